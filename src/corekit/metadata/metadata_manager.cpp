@@ -62,7 +62,9 @@ XmlNode MetadataManager::createQuillonMetadata(const QList<MetadataToFill> &fiel
 {
     XmlNode document{.name = u"Metadata"_s};
     for (const MetadataToFill &field : fields)
-        document.add(u"Field"_s, field.value).setAttribute(u"Label"_s, field.label).setAttribute(u"DataType"_s, field.dataType);
+        document.add(u"Field"_s, field.value)
+            .setAttribute(XMLKey::MD_LABEL, field.label)
+            .setAttribute(XMLKey::MD_DATATYPE, field.dataType);
     return document;
 }
 
@@ -242,8 +244,9 @@ QList<MetadataToDisplay> MetadataManager::getMetadataToDisplay(const FlowObject 
     const Evaluation evaluation{element, ijt, log, element.getField(name).getProperty(XMLKey::LOCALIZEDTAGNAME)};
     QList<MetadataToDisplay> result;
     for (const MetadataField &field : fieldsOf(element, name)) {
-        const QString value = evaluation.byKind(field.attributes[u"DefineVariables"_s].toLower(), field.value);
-        result.append({field.attributes[u"Label"_s], field.attributes[u"Description"_s], field.attributes[u"DataType"_s], value});
+        const QString value = evaluation.byKind(field.attributes[XMLKey::MD_DEFINEVARIABLES].toLower(), field.value);
+        result.append({field.attributes[XMLKey::MD_LABEL], field.attributes[XMLKey::MD_DESCRIPTION],
+                       field.attributes[XMLKey::MD_DATATYPE], value});
     }
     return result;
 }
@@ -254,13 +257,13 @@ QList<MetadataToFill> MetadataManager::getMetadataToFill(const FlowObject &eleme
     const Evaluation evaluation{element, ijt, log, element.getField(name).getProperty(XMLKey::LOCALIZEDTAGNAME)};
     QList<MetadataToFill> result;
     for (const MetadataField &field : fieldsOf(element, name)) {
-        const bool isScript = field.attributes[u"DefineAsScriptExpression"_s] == XMLValues::YES;
-        result.append({.label = field.attributes[u"Label"_s],
-                       .description = field.attributes[u"Description"_s],
-                       .dataType = field.attributes[u"DataType"_s],
-                       .dataFormat = field.attributes[u"DataFormat"_s],
-                       .valueIsRequired = field.attributes[u"ValueIsRequired"_s] == XMLValues::YES,
-                       .rememberLastValue = field.attributes[u"RememberLastValue"_s] == XMLValues::YES,
+        const bool isScript = field.attributes[XMLKey::MD_DEFINEASSCRIPTEXP] == XMLValues::YES;
+        result.append({.label = field.attributes[XMLKey::MD_LABEL],
+                       .description = field.attributes[XMLKey::MD_DESCRIPTION],
+                       .dataType = field.attributes[XMLKey::MD_DATATYPE],
+                       .dataFormat = field.attributes[XMLKey::MD_DATAFORMAT],
+                       .valueIsRequired = field.attributes[XMLKey::MD_VALUEISREQUIRED] == XMLValues::YES,
+                       .rememberLastValue = field.attributes[XMLKey::MD_REMEMBERLASTVALUE] == XMLValues::YES,
                        .value = isScript ? evaluation.expression(field.value) : evaluation.text(field.value)});
     }
     return result;

@@ -2,6 +2,8 @@
 
 #include "corekit/log/log_message.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <algorithm>
 
@@ -25,14 +27,14 @@ static QString groupInNames(const QString &group)
 static VariableDefinition readDefinition(const QString &group, const XmlNode &entry)
 {
     const auto list = [&](const QString &attribute) { return entry.attribute(attribute).split(u';', Qt::SkipEmptyParts); };
-    return {.name = groupInNames(group) + u'.' + entry.attribute(u"Name"_s),
-            .description = entry.attribute(u"Description"_s),
-            .type = typeFromName(entry.attribute(u"Type"_s)),
-            .isList = entry.attribute(u"Indexed"_s) == "Yes"_L1,
-            .arguments = list(u"Arguments"_s),
-            .requiredArguments = list(u"RequiredArguments"_s),
-            .libraries = list(u"Libraries"_s),
-            .path = entry.attribute(u"Path"_s)};
+    return {.name = groupInNames(group) + u'.' + entry.attribute(XMLKey::VD_NAME),
+            .description = entry.attribute(XMLKey::VD_DESCRIPTION),
+            .type = typeFromName(entry.attribute(XMLKey::VD_TYPE)),
+            .isList = entry.attribute(XMLKey::VD_INDEXED) == XMLValues::YES,
+            .arguments = list(XMLKey::VD_ARGUMENTS),
+            .requiredArguments = list(XMLKey::VD_REQUIREDARGUMENTS),
+            .libraries = list(XMLKey::VD_LIBRARIES),
+            .path = entry.attribute(XMLKey::PATH)};
 }
 
 VariableManager &VariableManager::instance()
@@ -44,14 +46,14 @@ VariableManager &VariableManager::instance()
 VariableManager::VariableManager()
 {
     const std::optional<XmlNode> depot = XmlNode::load(u":/corekit/variables.xml"_s);
-    const XmlNode *sections = depot ? depot->child(u"VariableDefinitions"_s) : nullptr;
+    const XmlNode *sections = depot ? depot->child(XMLKey::VD_VARIABLEDEFS) : nullptr;
     if (!sections) {
         log_assert(u"The catalogue of variables cannot be read"_s, "VariableManager::VariableManager");
         return;
     }
     for (const XmlNode &section : sections->children) {
-        const QString group = section.attribute(u"Name"_s);
-        m_groups.insert(group, section.attribute(u"Description"_s));
+        const QString group = section.attribute(XMLKey::VD_NAME);
+        m_groups.insert(group, section.attribute(XMLKey::VD_DESCRIPTION));
         for (const XmlNode &entry : section.children) {
             m_catalogue.append(readDefinition(group, entry));
             m_places.insert(m_catalogue.last().name.toLower(), m_catalogue.size() - 1);
@@ -276,15 +278,15 @@ QString VariableManager::formatVariableError(const VariableError &error, const Q
 static ConditionTerm readTerm(const XmlNode &item)
 {
     ConditionTerm term;
-    if (const XmlNode *variable = item.child(u"Variable"_s)) {
-        term.variable.name = variable->attribute(u"Name"_s);
-        term.valueType = VariableType(std::clamp(variable->attribute(u"VariableType"_s).toInt(), 0, int(VariableType::Date)));
-        const int operation = variable->attribute(u"VariableOperation"_s).toInt();
+    if (const XmlNode *variable = item.child(XMLKey::VC_VARIABLE)) {
+        term.variable.name = variable->attribute(XMLKey::VC_NAME);
+        term.valueType = VariableType(std::clamp(variable->attribute(XMLKey::VC_VARTYPE).toInt(), 0, int(VariableType::Date)));
+        const int operation = variable->attribute(XMLKey::VC_VAROPERATION).toInt();
         term.operation = VariableOperation(operation > int(VariableOperation::LaterOrSame) ? 0 : std::max(0, operation));
         for (const XmlNode &argument : variable->children)
-            term.variable.arguments.append({argument.attribute(u"Name"_s), argument.attribute(u"Value"_s)});
+            term.variable.arguments.append({argument.attribute(XMLKey::VC_NAME), argument.attribute(XMLKey::VC_VALUE)});
     }
-    if (const XmlNode *value = item.child(u"ComparisonValue"_s))
+    if (const XmlNode *value = item.child(XMLKey::VC_COMPARISONVALUE))
         term.value = value->text;
     return term;
 }
@@ -298,13 +300,13 @@ bool VariableManager::getConditionFromXML(const QString &xml, Condition &conditi
 {
     condition = {};
     const std::optional<XmlNode> root = XmlNode::parse(xml.toUtf8());
-    const XmlNode *items = root && root->name == "Condition"_L1 ? root->child(u"Items"_s) : nullptr;
+    const XmlNode *items = root && root->name == XMLKey::VC_CONDITION ? root->child(XMLKey::VC_ITEMS) : nullptr;
     if (!items)
         return false;
-    condition.precedence = combinationOf(root->attribute(u"Precedence"_s));
+    condition.precedence = combinationOf(root->attribute(XMLKey::VC_PRECEDENCE));
     for (const XmlNode &item : items->children)
         condition.terms.append(readTerm(item));
-    if (const XmlNode *operators = root->child(u"Operators"_s)) {
+    if (const XmlNode *operators = root->child(XMLKey::VC_OPERATORS)) {
         for (const XmlNode &item : operators->children)
             condition.combinations.append(combinationOf(item.text));
     }
@@ -313,24 +315,24 @@ bool VariableManager::getConditionFromXML(const QString &xml, Condition &conditi
 
 QString VariableManager::getXMLfromCondition(const Condition &condition)
 {
-    XmlNode root{.name = u"Condition"_s};
-    root.setAttribute(u"Precedence"_s, QString::number(int(condition.precedence)));
-    XmlNode items{.name = u"Items"_s};
-    XmlNode operators{.name = u"Operators"_s};
+    XmlNode root{.name = XMLKey::VC_CONDITION};
+    root.setAttribute(XMLKey::VC_PRECEDENCE, QString::number(int(condition.precedence)));
+    XmlNode items{.name = XMLKey::VC_ITEMS};
+    XmlNode operators{.name = XMLKey::VC_OPERATORS};
     for (const ConditionTerm &term : condition.terms) {
-        XmlNode &item = items.add(u"ConditionItem"_s);
-        item.setAttribute(u"Id"_s, QString::number(items.children.size()));
-        XmlNode &variable = item.add(u"Variable"_s);
-        variable.setAttribute(u"Name"_s, term.variable.name);
-        variable.setAttribute(u"VariableType"_s, QString::number(int(term.valueType)));
-        variable.setAttribute(u"VariableOperation"_s, QString::number(int(term.operation)));
+        XmlNode &item = items.add(XMLKey::VC_CONDITIONITEMS);
+        item.setAttribute(XMLKey::VC_CONDITIONID, QString::number(items.children.size()));
+        XmlNode &variable = item.add(XMLKey::VC_VARIABLE);
+        variable.setAttribute(XMLKey::VC_NAME, term.variable.name);
+        variable.setAttribute(XMLKey::VC_VARTYPE, QString::number(int(term.valueType)));
+        variable.setAttribute(XMLKey::VC_VAROPERATION, QString::number(int(term.operation)));
         for (const auto &[name, value] : term.variable.arguments)
-            variable.add(u"ArgItem"_s).setAttribute(u"Name"_s, name).setAttribute(u"Value"_s, value);
-        item.add(u"ComparisonValue"_s, term.value);
+            variable.add(XMLKey::VC_ARGITEM).setAttribute(XMLKey::VC_NAME, name).setAttribute(XMLKey::VC_VALUE, value);
+        item.add(XMLKey::VC_COMPARISONVALUE, term.value);
     }
     for (const Combination combination : condition.combinations) {
-        XmlNode &item = operators.add(u"OpItem"_s, QString::number(int(combination)));
-        item.setAttribute(u"Num"_s, QString::number(operators.children.size()));
+        XmlNode &item = operators.add(XMLKey::VC_OPERATIONITEM, QString::number(int(combination)));
+        item.setAttribute(XMLKey::VC_OPERATIONNUM, QString::number(operators.children.size()));
     }
     root.children = {std::move(items), std::move(operators)};
     return QString::fromUtf8(root.toXml(0));

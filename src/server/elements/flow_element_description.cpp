@@ -1,6 +1,7 @@
 // What the designer shows of a framework element, and where its application is.
 #include "corekit/log/localize_manager.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "scripthost/base_entries_manager.h"
 #include "server/elements/flow_element_adaptor.h"
@@ -42,23 +43,23 @@ QString FlowElementAdaptor::getUIXml() const
     QString defaults;
     QString injected;
     getPluginXml(defaults, injected);
-    XmlNode object{.name = "Object"};
-    object.setAttribute("Name", LocalizeManager::instance().translate(getFullName(), "Configurator"));
-    object.add("ObjectId", getName());
-    object.add("Keywords", m_declaration.getElementProperty("Keywords"));
-    object.add("LibraryRequiresAdditionalInfo", "No");
-    object.add("DefaultIconBody", m_element->getFlowElementIconByteArray().toBase64()).cdata = true;
-    object.add("DefaultsFileBody", defaults).cdata = true;
+    XmlNode object{.name = XMLKey::OBJECT};
+    object.setAttribute(XMLKey::NAME, LocalizeManager::instance().translate(getFullName(), "Configurator"));
+    object.add(XMLKey::OBJECTID, getName());
+    object.add(XMLKey::KEYWORDS, m_declaration.getElementProperty(XMLKey::KEYWORDS));
+    object.add(XMLKey::LIBRARYREQUIRESADDITIONALINFO, XMLValues::NO);
+    object.add(XMLKey::DEFAULTICONBODY, m_element->getFlowElementIconByteArray().toBase64()).cdata = true;
+    object.add(XMLKey::DEFAULTSFILEBODY, defaults).cdata = true;
     if (!injected.isEmpty())
-        object.add("DefaultsInjectedBody", injected).cdata = true;
-    object.add("Description", m_declaration.getTooltip());
-    object.add("Available", isReadyForUse() ? "Yes" : "No");
+        object.add(XMLKey::DEFAULTSINJECTEDBODY, injected).cdata = true;
+    object.add(XMLKey::DESCRIPTION, m_declaration.getTooltip());
+    object.add(XMLKey::EP_PLUGINAVAILABLE, isReadyForUse() ? XMLValues::YES : XMLValues::NO);
     const QString path = getApplicationPath();
     if (isSearchableAppPath())
-        object.add("ApplicationPath", path);
+        object.add(XMLKey::EP_APPLICATIONPATH, path);
     if (isSettableAppPath())
-        object.add("PluginSettable", path.isEmpty() ? XMLValues::PATHNOTFOUND : path);
-    object.add("PluginProcessing", "Yes");
+        object.add(XMLKey::EP_PLUGINSETTABLE, path.isEmpty() ? XMLValues::PATHNOTFOUND : path);
+    object.add(XMLKey::EP_PLUGINPROCESSING, XMLValues::YES);
     return QString::fromUtf8(object.toXml());
 }
 
@@ -78,7 +79,7 @@ QString FlowElementAdaptor::getElementsPanePosition() const
 
 bool FlowElementAdaptor::isSettableAppPath() const
 {
-    return m_declaration.hasField("ApplicationPath");
+    return m_declaration.hasField(XMLKey::EP_APPLICATIONPATH);
 }
 
 bool FlowElementAdaptor::isSearchableAppPath() const
