@@ -18,6 +18,8 @@
 #include <sys/vfs.h>
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 namespace platform {
 
 namespace {
@@ -156,6 +158,17 @@ MoveResult moveWithoutReplacing(const QString &from, const QString &to)
     if (errno == EINVAL || errno == ENOSYS)
         return moveOverPlaceholder(source, target);
     return moveResultOf(errno);
+}
+
+// The number of a removed file may be given to the next one, so the times belong to the identity. Some file systems know no time
+// of birth.
+QString identityOf(const QString &path)
+{
+    struct statx status = {};
+    if (::statx(AT_FDCWD, QFile::encodeName(path), AT_SYMLINK_NOFOLLOW, STATX_INO | STATX_BTIME | STATX_MTIME, &status) != 0)
+        return {};
+    const auto textOf = [](const statx_timestamp &time) { return u"%1.%2"_s.arg(time.tv_sec).arg(time.tv_nsec); };
+    return u"%1 %2 %3"_s.arg(status.stx_ino).arg(textOf(status.stx_btime), textOf(status.stx_mtime));
 }
 
 Writing writingStateOf(const QByteArray &path)

@@ -11,6 +11,10 @@ enum class MoveResult { Moved, TargetExists, OtherFileSystem, NoSpace, Failed };
 // Renames a file or folder in one step or not at all, and never over something that has the new name.
 [[nodiscard]] MoveResult moveWithoutReplacing(const QString &from, const QString &to);
 
+// Tells a file or folder from every other one that gets its name later. A rename keeps the identity, and writing to the item
+// changes it. Empty when there is no such item.
+[[nodiscard]] QString identityOf(const QString &path);
+
 enum class Writing { Open, Closed, Unknown };
 
 // Whether some program has the file open for writing. The kernel tells that only of files on a local disk, and only to their

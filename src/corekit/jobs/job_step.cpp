@@ -359,6 +359,9 @@ bool JobStep::prepareDecision()
     const QString deciderId = deciding ? deciding->ticket.getJobId() : m_base.getJobId();
     for (Item &item : m_items) {
         const bool isFurtherJob = item.kind == Item::New && &item != deciding;
+        if (item.ticket.hasLeftFlow())
+            item.ticket.setFileIdentity(
+                platform::identityOf(item.put ? m_step.puts[*item.put].from : item.ticket.getActiveFileName()));
         item.ticket.setNeedsFlush(m_isFlushed && item.ticket.getState() != IJTState::New);
         item.ticket.setMakerId(isFurtherJob ? deciderId : QString());
         if (isFurtherJob && !TicketStore::instance().create(item.ticket, TicketStore::Flush::Yes))

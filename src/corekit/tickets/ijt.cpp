@@ -132,6 +132,16 @@ QString IJT::getActiveFileNameTime() const
     return m_data->activeFileNameTime;
 }
 
+QString IJT::getFileIdentity() const
+{
+    return m_data->fileIdentity;
+}
+
+void IJT::setFileIdentity(const QString &identity)
+{
+    m_data->fileIdentity = identity;
+}
+
 void IJT::setFlowInfo(const QString &id, const QString &name)
 {
     m_data->flowId = id;

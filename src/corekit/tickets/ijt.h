@@ -142,6 +142,11 @@ public:
     QString getActiveFileNameTime() const;
     void setActiveFileName(const QString &path);
 
+    // What platform::identityOf() said of the file with which the job left its flow. There its name may lack the prefix, and
+    // another job's file may get the same name. Empty before that.
+    QString getFileIdentity() const;
+    void setFileIdentity(const QString &identity);
+
     IJTAction getActiveAction() const;
     void setActiveAction(const IJTAction &);
     QString getActiveActionType() const;

@@ -16,6 +16,7 @@ struct IJTData : QSharedData
     QString flowName;
     QString activeFileName;
     QString activeFileNameTime;
+    QString fileIdentity;
     QString copiedForConnection;
     QString retryConnection;
     QString deletionCheckTime;

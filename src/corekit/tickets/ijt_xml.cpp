@@ -26,6 +26,7 @@ constexpr Attribute<IJTData> ticketTexts[] = {
     {"FlowName", &IJTData::flowName},
     {"ActiveFileName", &IJTData::activeFileName},
     {"ActiveFileNameTime", &IJTData::activeFileNameTime},
+    {"FileIdentity", &IJTData::fileIdentity},
     {"CopiedForConnection", &IJTData::copiedForConnection},
     {"RetryConnection", &IJTData::retryConnection},
     {"DeletionCheckTime", &IJTData::deletionCheckTime},

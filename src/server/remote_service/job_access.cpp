@@ -1,16 +1,14 @@
 #include "server/remote_service/job_access.h"
 
-#include "corekit/base/time_text.h"
+#include "corekit/files/path_text.h"
 #include "corekit/users/user_db.h"
+#include "platform/files.h"
 #include "server/flows/flow_registry.h"
 #include "server/points/checkpoint.h"
 
 using namespace ZECore;
 
 namespace {
-
-// The ticket notes the time just before the file is renamed into its folder.
-constexpr auto timeToArrive = std::chrono::seconds(2);
 
 bool standsAtCheckpointOf(const IJT &ticket, const QString &user)
 {
@@ -61,8 +59,9 @@ QStringList getUserCheckpointJobs(const FlowRegistry &flows, const QString &user
 
 QString ownFileOf(const IJT &ticket)
 {
-    const QFileInfo file(ticket.getActiveFileName());
-    const bool isOwn = JobName::getPrefix(file.fileName()) == ticket.getJobId() ||
-                       file.metadataChangeTime() <= fromTicketTime(ticket.getActiveFileNameTime()).addDuration(timeToArrive);
-    return isOwn ? ticket.getActiveFileName() : QString();
+    const QString path = ticket.getActiveFileName();
+    if (JobName::getPrefix(fileNameOf(path)) == ticket.getJobId())
+        return path;
+    const QString identity = ticket.getFileIdentity();
+    return !identity.isEmpty() && platform::identityOf(path) == identity ? path : QString();
 }

@@ -55,6 +55,13 @@ AdditionalInfoData measureFile(const QString &path)
             file.lastModified()};
 }
 
+// The answer, unless the measured file is no longer the job's: another job may have taken its name meanwhile.
+template<typename Answer>
+Answer ofOwnFile(const IJT &ticket, Answer answer)
+{
+    return ownFileOf(ticket).isEmpty() ? Answer() : answer;
+}
+
 // A null object unless the job waits at a checkpoint.
 FlowObject checkpointOfJob(const IJT &ticket)
 {
@@ -124,7 +131,8 @@ HeavyInfoData JobInfoManager::getHeavyInfo(const QString &jobId, std::optional<i
     const int size = thumbnailSize ? std::clamp(*thumbnailSize, smallestThumbnail, largestThumbnail) : 0;
 
     // The path is part of the version: a job that moved on before a worker got to it must be measured again.
-    return m_heavy.get(jobId, size, path + versionOf(file), [path, size] { return measurePages(path, size); })
+    return m_heavy
+        .get(jobId, size, path + versionOf(file), [=, job = *ticket] { return ofOwnFile(job, measurePages(path, size)); })
         .value_or(HeavyInfoData{InfoStatus::Pending});
 }
 
@@ -138,8 +146,9 @@ AdditionalInfoData JobInfoManager::getAdditionalInfo(const QString &jobId)
     if (!file.exists())
         return {InfoStatus::NotAvailable};
     if (!file.isDir())
-        return measureFile(path);
-    return m_additional.get(jobId, onlyVariant, path + versionOf(file), [path] { return measureFile(path); })
+        return ofOwnFile(*ticket, measureFile(path));
+    return m_additional
+        .get(jobId, onlyVariant, path + versionOf(file), [path, job = *ticket] { return ofOwnFile(job, measureFile(path)); })
         .value_or(AdditionalInfoData{InfoStatus::Pending});
 }
 

@@ -367,6 +367,21 @@ class OfTwoUsersOneWins(Scenario):
         wait_for(lambda: not os.listdir(ROOT / "Proof"))
         self.assertEqual(len(os.listdir(ROOT / "Approved") + os.listdir(ROOT / "Rejected")), len(jobs))
 
+        of_anna = self.deliver(b"anna's", anna)
+        self.assertEqual(list(unstream(anna.download("DownloadFile09", jobId=of_anna)[1]).values()), [b"anna's"])
+        of_ben = self.deliver(b"ben's", ben)
+        self.assertFault(23, anna.call, "DownloadFile09", jobId=of_anna)
+        self.assertEqual(list(unstream(ben.download("DownloadFile09", jobId=of_ben)[1]).values()), [b"ben's"])
+
+    def deliver(self, content, client):
+        """Sends a job to the folder where it replaces the one before."""
+        self.submit("same.txt", {"same.txt": content}, client)
+        job = self.arrived("same.txt")
+        self.assertEqual(self.push(job, self.decision(job, "Delivered")), 0)
+        file = ROOT / "Delivered/same.txt"
+        wait_for(lambda: file.exists() and file.read_bytes() == content)
+        return job["jobId"]
+
 
 class MutatedRequests(Scenario):
     def runTest(self):

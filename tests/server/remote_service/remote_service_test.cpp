@@ -80,12 +80,15 @@ private:
         FlowMaker maker(flowId, u"Prepress"_s);
         const FlowObject approved = maker.folder(u"Approved"_s, path(u"Approved"_s));
         const FlowObject rejected = maker.folder(u"Rejected"_s, path(u"Rejected"_s));
+        const FlowObject delivered = maker.folder(u"Delivered"_s, path(u"Delivered"_s));
+        setFields(delivered, {{"StripUnikName", "Yes"}, {"DuplicateLogic", "Overwrite"}});
         const auto addLine = [&](const QString &entrance, const QString &name) {
             const FlowObject submitPoint = maker.element(u"SubmitPoint"_s, entrance, path(entrance));
             const FlowObject checkpoint = maker.element(u"Checkpoint"_s, name, path(name));
             maker.connect(submitPoint, checkpoint);
             maker.connect(checkpoint, approved, u"Move"_s);
             maker.connect(checkpoint, rejected, u"Move"_s);
+            maker.connect(checkpoint, delivered, u"Move"_s);
             points << QuillonPoint(flowId, submitPoint.getId(), QuillonPoint::SubmitPoint)
                    << QuillonPoint(flowId, checkpoint.getId(), QuillonPoint::Checkpoint);
             setFields(checkpoint, {{"ReportDatasetName", "Submit"}});
