@@ -32,7 +32,7 @@ struct Exchange
 {
     const SoapService &service;
     const std::stop_token stop;
-    const std::function<bool()> &admit;
+    const std::function<bool(const std::string &)> &admit;
     size_t limitAfterLogin = 0;
     decltype(soap::fdimewrite) writeAttachment = nullptr;
     size_t limit = bytesWithoutLogin;
@@ -98,8 +98,10 @@ int parseHead(soap *context)
     if (asksForPage)
         return SOAP_GET_METHOD;
 
-    exchange.isLoggedIn = !exchange.service.checkLogin || exchange.service.checkLogin(context, exchange.stop);
-    if (exchange.isLoggedIn && !exchange.admit())
+    const std::optional<std::string> user =
+        exchange.service.checkLogin ? exchange.service.checkLogin(context, exchange.stop) : std::string();
+    exchange.isLoggedIn = user.has_value();
+    if (user && !exchange.admit(*user))
         return ServiceUnavailable;
     exchange.received = buffered;
     if (exchange.isLoggedIn)
@@ -217,7 +219,7 @@ void installHooks(soap *context, Exchange &exchange)
 } // namespace
 
 void serveSoapExchange(soap *context, int socket, const SoapService &service, std::stop_token stop,
-                       const std::function<bool()> &admit)
+                       const std::function<bool(const std::string &)> &admit)
 {
     Exchange exchange{.service = service, .stop = stop, .admit = admit};
     currentExchange = &exchange;

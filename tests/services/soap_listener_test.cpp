@@ -183,7 +183,7 @@ TEST(SoapListener, AHeadThatIsNotCompleteInTimeIsClosed)
 TEST(SoapListener, OneAddressGetsOnlyItsShareOfThePlaces)
 {
     SoapListener listener(
-        {.address = "127.0.0.1", .namespaces = krp::namespaces, .serve = krp::soap_serve, .connectionsPerAddress = 1});
+        {.address = "127.0.0.1", .namespaces = krp::namespaces, .serve = krp::soap_serve, .connectionsPerCaller = 1});
     ASSERT_TRUE(listener.start());
     const std::string url = "http://127.0.0.1:" + std::to_string(listener.port());
     const std::string head = "POST / HTTP/1.1\r\nContent-Type: text/xml\r\nContent-Length: 100\r\n\r\n";
@@ -194,6 +194,35 @@ TEST(SoapListener, OneAddressGetsOnlyItsShareOfThePlaces)
         status = curl(url, envelope("<k:Ping/>")).substr(0, 3);
         if (status == "503") {
             EXPECT_EQ(curl(url, envelope("<k:Ping/>"), "-H 'Content-Type: text/xml' --interface 127.0.0.2").substr(0, 3), "200");
+        }
+        close(first);
+    }
+    EXPECT_EQ(status, "503");
+}
+
+TEST(SoapListener, OneUserGetsOnlyHisShareFromAllAddresses)
+{
+    const auto userOf = [](const soap *context, std::stop_token) { return std::optional<std::string>(context->userid); };
+    SoapListener listener({.address = "127.0.0.1",
+                           .namespaces = krp::namespaces,
+                           .serve = krp::soap_serve,
+                           .connectionsPerCaller = 1,
+                           .checkLogin = userOf});
+    ASSERT_TRUE(listener.start());
+    const std::string url = "http://127.0.0.1:" + std::to_string(listener.port());
+    const std::string head = "POST / HTTP/1.1\r\nContent-Type: text/xml\r\nAuthorization: Basic YW5uYTp4\r\n" // anna:x
+                             "Content-Length: 100\r\n\r\n";
+    const auto statusFor = [&](const std::string &user) {
+        return curl(url, envelope("<k:Ping/>"), "-H 'Content-Type: text/xml' --interface 127.0.0.2 -u " + user + ":x")
+            .substr(0, 3);
+    };
+    std::string status;
+    for (int attempt = 0; attempt < 100 && status != "503"; ++attempt) { // anna's first call may not have been read yet
+        const int first = connectSilently(listener.port());
+        send(first, head.data(), head.size(), MSG_NOSIGNAL);
+        status = statusFor("anna");
+        if (status == "503") {
+            EXPECT_EQ(statusFor("ben"), "200");
         }
         close(first);
     }

@@ -27,7 +27,10 @@ bool DesignerService::start(int port)
                 context->recv_maxlength = longestDesignerRequest;
                 return true;
             },
-        .checkLogin = [this](soap *context, std::stop_token) { return isLoggedIn(context, *m_server.settings.values()); },
+        .checkLogin =
+            [this](soap *context, std::stop_token) {
+                return isLoggedIn(context, *m_server.settings.values()) ? std::optional<std::string>("") : std::nullopt;
+            },
         .report = [](const std::string &text) { log_assert(QString::fromStdString(text), "DesignerService"); }});
     if (!m_listener->start())
         return false;

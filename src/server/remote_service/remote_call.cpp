@@ -43,14 +43,14 @@ void *RemoteCall::openUpload(soap *context, const char *, const char *type, cons
     return nullptr;
 }
 
-bool RemoteCall::logIn(const soap *context, std::stop_token stop)
+std::optional<std::string> RemoteCall::logIn(const soap *context, std::stop_token stop)
 {
     const QString userId = QString::fromUtf8(context->userid);
     const QString name = userId.count(u';') == 1 ? userId.section(u';', 0, 0) : userId;
     m_address = QString::fromLatin1(context->host).remove(u"::ffff:"_s);
     if (UserDBManager::instance().checkUserPassword(name, QString::fromUtf8(context->passwd), m_address, stop))
         m_user = name;
-    return isLoggedIn();
+    return isLoggedIn() ? std::optional(m_user.toStdString()) : std::nullopt;
 }
 
 RemoteParts &RemoteCall::parts() const

@@ -34,8 +34,9 @@ public:
     // Makes gSOAP stream the attachments of the context from and to the call's files.
     static void installAttachmentHooks(soap *context);
 
-    // Checks the login of the HTTP head against the user database. The HTTP user may be "name;client program".
-    bool logIn(const soap *context, std::stop_token stop);
+    // Checks the login of the HTTP head against the user database, and returns the user's name when it is good. The HTTP user may
+    // be "name;client program".
+    std::optional<std::string> logIn(const soap *context, std::stop_token stop);
 
     bool isLoggedIn() const { return !m_user.isEmpty(); }
     const QString &user() const { return m_user; }

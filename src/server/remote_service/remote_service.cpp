@@ -18,7 +18,7 @@ using namespace Qt::StringLiterals;
 namespace {
 
 constexpr int remoteConnections = 200;
-constexpr int remoteConnectionsPerAddress = 64;
+constexpr int remoteConnectionsPerCaller = 64;
 constexpr size_t remoteXmlBytes = 2 << 20;
 constexpr auto remoteStopGrace = std::chrono::seconds(5);
 
@@ -90,7 +90,7 @@ bool RemoteService::start(int port, bool secure)
         .namespaces = quillon::namespaces,
         .serve = serveRemoteCall,
         .connections = remoteConnections,
-        .connectionsPerAddress = remoteConnectionsPerAddress,
+        .connectionsPerCaller = remoteConnectionsPerCaller,
         .stopGrace = remoteStopGrace,
         .prepare = [this](soap *context) { return prepare(context); },
         .checkLogin = [](soap *context, std::stop_token stop) { return RemoteCall::of(context).logIn(context, stop); },
