@@ -114,11 +114,13 @@ std::optional<QByteArray> decrypt(const QByteArray &stored, const QByteArray &ke
 
 } // namespace
 
-QString protectText(const QString &plain)
+std::optional<QString> protectText(const QString &plain)
 {
-    const QByteArray key = plain.isEmpty() || !protectedBytes(plain).isEmpty() ? QByteArray() : installationKey();
+    if (plain.isEmpty() || !protectedBytes(plain).isEmpty())
+        return plain;
+    const QByteArray key = installationKey();
     const QByteArray stored = key.isEmpty() ? key : encrypt(plain.toUtf8(), key);
-    return stored.isEmpty() ? plain : mark + QString::fromLatin1(stored.toBase64());
+    return stored.isEmpty() ? std::nullopt : std::optional(mark + QString::fromLatin1(stored.toBase64()));
 }
 
 std::optional<QString> unprotectText(const QString &stored)

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QFile>
 
 #include <future>
@@ -11,7 +12,7 @@ using namespace platform;
 TEST(Secrets, AProtectedTextComesBackOnlyHere)
 {
     const QString plain = "pässword enc1:";
-    const QString stored = protectText(plain);
+    const QString stored = protectText(plain).value();
     EXPECT_TRUE(stored.startsWith("enc1:"));
     EXPECT_NE(stored, protectText(plain)); // never the same twice
     EXPECT_EQ(protectText(stored), stored);
@@ -24,6 +25,16 @@ TEST(Secrets, AProtectedTextComesBackOnlyHere)
     EXPECT_EQ(unprotectText(changed), std::nullopt);
     QFile::remove(qEnvironmentVariable("NEVARO_ROOT") + "/machine/secret.key");
     EXPECT_EQ(unprotectText(stored), std::nullopt);
+}
+
+TEST(Secrets, WithoutAKeyNothingIsProtected)
+{
+    const QString key = qEnvironmentVariable("NEVARO_ROOT") + "/machine/secret.key";
+    QFile::remove(key);
+    QDir().mkpath(key); // nothing can be read from or written to a folder, not even by root
+    EXPECT_EQ(protectText("password"), std::nullopt);
+    EXPECT_EQ(protectText(""), "");
+    QDir().rmdir(key);
 }
 
 TEST(Secrets, EveryProgramGetsTheSameInstallationSecret)

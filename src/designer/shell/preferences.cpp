@@ -275,19 +275,27 @@ QString Preferences::serverXml() const
     return QString::fromUtf8(document.toXml());
 }
 
-void Preferences::store() const
+bool Preferences::store() const
 {
+    bool isComplete = true;
     for (const PreferenceGroup &group : m_groups) {
         for (const Preference &preference : group.preferences) {
             const QString &key = preference.definition.tag;
             const QString &value = preference.definition.value;
             const bool isKeptHere = preference.isOurs || ports::keys().contains(key);
-            if (key.startsWith("FtpProxy/"_L1))
-                GuiLib::writeDesignerSetting(key, key.endsWith("Password"_L1) ? platform::protectText(value) : value);
-            else if (isKeptHere && preference.isChanged())
-                GuiLib::writeDesignerSetting(key, value);
+            if (!key.startsWith("FtpProxy/"_L1)) {
+                if (isKeptHere && preference.isChanged())
+                    GuiLib::writeDesignerSetting(key, value);
+                continue;
+            }
+            const auto stored = key.endsWith("Password"_L1) ? platform::protectText(value) : std::optional(value);
+            if (stored)
+                GuiLib::writeDesignerSetting(key, *stored);
+            else
+                isComplete = false;
         }
     }
+    return isComplete;
 }
 
 } // namespace Pictora

@@ -73,8 +73,9 @@ public:
     // The server's document as it came, with the changed values replaced.
     QString serverXml() const;
 
-    // Stores our preferences, and those of the server that we need: ports and FTP proxy.
-    void store() const;
+    // Stores our preferences, and those of the server that we need: ports and FTP proxy. False when the proxy's password could
+    // not be stored, because there is no key to protect it.
+    [[nodiscard]] bool store() const;
 
 private:
     void read(const ZECore::XmlNode &document, bool isOurs);

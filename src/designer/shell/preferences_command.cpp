@@ -55,7 +55,8 @@ QFuture<void> PreferencesCommand::run()
 
 QFuture<void> PreferencesCommand::putInForce(Preferences preferences)
 {
-    preferences.store();
+    if (!preferences.store())
+        GuiLib::tell(tr("User preferences"), tr("The password of the FTP proxy can't be stored safely, so it is not stored."));
     if (const Preference *port = preferences.find(XMLValues::UP_IC_WATCHDOGPORT); port && port->isChanged())
         co_await followWatchdog(preferences);
     m_window.elementsPane().refresh();

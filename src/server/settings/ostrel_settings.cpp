@@ -255,6 +255,13 @@ bool OstrelSettings::submit(const QString &xml)
         Logging::instance().log(LogType::Error, "Server settings are refused: %1", unfit.value(0, rootKey));
         return false;
     }
+    if (const QStringList open = next.unprotectedPasswords(); !open.isEmpty()) {
+        Logging::instance().log(LogType::Error,
+                                "Server settings are refused: '%1' can't be stored safely, because the folder for the "
+                                "installation's key can't be written",
+                                open.first());
+        return false;
+    }
     SettingsValues values = valuesOf(next, *m_current);
     keepUntilRestart(*m_current, values);
     if (!next.save(m_current->settings + '/' + fileName)) {

@@ -42,7 +42,7 @@ QString readable(const XmlNode &entry)
 
 void write(XmlNode &entry, const QString &value)
 {
-    entry.text = isPassword(entry) && !value.isEmpty() ? platform::protectText(value) : value;
+    entry.text = isPassword(entry) ? platform::protectText(value).value_or(value) : value;
 }
 
 bool fits(const XmlNode &entry, const QString &value)
@@ -144,6 +144,16 @@ QStringList SettingsDocument::merge(const SettingsDocument &other)
             unfit.append(key);
     });
     return unfit;
+}
+
+QStringList SettingsDocument::unprotectedPasswords() const
+{
+    QStringList keys;
+    forEachEntry(m_root, [&](const XmlNode &entry) {
+        if (isPassword(entry) && platform::protectText(entry.text) != entry.text)
+            keys.append(entry.attribute("QSettingsKey"));
+    });
+    return keys;
 }
 
 void SettingsDocument::readInto(SettingsValues &values) const

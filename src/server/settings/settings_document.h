@@ -27,6 +27,9 @@ public:
     // out; answers the keys of these.
     QStringList merge(const SettingsDocument &other);
 
+    // The keys of the passwords that stand in the clear, because there is no key to protect them.
+    QStringList unprotectedPasswords() const;
+
     // Fills in everything but the folders.
     void readInto(SettingsValues &) const;
 
