@@ -51,7 +51,8 @@ pid_t spawnThroughHelper(const QByteArray &path, char *const *arguments, const S
     if (::pipe2(answer, O_CLOEXEC) != 0)
         return -1;
     const pid_t helper = ::fork();
-    if (helper == 0) { // other threads' locks are held for ever here: system calls only
+    if (helper == 0) {
+        // The locks of other threads are held for ever in this process, so it may only make system calls.
         pid_t started = -1;
         if (::posix_spawn(&started, path, &plan.actions, &plan.attributes, arguments, environ) != 0)
             started = -1;
@@ -85,5 +86,6 @@ std::optional<ProcessRef> SystemProcess::startDetached(const QString &program, c
     if (pid < 0)
         return std::nullopt;
     const ProcessRef process = of(pid);
-    return process.pid > 0 ? process : ProcessRef{pid, 0}; // it may have ended already
+    // It may have ended already.
+    return process.pid > 0 ? process : ProcessRef{pid, 0};
 }

@@ -219,11 +219,6 @@ bool SystemProcess::repeatingStart(QProcess &process, const QString &program, co
     return false;
 }
 
-bool SystemProcess::minimizeApplication(const QString &)
-{
-    return true;
-}
-
 namespace platform {
 
 namespace {

@@ -60,9 +60,6 @@ public:
     // Starts a program in a process group of its own. True once it runs.
     [[nodiscard]] static bool repeatingStart(QProcess &process, const QString &program, const QStringList &arguments,
                                              int attempts);
-
-    // Scripts may ask for this; there is nothing to do on this system, and the answer is true.
-    static bool minimizeApplication(const QString &name);
 };
 
 namespace platform {

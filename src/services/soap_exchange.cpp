@@ -94,7 +94,8 @@ int parseHead(soap *context)
     if ((context->imode & SOAP_IO) != SOAP_IO_CHUNK && context->length >= buffered)
         exchange.bodyLeft = context->length - buffered;
     const bool asksForPage = context->status == SOAP_GET;
-    context->status = 0; // else gSOAP closes the connection without an answer when the body is no SOAP
+    // Otherwise gSOAP closes the connection without an answer when the body is no SOAP.
+    context->status = 0;
     if (asksForPage)
         return SOAP_GET_METHOD;
 
@@ -107,14 +108,16 @@ int parseHead(soap *context)
     if (exchange.isLoggedIn)
         exchange.limit = exchange.limitAfterLogin;
     const int refusal = checkBody(context, exchange);
+    // The fault needs an envelope, and none has been read.
     if (refusal == SOAP_PROHIBITED)
-        soap_set_version(context, 1); // the fault needs an envelope, and none has been read
+        soap_set_version(context, 1);
     return refusal;
 }
 
+// gSOAP answers after an end of input only when no timeout is set.
 size_t endOfInput(soap *context)
 {
-    context->recv_timeout = 0; // gSOAP answers after an end of input only when no timeout is set
+    context->recv_timeout = 0;
     context->send_timeout = 0;
     return 0;
 }
@@ -174,13 +177,16 @@ int writeAttachment(soap *context, void *handle, const char *data, size_t size)
 
 void prepareFault(soap *context, const char **, const char **)
 {
-    context->mode &= ~(SOAP_ENC_DIME | SOAP_ENC_MIME); // else the fault would be framed like the request
+    // Otherwise the fault would be framed like the request.
+    context->mode &= ~(SOAP_ENC_DIME | SOAP_ENC_MIME);
+    // gSOAP takes an envelope of another namespace for a message without one.
+    const bool isForeignEnvelope = context->error == SOAP_NO_METHOD && std::string_view(context->tag).ends_with("Envelope");
     if (currentExchange->attachmentError)
         context->error = currentExchange->attachmentError;
     else if (currentExchange->isOverLimit)
         context->error = currentExchange->isLoggedIn ? SOAP_LENGTH : SOAP_PROHIBITED;
-    else if (context->error == SOAP_NO_METHOD && std::string_view(context->tag).ends_with("Envelope"))
-        context->error = SOAP_VERSIONMISMATCH; // gSOAP takes an envelope of another namespace for a message without one
+    else if (isForeignEnvelope)
+        context->error = SOAP_VERSIONMISMATCH;
 }
 
 // The other direction stays open: a caller who is still sending would otherwise lose our answer.

@@ -32,7 +32,8 @@ void ClientRequests::dropIdle()
 
 void ClientRequests::clear()
 {
-    decltype(m_managers) managers; // Their destructors wait, so they run after the lock is released.
+    // Their destructors wait, so they run after the lock is released.
+    decltype(m_managers) managers;
     const std::lock_guard lock(m_mutex);
     managers.swap(m_managers);
 }

@@ -43,7 +43,8 @@ int quillon__GetStatus(soap *context, quillon__GetStatusResponse &response)
     status.mReleaseVersionNumber = WireVersion::release;
     status.mReleaseTypeNumber = WireVersion::releaseType;
     status.mUpdateVersionNumber = WireVersion::update;
-    status.mOperatingSystemName = "Windows"; // clients expect this word, whatever the server runs on
+    // Clients expect this word, whatever the server runs on.
+    status.mOperatingSystemName = "Windows";
     return SOAP_OK;
 }
 

@@ -53,7 +53,8 @@ void compressIfSet(soap *context)
 int attach(soap *context, Download &download, xsd__base64Binary &member)
 {
     soap_set_dime(context);
-    member.__ptr = reinterpret_cast<unsigned char *>(&download); // gSOAP hands it to our hooks
+    // gSOAP hands the pointer to our hooks.
+    member.__ptr = reinterpret_cast<unsigned char *>(&download);
     member.__size = download.size();
     member.type = soap_strdup(context, dimeType(download.kind()));
     member.options = soap_dime_option(context, 0, "My Submit");
@@ -104,7 +105,8 @@ int quillon__DownloadFile09(soap *context, std::string jobId, xsd__base64Binary 
         const QString path = pathAnywhere(call, fromWire(jobId));
         if (path.isEmpty() || !call.download().setStreamOfCopy(path, fromWire(jobId) + u"_client09_job_download"_s))
             return Refused;
-        if (pathAnywhere(call, fromWire(jobId)) != path) // While it was copied, the job moved on or another took its name.
+        // While it was copied, the job may have moved on, or another one may have taken its name.
+        if (pathAnywhere(call, fromWire(jobId)) != path)
             return Refused;
         return attach(context, call.download(), data);
     });

@@ -24,7 +24,8 @@ bool JobDBManager::setDatabaseFiles(const QString &settingsFolder)
     if (!m_file.open(path, SqliteFile::Mode::Create, jobSchema)) {
         if (!m_file.isDamaged())
             return false;
-        SqliteFile::setAside(path); // it is rebuilt from the tickets below
+        // It is rebuilt from the tickets below.
+        SqliteFile::setAside(path);
         if (!m_file.open(path, SqliteFile::Mode::Create, jobSchema))
             return false;
     }

@@ -109,7 +109,8 @@ void JobInfoManager::stop()
 {
     m_isStopped = true;
     m_workers.clear();
-    m_workers.waitForDone(); // each program that a worker waits for has its own time limit
+    // Each program that a worker waits for has its own time limit.
+    m_workers.waitForDone();
 }
 
 std::optional<IJT> JobInfoManager::ticketOf(const QString &jobId) const

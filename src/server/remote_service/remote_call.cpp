@@ -97,12 +97,14 @@ int authenticated(soap *context, const std::function<int(RemoteCall &)> &handler
         return NotLoggedIn;
     try {
         const int result = handler(call);
-        if (result == UploadIncomplete) { // gSOAP sends this fault only when no timeout is set
+        // gSOAP sends this fault only when no timeout is set.
+        if (result == UploadIncomplete) {
             context->recv_timeout = 0;
             context->send_timeout = 0;
         }
         return result;
-    } catch (const std::exception &error) { // out of memory for example: this call fails, the server goes on
+    } catch (const std::exception &error) {
+        // Out of memory, for example: this call fails, and the server goes on.
         log_assert(QString::fromLocal8Bit(error.what()), "authenticated");
         return soap_receiver_fault(context, "Internal server error", nullptr);
     }

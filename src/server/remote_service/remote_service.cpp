@@ -56,7 +56,8 @@ void refuseReferences(soap *context)
     soap_set_imode(context, SOAP_XML_TREE);
     context->fignore = [](soap *reading, const char *) {
         constexpr unsigned levelOfBody = 2;
-        if (reading->mustUnderstand && !reading->other) // gSOAP leaves this test to the hook
+        // gSOAP leaves this test to the hook.
+        if (reading->mustUnderstand && !reading->other)
             return SOAP_MUSTUNDERSTAND;
         return reading->part == SOAP_IN_BODY && reading->level == levelOfBody ? SOAP_TAG_MISMATCH : SOAP_OK;
     };

@@ -14,7 +14,8 @@ namespace {
 
 bool loadServerKey(SSL_CTX *context, const QByteArray &file, QByteArray password)
 {
-    SSL_CTX_set_default_passwd_cb_userdata(context, password.data()); // without it OpenSSL would ask at the terminal
+    // Without it OpenSSL would ask at the terminal.
+    SSL_CTX_set_default_passwd_cb_userdata(context, password.data());
     const bool isLoaded = SSL_CTX_use_certificate_chain_file(context, file) == 1 &&
                           SSL_CTX_use_PrivateKey_file(context, file, SSL_FILETYPE_PEM) == 1;
     SSL_CTX_set_default_passwd_cb_userdata(context, nullptr);
@@ -42,7 +43,8 @@ QString describeTlsFailure(const QString &file)
 
 std::unique_ptr<TlsContext> TlsContext::load(const QString &folder, const QString &keyPassword, QString &error)
 {
-    std::signal(SIGPIPE, SIG_IGN); // OpenSSL writes without MSG_NOSIGNAL, so a client that hangs up would end the program
+    // OpenSSL writes without MSG_NOSIGNAL, so a client that hangs up would end the program.
+    std::signal(SIGPIPE, SIG_IGN);
     std::unique_ptr<TlsContext> tls(new TlsContext(SSL_CTX_new(TLS_server_method())));
     const QString keyFile = folder + u"/server.pem"_s;
     const QString authorityFile = folder + u"/cacert.pem"_s;
