@@ -84,6 +84,12 @@ TEST_F(Channel, SeesEveryWayInWhichAHelperEnds)
     EXPECT_TRUE(isGone());
 }
 
+TEST_F(Channel, KnowsTheAnswerToASingleParameterByItsKey)
+{
+    start();
+    EXPECT_TRUE(m_channel.execute("Units=Picas; echo Units=Done", {}).isSuccess);
+}
+
 TEST(ParameterLines, FollowTheProperties)
 {
     const QMap<QString, QString> properties{{"ReportLanguage", "German"},      {"VarnetPDF", "Start varnet"},

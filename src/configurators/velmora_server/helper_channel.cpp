@@ -90,7 +90,7 @@ HelperReply HelperChannel::start(const QString &program, const std::stop_token &
 
 HelperReply HelperChannel::execute(const QString &command, const std::stop_token &stop)
 {
-    return exchange(command, command, stop);
+    return exchange(command.section(u'=', 0, 0), command, stop);
 }
 
 HelperReply HelperChannel::sendPacket(const QStringList &lines, const std::stop_token &stop)

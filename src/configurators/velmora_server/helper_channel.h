@@ -47,7 +47,7 @@ public:
     // Starts the program in a process group of its own, and waits for its line "Startup". After a failure no helper is left.
     HelperReply start(const QString &program, const std::stop_token &stop);
 
-    // Sends a command word. It fails as aborted when no helper runs.
+    // Sends a command word, or a single parameter line. It fails as aborted when no helper runs.
     HelperReply execute(const QString &command, const std::stop_token &stop);
 
     // Sends parameter lines in one exchange. It fails unless each of them is acknowledged.
