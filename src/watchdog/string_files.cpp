@@ -1,6 +1,7 @@
 #include "watchdog/string_files.h"
 
 #include "foundation/settings/pref_module.h"
+#include "foundation/settings/pref_text.h"
 #include "foundation/text/messages.h"
 #include "platform/paths.h"
 #include "watchdog/dump.h"
@@ -30,21 +31,13 @@ QString outputFolder(const QString &prefsPath)
     return folder;
 }
 
-QByteArray quoted(std::string_view text)
-{
-    QByteArray result = QByteArray::fromStdString(std::string(text));
-    for (const auto &[plain, escaped] : {std::pair("\\", "\\\\"), {"\"", "\\\""}, {"\t", "\\t"}, {"\n", "\\n"}, {"\r", "\\r"}})
-        result.replace(plain, escaped);
-    return '"' + result + '"';
-}
-
 std::string stringTable()
 {
-    QByteArray table = "StringTable enUS WinAnsiEncoding\r\n";
+    std::string table = "StringTable enUS WinAnsiEncoding\r\n";
     for (const GMessage &message : GetMessages())
-        table += "\tString\t" + QByteArray::number(message.code) + ",\t" + quoted(message.text) + "\r\n";
+        table += "\tString\t" + std::to_string(message.code) + ",\t" + QuotePrefText(message.text) + "\r\n";
     std::string encoded;
-    FromText((table + "EndStringTable\r\n").toStdString(), GEncoding::WinAnsi, encoded);
+    FromText(table + "EndStringTable\r\n", GEncoding::WinAnsi, encoded);
     return encoded;
 }
 

@@ -80,6 +80,18 @@ TEST(PrefModule, TakesATransactionBackUnlessOnePartKeepsIt)
     }
 }
 
+TEST(PrefModule, WithoutAFileItGoesBackToWhatWasFlushed)
+{
+    GPrefModule module;
+    module.SetValue("S", "k", "1");
+    module.Flush();
+    module.SetValue("S", "k", "2");
+    module.SetValue("T", "k", "3");
+    EXPECT_TRUE(module.Reload());
+    EXPECT_EQ(module.GetSection("S"), (std::map<std::string, std::string>{{"k", "1"}}));
+    EXPECT_EQ(module.GetSection("T"), std::nullopt);
+}
+
 TEST(PrefModule, APermanentValueOutlivesARollbackAndIsSavedElsewhere)
 {
     GPrefModule module;

@@ -10,6 +10,8 @@ struct GPrefModule::Imp
     GPathName file;
     GEncoding encoding;
     std::vector<GPrefSection> sections;
+    // What a module without a file has flushed last.
+    std::vector<GPrefSection> flushed;
     // The sections as they were when the outermost transaction began.
     std::vector<GPrefSection> sectionsBefore;
     int transactions = 0;
@@ -106,6 +108,14 @@ std::vector<std::string> GPrefModule::GetKeys(std::string_view section) const
     return keys;
 }
 
+std::optional<std::map<std::string, std::string>> GPrefModule::GetSection(std::string_view section) const
+{
+    const GPrefSection *const found = imp_->Find(section);
+    if (!found)
+        return std::nullopt;
+    return std::map<std::string, std::string>(found->values.begin(), found->values.end());
+}
+
 bool GPrefModule::IsDirty() const
 {
     return imp_->dirty;
@@ -144,7 +154,7 @@ static std::string encode(const std::string &text, GEncoding encoding)
 
 bool GPrefModule::Reload()
 {
-    imp_->sections.clear();
+    imp_->sections = imp_->flushed;
     imp_->dirty = imp_->damaged = false;
     if (imp_->file.IsEmpty() || !imp_->file.IsFile())
         return true;
@@ -157,7 +167,9 @@ void GPrefModule::Flush()
 {
     if (!imp_->dirty)
         return;
-    if (!imp_->file.IsEmpty()) {
+    if (imp_->file.IsEmpty()) {
+        imp_->flushed = imp_->sections;
+    } else {
         if (imp_->damaged)
             imp_->file.CopyFile(GPathName(imp_->file.GetNativeString() + ".damaged"), true);
         GFileOutStream out(imp_->file);
@@ -170,6 +182,7 @@ void GPrefModule::Flush()
 void GPrefModule::SaveAs(GPathName file)
 {
     imp_->file = std::move(file);
+    imp_->flushed.clear();
     imp_->damaged = false;
     imp_->dirty = true;
     Flush();

@@ -3,7 +3,9 @@
 #include "foundation/files/path_name.h"
 #include "foundation/text/encoding.h"
 
+#include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -34,11 +36,14 @@ public:
     std::vector<std::string> GetSectionNames() const;
     std::vector<std::string> GetKeys(std::string_view section) const;
 
+    // All keys of the section with their values. Empty when there is no such section.
+    std::optional<std::map<std::string, std::string>> GetSection(std::string_view section) const;
+
     bool IsDirty() const;
     void SetDirty(bool dirty);
     bool IsDamaged() const;
 
-    // Returns false when the file is damaged; the sections before the damage are loaded.
+    // Goes back to what was flushed last. Returns false when the file is damaged; the sections before the damage are loaded.
     bool Reload();
 
     // Replaces the file atomically when something has changed. A damaged file is kept as "NAME.damaged".

@@ -121,7 +121,7 @@ bool ReadPrefText(std::string_view text, std::vector<GPrefSection> &sections)
     }
 }
 
-static std::string quote(std::string_view text)
+std::string QuotePrefText(std::string_view text)
 {
     std::string quoted = "\"";
     for (std::size_t i = 0; i < text.size(); ++i) {
@@ -147,9 +147,9 @@ std::string WritePrefText(const std::vector<GPrefSection> &sections)
     for (const GPrefSection &section : sections) {
         if (section.values.empty())
             continue;
-        text += "\r\n" + quote(section.name) + "\r\n#BEGINDICT\r\n";
+        text += "\r\n" + QuotePrefText(section.name) + "\r\n#BEGINDICT\r\n";
         for (const auto &[key, value] : section.values)
-            text += quote(key) + ' ' + quote(value) + "\r\n";
+            text += QuotePrefText(key) + ' ' + QuotePrefText(value) + "\r\n";
         text += "#ENDDICT\r\n";
     }
     return text + "\r\n#ENDPREFS\r\n";

@@ -27,3 +27,6 @@ struct GPrefSection
 // False when the text is damaged; the sections before the damage are there.
 bool ReadPrefText(std::string_view text, std::vector<GPrefSection> &sections);
 std::string WritePrefText(const std::vector<GPrefSection> &sections);
+
+// In quotes, with each line end, CR LF too, written as \n.
+std::string QuotePrefText(std::string_view text);
