@@ -9,6 +9,7 @@
 #include <QFileInfo>
 #include <QProgressDialog>
 #include <QTimer>
+#include <QUuid>
 #include <QtConcurrentRun>
 
 using ZECore::FileHandler;
@@ -154,7 +155,7 @@ private:
     // The old one goes when the new one is complete.
     static bool copyOver(const QString &path, const QString &to)
     {
-        const QString fresh = QFileInfo(to).path() + QLatin1String("/.") + QFileInfo(to).fileName() + QLatin1String(".new");
+        const QString fresh = QFileInfo(to).path() + QLatin1String("/.") + QUuid::createUuid().toString(QUuid::Id128);
         ZECore::FileAutoCleaner cleaner(fresh);
         return FileHandler::copy(path, fresh) && FileHandler::replace(fresh, to);
     }

@@ -33,6 +33,7 @@ TEST(FileCopier, TakenNamesAreReplacedOnlyWhenTheUserSaysSo)
 {
     const QTemporaryDir from, to;
     const QStringList files{from.filePath(u"a.pdf"_s), from.filePath(u"b.pdf"_s)};
+    writeFile(to.filePath(u".a.pdf.new"_s), "not ours");
     for (const auto &[button, a, b] :
          {std::tuple("Cancel", "old", "missing"), {"Skip", "old", "new"}, {"Replace", "new", "new"}}) {
         for (const QString &file : files)
@@ -45,6 +46,7 @@ TEST(FileCopier, TakenNamesAreReplacedOnlyWhenTheUserSaysSo)
         EXPECT_EQ(contentOf(to.filePath(u"a.pdf"_s)), a) << button;
         EXPECT_EQ(contentOf(to.filePath(u"b.pdf"_s)), b) << button;
     }
+    EXPECT_EQ(contentOf(to.filePath(u".a.pdf.new"_s)), "not ours");
 }
 
 TEST(FileCopier, ACopyCanBeStoppedWithinOneFileAndLeavesNothing)
