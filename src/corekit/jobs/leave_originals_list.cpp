@@ -19,7 +19,9 @@ namespace {
 // The file is rewritten when it has this many more outdated lines than entries.
 constexpr int toleratedOutdatedLines = 16;
 
-QByteArray lineOf(const XmlNode &node)
+const QString momentKey = u"FileMoment"_s;
+
+QByteArray toLine(const XmlNode &node)
 {
     return node.toXml(0).trimmed() + '\n';
 }
@@ -27,7 +29,7 @@ QByteArray lineOf(const XmlNode &node)
 QByteArray headLine(const QString &backing)
 {
     XmlNode head{u"LeaveOriginalsList"_s};
-    return lineOf(head.setAttribute(u"Backing"_s, backing));
+    return toLine(head.setAttribute(u"Backing"_s, backing));
 }
 
 // XML can't hold every character of a file name. Such a name is escaped, and marked as escaped.
@@ -45,13 +47,22 @@ QString entryOf(const XmlNode &node)
     return node.attribute(u"Escaped"_s) == u"Yes" ? CDATAFixer::decodeCDATASection(path) : path;
 }
 
-QByteArray fileLine(const QString &entry, const QString &date, qint64 size)
+} // namespace
+
+// Lists of earlier versions hold no moments.
+LeaveOriginalsList::Entry LeaveOriginalsList::readEntry(const XmlNode &node)
 {
-    XmlNode file = entryNode(u"File"_s, entry);
-    return lineOf(file.setAttribute(u"FileDate"_s, date).setAttribute(u"FileSize"_s, QString::number(size)));
+    const QString date = node.attribute(u"FileDate"_s);
+    const QString moment = node.attribute(momentKey, QString::number(fromStampTime(date).toMSecsSinceEpoch()));
+    return {date, moment.toLongLong(), node.attribute(u"FileSize"_s).toLongLong()};
 }
 
-} // namespace
+QByteArray LeaveOriginalsList::lineOf(const QString &path, const Entry &entry)
+{
+    XmlNode file = entryNode(u"File"_s, path);
+    file.setAttribute(u"FileDate"_s, entry.date).setAttribute(momentKey, QString::number(entry.moment));
+    return toLine(file.setAttribute(u"FileSize"_s, QString::number(entry.size)));
+}
 
 std::shared_ptr<LeaveOriginalsList> LeaveOriginalsList::shared(const QString &file)
 {
@@ -72,11 +83,19 @@ std::shared_ptr<LeaveOriginalsList> LeaveOriginalsList::open(const QString &file
     return list->read() ? list : nullptr;
 }
 
+std::shared_ptr<LeaveOriginalsList> LeaveOriginalsList::openOrCreate(const QString &file, const QString &backing)
+{
+    const auto list = open(file);
+    if (!list && QFileInfo::exists(file))
+        return nullptr;
+    return list && list->getBackingFolderPath() == backing ? list : create(file, backing);
+}
+
 std::shared_ptr<LeaveOriginalsList> LeaveOriginalsList::create(const QString &file, const QString &backing)
 {
     auto list = shared(file);
     const std::lock_guard lock(list->m_mutex);
-    // The entries in memory stay, because the list's folder may be running.
+    // On failure the entries in memory stay, because the list's folder may be running.
     if (!QDir().mkpath(QFileInfo(file).path()) || !write(file, backing, {}))
         return nullptr;
     list->m_backing = backing;
@@ -105,10 +124,12 @@ bool LeaveOriginalsList::read()
         if (!entry)
             continue;
         const QString path = entryOf(*entry);
-        if (entry->name == u"File")
-            m_entries.insert(path, {entry->attribute(u"FileDate"_s), entry->attribute(u"FileSize"_s).toLongLong()});
-        else if (entry->name == u"Removed")
+        if (entry->name == u"File") {
+            isWhole = isWhole && !entry->attribute(momentKey).isEmpty();
+            m_entries.insert(path, readEntry(*entry));
+        } else if (entry->name == u"Removed") {
             m_entries.remove(path);
+        }
     }
     // A failure loses nothing: the file that stays holds the same entries.
     if (!isWhole || lines > 2 * m_entries.size() + toleratedOutdatedLines)
@@ -123,7 +144,7 @@ bool LeaveOriginalsList::write(const QString &path, const QString &backing, cons
         return false;
     file.write(headLine(backing));
     for (auto entry = entries.cbegin(); entry != entries.cend(); ++entry)
-        file.write(fileLine(entry.key(), entry->date, entry->size));
+        file.write(lineOf(entry.key(), *entry));
     return file.flush() && file.commit();
 }
 
@@ -159,17 +180,19 @@ bool LeaveOriginalsList::hasChanged(const QString &entry, const QDateTime &modif
     if (found == m_entries.cend())
         return false;
     // Of a file that is older than half a year, FTP servers tell the day alone.
-    const bool isSameTime = modified.time() == QTime(0, 0) ? fromStampTime(found->date).date() == modified.date()
-                                                           : found->date == stampTime(modified);
-    return !isSameTime || found->size != size;
+    const bool isSameDay = modified.time() == QTime(0, 0) && fromStampTime(found->date).date() == modified.date();
+    // The date is what a clock showed, and the moment does not depend on it. When this machine gets another time zone, files on
+    // its disks keep their moments, and those on FTP servers that tell no zone keep their dates.
+    const bool isSameTime = found->date == stampTime(modified) || found->moment == modified.toMSecsSinceEpoch();
+    return !(isSameDay || isSameTime) || found->size != size;
 }
 
 bool LeaveOriginalsList::addFile(const QString &entry, const QDateTime &modified, qint64 size)
 {
     const std::lock_guard lock(m_mutex);
-    const QString date = stampTime(modified);
-    m_entries.insert(entry, {date, size});
-    return append(fileLine(entry, date, size));
+    const Entry added{stampTime(modified), modified.toMSecsSinceEpoch(), size};
+    m_entries.insert(entry, added);
+    return append(lineOf(entry, added));
 }
 
 void LeaveOriginalsList::removeFile(const QString &entry)
@@ -177,7 +200,7 @@ void LeaveOriginalsList::removeFile(const QString &entry)
     const std::lock_guard lock(m_mutex);
     if (!m_entries.remove(entry))
         return;
-    (void)append(lineOf(entryNode(u"Removed"_s, entry)));
+    (void)append(toLine(entryNode(u"Removed"_s, entry)));
 }
 
 bool LeaveOriginalsList::clear()

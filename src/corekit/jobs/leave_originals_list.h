@@ -10,6 +10,8 @@
 
 namespace ZECore {
 
+struct XmlNode;
+
 // The originals that an element has taken and left in place: paths below the watched folder, remote paths, or mail keys
 // (login, mailbox validity, message id). All who open one file in this process share one list. Any thread.
 class LeaveOriginalsList
@@ -17,6 +19,10 @@ class LeaveOriginalsList
 public:
     // Null when the file is missing or can't be read.
     static std::shared_ptr<LeaveOriginalsList> open(const QString &file);
+
+    // The list of what has been taken from there. A new one is begun when the file is missing or belongs to another place; one
+    // that can't be read is left alone, because all originals would be taken again. Null then, and when it can't be written.
+    static std::shared_ptr<LeaveOriginalsList> openOrCreate(const QString &file, const QString &backing);
 
     // Begins an empty list. Null when it can't be written.
     static std::shared_ptr<LeaveOriginalsList> create(const QString &file, const QString &backing);
@@ -42,12 +48,18 @@ private:
     struct Entry
     {
         QString date;
+
+        // The same in milliseconds since 1970.
+        qint64 moment = 0;
         qint64 size = 0;
     };
+
     explicit LeaveOriginalsList(const QString &file) : m_file(file) {}
     static std::shared_ptr<LeaveOriginalsList> shared(const QString &file);
     bool read();
     static bool write(const QString &file, const QString &backing, const QHash<QString, Entry> &);
+    static Entry readEntry(const XmlNode &);
+    static QByteArray lineOf(const QString &path, const Entry &);
 
     // The caller holds the lock.
     bool append(const QByteArray &line) const;

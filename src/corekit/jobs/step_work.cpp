@@ -310,9 +310,7 @@ bool isRenameBetweenRemovedFolders(const OpenStep &step)
 void reenterOriginals(const OpenStep &step)
 {
     for (const OpenStep::Original &original : step.originals) {
-        auto list = LeaveOriginalsList::open(original.list);
-        if (!list || list->getBackingFolderPath() != original.backing)
-            list = LeaveOriginalsList::create(original.list, original.backing);
+        const auto list = LeaveOriginalsList::openOrCreate(original.list, original.backing);
         if (!list || !list->addFile(original.entry, original.modified, original.size) || !FileHandler::flush(original.list))
             log_assert("Original is not entered in its list: "_L1 + original.entry, "StepWork::complete");
     }

@@ -283,7 +283,8 @@ int ostrelservice__ClearLeaveOriginalsList(soap *s, std::string flowId, std::str
         const FlowObject element = flow ? flow->getFlowObject(fromWire(objectId)) : FlowObject();
         const QString file = originalsListOf(element, *c.server.settings.values());
         const auto list = file.isEmpty() ? nullptr : LeaveOriginalsList::open(file);
-        result = !list || list->clear(); // A running folder shares this list.
+        // A running folder shares this list. One that can't be read is begun anew when the flow starts.
+        result = list ? list->clear() : !QFile::exists(file) || QFile::remove(file);
         if (!flow)
             Logging::instance().log(LogType::Error, "Flow with internal ID = %1 does not exist", fromWire(flowId));
         else if (element.isNull())

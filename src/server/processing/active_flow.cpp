@@ -61,10 +61,13 @@ bool addHiddenFolder(ActiveFlow &active, const FlowObject &element)
 std::shared_ptr<LeaveOriginalsList> originalsOf(const ActiveFlow &active, const FlowObject &element, const QString &watched)
 {
     const QString file = originalsListOf(element, *active.settings->values());
-    auto list = file.isEmpty() ? nullptr : LeaveOriginalsList::open(file);
-    if (!file.isEmpty() && (!list || list->getBackingFolderPath() != watched))
-        list = LeaveOriginalsList::create(file, watched);
-    if (!list) {
+    const auto list = file.isEmpty() ? nullptr : LeaveOriginalsList::openOrCreate(file, watched);
+    if (!list && QFileInfo::exists(file)) {
+        warn(*active.flow, element, LogType::Error,
+             "The list of the originals that have been taken, '%1', can't be read, so no more are taken. To process all of them "
+             "again, choose \"Reprocess originals\" and restart the flow",
+             file);
+    } else if (!list) {
         log_assert(u"Can't create or open leaveOriginals list"_s, "originalsOf");
         warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created",
              QFileInfo(element.getFieldAsString(originalsListField)).path());

@@ -366,6 +366,36 @@ TEST_F(JobSteps, AnOriginalEnteredAfterAHalfWrittenOneIsRemembered)
     EXPECT_TRUE(LeaveOriginalsList::open(path("list"))->hasFile("whole.pdf"));
 }
 
+// Otherwise every original would become a job again.
+TEST_F(JobSteps, AListOfOriginalsThatCannotBeReadIsNotBegunAnew)
+{
+    writeFile(path("list"), "damaged");
+    EXPECT_FALSE(LeaveOriginalsList::openOrCreate(path("list"), path("in")));
+    EXPECT_EQ(contentOf(path("list")), "damaged");
+    EXPECT_TRUE(LeaveOriginalsList::openOrCreate(path("missing"), path("in")));
+}
+
+TEST_F(JobSteps, OriginalsAreTheSameInAnotherTimeZone)
+{
+    const QByteArray usual = qgetenv("TZ");
+    const auto setZone = [](const QByteArray &zone) {
+        qputenv("TZ", zone);
+        ::tzset();
+    };
+    const Lease restoresZone([&] { setZone(usual); });
+    setZone("UTC");
+    const qint64 written = 1'700'000'000'123;
+    const QDateTime onFtpServer(QDate(2024, 5, 2), QTime(10, 15));
+    const auto list = LeaveOriginalsList::create(path("list"), path("in"));
+    ASSERT_TRUE(list->addFile(u"local.pdf"_s, QDateTime::fromMSecsSinceEpoch(written), 1));
+    ASSERT_TRUE(list->addFile(u"remote.pdf"_s, onFtpServer, 1));
+    setZone("Asia/Tokyo");
+    const auto reopened = LeaveOriginalsList::open(path("list"));
+    EXPECT_FALSE(reopened->hasChanged(u"local.pdf"_s, QDateTime::fromMSecsSinceEpoch(written), 1));
+    EXPECT_TRUE(reopened->hasChanged(u"local.pdf"_s, QDateTime::fromMSecsSinceEpoch(written + 1), 1));
+    EXPECT_FALSE(reopened->hasChanged(u"remote.pdf"_s, QDateTime(onFtpServer.date(), onFtpServer.time()), 1));
+}
+
 TEST_F(JobSteps, AnOriginalWithAControlCharacterInItsNameIsRemembered)
 {
     const QString entry = u"back\\slash\x01.pdf"_s;
