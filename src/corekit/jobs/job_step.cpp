@@ -191,13 +191,17 @@ bool JobStep::commit(ILogInterface &log)
 bool JobStep::stage()
 {
     m_step = {.originals = m_originals};
-    // A result that takes the job's own place is renamed last, because that can't be undone.
+    // The job itself is moved last, or replaced last by its result: that can't always be undone.
+    const auto comesFirst = [this](const Item *item) {
+        const bool isTheJob = item->take == Take::Move && item->source == presentFile();
+        return !isTheJob && item->ticket.getActiveFileName() != presentFile();
+    };
     std::vector<Item *> moving;
     for (Item &item : m_items) {
         if (!item.staysInPlace())
             moving.push_back(&item);
     }
-    std::ranges::stable_partition(moving, [this](const Item *item) { return item->ticket.getActiveFileName() != presentFile(); });
+    std::ranges::stable_partition(moving, comesFirst);
     if (!std::ranges::all_of(moving, [this](Item *item) { return stageItem(*item); }))
         return false;
     dropWhatIsLeft();
@@ -391,13 +395,14 @@ bool JobStep::decide()
 bool JobStep::carryOut(ILogInterface &log)
 {
     const auto flush = m_isFlushed ? StepWork::Flush::Targets : StepWork::Flush::Nothing;
-    Failure failure = Failure::NoSpace;
+    StepWork::Renames renames{.failure = Failure::NoSpace};
     if (enterOriginals())
-        failure = StepWork::rename(m_step, flush, log);
-    if (failure != Failure::None) {
+        renames = StepWork::rename(m_step, flush, log, presentFile());
+    if (renames.failure != Failure::None) {
+        m_stranded = StepWork::remove({.drops = renames.stranded}, log);
         for (qsizetype i = 0; i < m_originals.size(); ++i)
             m_lists[i]->removeFile(m_originals[i].entry);
-        return refuse(failure);
+        return refuse(renames.failure);
     }
     // A name that was taken has become another one.
     for (Item &item : m_items) {
@@ -457,26 +462,45 @@ void JobStep::handOver(const Item &item)
 void JobStep::takeBack()
 {
     TicketStore &store = TicketStore::instance();
-    const bool isDecided = !m_decider.isNull();
-    const bool hadTicket = m_claim && !m_claim->ticket().isNull();
-    bool isWithdrawn = true;
-    if (isDecided && hadTicket) {
-        const bool isUnchanged = store.find(m_decider.getJobId()).value_or(IJT()).toXml() == m_claim->ticket().toXml();
-        isWithdrawn = isUnchanged || store.write(m_claim->ticket(), flushIf(m_isFlushed));
-    } else if (isDecided) {
-        store.remove(m_decider.getJobId());
-    }
+    const bool isWithdrawn = m_decider.isNull() || withdraw();
     if (!isWithdrawn)
         reportUnsaved(m_decider);
     for (Item &item : m_items) {
+        const QString jobId = item.ticket.getJobId();
         if (isWithdrawn && item.isStaged)
-            StepWork::removeStaged(StepWork::stagedPath(folderOf(item.ticket.getActiveFileName()), item.ticket.getJobId()));
-        if (isWithdrawn && item.isClaimed)
-            store.remove(item.ticket.getJobId());
+            StepWork::removeStaged(StepWork::stagedPath(folderOf(item.ticket.getActiveFileName()), jobId));
+        const bool remembersStranded = jobId == m_decider.getJobId() && !m_stranded.isEmpty();
+        if (isWithdrawn && item.isClaimed && !remembersStranded)
+            store.remove(jobId);
         if (std::exchange(item.isClaimed, false))
-            store.release(item.ticket.getJobId());
+            store.release(jobId);
     }
     m_decider = IJT();
+    m_stranded = {};
+}
+
+// Copies that are stranded on a share stay in the decider's ticket. Otherwise they would be taken for new jobs when it is back.
+bool JobStep::withdraw()
+{
+    TicketStore &store = TicketStore::instance();
+    const bool hadTicket = m_claim && !m_claim->ticket().isNull();
+    if (!hadTicket && m_stranded.isEmpty()) {
+        store.remove(m_decider.getJobId());
+        return true;
+    }
+    IJT ticket = hadTicket ? m_claim->ticket() : m_decider;
+    if (!m_stranded.isEmpty()) {
+        OpenStep rest{.drops = ticket.openStep().drops + m_stranded.drops, .copied = ticket.openStep().copied};
+        rest.drops.removeIf([](const QString &drop) { return !StepWork::isLeftover(drop); });
+        ticket.setOpenStep(rest);
+        ticket.setLeftFlow(!hadTicket || ticket.hasLeftFlow());
+    }
+    const bool isUnchanged = store.find(ticket.getJobId()).value_or(IJT()).toXml() == ticket.toXml();
+    if (!isUnchanged && !store.write(ticket, flushIf(m_isFlushed)))
+        return false;
+    if (hadTicket)
+        m_claim->m_ticket = ticket;
+    return true;
 }
 
 bool JobStep::refuse(Failure failure)

@@ -121,6 +121,7 @@ private:
     void close(const OpenStep &rest);
     void handOver(const Item &);
     void takeBack();
+    bool withdraw();
     bool refuse(Failure);
 
     JobClaim *m_claim = nullptr;
@@ -141,6 +142,9 @@ private:
 
     // The ticket that carries the decision; null until it is being written.
     IJT m_decider;
+
+    // What a failed step could not take back.
+    OpenStep m_stranded;
 
     // True when the step puts a file in place that may not have reached the disk yet: a copy or a result.
     bool m_bringsNewContent = false;

@@ -195,10 +195,26 @@ JobStep::Failure failureOf(MoveResult result, const OpenStep::Put &put)
     return JobStep::Failure::Other;
 }
 
-void undoRenames(const OpenStep &step, qsizetype count)
+bool isStagedCopy(const OpenStep::Put &put)
 {
-    for (qsizetype done = count - 1; done >= 0; --done)
-        (void)FileHandler::rename(step.puts[done].to, step.puts[done].from);
+    return !StepWork::jobOfStaged(fileNameOf(put.from)).isEmpty();
+}
+
+// Undoes the renames before this entry, the latest first, and returns the copies for which that failed. Empty, with nothing
+// undone, when the job itself was the latest and can't be moved back: it must not lose what was made together with it.
+std::optional<QStringList> undoRenames(const OpenStep &step, qsizetype count, const QString &job)
+{
+    QStringList stranded;
+    for (qsizetype done = count - 1; done >= 0; --done) {
+        const OpenStep::Put &put = step.puts[done];
+        if (FileHandler::rename(put.to, put.from) || isCompanionPut(step.puts, done))
+            continue;
+        if (put.from == job)
+            return std::nullopt;
+        if (isStagedCopy(put))
+            stranded << put.to;
+    }
+    return stranded;
 }
 
 bool flushTargets(const OpenStep &step)
@@ -302,8 +318,7 @@ bool isRenameBetweenRemovedFolders(const OpenStep &step)
     const auto folderIsRemoved = [](const QString &path) { return FileHandler::exists(folderOf(path)) == false; };
     const OpenStep::Put &put = step.puts.first();
     const qsizetype entriesOfOneJob = isCompanionPut(step.puts, 1) ? 2 : 1;
-    const bool isCopy = !StepWork::jobOfStaged(fileNameOf(put.from)).isEmpty();
-    return step.puts.size() == entriesOfOneJob && step.drops.isEmpty() && !isCopy && folderIsRemoved(put.from) &&
+    return step.puts.size() == entriesOfOneJob && step.drops.isEmpty() && !isStagedCopy(put) && folderIsRemoved(put.from) &&
            folderIsRemoved(put.to);
 }
 
@@ -344,32 +359,29 @@ void StepWork::removeStaged(const QString &path)
     (void)FileHandler::remove(path);
 }
 
-JobStep::Failure StepWork::rename(OpenStep &step, Flush flush, ILogInterface &log)
+StepWork::Renames StepWork::rename(OpenStep &step, Flush flush, ILogInterface &log, const QString &job)
 {
-    const auto flushOrUndo = [&](qsizetype renamed) {
-        if (flush == Flush::Nothing || flushTargets(step))
-            return true;
-        undoRenames(step, renamed);
-        return false;
+    const auto isFlushed = [&] { return flush == Flush::Nothing || flushTargets(step); };
+    const auto undo = [&](qsizetype renamed, JobStep::Failure failure) {
+        const std::optional<QStringList> stranded = undoRenames(step, renamed, job);
+        return stranded ? Renames{failure, *stranded} : Renames();
     };
     for (qsizetype i = 0; i < step.puts.size(); ++i) {
         // The other results must be safe before the job that they were made from is replaced.
-        if (i > 0 && replacesItsJob(step.puts[i]) && !flushOrUndo(i))
-            return JobStep::Failure::FolderUnreachable;
+        if (i > 0 && replacesItsJob(step.puts[i]) && !isFlushed())
+            return undo(i, JobStep::Failure::FolderUnreachable);
         const MoveResult result = renameEntry(step, i, log);
-        if (result == MoveResult::Moved || isCompanionPut(step.puts, i))
-            continue;
-        undoRenames(step, i);
-        return failureOf(result, step.puts[i]);
+        if (result != MoveResult::Moved && !isCompanionPut(step.puts, i))
+            return undo(i, failureOf(result, step.puts[i]));
     }
-    if (std::ranges::any_of(step.puts, replacesItsJob)) {
-        // The result is all that is left of the job, so it stays even if it can't be flushed.
-        if (flush == Flush::Targets && !flushTargets(step))
-            log.log(LogType::Warning, u"Folder '%1' can't be flushed to disk"_s, folderOf(step.puts.last().to));
-    } else if (!flushOrUndo(step.puts.size())) {
-        return JobStep::Failure::FolderUnreachable;
-    }
-    return JobStep::Failure::None;
+    if (isFlushed())
+        return {};
+    // A result that has replaced its job is all that is left of it, so it stays even if it can't be flushed.
+    const Renames renames =
+        std::ranges::any_of(step.puts, replacesItsJob) ? Renames() : undo(step.puts.size(), JobStep::Failure::FolderUnreachable);
+    if (renames.failure == JobStep::Failure::None)
+        log.log(LogType::Warning, u"Folder '%1' can't be flushed to disk"_s, folderOf(step.puts.last().to));
+    return renames;
 }
 
 OpenStep StepWork::remove(const OpenStep &step, ILogInterface &log)

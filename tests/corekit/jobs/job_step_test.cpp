@@ -1,4 +1,5 @@
 #include "corekit/base/lease.h"
+#include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/step_work.h"
@@ -19,6 +20,27 @@ using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
+
+// Does something when the step tells that it has replaced a file.
+class LogThatActs : public ILogInterface
+{
+public:
+    explicit LogThatActs(std::function<void()> act) : m_act(std::move(act)) {}
+    QString moduleName() const override { return {}; }
+    QString jobName() const override { return {}; }
+    LogMessage lastRecord() const override { return {}; }
+    void attach(std::shared_ptr<ILogInterface>) override {}
+
+protected:
+    void write(const LogMessage &record, LogWeight) override
+    {
+        if (record.text.startsWith(u"Replaced"))
+            m_act();
+    }
+
+private:
+    const std::function<void()> m_act;
+};
 
 class JobSteps : public testing::Test
 {
@@ -425,12 +447,37 @@ TEST_F(JobSteps, AResultThatHasReplacedItsJobStaysWhenTheFolderCannotBeFlushed)
     EXPECT_TRUE(QFile::exists(job));
 }
 
+// Two of three folders are on a share that vanishes when the copies have their names, but are not flushed yet.
+TEST_F(JobSteps, ACopyThatCannotBeTakenBackBecomesNoJob)
+{
+    const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+    const FlowObject end = flow->createFlowObject(FlowStaticInfoManager::instance().getStaticObject(u"Folder"_s));
+    end.getField(u"StripUnikName"_s).setValue(u"Yes"_s);
+    writeFile(path("end/a.pdf"), "earlier");
+    const IJT job = enter("in/a.pdf", "a");
+    LogThatActs log([&] { EXPECT_TRUE(QDir().rename(path("out"), path("away"))); });
+    {
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.keepJob();
+        step.putNewJob(job.getActiveFileName(), path("out"), {}, {}, JobStep::Take::Copy);
+        step.putNewJob(job.getActiveFileName(), path("end"), {}, end, JobStep::Take::Copy);
+        EXPECT_FALSE(step.commit(log));
+    }
+    ASSERT_TRUE(QDir().rename(path("away"), path("out")));
+    ASSERT_EQ(list("out").size(), 1);
+    EXPECT_EQ(FileManager::instance().identify(path("out/") + list("out").first()), Newcomer::Ignore);
+    restart();
+    EXPECT_TRUE(list("out").isEmpty());
+    EXPECT_EQ(contentOf(job.getActiveFileName()), "a");
+}
+
 TEST_F(JobSteps, AJobWithTheNameOfACompanionIsNotTakenForOne)
 {
     writeFile(path("out/._a.pdf"), "earlier");
     writeFile(path("out/.staged.part"), "later");
     OpenStep step{.puts = {{path("out/.staged.part"), path("out/._a.pdf"), u"Fail"_s}}};
-    EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Targets, Logging::instance()), JobStep::Failure::NameTaken);
+    EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Targets, Logging::instance()).failure, JobStep::Failure::NameTaken);
 }
 
 TEST_F(JobSteps, AJobGoesOnWhenItsFolderWasMovedWhileTheServerStood)
