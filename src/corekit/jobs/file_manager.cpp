@@ -258,9 +258,15 @@ bool FileManager::hasLeftovers(const IJT &ticket) const
 
 bool FileManager::renameFolder(const QString &from, const QString &to)
 {
-    TicketStore &store = TicketStore::instance();
-    if (store.isAnyClaimedBelow(from) || !FileHandler::rename(from, to))
+    if (TicketStore::instance().isAnyClaimedBelow(from) || !FileHandler::rename(from, to))
         return false;
+    followRenamedFolder(from, to);
+    return true;
+}
+
+void FileManager::followRenamedFolder(const QString &from, const QString &to)
+{
+    TicketStore &store = TicketStore::instance();
     // Problem jobs lie elsewhere, and have their way back in the ticket.
     for (IJT ticket : store.all()) {
         if (!ticket.updatePath(from, to))
@@ -270,7 +276,6 @@ bool FileManager::renameFolder(const QString &from, const QString &to)
         if (!job || (ticket.updatePath(from, to) && !store.write(ticket, TicketStore::Flush::No)))
             reportUnsavedTicket(ticket, "FileManager::renameFolder");
     }
-    return true;
 }
 
 void FileManager::removeForeignFiles(const QString &folder)

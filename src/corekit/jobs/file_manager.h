@@ -74,6 +74,9 @@ public:
     // Renames a folder of a stopped flow, in the tickets too. Refuses while one of the jobs in it is claimed.
     bool renameFolder(const QString &from, const QString &to);
 
+    // The second half of renameFolder(): the tickets of the jobs in it get its new path.
+    void followRenamedFolder(const QString &from, const QString &to);
+
     // Removes all but jobs and their staged copies. A job stays even if a power cut has spoilt its ticket.
     void removeForeignFiles(const QString &folder);
 

@@ -96,7 +96,11 @@ bool createOrRename(const QString &from, const QString &to)
 
 bool putBack(const QString &from, const QString &to)
 {
-    return !QFileInfo::exists(to) || FileManager::instance().renameFolder(to, from);
+    if (QFileInfo::exists(to))
+        return FileManager::instance().renameFolder(to, from);
+    // A server may have been killed when it had put the folder back, but not yet changed the tickets of the jobs in it.
+    FileManager::instance().followRenamedFolder(to, from);
+    return true;
 }
 
 } // namespace
@@ -423,9 +427,13 @@ bool undoRenames(Flow &flow)
     if (note.isNull())
         return false;
     const QStringList paths = XMLValueProcessor(note.getValue()).values();
-    for (qsizetype i = paths.size() - 2; i >= 0; i -= 2)
-        if (!putBack(paths[i], paths[i + 1]))
-            log_assert("Can't rename folder: " + paths[i + 1], "undoRenames");
+    for (qsizetype i = paths.size() - 2; i >= 0; i -= 2) {
+        if (putBack(paths[i], paths[i + 1]))
+            continue;
+        // The note stays, so the next start tries again.
+        log_assert("Can't rename folder: " + paths[i + 1], "undoRenames");
+        return false;
+    }
     flow.getHeader().removeField(renamesField);
     return true;
 }

@@ -81,7 +81,8 @@ private:
 // Folders that the user has chosen for elements and that don't exist, or don't answer.
 QList<Finding> findUnreachableFolders(const ZECore::Flow &);
 
-// Puts back folders whose renaming a kill cut short, and removes the note of it. False: nothing was noted.
+// Puts back folders whose renaming a kill cut short, and removes the note of it. False when nothing was noted, and when a folder
+// can't be put back yet; then the note stays.
 bool undoRenames(ZECore::Flow &);
 
 // Takes the folders of a flow that is gone out of their place; their files go with the cleaner. What can't be removed now is

@@ -1,6 +1,7 @@
 #include "server/flows/flow_submission.h"
 
 #include "corekit/jobs/file_manager.h"
+#include "corekit/jobs/job_step.h"
 #include "corekit/tickets/count_manager.h"
 #include "server/flows/leftovers.h"
 #include "server/support/flow_maker.h"
@@ -169,6 +170,27 @@ TEST_F(Submission, ARenameCutShortIsUndoneAtTheNextStart)
     submission.repairPaths();
     EXPECT_TRUE(QFile::exists(backing("Jobs/automanaged/In/a.pdf")));
     EXPECT_FALSE(flows.getFlow("1")->getHeader().hasField("Renames"));
+}
+
+TEST_F(Submission, JobsAreFoundWhenTheUndoingWasCutShortToo)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    writeFile(settings.values()->root + "/a.pdf");
+    JobStep step("1", "Jobs");
+    step.putNewJob(settings.values()->root + "/a.pdf", backing("Jobs/automanaged/In"));
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    const auto renamed = flows.getFlow("1")->clone();
+    renamed->getFlowObject("1").getField("Name").setValue("Input");
+    FlowFolders folders(*renamed, flows.getFlow("1").get(), *settings.values());
+    ASSERT_TRUE(folders.plan().isEmpty() && folders.carryOut());
+    // The next server was killed when it had put the folder back, but not yet changed the ticket.
+    ASSERT_TRUE(QDir().rename(backing("Jobs/automanaged/Input"), backing("Jobs/automanaged/In")));
+
+    flows.forget("1");
+    ASSERT_TRUE(flows.loadFlows(settings.values()->flows));
+    submission.repairPaths();
+    const auto ticket = FileManager::instance().getFileIJTByPrefix(step.tickets().first().getJobId());
+    EXPECT_TRUE(QFile::exists(ticket->getActiveFileName())) << ticket->getActiveFileName();
 }
 
 TEST_F(Submission, WhatAKillLeavesBehindIsGoneAfterTheNextStart)
