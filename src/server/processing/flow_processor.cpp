@@ -134,24 +134,10 @@ void FlowProcessor::addElementTimers(ActiveFlow &active) const
 void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
 {
     for (const QString &jobId : FileManager::instance().getJobIds(flow.getId())) {
-        auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
-        if (!ticket || ticket->getState() != IJTState::Waiting || ticket->hasLeftFlow() ||
-            FileManager::instance().hasVanished(*ticket))
-            continue;
-        const FlowObject connection = flow.getFlowObject(ticket->getCopiedForConnection());
-        const FlowObject destination = flow.getFlowObject(ticket->getActiveAction().elementId());
-        // Its connection or destination has been removed, so it arrives at its folder anew.
-        if (connection.isNull() || destination.isNull()) {
-            if (connection.isNull())
-                log_debug("Connection has been removed: "_L1 + ticket->getCopiedForConnection(), "FlowProcessor::process");
-            else
-                log_debug("Object has been removed: "_L1 + ticket->getActiveAction().elementId(), "FlowProcessor::process");
-            const QString elementId = flow.findFolderObjectId(ticket->getActiveFileName());
-            ticket->setNextAction(elementId, elementId, IJTAction::arrivalType);
-        } else {
-            renewHold(*ticket, flow);
-        }
-        enqueue(m_queue, *ticket);
+        const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
+        const bool isWaiting = ticket && ticket->getState() == IJTState::Waiting && !ticket->hasLeftFlow();
+        if (isWaiting && !FileManager::instance().hasVanished(*ticket))
+            resumeWaiting(m_queue, *ticket, flow);
     }
 }
 

@@ -142,8 +142,7 @@ void WatchFolderObserver::sendOn(const QString &path, const Flow &flow)
     const bool waitsForRetry = m_queue.getHeldIJT(ticket->getJobId()).value_or(HeldJob()).isProblem;
     if (waitsForRetry)
         return;
-    renewHold(*ticket, flow);
-    enqueue(m_queue, *ticket);
+    resumeWaiting(m_queue, *ticket, flow);
 }
 
 bool WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flow, const QString &path, IJT ticket)

@@ -140,6 +140,11 @@ ActionArrival::ActionArrival(IJTQueue &queue) : BuiltInTool("Arrival", "Folder",
 JobResult ActionArrival::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, u"Job arrived; performing filtering tasks..."_s);
+    const QString info = run.ticket().getActiveAction().getProperty(XMLKey::INFO);
+    if (info == removedConnectionInfo) {
+        run.log().log(LogType::Error, u"The connection on which this job waited has been removed"_s, LogWeight::Decisive);
+        return JobResult::Discard;
+    }
     IJT ticket = run.ticket();
     if (const FlowObject connection = connectionOfRetry(run); !connection.isNull())
         return queueForTakers(run, ticket, {connection});
@@ -151,7 +156,7 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
 
     const QList<FlowObject> takers = takersOf(run, ticket);
     if (takers.isEmpty()) {
-        if (ticket.getActiveAction().getProperty(XMLKey::INFO) == u"ProblemFilesFolder")
+        if (info == elementTypeText(ElementType::ProblemFilesFolder))
             return JobResult::Finalize; // it stays a problem job
         run.log().log(LogType::Error, u"No outgoing connection accepts this job"_s, LogWeight::Decisive);
         return JobResult::Discard;

@@ -26,11 +26,41 @@ IJT &sendOver(IJT &ticket, const Flow &flow, const FlowObject &connection, const
     return ticket;
 }
 
-void renewHold(IJT &waiting, const Flow &flow)
+static void renewHold(IJT &waiting, const Flow &flow)
 {
     const FlowObject connection = flow.getFlowObject(waiting.getCopiedForConnection());
     const FlowObject destination = flow.getFlowObject(waiting.getActiveAction().elementId());
     waiting.setHold(!connection.acceptFile() || !destination.acceptFile());
+}
+
+// The job arrives anew at the folder in which it lies.
+static void arriveAgain(IJT &waiting, const Flow &flow)
+{
+    const QString folderId = flow.findFolderObjectId(waiting.getActiveFileName());
+    waiting.setNextAction(folderId, folderId, IJTAction::arrivalType);
+    if (!waiting.needsFlush())
+        return;
+    IJTAction action = waiting.getActiveAction();
+    action.setProperty(XMLKey::INFO, removedConnectionInfo);
+    waiting.setActiveAction(action);
+}
+
+void resumeWaiting(IJTQueue &queue, IJT waiting, const Flow &flow)
+{
+    const FlowObject connection = flow.getFlowObject(waiting.getCopiedForConnection());
+    const FlowObject destination = flow.getFlowObject(connection.destinationId());
+    if (connection.isNull()) {
+        log_debug("Connection has been removed: "_L1 + waiting.getCopiedForConnection(), "resumeWaiting");
+        arriveAgain(waiting, flow);
+    } else if (destination.isNull()) {
+        log_debug("Object has been removed: "_L1 + waiting.getActiveAction().elementId(), "resumeWaiting");
+        arriveAgain(waiting, flow);
+    } else if (destination.getId() != waiting.getActiveAction().elementId()) {
+        sendOver(waiting, flow, connection, waiting.getActiveFileName());
+    } else {
+        renewHold(waiting, flow);
+    }
+    enqueue(queue, waiting);
 }
 
 void noteStayInFolder(const IJT &leaving)

@@ -7,8 +7,13 @@
 // Sends a job over a connection: it waits there, and its next action is the destination's, held when one of the two holds jobs.
 ZECore::IJT &sendOver(ZECore::IJT &ticket, const ZECore::Flow &, const ZECore::FlowObject &connection, const QString &jobPath);
 
-// A hold may have been set or lifted since the step of a waiting job was decided: the flow as it is now counts.
-void renewHold(ZECore::IJT &waiting, const ZECore::Flow &);
+// What the action "Arrival" has as its "Info" when the connection on which the job waited has been removed, and the job must not
+// go over the others: they have their copies, or it is a result that belongs behind its element.
+inline constexpr QLatin1StringView removedConnectionInfo{"RemovedConnection"};
+
+// Queues a job whose next step was decided earlier. The flow as it is now counts: a hold may have been set or lifted since, and
+// the connection may lead elsewhere or be gone.
+void resumeWaiting(ZECore::IJTQueue &, ZECore::IJT waiting, const ZECore::Flow &);
 
 // Enters in the statistics how long a job has lain in the folder that it now leaves, if that folder keeps any.
 void noteStayInFolder(const ZECore::IJT &leaving);

@@ -290,6 +290,36 @@ TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
     EXPECT_TRUE(takeRun("Compress"));
 }
 
+TEST_F(Intake, ACopyWhoseConnectionIsRemovedDoesNotGoOverTheOthers)
+{
+    m_maker.connect(m_in, m_out);
+    const FlowObject held = m_maker.connect(m_in, m_maker.folder("Held", path("held")));
+    setFields(held, {{"Hold", "Yes"}});
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    const auto changed = m_flows.getFlow("1")->clone();
+    changed->removeFlowObject(held.getId());
+    m_flows.put(changed->freeze());
+    passThrough();
+    EXPECT_EQ(filesIn("out").size(), 1);
+    EXPECT_EQ(filesIn("problems").size(), 1);
+}
+
+TEST_F(Intake, AWaitingJobFollowsItsConnectionToAnotherFolder)
+{
+    const FlowObject held = m_maker.connect(m_in, m_maker.folder("Held", path("held")));
+    setFields(held, {{"Hold", "Yes"}});
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    const auto changed = m_flows.getFlow("1")->clone();
+    setFields(changed->getFlowObject(held.getId()), {{"Hold", "No"}, {"Destobject", m_out.getId()}});
+    m_flows.put(changed->freeze());
+    passThrough();
+    EXPECT_EQ(filesIn("out").size(), 1);
+}
+
 TEST_F(Intake, FlowsThatShareAnApplicationTakeOnlyTheirOwnResults)
 {
     m_maker.connect(m_in, m_out);
