@@ -35,15 +35,16 @@ bool SubmitHierarchy::takes(const QString &relativePath, bool isFolder) const
     return m_element.isNull() || m_element.canTransmitFile(relativePath, isFolder);
 }
 
-// A folder that has just been made is empty while its files are on their way, so it goes only when it is seen empty twice.
-void SubmitHierarchy::sawEmptyFolder(const QString &path, int level)
+// A folder may be empty because its files are still on their way, so it goes only when two passes in a row have found it empty.
+void SubmitHierarchy::sawFolder(const QString &path, int level, bool isEmpty)
 {
     if (!m_cleansUp || level < m_cleansUpFrom)
         return;
+    const bool wasEmpty = m_seenEmpty.remove(path);
     // rmdir() refuses a folder into which something has come meanwhile.
-    if (m_seenEmpty.remove(path))
+    if (isEmpty && wasEmpty)
         ::rmdir(QFile::encodeName(path));
-    else
+    else if (isEmpty)
         m_seenEmpty.insert(path);
 }
 

@@ -29,7 +29,7 @@ public:
 protected:
     bool searches(int level) const override;
     bool takes(const QString &relativePath, bool isFolder) const override;
-    void sawEmptyFolder(const QString &path, int level) override;
+    void sawFolder(const QString &path, int level, bool isEmpty) override;
 
 private:
     const FlowObject m_element;
@@ -40,6 +40,8 @@ private:
     int m_attachedLevels = 0;
     bool m_cleansUp = false;
     int m_cleansUpFrom = 1;
+
+    // The subfolders that were empty in the last pass.
     QSet<QString> m_seenEmpty;
 };
 

@@ -104,7 +104,7 @@ bool WatchFolder::takes(const QString &, bool) const
     return true;
 }
 
-void WatchFolder::sawEmptyFolder(const QString &, int) {}
+void WatchFolder::sawFolder(const QString &, int, bool) {}
 
 milliseconds WatchFolder::scan()
 {
@@ -193,8 +193,8 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
                 listing.pathsOnDisk.insert(pathOf(item), path);
         }
     }
-    if (isEmpty && level > 1)
-        sawEmptyFolder(pathOf(relative), level - 1);
+    if (level > 1)
+        sawFolder(pathOf(relative), level - 1, isEmpty);
 }
 
 // A name from another system may not be UTF-8. The item then gets the name that can be read in it, and `name` becomes that; an

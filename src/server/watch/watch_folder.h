@@ -43,7 +43,9 @@ protected:
     // True when a subfolder on that level is searched for jobs, false when it is a job.
     virtual bool searches(int level) const;
     virtual bool takes(const QString &relativePath, bool isFolder) const;
-    virtual void sawEmptyFolder(const QString &path, int level);
+
+    // Each pass calls it for every searched subfolder.
+    virtual void sawFolder(const QString &path, int level, bool isEmpty);
 
 private:
     using Clock = std::chrono::steady_clock;

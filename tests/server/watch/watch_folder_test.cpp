@@ -93,6 +93,26 @@ TEST_F(WatchFolders, LeaveJobsInFoldersBelowAlone)
     EXPECT_FALSE(folder.takeArrival(m_root.filePath("one/two/a.pdf")));
 }
 
+TEST_F(WatchFolders, RemoveASubfolderOnlyWhenItStaysEmpty)
+{
+    SubmitHierarchy folder(m_root.path(), FlowObject(), 1, 1);
+    folder.allowCleanUp(true, 1);
+    folder.start();
+    const auto scan = [&] {
+        folder.forceUpdate();
+        folder.scan();
+    };
+    ASSERT_TRUE(QDir(m_root.path()).mkdir("customer"));
+    scan();
+    drop("customer/a.pdf");
+    scan();
+    ASSERT_TRUE(QFile::remove(m_root.filePath("customer/a.pdf")));
+    scan();
+    EXPECT_TRUE(QFile::exists(m_root.filePath("customer")));
+    scan();
+    EXPECT_FALSE(QFile::exists(m_root.filePath("customer")));
+}
+
 TEST_F(WatchFolders, GoOnWhileAllFoldersOfAShareHang)
 {
     std::atomic<bool> answers = false;
