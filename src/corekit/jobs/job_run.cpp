@@ -1,6 +1,7 @@
 #include "corekit/jobs/job_run.h"
 
 #include "corekit/jobs/step_gate.h"
+#include "env/xml_key.h"
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono;
@@ -33,7 +34,7 @@ void JobRun::prepare(FlowPtr flow, std::shared_ptr<ILogInterface> log, seconds t
 
 QString JobRun::jobPath() const
 {
-    return m_ticket.getActiveAction().getProperty(u"SourceFileName"_s);
+    return m_ticket.getActiveAction().getProperty(XMLKey::SOURCEFILENAME);
 }
 
 Presence JobRun::presence() const

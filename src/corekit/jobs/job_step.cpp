@@ -9,6 +9,7 @@
 #include "corekit/jobs/step_gate.h"
 #include "corekit/jobs/step_work.h"
 #include "corekit/jobs/ticket_store.h"
+#include "env/xml_key.h"
 #include "platform/files.h"
 
 #include <QDir>
@@ -144,8 +145,8 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
     QString fileName = JobName::fixupUnallowedSymbols(wanted);
     if (fileName != wanted)
         item.ticket.setOriginalName(wanted);
-    if (item.ticket.hasLeftFlow() && destination.getFieldAsBool(u"StripUnikName"_s)) {
-        item.duplicates = StepWork::duplicateRule(destination.getFieldAsString(u"DuplicateLogic"_s), item.ticket.getJobId());
+    if (item.ticket.hasLeftFlow() && destination.getFieldAsBool(XMLKey::STRIPUNIKNAME)) {
+        item.duplicates = StepWork::duplicateRule(destination.getFieldAsString(XMLKey::DUPLICATELOGIC), item.ticket.getJobId());
         if (item.duplicates == StepWork::overwrite)
             fileName = JobName::keepDistinct(fileName, item.ticket.getOriginalName());
     } else {

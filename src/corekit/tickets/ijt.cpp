@@ -3,6 +3,8 @@
 #include "corekit/base/time_text.h"
 #include "corekit/tickets/count_manager.h"
 #include "corekit/tickets/ijt_data.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "platform/mounts.h"
 
 using namespace Qt::StringLiterals;
@@ -37,17 +39,17 @@ void IJTAction::setProperty(const QString &name, const QString &value)
 
 QString IJTAction::sourceId() const
 {
-    return getProperty(u"Sourceobject"_s);
+    return getProperty(XMLKey::SOURCEOBJECT);
 }
 
 QString IJTAction::elementId() const
 {
-    return getProperty(u"ObjectId"_s);
+    return getProperty(XMLKey::OBJECTID);
 }
 
 int IJTAction::number() const
 {
-    return getProperty(u"Id"_s).toInt();
+    return getProperty(XMLKey::ID_).toInt();
 }
 
 IJT::IJT() : m_data(new IJTData) {}
@@ -166,31 +168,31 @@ void IJT::setActiveAction(const IJTAction &action)
 
 QString IJT::getActiveActionType() const
 {
-    return m_data->action.getProperty(u"Type"_s);
+    return m_data->action.getProperty(XMLKey::TYPE);
 }
 
 void IJT::setNextAction(const QString &sourceId, const QString &destinationId, const QString &type, const QString &threadPriority)
 {
     const int last = m_data->action.number();
     IJTAction action;
-    action.setProperty(u"Id"_s, QString::number(last + 1));
-    action.setProperty(u"Type"_s, type);
-    action.setProperty(u"Sourceobject"_s, sourceId);
-    action.setProperty(u"ObjectId"_s, destinationId);
-    action.setProperty(u"SourceFileName"_s, m_data->activeFileName);
-    action.setProperty(u"Hold"_s, u"No"_s);
-    action.setProperty(u"Priority"_s, threadPriority);
+    action.setProperty(XMLKey::ID_, QString::number(last + 1));
+    action.setProperty(XMLKey::TYPE, type);
+    action.setProperty(XMLKey::SOURCEOBJECT, sourceId);
+    action.setProperty(XMLKey::OBJECTID, destinationId);
+    action.setProperty(XMLKey::SOURCEFILENAME, m_data->activeFileName);
+    action.setProperty(XMLKey::HOLD, XMLValues::NO);
+    action.setProperty(XMLKey::PRIORITY, threadPriority);
     m_data->action = action;
 }
 
 void IJT::setHold(bool hold)
 {
-    m_data->action.setProperty(u"Hold"_s, hold ? u"Yes"_s : u"No"_s);
+    m_data->action.setProperty(XMLKey::HOLD, hold ? XMLValues::YES : XMLValues::NO);
 }
 
 bool IJT::isHeld() const
 {
-    return m_data->action.getProperty(u"Hold"_s) == u"Yes";
+    return m_data->action.getProperty(XMLKey::HOLD) == XMLValues::YES;
 }
 
 QString IJT::getCopiedForConnection() const
@@ -449,9 +451,9 @@ bool IJT::updatePath(const QString &from, const QString &to)
     update(m_data->activeFileName);
     update(m_data->problem.jobPath);
     if (!m_data->action.isNull()) {
-        QString source = m_data->action.getProperty(u"SourceFileName"_s);
+        QString source = m_data->action.getProperty(XMLKey::SOURCEFILENAME);
         update(source);
-        m_data->action.setProperty(u"SourceFileName"_s, source);
+        m_data->action.setProperty(XMLKey::SOURCEFILENAME, source);
     }
     OpenStep &step = m_data->step;
     for (OpenStep::Put &put : step.puts) {

@@ -4,6 +4,8 @@
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/mail/mail_protocol_manager.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/flows/hidden_fields.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/ftp_access.h"
@@ -23,7 +25,7 @@ namespace {
 int inputPeriod(const ActiveFlow &active, const FlowObject &element)
 {
     // "Default" reads as 0.
-    const int own = element.getFieldAsString(u"ScanEvery"_s).toInt();
+    const int own = element.getFieldAsString(XMLKey::SCANEVERY).toInt();
     return own > 0 ? own : active.settings->values()->scanInputSeconds;
 }
 
@@ -78,31 +80,31 @@ std::shared_ptr<LeaveOriginalsList> originalsOf(const ActiveFlow &active, const 
 // Receivers have a list in any case: where originals are to go, an entry means "taken, still to be removed from the server".
 std::shared_ptr<LeaveOriginalsList> takenList(const ActiveFlow &active, const FlowObject &element, const QString &watched)
 {
-    const bool leaves = element.getFieldAsBool(u"LeaveOriginals"_s);
+    const bool leaves = element.getFieldAsBool(XMLKey::LEAVEORIGINALS);
     return originalsOf(active, element, watched + QLatin1String(leaves ? "" : " (taken)"));
 }
 
 bool leaveOriginals(ActiveFlow &active, const FlowObject &element, BasicWatchFolder &folder)
 {
-    if (!element.getFieldAsBool(u"LeaveOriginals"_s)) {
+    if (!element.getFieldAsBool(XMLKey::LEAVEORIGINALS)) {
         // Should they be left again some day, files of these names are new ones.
         const QString list = originalsListOf(element, *active.settings->values());
         if (!list.isEmpty() && QFile::exists(list) && !QFile::remove(list))
             log_debug(u"Can't remove list of originals: "_s + list, "leaveOriginals");
         return true;
     }
-    const auto list = originalsOf(active, element, element.getFieldAsString(u"Path"_s));
+    const auto list = originalsOf(active, element, element.getFieldAsString(XMLKey::PATH));
     if (!list)
         return false;
-    folder.setLeaveOriginals(list, true, element.getFieldAsBool(u"LeaveOriginalsIgnoreUpdates"_s));
+    folder.setLeaveOriginals(list, true, element.getFieldAsBool(XMLKey::LEAVEORIGINALSIGNOREUPDATES));
     return addHiddenFolder(active, element);
 }
 
 void launch(const ActiveFlow &active, const FlowObject &application, GAInputFolder *input)
 {
-    if (!application.getFieldAsBool(u"KnownApp"_s) || !application.getFieldAsBool(u"LaunchApp"_s))
+    if (!application.getFieldAsBool(XMLKey::GENAPPKNOWN) || !application.getFieldAsBool(XMLKey::GENAPPLAUNCH))
         return;
-    const QString program = application.getFieldAsString(u"Path"_s);
+    const QString program = application.getFieldAsString(XMLKey::PATH);
     if (!QFileInfo::exists(program))
         log_assert(u"Incorrect application path: "_s + program, "addApplications");
     const auto process = SystemProcess::startDetached(program, {});
@@ -110,7 +112,7 @@ void launch(const ActiveFlow &active, const FlowObject &application, GAInputFold
         warn(*active.flow, application, LogType::Error, "Failed to start generic application: %1", program);
         return;
     }
-    if (input && application.getFieldAsBool(u"AbortApp"_s))
+    if (input && application.getFieldAsBool(XMLKey::GENAPPABORT))
         input->setApplication(*process,
                               QDateTime::currentDateTime().addSecs(60 * active.settings->values()->abortProcessesMinutes));
 }
@@ -140,14 +142,14 @@ void ActiveFlow::addWatchFolder(std::shared_ptr<BasicWatchFolder> folder, const 
 TimeWindow timeWindowOf(const FlowObject &element)
 {
     TimeWindow window;
-    if (element.getFieldAsBool(u"TimeOfDayWindow"_s))
-        window.setTimeOfDayWindow(element.getFieldAsString(u"AllowFromHour"_s), element.getFieldAsString(u"AllowToHour"_s));
-    if (element.getFieldAsBool(u"DayOfWeekWindow"_s))
-        window.setDayOfWeekWindow(element.getFieldAsString(u"AllowFromDay"_s), element.getFieldAsString(u"AllowToDay"_s));
-    if (element.getFieldAsBool(u"DayOfMonthWindow"_s)) {
-        const int day = element.getFieldAsInt(u"Day"_s);
+    if (element.getFieldAsBool(XMLKey::TIMEOFDAYWINDOW))
+        window.setTimeOfDayWindow(element.getFieldAsString(XMLKey::ALLOWFROMHOUR), element.getFieldAsString(XMLKey::ALLOWTOHOUR));
+    if (element.getFieldAsBool(XMLKey::DAYOFWEEKWINDOW))
+        window.setDayOfWeekWindow(element.getFieldAsString(XMLKey::ALLOWFROMDAY), element.getFieldAsString(XMLKey::ALLOWTODAY));
+    if (element.getFieldAsBool(XMLKey::DAYOFMONTHWINDOW)) {
+        const int day = element.getFieldAsInt(XMLKey::DAY);
         if (day >= 1 && day <= 31)
-            window.setDayOfMonthWindow(day, element.getFieldAsString(u"RelativeTo"_s));
+            window.setDayOfMonthWindow(day, element.getFieldAsString(XMLKey::RELATIVETO));
         else
             log_assert(u"Day-of-month window is invalid"_s, "FlowProcessor::timeWindow");
     }
@@ -186,9 +188,9 @@ void addApplications(ActiveFlow &active)
         std::shared_ptr<GAInputFolder> input;
         if (!incoming.isEmpty()) {
             const QString sourceId = incoming.first().sourceId();
-            input = std::make_shared<GAInputFolder>(active.flow->getFlowObject(sourceId).getFolderPath(),
-                                                    element.getFieldAsBool(u"Cleanup"_s), element.getFieldAsInt(u"DetectOut"_s),
-                                                    element.getFieldAsInt(u"After"_s));
+            input = std::make_shared<GAInputFolder>(
+                active.flow->getFlowObject(sourceId).getFolderPath(), element.getFieldAsBool(XMLKey::GENAPPPERFORMCLEANUP),
+                element.getFieldAsInt(XMLKey::GENAPPCLEANUPFILESNR), element.getFieldAsInt(XMLKey::GENAPPCLEANUPINTERVAL));
             active.applicationInputs.insert(sourceId);
             for (const FlowObject &connection : active.flow->getOutgoingConnections(element.getId()))
                 active.applicationOutputs.insert(connection.destinationId(), input);
@@ -202,7 +204,7 @@ void addFolders(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(ElementType::Folder)) {
         const QString path = element.getFolderPath();
-        if (path.isEmpty() && element.isEndFolder() && element.getFieldAsBool(u"StripUnikName"_s))
+        if (path.isEmpty() && element.isEndFolder() && element.getFieldAsBool(XMLKey::STRIPUNIKNAME))
             log_assert(u"Automanaged path is empty"_s, "addFolders");
         if (active.applicationInputs.contains(element.getId()) || path.isEmpty() ||
             active.flow->getOutgoingConnections(element.getId()).isEmpty())
@@ -227,12 +229,12 @@ void addSubmitHierarchies(ActiveFlow &active)
         const QString path = element.getFolderPath();
         if (path.isEmpty())
             continue;
-        const auto folder = std::make_shared<SubmitHierarchy>(path, element, element.getFieldAsInt(u"SubfolderLevels"_s),
+        const auto folder = std::make_shared<SubmitHierarchy>(path, element, element.getFieldAsInt(XMLKey::SUBFOLDERLEVELS),
                                                               inputPeriod(active, element));
         folder->attachHierarchyInfo(
-            element.getFieldAsBool(u"AttachHierarchyInfo"_s), element.getFieldAsBool(u"IncludeHierarchyName"_s),
-            element.getFieldAsInt(u"IncludeSubfolderLevels"_s), element.getFieldAsBool(u"SaveTopSubfolders"_s));
-        folder->allowCleanUp(element.getFieldAsBool(u"AllowCleanup"_s), element.getFieldAsInt(u"StartingLevel"_s));
+            element.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO), element.getFieldAsBool(XMLKey::INCLUDEHIERARCHYNAME),
+            element.getFieldAsInt(XMLKey::INCLUDESUBFOLDERSLEVEL), element.getFieldAsBool(XMLKey::INCLUDETOPSUBFOLDERS));
+        folder->allowCleanUp(element.getFieldAsBool(XMLKey::ALLOWCLEANUP), element.getFieldAsInt(XMLKey::STARTINGLEVEL));
         folder->setTimeWindow(timeWindowOf(element));
         if (leaveOriginals(active, element, *folder))
             active.addWatchFolder(folder, element);
@@ -246,7 +248,7 @@ void addProblemFolder(ActiveFlow &active)
         if (active.flow->getOutgoingConnections(element.getId()).isEmpty())
             continue;
         const auto settings = active.settings->values();
-        const bool allFlows = element.getFieldAsString(u"ProblemFilesFolderScope"_s) == u"All flows";
+        const bool allFlows = element.getFieldAsString(XMLKey::PROBLEMFILESFOLDERSCOPE) == XMLValues::GLOBAL;
         const QString own = settings->problemFiles + u'/' + active.flow->getFolderName();
         if (!QDir().mkpath(settings->problemFiles)) {
             reportMissingProblemFolder(*active.flow,
@@ -272,17 +274,17 @@ void addFtpReceivers(ActiveFlow &active)
         const auto log = LogManager::instance().createLogInterface(u"FTP receive"_s, active.flow->getFlowName(),
                                                                    element.getName(), active.flow->getId(), element.getId());
         const auto folder =
-            std::make_shared<FtpWatchFolder>(access, element.getFieldAsInt(u"SubfolderLevels"_s),
-                                             std::chrono::minutes(std::max(1, element.getFieldAsInt(u"CheckTime"_s))), log);
-        folder->allowCleanUp(element.getFieldAsBool(u"AllowCleanup"_s), element.getFieldAsInt(u"StartingLevel"_s));
+            std::make_shared<FtpWatchFolder>(access, element.getFieldAsInt(XMLKey::SUBFOLDERLEVELS),
+                                             std::chrono::minutes(std::max(1, element.getFieldAsInt(XMLKey::CHECKTIME))), log);
+        folder->allowCleanUp(element.getFieldAsBool(XMLKey::ALLOWCLEANUP), element.getFieldAsInt(XMLKey::STARTINGLEVEL));
         folder->setTimeWindow(timeWindowOf(element));
         const auto list = takenList(
             active, element, FileHandler::splitOffSlashesFromPath(access.directory) + u'_' + access.server + u'_' + access.login);
         if (!list || !addHiddenFolder(active, element) ||
             !folder->setDownloadFolder(element.getFieldAsString(internalFolderField)))
             continue;
-        folder->setLeaveOriginals(list, element.getFieldAsBool(u"LeaveOriginals"_s),
-                                  element.getFieldAsBool(u"LeaveOriginalsIgnoreUpdates"_s));
+        folder->setLeaveOriginals(list, element.getFieldAsBool(XMLKey::LEAVEORIGINALS),
+                                  element.getFieldAsBool(XMLKey::LEAVEORIGINALSIGNOREUPDATES));
         folder->setFlowObject(active.flow->getId(), element.getId());
         folder->addObserver(active.ftpObserver);
         active.add(folder);
@@ -292,7 +294,7 @@ void addFtpReceivers(ActiveFlow &active)
 void addMailReceivers(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(ElementType::MailReceive)) {
-        const QString serverType = element.getFieldAsString(u"ServerType"_s);
+        const QString serverType = element.getFieldAsString(XMLKey::SERVERTYPE);
         if (!MailProtocolManager::create(serverType)) {
             warn(*active.flow, element, LogType::Error, "Unknown type of mail server '%1'", serverType);
             continue;
@@ -300,7 +302,7 @@ void addMailReceivers(ActiveFlow &active)
         const auto list = takenList(active, element, u"unnecessary"_s);
         if (list && addHiddenFolder(active, element))
             active.add(std::make_shared<MailReceive>(active.flow->getId(), element.getId(),
-                                                     std::chrono::minutes(element.getFieldAsInt(u"CheckTime"_s)),
+                                                     std::chrono::minutes(element.getFieldAsInt(XMLKey::CHECKTIME)),
                                                      *active.settings, *active.taskSlots, list, timeWindowOf(element)));
     }
 }

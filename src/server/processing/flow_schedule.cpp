@@ -3,6 +3,8 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/log/log_interface.h"
 #include "env/env_manager.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "platform/settings_store.h"
 #include "server/settings/ostrel_settings.h"
 
@@ -46,7 +48,7 @@ void FlowSchedule::setWakeUp(std::function<void()> wakeUp)
 bool FlowSchedule::hasGlobalProblemFolder(const Flow &flow)
 {
     for (const FlowObject &element : flow.getFlowObjects(ElementType::ProblemFilesFolder))
-        if (element.getFieldAsString(u"ProblemFilesFolderScope"_s) == u"All flows")
+        if (element.getFieldAsString(XMLKey::PROBLEMFILESFOLDERSCOPE) == XMLValues::GLOBAL)
             return true;
     return false;
 }

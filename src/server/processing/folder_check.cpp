@@ -25,9 +25,7 @@ void reportFolder(LogType type, const char *text, const FlowObject &element)
 QList<FlowObject> elementsWithFolder(const Flow &flow)
 {
     QList<FlowObject> elements = flow.getFlowObjects();
-    elements.removeIf([](const FlowObject &element) {
-        return element.getProperty(u"Class"_s) == u"connection" || element.getFolderPath().isEmpty();
-    });
+    elements.removeIf([](const FlowObject &element) { return element.isConnection() || element.getFolderPath().isEmpty(); });
     return elements;
 }
 

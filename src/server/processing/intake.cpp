@@ -7,6 +7,7 @@
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/log/log_manager.h"
+#include "env/xml_key.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/next_hop.h"
 #include "server/transfer/ftp_download.h"
@@ -245,7 +246,7 @@ void WatchFolderObserver::arrive(IJT ticket, const Flow &flow, const FlowObject 
     ticket.setNextAction(element.getId(), element.getId(), IJTAction::arrivalType);
     if (element.is(ElementType::ProblemFilesFolder)) {
         IJTAction action = ticket.getActiveAction();
-        action.setProperty(u"Info"_s, u"ProblemFilesFolder"_s);
+        action.setProperty(XMLKey::INFO, element.getType());
         ticket.setActiveAction(action);
     }
     m_queue.addIJT(ticket);

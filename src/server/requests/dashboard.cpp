@@ -4,6 +4,7 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_fields.h"
 #include "corekit/problems/problem_managers.h"
+#include "env/xml_key.h"
 
 #include <QFileInfo>
 
@@ -28,7 +29,7 @@ struct DashboardEntry
 
 DashboardEntry entryOf(const ProblemProcessInfo &process)
 {
-    return {.kind = process.kind == ProblemKind::Transfer ? "Transfer" : "Process",
+    return {.kind = process.kind == ProblemKind::Transfer ? XMLKey::DASHBOARD_TRANSFER : XMLKey::DASHBOARD_PROCESS,
             .id = process.flowId + '_' + process.elementId,
             .flowId = process.flowId,
             .elementId = process.elementId,
@@ -41,7 +42,7 @@ DashboardEntry entryOf(const ProblemProcessInfo &process)
 
 DashboardEntry entryOf(const ProblemJobDetails &job)
 {
-    return {.kind = "Job",
+    return {.kind = XMLKey::DASHBOARD_JOB,
             .id = job.jobId,
             .flowId = job.flowId,
             .elementId = job.elementId,
@@ -56,7 +57,7 @@ DashboardEntry entryOf(const ProblemJobDetails &job)
 
 DashboardEntry entryOf(const ProblemTransferInfo &transfer, const ProblemTransferJobInfo &job)
 {
-    return {.kind = "Transfer",
+    return {.kind = XMLKey::DASHBOARD_TRANSFER,
             .id = transfer.flowId + '_' + transfer.elementId + '_' + job.jobPath,
             .flowId = transfer.flowId,
             .elementId = transfer.elementId,
@@ -70,25 +71,25 @@ DashboardEntry entryOf(const ProblemTransferInfo &transfer, const ProblemTransfe
 XmlNode toXml(const DashboardEntry &item)
 {
     XmlNode node{.name = item.kind};
-    node.setAttribute("ID", item.kind + '_' + item.id).setAttribute("Flow", item.flowId);
+    node.setAttribute(XMLKey::DASHBOARD_ITEMID, item.kind + '_' + item.id).setAttribute(XMLKey::DASHBOARD_FLOWID, item.flowId);
     const IFlowManager *flows = IFlowManager::instance();
     if (const FlowPtr flow = flows ? flows->getFlow(item.flowId) : nullptr) {
         const FlowObject element = flow->getFlowObject(item.elementId);
-        node.setAttribute("FlowName", flow->getFlowName());
-        node.setAttribute("ElementName", element.isNull() ? "<missing>" : element.getName());
+        node.setAttribute(XMLKey::DASHBOARD_FLOWNAME, flow->getFlowName());
+        node.setAttribute(XMLKey::DASHBOARD_ELEMENTNAME, element.isNull() ? "<missing>" : element.getName());
     }
-    node.setAttribute("Element", item.elementId)
-        .setAttribute("TimeStamp", item.time)
-        .setAttribute("Module", item.module)
-        .setAttribute("Job", QFileInfo(item.jobPath).fileName());
-    if (item.kind == "Job")
-        node.setAttribute("PathInProblemJobsFolder", item.pathInProblemFolder);
-    node.setAttribute("Message", item.message);
-    if (item.kind == "Job")
-        node.setAttribute("JobStatus", QString::number(int(item.status)));
+    node.setAttribute(XMLKey::DASHBOARD_ELEMENTID, item.elementId)
+        .setAttribute(XMLKey::DASHBOARD_TIMESTAMP, item.time)
+        .setAttribute(XMLKey::DASHBOARD_MODULE, item.module)
+        .setAttribute(XMLKey::DASHBOARD_JOB, QFileInfo(item.jobPath).fileName());
+    if (item.kind == XMLKey::DASHBOARD_JOB)
+        node.setAttribute(XMLKey::DASHBOARD_PATHINPJFOLDER, item.pathInProblemFolder);
+    node.setAttribute(XMLKey::DASHBOARD_MESSAGE, item.message);
+    if (item.kind == XMLKey::DASHBOARD_JOB)
+        node.setAttribute(XMLKey::DASHBOARD_JOBSTATUS, QString::number(int(item.status)));
     LogRecord record;
     record.assignLogMessage(item.logMessage, fromTicketTime(item.time));
-    writeAttributes(record, node.add("LogMessage"));
+    writeAttributes(record, node.add(XMLKey::DASHBOARD_LOGMESSAGE));
     return node;
 }
 
@@ -96,7 +97,7 @@ XmlNode toXml(const DashboardEntry &item)
 
 QString getDashboardData()
 {
-    XmlNode data{.name = "DashboardData"};
+    XmlNode data{.name = XMLKey::DASHBOARD_DATA};
     for (const ProblemProcessInfo &process : ProblemProcessManager::instance().getProblemObjects())
         data.children.push_back(toXml(entryOf(process)));
     for (const ProblemJobDetails &job : ProblemJobManager::instance().getDisplayData())

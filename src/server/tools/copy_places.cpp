@@ -2,6 +2,7 @@
 
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
+#include "env/xml_values.h"
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -13,7 +14,7 @@ QStringList foldersWrittenBy(const FlowObject &element, const Flow &flow)
 {
     if (const QString own = element.getFolderPath(); !own.isEmpty())
         return {own};
-    if (const QString hidden = element.getFieldAsString(u"InjectedPath"_s); !hidden.isEmpty())
+    if (const QString hidden = element.getFieldAsString(XMLValues::INJECTEDPATH); !hidden.isEmpty())
         return {hidden};
     QStringList folders;
     for (const FlowObject &connection : flow.getOutgoingConnections(element.getId()))

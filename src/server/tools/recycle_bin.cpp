@@ -10,15 +10,6 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
-namespace {
-
-QString keyOf(const QString &flowId, const QString &elementId)
-{
-    return flowId + u'_' + elementId;
-}
-
-} // namespace
-
 RecycleBins::RecycleBins() : m_timer(std::chrono::minutes(1), [this](std::stop_token) { clean(); }) {}
 
 Lease RecycleBins::open(const QString &flowId, const QString &elementId)
@@ -30,7 +21,7 @@ Lease RecycleBins::open(const QString &flowId, const QString &elementId)
     const auto log =
         LogManager::instance().createLogInterface(u"Recycle bin"_s, flow->getFlowName(), element.getName(), flowId, elementId);
     const auto bin = std::make_shared<BinContents>(element, log);
-    const QString key = keyOf(flowId, elementId);
+    const QString key = element.getUniqueId();
     {
         const std::lock_guard lock(m_mutex);
         m_bins.insert_or_assign(key, bin);
@@ -62,7 +53,7 @@ JobResult RecycleBins::acceptJob(JobRun &run)
     std::shared_ptr<BinContents> bin;
     {
         const std::lock_guard lock(m_mutex);
-        const auto found = m_bins.find(keyOf(run.flow().getId(), run.elementId()));
+        const auto found = m_bins.find(run.element().getUniqueId());
         if (found == m_bins.end()) {
             log_debug(u"Can not find recycle bin"_s, "RecycleBins::acceptJob");
             return JobResult::Suspend;
