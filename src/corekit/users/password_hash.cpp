@@ -49,12 +49,14 @@ bool PasswordHash::matches(const QString &hash, const QString &password)
 {
     const QStringList parts = hash.split(u'$');
     if (!isHash(hash) || parts[RoundsPart].toInt() < 1) {
-        derive(password, QByteArray(saltLength, 0), rounds); // else the time would tell which user names exist
+        // Otherwise the time would tell which user names exist.
+        derive(password, QByteArray(saltLength, 0), rounds);
         return false;
     }
     const QByteArray wanted = QByteArray::fromBase64(parts[KeyPart].toLatin1());
     const QByteArray given = derive(password, QByteArray::fromBase64(parts[SaltPart].toLatin1()), parts[RoundsPart].toInt());
-    int difference = int(wanted.size() ^ given.size()); // compared in constant time
+    // The comparison takes the same time wherever the two differ.
+    int difference = int(wanted.size() ^ given.size());
     for (qsizetype i = 0; i < std::min(wanted.size(), given.size()); ++i)
         difference |= wanted[i] ^ given[i];
     return difference == 0;

@@ -3,6 +3,8 @@
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/settings/plugin_info.h"
 #include "server/tools/tool_registry.h"
 
@@ -19,16 +21,16 @@ QString ElementQuestions::getUIXml() const
     for (const auto &[name, plugin] : m_tools.plugins()) {
         const QString section = plugin->getElementsPaneSection(false);
         XmlNode &group = groups[section];
-        group.name = "Group";
-        group.setAttribute("Name", section).setAttribute("Dynamic", "true");
+        group.name = XMLKey::GROUP;
+        group.setAttribute(XMLKey::NAME, section).setAttribute(XMLKey::DYNAMIC, XMLValues::VAL_TRUE);
         if (auto object = XmlNode::parse(plugin->getUIXml().toUtf8())) {
-            object->add("PositionInElementPane", plugin->getElementsPanePosition());
+            object->add(XMLKey::POSITIONINELEMENTPANE, plugin->getElementsPanePosition());
             group.children.push_back(std::move(*object));
         } else {
             log_debug("UI Xml is empty: " + name, "ElementQuestions::getUIXml");
         }
     }
-    XmlNode document{.name = "FlowElements"};
+    XmlNode document{.name = XMLKey::FLOWELEMENTS};
     for (auto &[section, group] : groups)
         document.children.push_back(std::move(group));
     return document.toXml();

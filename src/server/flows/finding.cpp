@@ -2,6 +2,8 @@
 
 #include "corekit/log/localize_manager.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
 
 #include <QRegularExpression>
 
@@ -27,7 +29,7 @@ QString fillIn(const QString &text, const QStringList &arguments)
 
 Finding refusal(const QString &text, const QStringList &arguments)
 {
-    return {.text = text, .arguments = arguments, .objectId = "Abort", .kind = "Abort"};
+    return {.text = text, .arguments = arguments, .objectId = XMLKey::ABORT, .kind = XMLKey::ABORT};
 }
 
 QString filledIn(const Finding &finding)
@@ -37,15 +39,15 @@ QString filledIn(const Finding &finding)
 
 QString findingsXml(const QList<Finding> &findings, const QString &flowId)
 {
-    XmlNode data{.name = "Data"};
+    XmlNode data{.name = XMLKey::DATA};
     for (const Finding &finding : findings) {
         const QString text = LocalizeManager::instance().translate(finding.text, "Logging");
         data.add(finding.kind)
-            .setAttribute("Success", "false")
-            .setAttribute("Message", fillIn(text, finding.arguments))
-            .setAttribute("FlowId", flowId)
-            .setAttribute("ObjectId", finding.objectId)
-            .setAttribute("FieldName", finding.fieldName);
+            .setAttribute(XMLKey::SUCCESS, XMLValues::VAL_FALSE)
+            .setAttribute(XMLKey::MESSAGE, fillIn(text, finding.arguments))
+            .setAttribute(XMLKey::FLOWID, flowId)
+            .setAttribute(XMLKey::OBJECTID, finding.objectId)
+            .setAttribute(XMLKey::FIELDNAME, finding.fieldName);
     }
     return data.toXml(4);
 }

@@ -7,6 +7,7 @@
 #include "corekit/users/user_db.h"
 #include "corekit/xml/xml_node.h"
 #include "env/xml_key.h"
+#include "env/xml_values.h"
 #include "server/flows/flow_folders.h"
 #include "server/flows/flow_registry.h"
 #include "server/flows/hidden_fields.h"
@@ -66,7 +67,7 @@ void logFindings(const QString &text, const Flow &flow, const QList<Finding> &fi
 
 bool isAbort(const Finding &finding)
 {
-    return finding.kind == "Abort";
+    return finding.kind == XMLKey::ABORT;
 }
 
 std::shared_ptr<Flow> parse(const QString &flowXml)
@@ -150,7 +151,8 @@ SubmitAnswer FlowSubmission::addImported(std::shared_ptr<Flow> flow, QList<Findi
 QList<Finding> FlowSubmission::check(const Flow &submitted, const Progress &progress) const
 {
     const auto values = m_settings.values();
-    const FlowPtr snapshot = submitted.clone()->freeze(); // A script that hangs may outlive this call.
+    // A script that hangs may outlive this call.
+    const FlowPtr snapshot = submitted.clone()->freeze();
     const Flow &flow = *snapshot;
     FlowValidator validator(flow, m_tools, m_questions, values->mail, progress);
     if (validator.hasDuplicateIds())
@@ -253,12 +255,13 @@ void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
     if (free == name)
         return;
     flow.setFlowName(free);
-    findings.append({.text = "Flow with name '%1' already exists", .arguments = {name}, .kind = "Alert"});
+    findings.append({.text = "Flow with name '%1' already exists", .arguments = {name}, .kind = XMLKey::ALERT});
 }
 
 bool FlowSubmission::removeFlow(const QString &id)
 {
-    FileAutoCleaner files; // Deleting may take long, so it happens after the lock is released.
+    // Deleting may take long, so it happens after the lock is released.
+    FileAutoCleaner files;
     std::lock_guard lock(m_changes);
     const FlowPtr flow = m_flows.getFlow(id);
     const Lease reservation = m_flows.reserve(id);
@@ -285,12 +288,12 @@ bool FlowSubmission::setHoldProperty(const QString &holdXml)
     const auto request = XmlNode::parse(holdXml.toUtf8(), &parserError);
     if (!request)
         return fail("Parse error", parserError);
-    if (request->name != "HoldReleaseDescription")
+    if (request->name != XMLKey::HOLDRELEASEDESCRIPTION)
         return fail("The file is not valid");
-    const QString flowId = request->attribute("FlowId");
-    const QString hold = request->attribute("Hold");
-    const QString connectionId = request->attribute("ConnectionId");
-    if (flowId.isEmpty() || connectionId.isEmpty() || (hold != "Yes" && hold != "No"))
+    const QString flowId = request->attribute(XMLKey::FLOWID);
+    const QString hold = request->attribute(XMLKey::HOLD);
+    const QString connectionId = request->attribute(XMLKey::CONNECTIONID);
+    if (flowId.isEmpty() || connectionId.isEmpty() || (hold != XMLValues::YES && hold != XMLValues::NO))
         return fail("Invalid data");
 
     std::unique_lock lock(m_changes);
@@ -307,7 +310,7 @@ bool FlowSubmission::setHoldProperty(const QString &holdXml)
     if (!save(*changed, present.get()))
         return false;
     lock.unlock();
-    if (hold == "No")
+    if (hold == XMLValues::NO)
         releaseJobs(*changed);
     return true;
 }

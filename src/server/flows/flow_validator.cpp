@@ -12,28 +12,28 @@ using namespace ZECore;
 
 namespace {
 
-bool requiresOne(const FlowObject &element, const char *direction)
+bool requiresOne(const FlowObject &element, const QString &direction)
 {
-    return element.getField(direction).getProperty(XMLKey::REQUIREATLEASTONE) == "Yes";
+    return element.getField(direction).getProperty(XMLKey::REQUIREATLEASTONE) == XMLValues::YES;
 }
 
 bool carriesData(const FlowObject &connection)
 {
     const QString kind = connection.getFieldAsString(XMLKey::TRAFFICTYPE);
-    return kind == "Data" || kind == XMLValues::DATAWITHLOG;
+    return kind == XMLValues::DATA || kind == XMLValues::DATAWITHLOG;
 }
 
 bool carriesOnlyLog(const FlowObject &connection)
 {
-    return connection.getFieldAsString(XMLKey::TRAFFICTYPE) == "Log";
+    return connection.getFieldAsString(XMLKey::TRAFFICTYPE) == XMLValues::LOG;
 }
 
-bool isText(const FlowObject &element, const char *field, const char *text)
+bool isText(const FlowObject &element, const QString &field, const QString &text)
 {
-    return element.getFieldAsString(field).compare(QLatin1String(text), Qt::CaseInsensitive) == 0;
+    return element.getFieldAsString(field).compare(text, Qt::CaseInsensitive) == 0;
 }
 
-bool isWorkedOutPerJob(const FlowObject &element, const char *field)
+bool isWorkedOutPerJob(const FlowObject &element, const QString &field)
 {
     const QString editor = element.getField(field).getSubType();
     return editor == XMLValues::EDITOR_SCRIPTEXP || editor == XMLValues::EDITOR_SLTEXTWITHVAR;
@@ -96,12 +96,12 @@ void FlowValidator::checkElement(const FlowObject &element)
 
 void FlowValidator::checkConnections(const FlowObject &element)
 {
-    if (requiresOne(element, "IncomingConnections") && m_flow.getIncomingConnections(element.getId()).isEmpty())
+    if (requiresOne(element, XMLKey::INCOMINGCONNECTIONS) && m_flow.getIncomingConnections(element.getId()).isEmpty())
         add(element, "Flow element requires at least one incoming connection");
-    if (!requiresOne(element, "OutgoingConnections"))
+    if (!requiresOne(element, XMLKey::OUTGOINGCONNECTIONS))
         return;
     const QList<FlowObject> outgoing = m_flow.getOutgoingConnections(element.getId());
-    if (element.getFieldAsString(XMLKey::CONNECTIONTYPE) != "TrafficLight") {
+    if (element.getFieldAsString(XMLKey::CONNECTIONTYPE) != XMLValues::CONNECTION_TRAFFICLIGHT) {
         if (outgoing.isEmpty())
             add(element, "Flow element requires at least one outgoing connection");
         return;
@@ -149,18 +149,19 @@ void FlowValidator::checkPluginConnections(const FlowObject &element, const IDaw
 
 void FlowValidator::checkApplicationFields(const FlowObject &element)
 {
-    static const char *const set = "GroundControlsSet";
     const QString type = element.getType();
-    if (type == "FlightCheck" && !isWorkedOutPerJob(element, "GroundControlsFile") && !isWorkedOutPerJob(element, set) &&
-        !m_questions.getPluginData(type, set, element.toXmlString(), &m_flow, element.getId())
-             .contains(element.getFieldAsString(set)))
-        add(element, "The specified FlightCheck ground controls set is not available", set);
-    if (type == "Acrobat" && isText(element, "SaveAs", "None") && isText(element, "Command", "None"))
-        add(element, "The combination of 'None' for both \"Command\" and \"Save as\" fields is not possible", "SaveAs");
-    if (type == "Photoshop" && isText(element, "Open", "Automatic") && isText(element, "Command", "None") &&
-        isText(element, "SaveAs", "Saved by action"))
+    if (type == XMLValues::FLIGHTCHECK && !isWorkedOutPerJob(element, XMLKey::GROUNDCONTROLSFILE) &&
+        !isWorkedOutPerJob(element, XMLKey::GROUNDCONTROLSSET) &&
+        !m_questions.getPluginData(type, XMLKey::GROUNDCONTROLSSET, element.toXmlString(), &m_flow, element.getId())
+             .contains(element.getFieldAsString(XMLKey::GROUNDCONTROLSSET)))
+        add(element, "The specified FlightCheck ground controls set is not available", XMLKey::GROUNDCONTROLSSET);
+    if (type == XMLValues::ACROBAT && isText(element, XMLKey::SAVEAS, XMLValues::NONE) &&
+        isText(element, XMLKey::COMMAND, XMLValues::NONE))
+        add(element, "The combination of 'None' for both \"Command\" and \"Save as\" fields is not possible", XMLKey::SAVEAS);
+    if (type == XMLValues::PHOTOSHOP && isText(element, XMLKey::OPEN, XMLValues::AUTOMATIC) &&
+        isText(element, XMLKey::COMMAND, XMLValues::NONE) && isText(element, XMLKey::SAVEAS, XMLValues::SAVEDBYACTION))
         add(element, "The combination of 'None' for \"Command\" and 'Saved by action' for \"Save as\" fields is not possible",
-            "SaveAs");
+            XMLKey::SAVEAS);
 }
 
 void FlowValidator::add(const FlowObject &element, const QString &text, const QString &fieldName)

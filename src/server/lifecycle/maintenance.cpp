@@ -61,7 +61,8 @@ void Maintenance::work(std::stop_token stop)
             continue;
         }
         next->due = Clock::now() + next->period;
-        const Task &task = next->task; // entries stay where they are while the thread runs
+        // The entries stay where they are while the thread runs.
+        const Task &task = next->task;
         lock.unlock();
         task(stop);
         lock.lock();

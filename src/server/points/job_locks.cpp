@@ -9,8 +9,9 @@ bool JobLocks::setLock(const Checkpoint &checkpoint, const QString &jobId, const
     if (!claim)
         return false;
     IJT ticket = claim.ticket();
+    // A job without a lock may have a reservation from an earlier checkpoint, which it has left without a replacement.
     if (ticket.getCheckpointLock().isEmpty())
-        m_reserved.remove(jobId); // the reservation was made at an earlier checkpoint, which the job left without a replacement
+        m_reserved.remove(jobId);
     if (m_reserved.contains(jobId))
         return false;
     ticket.setCheckpointLock(lockText);

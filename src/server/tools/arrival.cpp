@@ -156,8 +156,9 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
 
     const QList<FlowObject> takers = takersOf(run, ticket);
     if (takers.isEmpty()) {
+        // What no connection takes on from there stays a problem job.
         if (info == elementTypeText(ElementType::ProblemFilesFolder))
-            return JobResult::Finalize; // it stays a problem job
+            return JobResult::Finalize;
         run.log().log(LogType::Error, u"No outgoing connection accepts this job"_s, LogWeight::Decisive);
         return JobResult::Discard;
     }

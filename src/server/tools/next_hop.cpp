@@ -75,7 +75,8 @@ void enqueue(IJTQueue &queue, const IJT &committed)
     if (!committed.isHeld())
         return queue.addIJT(committed);
     queue.addHeldIJT(committed);
-    const FlowPtr flow = IFlowManager::instance()->getFlow(committed.getFlowId()); // its way may have been freed just now
+    // Its way may have been freed just now.
+    const FlowPtr flow = IFlowManager::instance()->getFlow(committed.getFlowId());
     IJT now = committed;
     if (flow)
         renewHold(now, *flow);
