@@ -76,39 +76,51 @@ public:
     void add(const QString &path, const std::optional<Extent> &copied)
     {
         const std::lock_guard lock(m_mutex);
-        m_copiedByPath.insert(path, copied);
+        m_files.insert(path, {copied, Clock::now()});
         m_retry.start();
     }
 
     void forget(const QString &path)
     {
         const std::lock_guard lock(m_mutex);
-        m_copiedByPath.remove(path);
+        m_files.remove(path);
     }
 
     bool contains(const QString &path)
     {
         const std::lock_guard lock(m_mutex);
-        return m_copiedByPath.contains(path);
+        return m_files.contains(path);
     }
 
 private:
+    using Clock = std::chrono::steady_clock;
+
+    struct Leftover
+    {
+        std::optional<Extent> copied;
+        Clock::time_point failedAt;
+    };
+
     void tryAgain()
     {
         std::unique_lock lock(m_mutex);
-        const auto leftovers = m_copiedByPath;
+        const auto leftovers = m_files;
         lock.unlock();
-        for (const auto &[path, copied] : leftovers.asKeyValueRange()) {
-            if (contains(path) && removeDrop(path, copied, Logging::instance()))
+        for (const auto &[path, leftover] : leftovers.asKeyValueRange()) {
+            // The timer calls for the first time at once, when the removal has only just failed.
+            const bool isDue = Clock::now() - leftover.failedAt >= shortestPause;
+            if (isDue && contains(path) && removeDrop(path, leftover.copied, Logging::instance()))
                 forget(path);
         }
         lock.lock();
-        if (m_copiedByPath.isEmpty())
+        if (m_files.isEmpty())
             m_retry.stop();
     }
 
+    static constexpr auto shortestPause = std::chrono::seconds(30);
+
     std::mutex m_mutex;
-    QHash<QString, std::optional<Extent>> m_copiedByPath;
+    QHash<QString, Leftover> m_files;
     TimerThread m_retry{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
 };
 
