@@ -58,6 +58,7 @@ TEST(Document, FindsTheObjectsOfDamagedFiles)
         {"startxref leads nowhere", [](std::string &file) { replace(file, "startxref\n", "startxref\n9"); }},
         {"the tail is cut off", [](std::string &file) { file.resize(file.rfind("startxref")); }},
         {"line ends were converted", [](std::string &file) { file.insert(9, "\n\n\n"); }},
+        {"the trailer lacks its root", [](std::string &file) { replace(file, "/Root 1 0 R", ""); }},
         {"the table is garbage", [](std::string &file) { replace(file, "00000 n", "nonsense"); }},
         {"the chain of sections is a ring",
          [](std::string &file) {
@@ -220,15 +221,27 @@ TEST(Document, LeavesMetadataReadableOnlyWhereTheCipherCanSaySo)
 {
     using Settings = GAEncryptionSettings;
     const TemporaryFolder folder;
-    auto objects = makePages(1, "", "/Metadata 3 0 R");
+    auto objects = makePages(1, "/Metadata 4 0 R", "/Metadata 3 0 R");
     objects[3] = makeStream("/Type /Metadata", "packet");
+    objects[4] = makeStream("/Type /Metadata", "of the page");
     const GPathName file = folder.Write("in.pdf", makeFile(objects));
     for (const auto algorithm : {Settings::Algorithm::RC4With128Bits, Settings::Algorithm::AESWith128Bits}) {
         GADoc(file, "boss").Save({.ownerPassword = "boss", .encryption = {{.algorithm = algorithm}}});
         GADoc(file, "boss").Save({.encryption = {{.metadata = Settings::Metadata::Readable}}});
         EXPECT_EQ(GAStream(GADoc(file).GetRoot().Get(kNameMetadata)).GetData(), "packet");
         EXPECT_EQ(readAll(file).find("packet") != std::string::npos, algorithm == Settings::Algorithm::AESWith128Bits);
+        EXPECT_EQ(GAStream(GODocument(file).GetPage(0).GetDictionary().Get(kNameMetadata)).GetData(), "of the page");
+        EXPECT_EQ(readAll(file).find("of the page"), std::string::npos);
     }
+}
+
+TEST(Document, ReadsMetadataThatNameNoCipher)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(1, "", "/Metadata 3 0 R");
+    objects[3] = makeStream("/Filter [/Crypt] /DecodeParms [<< /Name /Identity >>]", "packet");
+    const GADoc document(folder.Write("in.pdf", makeFile(objects)));
+    EXPECT_EQ(GAStream(document.GetRoot().Get(kNameMetadata)).GetData(), "packet");
 }
 
 TEST(Document, LeavesEverythingAsItWasWhenSavingFails)

@@ -325,10 +325,15 @@ static bool hasOwnCipher(const GADict &dict)
     return (filter.IsArray() ? GAArray(filter).Get(0) : filter) == kNameCrypt;
 }
 
-bool GADocCore::IsEncrypted(const GADict &stream, const GAStandardSecurityHandler &security)
+GAObjectID GADocCore::GetMetadataID() const
 {
-    const GAObject type = stream.Get(kNameType);
-    return !(type == kNameXRef) && !(type == kNameMetadata && !security.EncryptsMetadata()) && !hasOwnCipher(stream);
+    const GAObject root = trailer.Get(kNameRoot);
+    return root.IsDict() ? GADict(root).GetReference(kNameMetadata).value_or(GAObjectID()) : GAObjectID();
+}
+
+bool GADocCore::IsEncrypted(const GADict &stream, bool isCatalogMetadata, const GAStandardSecurityHandler &security)
+{
+    return !(stream.Get(kNameType) == kNameXRef) && !(isCatalogMetadata && !security.EncryptsMetadata()) && !hasOwnCipher(stream);
 }
 
 static std::optional<std::int64_t> findStatedLength(const GADict &stream)
@@ -346,7 +351,12 @@ GBytes GADocCore::ReadStreamData(const GAStreamNode &stream)
     if (end == file.Size()) // the file is truncated inside the stream
         throw GSimpleException(GError::UnexpectedEnd);
     GBytes data = file.Part(stream.start, end - stream.start);
-    if (!security || !IsEncrypted(stream.dict, *security) || data.Size() == 0)
+    if (!security || data.Size() == 0)
+        return data;
+    const bool mayBeMetadata = !security->EncryptsMetadata() && !(stream.dict.Get(kNameType) == kNameObjStm);
+    if (mayBeMetadata && data.View().starts_with("<?xpacket")) // some programs leave those of pages and images readable too
+        return data;
+    if (!IsEncrypted(stream.dict, mayBeMetadata && stream.id == GetMetadataID(), *security))
         return data;
     const GSource plain = security->NewDecryptStream(NewMemoryInStream(std::move(data)), stream.id);
     return GBytes(plain->ReadAll(std::numeric_limits<std::uint64_t>::max()));

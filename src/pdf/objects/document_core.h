@@ -65,7 +65,13 @@ public:
     GAObject Add(GAObject value);
     void Delete(std::uint32_t number);
     GBytes ReadStreamData(const GAStreamNode &stream);
-    static bool IsEncrypted(const GADict &stream, const GAStandardSecurityHandler &security);
+
+    // Identifies the catalog's metadata. The number is 0 when it has none.
+    GAObjectID GetMetadataID() const;
+
+    // Only the catalog's metadata can be readable in an encrypted file, those of pages and images cannot.
+    static bool IsEncrypted(const GADict &stream, bool isCatalogMetadata, const GAStandardSecurityHandler &security);
+
     std::uint32_t GetMaxObjectNumber() const { return std::max(maxNumber_, xref_.GetMaxObjectNumber()); }
 
     // Returns null for an object that is not in memory.

@@ -155,7 +155,7 @@ GBytes GAFileWriter::Encrypt(GBytes data, GAObjectID id) const
 void GAFileWriter::WriteStream(const GAStream &stream, GAObjectID id, GOutStream &out)
 {
     GBytes data = stream.GetStoredData();
-    if (security_ && GADocCore::IsEncrypted(stream.GetDict(), *security_))
+    if (security_ && GADocCore::IsEncrypted(stream.GetDict(), id == GetIDInFile(core_.GetMetadataID()), *security_))
         data = Encrypt(data, id);
     std::string head = makeObjectHead(id);
     WriteStreamDict(stream, data.Size(), id, head);

@@ -256,9 +256,16 @@ static void readImageShape(GAFilter &filter, const GADict &dict)
     filter.jpeg.rows = filter.jpx.height;
 }
 
+// "Identity", also when no cipher is named, leaves the data as they are. Readable metadata of encrypted files have it.
+static bool namesCipher(const GAObject &cryptParams)
+{
+    const GAObject cipher = cryptParams.IsDict() ? GADict(cryptParams).Get(kNameName) : GAObject();
+    return !cipher.IsNull() && !(cipher == kNameIdentity);
+}
+
 static void appendFilter(std::vector<GAFilter> &filters, const GAObject &name, const GAObject &params, const GADict &dict)
 {
-    if (name == kNameCrypt && params.IsDict())
+    if (name == kNameCrypt && namesCipher(params))
         throw GAExLowLevel(GError::UnknownSecurityHandler);
     const auto known = std::ranges::find_if(
         filterNames, [&name](const FilterName &entry) { return name == entry.name || name == entry.abbreviation; });

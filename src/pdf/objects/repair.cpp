@@ -137,6 +137,8 @@ void GAFileScanner::TakeDict(const GADict &dict, GAObjectID id)
     const GAObject type = dict.GetReference(kNameType) ? GAObject() : dict.Get(kNameType);
     if (root && (id.number == 0 || type == kNameXRef))
         trailer_ = dict;
+    else if (id.number == 0)
+        rootlessTrailer_ = dict;
     if (type == kNameCatalog)
         catalog_ = id;
     if (dict.HasKey(kNameO) && dict.HasKey(kNameU) && dict.HasKey(kNameP) && dict.HasKey(kNameV))
@@ -166,7 +168,7 @@ GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security) const
         xref.Add(id.number, {.kind = GAXRefEntry::InUse, .generation = id.generation, .offset = offset}, true);
     }
     enterPackedBefore(objects_.size());
-    GADict trailer = trailer_.value_or(GADict());
+    GADict trailer = trailer_.value_or(rootlessTrailer_);
     if (!trailer_ && catalog)
         GANode::Of<GADictNode>(trailer).Set(kNameRoot, GANode::Reference(*catalog));
     if (!trailer_ && encrypt_)

@@ -60,6 +60,10 @@ private:
     std::vector<Found> objects_;
     std::vector<PackedObjects> packed_;
     std::optional<GADict> trailer_;
+
+    // The last trailer without a "Root", which may still name the Info dictionary.
+    GADict rootlessTrailer_;
+
     std::optional<GAObjectID> catalog_;
     std::optional<GAObjectID> encrypt_;
     std::vector<GMessageText> notes_;
