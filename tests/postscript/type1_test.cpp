@@ -37,6 +37,15 @@ TEST(Type1Font, GetsTheDictionaryThatItsProgramLacks)
     EXPECT_EQ(GFType1Font(program).GetGlyphNames().size(), 5u);
 }
 
+TEST(Type1Font, ASlantedCopyOfAnotherFontStaysSlanted)
+{
+    const GFType1Font font(plainSample().Write() + "/Foo findfont dup length dict begin {def} forall\n"
+                                                   "/FontMatrix [0.001 0 0.0002 0.001 0 0] def\n"
+                                                   "/Foo-Oblique currentdict end definefont pop");
+    EXPECT_EQ(font.GetFontMatrixText(), "0.001 0 0.0002 0.001 0 0");
+    EXPECT_EQ(font.GetGlyphNames().size(), 5u);
+}
+
 TEST(Type1Font, SaysWhatIsWrongWithIt)
 {
     const std::pair<SampleType1, std::string> cases[] = {

@@ -162,6 +162,15 @@ static void opDefineFont(PSMachine &machine)
     machine.Replace(2, font);
 }
 
+// Finds only what the program has defined itself. Synthetic fonts take the glyphs of their base font by this.
+static void opFindFont(PSMachine &machine)
+{
+    const PSObject key = machine.memory.KeyOf(machine.At(0));
+    const PSObject *font = machine.localFonts.Dict().Find(key);
+    Require(font, PSError::InvalidFont);
+    machine.Replace(1, *font);
+}
+
 PSOperators GetDictionaryOperators()
 {
     static constexpr PSOperator kOperators[] = {
@@ -184,6 +193,7 @@ PSOperators GetDictionaryOperators()
         {"inituserdict", [](PSMachine &machine) { machine.InitUserDict(); }},
         {"internaldict", opInternalDict},
         {"definefont", opDefineFont},
+        {"findfont", opFindFont},
     };
     return kOperators;
 }
