@@ -60,6 +60,9 @@ TEST(Encoding, TextsOfPDFFilesGoThereAndBack)
     EXPECT_EQ(DecodePDFText("\xFE\xFF\0\x1B\0e\0n\0\x1B\0H\0i"s), "Hi");
     EXPECT_EQ(DecodePDFText("\xEF\xBB\xBF\xE2\x82\xAC"), "€");
     EXPECT_EQ(DecodePDFText("old\0\0"s), "old");
+    EXPECT_EQ(DecodePDFText("Gr\xF6\xDF\vTitel"), "Größ\vTitel");
+    EXPECT_EQ(DecodePDFText("Trenn\xADung"), "Trenn\u00ADung");
+    EXPECT_EQ(DecodePDFText("\x8B\xAD\x82\xA2"), "強い");
 }
 
 TEST(CharacterMap, GivesTheOrdinaryCharacterOfAVariant)

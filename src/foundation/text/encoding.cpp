@@ -271,6 +271,34 @@ static void dropLanguageEscapes(std::string &text)
     }
 }
 
+static bool hasKana(std::string_view text)
+{
+    constexpr char32_t first = 0x3041;
+    constexpr char32_t last = 0x30FE;
+    while (!text.empty())
+        if (const char32_t character = TakeCharacter(text); character >= first && character <= last)
+            return true;
+    return false;
+}
+
+// Some Japanese programs write Shift-JIS without a mark, which shows in kana and in codes that PDFDoc lacks. Other codes that it
+// lacks, such as the line breaks of presentation programs and soft hyphens, stand for the character of their number.
+static std::string decodeUnmarked(std::string_view bytes)
+{
+    constexpr std::string_view lackedByPDFDoc = "\x9F\xAD";
+    std::string text;
+    if (bytes.find_first_of(lackedByPDFDoc) != bytes.npos && ToText(bytes, GEncoding::ShiftJIS, text) == GConversion::Exact &&
+        hasKana(text))
+        return text;
+    text.clear();
+    for (const char byte : bytes) {
+        const auto code = static_cast<unsigned char>(byte);
+        const char32_t character = kPDFDocCodes[code];
+        AppendCharacter(text, character ? character : code);
+    }
+    return text;
+}
+
 std::string DecodePDFText(std::string_view bytes)
 {
     std::string text;
@@ -278,10 +306,7 @@ std::string DecodePDFText(std::string_view bytes)
         ToText(bytes, GEncoding::UTF16, text);
         dropLanguageEscapes(text);
     } else if (!bytes.starts_with("\xEF\xBB\xBF") || ToText(bytes.substr(3), GEncoding::UTF8, text) != GConversion::Exact) {
-        bytes = bytes.substr(0, bytes.find_last_not_of('\0') + 1);
-        if (ToText(bytes, GEncoding::PDFDoc, text) != GConversion::Exact &&
-            ToText(bytes, GEncoding::ShiftJIS, text) != GConversion::Exact)
-            ToText(bytes, GEncoding::PDFDoc, text);
+        text = decodeUnmarked(bytes);
     }
     text.erase(text.find_last_not_of('\0') + 1);
     return text;
