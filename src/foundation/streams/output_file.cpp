@@ -132,11 +132,12 @@ void GFileOutStream::Patch(std::uint64_t position, std::string_view bytes)
     writeAt(imp_->file.descriptor, position, bytes);
 }
 
-// Only root may give a file away: whoever else saves becomes its owner, and the group is kept where possible.
+// Only root may give a file away: whoever else saves becomes its owner, and the group is kept where possible. In a container the
+// owner and the group may be unknown, which the system reports as EINVAL.
 void GFileOutStream::Imp::KeepOwnerAndMode(const struct stat &replaced) const
 {
     if (::fchown(file.descriptor, replaced.st_uid, replaced.st_gid) != 0 &&
-        ::fchown(file.descriptor, static_cast<uid_t>(-1), replaced.st_gid) != 0 && errno != EPERM)
+        ::fchown(file.descriptor, static_cast<uid_t>(-1), replaced.st_gid) != 0 && errno != EPERM && errno != EINVAL)
         throw GSystemException();
     if (::fchmod(file.descriptor, replaced.st_mode & 07777) != 0)
         throw GSystemException();
