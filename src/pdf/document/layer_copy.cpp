@@ -121,7 +121,8 @@ static void addLayers(const std::vector<NewLayer> &layers, const GOOCConfig &fro
     for (const NewLayer &layer : layers) {
         if (ordered.contains(layer.source.dictionary.GetID()))
             to.AddToOrder(layer.copy);
-        to.SetGroupState(layer.copy, from.GetGroupState(layer.source));
+        if (!from.LeavesUnchanged(layer.source) || !to.LeavesUnchanged(layer.copy))
+            to.SetGroupState(layer.copy, from.GetGroupState(layer.source));
     }
     addRules(layers, from.dictionary, to.dictionary, strategy);
 }

@@ -47,11 +47,17 @@ bool GOOCConfig::GetGroupState(const GOOCGroup &group) const
     return isOnAtFirst ? !lists(dictionary, kNameOFF, group) : lists(dictionary, kNameON, group);
 }
 
+bool GOOCConfig::LeavesUnchanged(const GOOCGroup &group) const
+{
+    return dictionary.Get(kNameBaseState) == kNameUnchanged && !lists(dictionary, kNameON, group) &&
+           !lists(dictionary, kNameOFF, group);
+}
+
 void GOOCConfig::SetGroupState(const GOOCGroup &group, bool on)
 {
     takeOut(dictionary, kNameON, group);
     takeOut(dictionary, kNameOFF, group);
-    if (GetGroupState(group) != on)
+    if (GetGroupState(group) != on || LeavesUnchanged(group))
         GetOrCreateArray(dictionary, on ? kNameON : kNameOFF).Append(group.dictionary);
 }
 

@@ -37,6 +37,9 @@ public:
     // Returns true when the layer is shown.
     bool GetGroupState(const GOOCGroup &group) const;
 
+    // Returns true when choosing this configuration leaves the layer shown or hidden as it was before.
+    bool LeavesUnchanged(const GOOCGroup &group) const;
+
     void SetGroupState(const GOOCGroup &group, bool on);
     GOOCOrderNode ReadOrderTree() const;
 
