@@ -153,12 +153,12 @@ TEST(PageLabels, AreKeptInAsFewRangesAsPossible)
 
 TEST(CopiedPages, LeadToEachOtherAndToNoOtherPage)
 {
-    auto objects = makePages(4, "", "/Names << /Dests << /Names [ (third) [ 12 0 R /Fit ] ] >> >>");
+    auto objects = makePages(4, "", "/Names << /Dests << /Kids [ << /Names [ (third) [ 12 0 R /Fit ] ] >> ] >> >>");
     const auto link = [](const std::string &destination) { return "<< /Subtype /Link /Border [ 0 0 0 ] " + destination + " >>"; };
     objects[11] = "<< /Type /Page /Parent 2 0 R /B [ 30 0 R ] /Annots [ " + link("/Dest [ 12 0 R /XYZ 1 2 3 ]") +
-                  link("/Dest [ 13 0 R /Fit ]") + link("/A << /S /GoTo /D (third) >>") +
+                  link("/Dest [ 13 0 R /Fit ]") + link("/A << /S /GoTo /D (third) /Next [ << /S /GoTo /D (third) >> ] >>") +
                   link("/A << /S /GoToR /D (third) /F (other.pdf) >>") + " 20 0 R ] >>";
-    objects[12] = "<< /Type /Page /Parent 2 0 R /Annots [ 21 0 R ] >>";
+    objects[12] = "<< /Type /Page /Parent 2 0 R /Annots [ 21 0 R ] /AA << /O << /S /GoTo /D (third) >> >> >>";
     objects[13] = "<< /Type /Page /Parent 2 0 R /Annots [ 22 0 R ] /Secret (of page 4) >>";
     for (int i = 0; i < 3; ++i) // one form field with a widget on each page
         objects[20 + i] = "<< /Subtype /Widget /Parent 25 0 R /P " + std::to_string(11 + i) + " 0 R >>";
@@ -177,7 +177,9 @@ TEST(CopiedPages, LeadToEachOtherAndToNoOtherPage)
     const GADict second = part.GetPage(1).GetDictionary();
     EXPECT_TRUE(annotations.GetDict(0).GetArray(kNameDest).Get(0).IsSame(second));
     EXPECT_TRUE(annotations.GetDict(1).GetArray(kNameDest).Get(0).IsNull());
-    EXPECT_TRUE(annotations.GetDict(2).GetDict(kNameA).GetArray(kNameD).Get(0).IsSame(second));
+    const GADict action = annotations.GetDict(2).GetDict(kNameA);
+    for (const GADict &jump : {action, action.GetArray(kNameNext).GetDict(0), second.GetDict(kNameAA).GetDict(kNameO)})
+        EXPECT_TRUE(jump.GetArray(kNameD).Get(0).IsSame(second));
     EXPECT_EQ(annotations.GetDict(3).GetDict(kNameA).GetString(kNameD).GetBytes(), "third");
     const GAArray widgets = annotations.GetDict(4).GetDict(kNameParent).GetArray(kNameKids);
     ASSERT_EQ(widgets.GetCount(), 2);
@@ -211,6 +213,31 @@ TEST(CopiedPages, BringTheirLayersInTheStateTheyHad)
     const GAObject used =
         target.GetPage(1).GetDictionary().GetDict(kNameResources).GetDict(GNameAtom("Properties")).Get(GNameAtom("MC0"));
     EXPECT_TRUE(used.IsSame(layers->GetGroups()[4].dictionary));
+}
+
+TEST(CopiedPages, KeepWhatAConfigurationChanges)
+{
+    const auto makeLayers = [](const std::string &name, const std::string &states) {
+        auto objects = makePages(1, "",
+                                 "/OCProperties << /OCGs [ 40 0 R 41 0 R ] /D << >> /Configs [ << /BaseState /Unchanged " +
+                                     states + " >> ] >>");
+        objects[40] = "<< /Type /OCG /Name (" + name + ") >>";
+        objects[41] = "<< /Type /OCG /Name (" + name + " as before) >>";
+        return makeFile(objects);
+    };
+    const TemporaryFolder folder;
+    GODocument target;
+    for (const auto &[name, states] : {std::pair("Shown", "/ON [ 40 0 R ]"), std::pair("Hidden", "/OFF [ 40 0 R ]")}) {
+        GODocument source(folder.Write(name, makeLayers(name, states)));
+        CopyPages(source, 0, 1, target, target.GetPageCount());
+    }
+    const auto layers = GOOCProperties::Find(target.GetGADoc());
+    ASSERT_TRUE(layers && layers->GetAlternateConfigs().size() == 1);
+    const GADict config = layers->GetAlternateConfigs()[0].dictionary;
+    for (const auto &[key, name] : {std::pair(kNameON, "Shown"), std::pair(kNameOFF, "Hidden")}) {
+        ASSERT_EQ(config.GetArray(key).GetCount(), 1);
+        EXPECT_EQ(GOOCGroup(config.GetArray(key).GetDict(0)).GetName(), name);
+    }
 }
 
 TEST(Layers, AreRemovedFromEveryList)

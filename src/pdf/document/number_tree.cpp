@@ -1,21 +1,21 @@
 #include "pdf/document/number_tree.h"
 
-#include <set>
+#include "pdf/objects/containers.h"
 
 std::vector<GAArray> FindTreeLeaves(const GADict &root, GNameAtom key)
 {
     std::vector<GAArray> leaves;
-    std::set<std::uint32_t> entered; // damaged trees contain themselves
+    GAVisitedSet entered; // damaged trees contain themselves
     std::vector<GADict> waiting{root};
     while (!waiting.empty()) {
         const GADict node = waiting.back();
         waiting.pop_back();
         const auto kids = node.FindArray(kNameKids);
         const auto pairs = node.FindArray(key);
-        for (int i = 0; kids && i < kids->GetCount(); ++i)
-            if (const GAObject kid = kids->Get(i);
-                kid.IsDict() && kid.IsIndirect() && entered.insert(kid.GetObjectNumber()).second)
-                waiting.emplace_back(kid);
+        if (kids && entered.Enter(*kids))
+            for (const GAObject &kid : GetElements(*kids))
+                if (kid.IsDict() && entered.Enter(kid))
+                    waiting.emplace_back(kid);
         if (pairs)
             leaves.push_back(*pairs);
     }

@@ -3,6 +3,7 @@
 #include "pdf/document/document.h"
 #include "pdf/document/layer_copy.h"
 #include "pdf/document/page_tree.h"
+#include "pdf/objects/containers.h"
 #include "pdf/objects/copy.h"
 
 #include <algorithm>
@@ -60,6 +61,8 @@ private:
     void FillPage(int index, GADict copy);
     void FollowAnnotations(const GADict &page);
     void ListInField(GADict widget);
+    void FollowTriggers(const GADict &holder);
+    void FollowActions(const GAObject &first);
     void ResolveDestination(GADict holder, GNameAtom key);
 
     GODocument &source_;
@@ -67,6 +70,7 @@ private:
     PageCloneStrategy strategy_;
     // The widgets and fields that are already entered in their parent's Kids.
     std::unordered_set<std::uint32_t> listed_;
+    GAVisitedSet followedActions_;
 };
 } // namespace
 
@@ -105,6 +109,7 @@ void PageCopier::FillPage(int index, GADict copy)
 
 void PageCopier::FollowAnnotations(const GADict &page)
 {
+    FollowTriggers(page);
     const auto annotations = page.FindArray(kNameAnnots);
     for (int i = 0; annotations && i < annotations->GetCount(); ++i) {
         const GAObject object = annotations->Get(i);
@@ -114,8 +119,37 @@ void PageCopier::FollowAnnotations(const GADict &page)
         if (annotation.Get(kNameSubtype) == kNameWidget)
             ListInField(annotation);
         ResolveDestination(annotation, kNameDest);
-        if (const auto action = annotation.FindDict(kNameA); action && action->Get(kNameS) == kNameGoTo)
-            ResolveDestination(*action, kNameD);
+        FollowActions(annotation.Get(kNameA));
+        FollowTriggers(annotation);
+    }
+}
+
+// Follows the actions that a page or an annotation starts when it is opened, entered, left and so on.
+void PageCopier::FollowTriggers(const GADict &holder)
+{
+    const GADict triggers = holder.FindDict(kNameAA).value_or(GADict());
+    GNameAtom trigger;
+    for (GADictIterator keys(triggers); keys.NextKey(trigger);)
+        FollowActions(triggers.Get(trigger));
+}
+
+// An action may be followed by another one, or by a list of them.
+void PageCopier::FollowActions(const GAObject &first)
+{
+    std::vector<GAObject> waiting{first};
+    while (!waiting.empty()) {
+        const GAObject next = waiting.back();
+        waiting.pop_back();
+        if (!followedActions_.Enter(next))
+            continue;
+        for (const GAObject &element : GetElements(next))
+            waiting.push_back(element);
+        if (!next.IsDict())
+            continue;
+        const GADict action(next);
+        if (action.Get(kNameS) == kNameGoTo)
+            ResolveDestination(action, kNameD);
+        waiting.push_back(action.Get(kNameNext));
     }
 }
 
