@@ -81,9 +81,9 @@ TEST(DocInfo, CharactersThatXMLLacksStayOutOfTheMetadata)
 {
     const TemporaryFolder folder;
     GODocument document;
-    document.SetDocInfo(kNameTitle, "A\uFFFF\x01Z");
+    document.SetDocInfo(kNameTitle, "A\uFFFF\x01Z\vB");
     document.Save({.path = folder / "out.pdf"});
-    EXPECT_EQ(GODocument(folder / "out.pdf").GetDocInfo(kNameTitle), "AZ");
+    EXPECT_EQ(GODocument(folder / "out.pdf").GetDocInfo(kNameTitle), "AZ B");
 }
 
 TEST(Pages, AThreadGoesWithItsLastBead)

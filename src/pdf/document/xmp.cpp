@@ -225,7 +225,7 @@ static void appendItems(XmpPtr packet, const char *schema, const char *name, std
     }
 }
 
-// Leaves out the characters that XML cannot hold.
+// Leaves out the characters that XML cannot hold. The line break of presentation programs, a vertical tab, becomes a space.
 static std::string keepXMLCharacters(std::string_view text)
 {
     std::string kept;
@@ -235,6 +235,8 @@ static std::string keepXMLCharacters(std::string_view text)
         const bool isSurrogate = character >= 0xD800 && character <= 0xDFFF;
         if (!isControl && !isSurrogate && character != 0xFFFE && character != 0xFFFF)
             AppendCharacter(kept, character);
+        else if (character == '\v')
+            kept += ' ';
     }
     return kept;
 }
