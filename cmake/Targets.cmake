@@ -117,7 +117,6 @@ function(nevaro_test folder)
         set(ARG_TIMEOUT 120)
     endif()
     include(GoogleTest)
-    # ccache may make the paths in a test's definitions relative to this folder.
-    gtest_discover_tests(${name}_tests TEST_PREFIX ${folder}/ DISCOVERY_TIMEOUT 60 WORKING_DIRECTORY ${CMAKE_BINARY_DIR}
+    gtest_discover_tests(${name}_tests TEST_PREFIX ${folder}/ DISCOVERY_TIMEOUT 60
         PROPERTIES LABELS ${folder} TIMEOUT ${ARG_TIMEOUT})
 endfunction()
