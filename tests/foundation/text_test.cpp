@@ -173,6 +173,7 @@ TEST(DateTime, IsReadable)
     EXPECT_EQ(moment.FormatDate(), "January 5, 2009");
     EXPECT_EQ(moment.FormatDate("%3-%2"), "2009-January");
     EXPECT_EQ(moment.FormatTime(), "14:03:07");
+    EXPECT_EQ(moment.FormatTime("%3:%2", GDateTime::Shown::UTC), "12:03");
 }
 
 TEST(Messages, FillTheirPlaceholders)

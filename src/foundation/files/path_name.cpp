@@ -259,3 +259,14 @@ GDateTime GPathName::GetModificationTime() const
         throw GSystemException();
     return GDateTime(std::chrono::sys_seconds(std::chrono::seconds(status.st_mtime)));
 }
+
+GDateTime GPathName::GetCreationTime() const
+{
+    const GExceptionContext context(path_);
+    struct statx status = {};
+    if (::statx(AT_FDCWD, path_.c_str(), 0, STATX_BTIME, &status) != 0)
+        throw GSystemException();
+    if (!(status.stx_mask & STATX_BTIME))
+        return GetModificationTime();
+    return GDateTime(std::chrono::sys_seconds(std::chrono::seconds(status.stx_btime.tv_sec)));
+}

@@ -71,6 +71,9 @@ public:
 
     GDateTime GetModificationTime() const;
 
+    // Returns the time of the last modification where the file system does not know when the file was made.
+    GDateTime GetCreationTime() const;
+
     // Replaces each of : / \ * ? " < > | in a name, and zero bytes, at which the system would cut the name off.
     static std::string ReplaceIllegalFileNameChars(std::string name, char replacement);
 

@@ -17,6 +17,14 @@ static std::tm toLocal(sys_seconds moment)
     return local;
 }
 
+static std::tm toUTC(sys_seconds moment)
+{
+    const std::time_t seconds = moment.time_since_epoch().count();
+    std::tm utc{};
+    gmtime_r(&seconds, &utc);
+    return utc;
+}
+
 GDateTime::GDateTime() : utc_(floor<seconds>(system_clock::now()))
 {
     zone_ = minutes(toLocal(utc_).tm_gmtoff / 60);
@@ -97,12 +105,12 @@ std::string GDateTime::ToPDFString() const
     return result.append(text.data(), length);
 }
 
-std::string GDateTime::FormatDate(std::string_view pattern) const
+std::string GDateTime::FormatDate(std::string_view pattern, Shown shown) const
 {
     static constexpr int january = 2401;
-    const std::tm local = toLocal(utc_);
-    const std::array<std::string, 3> parts = {std::to_string(local.tm_mday), std::string(GetMessage(january + local.tm_mon)),
-                                              std::to_string(local.tm_year + 1900)};
+    const std::tm date = shown == Shown::UTC ? toUTC(utc_) : toLocal(utc_);
+    const std::array<std::string, 3> parts = {std::to_string(date.tm_mday), std::string(GetMessage(january + date.tm_mon)),
+                                              std::to_string(date.tm_year + 1900)};
     return Substitute(pattern, parts);
 }
 
@@ -111,9 +119,9 @@ static std::string twoDigits(int number)
     return {static_cast<char>('0' + number / 10), static_cast<char>('0' + number % 10)};
 }
 
-std::string GDateTime::FormatTime(std::string_view pattern) const
+std::string GDateTime::FormatTime(std::string_view pattern, Shown shown) const
 {
-    const std::tm local = toLocal(utc_);
-    const std::array<std::string, 3> parts = {twoDigits(local.tm_sec), twoDigits(local.tm_min), twoDigits(local.tm_hour)};
+    const std::tm time = shown == Shown::UTC ? toUTC(utc_) : toLocal(utc_);
+    const std::array<std::string, 3> parts = {twoDigits(time.tm_sec), twoDigits(time.tm_min), twoDigits(time.tm_hour)};
     return Substitute(pattern, parts);
 }

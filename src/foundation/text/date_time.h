@@ -22,9 +22,11 @@ public:
     // Returns a text such as D:20240115103000+01'00' or D:20240115103000Z.
     std::string ToPDFString() const;
 
-    // Local time. Date: %1 day, %2 name of the month, %3 year. Time: %1 seconds, %2 minutes, %3 hours.
-    std::string FormatDate(std::string_view pattern = "%2 %1, %3") const;
-    std::string FormatTime(std::string_view pattern = "%3:%2:%1") const;
+    enum class Shown { LocalTime, UTC };
+
+    // Date: %1 day, %2 name of the month, %3 year. Time: %1 seconds, %2 minutes, %3 hours.
+    std::string FormatDate(std::string_view pattern = "%2 %1, %3", Shown shown = Shown::LocalTime) const;
+    std::string FormatTime(std::string_view pattern = "%3:%2:%1", Shown shown = Shown::LocalTime) const;
 
     std::strong_ordering operator<=>(const GDateTime &other) const { return utc_ <=> other.utc_; }
     bool operator==(const GDateTime &other) const { return utc_ == other.utc_; }
