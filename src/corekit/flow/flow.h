@@ -39,7 +39,6 @@ public:
     // Makes the flow read-only for good and builds its lookup tables.
     FlowPtr freeze();
 
-    bool isFrozen() const { return m_frozen; }
     [[nodiscard]] bool save(const QString &path) const;
 
     // A renewed time stamp is also set in this object.
