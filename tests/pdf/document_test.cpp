@@ -244,6 +244,17 @@ TEST(Document, ReadsMetadataThatNameNoCipher)
     EXPECT_EQ(GAStream(document.GetRoot().Get(kNameMetadata)).GetData(), "packet");
 }
 
+TEST(Document, HandsOnNoStreamThatIsEncryptedInAWayOfItsOwn)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(1, "", "/Metadata 3 0 R");
+    objects[3] = makeStream("/Filter [/Crypt] /DecodeParms [<< /Name /Other >>]", "packet");
+    const GPathName file = folder.Write("in.pdf", makeFile(objects));
+    GADoc(file).Save({.ownerPassword = "boss", .encryption = {{.algorithm = GAEncryptionSettings::Algorithm::AESWith128Bits}}});
+    const GADoc encrypted(file);
+    EXPECT_THROW(GAStream(encrypted.GetRoot().Get(kNameMetadata)).GetStoredData(), GAExLowLevel);
+}
+
 TEST(Document, LeavesEverythingAsItWasWhenSavingFails)
 {
     const TemporaryFolder folder;

@@ -353,6 +353,8 @@ GBytes GADocCore::ReadStreamData(const GAStreamNode &stream)
     GBytes data = file.Part(stream.start, end - stream.start);
     if (!security || data.Size() == 0)
         return data;
+    if (hasOwnCipher(stream.dict))
+        ReadFilters(stream.dict); // refuses any cipher but "Identity": the data would be handed on as if they were plain
     const bool mayBeMetadata = !security->EncryptsMetadata() && !(stream.dict.Get(kNameType) == kNameObjStm);
     if (mayBeMetadata && data.View().starts_with("<?xpacket")) // some programs leave those of pages and images readable too
         return data;
