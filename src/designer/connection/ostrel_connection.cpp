@@ -68,6 +68,7 @@ QStringList fromWire(const ostrelservice__GetAllFlows07Response &answer)
 {
     return fromWire(answer.flowList);
 }
+
 // Each character of a text stands for a byte. Plain ASCII, as most datasets are, needs no conversion.
 QByteArray bodyOf(const DatasetInfo &dataset)
 {

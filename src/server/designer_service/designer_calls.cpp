@@ -74,12 +74,12 @@ FilesPaneJobInfo toWire(const JobInfoRecord &record)
     return info;
 }
 
-// One character per byte, as far as XML can hold them and gives them back unchanged.
 bool isAscii(const QByteArray &bytes)
 {
     return std::all_of(bytes.begin(), bytes.end(), [](char byte) { return uchar(byte) < 0x80; });
 }
 
+// One character per byte, as far as XML can hold them and gives them back unchanged.
 DatasetInfo toWire(const JobDataset &dataset)
 {
     DatasetInfo info;
