@@ -65,6 +65,8 @@ ScriptParser::Modifiers ScriptParser::readModifiers()
     modifiers.isDefault = procedureWords.contains(word(1)) && accept(u"default"_s);
     if (modifiers.isDefault && !saysPublic)
         reject(Error::DefaultNotPublic);
+    if (saysPublic && word() == u"default"_s && m_tokens[m_position + 1].kind == Token::Name)
+        reject(Error::DefaultOnField);
     return modifiers;
 }
 
@@ -115,7 +117,7 @@ std::unique_ptr<ArrayStatement> ScriptParser::readArray(const QString &name, Arr
 {
     constexpr size_t maxDimensions = 60;
     auto array = std::make_unique<ArrayStatement>();
-    setPlace(*array, token());
+    array->place = placeOf(token());
     array->name = name;
     array->kind = kind;
     expect(u"("_s);
@@ -129,7 +131,7 @@ void ScriptParser::readConst()
 {
     do {
         auto constant = std::make_unique<ConstStatement>();
-        setPlace(*constant, token());
+        constant->place = placeOf(token());
         constant->name = readNewName();
         expect(u"="_s);
         constant->value = readExpression();

@@ -16,6 +16,7 @@ enum class Error {
     Interrupted = 18,
     OutOfStack = 28,
     ObjectNotSet = 91,
+    LoopNotInitialized = 92,
     InvalidUseOfNull = 94,
     ObjectRequired = 424,
     CannotCreateObject = 429,
@@ -74,6 +75,7 @@ enum class Error {
     EventWithArguments = 1053,
     SetterWithoutArgument = 1054,
     UnexpectedNext = 1055,
+    DefaultOnField = 1056,
     DefaultNotPublic = 1057,
     DefaultOnSetter = 1058,
 

@@ -15,8 +15,6 @@ namespace vbs {
 
 namespace {
 
-constexpr int maxCalls = 500;
-
 // The last quarter of the thread's stack is left for the parser and the host.
 quintptr lowestAllowedStackAddress()
 {
@@ -41,17 +39,10 @@ const Variable *variableIn(const Variables &variables, const QString &name)
 class Evaluator::EnteredFrame
 {
 public:
-    EnteredFrame(Evaluator &evaluator, Frame &frame)
-        : m_frame(evaluator.m_frame, &frame), m_depth(evaluator.m_depth, evaluator.m_depth + 1)
-    {
-        if (evaluator.m_depth > maxCalls)
-            fail(Error::OutOfStack);
-        evaluator.requireStack();
-    }
+    EnteredFrame(Evaluator &evaluator, Frame &frame) : m_frame(evaluator.m_frame, &frame) { evaluator.requireStack(); }
 
 private:
     const QScopedValueRollback<Frame *> m_frame;
-    const QScopedValueRollback<int> m_depth;
 };
 
 Evaluator::Evaluator()
@@ -141,19 +132,12 @@ Flow Evaluator::run(const Block &block)
 Flow Evaluator::step(const Statement &statement)
 {
     stopIfRequested();
-    try {
-        const Flow flow = statement.execute(*this);
+    Flow flow = Flow::Next;
+    const bool isDone = succeeds(statement.place, [&] {
+        flow = statement.execute(*this);
         m_instances->terminateReleased();
-        return flow;
-    } catch (Failure &failure) {
-        if (failure.line == 0) {
-            failure.line = statement.line;
-            failure.column = statement.column;
-        }
-        if (!passOver(failure))
-            throw;
-        return Flow::Next;
-    }
+    });
+    return isDone ? flow : Flow::Next;
 }
 
 void Evaluator::finish()
@@ -211,18 +195,6 @@ void Evaluator::setGlobal(const QString &name, const Value &value)
 }
 
 // Errors
-
-bool Evaluator::condition(const Expression &expression)
-{
-    try {
-        const Value value = plainValue(expression.evaluate(*this));
-        return !value.is<Null>() && toBool(value);
-    } catch (const Failure &failure) {
-        if (!passOver(failure))
-            throw;
-        return true;
-    }
-}
 
 bool Evaluator::passOver(const Failure &failure)
 {

@@ -70,8 +70,10 @@ public:
     void setHostClass(const QString &name, platform::DispatchPtr functions) { m_hostClasses.insert(name, std::move(functions)); }
     platform::DispatchPtr findHostClass(const QString &name) const { return m_hostClasses.value(name); }
 
-    // The truth of a condition. It also counts as true when it fails while errors are passed over.
-    bool condition(const Expression &expression);
+    // Runs a statement, or the head of one. Returns false when it has failed and On Error Resume Next lets the script go on:
+    // then execution continues behind it.
+    template<class Action>
+    bool succeeds(Place place, Action action);
 
     void resumeAfterErrors(bool resume);
 
@@ -123,12 +125,28 @@ private:
     QHash<QString, platform::DispatchPtr> m_hostClasses;
     Frame m_globals;
     Frame *m_frame = &m_globals;
-    int m_depth = 0;
     const quintptr m_stackLimit;
     const std::shared_ptr<ErrorObject> m_error;
     Interpreter::ObjectFactory m_createObject;
     std::stop_source m_stop;
 };
+
+template<class Action>
+bool Evaluator::succeeds(Place place, Action action)
+{
+    try {
+        action();
+        return true;
+    } catch (Failure &failure) {
+        if (failure.line == 0) {
+            failure.line = place.line;
+            failure.column = place.column;
+        }
+        if (!passOver(failure))
+            throw;
+        return false;
+    }
+}
 
 // Locks the pointer, or fails because the script that made an object has ended.
 Evaluator &runningEvaluator(const std::weak_ptr<Evaluator> &evaluator);

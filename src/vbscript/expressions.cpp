@@ -127,7 +127,7 @@ Value Me::evaluate(Evaluator &evaluator) const
 
 Value WithObject::evaluate(Evaluator &evaluator) const
 {
-    if (!evaluator.withObject().isObject())
+    if (evaluator.withObject().is<Empty>())
         fail(Error::UnqualifiedReference);
     return evaluator.withObject();
 }

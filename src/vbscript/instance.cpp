@@ -28,7 +28,7 @@ Instance::~Instance()
 {
     m_owner->m_alive.erase(m_number);
     if (m_needsTermination)
-        m_owner->m_released.push_back({m_class, std::move(m_fields)});
+        m_owner->m_released.emplace(m_number, Instances::Released{m_class, std::move(m_fields)});
     else
         disposeFields(std::move(m_fields));
 }
@@ -100,9 +100,8 @@ void Instances::terminateReleased()
         return;
     const QScopedValueRollback isTerminating(m_isTerminating, true);
     while (!m_released.empty()) {
-        Released &next = m_released.front();
-        const auto instance = std::make_shared<Instance>(shared_from_this(), next.definition, std::move(next.fields));
-        m_released.pop_front();
+        auto [definition, fields] = std::move(m_released.extract(m_released.begin()).mapped());
+        const auto instance = std::make_shared<Instance>(shared_from_this(), std::move(definition), std::move(fields));
         instance->terminate();
     }
 }

@@ -3,7 +3,6 @@
 
 #include "vbscript/evaluator.h"
 
-#include <deque>
 #include <map>
 
 namespace vbs {
@@ -71,7 +70,8 @@ private:
     // The key is the object's number, which counts in the order of creation.
     std::map<quint64, Instance *> m_alive;
     quint64 m_lastNumber = 0;
-    std::deque<Released> m_released;
+    // By number, so that the variables of a procedure are terminated in the order in which their objects were made.
+    std::map<quint64, Released> m_released;
     bool m_isTerminating = false;
 };
 

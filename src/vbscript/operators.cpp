@@ -13,7 +13,7 @@ bool isNumber(const Value &value)
     return value.is<qint32>() || value.is<double>() || value.is<bool>() || value.is<Date>();
 }
 
-// The type of a result is the more precise one of its operands.
+// The type of a sum is the more precise one of its operands.
 Type widerType(const Value &left, const Value &right)
 {
     const Type a = arithmeticType(left);
@@ -27,6 +27,13 @@ Type widerType(const Value &left, const Value &right)
         if (isEither(type))
             return type;
     return Type::Integer;
+}
+
+// A Double outranks a Currency in a product, but not in a sum.
+Type typeOfProduct(const Value &left, const Value &right)
+{
+    const bool hasDouble = arithmeticType(left) == Type::Double || arithmeticType(right) == Type::Double;
+    return hasDouble ? Type::Double : widerType(left, right);
 }
 
 Type wholeType(Type type)
@@ -231,7 +238,7 @@ Value operate(Operator sign, const Value &left, const Value &right)
     case Operator::Minus:
         return addOrSubtract(sign, left, right);
     case Operator::Times:
-        return numberAtLeast(widerType(left, right), toNumber(left) * toNumber(right));
+        return numberAtLeast(typeOfProduct(left, right), toNumber(left) * toNumber(right));
     case Operator::Divide:
         return divide(left, right);
     case Operator::Power:

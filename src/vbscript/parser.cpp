@@ -128,15 +128,17 @@ void ScriptParser::readStatement(Block &block)
         readCallOrAssignment(block);
     }
     for (size_t i = before; i < block.size(); ++i)
-        setPlace(*block[i], start);
+        block[i]->place = placeOf(start);
 }
 
-void ScriptParser::setPlace(Statement &statement, const Token &start) const
+Place ScriptParser::placeOf(const Token &start) const
 {
-    if (m_origin == Origin::Dynamic)
-        return;
-    statement.line = start.line;
-    statement.column = start.column;
+    return m_origin == Origin::Dynamic ? Place() : Place{start.line, start.column};
+}
+
+Place ScriptParser::placeOfKeyword() const
+{
+    return placeOf(m_tokens[m_position - 1]);
 }
 
 void ScriptParser::skipSeparators()
@@ -240,10 +242,11 @@ void ScriptParser::readOnError(Block &block)
 void ScriptParser::readIf(Block &block)
 {
     auto statement = std::make_unique<IfStatement>();
+    Place place = placeOfKeyword();
     ExpressionPtr condition = readExpression();
     expect(u"then"_s);
     if (token().kind != Token::LineEnd) {
-        statement->branches.push_back({std::move(condition), readRestOfLine()});
+        statement->branches.push_back({place, std::move(condition), readRestOfLine()});
         if (accept(u"else"_s))
             statement->otherwise = readRestOfLine();
         if (word() == u"elseif"_s)
@@ -252,11 +255,12 @@ void ScriptParser::readIf(Block &block)
             expect(u"if"_s);
         return block.push_back(std::move(statement));
     }
-    statement->branches.push_back({std::move(condition), readBlock()});
+    statement->branches.push_back({place, std::move(condition), readBlock()});
     while (accept(u"elseif"_s)) {
+        place = placeOfKeyword();
         condition = readExpression();
         expect(u"then"_s);
-        statement->branches.push_back({std::move(condition), readBlock()});
+        statement->branches.push_back({place, std::move(condition), readBlock()});
     }
     if (accept(u"else"_s))
         statement->otherwise = readBlock();
@@ -276,7 +280,7 @@ void ScriptParser::readSelect(Block &block)
             select->otherwise = readBlock();
             break;
         }
-        SelectStatement::Case choice;
+        SelectStatement::Case choice{.place = placeOfKeyword()};
         do {
             choice.values.push_back(readExpression());
         } while (accept(u","_s));
@@ -332,9 +336,10 @@ void ScriptParser::readDo(Block &block)
 
 LoopStatement::Condition ScriptParser::readLoopCondition()
 {
+    const Place place = placeOfKeyword();
     const bool until = accept(u"until"_s);
     if (until || accept(u"while"_s))
-        return {readExpression(), until};
+        return {place, readExpression(), until};
     if (!atStatementEnd())
         reject(Error::ExpectedLoopCondition);
     return {};

@@ -34,7 +34,11 @@ private:
     Block readLoopBody(const QString &exit);
     Block readRestOfLine();
     void readStatement(Block &block);
-    void setPlace(Statement &statement, const Token &start) const;
+    Place placeOf(const Token &start) const;
+
+    // The place of the token that was read last.
+    Place placeOfKeyword() const;
+
     void skipSeparators();
     bool atStatementEnd() const;
     bool endsInBracket() const;

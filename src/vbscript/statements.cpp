@@ -108,25 +108,39 @@ Flow EraseStatement::execute(Evaluator &evaluator) const
     return Flow::Next;
 }
 
-// Branches
+// Branches. Under On Error Resume Next, the statement after a head that fails is the first one of the body that follows it.
+
+static bool isTrue(Evaluator &evaluator, const Expression &condition)
+{
+    const Value value = plainValue(condition.evaluate(evaluator));
+    return !value.is<Null>() && toBool(value);
+}
 
 Flow IfStatement::execute(Evaluator &evaluator) const
 {
-    for (const Branch &branch : branches)
-        if (evaluator.condition(*branch.condition))
+    for (const Branch &branch : branches) {
+        bool isChosen = false;
+        if (!evaluator.succeeds(branch.place, [&] { isChosen = isTrue(evaluator, *branch.condition); }) || isChosen)
             return evaluator.run(branch.body);
+    }
     return evaluator.run(otherwise);
+}
+
+bool SelectStatement::Case::contains(Evaluator &evaluator, const Value &wanted) const
+{
+    return std::ranges::any_of(values, [&](const ExpressionPtr &candidate) {
+        const Value equal = operate(Operator::Equal, wanted, candidate->evaluate(evaluator));
+        return equal.is<bool>() && equal.as<bool>();
+    });
 }
 
 Flow SelectStatement::execute(Evaluator &evaluator) const
 {
-    const Value wanted = value->evaluate(evaluator);
+    Value wanted;
+    bool isChosen = !evaluator.succeeds(place, [&] { wanted = value->evaluate(evaluator); });
     for (const Case &choice : cases)
-        for (const ExpressionPtr &candidate : choice.values) {
-            const Value equal = operate(Operator::Equal, wanted, candidate->evaluate(evaluator));
-            if (equal.is<bool>() && equal.as<bool>())
-                return evaluator.run(choice.body);
-        }
+        if (isChosen || !evaluator.succeeds(choice.place, [&] { isChosen = choice.contains(evaluator, wanted); }) || isChosen)
+            return evaluator.run(choice.body);
     return evaluator.run(otherwise);
 }
 
@@ -142,18 +156,34 @@ static std::optional<Flow> turn(Evaluator &evaluator, const Block &body, Flow ex
     return flow == exit ? Flow::Next : flow;
 }
 
+// For whose head has failed under On Error Resume Next: the body runs, and its Next fails in turn.
+static Flow runUninitialized(Evaluator &evaluator, const Block &body)
+{
+    if (const auto end = turn(evaluator, body, Flow::ExitFor))
+        return *end;
+    fail(Error::LoopNotInitialized);
+}
+
 Flow ForStatement::execute(Evaluator &evaluator) const
 {
-    const Cell counter = evaluator.variableForWriting(variable);
     const auto numberOf = [&evaluator](const ExpressionPtr &expression) {
         const Value value = plainValue(expression->evaluate(evaluator));
         return value.is<Date>() ? value : numberAs(arithmeticType(value), toNumber(value));
     };
-    const Value first = numberOf(from);
-    const double last = toNumber(numberOf(to));
-    const Value width = numberOf(step);
+    Cell counter;
+    double last = 0;
+    Value width;
+    const bool isInitialized = evaluator.succeeds(place, [&] {
+        counter = evaluator.variableForWriting(variable);
+        const Value first = numberOf(from);
+        last = toNumber(numberOf(to));
+        width = numberOf(step);
+        *counter = first;
+    });
+    if (!isInitialized)
+        return runUninitialized(evaluator, body);
     const double direction = toNumber(width) >= 0 ? 1 : -1;
-    for (*counter = first; (last - toNumber(*counter)) * direction >= 0; *counter = operate(Operator::Plus, *counter, width))
+    for (; (last - toNumber(*counter)) * direction >= 0; *counter = operate(Operator::Plus, *counter, width))
         if (const auto end = turn(evaluator, body, Flow::ExitFor))
             return *end;
     return Flow::Next;
@@ -195,10 +225,16 @@ private:
 
 Flow ForEachStatement::execute(Evaluator &evaluator) const
 {
-    const Sequence sequence(list->evaluate(evaluator));
-    const Cell current = evaluator.variableForWriting(variable);
-    for (int i = 0; i < sequence.length(); ++i) {
-        *current = storable(sequence.at(i));
+    std::optional<Sequence> sequence;
+    Cell current;
+    const bool isInitialized = evaluator.succeeds(place, [&] {
+        sequence.emplace(list->evaluate(evaluator));
+        current = evaluator.variableForWriting(variable);
+    });
+    if (!isInitialized)
+        return runUninitialized(evaluator, body);
+    for (int i = 0; i < sequence->length(); ++i) {
+        *current = storable(sequence->at(i));
         if (const auto end = turn(evaluator, body, Flow::ExitFor))
             return *end;
     }
@@ -208,30 +244,36 @@ Flow ForEachStatement::execute(Evaluator &evaluator) const
 
 bool LoopStatement::Condition::endsLoop(Evaluator &evaluator) const
 {
-    if (!value)
-        return false;
-    const Value result = plainValue(value->evaluate(evaluator));
-    return (!result.is<Null>() && toBool(result)) == until;
+    return value && isTrue(evaluator, *value) == until;
 }
 
+// A first condition that fails under On Error Resume Next leads into the body, each time anew; a last one leads out of the loop.
 Flow LoopStatement::execute(Evaluator &evaluator) const
 {
-    while (!before.endsLoop(evaluator)) {
+    for (;;) {
+        bool isOver = false;
+        evaluator.succeeds(before.place, [&] { isOver = before.endsLoop(evaluator); });
+        if (isOver)
+            return Flow::Next;
         if (const auto end = turn(evaluator, body, exit))
             return *end;
-        if (after.endsLoop(evaluator))
-            break;
+        if (!evaluator.succeeds(after.place, [&] { isOver = after.endsLoop(evaluator); }) || isOver)
+            return Flow::Next;
     }
-    return Flow::Next;
 }
 
 // Others
 
 Flow WithStatement::execute(Evaluator &evaluator) const
 {
-    const Value value = object->evaluate(evaluator);
-    if (!value.is<platform::DispatchPtr>())
-        fail(Error::ObjectRequired);
+    // After an expression that fails under On Error Resume Next, each ".name" in the body fails as well.
+    Value value = Null{};
+    evaluator.succeeds(place, [&] {
+        const Value result = object->evaluate(evaluator);
+        if (!result.isObject())
+            fail(Error::ObjectRequired);
+        value = result;
+    });
     const QScopedValueRollback withObject(evaluator.withObject(), value);
     return evaluator.run(body);
 }

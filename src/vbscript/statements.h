@@ -58,6 +58,7 @@ struct IfStatement : Statement
 {
     struct Branch
     {
+        Place place;
         ExpressionPtr condition;
         Block body;
     };
@@ -71,6 +72,9 @@ struct SelectStatement : Statement
 {
     struct Case
     {
+        bool contains(Evaluator &evaluator, const Value &wanted) const;
+
+        Place place;
         Arguments values;
         Block body;
     };
@@ -106,6 +110,7 @@ struct LoopStatement : Statement
     {
         bool endsLoop(Evaluator &evaluator) const;
 
+        Place place;
         // Null when this end of the loop has no condition.
         ExpressionPtr value;
         bool until = false;

@@ -30,12 +30,18 @@ using Arguments = std::vector<ExpressionPtr>;
 // How execution goes on after a statement.
 enum class Flow { Next, ExitDo, ExitFor, ExitProcedure };
 
+// Where something begins, from 1. Code that is made at run time has no places of its own.
+struct Place
+{
+    int line = 0;
+    int column = 0;
+};
+
 struct Statement
 {
     virtual ~Statement() = default;
     virtual Flow execute(Evaluator &evaluator) const = 0;
-    int line = 0;
-    int column = 0;
+    Place place;
 };
 using Block = std::vector<std::unique_ptr<Statement>>;
 

@@ -25,6 +25,20 @@ Value nameOfType(const BuiltinCall &call)
     return names.value(typeOf(value));
 }
 
+// An object with a default value has the type of that.
+Value numberOfType(const BuiltinCall &call)
+{
+    const Value &value = call.arguments[0];
+    if (value.isObject()) {
+        try {
+            return qint32(typeOf(plainValue(value)));
+        } catch (const Failure &) {
+            return qint32(Type::Object);
+        }
+    }
+    return qint32(typeOf(value));
+}
+
 template<Type type>
 Value convertNumber(const BuiltinCall &call)
 {
@@ -106,7 +120,7 @@ const BuiltinTable &typeFunctions()
         {u"lbound"_s, {1, 2, lowestIndex}},
         {u"typename"_s, {1, 1, nameOfType}},
         {u"ubound"_s, {1, 2, [](Call call) { return numberAs(Type::Long, sizeOfDimension(call) - 1); }}},
-        {u"vartype"_s, {1, 1, [](Call call) { return Value(qint32(typeOf(call.arguments[0]))); }}},
+        {u"vartype"_s, {1, 1, numberOfType}},
     };
     return table;
 }

@@ -49,6 +49,21 @@ QString dateText(Date date)
     return time.toString(time.time() == QTime(0, 0) ? u"yyyy-MM-dd"_s : u"yyyy-MM-dd hh:mm:ss"_s);
 }
 
+// Reads the groups, the currency sign and the brackets that FormatNumber and FormatCurrency write: "($1,234.50)" is -1234.5.
+std::optional<double> readFormattedNumber(const QString &text)
+{
+    constexpr qsizetype longest = 100;
+    static const QRegularExpression form(uR"(^(-?)(\(?)\$?(\d{1,3}(?:,\d{3})+|\d*)(\.\d+)?(\)?)$)"_s);
+    const QRegularExpressionMatch match = text.size() <= longest ? form.match(text) : QRegularExpressionMatch();
+    const bool isBracketed = !match.captured(2).isEmpty();
+    if (!match.hasMatch() || isBracketed == match.captured(5).isEmpty())
+        return std::nullopt;
+    bool valid = false;
+    const double number = QString(match.captured(3).remove(',') + match.captured(4)).toDouble(&valid);
+    const bool isNegative = isBracketed || !match.captured(1).isEmpty();
+    return valid ? std::optional(isNegative ? -number : number) : std::nullopt;
+}
+
 double numberFromText(const QString &text)
 {
     if (const auto number = readNumber(text))
@@ -277,7 +292,9 @@ std::optional<double> readNumber(const QString &text)
         return valid ? std::optional<double>(qint32(bits)) : std::nullopt;
     }
     const double number = trimmed.toDouble(&valid);
-    return valid && std::isfinite(number) ? std::optional(number) : std::nullopt;
+    if (!valid)
+        return readFormattedNumber(trimmed);
+    return std::isfinite(number) ? std::optional(number) : std::nullopt;
 }
 
 std::optional<Date> readDate(const QString &text)

@@ -127,7 +127,7 @@ Date toDate(const Value &value);
 QByteArray toBytes(const Value &value);
 Value fromBytes(QByteArray bytes);
 
-// Reads forms such as "1.5" and "&HFF".
+// Reads forms such as "1.5", "1,234.50" and "&HFF".
 std::optional<double> readNumber(const QString &text);
 
 std::optional<Date> readDate(const QString &text);

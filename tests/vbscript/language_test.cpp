@@ -122,6 +122,64 @@ TEST(Language, ErrorsCanBePassedOver)
     });
 }
 
+// The next statement after a head that fails is the first one of its body.
+TEST(Language, ErrorsInHeadsLeadIntoTheBody)
+{
+    const QString start = "Sub note(x): result = result & x & Err.Number & \" \": End Sub\nDim result, n\nOn Error Resume Next\n";
+    for (const auto &[script, expected] : std::initializer_list<Case>{
+             {"For i = 1 To 1 / 0: note IsEmpty(i): Next: note \"\"", "True11 92 "},
+             {"For Each x In 5: note x: Next: note \"\"", "451 92 "},
+             {"For i = 1 To 1 / 0: Exit For: Next: note \"\"", "11 "},
+             {"For i = 1 To 1 / 0\n On Error GoTo 0\nNext", "error 92 in line 4"},
+             {"Do Until 1 / 0: n = n + 1: If n = 3 Then Exit Do\nLoop: note n", "311 "},
+             {"While 1 / 0: n = n + 1: If n = 3 Then On Error GoTo 0\nWend", "error 11 in line 4"},
+             {"Do: n = n + 1: Loop While 1 / 0: note n", "111 "},
+             {"If n = 1 Then\nElseIf 1 / 0 Then\n note \"elseif\"\nElse\n note \"else\"\nEnd If", "elseif11 "},
+             {"Select Case 1 / 0\n Case 1: note 1\n Case Else: note 2\nEnd Select", "111 "},
+             {"Select Case 1\n Case 2, 1 / 0: note 2\n Case 1: note 1\nEnd Select", "211 "},
+             {"With 1 / 0: note \"with\": x = .y: note \"\": End With", "with11 424 "}})
+        EXPECT_EQ(resultOf(start + script), expected) << script;
+    expectResults({{"If False Then\nElseIf 1 / 0 Then\nEnd If", "error 11 in line 2"},
+                   {"Do\nLoop Until 1 / 0", "error 11 in line 2"},
+                   {"Select Case 1\nCase 1 / 0\nEnd Select", "error 11 in line 2"}});
+}
+
+// The documented numbers that are missing here belong to files, pictures, libraries and named arguments, which scripts don't
+// have.
+TEST(Language, RunTimeErrorsHaveTheirNumbers)
+{
+    const QString start = "Dim fixed(1), open(): Set d = CreateObject(\"Scripting.Dictionary\"): Set r = New RegExp\n"
+                          "Sub again: again: End Sub: Sub search(form): r.Pattern = form: r.Test \"\": End Sub\n";
+    for (const auto &[script, number] :
+         std::initializer_list<std::pair<const char *, int>>{{"x = Chr(256)", 5},
+                                                             {"x = CInt(32768)", 6},
+                                                             {"x = String(2000000000, \"a\")", 7},
+                                                             {"open(0) = 1", 9},
+                                                             {"ReDim fixed(2)", 10},
+                                                             {"x = 1 Mod 0.4", 11},
+                                                             {"x = \"a\" * 1", 13},
+                                                             {"again", 28},
+                                                             {"x = Nothing", 91},
+                                                             {"x = CLng(Null)", 94},
+                                                             {"x.y = 1", 424},
+                                                             {"Set x = CreateObject(\"Nobody\")", 429},
+                                                             {"Set x = GetObject(\"file\")", 432},
+                                                             {"x = r", 438},
+                                                             {"x = Left(\"a\")", 450},
+                                                             {"For Each x In r: Next", 451},
+                                                             {"d.Add 1, 1: d.Add 1, 1", 457},
+                                                             {"again = 1", 501},
+                                                             {"x = .y", 505},
+                                                             {"Set x = New Nobody", 506},
+                                                             {"search \"a)\"", 5017},
+                                                             {"search \"*a\"", 5018},
+                                                             {"search \"[a\"", 5019},
+                                                             {"search \"(a\"", 5020},
+                                                             {"search \"[b-a]\"", 5021},
+                                                             {"d.Remove 1", 32811}})
+        EXPECT_TRUE(resultOf(start + script).startsWith(QString("error %1 ").arg(number))) << script;
+}
+
 TEST(Language, SyntaxErrorsNameTheirPlaceAndRunNothing)
 {
     expectResults({
@@ -179,6 +237,7 @@ TEST(Language, SyntaxErrorsHaveTheirNumbers)
              {"Class c: Sub Class_Initialize(x): End Sub: End Class", 1053},
              {"Class c: Property Let p: End Property: End Class", 1054},
              {"Next", 1055},
+             {"Class c: Public Default x: End Class", 1056},
              {"Class c: Default Property Get p: End Property: End Class", 1057},
              {"Class c: Public Default Property Let p(v): End Property: End Class", 1058}}) {
         Problem problem;
@@ -267,11 +326,13 @@ TEST(Language, NumbersKeepTheirTypes)
     expectResults({
         {R"(result = TypeName(CLng(1)) & TypeName(4 / 2) & TypeName(CByte(1) + CByte(1)) & TypeName(200 * 200))",
          "LongDoubleByteLong"},
-        {R"(result = TypeName(CCur(1) * 0.5) & CCur(1.23456) & " " & CSng(0.1) & " " & CByte(True))", "Currency1.2346 0.1 255"},
+        {R"(result = TypeName(CCur(1) + 0.5) & CCur(1.23456) & " " & CSng(0.1) & " " & CByte(True))", "Currency1.2346 0.1 255"},
         {R"(result = &hFFFF & " " & &hFFFF& & " " & Hex(CLng(-1)) & " " & RGB(1, 2, 300))", "-1 65535 FFFFFFFF 16712193"},
         {R"(result = Empty + "a" & (1 => 1) & (1 =< 0) & (1 >< 2))", "aTrueFalseTrue"},
         {R"(result = FormatCurrency(-1234.5) & FormatPercent(0.125, 0) & FormatNumber(-0.5, , False))", "($1,234.50)13%-.50"},
         {R"(result = Rnd(-1) = Rnd(-1) And Rnd(0) = Rnd(0) And Rnd <> Rnd)", "true"},
+        {R"(result = CDbl(FormatNumber(-1234567.5)) & CCur(FormatCurrency(-1234.5)) & IsNumeric("12,5"))",
+         "-1234567.5-1234.5False"},
         {R"(result = CInt(40000))", "error 6 in line 1"},
     });
 }
@@ -359,6 +420,9 @@ Set o = New Order
               "B~new~B."},
              {R"(With New Order: .Name = "w": End With: result = result & ".")", "~W.~new"},
              {R"(Set o.Partner = o: Set o = Nothing: result = "cycle")", "cycle~new"},
+             {R"(Sub s: Set a = (New Order).Named("1"): Set b = (New Order).Named("2"): Set c = New Order: End Sub: s)",
+              "~1~2~new~new"},
+             {R"(result = VarType(o) & VarType(New RegExp))", "89~new"},
              {R"(o.Shouted "a")", "error 438 in line 15"},
              {"result = o.m_name", "error 438 in line 15"},
              {"Set o = Nothing: result = o.Name", "error 424 in line 15"}})
