@@ -53,6 +53,7 @@ RunnerPool::Runner takeIdleRunner()
     const std::lock_guard lock(idle.mutex);
     if (idle.runners.empty())
         return nullptr;
+    // Without a time-out this only looks at the socket, so nobody waits for a slow runner while the list is locked.
     const auto isReady = [](const RunnerPool::Runner &runner) { return runner->channel().waitForMessage({}); };
     auto place = std::ranges::find_if(idle.runners, isReady);
     if (place == idle.runners.end())
