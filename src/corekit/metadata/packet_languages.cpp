@@ -1,5 +1,7 @@
 #include "corekit/metadata/packet_languages.h"
 
+#include "foundation/metadata/xmp_languages.h"
+
 #include <exempi/xmp.h>
 
 #include <optional>
@@ -39,43 +41,6 @@ std::optional<std::string> itemOf(_Xmp *packet, const TextArray &array, int numb
     return xmp_string_cstr(text.get());
 }
 
-size_t countOf(std::string_view text, std::string_view wanted)
-{
-    size_t count = 0;
-    for (size_t found = text.find(wanted); found != text.npos; found = text.find(wanted, found + wanted.size()))
-        ++count;
-    return count;
-}
-
-bool needsThirdItem(std::string_view items)
-{
-    const bool hasUndetermined = items.find("\"und\"") != items.npos || items.find("'und'") != items.npos;
-    return countOf(items, "<rdf:li") == 2 && countOf(items, "xml:lang=") == 2 && !hasUndetermined;
-}
-
-// Adds an empty third item to each text that has two languages.
-std::string withThirdItems(std::string_view packet)
-{
-    constexpr std::string_view start = "<rdf:Alt>";
-    constexpr std::string_view end = "</rdf:Alt>";
-    std::string result;
-    size_t added = 0;
-    size_t done = 0;
-    for (size_t first = packet.find(start); first != packet.npos; first = packet.find(start, done)) {
-        const size_t last = packet.find(end, first);
-        if (last == packet.npos)
-            break;
-        result += packet.substr(done, last - done);
-        if (added < mostThirdItems && needsThirdItem(packet.substr(first, last - first))) {
-            result += "<rdf:li xml:lang=\"und\"/>";
-            ++added;
-        }
-        done = last;
-    }
-    result += packet.substr(done);
-    return result;
-}
-
 // The texts that have an item in an undetermined language.
 std::vector<TextArray> arraysWithThirdItem(_Xmp *packet)
 {
@@ -100,7 +65,7 @@ std::vector<TextArray> arraysWithThirdItem(_Xmp *packet)
 
 XmpPointer parsePacket(std::string_view packet)
 {
-    const std::string extended = withThirdItems(packet);
+    const std::string extended = AddThirdItems(packet, undeterminedLanguage, mostThirdItems);
     XmpPointer parsed(xmp_new(extended.data(), extended.size()), xmp_free);
     if (!parsed || extended.size() == packet.size())
         return parsed;

@@ -1,7 +1,7 @@
-// Reading XMP without losing texts. The library takes a text that has only a default and one language for a text in one
-// language, and gives both items the same value whenever it parses or serializes them. A third item prevents that: the
-// default's text once more, marked as being in an undetermined language. These functions add it where the two texts differ.
-// There is no Qt here, because the program NevaroXmpReader uses them too.
+// Reading XMP without losing texts in two languages, which need a third item (see foundation/metadata/xmp_languages.h). Other
+// code of the library serializes these packets, so the item has to stay: it is the default's text once more, marked as being in
+// an undetermined language. These functions add it where the two texts differ. There is no Qt here, because the program
+// NevaroXmpReader uses them too.
 #pragma once
 
 #include <memory>

@@ -1,5 +1,6 @@
 #include "pdf/document/xmp.h"
 
+#include "foundation/metadata/xmp_languages.h"
 #include "foundation/text/encoding.h"
 #include "pdf/document/errors.h"
 
@@ -38,50 +39,16 @@ static std::string readPacket(const GADoc &document)
     }
 }
 
-// When a text has its default and exactly one language, the XMP library overwrites the latter with the former, both on parsing
-// and on serializing. Such a text therefore has a third, empty item for as long as the library holds it.
-static constexpr std::string_view guardItem = R"(<rdf:li xml:lang="x-guard"/>)";
-
-static int countOccurrences(std::string_view text, std::string_view word)
-{
-    int count = 0;
-    for (std::size_t found = text.find(word); found != text.npos; found = text.find(word, found + 1))
-        ++count;
-    return count;
-}
-
-static std::string addGuardItems(std::string_view packet)
-{
-    constexpr std::string_view listEnd = "</rdf:Alt>";
-    std::string guarded;
-    for (std::size_t end = packet.find(listEnd); end != packet.npos; end = packet.find(listEnd)) {
-        const std::string_view before = packet.substr(0, end);
-        const std::string_view list = before.substr(std::min(before.rfind("<rdf:Alt"), end));
-        guarded += before;
-        if (countOccurrences(list, "<rdf:li") == 2 && countOccurrences(list, "xml:lang") == 2)
-            guarded += guardItem;
-        guarded += listEnd;
-        packet.remove_prefix(end + listEnd.size());
-    }
-    return guarded += packet;
-}
-
-static std::string removeGuardItems(std::string_view packet)
-{
-    std::string plain;
-    for (std::size_t found = packet.find(guardItem); found != packet.npos; found = packet.find(guardItem)) {
-        plain += packet.substr(0, found);
-        packet.remove_prefix(found + guardItem.size());
-    }
-    return plain += packet;
-}
+// The language of the items that keep texts in two languages apart for as long as the XMP library holds them.
+static constexpr std::string_view guardLanguage = "x-guard";
 
 // The XMP library compares each property with all of its siblings, so a million of them would take hours. Items of lists are not
 // compared; each may have as many properties as the packet.
 static bool hasTooManyProperties(std::string_view packet)
 {
     constexpr std::ptrdiff_t most = 10'000;
-    std::vector<std::ptrdiff_t> counts{0}; // of the packet, and of each list item that is open
+    // One count for the packet, and one for each list item around the current tag.
+    std::vector<std::ptrdiff_t> counts{0};
     for (std::size_t start = packet.find('<'); start != packet.npos; start = packet.find('<', start + 1)) {
         const std::string_view tag = packet.substr(start + 1, packet.find_first_of("<>", start + 1) - start - 1);
         const bool isItem = tag.starts_with("rdf:li");
@@ -106,7 +73,7 @@ void GOXMPMetadata::Parse(std::string_view packet)
 {
     XmpPtr parsed = nullptr;
     if (!packet.empty() && !hasTooManyProperties(packet)) {
-        const std::string guarded = addGuardItems(packet);
+        const std::string guarded = AddThirdItems(packet, guardLanguage);
         parsed = xmp_new(guarded.data(), guarded.size());
     }
     isParsed_ = parsed || packet.empty();
@@ -193,27 +160,26 @@ void GOXMPMetadata::RegisterNamespace(std::string_view schema, std::string_view 
         throw GOSimpleException(xmp_get_error() == XMPErr_BadValue ? GError::XMPBadValue : GError::XMPFailed);
 }
 
-// Returns a date such as 2024-01-15T10:30:00+01:00.
+// Returns a date such as 2024-01-15T10:30:00+01:00. A PDF date has the same numbers in the same order.
 static std::string makeDate(std::string_view pdfDate)
 {
     const auto date = pdfDate.size() < 2 ? GDateTime() : GDateTime::FromPDFString(pdfDate);
     if (!date)
         throw GOSimpleException(GError::InvalidInfoString);
-    using namespace std::chrono;
-    const sys_seconds local = date->GetUTC() + date->GetZone();
-    const sys_days day = floor<days>(local);
-    const year_month_day calendar(day);
-    const hh_mm_ss time(local - day);
-    const hh_mm_ss zone(abs(date->GetZone()));
-    char text[64];
-    int length = std::snprintf(text, sizeof text, "%04d-%02u-%02uT%02d:%02d:%02d", int(calendar.year()),
-                               unsigned(calendar.month()), unsigned(calendar.day()), int(time.hours().count()),
-                               int(time.minutes().count()), int(time.seconds().count()));
-    if (date->GetZone() == minutes(0))
-        return std::string(text, length) + "Z";
-    length += std::snprintf(text + length, sizeof text - length, "%c%02d:%02d", date->GetZone() < minutes(0) ? '-' : '+',
-                            int(zone.hours().count()), int(zone.minutes().count()));
-    return std::string(text, length);
+    const std::string pdfText = date->ToPDFString();
+    std::string_view rest(pdfText);
+    rest.remove_prefix(std::string_view("D:").size());
+    std::string text;
+    constexpr std::pair<int, char> parts[] = {{4, '-'}, {2, '-'}, {2, 'T'}, {2, ':'}, {2, ':'}};
+    for (const auto &[length, separator] : parts) {
+        text.append(rest.substr(0, length)).push_back(separator);
+        rest.remove_prefix(length);
+    }
+    text += rest;
+    if (text.ends_with('\''))
+        text.pop_back();
+    std::ranges::replace(text, '\'', ':');
+    return text;
 }
 
 static void appendItems(XmpPtr packet, const char *schema, const char *name, std::uint32_t form, std::string_view list)
@@ -275,7 +241,7 @@ std::string GOXMPMetadata::Serialize() const
     const Text packet;
     if (!xmp_serialize_and_format(packetOf(packet_), packet, 0, padding, "", "", 0))
         throw GOSimpleException(GError::XMPNotSerialized);
-    return removeGuardItems(packet.Get());
+    return RemoveThirdItems(packet.Get(), guardLanguage);
 }
 
 void GOXMPMetadata::Store(GADoc document) const
