@@ -193,10 +193,12 @@ TEST(Image, GivesOneByteForEachSample)
         makeStream(gray + "/BitsPerComponent 4 /Filter /FlateDecode", Deflate("\x12\x3f\x45\x6f")),
         makeStream("/Width 3 /Height 2 /ImageMask true /Filter /CCITTFaxDecode /DecodeParms << /K -1 /Columns 3 >>",
                    encode({.kind = GAFilterKind::CCITTFax, .fax = {.k = -1, .columns = 3, .rows = 2}}, "\xa0\xe0")),
-        makeStream("/Filter /JPXDecode", encode({.kind = GAFilterKind::JPX, .jpx = {3, 2, 1}}, "abcdef")),
+        makeStream("/Filter /JPXDecode /ColorSpace [/ICCBased 9 0 R]",
+                   encode({.kind = GAFilterKind::JPX, .jpx = {3, 2, 1}}, "abcdef")),
         makeStream("/Width 600 /Height 600 /ColorSpace /DeviceGray /BitsPerComponent 8", "few"),
         makeStream("/Width 60000 /Height 60000 /ColorSpace /DeviceGray /BitsPerComponent 8", "few"),
         makeStream("/Width 2000000000 /Height 2000000000 /ColorSpace /DeviceCMYK /BitsPerComponent 16", "few"),
+        "<< /N 1 (the colour profile is cut",
     });
     GOObjectFactory factory(document);
     const auto decode = [&](int number) { return NewSampleStream(GAStream(document.GetObject(number)), factory)->ReadAll(1000); };

@@ -41,8 +41,17 @@ struct Word
 };
 
 constexpr int kLongestWord = 13;
-constexpr int kLongestRun = 2560;
 constexpr int kEndOfLineWidth = 12;
+
+// A run is coded as a multiple of this length, when it is that long, and the rest. The words for the rests come first in the
+// tables, then those for the multiples.
+constexpr int kRunUnit = 64;
+constexpr int kLongestRun = 2560;
+
+constexpr int getMultipleIndex(int multiple)
+{
+    return kRunUnit - 1 + multiple;
+}
 
 std::vector<Word> readWords(std::string_view text)
 {
@@ -94,8 +103,9 @@ const Words &getModeWords()
     return modes;
 }
 
-// The index of a vertical mode is Vertical + 3 + its shift.
-enum Mode { Pass, Horizontal, Vertical };
+// The words for a vertical mode are sorted by its shift, which is 0 in the middle.
+constexpr int kLargestShift = 3;
+enum Mode { Pass, Horizontal, FirstVertical, Vertical = FirstVertical + kLargestShift };
 
 // Returns the index of the first change in the row above that lies right of `position` and ends the current colour. The search
 // starts at the index `place`.
@@ -117,7 +127,7 @@ std::size_t getRowBytes(int columns)
     return (static_cast<std::size_t>(columns) + 7) / 8;
 }
 
-// Black pixels as 1, unused bits as 0.
+// Sets the bits of the pixels from one position up to another.
 void setBits(std::string &bytes, int from, int to)
 {
     for (; from < to && from % 8 != 0; ++from)
@@ -163,14 +173,15 @@ GFaxRow fromBytes(std::string_view bytes, int columns, bool blackIs1)
 
 std::optional<int> takeRun(GBitReader &in, bool black)
 {
+    constexpr int mostCounted = 1 << 24;
     int run = 0;
     for (;;) {
         const auto place = getRunWords(black).Take(in);
         if (!place)
             return std::nullopt;
-        if (*place < 64)
+        if (*place < kRunUnit)
             return run + *place;
-        run = std::min(run + (*place - 63) * 64, 1 << 24);
+        run = std::min(run + (*place - getMultipleIndex(0)) * kRunUnit, mostCounted);
     }
 }
 
@@ -210,7 +221,7 @@ bool readRowBelow(GBitReader &in, const GFaxRow &above, GFaxRow &row)
             position += *second;
             row.Turn(position);
         } else {
-            const int next = above.At(place) + *mode - Vertical - 3;
+            const int next = above.At(place) + *mode - Vertical;
             if (next < std::max(position, 0) || next > row.columns)
                 return false;
             position = next;
@@ -221,7 +232,7 @@ bool readRowBelow(GBitReader &in, const GFaxRow &above, GFaxRow &row)
     return true;
 }
 
-// Eleven zeros or more, and a one.
+// An end of line is eleven zeros or more, and a one.
 bool skipEndOfLine(GBitReader &in)
 {
     if (in.Peek(kEndOfLineWidth - 1) != 0)
@@ -271,12 +282,13 @@ void GCCITTDecode::Restart()
     *imp_ = Imp{imp_->params};
 }
 
-// False at the end of the block or of the data.
+// Returns false at the end of the block or of the data.
 bool GCCITTDecode::Imp::BeginRow(bool &below)
 {
     int ends = 0;
     below = params.k < 0;
-    if (params.encodedByteAlign && !params.endOfLine) // else the padding may belong to an end of line
+    // Where rows have ends of lines, the padding may be part of the next one.
+    if (params.encodedByteAlign && !params.endOfLine)
         in.AlignToByte();
     while (skipEndOfLine(in)) {
         if (params.k > 0)
@@ -302,7 +314,8 @@ bool GCCITTDecode::Imp::ReadRow(GFaxRow &row)
 {
     bool below = false;
     if (lost) {
-        constexpr std::uint64_t mostRepeatedBytes = 16 << 20; // or a few damaged bytes could claim any size
+        // Without this limit, a few damaged bytes could claim an image of any size.
+        constexpr std::uint64_t mostRepeatedBytes = 16 << 20;
         repeatedBytes += getRowBytes(params.columns);
         return params.rows > 0 && repeatedBytes <= mostRepeatedBytes;
     }
@@ -347,10 +360,10 @@ void writeRun(GBitWriter &out, bool black, int run)
 {
     const Words &words = getRunWords(black);
     for (; run > kLongestRun; run -= kLongestRun)
-        writeWord(out, words, 63 + kLongestRun / 64);
-    if (run >= 64)
-        writeWord(out, words, 63 + run / 64);
-    writeWord(out, words, run % 64);
+        writeWord(out, words, getMultipleIndex(kLongestRun / kRunUnit));
+    if (run >= kRunUnit)
+        writeWord(out, words, getMultipleIndex(run / kRunUnit));
+    writeWord(out, words, run % kRunUnit);
 }
 
 void writePlainRow(GBitWriter &out, const GFaxRow &row)
@@ -374,8 +387,8 @@ void writeRowBelow(GBitWriter &out, const GFaxRow &above, const GFaxRow &row)
         if (above.At(place + 1) < row.At(next)) {
             writeWord(out, getModeWords(), Pass);
             position = above.At(place + 1);
-        } else if (std::abs(shift) <= 3) {
-            writeWord(out, getModeWords(), Vertical + 3 + shift);
+        } else if (std::abs(shift) <= kLargestShift) {
+            writeWord(out, getModeWords(), Vertical + shift);
             position = row.At(next++);
         } else {
             writeWord(out, getModeWords(), Horizontal);
@@ -428,8 +441,9 @@ void GCCITTEncode::Imp::WriteEndOfLine(bool plain)
 void GCCITTEncode::Imp::WriteRow(const GFaxRow &row)
 {
     const bool plain = params.k == 0 || (params.k > 0 && rows % params.k == 0);
+    // An end of line is placed so that the row behind it begins on a byte.
     if (params.encodedByteAlign)
-        out.AlignToByte(params.endOfLine ? kEndOfLineWidth : 0); // the row begins on a byte, behind its end of line
+        out.AlignToByte(params.endOfLine ? kEndOfLineWidth : 0);
     if (params.k > 0 || params.endOfLine)
         WriteEndOfLine(plain);
     if (plain)
@@ -443,9 +457,9 @@ void GCCITTEncode::Imp::WriteEnd()
 {
     if (params.encodedByteAlign)
         out.AlignToByte();
-    if (params.endOfBlock)
-        for (int i = 0; i < (params.k < 0 ? 2 : 6); ++i)
-            WriteEndOfLine(true);
+    const int endsOfLine = params.k < 0 ? 2 : 6;
+    for (int i = 0; params.endOfBlock && i < endsOfLine; ++i)
+        WriteEndOfLine(true);
     out.AlignToByte();
 }
 

@@ -35,7 +35,8 @@ public:
 private:
     static void *Reallocate(Jbig2Allocator *self, void *memory, std::size_t size)
     {
-        constexpr std::size_t most = 256u << 20; // several bitmaps of the largest sheet at 600 dots per inch
+        // Enough for several bitmaps of the largest sheet at 600 dots per inch.
+        constexpr std::size_t most = 256u << 20;
         std::size_t &used = static_cast<LimitedAllocator *>(self)->used_;
         const std::size_t others = used - ::malloc_usable_size(memory);
         if (size > most - others)

@@ -166,7 +166,7 @@ Encoder::Encoder(const GJPEGParams &params)
         jpeg_set_defaults(&codec_);
         if (codec_.in_color_space == JCS_CMYK)
             jpeg_set_colorspace(&codec_, JCS_YCCK);
-        jpeg_set_quality(&codec_, std::min(params.quality, 95), TRUE);
+        jpeg_set_quality(&codec_, std::min(params.quality, GJPEGParams::highestQuality), TRUE);
         jpeg_start_compress(&codec_, TRUE);
     });
 }

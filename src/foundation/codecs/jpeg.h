@@ -11,10 +11,12 @@ struct GJPEGParams
     // The transform is off at 0, on at 1, and at -1 on for three colours. A marker in the file overrides it.
     int colorTransform = -1;
 
-    int quality = 95;
+    // Encoding takes no higher quality, which would only make the data larger.
+    static constexpr int highestQuality = 95;
+    int quality = highestQuality;
 };
 
-// Rows of pixels, one byte a colour. Cut data decode as far as they go; other faults throw BadJPEG.
+// Rows of pixels, one byte a colour. Truncated data are decoded as far as they go, other faults throw BadJPEG.
 class GDCTDecode : public GFilterStream
 {
 public:

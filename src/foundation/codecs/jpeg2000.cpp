@@ -75,15 +75,18 @@ Stream openStream(File &file, bool reads)
     return stream;
 }
 
-constexpr std::pair<int, OPJ_COLOR_SPACE> kColorSpaces[] = {
-    {12, OPJ_CLRSPC_CMYK}, {16, OPJ_CLRSPC_SRGB}, {17, OPJ_CLRSPC_GRAY}, {18, OPJ_CLRSPC_SYCC}, {24, OPJ_CLRSPC_EYCC}};
+constexpr std::pair<int, OPJ_COLOR_SPACE> kColorSpaces[] = {{GJPXColorSpace::CMYK, OPJ_CLRSPC_CMYK},
+                                                            {GJPXColorSpace::SRGB, OPJ_CLRSPC_SRGB},
+                                                            {GJPXColorSpace::Gray, OPJ_CLRSPC_GRAY},
+                                                            {GJPXColorSpace::SYCC, OPJ_CLRSPC_SYCC},
+                                                            {GJPXColorSpace::EYCC, OPJ_CLRSPC_EYCC}};
 
 int getColorSpace(const opj_image_t &image)
 {
     if (image.icc_profile_len > 0)
-        return 0;
+        return GJPXColorSpace::FromProfile;
     const auto found = std::ranges::find(kColorSpaces, image.color_space, &std::pair<int, OPJ_COLOR_SPACE>::second);
-    return found == std::end(kColorSpaces) ? -1 : found->first;
+    return found == std::end(kColorSpaces) ? GJPXColorSpace::Unstated : found->first;
 }
 
 GJPXHeader describe(const opj_image_t &image)
@@ -117,7 +120,8 @@ void checkProportion(std::string_view file)
     constexpr std::uint64_t samplesAlwaysAllowed = 40u << 20;
     constexpr std::uint64_t mostSamplesPerByte = 64;
     constexpr std::uint64_t tilesAlwaysAllowed = 1024;
-    constexpr std::uint64_t smallestTile = 14; // its two markers
+    // An empty tile still has its two markers.
+    constexpr std::uint64_t smallestTile = 14;
     constexpr int mostComponents = 64;
     constexpr std::string_view startAndSizeMarkers = "\xFF\x4F\xFF\x51";
     constexpr std::size_t sizeFieldsLength = 38;
@@ -126,7 +130,8 @@ void checkProportion(std::string_view file)
     if (start == file.npos || file.size() - start < startAndSizeMarkers.size() + sizeFieldsLength)
         throw GSimpleException(GError::InvalidData);
     GBitReader fields(file.substr(start + startAndSizeMarkers.size()));
-    fields.Read(32); // the marker's length and the capabilities
+    // Skips the marker's length and the capabilities.
+    fields.Read(32);
     std::array<std::uint64_t, 8> numbers;
     for (std::uint64_t &number : numbers)
         number = fields.Read(32);
@@ -167,7 +172,7 @@ std::shared_ptr<const GJPXImage> decode(File &file, GJPXHeader &header)
     return image;
 }
 
-// The sample of a component at this place of the image, without sign and in the image's depth.
+// Returns the sample of a component at this place of the image, as an unsigned number of the image's depth.
 std::uint32_t getSample(const opj_image_comp_t &component, std::uint32_t x, std::uint32_t y, int bits)
 {
     const std::uint32_t column = std::min(x / component.dx, component.w - 1);
@@ -309,9 +314,9 @@ void stateColorSpace(std::string &file, const GJPXHeader &header)
     constexpr std::string_view byNumber("\1\0\0", 3);
     constexpr std::string_view byProfile("\2\0\0", 3);
     std::string statement;
-    if (header.colorSpace > 0)
+    if (header.colorSpace > GJPXColorSpace::FromProfile)
         statement = std::string(byNumber) + toBigEndian(header.colorSpace);
-    else if (header.colorSpace == 0 && !header.iccProfile.empty())
+    else if (header.colorSpace == GJPXColorSpace::FromProfile && !header.iccProfile.empty())
         statement = std::string(byProfile) + header.iccProfile;
     else
         return;

@@ -2,6 +2,11 @@
 
 #include "foundation/streams/stream.h"
 
+// The numbers by which JPEG 2000 names colour spaces, and two of our own.
+namespace GJPXColorSpace {
+enum : int { Unstated = -1, FromProfile = 0, CMYK = 12, Lab = 14, SRGB = 16, Gray = 17, SYCC = 18, EYCC = 24 };
+}
+
 struct GJPXHeader
 {
     int width = 0;
@@ -9,9 +14,7 @@ struct GJPXHeader
     int components = 0;
     int bitsPerComponent = 8;
 
-    // The JPEG 2000 code of the colour space: 12 CMYK, 14 Lab, 16 sRGB, 17 grey, 0 the ICC profile, -1 not stated.
-    int colorSpace = -1;
-
+    int colorSpace = GJPXColorSpace::Unstated;
     std::string iccProfile;
 };
 

@@ -3,7 +3,12 @@
 #include "foundation/errors/exception.h"
 #include "foundation/filters/white_space.h"
 
-// `count` bytes of a group, the first one highest.
+// Each group of four bytes is written as five digits to the base of 85.
+static constexpr int kGroupBytes = 4;
+static constexpr int kGroupDigits = 5;
+static constexpr int kBase = 85;
+
+// Appends the first bytes of a group.
 static void appendBytes(std::string &out, std::uint64_t group, int count)
 {
     if (group > 0xFFFFFFFF)
@@ -12,15 +17,16 @@ static void appendBytes(std::string &out, std::uint64_t group, int count)
         out.push_back(static_cast<char>(group >> (24 - 8 * i)));
 }
 
-// Missing digits count as the highest one, so that the bytes there are come out whole.
+// The last group may have fewer digits. Missing ones count as the highest digit, which leaves the bytes that are there unchanged.
 static void appendLastGroup(std::string &out, std::uint64_t group, int digits)
 {
     if (digits == 1)
         throw GSimpleException(GError::UnexpectedEnd);
-    for (int i = digits; i < 5 && digits > 0; ++i)
-        group = group * 85 + 84;
-    if (digits > 0)
-        appendBytes(out, group, digits - 1);
+    if (digits == 0)
+        return;
+    for (int i = digits; i < kGroupDigits; ++i)
+        group = group * kBase + (kBase - 1);
+    appendBytes(out, group, digits - 1);
 }
 
 bool GASCII85Decode::Produce(std::string &out)
@@ -32,13 +38,13 @@ bool GASCII85Decode::Produce(std::string &out)
         if (isWhiteSpace(byte))
             continue;
         if (byte >= '!' && byte <= 'u') {
-            group = group * 85 + (byte - '!');
-            if (++digits == 5) {
-                appendBytes(out, group, 4);
+            group = group * kBase + (byte - '!');
+            if (++digits == kGroupDigits) {
+                appendBytes(out, group, kGroupBytes);
                 group = digits = 0;
             }
         } else if (byte == 'z' && digits == 0) {
-            out.append(4, '\0');
+            out.append(kGroupBytes, '\0');
         } else {
             while (byte == '~' || isWhiteSpace(byte))
                 byte = NextByte();
@@ -59,15 +65,15 @@ void GASCII85Decode::Restart()
 static void appendDigits(std::string &out, std::string_view bytes)
 {
     std::uint32_t group = 0;
-    for (std::size_t i = 0; i < 4; ++i)
+    for (std::size_t i = 0; i < kGroupBytes; ++i)
         group = group << 8 | (i < bytes.size() ? static_cast<unsigned char>(bytes[i]) : 0);
-    if (group == 0 && bytes.size() == 4) {
+    if (group == 0 && bytes.size() == kGroupBytes) {
         out.push_back('z');
         return;
     }
-    char digits[5];
-    for (int i = 4; i >= 0; --i, group /= 85)
-        digits[i] = static_cast<char>('!' + group % 85);
+    char digits[kGroupDigits];
+    for (int i = kGroupDigits - 1; i >= 0; --i, group /= kBase)
+        digits[i] = static_cast<char>('!' + group % kBase);
     out.append(digits, bytes.size() + 1);
 }
 
@@ -78,8 +84,8 @@ bool GASCII85Encode::Produce(std::string &out)
     const std::string_view block = NextBlock();
     input_ += block;
     std::string_view rest = input_;
-    for (; rest.size() >= 4; rest.remove_prefix(4))
-        appendDigits(out, rest.substr(0, 4));
+    for (; rest.size() >= kGroupBytes; rest.remove_prefix(kGroupBytes))
+        appendDigits(out, rest.substr(0, kGroupBytes));
     ended_ = block.empty();
     if (ended_ && !rest.empty())
         appendDigits(out, rest);

@@ -109,7 +109,7 @@ const EVP_CIPHER *AESStream::ChooseCipher() const
     return vector_ ? EVP_aes_256_cbc() : EVP_aes_256_ecb();
 }
 
-// False when there is nothing to decrypt.
+// Returns false when there is nothing to decrypt.
 bool AESStream::Start(std::string &out)
 {
     held_.clear();

@@ -21,8 +21,9 @@ private:
 
 GSource NewRC4Stream(GSource source, std::string key);
 
-// AES in CBC mode, keys of 16, 24 or 32 bytes, else BadKeyLength. The vector comes first in the encrypted bytes; encrypting
-// without one draws it. Decrypting takes data as other programs do: padding that is none stays, a cut last block is left out.
+// AES in CBC mode, with a key of 16, 24 or 32 bytes; any other length throws BadKeyLength. The encrypted bytes begin with the
+// initialization vector. Encrypting without one chooses it at random. Decrypting is as tolerant as other programs are: invalid
+// padding stays, and an incomplete last block is left out.
 GSource NewAESStream(GSource source, std::string key, GCipherDirection direction, std::string vector = {});
 
 // The same in ECB mode: every block is ciphered on its own, and there is no vector.

@@ -8,8 +8,9 @@
 #include <climits>
 
 static constexpr std::size_t kFlatePiece = 64 * 1024;
+static constexpr int kFlateLevel = 6;
 
-// zlib counts in 32 bits: longer data are handed over in pieces.
+// zlib counts in 32 bits, so longer data are handed over in pieces.
 static void give(z_stream &stream, std::string_view &bytes)
 {
     const std::size_t count = std::min<std::size_t>(bytes.size(), UINT_MAX);
@@ -56,7 +57,8 @@ bool GFlateDecode::Produce(std::string &out)
     std::string_view block = imp_->stream.avail_in == 0 ? NextBlock() : std::string_view();
     if (!block.empty())
         give(imp_->stream, block);
-    const bool isLast = imp_->stream.avail_in == 0; // what zlib has taken in may still give a lot
+    // Even after the last byte of input, zlib may have much output left.
+    const bool isLast = imp_->stream.avail_in == 0;
     const int result = appendStep(imp_->stream, out, kFlatePiece, [](z_stream *stream) { return inflate(stream, Z_SYNC_FLUSH); });
     imp_->hasData = imp_->hasData || !out.empty();
     imp_->ended = result != Z_OK && (result != Z_BUF_ERROR || isLast);
@@ -80,7 +82,7 @@ struct GFlateEncode::Imp
 
     Imp()
     {
-        if (deflateInit(&stream, 6) != Z_OK)
+        if (deflateInit(&stream, kFlateLevel) != Z_OK)
             throw GSimpleException(GError::BadCompressedData);
     }
     ~Imp() { deflateEnd(&stream); }
@@ -124,8 +126,8 @@ std::string Deflate(std::string_view data)
         return {};
     uLongf size = compressBound(data.size());
     std::string out(size, '\0');
-    if (compress2(reinterpret_cast<Bytef *>(out.data()), &size, reinterpret_cast<const Bytef *>(data.data()), data.size(), 6) !=
-        Z_OK)
+    if (compress2(reinterpret_cast<Bytef *>(out.data()), &size, reinterpret_cast<const Bytef *>(data.data()), data.size(),
+                  kFlateLevel) != Z_OK)
         throw GSimpleException(GError::BadCompressedData);
     out.resize(size);
     return out;

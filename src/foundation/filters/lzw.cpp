@@ -4,8 +4,7 @@
 
 static constexpr int kClear = 256;
 static constexpr int kEnd = 257;
-static constexpr int kFirstFree = 258;
-static constexpr int kTableSize = 4096;
+static constexpr int kLongestCode = 12;
 
 GLZWDecode::GLZWDecode(GSource source, int earlyChange) : GFilterStream(std::move(source)), earlyChange_(earlyChange != 0)
 {
@@ -28,7 +27,7 @@ int GLZWDecode::TakeCode()
 
 void GLZWDecode::Clear()
 {
-    width_ = 9;
+    width_ = kShortestCode;
     next_ = kFirstFree;
     previous_ = -1;
 }
@@ -37,7 +36,7 @@ void GLZWDecode::AddEntry(char last)
 {
     const Entry &prefix = table_[previous_];
     table_[next_++] = {static_cast<std::uint16_t>(previous_), static_cast<std::uint16_t>(prefix.length + 1), prefix.first, last};
-    if (next_ + earlyChange_ == 1 << width_ && width_ < 12)
+    if (next_ + earlyChange_ == 1 << width_ && width_ < kLongestCode)
         ++width_;
 }
 

@@ -4,7 +4,8 @@
 
 #include <array>
 
-// There is no encoder: Flate is written instead. Early change 1: codes grow one entry sooner, as nearly all files have it.
+// There is no encoder, since Flate is written instead. With an early change of 1, which nearly all files have, codes become
+// longer one entry sooner.
 class GLZWDecode : public GFilterStream
 {
 public:
@@ -15,6 +16,10 @@ protected:
     void Restart() override;
 
 private:
+    static constexpr int kFirstFree = 258;
+    static constexpr int kTableSize = 4096;
+    static constexpr int kShortestCode = 9;
+
     // Stands for the string of `prefix` followed by one more byte.
     struct Entry
     {
@@ -28,12 +33,12 @@ private:
     void AddEntry(char last);
     void AppendString(int code, std::string &out) const;
 
-    std::array<Entry, 4096> table_;
+    std::array<Entry, kTableSize> table_;
     std::uint32_t window_ = 0;
     int earlyChange_;
     int windowBits_ = 0;
-    int width_ = 9;
-    int next_ = 258;
+    int width_ = kShortestCode;
+    int next_ = kFirstFree;
     int previous_ = -1;
     bool ended_ = false;
 };

@@ -21,7 +21,7 @@ std::size_t GRowShape::GetPixelBytes() const
     return (std::size_t(colors) * bitsPerComponent + 7) / 8;
 }
 
-// The next row, which grows only with what the source has: a file may name any number of columns.
+// Reads the next row. Its buffer grows only with the data that are there, because a file may claim any number of columns.
 static bool readRow(GInStream &source, std::size_t size, std::string &row)
 {
     static constexpr std::size_t piece = 64 * 1024;
@@ -48,16 +48,19 @@ static int predictPaeth(int left, int above, int aboveLeft)
     return toAbove <= toAboveLeft ? above : aboveLeft;
 }
 
+// The byte in front of each row.
+enum RowTag { AsItIs, FromLeft, FromAbove, FromMean, FromPaeth };
+
 static int predict(int tag, int left, int above, int aboveLeft)
 {
     switch (tag) {
-    case 1:
+    case FromLeft:
         return left;
-    case 2:
+    case FromAbove:
         return above;
-    case 3:
+    case FromMean:
         return (left + above) / 2;
-    case 4:
+    case FromPaeth:
         return predictPaeth(left, above, aboveLeft);
     default:
         return 0;
@@ -84,11 +87,12 @@ GPNGDecode::GPNGDecode(GSource source, GRowShape shape)
 
 bool GPNGDecode::Produce(std::string &out)
 {
-    static constexpr std::array decoders = {decodeRow<0>, decodeRow<1>, decodeRow<2>, decodeRow<3>, decodeRow<4>};
+    static constexpr std::array decoders = {decodeRow<AsItIs>, decodeRow<FromLeft>, decodeRow<FromAbove>, decodeRow<FromMean>,
+                                            decodeRow<FromPaeth>};
     char tag = 0;
     if (source_->Read({&tag, 1}) == 0)
         return false;
-    if (tag < 0 || tag > 4)
+    if (tag < AsItIs || tag > FromPaeth)
         throw GSimpleException(GError::BadPNGTag);
     std::swap(row_, above_);
     if (!readRow(*source_, rowBytes_, row_))
@@ -115,8 +119,9 @@ static std::string encodeRow(int tag, const std::string &row, const std::string 
     const auto at = [](const std::string &bytes, std::size_t i) { return static_cast<unsigned char>(bytes[i]); };
     std::string encoded(1, static_cast<char>(tag));
     for (std::size_t i = 0; i < row.size(); ++i) {
-        const bool inside = i >= pixel;
-        const int guess = predict(tag, inside ? at(row, i - pixel) : 0, at(above, i), inside ? at(above, i - pixel) : 0);
+        const int left = i >= pixel ? at(row, i - pixel) : 0;
+        const int aboveLeft = i >= pixel ? at(above, i - pixel) : 0;
+        const int guess = predict(tag, left, at(above, i), aboveLeft);
         encoded.push_back(static_cast<char>(row[i] - guess));
     }
     return encoded;
@@ -137,9 +142,9 @@ bool GPNGEncode::Produce(std::string &out)
     if (!readRow(*source_, rowBytes_, row_))
         return false;
     above_.resize(row_.size());
-    const bool chooses = predictor_ == 15;
-    std::string best = encodeRow(chooses ? 0 : predictor_ - 10, row_, above_, pixelBytes_);
-    for (int tag = 1; chooses && tag <= 4; ++tag)
+    const bool chooses = predictor_ == GPredictor::BestPNG;
+    std::string best = encodeRow(chooses ? AsItIs : predictor_ - GPredictor::FirstPNG, row_, above_, pixelBytes_);
+    for (int tag = FromLeft; chooses && tag <= FromPaeth; ++tag)
         if (auto other = encodeRow(tag, row_, above_, pixelBytes_); weigh(other) < weigh(best))
             best = std::move(other);
     out += best;
@@ -152,7 +157,7 @@ void GPNGEncode::Restart()
     above_.clear();
 }
 
-// Every sample plus or minus its left neighbour of the same colour, always as it is without prediction.
+// Adds to each sample its left neighbour of the same colour, or subtracts it. The neighbour counts as it is without prediction.
 static void shiftSamples(std::string &row, const GRowShape &shape, int sign)
 {
     const int bits = shape.bitsPerComponent;

@@ -2,6 +2,11 @@
 
 #include "foundation/streams/stream.h"
 
+// The values of the entry Predictor. All from FirstPNG to BestPNG are decoded alike. BestPNG chooses for each row when encoding.
+namespace GPredictor {
+enum : int { None = 1, TIFF = 2, FirstPNG = 10, BestPNG = 15 };
+}
+
 // Rows of samples, packed, each row padded to whole bytes.
 struct GRowShape
 {
@@ -16,7 +21,8 @@ struct GRowShape
     std::size_t GetPixelBytes() const;
 };
 
-// Every row names its own predictor, 0 to 4, whatever the stream's dictionary says. A cut last row is decoded as far as it goes.
+// Every row names its own predictor, 0 to 4, whatever the stream's dictionary says. An incomplete last row is decoded as
+// far as it goes.
 class GPNGDecode : public GFilterStream
 {
 public:
@@ -33,11 +39,11 @@ private:
     std::string above_;
 };
 
-// Predictor 10 to 14 uses that one for all rows, 15 chooses for each row.
+// Uses one predictor for all rows, or chooses one for each row.
 class GPNGEncode : public GFilterStream
 {
 public:
-    GPNGEncode(GSource source, GRowShape shape, int predictor = 15);
+    GPNGEncode(GSource source, GRowShape shape, int predictor = GPredictor::BestPNG);
 
 protected:
     bool Produce(std::string &out) override;

@@ -4,20 +4,33 @@
 
 static constexpr std::size_t kLongest = 128;
 
+// The first byte of a packet. Below kEndOfData it is one less than the number of bytes that follow as they are. Above it, it is
+// kRunBase less the number of times that the next byte is repeated.
+static constexpr int kEndOfData = 128;
+static constexpr int kRunBase = 257;
+
 bool GRunLengthDecode::Produce(std::string &out)
 {
     while (!ended_ && out.size() < kPiece) {
-        const int length = NextByte();
-        ended_ = length < 0 || length == 128;
-        if (ended_)
-            break;
-        int byte = length > 128 ? NextByte() : 0;
-        if (length > 128 && byte >= 0)
-            out.append(257 - length, static_cast<char>(byte));
-        for (int i = 0; length < 128 && i <= length && (byte = NextByte()) >= 0; ++i)
-            out.push_back(static_cast<char>(byte));
+        const int head = NextByte();
+        if (head < 0 || head == kEndOfData)
+            ended_ = true;
+        else if (head < kEndOfData)
+            CopyBytes(head + 1, out);
+        else if (const int byte = NextByte(); byte >= 0)
+            out.append(kRunBase - head, static_cast<char>(byte));
     }
     return !ended_;
+}
+
+void GRunLengthDecode::CopyBytes(int count, std::string &out)
+{
+    for (; count > 0; --count) {
+        const int byte = NextByte();
+        if (byte < 0)
+            return;
+        out.push_back(static_cast<char>(byte));
+    }
 }
 
 void GRunLengthDecode::Restart()
@@ -31,7 +44,7 @@ static std::size_t countEqual(std::string_view bytes)
     return std::min(bytes.find_first_not_of(bytes[0]), bytes.size());
 }
 
-// Up to where three equal bytes begin, which are shorter as a run.
+// Returns the number of bytes up to the next three equal ones, which are shorter as a run.
 static std::size_t countLiteral(std::string_view bytes)
 {
     std::size_t count = 1;
@@ -49,15 +62,22 @@ bool GRunLengthEncode::Produce(std::string &out)
     ended_ = block.empty();
 
     std::string_view rest = input_;
-    while (rest.size() >= (ended_ ? 1 : 2 * kLongest)) { // a packet never ends just because the block does
+    // Keeps enough input for a whole packet, so that none ends early at the end of a block.
+    while (rest.size() >= (ended_ ? 1 : 2 * kLongest)) {
         const std::size_t run = countEqual(rest);
-        const std::size_t count = run > 1 ? run : countLiteral(rest);
-        out.push_back(static_cast<char>(run > 1 ? 257 - run : count - 1));
-        out += rest.substr(0, run > 1 ? 1 : count);
-        rest.remove_prefix(count);
+        if (run > 1) {
+            out.push_back(static_cast<char>(kRunBase - run));
+            out.push_back(rest[0]);
+            rest.remove_prefix(run);
+        } else {
+            const std::size_t count = countLiteral(rest);
+            out.push_back(static_cast<char>(count - 1));
+            out += rest.substr(0, count);
+            rest.remove_prefix(count);
+        }
     }
     if (ended_)
-        out.push_back(static_cast<char>(128));
+        out.push_back(static_cast<char>(kEndOfData));
     input_.erase(0, input_.size() - rest.size());
     return !ended_;
 }

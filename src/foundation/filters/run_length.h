@@ -12,6 +12,8 @@ protected:
     void Restart() override;
 
 private:
+    void CopyBytes(int count, std::string &out);
+
     bool ended_ = false;
 };
 

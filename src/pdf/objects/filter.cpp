@@ -45,7 +45,7 @@ void GAFilter::ReadParams(const GADict &params)
     if (kind == GAFilterKind::Flate || kind == GAFilterKind::LZW) {
         readInt(params, kNamePredictor, predictor);
         readInt(params, kNameEarlyChange, earlyChange);
-        if (predictor > 1) {
+        if (predictor > GPredictor::None) {
             readInt(params, kNameColors, row.colors);
             readInt(params, kNameBitsPerComponent, row.bitsPerComponent);
             readInt(params, kNameColumns, row.columns);
@@ -84,7 +84,7 @@ GADict GAFilter::WriteParams() const
     GADict params;
     if (kind == GAFilterKind::LZW)
         writeInt(params, kNameEarlyChange, earlyChange, 1);
-    if ((kind == GAFilterKind::Flate || kind == GAFilterKind::LZW) && predictor != 1) {
+    if ((kind == GAFilterKind::Flate || kind == GAFilterKind::LZW) && predictor != GPredictor::None) {
         params.Put(kNamePredictor, predictor);
         writeInt(params, kNameColors, row.colors, 1);
         writeInt(params, kNameBitsPerComponent, row.bitsPerComponent, 8);
@@ -124,12 +124,12 @@ static GADict describeJPEGEncoder(const GJPEGParams &jpeg)
 
 static int chooseJPXColorSpace(const GJPXHeader &jpx)
 {
-    enum { CMYK = 12, Lab = 14, RGB = 16, Gray = 17 };
-    if (jpx.colorSpace == CMYK || jpx.colorSpace == Lab || jpx.colorSpace == RGB || jpx.colorSpace == Gray)
+    using namespace GJPXColorSpace;
+    if (jpx.colorSpace == CMYK || jpx.colorSpace == Lab || jpx.colorSpace == SRGB || jpx.colorSpace == Gray)
         return jpx.colorSpace;
     if (jpx.components == 4)
         return CMYK;
-    return jpx.components == 3 ? RGB : Gray;
+    return jpx.components == 3 ? SRGB : Gray;
 }
 
 static GADict describeJPXEncoder(const GJPXHeader &jpx, const GJPXEncodeOptions &options)
@@ -160,16 +160,13 @@ std::string_view GAFilter::GetDisplayName() const
     return GetMessage(firstFilterMessage + static_cast<int>(kind));
 }
 
-// The values of Predictor. Those from FirstPNG to LastPNG are undone alike.
-enum Predictor { NoPredictor = 1, TIFFPredictor = 2, FirstPNG = 10, LastPNG = 15 };
-
 static GSource undoPredictor(GSource source, int predictor, const GRowShape &row)
 {
-    if (predictor == NoPredictor)
+    if (predictor == GPredictor::None)
         return source;
-    if (predictor == TIFFPredictor)
+    if (predictor == GPredictor::TIFF)
         return std::make_unique<GTIFFPred2Decode>(std::move(source), row);
-    if (predictor >= FirstPNG && predictor <= LastPNG)
+    if (predictor >= GPredictor::FirstPNG && predictor <= GPredictor::BestPNG)
         return std::make_unique<GPNGDecode>(std::move(source), row);
     throw GSimpleException(GError::InvalidData);
 }
@@ -194,11 +191,11 @@ GSource GAFilter::NewDecodeStream(GSource source) const
 
 static GSource applyPredictor(GSource source, int predictor, const GRowShape &row)
 {
-    if (predictor == NoPredictor)
+    if (predictor == GPredictor::None)
         return source;
-    if (predictor == TIFFPredictor)
+    if (predictor == GPredictor::TIFF)
         return std::make_unique<GTIFFPred2Encode>(std::move(source), row);
-    if (predictor >= FirstPNG && predictor <= LastPNG)
+    if (predictor >= GPredictor::FirstPNG && predictor <= GPredictor::BestPNG)
         return std::make_unique<GPNGEncode>(std::move(source), row, predictor);
     throw GSimpleException(GError::InvalidData);
 }
@@ -228,7 +225,7 @@ static GAObject either(const GADict &dict, GNameAtom key, GNameAtom abbreviation
     return value.IsNull() ? dict.Get(abbreviation) : value;
 }
 
-// Returns -1 for a colour space that does not tell it by itself.
+// Returns -1 for a colour space that does not tell its number of components by itself.
 static int countComponents(const GAObject &space)
 {
     constexpr std::pair<GNameAtom, int> counts[] = {{kNameDeviceGray, 1}, {kNameG, 1},          {kNameCalGray, 1},
@@ -244,6 +241,16 @@ static int countComponents(const GAObject &space)
     return count;
 }
 
+// The data can be decoded without the colour space, so an unreadable one is no failure.
+static int countImageComponents(const GADict &image)
+{
+    try {
+        return countComponents(either(image, kNameColorSpace, kNameCS));
+    } catch (const GAException &) {
+        return -1;
+    }
+}
+
 static void readImageShape(GAFilter &filter, const GADict &dict)
 {
     readInt(dict, kNameW, filter.jpx.width);
@@ -251,7 +258,7 @@ static void readImageShape(GAFilter &filter, const GADict &dict)
     readInt(dict, kNameH, filter.jpx.height);
     readInt(dict, kNameHeight, filter.jpx.height);
     readInt(dict, kNameBitsPerComponent, filter.jpx.bitsPerComponent);
-    filter.jpeg.colors = countComponents(either(dict, kNameColorSpace, kNameCS));
+    filter.jpeg.colors = countImageComponents(dict);
     filter.jpeg.columns = filter.jpx.width;
     filter.jpeg.rows = filter.jpx.height;
 }

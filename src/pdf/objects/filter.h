@@ -14,7 +14,7 @@ struct GAFilter
     GAFilterKind kind = GAFilterKind::Flate;
 
     // The parameters of Flate and LZW.
-    int predictor = 1;
+    int predictor = GPredictor::None;
     int earlyChange = 1;
 
     GRowShape row;

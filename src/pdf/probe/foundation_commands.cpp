@@ -31,7 +31,7 @@ static GFaxParams readFax(const GProbeArguments &a)
     return {.k = a.GetNumber("k", 0),
             .endOfLine = a.GetNumber("endOfLine", 0) != 0,
             .encodedByteAlign = a.GetNumber("align", 0) != 0,
-            .columns = a.GetNumber("columns", 1728),
+            .columns = a.GetNumber("columns", GFaxParams().columns),
             .rows = a.GetNumber("rows", 0),
             .endOfBlock = a.GetNumber("endOfBlock", 1) != 0,
             .blackIs1 = a.GetNumber("blackIs1", 0) != 0};
@@ -40,12 +40,13 @@ static GFaxParams readFax(const GProbeArguments &a)
 static GJPEGParams readJPEG(const GProbeArguments &a)
 {
     return {a.GetNumber("columns", 0), a.GetNumber("rows", 0), a.GetNumber("colors", 0), a.GetNumber("colorTransform", -1),
-            a.GetNumber("quality", 95)};
+            a.GetNumber("quality", GJPEGParams::highestQuality)};
 }
 
 static std::string readKey(const GProbeArguments &a)
 {
-    return GHexDecode(NewMemoryInStream(GBytes(a.GetValue("key")))).ReadAll(64);
+    constexpr std::uint64_t longestKey = 64;
+    return GHexDecode(NewMemoryInStream(GBytes(a.GetValue("key")))).ReadAll(longestKey);
 }
 
 template<class Filter>
@@ -78,7 +79,7 @@ static const std::map<std::string, std::function<GSource(GSource, const GProbeAr
         {"PNGDecode", makeWith<GPNGDecode, readRow>},
         {"PNGEncode",
          [](GSource s, const GProbeArguments &a) {
-             return std::make_unique<GPNGEncode>(std::move(s), readRow(a), a.GetNumber("predictor", 15));
+             return std::make_unique<GPNGEncode>(std::move(s), readRow(a), a.GetNumber("predictor", GPredictor::BestPNG));
          }},
         {"TIFFPred2Decode", makeWith<GTIFFPred2Decode, readRow>},
         {"TIFFPred2Encode", makeWith<GTIFFPred2Encode, readRow>},
