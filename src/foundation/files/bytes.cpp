@@ -69,7 +69,8 @@ GBytes GBytes::OfFile(const GPathName &file)
     if (!S_ISREG(status.st_mode) || size < kMappedFrom)
         return GBytes(readFile(descriptor, S_ISREG(status.st_mode) ? size : 0));
     void *const address = ::mmap(nullptr, size, PROT_READ, MAP_SHARED, descriptor, 0);
-    if (address == MAP_FAILED) // not every disk can, and a process may hold some ten thousands only
+    // Some file systems can't map files, and the system limits the number of mappings of a process.
+    if (address == MAP_FAILED)
         return GBytes(readFile(descriptor, size));
     mappedBytes += size;
     const std::shared_ptr<const void> mapping(address, [size](void *mapped) {

@@ -188,7 +188,8 @@ static bool renameWithoutReplacing(const std::string &from, const std::string &t
 {
     if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
         return true;
-    const bool lacksFlag = errno == EINVAL; // as NFS does
+    // NFS doesn't know this flag. A link doesn't replace a file either.
+    const bool lacksFlag = errno == EINVAL;
     return lacksFlag && ::link(from.c_str(), to.c_str()) == 0 && ::unlink(from.c_str()) == 0;
 }
 

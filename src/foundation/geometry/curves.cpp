@@ -33,10 +33,15 @@ int GMath::SolveQuadratic(double a, double b, double c, std::array<double, 2> &r
 int GMath::SolveCubic(double a, double b, double c, double d, std::array<double, 3> &roots)
 {
     std::array<double, 2> two{};
-    if (a == 0 || d == 0) {
-        const int count = a == 0 ? SolveQuadratic(b, c, d, two) : SolveQuadratic(a, b, c, two);
-        roots = a == 0 ? std::array{two[0], two[1], 0.0} : std::array{0.0, two[0], two[1]};
-        return a == 0 ? count : count + 1;
+    if (a == 0) {
+        const int count = SolveQuadratic(b, c, d, two);
+        roots = {two[0], two[1], 0};
+        return count;
+    }
+    if (d == 0) {
+        const int count = SolveQuadratic(a, b, c, two);
+        roots = {0, two[0], two[1]};
+        return count + 1;
     }
     // x = t + shift leaves t^3 + pt + q = 0.
     const double shift = -b / (3 * a);
@@ -66,7 +71,7 @@ static double valueAt(double t, double p0, double p1, double p2, double p3)
     return s * s * s * p0 + 3 * t * s * s * p1 + 3 * t * t * s * p2 + t * t * t * p3;
 }
 
-// Where one coordinate of a curve turns, the box reaches furthest.
+// Finds the range of one coordinate. It ends where the curve does, or where the coordinate turns back.
 static void extend(double &low, double &high, double p0, double p1, double p2, double p3)
 {
     low = std::min(p0, p3);
@@ -133,7 +138,8 @@ static GPoint moveToEdge(GPoint from, GPoint to, int sides, const GRect &box)
 
 static bool segmentTouches(GPoint from, GPoint to, const GRect &box)
 {
-    for (int cuts = 0; cuts < 4; ++cuts) { // one for each edge at most, also when rounding leaves a point outside
+    // Each edge cuts the segment at most once. The limit ends the loop when rounding leaves a point outside.
+    for (int cuts = 0; cuts < 4; ++cuts) {
         const int sides = sidesOf(from, box);
         const int others = sidesOf(to, box);
         if (sides & others)

@@ -62,7 +62,8 @@ static GPoint mapCorner(const GMatrix &matrix, GPoint corner)
 void GRect::Transform(const GMatrix &matrix)
 {
     std::array<GPoint, 4> corners = GetCorners();
-    if (corners[0] == GPoint()) // Include gives the origin a size when it comes first
+    // The origin must not come first, because Include would give it a size.
+    if (corners[0] == GPoint())
         std::swap(corners[0], corners[2]);
     *this = {};
     for (const GPoint corner : corners)

@@ -4,7 +4,7 @@
 
 #include <array>
 
-// All zero: empty. An infinite edge: unbounded.
+// Four zeros mean an empty rectangle, and an infinite edge means an unbounded one.
 struct GRect
 {
     double x0 = 0;

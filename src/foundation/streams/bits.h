@@ -4,19 +4,20 @@
 #include <string>
 #include <string_view>
 
-// Numbers of any width up to 32 bits from bytes, the highest bit first.
+// Reads numbers of up to 32 bits, the highest bit first.
 class GBitReader
 {
 public:
     explicit GBitReader(std::string_view bytes) : bytes_(bytes) {}
 
-    // Behind the end come zeros.
+    // Bits behind the end of the data are 0.
     std::uint32_t Read(int width)
     {
         const std::uint32_t value = Peek(width);
         position_ += width;
         return value;
     }
+
     std::uint32_t Peek(int width) const
     {
         std::uint64_t window = 0;
@@ -37,6 +38,7 @@ private:
     std::uint64_t position_ = 0;
 };
 
+// Appends numbers to bytes, the highest bit first.
 class GBitWriter
 {
 public:
@@ -48,6 +50,7 @@ public:
         for (count_ += width; count_ >= 8; count_ -= 8)
             bytes_.push_back(static_cast<char>(window_ >> (count_ - 8)));
     }
+
     // Writes zeros until a byte is full, or will be after this many more bits.
     void AlignToByte(int following = 0) { Write(0, (8 - (count_ + following) % 8) % 8); }
 

@@ -31,7 +31,9 @@ struct GFileOutStream::Imp
 
 static GPathName getTemporaryPattern(const GPathName &target)
 {
-    return target.GetFolder().Join(target.GetFileName().substr(0, 200) + "_SavingDoc_XXXXX");
+    // File systems limit a name to 255 bytes.
+    constexpr std::size_t longestPart = 200;
+    return target.GetFolder().Join(target.GetFileName().substr(0, longestPart) + "_SavingDoc_XXXXX");
 }
 
 static GUniqueFile openBeside(const GPathName &target)
@@ -57,7 +59,8 @@ static std::optional<struct stat> getReplaceable(const GPathName &target)
 GFileOutStream::GFileOutStream(const GPathName &target)
 {
     const GExceptionContext context(target.GetNativeString());
-    const GPathName real = target.ResolveIfLink(); // a link is written through
+    // The file that a link leads to is replaced, not the link.
+    const GPathName real = target.ResolveIfLink();
     getReplaceable(real);
     imp_ = std::make_unique<Imp>(real, openBeside(real));
     imp_->buffer.reserve(kBufferSize);
@@ -70,7 +73,7 @@ GFileOutStream::~GFileOutStream()
         ::unlink(imp_->file.path.GetNativeString().c_str());
 }
 
-// The buffer and what follows it, in one call where the system takes it.
+// Writes the buffer and the bytes that follow it.
 void GFileOutStream::Imp::WriteOut(std::string_view more)
 {
     std::array<iovec, 2> pieces = {{{buffer.data(), buffer.size()}, {const_cast<char *>(more.data()), more.size()}}};
@@ -143,7 +146,7 @@ void GFileOutStream::Imp::KeepOwnerAndMode(const struct stat &replaced) const
         throw GSystemException();
 }
 
-// False when that name is taken.
+// Returns false when that name is taken.
 bool GFileOutStream::Imp::GiveName(const GPathName &name) const
 {
     const std::string self = getDescriptorPath(file.descriptor);

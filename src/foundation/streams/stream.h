@@ -42,13 +42,15 @@ public:
 protected:
     static constexpr std::size_t kPiece = 32 * 1024;
 
-    // Appends the next piece, about kPiece at best; false when the data is over. A true without new bytes is allowed.
+    // Appends the next piece, which should have about kPiece bytes and may be empty. Returns false at the end of the data.
     virtual bool Produce(std::string &out) = 0;
     virtual void Restart() {}
 
-    // For filters that read byte by byte; -1 at the end of the source.
+    // Returns the next byte of the source, or -1 at its end.
     int NextByte() { return next_ != end_ || Refill() ? static_cast<unsigned char>(*next_++) : -1; }
-    // For those that take what there is: some kilobytes, valid until the next call; empty at the end of the source.
+
+    // Returns the next bytes of the source, as many as are at hand. They stay valid until the next call. There are none at its
+    // end.
     std::string_view NextBlock();
 
     GSource source_;

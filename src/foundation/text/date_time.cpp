@@ -30,7 +30,7 @@ GDateTime::GDateTime() : utc_(floor<seconds>(system_clock::now()))
     zone_ = minutes(toLocal(utc_).tm_gmtoff / 60);
 }
 
-// Takes up to `width` digits; a missing number keeps what value holds.
+// Reads a number of up to `width` digits. Without one it returns false, and the value stays as it is.
 static bool takeNumber(std::string_view &text, std::size_t width, int &value)
 {
     const auto digits = text.substr(0, width);
@@ -41,7 +41,7 @@ static bool takeNumber(std::string_view &text, std::size_t width, int &value)
     return true;
 }
 
-// "+01'00'", "-0530", "Z", or nothing.
+// Reads a zone such as "+01'00'", "-0530" or "Z". An empty text stands for UTC.
 static minutes readZone(std::string_view text)
 {
     if (text.empty() || text[0] == 'Z')

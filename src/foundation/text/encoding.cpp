@@ -8,7 +8,11 @@
 #include <array>
 #include <optional>
 
-static constexpr char32_t kReplacement = U'@', kNoCharacter = 0xFFFD;
+// Stands for a character that the target encoding lacks.
+static constexpr char32_t kReplacement = U'@';
+
+// Stands in texts for bytes that are no character.
+static constexpr char32_t kNoCharacter = 0xFFFD;
 
 static bool isHighSurrogate(char32_t unit)
 {
@@ -35,7 +39,7 @@ static std::size_t getSequenceLength(unsigned char lead)
     return 0;
 }
 
-// One sequence as it stands, surrogates included; an invalid one takes a single byte.
+// Takes one sequence, which may encode a surrogate. Only one byte is taken when the sequence is invalid.
 static std::optional<char32_t> takeSequence(std::string_view &text)
 {
     const auto lead = static_cast<unsigned char>(text[0]);
@@ -114,15 +118,19 @@ static char32_t codeToCharacter(const GCodeTable *table, unsigned char code)
     return code >= 7 && code < 128 ? code : 0;
 }
 
-// The code that is the character's own number comes first, then the lowest one.
+// Returns 0 when the table lacks the character. Of several codes it prefers the one that equals the character's number, and then
+// the lowest one.
 static int characterToCode(const GCodeTable *table, char32_t character)
 {
+    constexpr char32_t bullet = 0x2022;
+    constexpr int bulletInWinAnsi = 0x95;
     if (character < 256 && codeToCharacter(table, static_cast<unsigned char>(character)) == character)
         return static_cast<int>(character);
     if (!table || character == 0)
         return 0;
-    if (table == &kWinAnsiCodes && character == 0x2022)
-        return 0x95;
+    // The unused codes of WinAnsi are bullets too.
+    if (table == &kWinAnsiCodes && character == bullet)
+        return bulletInWinAnsi;
     const auto found = std::ranges::find(*table, character);
     return found == table->end() ? 0 : static_cast<int>(found - table->begin());
 }
@@ -260,7 +268,7 @@ GConversion FromText(std::string_view text, GEncoding to, std::string &bytes)
     return result;
 }
 
-// "ESC language ESC" may stand anywhere in a text of a PDF file.
+// UTF-16 texts of PDF files may state their language as "ESC language ESC" at any place.
 static void dropLanguageEscapes(std::string &text)
 {
     for (auto from = text.find('\x1B'); from != std::string::npos; from = text.find('\x1B', from)) {

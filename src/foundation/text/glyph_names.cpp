@@ -19,7 +19,7 @@ constexpr auto kGlyphs = std::to_array<Glyph>({
 #include "glyph_table.inc"
 });
 
-// By character, then the shortest name; the list's order decides among equals.
+// Sorts by character and then by the length of the name. Names of the same length keep the order of the list.
 std::vector<const Glyph *> sortByCharacter()
 {
     std::vector<const Glyph *> glyphs;
@@ -102,8 +102,10 @@ int GlyphNameToCode(GEncoding encoding, std::string_view name)
     const CodeNames *const names = findCodes(encoding);
     if (!names || name.empty())
         return -1;
-    if (encoding == GEncoding::WinAnsi && name == "bullet") // it also stands for the codes that have no glyph
-        return 0x95;
+    // The unused codes of WinAnsi are bullets too.
+    constexpr int bulletInWinAnsi = 0x95;
+    if (encoding == GEncoding::WinAnsi && name == "bullet")
+        return bulletInWinAnsi;
     const auto found = std::ranges::find(*names, name);
     return found == names->end() ? -1 : static_cast<int>(found - names->begin());
 }

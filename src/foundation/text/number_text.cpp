@@ -10,7 +10,8 @@
 template<class... Format>
 static std::string print(double value, Format... format)
 {
-    std::array<char, 400> text; // the longest double has 309 digits before its point
+    // The longest number has 309 digits before its point.
+    std::array<char, 400> text;
     const auto end = std::to_chars(text.data(), text.data() + text.size(), value, format...).ptr;
     return {text.data(), end};
 }
@@ -38,7 +39,7 @@ std::string GNumberText::Shortest(double value)
     return print(value, std::chars_format::fixed);
 }
 
-// Six digits from the first one that counts, cut off behind them.
+// Writes a number below 0.1 with six significant digits. Further digits are cut off, not rounded.
 static std::string smallNumber(double value)
 {
     int exponent = static_cast<int>(std::floor(std::log10(value)));

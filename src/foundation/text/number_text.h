@@ -2,7 +2,7 @@
 
 #include <string>
 
-// Numbers as files want them, whatever the locale. What is no number is written as 0.
+// Numbers as files need them, whatever the locale. Infinity and NaN are written as 0.
 namespace GNumberText {
 // Returns the shortest text without exponent that reads back as the same value. Objects in PDF files use it.
 std::string Shortest(double value);

@@ -66,7 +66,8 @@ GOColorValue GOColorSpace::GetInitialColor() const
         value.components.back() = 1;
     if (family == Lab || family == ICCBased) {
         const std::vector<double> range = GetNumbers(GAArray(object).GetDict(1).Get(kNameRange));
-        const std::size_t first = family == Lab ? 1 : 0; // the lightness has no range
+        // The first component, the lightness, has no entry in the range.
+        const std::size_t first = family == Lab ? 1 : 0;
         for (std::size_t i = 0; 2 * i + 1 < range.size() && first + i < value.components.size(); ++i)
             value.components[first + i] = ClipToInterval(0, &range[2 * i]);
     }

@@ -129,7 +129,8 @@ std::optional<GFCMap> GOFontLibrary::GetCMap(const GAObject &nameOrStream, int d
     const bool isName = nameOrStream.GetType() == GAType::Name;
     if (depth > longestChain || (!isName && nameOrStream.GetType() != GAType::Stream))
         return std::nullopt;
-    cmaps_.Insert(nameOrStream, std::nullopt); // a CMap that builds on itself meets this failure
+    // A CMap that uses itself finds this entry and fails, instead of being read for ever.
+    cmaps_.Insert(nameOrStream, std::nullopt);
     try {
         const auto cmap =
             isName ? finder_->FindCMapWithParents(nameOrStream.GetName().GetText()) : ReadCMap(GAStream(nameOrStream), depth);

@@ -117,7 +117,8 @@ GOColorSpacePtr GOObjectFactory::ReadArraySpace(const GAArray &array, int depth)
             return nullptr;
     }
     const auto space = std::make_shared<GOColorSpace>(row->family, array, base);
-    space->GetInitialColor(); // throws now for what is malformed
+    // This throws for a malformed space, which must not be found out while a page is drawn.
+    space->GetInitialColor();
     return space;
 }
 

@@ -107,7 +107,8 @@ void ContentGenerator::WriteElement(const GOElement &element)
 void ContentGenerator::Write(const GOPath &path)
 {
     WriteSegments(path.path);
-    if (path.clipStep && path.clipStep->previous == step_) { // readers treat this differently from painting and then clipping
+    // Painting and clipping by one operator may look different from painting first and clipping then.
+    if (path.clipStep && path.clipStep->previous == step_) {
         if (const GOClip &clip = std::get<GOClip>(path.clipStep->operation); clip.path == path.path) {
             WriteOperator(clip.rule == GOFillRule::EvenOdd ? "W*" : "W");
             step_ = path.clipStep;
@@ -350,7 +351,8 @@ void ContentGenerator::WriteTransparency(const GOTransparencyState &target)
     }
     if (!changes)
         return;
-    if (changes->HasKey(kNameOP) && !changes->HasKey(kNameop)) // or it would hold for fills too
+    // Without op, readers apply OP to fills as well.
+    if (changes->HasKey(kNameOP) && !changes->HasKey(kNameop))
         changes->Put(kNameop, target.Get(kNameop).IsNull() ? GAObject(false) : target.Get(kNameop));
     WriteOperand(resources_.Add(std::make_shared<GOResource>(GOResource::ExtGState, *changes)));
     WriteOperator("gs");
@@ -372,7 +374,8 @@ void ContentGenerator::WriteSegments(const GPathData &path)
 void ContentGenerator::WriteOperand(const GAObject &operand)
 {
     WriteInline(operand, out_);
-    if (out_.back() == '\n') // an operator stays on one line with its operands
+    // Keeps an operator on one line with its operands.
+    if (out_.back() == '\n')
         out_.back() = ' ';
 }
 

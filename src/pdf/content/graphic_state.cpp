@@ -119,7 +119,8 @@ void GOGraphicState::Apply(const GOResourcePtr &extGState, GOObjectFactory &fact
         ChangeText().font = factory.GetResource(GOResource::Font, font->Get(0));
         ChangeText().size = font->GetNumber(1);
     }
-    if (dict.HasKey(kNameOP)) // it holds for fills too, unless they have an entry of their own
+    // OP also applies to fills, unless there is an op.
+    if (dict.HasKey(kNameOP))
         ChangeTransparency().Set(kNameop, dict.Get(kNameOP));
     for (const GNameAtom key : GOTransparencyState::keys)
         if (dict.HasKey(key))

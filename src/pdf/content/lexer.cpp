@@ -57,7 +57,8 @@ bool GOContentLexer::TakeObject(GOOperation &operation)
     } catch (const GException &) {
         constexpr int mostFaults = 500;
         operation.fault = getSyntaxFault(text_.substr(position_));
-        if (++faults_ == mostFaults) { // these are no contents, and each fault may take long to find
+        // Bytes with so many faults are no page contents, and finding each one may take long.
+        if (++faults_ == mostFaults) {
             position_ = text_.size();
             return false;
         }
@@ -109,7 +110,8 @@ std::optional<std::string_view> GOContentLexer::TakeImageData(std::optional<std:
     const bool hasLongLineEnd = text_.substr(position_).starts_with("\r\n");
     std::size_t start = std::min(position_ + (hasLongLineEnd ? 2 : 1), text_.size());
     if (length && *length <= text_.size() - start) {
-        for (const std::size_t first : {start, std::min(position_ + 1, start)}) { // the line feed may be the first sample
+        // After a carriage return, a line feed belongs to the same line end, or it is the first sample.
+        for (const std::size_t first : {start, std::min(position_ + 1, start)}) {
             if (GAParser parser(text_, first + *length); parser.TakeKeyword("EI")) {
                 position_ = parser.GetPosition();
                 return text_.substr(first, *length);

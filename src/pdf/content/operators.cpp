@@ -93,7 +93,8 @@ void GOContentInterpreter::Emit(decltype(GOElement::what) what)
 void GOContentInterpreter::CarryThrough(std::string_view text)
 {
     constexpr int mostPieces = 50'000;
-    if (++carriedPieces_ == mostPieces) // these are no contents, so what is left goes as one piece
+    // Bytes with so many unknown pieces are no page contents. The rest is carried through as one piece.
+    if (++carriedPieces_ == mostPieces)
         text = lexer_.TakeRestFrom(operation_);
     if (!path_.empty())
         Emit(GOPath{.path = std::exchange(path_, {}), .isUnfinished = true});
@@ -144,7 +145,8 @@ void GOContentInterpreter::Save()
     constexpr std::size_t mostSaves = 100'000;
     if (savedStates_.size() == mostSaves)
         throw GOSimpleException(GError::UnexpectedToken);
-    if (state_.textObject != 0) // some readers save the text position too
+    // Some readers save the text position together with the graphics state.
+    if (state_.textObject != 0)
         ShowText({});
     savedStates_.push_back(state_);
     state_.NoteSave();
@@ -200,7 +202,9 @@ void GOContentInterpreter::SetColorSpace(GOPaint GOColorState::*paint)
         space = resources_.GetFactory().GetColorSpace(name);
     else
         space = std::static_pointer_cast<GOColorSpace>(Resolve(GOResource::ColorSpace, name, GError::ColorSpaceMissing));
-    if (space->unresolvedName) // readers go on with the colour that they had, so that one must be written first
+    // Readers keep the current colour when the space is unknown. Carrying the operator through makes the generator write that
+    // colour first.
+    if (space->unresolvedName)
         CarryThrough(operation_.text);
     state_.ChangeColor().*paint = {.space = space, .value = space->GetInitialColor()};
 }
@@ -451,7 +455,8 @@ void GOContentInterpreter::ReadInlineImage()
         const auto length = first.IsNull() ? FindInlineImageSize(image, resources_.GetFactory()) : std::nullopt;
         data = lexer_.TakeImageData(length, first == kNameA85 || first == kNameASCII85Decode);
     }
-    if (!data) { // nothing tells where the operators go on
+    // Without the end of the data, nothing tells where the operators go on.
+    if (!data) {
         operation_.text = lexer_.TakeRestFrom(operation_);
         return Reject(GError::BadInlineImage);
     }

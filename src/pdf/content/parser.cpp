@@ -46,7 +46,8 @@ private:
     }
     void End(const GOElement &element, const GOProcessingContext &) override
     {
-        if (std::holds_alternative<GOMarked>(element.what)) // it has its end state now
+        // The state at the end of marked content is not known before.
+        if (std::holds_alternative<GOMarked>(element.what))
             open_.back()->what = element.what;
         open_.pop_back();
     }

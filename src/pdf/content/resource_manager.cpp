@@ -76,7 +76,8 @@ GNameAtom GOResourceManager::Add(const GOResourcePtr &resource)
 {
     if (resource->unresolvedName)
         return *resource->unresolvedName;
-    if (resource->object.GetType() == GAType::Name) // a built-in colour space
+    // Built-in colour spaces are used by their own names and need no entry.
+    if (resource->object.GetType() == GAType::Name)
         return resource->object.GetName();
     const GNameAtom category = getCategory(resource->kind);
     const auto &names = GetIndex(category).names;
@@ -93,7 +94,8 @@ std::vector<GOResourceManager::Renaming> GOResourceManager::MergeFrom(const GADi
     GNameAtom category;
     GAObject entries;
     for (GADictIterator categories(resources); categories.Next(category, entries);) {
-        if (!entries.IsDict()) { // such as ProcSet
+        // ProcSet and the like hold no named resources.
+        if (!entries.IsDict()) {
             if (!resources_.HasKey(category))
                 resources_.Put(category, CopyToDocument(entries, factory_->GetDocument()));
             continue;

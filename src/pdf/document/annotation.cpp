@@ -238,7 +238,8 @@ static std::vector<GPoint> readPoints(const GAObject &array)
 std::vector<GPoint> GOAnnotation::GetPoints(GNameAtom key) const
 {
     std::vector<GPoint> points = readPoints(dictionary_.Get(key));
-    if (key == kNameL) // a line always has a start and an end
+    // A line has two points, whatever the file says.
+    if (key == kNameL)
         points.resize(2);
     return points;
 }

@@ -48,7 +48,8 @@ std::string GODocInfo::GetInfoText(GNameAtom key) const
 {
     const auto info = document_.GetInfo();
     const GAObject value = info ? info->Get(key) : GAObject();
-    if (value.GetType() == GAType::Name) // "Trapped" is one
+    // "Trapped" is a name, not a string.
+    if (value.GetType() == GAType::Name)
         return std::string(value.GetName().GetText());
     return value.GetType() == GAType::String ? GAString(value).GetText() : std::string();
 }
@@ -74,7 +75,8 @@ void GODocInfo::SetMetadataText(GNameAtom key, std::string_view text)
 bool GODocInfo::IsInfoNewer()
 {
     if (!infoWins_) {
-        const auto dateOf = [](const std::optional<std::string> &text) { // a missing one is older than any other
+        // A missing date counts as older than any other.
+        const auto dateOf = [](const std::optional<std::string> &text) {
             return GDateTime::FromPDFString(text.value_or("")).value_or(GDateTime(std::chrono::sys_seconds()));
         };
         auto metadataDate = GetMetadataText(kNameMetadataDate);

@@ -67,7 +67,8 @@ void GODocument::Receive(GADocEvent event)
         break;
     case GADocEvent::DidInsertPages:
     case GADocEvent::DidDeletePages:
-    case GADocEvent::DidSave: // a linearized save changes the tree
+    // A linearized save changes the page tree.
+    case GADocEvent::DidSave:
         if (!isChangingPages_) {
             ForgetPages();
             events_.Send({GODocEvent::DidChange});

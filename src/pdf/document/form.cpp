@@ -196,7 +196,8 @@ void GOInteractiveFormManager::RemoveField(const GOInteractiveFormField &field)
             parent->Remove(kNameKids);
     }
     removeFrom(GetFormEntry(kNameFields));
-    removeFrom(GetFormEntry(kNameCO)); // the order of calculation
+    // CO lists the fields in the order in which they are calculated.
+    removeFrom(GetFormEntry(kNameCO));
 }
 
 int GOInteractiveFormManager::GetSigFlags() const

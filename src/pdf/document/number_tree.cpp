@@ -5,7 +5,8 @@
 std::vector<GAArray> FindTreeLeaves(const GADict &root, GNameAtom key)
 {
     std::vector<GAArray> leaves;
-    GAVisitedSet entered; // damaged trees contain themselves
+    // In damaged files a tree may contain itself.
+    GAVisitedSet entered;
     std::vector<GADict> waiting{root};
     while (!waiting.empty()) {
         const GADict node = waiting.back();

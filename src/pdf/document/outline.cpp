@@ -46,7 +46,8 @@ std::vector<GOBookmark> GOBookmark::GetDescendants() const
 void GOBookmark::AppendChild(GOBookmark item)
 {
     Link last = GetLast() ? GetLast() : GetFirst();
-    for (GAVisitedSet visited; last && last->GetNext() && visited.Enter(last->item_);) // Last may be missing or stale
+    // The entry Last may be missing or out of date.
+    for (GAVisitedSet visited; last && last->GetNext() && visited.Enter(last->item_);)
         last = last->GetNext();
     item.Attach(*this, last, std::nullopt);
 }

@@ -77,7 +77,8 @@ bool GOPage::HasBox(GOBox box) const
 
 GRect GOPage::GetBox(GOBox box, bool clip) const
 {
-    constexpr GRect letter{0, 0, 612, 792}; // what every reader takes for a missing media box
+    // Readers use this size when the media box is missing.
+    constexpr GRect letter{0, 0, 612, 792};
     GRect rect = letter;
     if (const GAObject corners = FindBox(box); corners.IsArray()) {
         std::vector<double> numbers = GetNumbers(corners);
@@ -109,8 +110,9 @@ void GOPage::RemoveBox(GOBox box)
     if (keyOf(box) == kNameMediaBox)
         return;
     const AnnouncedPageChange change(*this);
+    // Otherwise the page would now inherit a crop box.
     if (box == GOBox::Crop)
-        document_->PushDownPageAttributes(); // or an inherited one would take its place
+        document_->PushDownPageAttributes();
     dictionary_.Remove(keyOf(box));
 }
 
@@ -149,7 +151,8 @@ void GOPage::SetAlternativeCropBox(const GRect &rect)
     const AnnouncedPageChange change(*this);
     const GAViewChange viewChange(document_->GetGADoc());
     GOViewMode mode = getCropBoxMode(dictionary_);
-    if (!mode.IsActive() && HasBox(GOBox::Crop)) // an inherited box is saved too
+    // Saves an inherited box in the page itself, from which it is restored.
+    if (!mode.IsActive() && HasBox(GOBox::Crop))
         dictionary_.Put(kNameCropBox, makeBoxCorners(GetBox(GOBox::Crop)));
     mode.Install({makeBoxCorners(rect)});
 }
@@ -187,7 +190,8 @@ void GOPage::SetAlternativeContents(std::string contents, const GADict &resource
     const GADoc &document = document_->GetGADoc();
     const GAViewChange viewChange(document);
     GOViewMode mode = getContentsMode(dictionary_);
-    if (!mode.IsActive() && !dictionary_.HasKey(kNameResources)) // inherited ones may be pushed down and lost meanwhile
+    // Inherited resources are saved too. Pushing attributes down would skip this page and lose them.
+    if (!mode.IsActive() && !dictionary_.HasKey(kNameResources))
         dictionary_.Put(kNameResources, CopyToDocument(FindInherited(kNameResources, GAType::Dict), document));
     GAObject stream;
     if (!contents.empty())

@@ -94,8 +94,9 @@ void PageCopier::FillPage(int index, GADict copy)
 {
     const GADict page = source_.GetPage(index).GetDictionary();
     GNameAtom key;
+    // B leads through the beads of an article to other pages.
     for (GADictIterator keys(page); keys.NextKey(key);)
-        if (!(key == kNameParent) && !(key == kNameB)) // the beads of articles lead to other pages
+        if (!(key == kNameParent) && !(key == kNameB))
             copy.Put(key, strategy_.CloneEntry(key, page.Get(key)));
     for (const GNameAtom inherited : inheritablePageKeys)
         if (page.Get(inherited).IsNull()) {
@@ -157,7 +158,8 @@ void PageCopier::ListInField(GADict widget)
 {
     for (GADict kid = widget; kid.IsIndirect() && listed_.insert(kid.GetObjectNumber()).second;) {
         auto field = kid.FindDict(kNameParent);
-        if (!field || field->Get(kNameType) == kNamePages) // a damaged file may take a widget for a page
+        // In a damaged file, a widget's parent may be a page-tree node.
+        if (!field || field->Get(kNameType) == kNamePages)
             return;
         if (!field->FindArray(kNameKids))
             field->Put(kNameKids, GAArray());

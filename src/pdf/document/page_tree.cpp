@@ -161,7 +161,8 @@ void GOPageTree::InsertInto(GADict node, int first, GADict page, int target)
     const int count = node.Get(kNameCount).GetInteger();
     node.Put(kNameCount, count + 1);
     int place = 0;
-    if (const GAObject last = kids.Get(kids.GetCount() - 1); target == first + count && last.IsDict()) { // appending is common
+    // Appending is the most common case, and needs no search.
+    if (const GAObject last = kids.Get(kids.GetCount() - 1); target == first + count && last.IsDict()) {
         place = kids.GetCount() - 1;
         first = target - countPages(GADict(last));
     }

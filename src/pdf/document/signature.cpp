@@ -46,7 +46,8 @@ bool RemoveSignatureField(GODocument &document, std::string_view name)
 
 static GADict makeSignatureDictionary(const GADoc &document, const GSignerCredentials &credentials)
 {
-    constexpr std::size_t spare = 256; // the length of a signature may vary by some bytes
+    // The length of a signature varies by some bytes.
+    constexpr std::size_t spare = 256;
     GADict signature(document.AddIndirect(GADict()));
     ReserveSignature(signature, GCMSSigner::GetSignedData(*NewMemoryInStream({}), credentials).size() + spare);
     signature.Put(kNameName, GAString::FromText(credentials.GetSubject().commonName));

@@ -40,7 +40,8 @@ GCryptException::GCryptException(GError error) : GException(error)
 
 GSignerCredentials::GSignerCredentials(const GPathName &file, const std::string &password)
 {
-    static std::once_flag loaded; // old files are encrypted with RC2
+    // Old credential files are encrypted with RC2, which only this provider knows.
+    static std::once_flag loaded;
     std::call_once(loaded, [] {
         static OSSL_PROVIDER *const legacy = OSSL_PROVIDER_try_load(nullptr, "legacy", 1);
         if (legacy)

@@ -7,12 +7,14 @@
 
 struct GACloneStrategy::Imp
 {
-    struct Source // a document from which copies were made, by object number
+    // The copies made from one document, by object number.
+    struct Source
     {
         GADocLink document;
         std::unordered_map<std::uint32_t, GAObject> copies;
     };
-    struct Task // a container and its copy, which is still empty
+    // A container whose copy is still empty.
+    struct Task
     {
         GAObject source;
         GAObject copy;
@@ -151,7 +153,8 @@ void GACloneStrategy::Fill(const GAObject &source, const GAObject &copy)
     const GADict from(source);
     GADict to(copy);
     for (const auto &[key, stored] : GANode::Of<GADictNode>(from).entries) {
-        if (key == kNameLength && !source.IsDict()) // the stated length may be wrong or unreadable
+        // A stream's stated length may be wrong or unreadable.
+        if (key == kNameLength && !source.IsDict())
             to.Put(key, static_cast<std::int64_t>(GAStream(source).GetStoredData().Size()));
         else
             to.Put(key, CopyInside(from, key, stored));

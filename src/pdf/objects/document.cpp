@@ -129,8 +129,9 @@ void GADoc::SetVersion(GAVersion version)
         return;
     core_->version = version;
     core_->isModified = true;
+    // The header of the saved file states the version.
     if (core_->HasReadableRoot())
-        GetRoot().Remove(kNameVersion); // the saved file's header says it
+        GetRoot().Remove(kNameVersion);
 }
 
 void GADoc::SetModDate(const GDateTime &date)
@@ -226,8 +227,9 @@ const GPathName &GADoc::GetPathName() const
 
 void GADoc::SetPathName(const GPathName &path)
 {
+    // A saved file is read on demand. Read it now, while its old path is known.
     if (core_->HasSoundFile())
-        core_->GetCurrentFile(); // a saved file is read on demand, which must happen under its old path
+        core_->GetCurrentFile();
     core_->path = path;
 }
 

@@ -31,7 +31,8 @@ GADocCore::~GADocCore()
     events.Send(GADocEvent::FileWillChange, 0);
     link_.GetCell()->core = nullptr;
     events.Send(GADocEvent::Closed, 0);
-    file.LeaveMemory(); // copies in other documents may still hold it, and read it again when they are written
+    // Copies in other documents may hold the file's bytes for long. They are read again when they are needed.
+    file.LeaveMemory();
 }
 
 // ---- Cross-reference and trailer
@@ -59,7 +60,8 @@ void GADocCore::TakeTrailer()
 
 void GADocCore::ReadSecurity()
 {
-    security.reset(); // the Encrypt dictionary itself is never encrypted
+    // Nothing may decrypt the Encrypt dictionary while it is read.
+    security.reset();
     if (!trailer.HasKey(kNameEncrypt))
         return;
     const GAObject encrypt = trailer.Get(kNameEncrypt);
@@ -84,11 +86,12 @@ bool GADocCore::Repair()
         return false;
     scanner.emplace(file, opened_.Size() - file.Size());
     isCut_ = scanner->IsCut();
+    // Objects that were missing before may have been found by the scan.
     for (const auto &page : objects_)
         if (page)
             for (GAObject &place : *page)
                 if (GANode::IsMissing(place))
-                    place = {}; // the scan may have found it
+                    place = {};
     declaredXRef_ = std::exchange(xref_, scanner->BuildXRef(security ? &*security : nullptr));
     if (HasReadableRoot())
         return true;
@@ -140,9 +143,10 @@ GAObject GADocCore::Resolve(GAObjectID id)
         throw;
     }
     loading_.pop_back();
+    // A reference with an old generation says nothing about the object that has the number now.
     if (!object.IsNull())
         place = object;
-    else if (id.generation == xref_.GetGeneration(id.number)) // a stale reference says nothing about the current object
+    else if (id.generation == xref_.GetGeneration(id.number))
         place = GANode::Missing();
     return object;
 }
@@ -173,7 +177,8 @@ std::optional<GAObject> GADocCore::LoadListed(GAObjectID id)
     const GAXRefEntry *listed = xref_.Find(id);
     if (!listed)
         return std::nullopt;
-    const GAXRefEntry entry = *listed; // loading may repair the file, which replaces the table
+    // Copies the entry, because loading may repair the file and replace the table.
+    const GAXRefEntry entry = *listed;
     return entry.kind == GAXRefEntry::Compressed ? LoadPacked(id, entry) : LoadPlain(id, entry.offset);
 }
 
@@ -232,7 +237,8 @@ const GAObjectStream &GADocCore::GetObjectStream(std::uint32_t number)
 
 GAObject GADocCore::GiveIdentity(GAObject value, GAObjectID id)
 {
-    if (GANode::IsReference(value)) // an object that is nothing but a reference stands for what it refers to
+    // An object that is only a reference stands for the object that it refers to.
+    if (GANode::IsReference(value))
         return Resolve(GANode::IDOf(value));
     if (value.IsNull())
         return {};
@@ -257,7 +263,8 @@ GAObject GADocCore::Add(GAObject value)
     const std::uint32_t number = GetMaxObjectNumber() + 1;
     if (number > GLimits::Get().objectNumber)
         throw GAExLowLevel(GError::ObjectLayerFailed);
-    if (value.GetType() == GAType::String) // other holders of the text keep it as a plain one
+    // The new object gets a string of its own, because other containers may hold this one as a direct value.
+    if (value.GetType() == GAType::String)
         value = GAString(GAString(value).GetBytes(), GAString(value).IsHex());
     value = GiveIdentity(std::move(value), {number, 0});
     PlaceFor(number) = value;
@@ -348,15 +355,18 @@ static std::optional<std::int64_t> findStatedLength(const GADict &stream)
 GBytes GADocCore::ReadStreamData(const GAStreamNode &stream)
 {
     const std::uint64_t end = measurer_->FindEnd(stream.start, findStatedLength(stream.dict));
-    if (end == file.Size()) // the file is truncated inside the stream
+    // The end of the stream is missing, so the file was truncated there.
+    if (end == file.Size())
         throw GSimpleException(GError::UnexpectedEnd);
     GBytes data = file.Part(stream.start, end - stream.start);
     if (!security || data.Size() == 0)
         return data;
+    // ReadFilters throws for every cipher but "Identity". Otherwise encrypted data would be taken for plain ones.
     if (hasOwnCipher(stream.dict))
-        ReadFilters(stream.dict); // refuses any cipher but "Identity": the data would be handed on as if they were plain
+        ReadFilters(stream.dict);
     const bool mayBeMetadata = !security->EncryptsMetadata() && !(stream.dict.Get(kNameType) == kNameObjStm);
-    if (mayBeMetadata && data.View().starts_with("<?xpacket")) // some programs leave those of pages and images readable too
+    // Some programs leave the metadata of pages and images readable too.
+    if (mayBeMetadata && data.View().starts_with("<?xpacket"))
         return data;
     if (!IsEncrypted(stream.dict, mayBeMetadata && stream.id == GetMetadataID(), *security))
         return data;

@@ -33,7 +33,10 @@ private:
     // Drops the objects that are alone in their class, and returns the number of classes left.
     std::size_t KeepShared();
     void SetUndecidedApart();
-    void SetApart(std::uint32_t item) { items_[item].hash = MixHash(item, 0x5851f42d4c957f2d); }
+    // Gives the object a hash that no other one has.
+    void SetApart(std::uint32_t item) { items_[item].hash = MixHash(item, apartSeed); }
+    static constexpr std::uint64_t apartSeed = 0x5851f42d4c957f2d;
+
     // Separates objects that only share a hash, and returns true when there were some.
     bool SetUnequalApart();
     bool AreEqual(const GAObject &a, const GAObject &b);
@@ -100,11 +103,14 @@ void Refinement::AddContent(const GAObject &stored, Item &item)
 {
     const auto add = [&item](std::uint64_t value) { item.hash = MixHash(item.hash, value); };
     if (GANode::IsReference(stored)) {
+        // Any number will do that sets references apart from other content.
+        constexpr std::uint64_t referenceMark = 0x14057b7ef767814f;
         const auto place = places_.find(GANode::IDOf(stored).number);
-        add(0x14057b7ef767814f);
+        add(referenceMark);
+        // A reference to an object that is not compared is only equal to one with the same number.
         if (place != places_.end())
             item.targets.push_back(place->second);
-        else // it may stand for another reference, so only the same number is surely equal
+        else
             add(GANode::IDOf(stored).number);
         return;
     }
@@ -116,7 +122,8 @@ void Refinement::AddContent(const GAObject &stored, Item &item)
         add(stored.AsBool());
         break;
     case GAType::Number:
-        add(std::bit_cast<std::uint64_t>(stored.GetReal() + 0.0)); // no minus in front of a zero
+        // Adding zero turns -0 into 0, which is equal but has other bits.
+        add(std::bit_cast<std::uint64_t>(stored.GetReal() + 0.0));
         break;
     case GAType::Name:
         add(stored.GetName().GetIndex());

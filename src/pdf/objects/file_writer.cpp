@@ -42,8 +42,9 @@ void CollectReferences(const GAObject &value, std::vector<GAObjectID> &reference
             CollectReferences(element, references);
     } else if (value.GetType() >= GAType::Dict) {
         const bool isStream = !value.IsDict();
+        // The writer states the length of a stream itself.
         for (const auto &[key, stored] : GANode::Of<GADictNode>(GADict(value)).entries)
-            if (!isStream || key != kNameLength) // the writer counts the bytes itself
+            if (!isStream || key != kNameLength)
                 CollectReferences(stored, references);
     }
 }
@@ -112,7 +113,8 @@ GAObjectID GAFileWriter::GetIDInFile(GAObjectID reference) const
 std::string GAFileWriter::MakeHeader() const
 {
     std::string header = "%PDF-" + document_.GetVersion().ToText() + "\r%";
-    for (int byte = 0x80; byte < 0x100; byte += 4) // these bytes tell transfer programs that the file is binary
+    // Bytes above 127 tell transfer programs that the file is binary.
+    for (int byte = 0x80; byte < 0x100; byte += 4)
         header.push_back(static_cast<char>(byte));
     return header + "\r";
 }

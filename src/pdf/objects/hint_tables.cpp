@@ -85,7 +85,8 @@ void HintWriter::WritePageOffsets()
         AppendIdentifiers(page.shared, identifiers);
     }
     identifierWidth_ = identifiers.GetWidth();
-    for (const GALinearPlan::Group &file : plan_.embeddedFiles) { // their table uses the same width
+    // The table of embedded files uses the same width.
+    for (const GALinearPlan::Group &file : plan_.embeddedFiles) {
         HintColumn used;
         AppendIdentifiers(file.shared, used);
         identifierWidth_ = std::max(identifierWidth_, used.GetWidth());
@@ -94,12 +95,14 @@ void HintWriter::WritePageOffsets()
     WriteLong(getPlace_(plan_.pages[0].objects[0]).offset);
     WriteShort(counts.GetRangeWidth());
     WriteLeastAndWidth(lengths);
-    WriteLeastAndWidth({}); // the offsets of the contents
+    // No hints are given for the offsets of the contents.
+    WriteLeastAndWidth({});
     WriteLeastAndWidth(lengths);
     WriteShort(sharedCounts.GetWidth());
     WriteShort(identifierWidth_);
-    WriteShort(0); // the width of the fractional positions of shared objects
-    WriteShort(1); // and their denominator
+    // The width and the denominator of the fractional positions of shared objects, which are not used.
+    WriteShort(0);
+    WriteShort(1);
     WriteDifferences(counts);
     WriteDifferences(lengths);
     WriteColumn(sharedCounts, sharedCounts.GetWidth());

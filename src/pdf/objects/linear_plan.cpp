@@ -179,7 +179,8 @@ void LinearPlanner::FindUses()
     }
     NoteUses(document_.GetTrailer(), true);
     NoteUses(catalog_, false);
-    for (const GADict &page : pages_) // a page stays with its own objects, whoever names it
+    // A page dictionary belongs to its own page, whatever else refers to it.
+    for (const GADict &page : pages_)
         UseOf(page) = {.pages = 1};
 }
 

@@ -33,7 +33,8 @@ struct MetNames
 
     static MetNames &Get()
     {
-        static MetNames &names = *new MetNames; // outlives every static that holds a name
+        // It is never destroyed, because static objects may hold names until the program ends.
+        static MetNames &names = *new MetNames;
         return names;
     }
 };

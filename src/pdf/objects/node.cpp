@@ -112,9 +112,10 @@ void GAContainerNode::Leave(const GAObject &stored)
 
 void GAContainerNode::JoinChild(const GAObject &stored, const GADocLink &document)
 {
+    // A string may lie in several containers, and stays with the first document that holds it.
     if (GANode *node = Of(stored); isContainer(node))
         static_cast<GAContainerNode *>(node)->JoinDocument(document);
-    else if (node && !node->link.GetCell()) // a string stays with the first document that holds it
+    else if (node && !node->link.GetCell())
         node->link = document;
 }
 
@@ -123,7 +124,8 @@ static bool joins(GANode &node, const GADocLink &document)
 {
     if (node.link == document)
         return false;
-    if (node.link.GetCell()) // what it refers to lies in the other document
+    // The value belongs to another document, and so do the objects that it refers to.
+    if (node.link.GetCell())
         throw GAExLowLevel(GError::NoDocument);
     node.link = document;
     return true;

@@ -171,7 +171,8 @@ GAObject GAParser::ParseWord()
             position_ = begin;
             Fail();
         }
-    return {}; // a word such as "nan", which some producers write for a number
+    // Some producers write words such as "nan" in place of a number. They count as null.
+    return {};
 }
 
 GNameAtom GAParser::ParseName()
@@ -212,7 +213,8 @@ GAObject GAParser::ParseString()
             ++position_;
             AppendEscaped(bytes);
             break;
-        case '\r': // every line end is one line feed
+        // Every line end becomes one line feed.
+        case '\r':
             if (Peek(1) == '\n')
                 ++position_;
             bytes.push_back('\n');
@@ -301,7 +303,8 @@ GAObject GAParser::ParseDict()
             Fail();
         const GNameAtom key = ParseName();
         SkipSpace();
-        if (Peek() == '>' && Peek(1) == '>') // a key without its value
+        // The last key lacks its value.
+        if (Peek() == '>' && Peek(1) == '>')
             break;
         if (GAObject value = ParseObject(); !value.IsNull())
             node.Set(key, node.Admit(std::move(value)));
@@ -354,7 +357,8 @@ std::uint64_t GAStreamMeasurer::FindEnd(std::uint64_t start, std::optional<std::
     start = std::min<std::uint64_t>(start, file_.size());
     std::uint64_t end = FindEndWord(start);
     const bool isMarked = end < file_.size();
-    if (isMarked && end > start && file_[end - 1] == '\n') // the line end in front of the word is none of the data
+    // The line end in front of the word does not belong to the data.
+    if (isMarked && end > start && file_[end - 1] == '\n')
         --end;
     if (isMarked && end > start && file_[end - 1] == '\r')
         --end;

@@ -59,7 +59,8 @@ GAFileScanner::GAFileScanner(const GBytes &file, std::uint64_t headerOffset)
     constexpr std::string_view trailerWord = "trailer";
     WordFinder objects(text_, objectWord);
     WordFinder trailers(text_, trailerWord);
-    constexpr int mostFailures = 20000; // no file worth saving has more
+    // A file with more failures than this is not worth repairing.
+    constexpr int mostFailures = 20000;
     for (std::uint64_t position = 0; failures_ < mostFailures;) {
         const std::size_t object = objects.From(position);
         const std::size_t trailer = trailers.From(position);

@@ -18,8 +18,10 @@ static void renewFileID(GADoc &document, const GPathName &target)
         if (value.GetType() == GAType::String)
             input += GAString(value).GetBytes();
     const GAFileID old = document.GetFileID();
-    const std::string now = MD5(input + old.current);                    // two saves within a second must differ too
-    const bool isEncrypted = document.GetTrailer().HasKey(kNameEncrypt); // its key depends on the identifier, even an empty one
+    // The old identifier goes in too, because two saves may happen in the same second.
+    const std::string now = MD5(input + old.current);
+    // The key of an encrypted file depends on the permanent identifier, even on an empty one.
+    const bool isEncrypted = document.GetTrailer().HasKey(kNameEncrypt);
     document.SetFileID({old.permanent.empty() && !isEncrypted ? now : old.permanent, now});
 }
 
@@ -186,7 +188,8 @@ std::optional<GASavedFile> FileSaver::SaveUpdate()
         out.Write(update);
         if (staleHeader) {
             std::string version = core_.GetHandle().GetVersion().ToText();
-            version.resize(staleHeader->length, ' '); // no offset in the file may change
+            // Spaces keep the length, since no offset in the file may change.
+            version.resize(staleHeader->length, ' ');
             out.Patch(staleHeader->offset, version);
         }
         out.Commit();

@@ -67,7 +67,8 @@ void GAStandardSecurityHandler::ReadEntries(const GADict &encrypt)
         throw GAExLowLevel(GError::UnknownSecurityHandler);
     ownerEntry_ = bytesIn(encrypt, kNameO);
     userEntry_ = bytesIn(encrypt, kNameU);
-    permissions_ = static_cast<int>(encrypt.FindInteger(kNameP).value_or(-1)); // some write it as an unsigned number
+    // Some producers write P as an unsigned number.
+    permissions_ = static_cast<int>(encrypt.FindInteger(kNameP).value_or(-1));
     revision_ = static_cast<int>(encrypt.FindInteger(kNameR).value_or(-1));
     version_ = static_cast<int>(encrypt.FindInteger(kNameV).value_or(0));
     encryptMetadata_ = !encrypt.HasKey(kNameEncryptMetadata) || encrypt.Get(kNameEncryptMetadata).AsBool();
@@ -122,7 +123,8 @@ void GAStandardSecurityHandler::ReadKeyLength(const GADict &encrypt)
 {
     std::int64_t length = shortKeyLength;
     if (version_ == GAEncryptionVersion::LongRC4) {
-        length = encrypt.FindInteger(kNameLength).value_or(8 * shortKeyLength) / 8; // here it counts bits
+        // Here, Length counts bits.
+        length = encrypt.FindInteger(kNameLength).value_or(8 * shortKeyLength) / 8;
     } else if (version_ == GAEncryptionVersion::CryptFilters) {
         const auto filters = encrypt.FindDict(kNameCF);
         const auto standard = filters ? filters->FindDict(kNameStdCF) : std::nullopt;
@@ -175,7 +177,8 @@ std::string GAStandardSecurityHandler::ComputeUserEntry(std::string_view passwor
 
 bool GAStandardSecurityHandler::IsUserPassword(std::string_view password) const
 {
-    const std::size_t compared = RepeatsDigests() ? MD5Size : padding.size(); // the rest is filler
+    // From the third revision on, only the digest counts; arbitrary bytes fill up the entry.
+    const std::size_t compared = RepeatsDigests() ? MD5Size : padding.size();
     return ComputeUserEntry(password).compare(0, compared, userEntry_, 0, compared) == 0;
 }
 
@@ -217,7 +220,8 @@ std::string GAStandardSecurityHandler::ObjectKey(GAObjectID id, Method method) c
     std::string input = fileKey_ + lowBytes(id.number, 3) + lowBytes(id.generation, 2);
     if (method == Method::AES)
         input += "sAlT";
-    constexpr std::size_t addedLength = 5; // that of the object number and the generation
+    // The length of the object number and the generation.
+    constexpr std::size_t addedLength = 5;
     return MD5(input).substr(0, std::min(keyLength_ + addedLength, MD5Size));
 }
 
@@ -257,7 +261,8 @@ void GAStandardSecurityHandler::DecryptString(std::string &bytes, GAObjectID id)
 
 using Algorithm = GAEncryptionSettings::Algorithm;
 
-static constexpr int bit(int number) // counted from 1, as the standard does
+// Bits are counted from 1, as the PDF standard does.
+static constexpr int bit(int number)
 {
     return 1 << (number - 1);
 }
@@ -308,7 +313,8 @@ void GAStandardSecurityHandler::ApplySettings(const GAEncryptionSettings &settin
     if (settings.metadata != GAEncryptionSettings::Metadata::Keep)
         encryptMetadata_ = settings.metadata == GAEncryptionSettings::Metadata::Encrypted;
     if (settings.algorithm == Algorithm::RC4With40Bits) {
-        encryptMetadata_ = true; // this version cannot leave the metadata readable
+        // With the 40-bit algorithm the metadata are always encrypted.
+        encryptMetadata_ = true;
         version_ = GAEncryptionVersion::ShortRC4;
         revision_ = GAEncryptionRevision::First;
         keyLength_ = shortKeyLength;

@@ -127,7 +127,8 @@ void WriteInline(const GAObject &object, std::string &out)
 // Only two regular characters need something between them; every byte counts in a file of one page.
 static void separate(std::string &out)
 {
-    if (!out.empty() && (ClassOf(out.back()) == GACharClass::Regular || out.back() == '/')) // "/" alone is the empty name
+    // A "/" at the end is an empty name, which must not swallow the next token.
+    if (!out.empty() && (ClassOf(out.back()) == GACharClass::Regular || out.back() == '/'))
         out.push_back(' ');
 }
 
@@ -143,7 +144,8 @@ void GAFileSyntax::WriteString(const GAObject &string, GAObjectID owner, std::st
         return appendString(out, node.bytes, node.hex);
     std::string encrypted = node.bytes;
     security_->EncryptString(encrypted, owner);
-    appendString(out, encrypted, true); // unlike escapes, hexadecimal digits take the same room every time
+    // Hexadecimal digits take the same space whatever the encrypted bytes are, unlike escapes.
+    appendString(out, encrypted, true);
 }
 
 void GAFileSyntax::Write(const GAObject &value, GAObjectID owner, std::string &out) const
@@ -192,7 +194,8 @@ void GAFileSyntax::Write(const GAObject &value, GAObjectID owner, std::string &o
         WriteEntries(GADict(value), {}, owner, out);
         out += ">>";
         break;
-    case GAType::Stream: // always reached by a reference
+    // Streams are indirect objects, so a container holds only references to them.
+    case GAType::Stream:
         throw GAExWrongObjectType();
     }
 }

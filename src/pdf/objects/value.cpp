@@ -419,8 +419,9 @@ void GADict::RemoveAll()
 bool GADictIterator::NextKey(GNameAtom &key)
 {
     const auto &entries = dictOf(dict_).entries;
+    // The entry that was given last has been removed.
     if (position_ > 0 && (position_ > entries.size() || entries[position_ - 1].key != last_))
-        --position_; // the entry just given is gone
+        --position_;
     if (position_ >= entries.size())
         return false;
     last_ = key = entries[position_++].key;
@@ -498,8 +499,9 @@ static void replaceData(const GAStream &stream, const std::shared_ptr<GAStreamDa
 void GAStream::SetData(GBytes data, std::span<const GAFilter> filters)
 {
     replaceData(*this, std::make_shared<GAStreamData>(encodeAll(std::move(data), filters)));
+    // The stream now has data of its own, so it must not name another file for them.
     if (const GAType place = GetDict().Get(kNameF).GetType(); place == GAType::String || place == GAType::Dict)
-        for (const GNameAtom key : {kNameF, kNameFFilter, kNameFDecodeParms}) // the data no longer lie in another file
+        for (const GNameAtom key : {kNameF, kNameFFilter, kNameFDecodeParms})
             GetDict().Remove(key);
     WriteFilters(GetDict(), filters);
 }

@@ -24,8 +24,9 @@ void GAVisitor::Walk(const GAObject &root)
         if (container.GetType() >= GAType::Dict) {
             const GADict dict(container);
             GNameAtom key;
+            // The length of a stream belongs to the file, not to the object.
             for (GADictIterator keys(dict); keys.NextKey(key);)
-                if (container.IsDict() || key != kNameLength) // a stream's length is bookkeeping of the file
+                if (container.IsDict() || key != kNameLength)
                     offer(key, dict.Get(key));
         }
         std::reverse(waiting.begin() + first, waiting.end());

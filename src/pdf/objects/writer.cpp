@@ -43,7 +43,8 @@ void GADocWriter::WritePacked(std::span<const GAObject> objects, GAObjectID id, 
     for (std::uint32_t index = 0; const GAObject &object : objects) {
         const std::uint32_t number = IDOf(object).number;
         head += std::to_string(number) + " " + std::to_string(body.size()) + " ";
-        Write(GANode::Inner(object), {}, body); // encrypted as a whole, not string by string
+        // An object stream is encrypted as a whole, so its strings are not.
+        Write(GANode::Inner(object), {}, body);
         entries_[number] = {.kind = GAXRefEntry::Compressed, .index = index++, .offset = id.number};
         written_.push_back(object);
     }

@@ -165,7 +165,8 @@ std::uint64_t GAXRefReader::ReadSection(std::uint64_t offset)
             xref_.size_ = static_cast<std::uint32_t>(*size);
     }
     const std::uint64_t previous = offsetIn(trailer, kNamePrev);
-    if (previous < offset) // the first-page section of a linearized file points forward, and ends no revision
+    // In a linearized file the section of the first page points forward. It does not end a revision.
+    if (previous < offset)
         NoteRevisionEnd();
     return previous;
 }
@@ -271,7 +272,8 @@ void GAXRefReader::AddRow(std::uint32_t number, std::uint64_t type, std::uint64_
         entry.index = static_cast<std::uint32_t>(third);
     else
         entry.generation = static_cast<std::uint16_t>(third);
-    if (entry.kind == GAXRefEntry::InUse && entry.offset == 0) // some producers mark unused numbers this way
+    // Some producers mark unused numbers by an offset of 0.
+    if (entry.kind == GAXRefEntry::InUse && entry.offset == 0)
         entry.kind = GAXRefEntry::Free;
     if (entry.kind == GAXRefEntry::Free)
         free_.emplace_back(number, entry);

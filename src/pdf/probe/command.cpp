@@ -29,9 +29,10 @@ std::string GProbeArguments::TakeOr(const std::string &standard)
     return IsEmpty() ? standard : words_[next_++];
 }
 
-static int toNumber(const std::string &text)
+template<class Number>
+static Number toNumber(const std::string &text)
 {
-    int number = 0;
+    Number number = 0;
     if (std::from_chars(text.data(), text.data() + text.size(), number).ptr != text.data() + text.size() || text.empty())
         throw GProbeException("\"" + text + "\" is no number");
     return number;
@@ -39,16 +40,12 @@ static int toNumber(const std::string &text)
 
 int GProbeArguments::TakeNumber(const char *name)
 {
-    return toNumber(Take(name));
+    return toNumber<int>(Take(name));
 }
 
 double GProbeArguments::TakeReal(const char *name)
 {
-    const std::string &text = Take(name);
-    double number = 0;
-    if (std::from_chars(text.data(), text.data() + text.size(), number).ptr != text.data() + text.size() || text.empty())
-        throw GProbeException("\"" + text + "\" is no number");
-    return number;
+    return toNumber<double>(Take(name));
 }
 
 GRect GProbeArguments::TakeRect()
@@ -69,7 +66,7 @@ std::string GProbeArguments::GetValue(const std::string &key, const std::string 
 
 int GProbeArguments::GetNumber(const std::string &key, int standard) const
 {
-    return Has(key) ? toNumber(GetValue(key)) : standard;
+    return Has(key) ? toNumber<int>(GetValue(key)) : standard;
 }
 
 std::string ReadInput()

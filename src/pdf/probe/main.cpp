@@ -61,7 +61,8 @@ static void run(std::vector<std::string> words)
 
 int main(int argc, char **argv)
 {
-    std::signal(SIGXFSZ, SIG_IGN); // a write beyond the size limit must fail, so that it can be taken back
+    // Writing beyond the system's limit for file sizes must fail with an error, so that the output can be removed.
+    std::signal(SIGXFSZ, SIG_IGN);
     try {
         run(std::vector<std::string>(argv + 1, argv + argc));
         return 0;

@@ -21,7 +21,8 @@ static void print(const GAObject &object)
         GAFileSyntax().WriteStreamDict(GAStream(object), GAStream(object).GetStoredData().Size(), {}, text);
     else
         GAFileSyntax().Write(object, {}, text);
-    std::ranges::replace(text, '\r', '\n'); // those inside strings are written as "\r"
+    // Line ends inside strings are written as "\r" and stay.
+    std::ranges::replace(text, '\r', '\n');
     std::cout << text << "\n";
 }
 

@@ -100,7 +100,8 @@ GSplitMergeOptions ParseCommandLine(std::span<const std::string> words)
         const auto *option = std::ranges::find(knownOptions, word, &Option::word);
         if (option == std::end(knownOptions)) {
             std::cerr << "\nUnknown option: " << word << std::flush;
-            continue; // what follows may be an option again
+            // The next argument may be an option again.
+            continue;
         }
         const std::string echo = option->take(options, words[i++]);
         if (options.verbose)

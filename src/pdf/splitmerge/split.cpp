@@ -36,7 +36,8 @@ static void splitFile(const GSplitMergeOptions &options)
     const int total = source.GetPageCount();
     const GKeptInfo info(source);
     const GAVersion version = source.GetGADoc().GetVersion();
-    if (!options.outPath.IsFile()) // a file there is found out when the first part is written
+    // When a file has that name, writing the first part reports it.
+    if (!options.outPath.IsFile())
         options.outPath.CreateFolder();
     GPartNames names;
     const std::string suffix = options.prefix.empty() && options.suffix.empty() ? "[Index]" : options.suffix;
