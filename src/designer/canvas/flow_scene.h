@@ -62,7 +62,7 @@ public:
     // Begins to draw a connection. A click on a target or on free ground ends it.
     void startConnection(const QString &source);
 
-    // Selects the next or the previous element. False when there is none.
+    // Selects the next or the previous element or connection. False when there is none.
     bool stepOn(bool forward);
 
     void leaveMode();
@@ -125,6 +125,7 @@ private:
     void pressItem(FlowItem &item, QGraphicsSceneMouseEvent *event);
     void drag(QGraphicsSceneMouseEvent *event);
     void moveByKey(QKeyEvent *event, QPoint by);
+    QList<FlowItem *> wayOfSteps() const;
     void beginMoving();
     void moveBy(const QPointF &distance);
     void frame(const QPointF &point);

@@ -173,21 +173,35 @@ void FlowScene::moveByKey(QKeyEvent *event, QPoint by)
         event->ignore();
 }
 
-// Steps from left to right. Stepping back without a selection leaves the canvas. While a connection is drawn, it steps through
-// the possible targets.
+// The elements from left to right, and after each the connections that leave it. While a connection is drawn, only its possible
+// targets.
+QList<FlowItem *> FlowScene::wayOfSteps() const
+{
+    QList<ElementItem *> elements = m_elements.values();
+    std::sort(elements.begin(), elements.end(), [](const ElementItem *one, const ElementItem *other) {
+        return std::pair(one->x(), one->y()) < std::pair(other->x(), other->y());
+    });
+    QMultiMap<QString, FlowItem *> leaving;
+    if (m_mode != Mode::Connecting)
+        for (ConnectionItem *connection : m_connections)
+            leaving.insert(connection->source().id(), connection);
+    QList<FlowItem *> way;
+    for (ElementItem *element : std::as_const(elements)) {
+        const bool isNoTarget = element->marks().testFlag(FlowItem::Forbidden) || element->id() == m_source;
+        if (m_mode != Mode::Connecting || !isNoTarget)
+            way << element << leaving.values(element->id());
+    }
+    return way;
+}
+
+// Stepping back without a selection leaves the canvas.
 bool FlowScene::stepOn(bool forward)
 {
     if (m_mode != Mode::Connecting)
         leaveMode();
-    QList<ElementItem *> way = m_elements.values();
-    way.removeIf([this](const ElementItem *element) {
-        return m_mode == Mode::Connecting && (element->marks().testFlag(FlowItem::Forbidden) || element->id() == m_source);
-    });
-    std::sort(way.begin(), way.end(), [](const ElementItem *one, const ElementItem *other) {
-        return std::pair(one->x(), one->y()) < std::pair(other->x(), other->y());
-    });
+    const QList<FlowItem *> way = wayOfSteps();
     const QString now = m_mode == Mode::Connecting ? m_target : m_view.selectedIds().value(0);
-    const qsizetype index = way.indexOf(m_elements.value(now));
+    const qsizetype index = way.indexOf(flowItem(now));
     const qsizetype next = index + (forward ? 1 : -1);
     if (next < 0 || next >= way.size())
         return m_mode == Mode::Connecting;

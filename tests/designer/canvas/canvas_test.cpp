@@ -232,8 +232,8 @@ TEST(Canvas, AFlowIsDrawnWithTheKeyboardAlone)
 {
     Canvas canvas(threeFolders());
     canvas.area.setFocus();
-    canvas.key(Qt::Key_Tab); // from left to right: In, Out, Other
-    canvas.key(Qt::Key_Tab);
+    for (int count = 0; count < 3; ++count) // from left to right: In, its connection, Out
+        canvas.key(Qt::Key_Tab);
     ASSERT_EQ(canvas.view.selectedIds(), QStringList(canvas.id(u"Out"_s)));
     canvas.view.scene().startConnection(canvas.id(u"Out"_s)); // as from the context menu
     canvas.key(Qt::Key_Tab);
@@ -248,6 +248,13 @@ TEST(Canvas, AFlowIsDrawnWithTheKeyboardAlone)
 
     canvas.click((canvas.place(u"Out"_s) + canvas.place(u"Other"_s)) / 2 + QPoint(-12, 0)); // the name, turned with its line
     EXPECT_TRUE(canvas.view.scene().isNaming());
+    canvas.key(Qt::Key_Escape);
+    canvas.key(Qt::Key_Delete);
+    EXPECT_FALSE(canvas.leads(u"Out"_s, u"Other"_s));
+    canvas.key(Qt::Key_Tab); // In
+    canvas.key(Qt::Key_Tab);
+    canvas.key(Qt::Key_Delete);
+    EXPECT_FALSE(canvas.leads(u"In"_s, u"Out"_s));
 }
 
 TEST(Canvas, WhatIsInSightStaysWhereItIs)
