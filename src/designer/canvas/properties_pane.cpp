@@ -44,6 +44,15 @@ protected:
 
 constexpr int mostWarningLines = 4;
 
+// Where the line wraps, it goes on below its first word and not below its dash.
+QString hangingLine(const QString &line, const QFontMetrics &metrics)
+{
+    const auto isWord = [](QChar letter) { return letter != u' ' && letter != u'-'; };
+    const qsizetype start = std::ranges::find_if(line, isWord) - line.begin();
+    return u"<div style='white-space:pre-wrap; margin-left:%1px; text-indent:-%1px'>%2</div>"_s.arg(
+        QString::number(metrics.horizontalAdvance(line.left(start))), line.toHtmlEscaped());
+}
+
 // What is wrong with the one selected object, or with the flow when nothing is selected.
 QString warningOf(const FlowView &view, const QStringList &ids)
 {
@@ -94,7 +103,7 @@ PropertiesPane::PropertiesPane(ShownFlows &shown, GroupProperties group, QWidget
     column->setSpacing(0);
     column->addLayout(head);
     m_warning->setObjectName(u"warning"_s);
-    m_warning->setTextFormat(Qt::PlainText);
+    m_warning->setTextFormat(Qt::RichText);
     m_warning->setWordWrap(true);
     m_warning->setMargin(space(2));
     m_warning->setAutoFillBackground(true);
@@ -168,12 +177,19 @@ void PropertiesPane::showSelection()
 // The tool tip has all of a long text.
 void PropertiesPane::showWarning(const QString &text)
 {
-    const QStringList lines = text.split(u'\n');
+    QStringList lines = text.split(u'\n');
+    if (lines.size() > mostWarningLines) {
+        lines.resize(mostWarningLines);
+        lines.last() += u" …"_s;
+    }
+    QString shown;
+    for (const QString &line : std::as_const(lines))
+        shown += hangingLine(line, fontMetrics());
     QPalette colours;
     colours.setColor(QPalette::Window, GuiLib::tone(GuiLib::Tone::ProblemGround));
     colours.setColor(QPalette::WindowText, GuiLib::tone(GuiLib::Tone::Problem));
     m_warning->setPalette(colours);
-    m_warning->setText(lines.mid(0, mostWarningLines).join(u'\n') + (lines.size() > mostWarningLines ? u" …"_s : QString()));
+    m_warning->setText(shown);
     m_warning->setToolTip(Qt::convertFromPlainText(text));
     m_warning->setHidden(text.isEmpty());
 }

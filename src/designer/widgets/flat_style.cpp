@@ -63,6 +63,9 @@ constexpr int headerHeight = 28;
 constexpr qreal hoveredButtonInk = 0.05;
 constexpr qreal pressedButtonInk = 0.14;
 constexpr qreal edgeInk = 0.12;
+
+// An empty check box is nothing but its edge.
+constexpr qreal markEdgeInk = 0.35;
 constexpr qreal hoveredToolInk = 0.08;
 constexpr qreal checkedToolInk = 0.13;
 constexpr qreal pressedToolInk = 0.18;
@@ -123,10 +126,10 @@ QColor groundOf(const QStyleOption &option)
     return has(option, QStyle::State_MouseOver) ? mixed(rest, ink, hoveredButtonInk) : rest;
 }
 
-QColor edgeOf(const QStyleOption &option)
+QColor edgeOf(const QStyleOption &option, qreal ink = edgeInk)
 {
     const bool hasKeyboard = has(option, QStyle::State_HasFocus) && has(option, QStyle::State_Enabled);
-    return hasKeyboard ? accent() : mixed(tone(Tone::Line), option.palette.color(QPalette::Text), edgeInk);
+    return hasKeyboard ? accent() : mixed(tone(Tone::Line), option.palette.color(QPalette::Text), ink);
 }
 
 // Lists and long texts: as a field, around what scrolls.
@@ -205,7 +208,8 @@ void mark(QPainter *painter, const QStyleOption &option, bool isRound)
     const QColor ground = isEnabled ? accent() : option.palette.color(QPalette::Disabled, QPalette::Text);
     const qreal radius = isRound ? rect.width() / 2 : boxCorner;
     if (!isOn && !isHalf)
-        return box(*painter, rect, option.palette.color(isEnabled ? QPalette::Base : QPalette::Window), edgeOf(option), radius);
+        return box(*painter, rect, option.palette.color(isEnabled ? QPalette::Base : QPalette::Window),
+                   edgeOf(option, isEnabled ? markEdgeInk : edgeInk), radius);
     box(*painter, rect, ground, {}, radius);
     painter->setPen(QPen(Qt::white, strokeWidth, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
     const auto at = [&](QPointF share) { return rect.topLeft() + QPointF(share.x() * rect.width(), share.y() * rect.height()); };

@@ -50,6 +50,7 @@ FlowWizard::FlowWizard(QWidget *parent)
     colours.setColor(QPalette::WindowText, GuiLib::tone(GuiLib::Tone::Problem));
     m_error->setPalette(colours);
     auto *buttons = new QHBoxLayout;
+    buttons->setSpacing(space());
     buttons->addWidget(m_error, 1);
     for (QPushButton *button : {m_previous, m_next, m_finish, cancel})
         buttons->addWidget(button);

@@ -49,7 +49,9 @@ void Album::takeToolTip(QWidget &widget, QPoint at, const QString &name)
     for (QWidget *window : QApplication::topLevelWidgets())
         if (window->inherits("QTipLabel") && window->isVisible()) {
             take(*window, name);
-            return QToolTip::hideText();
+            QToolTip::hideText();
+            // It stays for a moment, and must not be taken for the next one.
+            return void(QTest::qWaitFor([] { return !QToolTip::isVisible(); }));
         }
     std::printf("No tool tip: %s\n", qPrintable(name));
 }

@@ -37,7 +37,7 @@ std::unique_ptr<QWidget> wizardAt(int page)
         press(*wizard, u"Next >"_s);
         press(*wizard, u"Add"_s);
         fill(*wizard, u"flowName"_s, u"Web to print"_s);
-        fill(*wizard, u"Server"_s, u"files.example.com/in"_s);
+        fill(*wizard, u"Server"_s, u"files.example.com"_s);
         fill(*wizard, u"User"_s, u"anna"_s);
         if (auto *folders = wizard->findChild<QListWidget *>(u"Folders"_s); folders && folders->isVisible())
             folders->item(0)->setCheckState(Qt::Checked);
