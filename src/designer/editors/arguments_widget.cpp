@@ -229,6 +229,7 @@ QWidget *ArgumentsWidget::addEditor(const QString &name, QWidget *label, const Q
     }
     input->setObjectName(name);
     input->setToolTip(toolTip);
+    input->setAccessibleName(label->property("text").toString());
     if (auto *text = qobject_cast<QLabel *>(label)) {
         text->setBuddy(input);
         text->setToolTip(toolTip);

@@ -109,7 +109,6 @@ ConditionRow::ConditionRow(const ConditionTerm &term, Combination junction)
     : m_term(term), m_selector(new QRadioButton), m_junction(new QComboBox), m_group(new QComboBox), m_variable(new QComboBox),
       m_operation(new QComboBox), m_value(new QLineEdit(term.value)), m_type(new QLabel), m_remove(new QToolButton)
 {
-    m_selector->setAccessibleName(tr("Show the variable of this row"));
     m_junction->addItem(tr("AND"), int(Combination::And));
     m_junction->addItem(tr("OR"), int(Combination::Or));
     m_junction->setCurrentIndex(m_junction->findData(int(junction)));
@@ -125,6 +124,15 @@ ConditionRow::ConditionRow(const ConditionTerm &term, Combination junction)
     m_remove->setIcon(icon(u"close"_s));
     m_remove->setToolTip(tr("Remove"));
     m_remove->setAutoRaise(true);
+    const std::pair<QWidget *, QString> names[] = {{m_selector, tr("Show the variable of this row")},
+                                                   {m_junction, tr("AND or OR")},
+                                                   {m_group, tr("Group")},
+                                                   {m_variable, tr("Variable")},
+                                                   {m_operation, tr("Comparison")},
+                                                   {m_value, tr("Value")},
+                                                   {m_remove, m_remove->toolTip()}};
+    for (const auto &[cell, name] : names)
+        cell->setAccessibleName(name);
     auto *row = new QHBoxLayout(this);
     row->setContentsMargins(0, 0, 0, 0);
     row->setSpacing(space());

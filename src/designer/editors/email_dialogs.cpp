@@ -98,9 +98,13 @@ EmailInfoDialog::EmailInfoDialog(const EditorRequest &request)
     m_body->setPlainText(info.bodyText);
     m_body->setTabChangesFocus(true);
     content()->setSpacing(space(2));
-    content()->addWidget(new QLabel(tr("Enter one or more email adresses, one per line")));
+    auto *addressesLabel = new QLabel(tr("Enter one or more email adresses, one per line"));
+    addressesLabel->setBuddy(m_addresses);
+    auto *bodyLabel = new QLabel(tr("Body text: enter one or more paragraphs."));
+    bodyLabel->setBuddy(m_body);
+    content()->addWidget(addressesLabel);
     content()->addWidget(m_addresses, 1);
-    content()->addWidget(new QLabel(tr("Body text: enter one or more paragraphs.")));
+    content()->addWidget(bodyLabel);
     content()->addWidget(m_body, 2);
     // OK stays on: the addresses are stored as typed.
     const auto warn = [this] {

@@ -69,6 +69,7 @@ public:
         : DialogFrame(tr("Anonymous login"), tr("Email address for anonymous login"), parent), m_address(new QLineEdit)
     {
         m_address->setObjectName(u"address"_s);
+        m_address->setAccessibleName(tr("Email address for anonymous login"));
         content()->addWidget(m_address);
         QPushButton *ok = buttons()->button(QDialogButtonBox::Ok);
         ok->setEnabled(false);
@@ -112,11 +113,11 @@ FTPDirectoryDialog::FTPDirectoryDialog(const EditorRequest &request)
     m_log->setFixedHeight(space(20));
     content()->setSpacing(space());
     content()->addLayout(makeLoginForm());
-    content()->addWidget(headingLabel(tr("FTP directory")));
+    content()->addWidget(headingLabel(tr("FTP directory"), m_path));
     content()->addWidget(m_path);
     content()->addWidget(makeLists(), 1);
     content()->addSpacing(space(2));
-    content()->addWidget(headingLabel(tr("FTP Log")));
+    content()->addWidget(headingLabel(tr("FTP Log"), m_log));
     content()->addWidget(m_log);
     m_initialFields = enteredFields();
     choosePath(plainText(request));
@@ -155,6 +156,7 @@ QLayout *FTPDirectoryDialog::makeLoginForm()
     auto *anonymous = new QPushButton(tr("Anonymous"));
     auto *row = new QHBoxLayout;
     row->setContentsMargins(0, space(), 0, space(2));
+    row->setSpacing(space());
     for (QPushButton *button : {m_connect, anonymous}) {
         button->setAutoDefault(false);
         row->addWidget(button);
@@ -170,6 +172,8 @@ QWidget *FTPDirectoryDialog::makeLists()
 {
     m_folders->setObjectName(u"folders"_s);
     m_files->setObjectName(u"files"_s);
+    m_folders->setAccessibleName(tr("Folders"));
+    m_files->setAccessibleName(tr("Files"));
     m_files->setRootIsDecorated(false);
     m_files->setUniformRowHeights(true);
     m_files->setSelectionMode(QAbstractItemView::NoSelection);

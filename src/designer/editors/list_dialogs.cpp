@@ -83,6 +83,7 @@ SelectFromLibraryDialog::SelectFromLibraryDialog(const EditorRequest &request)
     : ValueDialog(request, {space(105), space(115)}), m_list(new QListWidget), m_frame(new PaneFrame(m_list))
 {
     m_list->setObjectName(u"offered"_s);
+    m_list->setAccessibleName(request.title);
     const auto filter = [this](const QStringList &terms) {
         for (int i = 0; i < m_list->count(); ++i)
             m_list->item(i)->setHidden(!isFoundBy(m_list->item(i)->text(), terms));
@@ -119,6 +120,8 @@ SelectFromListDialog::SelectFromListDialog(const EditorRequest &request)
 {
     m_offered->setObjectName(u"offered"_s);
     m_chosen->setObjectName(u"chosen"_s);
+    m_offered->setAccessibleName(tr("Available"));
+    m_chosen->setAccessibleName(tr("Selected"));
     m_chosen->setDragDropMode(QAbstractItemView::InternalMove);
     if (const XMLValueProcessor document(request.value); document.valueType() == request.editorId)
         m_chosen->addItems(document.values());

@@ -73,6 +73,7 @@ QLayout *LocationControls::makeDatasetChoice()
     places->addButton(m_external);
     m_embedded->setChecked(true);
     m_list->setObjectName(u"datasets"_s);
+    m_list->setAccessibleName(m_external->text());
     m_list->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
     QGridLayout *grid = choiceGrid(tr("Metadata dataset"));
     grid->addWidget(m_embedded, 1, 0);

@@ -78,11 +78,12 @@ std::optional<SDocument> parseDataset(const QByteArray &bytes)
 
 LocationPathDialog::LocationPathDialog(std::shared_ptr<IPropertyParent> owner, const LocationPath &initial, QWidget *parent)
     : DialogFrame(tr("Build location path"), {}, parent), m_owner(std::move(owner)),
-      m_jobs(new SampleJobsView(u"BuildLocationPathDlg"_s)), m_controls(new LocationControls(initial)),
-      m_pathTitle(headingLabel({})), m_path(new QLineEdit),
-      m_expressions(m_path->addAction(icon(u"chevron-down"_s), QLineEdit::TrailingPosition)), m_treeTitle(headingLabel({})),
+      m_jobs(new SampleJobsView(u"BuildLocationPathDlg"_s)), m_controls(new LocationControls(initial)), m_path(new QLineEdit),
+      m_pathTitle(headingLabel({}, m_path)),
+      m_expressions(m_path->addAction(icon(u"chevron-down"_s), QLineEdit::TrailingPosition)),
       m_completions(new QStringListModel(this)), m_value(new SampleValue(tr("Value"), u"pathValue"_s)), m_tree(new QTreeView),
-      m_text(new XPathView), m_views(new QStackedWidget), m_frame(new PaneFrame(m_views)), m_pause(new QTimer(this))
+      m_treeTitle(headingLabel({}, m_tree)), m_text(new XPathView), m_views(new QStackedWidget), m_frame(new PaneFrame(m_views)),
+      m_pause(new QTimer(this))
 {
     resize(space(200), space(170));
     rememberAs(u"Editors/Dataset_BuildLocationPath"_s);
@@ -92,7 +93,7 @@ LocationPathDialog::LocationPathDialog(std::shared_ptr<IPropertyParent> owner, c
     m_views->addWidget(m_tree);
     m_views->addWidget(m_text);
     content()->setSpacing(space());
-    content()->addWidget(headingLabel(tr("Select sample job")));
+    content()->addWidget(headingLabel(tr("Select sample job"), m_jobs));
     content()->addWidget(m_jobs);
     content()->addSpacing(space(2));
     content()->addWidget(m_controls);
@@ -130,6 +131,8 @@ void LocationPathDialog::makePathLine(const QString &path)
     m_pause->setInterval(200ms);
     connect(m_pause, &QTimer::timeout, this, &LocationPathDialog::evaluate);
     m_expressions->setToolTip(tr("Compute a value from the selected node"));
+    m_expressions->setShortcut(Qt::ALT | Qt::Key_Down);
+    m_expressions->setShortcutContext(Qt::WidgetShortcut);
     connect(m_expressions, &QAction::triggered, this, &LocationPathDialog::offerExpressions);
     connect(m_path, &QLineEdit::textChanged, m_pause, qOverload<>(&QTimer::start));
     connect(m_path, &QLineEdit::textEdited, this, [this](const QString &typed) {
@@ -153,6 +156,7 @@ void LocationPathDialog::showTitles()
     m_expressions->setVisible(m_controls->syntax() == LocationControls::XPathExpression);
     m_pathTitle->setText(m_controls->syntaxName());
     m_treeTitle->setText(m_controls->treeName());
+    m_tree->setAccessibleName(m_controls->treeName());
     m_treeTitle->setHidden(m_controls->treeName().isEmpty());
 }
 

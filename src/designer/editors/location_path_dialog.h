@@ -50,13 +50,13 @@ private:
     const std::shared_ptr<IPropertyParent> m_owner;
     SampleJobsView *m_jobs;
     LocationControls *m_controls;
-    QLabel *m_pathTitle;
     QLineEdit *m_path;
+    QLabel *m_pathTitle;
     QAction *m_expressions;
-    QLabel *m_treeTitle;
     QStringListModel *m_completions;
     SampleValue *m_value;
     QTreeView *m_tree;
+    QLabel *m_treeTitle;
     XPathView *m_text;
     QStackedWidget *m_views;
     PaneFrame *m_frame;

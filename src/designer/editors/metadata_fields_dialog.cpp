@@ -198,6 +198,8 @@ MetadataFieldsDialog::MetadataFieldsDialog(const EditorRequest &request)
         entries << entryOfField(field, m_isDisplayed);
     m_entries->input(XMLKey::MD_DESCRIPTION)->setMaximumHeight(space(16));
     m_entries->input(XMLKey::MD_DESCRIPTION)->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    if (m_isDisplayed)
+        m_entries->input(u"text"_s)->setAccessibleName(tr("Calculated value:"));
     content()->addWidget(m_entries, 1);
     connect(m_entries, &EntryList::currentChanged, this, &MetadataFieldsDialog::offerChoices);
     connect(m_entries, &EntryList::currentChanged, this, &MetadataFieldsDialog::check);

@@ -79,6 +79,7 @@ ValidatedTextDialog::ValidatedTextDialog(const EditorRequest &request)
     : ValueDialog(request, {space(120), space(80)}), m_text(new QPlainTextEdit)
 {
     m_text->setObjectName(u"text"_s);
+    m_text->setAccessibleName(request.title);
     m_text->setPlainText(textOf(request));
     if (request.editorId == XMLValues::EDITOR_SCRIPTEXP || request.editorId == XMLValues::EDITOR_REGEXP)
         m_text->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));

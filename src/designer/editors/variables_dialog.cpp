@@ -16,7 +16,7 @@ namespace GuiLib {
 
 VariablesDialog::VariablesDialog(const EditorRequest &request, VariablesView::Use use, QSize usual)
     : ValueDialog(request, usual), m_isCondition(use == VariablesView::Use::InCondition),
-      m_jobsTitle(headingLabel(tr("Sample jobs"))), m_jobs(new SampleJobsView(u"VariablesDlg"_s)),
+      m_jobs(new SampleJobsView(u"VariablesDlg"_s)), m_jobsTitle(headingLabel(tr("Sample jobs"), m_jobs)),
       m_variables(new VariablesView(use, request.owner)),
       m_sample(new SampleValue(m_isCondition ? tr("Value of the condition") : tr("Value of the text"), u"sampleValue"_s)),
       m_warning(new QLabel), m_pause(new QTimer(this))

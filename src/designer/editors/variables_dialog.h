@@ -32,8 +32,8 @@ private:
     QFuture<void> askForValues();
 
     const bool m_isCondition;
-    QLabel *m_jobsTitle;
     SampleJobsView *m_jobs;
+    QLabel *m_jobsTitle;
     VariablesView *m_variables;
     SampleValue *m_sample;
     QLabel *m_warning;

@@ -42,7 +42,7 @@ VariablesTextDialog::VariablesTextDialog(const EditorRequest &request)
         m_text->setFixedHeight(m_text->fontMetrics().height() * 3);
         m_text->installEventFilter(this);
     }
-    content()->addWidget(headingLabel(tr("Text with variables")));
+    content()->addWidget(headingLabel(tr("Text with variables"), m_text));
     content()->addWidget(m_text, m_isOneLine ? 0 : 1);
     finishLayout();
     connect(&variables(), &VariablesView::insertWanted, this, &VariablesTextDialog::insertVariable);

@@ -38,14 +38,26 @@ SampleValue::SampleValue(const QString &caption, const QString &name) : m_value(
 void SampleValue::setValue(const QString &value)
 {
     constexpr int mostShown = 500;
-    m_value->setText(value.left(mostShown).replace(u'\n', u" \u00b6 "_s));
+    m_text = value.left(mostShown).replace(u'\n', u" \u00b6 "_s);
     m_value->setToolTip(plainToolTip(value));
+    showFitting();
+}
+
+void SampleValue::resizeEvent(QResizeEvent *)
+{
+    showFitting();
+}
+
+void SampleValue::showFitting()
+{
+    m_value->setText(m_value->fontMetrics().elidedText(m_text, Qt::ElideRight, m_value->width()));
 }
 
 VariablesView::VariablesView(Use use, std::shared_ptr<IPropertyParent> owner)
     : m_use(use), m_owner(std::move(owner)), m_groups(new QListWidget), m_variables(new QListWidget),
-      m_variablesTitle(headingLabel({})), m_title(headingLabel({})), m_description(new QLabel), m_arguments(new ArgumentsWidget),
-      m_sample(new SampleValue(tr("Sample value"), u"variableValue"_s)), m_insert(new QPushButton)
+      m_variablesTitle(headingLabel({}, m_variables)), m_title(headingLabel({})), m_description(new QLabel),
+      m_arguments(new ArgumentsWidget), m_sample(new SampleValue(tr("Sample value"), u"variableValue"_s)),
+      m_insert(new QPushButton)
 {
     m_groups->setObjectName(u"groups"_s);
     m_groups->setFixedWidth(space(28));
@@ -56,7 +68,7 @@ VariablesView::VariablesView(Use use, std::shared_ptr<IPropertyParent> owner)
     grid->setContentsMargins(0, 0, 0, 0);
     grid->setHorizontalSpacing(space(3));
     grid->setVerticalSpacing(space());
-    grid->addWidget(headingLabel(tr("Groups")), 0, 0);
+    grid->addWidget(headingLabel(tr("Groups"), m_groups), 0, 0);
     grid->addWidget(m_variablesTitle, 0, 1);
     grid->addWidget(m_title, 0, 2);
     grid->addWidget(m_groups, 1, 0);
@@ -126,6 +138,7 @@ void VariablesView::showGroup()
     const QString group = m_groups->currentItem()->text();
     const QSignalBlocker quiet(m_variables);
     m_variablesTitle->setText(tr("%1 variables").arg(group));
+    m_variables->setAccessibleName(m_variablesTitle->text());
     m_variables->clear();
     for (const QString &name : variablesOf(group)) {
         auto *row = new QListWidgetItem(name.section(u'.', 1), m_variables);

@@ -24,8 +24,14 @@ public:
 
     void setValue(const QString &value);
 
+protected:
+    void resizeEvent(QResizeEvent *event) override;
+
 private:
+    void showFitting();
+
     QLabel *m_value;
+    QString m_text;
 };
 
 // The catalogue of variables by group, with the description, the arguments and the sample value of the chosen one.

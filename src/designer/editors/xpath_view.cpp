@@ -159,6 +159,7 @@ XPathView::XPathView()
     m_position->setAlignment(Qt::AlignCenter);
     m_position->setMinimumWidth(space(16));
     m_edit->setObjectName(u"xmlText"_s);
+    m_edit->setAccessibleName(tr("XML text"));
     m_edit->setReadOnly(true);
     m_edit->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
     m_edit->setTabStopDistance(4 * m_edit->fontMetrics().horizontalAdvance(u'x'));

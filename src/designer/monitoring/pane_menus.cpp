@@ -120,6 +120,7 @@ QFuture<QString> askForText(QWidget &parent, const QString &title, const QString
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     auto *line = new QLineEdit(initial);
     line->setObjectName(u"name"_s);
+    line->setAccessibleName(label);
     line->selectAll();
     dialog->content()->addWidget(line);
     const Answer<QString> answer;

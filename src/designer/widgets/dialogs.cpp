@@ -329,6 +329,7 @@ QFuture<QString> askPassword(const QString &title, const QString &message)
     auto *line = new QLineEdit;
     line->setEchoMode(QLineEdit::Password);
     line->setObjectName(u"password"_s);
+    line->setAccessibleName(message);
     dialog->content()->addWidget(line);
 
     const Answer<QString> answer;

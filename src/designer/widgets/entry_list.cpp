@@ -84,9 +84,9 @@ void markRefused(QWidget &input, bool isRefused)
 }
 
 EntryList::EntryList(const QList<EntryField> &fields, Namer namer, QWidget *parent)
-    : QWidget(parent), m_fields(fields), m_namer(std::move(namer)), m_listTitle(headingLabel({})), m_list(new QTreeWidget),
-      m_form(new QWidget), m_lines(new QFormLayout(m_form)), m_remove(new QPushButton(tr("Remove"))), m_up(new QPushButton),
-      m_down(new QPushButton)
+    : QWidget(parent), m_fields(fields), m_namer(std::move(namer)), m_list(new QTreeWidget),
+      m_listTitle(headingLabel({}, m_list)), m_form(new QWidget), m_lines(new QFormLayout(m_form)),
+      m_remove(new QPushButton(tr("Remove"))), m_up(new QPushButton), m_down(new QPushButton)
 {
     auto *both = new QHBoxLayout(this);
     both->setContentsMargins(0, 0, 0, 0);
@@ -124,6 +124,7 @@ QLayout *EntryList::makeListColumn()
     m_list->setObjectName(u"entries"_s);
     m_list->setRootIsDecorated(false);
     m_list->setHeaderLabels(titles);
+    m_list->setAccessibleName(titles.join(u", "_s));
     m_list->setHeaderHidden(titles.size() == 1);
     auto *addButton = new QPushButton(tr("Add"));
     addButton->setObjectName(u"add"_s);
@@ -178,6 +179,7 @@ void EntryList::addLine(const EntryField &field)
     QWidget *input = makeInput(field);
     input->setObjectName(field.key);
     input->setToolTip(field.toolTip);
+    input->setAccessibleName(field.label);
     m_inputs.insert(field.key, input);
     if (field.kind == EntryField::Check || field.kind == EntryField::Button) {
         const bool followsWideLine = m_lines->itemAt(m_lines->rowCount() - 1, QFormLayout::SpanningRole) != nullptr;

@@ -98,8 +98,8 @@ private:
     const QList<EntryField> m_fields;
     const Namer m_namer;
     QStringList m_listedKeys;
-    QLabel *m_listTitle;
     QTreeWidget *m_list;
+    QLabel *m_listTitle;
     QWidget *m_form;
     QFormLayout *m_lines;
     QMap<QString, QWidget *> m_inputs;

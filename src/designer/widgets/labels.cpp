@@ -6,13 +6,17 @@ using namespace Qt::StringLiterals;
 
 namespace GuiLib {
 
-QLabel *headingLabel(const QString &text)
+QLabel *headingLabel(const QString &text, QWidget *field)
 {
     auto *label = new QLabel(text);
     label->setTextFormat(Qt::PlainText);
     QFont font = label->font();
     font.setWeight(QFont::DemiBold);
     label->setFont(font);
+    if (field) {
+        label->setBuddy(field);
+        field->setAccessibleName(text);
+    }
     return label;
 }
 

@@ -1,5 +1,6 @@
 #include "designer/widgets/look.h"
 
+#include "designer/widgets/access_keys.h"
 #include "designer/widgets/flat_style.h"
 #include "designer/widgets/focus_mark.h"
 #include "designer/widgets/tones.h"
@@ -65,6 +66,7 @@ void repaintListsAround(const QWidget *widget)
 void applyLook(QApplication &application)
 {
     new FocusMark(&application);
+    new AccessKeys(&application);
     const bool isDesktopDark = isDark(application.palette());
     if (application.style()->name() != QLatin1String("fusion"))
         return;

@@ -42,9 +42,12 @@ SearchWidgetBase::SearchWidgetBase(const QString &hint, const QString &historyKe
       m_pause(new QTimer(this))
 {
     setPlaceholderText(hint);
+    setAccessibleName(hint);
     setClearButtonEnabled(true);
     QAction *options = addAction(icon(u"search"_s), LeadingPosition);
     options->setToolTip(tr("Options and earlier searches"));
+    options->setShortcut(Qt::ALT | Qt::Key_Down);
+    options->setShortcutContext(Qt::WidgetShortcut);
     connect(options, &QAction::triggered, this, [this] {
         fillMenu();
         if (!m_menu->isEmpty())

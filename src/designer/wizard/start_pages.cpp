@@ -49,6 +49,7 @@ StartPage::StartPage(bool hasSamples)
         samples->setFlags(Qt::NoItemFlags);
     m_starts->setCurrentRow(0);
     m_starts->setObjectName(u"starts"_s);
+    m_starts->setAccessibleName(tr("Type of flow"));
     setFocusProxy(m_starts);
     connect(m_starts, &QListWidget::currentRowChanged, this, &StartPage::changed);
     connect(m_starts, &QListWidget::itemDoubleClicked, this, &StartPage::chosen);
@@ -76,7 +77,7 @@ NamePage::NamePage()
     form->addRow(tr("Flow name"), m_name);
     form->addRow(tr("Flow description"), m_description);
     content()->addLayout(form);
-    content()->addStretch();
+    content()->addStretch(1);
     setFocusProxy(m_name);
 }
 
@@ -127,10 +128,10 @@ SamplesPage::SamplesPage()
         buttons->addWidget(button);
     }
     buttons->addStretch();
-    content()->addWidget(GuiLib::headingLabel(tr("Available flows")));
+    content()->addWidget(GuiLib::headingLabel(tr("Available flows"), m_samples));
     content()->addWidget(m_samples, 1);
     content()->addLayout(buttons);
-    content()->addWidget(GuiLib::headingLabel(tr("Flow description")));
+    content()->addWidget(GuiLib::headingLabel(tr("Flow description"), m_description));
     content()->addWidget(m_description);
     setFocusProxy(m_samples);
     m_samples->setCurrentRow(0);
@@ -166,7 +167,7 @@ SummaryPage::SummaryPage()
     m_summary->setReadOnly(true);
     m_summary->setTabStopDistance(space(4));
     m_summary->setObjectName(u"summary"_s);
-    content()->addWidget(GuiLib::headingLabel(tr("Flow summary")));
+    content()->addWidget(GuiLib::headingLabel(tr("Flow summary"), m_summary));
     content()->addWidget(m_summary);
 }
 

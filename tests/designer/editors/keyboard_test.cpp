@@ -9,10 +9,12 @@
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/users/users_pane.h"
+#include "designer/widgets/access_keys.h"
 #include "designer/widgets/new_password_dialog.h"
 #include "designer/wizard/flow_wizard.h"
 
 #include <QAbstractScrollArea>
+#include <QAccessible>
 #include <QButtonGroup>
 #include <QDockWidget>
 #include <QHeaderView>
@@ -94,9 +96,43 @@ void expectTabReachesAllIn(const QList<QWidget *> &areas)
     }
 }
 
+// The letters that Alt offers, by the text that they are in. No two may be equal.
+QMap<QString, QString> lettersIn(QDialog &dialog)
+{
+    const GuiLib::AccessKeys accessKeys(qApp);
+    QMap<QString, QString> letters;
+    QTest::keyPress(QApplication::focusWidget(), Qt::Key_Alt);
+    for (const QWidget *widget : dialog.findChildren<QWidget *>()) {
+        const QString text = widget->property("text").toString();
+        const QString letter = QKeySequence::mnemonic(text).toString();
+        if (letter.isEmpty() || !widget->isVisible())
+            continue;
+        EXPECT_FALSE(letters.values().contains(letter)) << text;
+        letters.insert(QString(text).remove(u'&'), letter);
+    }
+    QTest::keyRelease(QApplication::focusWidget(), Qt::Key_Alt);
+    return letters;
+}
+
+void expectNamesAndLetters(QDialog &dialog)
+{
+    const QMap<QString, QString> letters = lettersIn(dialog);
+    for (QWidget *control : dialog.findChildren<QWidget *>()) {
+        if (!isControl(*control))
+            continue;
+        const QString name = QAccessible::queryAccessibleInterface(control)->text(QAccessible::Name);
+        EXPECT_FALSE(name.isEmpty()) << "A screen reader has no name for " << control->metaObject()->className() << ' '
+                                     << control->objectName();
+        const QString text = control->property("text").toString();
+        if (qobject_cast<QPushButton *>(control) && !text.isEmpty() && text != "OK"_L1 && text != "Cancel"_L1)
+            EXPECT_TRUE(letters.contains(text)) << "No letter for " << text;
+    }
+}
+
 void expectWorkable(QDialog &dialog)
 {
     expectTabReachesAllIn({&dialog});
+    expectNamesAndLetters(dialog);
     EXPECT_EQ(dialog.size(), dialog.size().boundedTo(smallScreen));
 }
 
