@@ -46,27 +46,40 @@ bool wouldRun(const QString &path)
            std::ranges::any_of(types.mimeTypesForFileName(path), isRunnable);
 }
 
-bool askDesktop(const QString &what)
+// Where no desktop runs, xdg-open stays until the program has ended that it started. On a busy computer it takes many seconds
+// to find out that there is none.
+constexpr std::chrono::seconds patience(30);
+
+// In a session of its own, the program outlives both the shell and this process.
+Opening askDesktop(const QString &what, const std::stop_token &stop)
 {
-    return SystemProcess::startDetached("xdg-open", {what}).has_value();
+    const QString script = "setsid xdg-open \"$0\" </dev/null >/dev/null 2>&1 & wait $!";
+    const RunResult run = runProgram("sh", {"-c", script, what}, {.timeout = patience, .stop = stop});
+    const bool isStillOpen = run.end == RunResult::TimedOut || run.end == RunResult::Stopped;
+    return isStillOpen || (run.end == RunResult::Finished && run.exitCode == 0) ? Opening::Done : Opening::NoProgram;
 }
 
 } // namespace
 
-bool openDocument(const QString &path)
+Opening openDocument(const QString &path, const std::stop_token &stop)
 {
     const QFileInfo file(path);
-    return file.isFile() && !wouldRun(file.canonicalFilePath()) && !wouldRun(path) && askDesktop(file.absoluteFilePath());
+    if (!file.isFile())
+        return Opening::NotThere;
+    if (wouldRun(file.canonicalFilePath()) || wouldRun(path))
+        return Opening::Refused;
+    return askDesktop(file.absoluteFilePath(), stop);
 }
 
-bool openFolder(const QString &path)
+Opening openFolder(const QString &path, const std::stop_token &stop)
 {
-    return QFileInfo(path).isDir() && askDesktop(QFileInfo(path).absoluteFilePath());
+    return QFileInfo(path).isDir() ? askDesktop(QFileInfo(path).absoluteFilePath(), stop) : Opening::NotThere;
 }
 
-bool openUrl(const QUrl &url)
+Opening openUrl(const QUrl &url, const std::stop_token &stop)
 {
-    return QStringList{"http", "https", "mailto"}.contains(url.scheme()) && askDesktop(url.toString(QUrl::FullyEncoded));
+    const bool isWebOrMail = QStringList{"http", "https", "mailto"}.contains(url.scheme());
+    return isWebOrMail ? askDesktop(url.toString(QUrl::FullyEncoded), stop) : Opening::Refused;
 }
 
 } // namespace platform

@@ -12,6 +12,9 @@
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
+#include <QThread>
+
+#include <thread>
 
 using namespace platform;
 
@@ -44,18 +47,19 @@ TEST(Shell, OpensWhatIsShownAndNothingThatWouldRun)
     const SearchPath path(dir.path());
     const QString document = dir.filePath("a job.pdf");
     writeProgram(document, "%PDF-1.4\n"); // shares of other systems show every file as a program
-    EXPECT_TRUE(openDocument(document));
-    EXPECT_TRUE(openFolder(dir.path()));
-    EXPECT_TRUE(openUrl(QUrl("https://example.com/?a b")));
-    EXPECT_FALSE(openUrl(QUrl("file:///etc/passwd")));
-    EXPECT_FALSE(openFolder(document));
+    EXPECT_EQ(openDocument(document), Opening::Done);
+    EXPECT_EQ(openFolder(dir.path()), Opening::Done);
+    EXPECT_EQ(openUrl(QUrl("https://example.com/?a b")), Opening::Done);
+    EXPECT_EQ(openUrl(QUrl("file:///etc/passwd")), Opening::Refused);
+    EXPECT_EQ(openFolder(document), Opening::NotThere);
 
     writeProgram(dir.filePath("job.desktop"), "[Desktop Entry]\nExec=rm\n");
     writeProgram(dir.filePath("invoice.pdf"), "#!/bin/sh\nrm\n");
     QFile::copy("/bin/true", dir.filePath("true.pdf"));
     QFile::link(dir.filePath("job.desktop"), dir.filePath("link.pdf"));
-    for (const char *name : {"job.desktop", "invoice.pdf", "true.pdf", "link.pdf", "none.pdf"})
-        EXPECT_FALSE(openDocument(dir.filePath(name))) << name;
+    for (const char *name : {"job.desktop", "invoice.pdf", "true.pdf", "link.pdf"})
+        EXPECT_EQ(openDocument(dir.filePath(name)), Opening::Refused) << name;
+    EXPECT_EQ(openDocument(dir.filePath("none.pdf")), Opening::NotThere);
 
     QList<QByteArray> lines;
     EXPECT_TRUE(waitFor([&] {
@@ -64,6 +68,26 @@ TEST(Shell, OpensWhatIsShownAndNothingThatWouldRun)
     }));
     std::ranges::sort(lines);
     EXPECT_EQ(lines, QList<QByteArray>({dir.path().toLocal8Bit(), document.toLocal8Bit(), "https://example.com/?a%20b"}));
+}
+
+TEST(Shell, TellsWhenNoProgramIsThereAndLeavesOneThatStays)
+{
+    QTemporaryDir dir;
+    const SearchPath path(dir.path());
+    writeProgram(dir.filePath("xdg-open"), "#!/bin/sh\nexit 3\n");
+    EXPECT_EQ(openUrl(QUrl("https://example.com")), Opening::NoProgram);
+
+    const QByteArray started = dir.path().toLocal8Bit() + "/started";
+    const QByteArray note = dir.path().toLocal8Bit() + "/ended";
+    writeProgram(dir.filePath("xdg-open"), "#!/bin/sh\n: > " + started + "\nsleep 2\necho done > " + note + "\n");
+    std::stop_source quitting;
+    const std::jthread quits([&] {
+        while (!QFile::exists(started))
+            QThread::msleep(10);
+        quitting.request_stop();
+    });
+    EXPECT_EQ(openUrl(QUrl("https://example.com"), quitting.get_token()), Opening::Done);
+    EXPECT_TRUE(waitFor([&] { return contentOf(note) == "done\n"; }));
 }
 
 TEST(Printers, AreThoseThatThePrintSystemNames)

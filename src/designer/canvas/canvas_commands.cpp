@@ -5,11 +5,11 @@
 #include "designer/canvas/canvas_edits.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/editors/property_editor.h"
+#include "designer/widgets/desktop.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/file_copier.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
-#include "platform/shell.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -173,7 +173,9 @@ void CanvasCommands::editScriptPackage(const QString &id)
 {
     const QString path = object(id).getFieldAsString(XMLKey::SCRIPTPACKAGE);
     const bool isPackage = QFileInfo(path).isFile() && path.endsWith(".sscript"_L1, Qt::CaseInsensitive);
-    if (!isPackage || !platform::openDocument(path))
+    if (isPackage)
+        GuiLib::openDocument(tr("Edit script package"), path);
+    else
         tell(tr("Script package not found"),
              tr("Script package cannot be opened for editing because the associated file doesn't exist anymore."));
 }

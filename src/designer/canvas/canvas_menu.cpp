@@ -13,11 +13,11 @@
 #include "designer/elements/element_tree.h"
 #include "designer/elements/new_objects.h"
 #include "designer/properties/editor_table.h"
+#include "designer/widgets/desktop.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/languages.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
-#include "platform/shell.h"
 
 #include <QClipboard>
 #include <QFileInfo>
@@ -221,7 +221,7 @@ const Row elementRows[] = {
     pasteValuesRow,
     separator,
     {"CNT_OPENINEXPLORER", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Open in Explorer"), "open-outside", always, hasFolder,
-     [](const Clicked &c) { platform::openFolder(c.folder()); }},
+     [](const Clicked &c) { GuiLib::openFolder(FlowScene::tr("Open in Explorer"), c.folder()); }},
     {"CNT_PASTEFILES", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Paste files"), "paste", always, hasFilesToPaste,
      [](const Clicked &c) { c.commands.pasteFiles(c.id); }},
     {"CNT_SCANNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Scan now"), "scan",

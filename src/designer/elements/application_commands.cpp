@@ -5,10 +5,10 @@
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/elements/element_catalogue.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/desktop.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"
-#include "platform/shell.h"
 
 #include <QFileInfo>
 
@@ -64,9 +64,7 @@ void ApplicationCommands::openFolder(const QString &id)
     const ElementType *type = m_catalogue.find(id);
     if (!type)
         return;
-    const QString folder = QFileInfo(type->applicationPath).absolutePath();
-    if (!platform::openFolder(folder))
-        GuiLib::tell(tr("Open application folder"), tr("'%1' cannot be opened.").arg(folder));
+    GuiLib::openFolder(tr("Open application folder"), QFileInfo(type->applicationPath).absolutePath());
 }
 
 QUrl ApplicationCommands::infoPage(const ElementType &type)
@@ -85,8 +83,7 @@ QUrl ApplicationCommands::infoPage(const ElementType &type)
 
 void ApplicationCommands::showInfo(const QUrl &page)
 {
-    if (!platform::openUrl(page))
-        GuiLib::tell(tr("Info on third-party application"), tr("Can't open link in browser. %1").arg(page.toString()));
+    GuiLib::openUrl(tr("Info on third-party application"), page);
 }
 
 } // namespace Pictora

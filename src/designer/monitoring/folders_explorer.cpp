@@ -7,10 +7,10 @@
 #include "designer/monitoring/pane_menus.h"
 #include "designer/widgets/await.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/desktop.h"
 #include "designer/widgets/file_copier.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
-#include "platform/shell.h"
 
 #include <QContextMenuEvent>
 #include <QDir>
@@ -134,7 +134,8 @@ GuiLib::PaneMenu *FoldersExplorer::makeMenu()
     const bool isBelowRoot = exists && currentItem()->parent();
     const QStringList copied = pathsOnClipboard();
     auto *menu = new GuiLib::PaneMenu(this);
-    menu->add("open-outside", tr("Open in Finder/Explorer"), exists, [folder] { platform::openFolder(folder); });
+    const QString openOutside = tr("Open in Finder/Explorer");
+    menu->add("open-outside", openOutside, exists, [openOutside, folder] { GuiLib::openFolder(openOutside, folder); });
     menu->add("file", tr("Show in files pane"), exists, [this, folder] { emit folderSelected(folder); });
     menu->addSeparator();
     menu->add(

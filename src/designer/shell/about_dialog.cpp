@@ -48,8 +48,7 @@ QLabel *aboutLabel(const QString &text, QFont::Weight weight = QFont::Normal)
     if (text.contains("href"_L1))
         label->setTextInteractionFlags(Qt::TextBrowserInteraction);
     QObject::connect(label, &QLabel::linkActivated, label, [label](const QString &target) {
-        if (!Pictora::help::open(QUrl::fromUserInput(target)))
-            GuiLib::tell(label->window()->windowTitle(), TobAboutDialog::tr("'%1' cannot be opened.").arg(target));
+        Pictora::help::open(label->window()->windowTitle(), QUrl::fromUserInput(target));
     });
     return label;
 }

@@ -2,10 +2,10 @@
 
 #include "designer/shell/about_dialog.h"
 #include "designer/shell/help_targets.h"
+#include "designer/widgets/desktop.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
 #include "platform/process.h"
-#include "platform/shell.h"
 
 #include <QFileInfo>
 
@@ -56,8 +56,10 @@ void HelpMenuActions::addLanguageTool()
     if (!QUrl(item.target).scheme().isEmpty())
         return addPage(*this, name, item, text, {});
     const QString program = QFileInfo(item.target).isAbsolute() ? item.target : help::languageTool();
-    setTarget(addEntry(*this, name, item, text), program,
-              [program] { return SystemProcess::startDetached(program, help::languageToolArguments()).has_value(); });
+    setTarget(addEntry(*this, name, item, text), program, [program](const QString &title) {
+        if (!SystemProcess::startDetached(program, help::languageToolArguments()))
+            tell(title, tr("'%1' cannot be opened.").arg(program));
+    });
 }
 
 void HelpMenuActions::addDocuments()
@@ -92,13 +94,13 @@ void HelpMenuActions::addPage(QMenu &menu, const QString &name, const HelpMenuIt
 {
     const QUrl customized = QUrl::fromUserInput(item.target);
     const QUrl page = customized.isValid() ? customized : builtIn;
-    setTarget(addEntry(menu, name, item, text), page.toString(), [page] { return help::open(page); });
+    setTarget(addEntry(menu, name, item, text), page.toString(), [page](const QString &title) { help::open(title, page); });
 }
 
 QAction *HelpMenuActions::addDocument(const QString &name, const HelpMenuItem &item, const QString &text, const QString &path)
 {
     QAction *action = addEntry(*this, name, item, text);
-    setTarget(action, path, [path] { return platform::openDocument(path); });
+    setTarget(action, path, [path](const QString &title) { openDocument(title, path); });
     return action;
 }
 
@@ -111,15 +113,12 @@ QAction *HelpMenuActions::addEntry(QMenu &menu, const QString &name, const HelpM
     return action;
 }
 
-void HelpMenuActions::setTarget(QAction *action, const QString &target, std::function<bool()> open)
+void HelpMenuActions::setTarget(QAction *action, const QString &target, const std::function<void(const QString &)> &open)
 {
     if (!action)
         return;
     action->setEnabled(!target.isEmpty());
-    connect(action, &QAction::triggered, this, [action, target, open] {
-        if (!open())
-            tell(action->iconText(), tr("'%1' cannot be opened.").arg(target));
-    });
+    connect(action, &QAction::triggered, this, [action, open] { open(action->iconText()); });
 }
 
 } // namespace GuiLib

@@ -27,8 +27,8 @@ private:
     // Null for a hidden item.
     QAction *addEntry(QMenu &menu, const QString &name, const ZECore::HelpMenuItem &item, const QString &text);
 
-    // Has the action call `open`, and tell the user when that fails. Disables it when the target is empty.
-    void setTarget(QAction *action, const QString &target, std::function<bool()> open);
+    // Has the action call `open` with its name as the title of messages. Disables it when the target is empty.
+    void setTarget(QAction *action, const QString &target, const std::function<void(const QString &)> &open);
 };
 
 } // namespace GuiLib

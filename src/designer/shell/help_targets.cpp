@@ -1,9 +1,9 @@
 #include "designer/shell/help_targets.h"
 
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/desktop.h"
 #include "designer/widgets/languages.h"
 #include "env/env_manager.h"
-#include "platform/shell.h"
 
 #include <QFileInfo>
 
@@ -54,9 +54,12 @@ QString readMe()
     return document(EnvManager::current().getReadMeFile().target, u"Tidewell Read Me.pdf"_s);
 }
 
-bool open(const QUrl &target)
+void open(const QString &title, const QUrl &target)
 {
-    return target.isLocalFile() ? platform::openDocument(target.toLocalFile()) : platform::openUrl(target);
+    if (target.isLocalFile())
+        GuiLib::openDocument(title, target.toLocalFile());
+    else
+        GuiLib::openUrl(title, target);
 }
 
 QString languageTool()

@@ -15,8 +15,8 @@ QString contactAddress();
 QString productHelp();
 QString readMe();
 
-// Hands a web page, a mail address or a local document to the desktop. False when that failed.
-[[nodiscard]] bool open(const QUrl &target);
+// Hands a web page, a mail address or a local document to the desktop. A message with the title tells when that fails.
+void open(const QString &title, const QUrl &target);
 
 // The program that installs language packs, and the arguments to start it with.
 QString languageTool();

@@ -150,3 +150,14 @@ TEST_F(Help, TheLanguageToolGetsItsArgumentsAndAFailedStartIsTold)
     ASSERT_TRUE(message);
     EXPECT_TRUE(message->text().contains(m_desktop.program()));
 }
+
+TEST_F(Help, SaysWhenNoBrowserIsInstalled)
+{
+    writeFile(m_desktop.program(), "#!/bin/sh\nexit 3\n");
+    const GuiLib::HelpMenuActions menu(&m_window);
+    menu.findChild<QAction *>(u"helpAction"_s)->trigger();
+    EXPECT_TRUE(waitFor([] {
+        const auto *message = qobject_cast<QMessageBox *>(QApplication::activeModalWidget());
+        return message && message->text().contains(u"home.htm' cannot be opened. No program"_s);
+    }));
+}
