@@ -1,5 +1,6 @@
 #include "designer/monitoring/file_commands.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "designer/monitoring/pane_menus.h"
 #include "designer/widgets/dialogs.h"
@@ -11,6 +12,7 @@
 #include <QMimeData>
 #include <QRegularExpression>
 #include <QUrl>
+#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 
@@ -23,9 +25,28 @@ struct FileCommands
     Q_DECLARE_TR_FUNCTIONS(Pictora::FileCommands)
 };
 
-QString deleteQuestion(const QStringList &paths)
+// The next two may wait for a share, so the window's thread does not call them.
+
+bool areAllFolders(const QStringList &paths)
 {
-    const bool areFolders = std::all_of(paths.begin(), paths.end(), [](const QString &path) { return QFileInfo(path).isDir(); });
+    return std::all_of(paths.begin(), paths.end(),
+                       [](const QString &path) { return ZECore::FileHandler::isReachable(path) && QFileInfo(path).isDir(); });
+}
+
+enum class NewFolder { Made, IsTaken, Failed };
+
+NewFolder makeFolder(const QString &parentFolder, const QString &name)
+{
+    const QDir folder(parentFolder);
+    if (!ZECore::FileHandler::isReachable(parentFolder))
+        return NewFolder::Failed;
+    if (folder.exists(name))
+        return NewFolder::IsTaken;
+    return folder.mkdir(name) ? NewFolder::Made : NewFolder::Failed;
+}
+
+QString deleteQuestion(const QStringList &paths, bool areFolders)
+{
     if (paths.size() > 1)
         return areFolders ? FileCommands::tr("Are you sure you want to delete the selected folders?")
                           : FileCommands::tr("Are you sure you want to delete the selected files?");
@@ -74,7 +95,8 @@ QFuture<bool> askAndDelete(QWidget &, QStringList paths)
 {
     GuiLib::Question question;
     question.title = FileCommands::tr("Confirm delete");
-    question.text = deleteQuestion(paths);
+    const auto areFolders = co_await QtConcurrent::run(areAllFolders, paths);
+    question.text = deleteQuestion(paths, areFolders == true);
     question.buttons << FileCommands::tr("Yes") << FileCommands::tr("No");
     const auto answer = co_await GuiLib::ask(question);
     if (answer != 0)
@@ -89,21 +111,23 @@ QFuture<QString> askForNewFolder(QWidget &pane, QString parentFolder)
                                                       FileCommands::tr("Enter the name of the folder being created"));
     const auto answer = co_await asked;
     const QString name = answer.value_or(QString()).trimmed();
-    const QDir folder(parentFolder);
     if (name.isEmpty())
         co_return QString();
-    if (name.contains(QRegularExpression(uR"([\\/*:?"<>.])"_s)))
+    if (name.contains(QRegularExpression(uR"([\\/*:?"<>.])"_s))) {
         GuiLib::tell(FileCommands::tr("Invalid folder name"),
                      FileCommands::tr("Invalid folder name. The following characters are not allowed in the folder names: \\, /, "
                                       "*, :, ?, \", <, >, ."));
-    else if (folder.exists(name))
+        co_return QString();
+    }
+    const auto result = co_await QtConcurrent::run(makeFolder, parentFolder, name);
+    if (result == NewFolder::Made)
+        co_return QDir(parentFolder).filePath(name);
+    if (result == NewFolder::IsTaken)
         GuiLib::tell(FileCommands::tr("Folder already exists"),
                      FileCommands::tr("Cannot create folder %1 because folder with such name already exists in %2")
                          .arg(name, parentFolder));
-    else if (!folder.mkdir(name))
-        GuiLib::tell(FileCommands::tr("Cannot create folder"), FileCommands::tr("Failed to create the folder."));
     else
-        co_return folder.filePath(name);
+        GuiLib::tell(FileCommands::tr("Cannot create folder"), FileCommands::tr("Failed to create the folder."));
     co_return QString();
 }
 

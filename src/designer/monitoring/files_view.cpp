@@ -1,5 +1,6 @@
 #include "designer/monitoring/files_view.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/flow_samples.h"
@@ -9,15 +10,16 @@
 #include "designer/monitoring/files_model.h"
 #include "designer/monitoring/files_tree.h"
 #include "designer/monitoring/pane_menus.h"
+#include "designer/widgets/desktop.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/file_copier.h"
 #include "designer/widgets/pane_frame.h"
-#include "platform/shell.h"
 
 #include <QClipboard>
 #include <QDir>
 #include <QGuiApplication>
 #include <QVBoxLayout>
+#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using GuiLib::FileOrder;
@@ -48,9 +50,12 @@ bool isJobPath(const QString &path)
     return !ZECore::JobName::getPrefix(QFileInfo(path).fileName()).isEmpty();
 }
 
+// May wait for a share.
 QStringList jobPathsIn(const QString &folder)
 {
     QStringList jobs;
+    if (!ZECore::FileHandler::isReachable(folder))
+        return jobs;
     for (const QString &name : QDir(folder).entryList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Unsorted))
         if (isJobPath(name))
             jobs << folder + u'/' + name;
@@ -144,7 +149,8 @@ GuiLib::PaneMenu *FilesView::makeMenu()
     auto *menu = new GuiLib::PaneMenu(this);
     menu->add("file", tr("Open"), isOneRow && exists, [this, first] { open(first); });
     menu->addSeparator();
-    menu->add("open-outside", tr("Open in Finder/Explorer"), exists, [folder] { platform::openFolder(folder); });
+    const QString openOutside = tr("Open in Finder/Explorer");
+    menu->add("open-outside", openOutside, exists, [openOutside, folder] { GuiLib::openFolder(openOutside, folder); });
     menu->add("folder", tr("Select in folders pane"), isOneFolder, [this, folder] { emit folderChosen(folder); });
     menu->addSeparator();
     const bool isJobFolder = m_files->isFolder(first) && isJobPath(folder);
@@ -175,7 +181,7 @@ void FilesView::addRetryCommands(GuiLib::PaneMenu &menu, const QString &folder, 
     if (!isWithin(folder, problems))
         return;
     const auto isProblemJob = [&problems](const QString &path) { return isWithin(path, problems) && isJobPath(path); };
-    menu.add("retry", tr("Retry all"), true, [this, folder] { retry(jobPathsIn(folder)); });
+    menu.add("retry", tr("Retry all"), true, [this, folder] { retryAll(folder); });
     if (!paths.isEmpty() && std::all_of(paths.begin(), paths.end(), isProblemJob))
         menu.add("retry", tr("Retry job"), true, [this, paths] { retry(paths); });
     menu.addSeparator();
@@ -186,7 +192,7 @@ void FilesView::open(const QModelIndex &index)
     if (m_files->isFolder(index))
         m_tree->expand(index.siblingAtColumn(0));
     else if (const QString path = m_files->path(index); !path.isEmpty())
-        platform::openDocument(path);
+        GuiLib::openDocument(tr("Open"), path);
 }
 
 void FilesView::copyPaths()
@@ -204,6 +210,12 @@ QFuture<void> FilesView::bring(QStringList paths, QString folder, bool isMove)
     for (const BackingFolderInfo &place : std::as_const(m_folders))
         if (!place.elementId.isEmpty() && isWithin(folder, place.folderPath))
             m_connection.scanNow(place.flowId, place.elementId);
+}
+
+QFuture<void> FilesView::retryAll(QString folder)
+{
+    const auto jobs = co_await QtConcurrent::run(jobPathsIn, folder);
+    retry(jobs.value_or(QStringList()));
 }
 
 QFuture<void> FilesView::retry(QStringList jobs)

@@ -42,6 +42,7 @@ private:
     void open(const QModelIndex &index);
     void copyPaths();
     QFuture<void> bring(QStringList paths, QString folder, bool isMove);
+    QFuture<void> retryAll(QString folder);
     QFuture<void> retry(QStringList jobs);
     QFuture<void> makeFolder(QString parentFolder);
 

@@ -41,6 +41,11 @@ bool overlap(const QString &one, const QString &other)
     return placeOf(one).startsWith(placeOf(other)) || placeOf(other).startsWith(placeOf(one));
 }
 
+bool isTaken(const QString &path, const QString &target)
+{
+    return FileHandler::isReachable(target) && QFileInfo(path) != QFileInfo(target);
+}
+
 // One order. Lives until it is carried out, with the thread that does it.
 class FileCopier : public QObject
 {
@@ -68,15 +73,29 @@ public:
 
 private:
     bool brings() const { return m_order == FileOrder::Copy || m_order == FileOrder::Move; }
+
+    // False while one of the shares that the path is brought from and to is silent: a thread that used it would never come back.
+    bool answers(const QString &path) const
+    {
+        return FileHandler::answers(QFileInfo(path).path()) && (!brings() || FileHandler::answers(m_folder));
+    }
+
     QString target(const QString &path) const { return QDir(m_folder).filePath(QFileInfo(path).fileName()); }
+
+    QStringList takenNames() const
+    {
+        QStringList taken;
+        for (const QString &path : m_paths)
+            if (brings() && answers(path) && isTaken(path, target(path)))
+                taken << QFileInfo(path).fileName();
+        taken.removeDuplicates();
+        return taken;
+    }
 
     QFuture<bool> agreedOnTakenNames()
     {
-        QStringList taken;
-        for (const QString &path : std::as_const(m_paths))
-            if (brings() && QFileInfo::exists(target(path)) && QFileInfo(path) != QFileInfo(target(path)))
-                taken << QFileInfo(path).fileName();
-        taken.removeDuplicates();
+        const auto found = co_await QtConcurrent::run([this] { return takenNames(); });
+        const QStringList taken = found.value_or(QStringList());
         if (taken.isEmpty())
             co_return true;
         const QString names = taken.mid(0, mostNamesShown).join(QLatin1String(", ")) +
@@ -117,7 +136,7 @@ private:
     {
         QList<qint64> sizes;
         for (const QString &path : std::as_const(m_paths))
-            sizes << (brings() ? FileHandler::getByteCount(path) : 1);
+            sizes << (brings() && answers(path) ? FileHandler::getByteCount(path) : 1);
         m_total = std::accumulate(sizes.begin(), sizes.end(), qint64());
         const ZECore::CopyObserver observer([this](qint64 bytes) {
             m_done += bytes;
@@ -136,7 +155,7 @@ private:
     bool carryOutOne(const QString &path)
     {
         const QString to = target(path);
-        if (brings() && overlap(path, to))
+        if (!answers(path) || (brings() && overlap(path, to)))
             return false;
         const bool replaces = m_replaced.removeOne(QFileInfo(path).fileName()); // once: files from two folders may share a name
         switch (m_order) {
