@@ -64,7 +64,12 @@ SubmitAnswer fromWire(const SubmitResult &answer)
 {
     return {fromWire(answer.outputFlowXml), fromWire(answer.resultXml)};
 }
-QStringList fromWire(const ostrelservice__GetAllFlows07Response &answer)
+template<class Response>
+requires requires(const Response &answer)
+{
+    answer.flowList;
+}
+QStringList fromWire(const Response &answer)
 {
     return fromWire(answer.flowList);
 }
@@ -208,6 +213,11 @@ QFuture<bool> OstrelConnection::shutdownServer()
 {
     // The server answers before it begins to shut down.
     return ask<bool>(Patience::Poll, soap_call_ostrelservice__ShutdownServer);
+}
+
+QFuture<QStringList> OstrelConnection::getFlowList()
+{
+    return ask<QStringList>(Patience::Poll, soap_call_ostrelservice__GetFlowList);
 }
 
 QFuture<QStringList> OstrelConnection::getAllFlows()

@@ -58,6 +58,9 @@ public:
     QFuture<bool> cleanUpNow();
     QFuture<bool> shutdownServer();
 
+    // The ids of all flows.
+    QFuture<QStringList> getFlowList();
+
     QFuture<QStringList> getAllFlows();
     QFuture<QString> getFlowById(QString id);
     QFuture<QString> getFlowStatus(QString id);

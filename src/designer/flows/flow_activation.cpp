@@ -64,10 +64,12 @@ FlowActivation::FlowActivation(FlowManager &flows, OstrelConnection &connection,
 
 QFuture<void> FlowActivation::startFlows(QStringList ids)
 {
+    ids.removeIf([this](const QString &id) { return !m_flows.flow(id) || m_flows.flow(id)->isActive(); });
+    const auto settled = co_await m_flows.settleVersions(ids);
     QList<ZECore::FlowPtr> snapshots;
     // Blocks edits that the server's answer would overwrite.
     std::vector<ZECore::Lease> handedOver;
-    for (const QString &id : ids) {
+    for (const QString &id : settled.value_or(QStringList())) {
         FlowView *view = m_flows.flow(id);
         if (!view || view->isActive())
             continue;
@@ -208,10 +210,11 @@ QFuture<void> FlowActivation::askStates()
         if (view && view->state() == FlowState::Starting && state == FlowState::Ready)
             notStarted << view->flowName();
         const bool wasReady = view && view->state() == FlowState::Ready;
+        const bool wasActive = view && view->isActive();
         if (view)
             view->setState(state);
-        if (wasReady && view->isActive())
-            // Another designer has activated the flow, and may have changed it before.
+        if ((wasReady && view->isActive()) || (wasActive && view->state() == FlowState::Ready))
+            // Another designer may have changed the flow before it was activated, or held its connections since.
             m_flows.showServerVersion(id);
         if (!view || isSettled(view->state()))
             m_unsettled.remove(id);

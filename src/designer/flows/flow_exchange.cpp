@@ -175,6 +175,8 @@ QFuture<void> FlowExchange::chooseAndExportAll()
 
 QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
 {
+    const auto settled = co_await m_flows.settleVersions(ids);
+    ids = settled.value_or(QStringList());
     const ZECore::Lease hold = m_dialog.hold(tr("exporting flow"));
     QStringList problems;
     QStringList written;

@@ -31,6 +31,7 @@ namespace {
 const QString dataRootKey = u"General/LastApplicationDataRoot"_s;
 
 constexpr int saveAgainMilliseconds = 10000;
+constexpr int followMilliseconds = 10000;
 constexpr int flowsPerMillisecondOfPause = 4;
 
 QString reasons(const FlowValidator &validator)
@@ -60,7 +61,8 @@ bool reportDuplicateObjectId(const ZECore::Flow &flow)
 } // namespace
 
 FlowManager::FlowManager(FlowStore &store, OstrelConnection &connection, ServerOperationDialog &dialog, ShownFlows &shown)
-    : m_store(store), m_connection(connection), m_dialog(dialog), m_shown(shown), m_batch(new QTimer(this))
+    : m_store(store), m_connection(connection), m_dialog(dialog), m_shown(shown), m_follow(new QTimer(this)),
+      m_batch(new QTimer(this))
 {
     m_batch->setSingleShot(true);
     connect(m_batch, &QTimer::timeout, this, [this] {
@@ -70,13 +72,18 @@ FlowManager::FlowManager(FlowStore &store, OstrelConnection &connection, ServerO
     auto *nextTry = new QTimer(this);
     connect(nextTry, &QTimer::timeout, this, &FlowManager::saveAgain);
     nextTry->start(saveAgainMilliseconds);
+    connect(m_follow, &QTimer::timeout, this, [this] {
+        if (!m_isFollowing && !m_dialog.isHeld() && !m_connection.isRequestPending())
+            followOthers();
+    });
 }
 
 FlowManager::~FlowManager() = default;
 
 QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
 {
-    const auto merged = co_await m_store.merge(fromServer);
+    const QVariantMap edited = rememberedEdits();
+    const auto merged = co_await m_store.merge(fromServer, edited.keys());
     if (!merged)
         co_return false;
     QMap<QString, ZECore::FlowPtr> unsaved; // the disk has not taken them yet
@@ -89,12 +96,21 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
     m_shown.show({});
     m_flows.clear();
     m_edited.clear();
+    m_agreed.clear();
+    // When its data have moved, the server has changed all flows itself.
+    const bool isMoved = serverDataRoot() != readDesignerSetting(dataRootKey).toString();
     for (const StoredFlow &stored : merged->flows) {
         const QString id = stored.flow->getId();
         add({stored.path, unsaved.value(id, stored.flow)});
-        if (stored.isEdited || unsaved.contains(id))
-            m_edited.insert(id);
+        m_agreed[id] = stored.serverVersion;
+        if (!stored.isEdited && !unsaved.contains(id))
+            continue;
+        m_edited.insert(id);
+        if (edited.contains(id) && !isMoved)
+            m_agreed[id] = edited[id].toByteArray();
     }
+    rememberEdits();
+    m_follow->start(followMilliseconds);
     saveAgain();
     followDataRoot();
     QList<FlowView *> shown;
@@ -150,9 +166,9 @@ FlowView &FlowManager::add(const StoredFlow &stored)
     m_flows[id] = std::move(made);
     connect(&view, &FlowView::edited, this, [this, &view](const ZECore::FlowPtr &flow, bool isNews) {
         if (isNews)
-            m_edited.insert(flow->getId());
+            noteEdit(flow->getId());
         else
-            m_edited.remove(flow->getId());
+            agreeOn(flow->getId(), versionOf(flow->toXmlString()));
         save(&view, flow, isNews);
     });
     connect(&view, &FlowView::edited, this, [isReported = false](const ZECore::FlowPtr &flow) mutable {
@@ -316,7 +332,17 @@ FlowView *FlowManager::giveUp(const ZECore::Flow &flow, const QString &title, co
 
 FlowView *FlowManager::takeOver(std::shared_ptr<ZECore::Flow> flow)
 {
+    // It may have been noticed on the server before its answer came.
+    FlowView *known = this->flow(flow->getId());
+    FlowView &view = known ? *known : take(flow);
+    m_shown.show({&view});
+    return &view;
+}
+
+FlowView &FlowManager::take(const std::shared_ptr<ZECore::Flow> &flow)
+{
     FlowView &view = add({m_store.nextFlowFileName(), flow->freeze()});
+    agreeOn(view.flowId(), versionOf(flow->toXmlString()));
     save(&view, view.flow(), false);
     view.setState(FlowState::Ready);
     emit statesInDoubt({view.flowId()});
@@ -324,36 +350,15 @@ FlowView *FlowManager::takeOver(std::shared_ptr<ZECore::Flow> flow)
     emit flowsChanged();
     if (view.hasSubmitPoints())
         emit pointsChanged();
-    m_shown.show({&view});
-    return &view;
-}
-
-// After a reconnect the server may have flows that we lack: it was replaced, or it took one whose answer we never got.
-QFuture<void> FlowManager::resynchronize()
-{
-    emit statesInDoubt(flowIds());
-    const auto there = co_await m_connection.getAllFlows();
-    const QList<FlowView *> shown = m_shown.flows();
-    for (const QString &xml : there.value_or(QStringList()))
-        if (const auto unknown = ZECore::Flow::openFromString(xml); unknown && !flow(unknown->getId()))
-            takeOver(unknown);
-    m_shown.show(shown);
-}
-
-QFuture<void> FlowManager::showServerVersion(QString id)
-{
-    if (!flow(id) || m_edited.contains(id))
-        co_return;
-    const auto xml = co_await m_connection.getFlowById(id);
-    const auto there = xml ? ZECore::Flow::openFromString(*xml) : nullptr;
-    FlowView *view = flow(id);
-    if (there && view && !m_edited.contains(id) && there->toXmlString() != view->flow()->toXmlString())
-        view->replaceFlow(there->freeze());
+    return view;
 }
 
 QFuture<bool> FlowManager::synchronizeFlow(QString id)
 {
     if (!flow(id) || flow(id)->state() != FlowState::Ready)
+        co_return false;
+    const auto settled = co_await settleVersions({id});
+    if (!settled || settled->isEmpty() || !flow(id))
         co_return false;
     const ZECore::Lease hold = m_dialog.hold(tr("synchronizing flow"));
     const ZECore::Lease handedOver = flow(id)->handOver();
@@ -376,12 +381,27 @@ QFuture<bool> FlowManager::renameFlow(QString id, QString name)
     co_return true;
 }
 
+void FlowManager::restoreName(FlowView &view, const QString &name)
+{
+    const std::shared_ptr<ZECore::Flow> restored = view.flow()->clone();
+    restored->setFlowName(name);
+    view.replaceFlow(restored->freeze(), true);
+}
+
 // After an edit, undo or redo of the name. When the server refuses it, the old one comes back.
 QFuture<void> FlowManager::agreeOnName(QString id, QString before)
 {
-    const ZECore::Lease hold = m_dialog.hold(tr("renaming flow"));
-    const auto answer = co_await m_connection.submitFlowName(flow(id)->flow()->toXmlString());
+    const auto settled = co_await settleVersions({id});
     FlowView *view = flow(id);
+    if (!settled || !view)
+        co_return;
+    if (settled->isEmpty()) {
+        restoreName(*view, before);
+        co_return;
+    }
+    const ZECore::Lease hold = m_dialog.hold(tr("renaming flow"));
+    const auto answer = co_await m_connection.submitFlowName(view->flow()->toXmlString());
+    view = flow(id);
     if (!view)
         co_return;
     const FlowValidator validator = answer ? FlowValidator::fromXml(answer->resultXml) : FlowValidator();
@@ -390,9 +410,7 @@ QFuture<void> FlowManager::agreeOnName(QString id, QString before)
             view->replaceFlow(accepted->freeze());
         co_return;
     }
-    const std::shared_ptr<ZECore::Flow> restored = view->flow()->clone();
-    restored->setFlowName(before);
-    view->replaceFlow(restored->freeze(), true);
+    restoreName(*view, before);
     const QString text =
         answer ? tr("The given flow name has been rejected by %1 service. Original name restored. See the log messages for more "
                     "details.")
@@ -409,6 +427,8 @@ void FlowManager::forget(const QString &id)
     m_store.remove(found->second->flowPath());
     m_unsaved.removeAll(id);
     m_edited.remove(id);
+    m_agreed.remove(id);
+    rememberEdits();
     QList<FlowView *> shown = m_shown.flows();
     shown.removeAll(found->second.get());
     m_shown.show(shown);

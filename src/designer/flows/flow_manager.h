@@ -60,10 +60,26 @@ public:
     QFuture<bool> synchronizeFlow(QString id);
     QFuture<bool> renameFlow(QString id, QString name);
 
+    // After a reconnect the server may have other flows and states than we show.
     QFuture<void> resynchronize();
 
+    // Shows what other designers have created, deleted or changed on the server. Looks at the flows on the canvas and at some of
+    // the others, which take turns. A flow that was deleted there is kept as a package.
+    QFuture<void> followOthers();
+
+    enum class Comparison {
+        NoAnswer,
+        // The server has nothing that is not in ours.
+        Agreed,
+        // Both have changed since they were the same.
+        Disputed,
+    };
     // Shows the version that the server has, unless ours has changes that the server does not know.
-    QFuture<void> showServerVersion(QString id);
+    QFuture<Comparison> showServerVersion(QString id);
+
+    // To be called before flows are submitted. Where another designer has changed a flow that was changed here too, the user
+    // decides which version is kept. Gives the flows that may be submitted.
+    QFuture<QStringList> settleVersions(QStringList ids);
 
     // Drops a flow that the server has removed.
     void forget(const QString &id);
@@ -95,12 +111,24 @@ signals:
 
 private:
     FlowView &add(const StoredFlow &stored);
+    FlowView &take(const std::shared_ptr<ZECore::Flow> &flow);
+    void agreeOn(const QString &id, const QByteArray &version);
+    void noteEdit(const QString &id);
+
+    // The flows with changes that the server does not know, and the versions from which they come, outlast the session.
+    static QVariantMap rememberedEdits();
+    void rememberEdits() const;
+
+    QStringList nextToCompare();
+    void dropDeleted(const QStringList &ids);
+    void replaceVersion(FlowView &view, const std::shared_ptr<ZECore::Flow> &theirs);
     QFuture<void> save(QPointer<FlowView> view, ZECore::FlowPtr flow, bool renewTimeStamp);
     void saveAgain();
     FlowView *giveUp(const ZECore::Flow &flow, const QString &title, const QString &why);
     void announceChange();
     QFuture<void> followDataRoot();
     QFuture<void> agreeOnName(QString id, QString before);
+    static void restoreName(FlowView &view, const QString &name);
 
     FlowStore &m_store;
     OstrelConnection &m_connection;
@@ -111,6 +139,15 @@ private:
 
     // The ids of flows with changes that the server does not know.
     QSet<QString> m_edited;
+
+    // By flow id, the last version that the server and we had in common.
+    QHash<QString, QByteArray> m_agreed;
+
+    // Up to where nextToCompare() has come.
+    QString m_lastCompared;
+
+    QTimer *m_follow;
+    bool m_isFollowing = false;
 
     // Runs after an announcement. Changes that come meanwhile are announced together when it ends.
     QTimer *m_batch;

@@ -6,6 +6,7 @@
 #include "designer/wizard/flow_package.h"
 #include "platform/paths.h"
 
+#include <QCryptographicHash>
 #include <QDateTime>
 #include <QDir>
 #include <QFileInfo>
@@ -42,6 +43,11 @@ bool isNewer(const Flow &one, const Flow &other)
 }
 
 } // namespace
+
+QByteArray versionOf(const QString &flowXml)
+{
+    return QCryptographicHash::hash(flowXml.toUtf8(), QCryptographicHash::Sha1).toHex();
+}
 
 FlowStore::FlowStore(const QString &folder)
     : m_folder(folder), m_backupFolder(u"%1/backup/%2"_s.arg(
@@ -143,24 +149,24 @@ bool FlowStore::setAside(const QString &path)
     return !folder.isEmpty() && QFile::rename(path, folder + u'/' + QFileInfo(path).fileName());
 }
 
-QFuture<MergeResult> FlowStore::merge(QStringList serverFlows)
+QFuture<MergeResult> FlowStore::merge(QStringList serverFlows, QStringList editedIds)
 {
     const GuiLib::Answer<MergeResult> merged;
     const std::lock_guard lock(m_mutex);
-    m_tasks.push_back([this, merged, serverFlows] { merged(mergeNow(serverFlows)); });
+    m_tasks.push_back([this, merged, serverFlows, editedIds] { merged(mergeNow(serverFlows, editedIds)); });
     m_changed.notify_one();
     return merged.future();
 }
 
-// Takes the server's flows, unless ours is newer. Unknown and unreadable files are set aside.
-MergeResult FlowStore::mergeNow(const QStringList &serverFlows)
+// Takes the server's flows, unless ours is edited or newer. Unknown and unreadable files are set aside.
+MergeResult FlowStore::mergeNow(const QStringList &serverFlows, const QStringList &editedIds)
 {
     MergeResult result;
     std::map<QString, StoredFlow> merged; // by id
     QStringList strangers;
     for (const QString &xml : serverFlows) {
         if (const auto flow = Flow::openFromString(xml)) {
-            merged[flow->getId()] = {{}, flow->freeze()};
+            merged[flow->getId()] = {.path = {}, .flow = flow->freeze(), .serverVersion = versionOf(flow->toXmlString())};
             continue;
         }
         QFile file(u"%1/from server %2.xml"_s.arg(backupFolder()).arg(result.setAside.size() + 1));
@@ -176,7 +182,9 @@ MergeResult FlowStore::mergeNow(const QStringList &serverFlows)
             continue;
         }
         known->second.path = file.filePath();
-        if (isNewer(*local, *known->second.flow)) {
+        const bool isEdited =
+            editedIds.contains(local->getId()) && versionOf(local->toXmlString()) != known->second.serverVersion;
+        if (isEdited || isNewer(*local, *known->second.flow)) {
             known->second.flow = local->freeze();
             known->second.isEdited = true;
         }

@@ -14,6 +14,9 @@
 
 namespace Pictora {
 
+// A checksum of a flow as text.
+QByteArray versionOf(const QString &flowXml);
+
 struct StoredFlow
 {
     QString path;
@@ -21,6 +24,9 @@ struct StoredFlow
 
     // True when ours has changes that the server does not know.
     bool isEdited = false;
+
+    // What the server has.
+    QByteArray serverVersion = {};
 };
 
 struct MergeResult
@@ -49,7 +55,8 @@ public:
     // Writes the saves that are still queued.
     ~FlowStore() override;
 
-    QFuture<MergeResult> merge(QStringList serverFlows);
+    // Of these flows, ours are kept even if the server's are newer.
+    QFuture<MergeResult> merge(QStringList serverFlows, QStringList editedIds = {});
     QString nextFlowFileName();
 
     // Queues the flow and returns at once. A newer save of the same path replaces an older one.
@@ -78,7 +85,7 @@ private:
     };
     void work(const std::stop_token &stop);
     void write(const QString &path, const Save &save);
-    MergeResult mergeNow(const QStringList &serverFlows);
+    MergeResult mergeNow(const QStringList &serverFlows, const QStringList &editedIds);
     void repair(StoredFlow &stored, MergeResult &result) const;
     bool setAsideAll(const QStringList &strangers, MergeResult &result);
     bool replaceFolder(QList<StoredFlow> &flows) const;

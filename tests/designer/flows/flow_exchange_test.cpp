@@ -4,6 +4,7 @@
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "designer/widgets/designer_settings.h"
 #include "designer/wizard/flow_package.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
@@ -27,6 +28,14 @@ namespace {
 std::unique_ptr<QSettings> serverSettings()
 {
     return platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId());
+}
+
+// As another designer would.
+void renameElsewhere(StandIn &server, const QString &id, const QString &name)
+{
+    const std::shared_ptr<ZECore::Flow> flow = server.flow(id)->clone();
+    flow->setFlowName(name);
+    server.submit(u"SubmitFlow"_s, flow->toXmlString(), false);
 }
 
 struct Exchange
@@ -123,10 +132,57 @@ TEST(FlowManager, TakesUpTheFlowsOfAServerThatCameBack)
     EXPECT_EQ(flows.designer.flow(), flows.designer.flow(u"A"_s)); // still on the canvas
 }
 
+TEST(FlowManager, FollowsWhatAnotherDesignerDoes)
+{
+    Exchange flows;
+    FlowManager &all = flows.designer.core().workspace().flows;
+    flows.designer.selectFlow(u"A"_s);
+    renameElsewhere(flows.server, flows.id(u"A"_s), u"Theirs"_s);
+    flows.finish(all.followOthers());
+    EXPECT_EQ(flows.designer.flow()->flowName(), "Theirs");
+
+    edits::addElement(*flows.designer.flow(u"B"_s), u"Compress"_s, {400, 100});
+    flows.server.remove(flows.id(u"B"_s));
+    flows.finish(all.followOthers());
+    EXPECT_FALSE(flows.designer.flow(u"B"_s));
+    QMessageBox *message = flows.designer.message(u"Flow removed"_s);
+    ASSERT_TRUE(message);
+    const QDir kept(message->text().section(u'\'', 1, 1));
+    EXPECT_EQ(kept.entryList(QDir::Files), QStringList(u"B.sflow"_s));
+}
+
+// Both have changed a flow since they agreed. The edit here may come from an earlier session.
+TEST(FlowManager, AsksBeforeItReplacesWhatAnotherDesignerHasDone)
+{
+    for (const auto &[button, name, elements] : {std::tuple("Theirs", "Theirs", 0), {"Mine", "A", 1}, {"Cancel", "Theirs", 0}}) {
+        StandIn server({twoFolders(u"A"_s)});
+        const QString id = server.flowIds().first();
+        const auto compressors = [](const ZECore::Flow &flow) {
+            return flow.getFlowObjects(ZECore::ElementType::Compress).size();
+        };
+        {
+            Designer designer(server.port(), server.watchdogPort());
+            ASSERT_TRUE(designer.start());
+            edits::addElement(*designer.flow(u"A"_s), u"Compress"_s, {400, 100});
+        }
+        renameElsewhere(server, id, u"Theirs"_s);
+        Designer designer(server.port(), server.watchdogPort());
+        ASSERT_TRUE(designer.start());
+        ASSERT_EQ(compressors(*designer.flow(u"A"_s)->flow()), 1);
+        const QFuture<void> started = designer.core().workspace().activation.startFlows({id});
+        designer.answer(u"Flow changed by another designer"_s, QString::fromLatin1(button));
+        ASSERT_TRUE(waitFor([&] { return started.isFinished(); }));
+        EXPECT_EQ(server.flow(id)->getFlowName(), QLatin1StringView(name)) << button;
+        EXPECT_EQ(compressors(*server.flow(id)), elements) << button;
+        EXPECT_EQ(server.timesAsked(u"SendDesignerRequest"_s) > 0, button != std::string("Cancel"));
+    }
+}
+
 TEST(FlowManager, EditsOutliveARefusalAndTheDesigner)
 {
     for (const auto &[operation, title] :
          {std::pair(u"SubmitFlow"_s, u"Flow activation failed"_s), std::pair(u"SubmitFlowName"_s, u"Flow name rejected"_s)}) {
+        GuiLib::writeDesignerSetting(u"General/EditedFlows"_s, {}); // those of another server
         StandIn server({twoFolders(u"Jobs"_s)});
         {
             Designer designer(server.port(), server.watchdogPort());

@@ -1,4 +1,7 @@
-// Every test of the designer begins with an empty clipboard, no windows and no key held, so that they pass in any order.
+// Every test of the designer begins with an empty clipboard, no windows, no key held and no edits of another server's flows, so
+// that they pass in any order.
+#include "designer/widgets/designer_settings.h"
+
 #include <gtest/gtest.h>
 
 #include <QApplication>
@@ -17,6 +20,7 @@ class FreshStart : public testing::EmptyTestEventListener
         deleteDialogs();
         releaseModifiers();
         QGuiApplication::clipboard()->clear();
+        GuiLib::writeDesignerSetting(QStringLiteral("General/EditedFlows"), {});
     }
 
     // After a simulated shortcut Qt takes Ctrl for held until the next input, and a list then toggles the row made current.

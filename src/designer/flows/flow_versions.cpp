@@ -1,0 +1,187 @@
+// How the flow manager keeps in step with the server's flows, which other designers change too.
+#include "designer/connection/server_operation_dialog.h"
+#include "designer/flows/flow_manager.h"
+#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/dialogs.h"
+
+using namespace Qt::StringLiterals;
+
+namespace Pictora {
+
+namespace {
+
+// Beside those on the canvas, which are compared each time.
+constexpr int comparedAtOnce = 20;
+
+// Of the flows with changes that the server does not know, the versions that it had when they began.
+const QString editsKey = u"General/EditedFlows"_s;
+
+} // namespace
+
+void FlowManager::agreeOn(const QString &id, const QByteArray &version)
+{
+    m_agreed[id] = version;
+    if (m_edited.remove(id))
+        rememberEdits();
+}
+
+void FlowManager::noteEdit(const QString &id)
+{
+    if (m_edited.contains(id))
+        return;
+    m_edited.insert(id);
+    rememberEdits();
+}
+
+QVariantMap FlowManager::rememberedEdits()
+{
+    return GuiLib::readDesignerSetting(editsKey).toMap();
+}
+
+void FlowManager::rememberEdits() const
+{
+    QVariantMap edits;
+    for (const QString &id : m_edited)
+        edits[id] = m_agreed.value(id);
+    GuiLib::writeDesignerSetting(editsKey, edits);
+}
+
+QFuture<void> FlowManager::resynchronize()
+{
+    emit statesInDoubt(flowIds());
+    co_await followOthers();
+}
+
+QFuture<void> FlowManager::followOthers()
+{
+    m_isFollowing = true;
+    const QStringList known = flowIds();
+    const auto there = co_await m_connection.getFlowList();
+    // An operation of our own that has begun meanwhile shows its result itself.
+    if (there && !m_dialog.isHeld()) {
+        QStringList deleted = known;
+        deleted.removeIf([&](const QString &id) { return there->contains(id) || !flow(id); });
+        dropDeleted(deleted);
+        for (const QString &id : *there) {
+            if (flow(id))
+                continue;
+            const auto xml = co_await m_connection.getFlowById(id);
+            const auto created = xml ? ZECore::Flow::openFromString(*xml) : nullptr;
+            if (created && !flow(id) && !m_dialog.isHeld())
+                take(created);
+        }
+        for (const QString &id : nextToCompare())
+            if (const auto result = co_await showServerVersion(id); result == Comparison::NoAnswer)
+                break;
+    }
+    m_isFollowing = false;
+}
+
+QStringList FlowManager::nextToCompare()
+{
+    QStringList ids;
+    for (const FlowView *view : m_shown.flows().mid(0, comparedAtOnce))
+        ids << view->flowId();
+    QStringList others = flowIds();
+    std::rotate(others.begin(), others.begin() + (others.indexOf(m_lastCompared) + 1), others.end());
+    for (const QString &id : others.mid(0, comparedAtOnce)) {
+        m_lastCompared = id;
+        if (!ids.contains(id))
+            ids << id;
+    }
+    return ids;
+}
+
+void FlowManager::dropDeleted(const QStringList &ids)
+{
+    QStringList edited;
+    for (const QString &id : ids) {
+        m_store.keepPackage(*flow(id)->flow());
+        if (m_edited.contains(id))
+            edited << flowNameById(id);
+        forget(id);
+    }
+    if (!edited.isEmpty())
+        GuiLib::tell(tr("Flow removed"),
+                     tr("Another designer has deleted these flows, which were changed here. They are kept in '%1' and can be "
+                        "imported from there.")
+                         .arg(m_store.backupFolder()),
+                     edited);
+}
+
+QFuture<FlowManager::Comparison> FlowManager::showServerVersion(QString id)
+{
+    const auto xml = co_await m_connection.getFlowById(id);
+    if (!xml)
+        co_return Comparison::NoAnswer;
+    FlowView *view = flow(id);
+    const auto there = view && versionOf(*xml) != m_agreed.value(id) ? ZECore::Flow::openFromString(*xml) : nullptr;
+    if (!there)
+        co_return Comparison::Agreed;
+    const QByteArray version = versionOf(there->toXmlString());
+    if (version == versionOf(view->flow()->toXmlString()))
+        agreeOn(id, version);
+    else if (version != m_agreed.value(id) && m_edited.contains(id))
+        co_return Comparison::Disputed;
+    else if (version != m_agreed.value(id))
+        replaceVersion(*view, there);
+    co_return Comparison::Agreed;
+}
+
+// Undoing older steps would take back what the other designer has done.
+void FlowManager::replaceVersion(FlowView &view, const std::shared_ptr<ZECore::Flow> &theirs)
+{
+    view.undoStack().clear();
+    view.replaceFlow(theirs->freeze());
+    // The view may have had to repair it.
+    agreeOn(view.flowId(), versionOf(theirs->toXmlString()));
+}
+
+QFuture<QStringList> FlowManager::settleVersions(QStringList ids)
+{
+    QStringList disputed;
+    QStringList names;
+    {
+        const ZECore::Lease hold = m_dialog.hold(tr("comparing flows"));
+        for (const QString &id : ids) {
+            const auto result = co_await showServerVersion(id);
+            if (result == Comparison::NoAnswer)
+                break; // the operation itself will say so
+            if (result != Comparison::Disputed)
+                continue;
+            disputed << id;
+            names << flowNameById(id);
+        }
+    }
+    if (disputed.isEmpty())
+        co_return ids;
+    GuiLib::Question question;
+    question.title = tr("Flow changed by another designer");
+    question.text = tr("Another designer has changed these flows since you began to change them:") + u"\n\n"_s +
+                    names.join(u'\n') + u"\n\n"_s +
+                    tr("Which version do you want to keep? The other one is stored in '%1' and can be imported from there.")
+                        .arg(m_store.backupFolder());
+    question.buttons << tr("&Mine") << tr("&Theirs") << tr("Cancel");
+    question.standard = 2;
+    enum { Mine, Theirs };
+    const auto answer = co_await GuiLib::ask(question);
+    for (const QString &id : disputed) {
+        const auto xml = co_await m_connection.getFlowById(id);
+        const auto there = xml ? ZECore::Flow::openFromString(*xml) : nullptr;
+        FlowView *view = flow(id);
+        if (!there || !view || (answer != Mine && answer != Theirs)) {
+            ids.removeAll(id);
+        } else if (m_store.keepPackage(answer == Mine ? *there : *view->flow()).isEmpty()) {
+            ids.removeAll(id);
+            GuiLib::tell(question.title, tr("The other version of '%1' cannot be stored, so both stay.").arg(view->flowName()));
+        } else if (answer == Theirs) {
+            replaceVersion(*view, there);
+        } else {
+            m_agreed[id] = versionOf(there->toXmlString());
+            rememberEdits();
+        }
+    }
+    co_return ids;
+}
+
+} // namespace Pictora
