@@ -3,6 +3,7 @@
 #include "services/soap_context.h"
 
 #include <algorithm>
+#include <charconv>
 #include <limits>
 #include <optional>
 #include <string_view>
@@ -50,6 +51,9 @@ struct Exchange
     // gSOAP reads on until the XML is complete. If a body breaks off, the client would wait for our answer while we wait for
     // the rest, so reading ends where the body does.
     std::optional<size_t> bodyLeft = {};
+
+    // Once the service has seen the XML, gSOAP reads it from here and not from the connection.
+    std::optional<std::string> editedXml = {};
 };
 thread_local Exchange *currentExchange = nullptr;
 
@@ -85,6 +89,84 @@ int checkBody(soap *context, const Exchange &exchange)
     return isTooLarge ? int(PayloadTooLarge) : SOAP_OK;
 }
 
+// Reads a body at once and without the framing of HTTP.
+class BodyReader
+{
+public:
+    explicit BodyReader(soap *context) : m_context(context) {}
+
+    // None when the body breaks off or is over the limit.
+    std::optional<std::string> read()
+    {
+        std::string body;
+        if ((m_context->imode & SOAP_IO) != SOAP_IO_CHUNK)
+            return append(m_context->length, body) ? std::optional(body) : std::nullopt;
+        std::optional<size_t> size = chunkSize();
+        while (size && *size > 0)
+            size = append(*size, body) && readLine() == std::string() ? chunkSize() : std::nullopt;
+        return size && readLine() ? std::optional(body) : std::nullopt;
+    }
+
+private:
+    int next()
+    {
+        if (m_context->bufidx >= m_context->buflen) {
+            m_context->bufidx = 0;
+            m_context->buflen = m_context->frecv(m_context, m_context->buf, sizeof m_context->buf);
+        }
+        return m_context->buflen ? static_cast<unsigned char>(m_context->buf[m_context->bufidx++]) : EOF;
+    }
+
+    bool append(size_t size, std::string &body)
+    {
+        for (int byte = 0; size > 0 && (byte = next()) != EOF; --size)
+            body += char(byte);
+        return size == 0;
+    }
+
+    std::optional<std::string> readLine()
+    {
+        constexpr size_t longestLine = 1000;
+        std::string line;
+        for (int byte = next(); byte != '\n'; byte = next()) {
+            if (byte == EOF || line.size() == longestLine)
+                return std::nullopt;
+            line += char(byte);
+        }
+        if (line.ends_with('\r'))
+            line.pop_back();
+        return line;
+    }
+
+    std::optional<size_t> chunkSize()
+    {
+        constexpr int hexadecimal = 16;
+        const std::string line = readLine().value_or(std::string());
+        size_t size = 0;
+        const auto result = std::from_chars(line.data(), line.data() + line.size(), size, hexadecimal);
+        return result.ec == std::errc() ? std::optional(size) : std::nullopt;
+    }
+
+    soap *const m_context;
+};
+
+int editXml(soap *context, Exchange &exchange)
+{
+    std::optional<std::string> xml = BodyReader(context).read();
+    if (!xml) {
+        soap_set_version(context, 1);
+        return SOAP_EOF;
+    }
+    if (const int error = exchange.service.editXml(context, *xml))
+        return error;
+    context->imode &= ~SOAP_IO;
+    context->bufidx = context->buflen = 0;
+    exchange.received = 0;
+    exchange.bodyLeft = xml->size();
+    exchange.editedXml = std::move(xml);
+    return SOAP_OK;
+}
+
 int parseHead(soap *context)
 {
     Exchange &exchange = *currentExchange;
@@ -111,7 +193,9 @@ int parseHead(soap *context)
     // The fault needs an envelope, and none has been read.
     if (refusal == SOAP_PROHIBITED)
         soap_set_version(context, 1);
-    return refusal;
+    const bool hasXml = context->length > 0 || (context->imode & SOAP_IO) == SOAP_IO_CHUNK;
+    const bool isForService = exchange.isLoggedIn && hasXml && !((context->mode | context->imode) & SOAP_ENC_DIME);
+    return !refusal && exchange.service.editXml && isForService ? editXml(context, exchange) : refusal;
 }
 
 // gSOAP answers after an end of input only when no timeout is set.
@@ -146,7 +230,9 @@ size_t receive(soap *context, char *buffer, size_t size)
         return endOfInput(context);
     const size_t piece = exchange.allocationBeforeContent ? size : xmlBytesPerRead;
     const size_t wanted = std::min({size, piece, exchange.limit - exchange.received, exchange.bodyLeft.value_or(size)});
-    const size_t received = defaultHooks().frecv(context, buffer, wanted);
+    const size_t received = exchange.editedXml
+                                ? exchange.editedXml->copy(buffer, wanted, exchange.editedXml->size() - *exchange.bodyLeft)
+                                : defaultHooks().frecv(context, buffer, wanted);
 
     // Without an HTTP method in front, gSOAP would take the stream for a bare message, and none of the checks above would run.
     if (!exchange.beginsWithMethod && (received == 0 || buffer[0] < 'A' || buffer[0] > 'Z'))

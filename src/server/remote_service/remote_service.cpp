@@ -1,6 +1,7 @@
 #include "server/remote_service/remote_service.h"
 
 #include "corekit/log/log_interface.h"
+#include "server/remote_service/references.h"
 #include "server/remote_service/remote_call.h"
 #include "server/remote_service/tls_keys.h"
 #include "server/settings/ostrel_settings.h"
@@ -49,9 +50,9 @@ bool beginsTlsHandshake(int socket)
     return ::recv(socket, &first, 1, MSG_PEEK | MSG_DONTWAIT) == 1 && first == tlsHandshakeRecord;
 }
 
-// With href="#id" a small request could have one value copied until the memory is full, and gSOAP's handling of repeated ids is
-// unsafe. Literal messages need no references. Their values would stand behind the operation, where nothing is accepted.
-void refuseReferences(soap *context)
+// gSOAP's handling of repeated ids is unsafe, so fillInReferences() takes care of href="#id". Behind the operation, where the
+// values of references have stood, nothing else is accepted.
+void switchOffReferences(soap *context)
 {
     soap_set_imode(context, SOAP_XML_TREE);
     context->fignore = [](soap *reading, const char *) {
@@ -95,6 +96,7 @@ bool RemoteService::start(int port, bool secure)
         .stopGrace = remoteStopGrace,
         .prepare = [this](soap *context) { return prepare(context); },
         .checkLogin = [](soap *context, std::stop_token stop) { return RemoteCall::of(context).logIn(context, stop); },
+        .editXml = fillInReferences,
         .finishWork = [this] { waitForUploads(); }});
     if (!m_listener->start()) {
         Logging::instance().log(LogType::Error, u"Port %1 for clients can't be opened"_s, QString::number(port));
@@ -114,7 +116,7 @@ bool RemoteService::prepare(soap *context)
         return false;
     context->user = this;
     context->recv_maxlength = remoteXmlBytes;
-    refuseReferences(context);
+    switchOffReferences(context);
     RemoteCall::installAttachmentHooks(context);
     return !m_tls || m_tls->accept(context);
 }

@@ -310,10 +310,27 @@ class ValuesAndEnvelopes(Scenario):
             (heavy("").replace(ENVELOPE.encode(), b"urn:another"), "SOAP version mismatch"),
             (envelope("SubmitFile08", typed("fullSubmitSize", "int64", 3)), "nil not allowed"),
             (upload, "End of file or no input"),
+            *self.references(),
         ]
         for body, expected in cases:
-            with self.subTest(body), anna.request(body) as response:
-                self.assertIn(expected, response.read().decode())
+            for sent in (body, iter([body[:200], body[200:]])):
+                with self.subTest(body), anna.request(sent) as response:
+                    self.assertIn(expected, response.read().decode())
+
+    def references(self):
+        def question(content, *values):
+            return envelope("GetJobsHeavyInfo", content, "".join(values))
+
+        flow = f'<v id="a">{FLOW}</v>'
+        record = '<m id="1" xmlns:i="http://www.w3.org/2001/XMLSchema-instance" i:type="q:GetHeavyInfo"><jobId href="#2"/></m>'
+        return [
+            (envelope("GetFlowName", '<flowId href="#a"/>', flow), "Prepress"),
+            (envelope("GetFlowName", '<flowId href="#b"/>', flow), "missing id for ref"),
+            (envelope("GetFlowName", '<flowId href="#c"/>', '<v id="c" href="#c"/>'), "missing id for ref"),
+            (envelope("GetFlowName", '<flowId href="#a"/>', flow + "<another/>"), "Validation constraint violation"),
+            (question('<jobsId href="#1"/>', record, '<m id="2">a &amp; b</m>'), "a &amp; b"),
+            (question('<jobsId><unknown id="2">a &amp; b</unknown><jobId href="#2"/></jobsId>'), "a &amp; b"),
+        ]
 
 
 class NobodyFillsTheMemory(Scenario):
@@ -333,8 +350,9 @@ class NobodyFillsTheMemory(Scenario):
         self.assertFault(413, anna.post, iter(text), **{"Content-Length": sum(map(len, text))})
         self.assertFault(415, anna.post, b"--a", "Multipart/Related; boundary=a")
         self.assertFault(415, anna.post, gzip.compress(envelope("CheckConnect", "")), **{"Content-Encoding": "gzip"})
-        self.assertRaises(Fault, anna.post, envelope("GetCheckPoints07", '<flowIds href="#a"/>' * 1000,
-                                                     f'<v id="a">{"x" * MEGABYTE}</v>'))
+        for references, size in ((1, MEGABYTE), (1000, 50_000)):
+            self.assertFault(413, anna.post, envelope("GetCheckPoints07", '<flowIds href="#a"/>' * references,
+                                                      f'<v id="a">{"x" * size}</v>'))
         for name, client in (("a", nobody), ("a", anna), ("xmlns:a", anna)):  # gSOAP would need minutes for 2 MB of these
             self.assertRaises(Fault, client.post, envelope("CheckConnect", "<x " + "".join(f'{name}{i}="u" ' for i in range(2000)) + "/>"))
         continuation = record(CONTINUED, UNCHANGED_TYPE, b"an id, which gSOAP would keep", b"", b"x")
