@@ -11,6 +11,9 @@
 #include "env/xml_values.h"
 
 #include <QFileInfo>
+#include <QRegularExpression>
+
+#include <functional>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -45,38 +48,65 @@ QString describeJob(const JobRun &run)
     return title + jobNameInMail(run) + (isFolder ? u'\n' + contentsOf(diskPath(run.jobPath()), 1) : QString());
 }
 
-QString inHtml(const QString &text)
+QString withHtmlBreaks(QString text)
 {
-    return text.toHtmlEscaped()
-        .remove(u'\r')
-        .replace(u'\n', u"<br>"_s)
-        .replace(u'\t', u"&nbsp;&nbsp;&nbsp;"_s)
-        .replace(u"  "_s, u"&nbsp; "_s);
+    return text.remove(u'\r').replace(u'\n', u"<br>"_s).replace(u'\t', u"&nbsp;&nbsp;&nbsp;"_s);
 }
 
-void writeBuiltIn(const JobRun &run, FileMailerSendParams &mail)
+QString inHtml(const QString &text)
 {
-    const FlowObject element = run.element();
-    QStringList texts{element.getFieldAsString(XMLKey::BODYTEXT, &run.ticket(), &run.log())};
-    if (element.getFieldAsBool(XMLKey::INCLUDEATTACHEDBODYTEXT))
+    return withHtmlBreaks(text.toHtmlEscaped()).replace(u"  "_s, u"&nbsp; "_s);
+}
+
+// The author of a flow may format the text with markup. What variables and scripts put into it may come from a customer, so it is
+// escaped, and so is an address in angle brackets.
+QString bodyTextInHtml(const JobRun &run)
+{
+    static const QRegularExpression bracketedAddress(u"<([^<>\\s]+@[^<>\\s]+)>"_s);
+    const FlowObjectField field = run.element().getField(XMLKey::BODYTEXT);
+    const QString editor = field.getSubType();
+    if (editor == XMLValues::EDITOR_SCRIPTEXP)
+        return inHtml(run.element().getFieldAsString(field.getName(), &run.ticket(), &run.log()));
+    const QString text = field.getValue().replace(bracketedAddress, u"&lt;\\1&gt;"_s);
+    IVariableEvaluator *variables = IVariableEvaluator::instance();
+    if (!variables || !editor.endsWith("textwithvar"_L1))
+        return withHtmlBreaks(text);
+    return withHtmlBreaks(variables->evaluateText(text, field.getName(), &run.flow(), run.elementId(), &run.ticket(), &run.log(),
+                                                  ValueForm::HtmlEscaped));
+}
+
+// The texts of the element and of the job's e-mail information, one below the other.
+QString joinTexts(const JobRun &run, QStringList texts, const std::function<QString(const QString &)> &form,
+                  const QString &lineEnd)
+{
+    if (run.element().getFieldAsBool(XMLKey::INCLUDEATTACHEDBODYTEXT))
         for (const EmailInfo &info : run.ticket().getEmailList())
-            texts << info.bodyText;
+            texts << form(info.bodyText);
     texts.removeAll(QString());
-    const QString text = texts.isEmpty() ? QString() : texts.join(u"\r\n"_s) + u"\r\n"_s;
-    if (!mail.html) {
-        mail.body = text + describeJob(run);
-        return;
-    }
+    return texts.isEmpty() ? QString() : texts.join(lineEnd) + lineEnd;
+}
+
+void writeBuiltInPage(const JobRun &run, FileMailerSendParams &mail)
+{
+    const QString text = joinTexts(run, {bodyTextInHtml(run)}, inHtml, u"<br>"_s);
     QString page = QString::fromUtf8(FileHandler::readFile(u":/htmlmailtemplate/index.html"_s).value());
     // The later placeholder is filled first, so that a text which looks like a placeholder stays what it is.
     const QString jobPlaceholder = u"%%z%Tidewell_HTML_Text_002%%z%"_s;
     const QString textPlaceholder = u"%%z%Tidewell_HTML_Text_001%%z%"_s;
     page.replace(page.indexOf(jobPlaceholder), jobPlaceholder.size(), inHtml(describeJob(run).trimmed()));
-    page.replace(page.indexOf(textPlaceholder), textPlaceholder.size(), inHtml(text));
+    page.replace(page.indexOf(textPlaceholder), textPlaceholder.size(), text);
     mail.body = page;
     for (const char *picture : {"bottom", "header", "image_1", "left", "line", "right"})
         mail.embeddedImages << u":/htmlmailtemplate/tidewell_html_img_%1.jpg"_s.arg(QLatin1StringView(picture));
-    mail.plainAlternative = text + describeJob(run);
+    mail.plainAlternative = textOfHtml(text) + describeJob(run);
+}
+
+void writeBuiltIn(const JobRun &run, FileMailerSendParams &mail)
+{
+    if (mail.html)
+        return writeBuiltInPage(run, mail);
+    const QString text = run.element().getFieldAsString(XMLKey::BODYTEXT, &run.ticket(), &run.log());
+    mail.body = joinTexts(run, {text}, std::identity(), u"\r\n"_s) + describeJob(run);
 }
 
 bool fail(const JobRun &run, const char *text, const QString &argument)

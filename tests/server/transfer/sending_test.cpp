@@ -148,7 +148,10 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
             {{"Subject", "Ready"}, {"ToAddresses", "a@x.example\nb@x.example"}, {"BodyText", "Hello"}, {"AttachFiles", "Yes"}},
             Behind::Folders);
     addFlow("Page", "MailSend",
-            {{"ToAddresses", "html@x.example"}, {"MessageFormat", "HTML"}, {"BodyText", "1 < 2 %job%"}, {"AttachFiles", "Yes"}});
+            {{"ToAddresses", "html@x.example"},
+             {"MessageFormat", "HTML"},
+             {"BodyText", "<b>100 %job%</b>\nAsk Anna <anna@x.example>"},
+             {"AttachFiles", "Yes"}});
     addFlow("Template", "MailSend",
             {{"ToAddresses", "template@x.example"},
              {"MessageFormat", "HTML"},
@@ -185,7 +188,9 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
         parts.removeIf([](const MailPart &part) { return part.contentType == "image/jpeg"; });
         ASSERT_EQ(parts.size(), 1);
         if (message.contains("html@x.example")) {
-            EXPECT_TRUE(QByteArray(message).replace("=\n", "").contains("1 &lt; 2 %job%")) << message.constData();
+            EXPECT_TRUE(QByteArray(message).replace("=\n", "").contains("<b>100 %job%</b><br>Ask Anna &lt;anna@x.example&gt;"))
+                << message.constData();
+            EXPECT_TRUE(mail.text.startsWith("100 %job%\nAsk Anna <anna@x.example>")) << mail.text;
             EXPECT_TRUE(mail.text.contains("Proofs\n   sub\n      a.txt")) << mail.text;
             EXPECT_EQ(parts[0].name, "Proofs.zip");
         } else {
