@@ -155,8 +155,7 @@ OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
     const QString path = folder + '/' + fileName;
     if (folder.isEmpty() || !QFileInfo::exists(path)) {
         m_notice = {"Can't find server settings; loading default settings", LogType::Info};
-        if (const auto old = readDocument(folder + "/settings.xml"))
-            m_document.merge(*old);
+        takeOldSettings(folder);
         return Loaded::New;
     }
     const auto stored = readDocument(path);
@@ -175,6 +174,18 @@ OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
                 (unfit.isEmpty() ? QString() : ": " + unfit.join(", "))};
     setAside(path);
     return Loaded::Repaired;
+}
+
+// Earlier versions called the file "settings.xml".
+void OstrelSettings::takeOldSettings(const QString &folder)
+{
+    const QString path = folder + "/settings.xml";
+    if (folder.isEmpty() || !QFileInfo::exists(path))
+        return;
+    if (const auto old = readDocument(path))
+        m_document.merge(*old);
+    else
+        m_notice = {"The file is not a user preferences old data file: " + path + "; loading default settings"};
 }
 
 // The settings lie in the root, so the root is known even when its entry is bad. A chosen root that isn't there, on a disk that

@@ -58,6 +58,7 @@ public:
 
 private:
     Loaded takeStored(const QString &settingsFolder);
+    void takeOldSettings(const QString &folder);
     QString findRoot(const QString &settingsFolder);
     void takePorts();
     bool store() const;

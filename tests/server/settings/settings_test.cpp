@@ -79,6 +79,24 @@ TEST_F(ServerSettings, OneBadEntryCostsNothingElse)
     EXPECT_TRUE(contentOf(second.values()->settings + "/settingsNew.bad").contains(">many<"));
 }
 
+TEST_F(ServerSettings, AnEarlierVersionsSettingsAreTakenOrReported)
+{
+    OstrelSettings first;
+    ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
+    const QString old = first.values()->settings + "/settings.xml";
+    writeFile(old, submission({{"MailSend/SMTPServerAddress", "smtp"}}).toUtf8());
+    ASSERT_TRUE(QFile::remove(fileOf(first)));
+    OstrelSettings second;
+    EXPECT_EQ(second.load(), OstrelSettings::Loaded::New);
+    EXPECT_EQ(second.values()->mail.smtpServer, "smtp");
+
+    writeFile(old, "no XML");
+    ASSERT_TRUE(QFile::remove(fileOf(first)));
+    OstrelSettings third;
+    EXPECT_EQ(third.load(), OstrelSettings::Loaded::New);
+    EXPECT_TRUE(third.loadNotice().text.contains(old)) << third.loadNotice().text;
+}
+
 TEST_F(ServerSettings, ASubmissionCountsAsAWholeOrNotAtAll)
 {
     OstrelSettings settings;
