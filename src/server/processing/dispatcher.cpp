@@ -336,7 +336,10 @@ void Dispatcher::closeOverdueRuns()
 
 void Dispatcher::abandonRun(const Active &active)
 {
+    const QString tool = active.tool->getFullName();
+    Logging::instance().log(LogType::Debug, u"jobArrived thread for %1 is about to be terminated because of timeout"_s, tool);
     active.tool->terminatePlugin(*active.run);
+    Logging::instance().log(LogType::Error, u"jobArrived thread for %1 has been terminated"_s, tool);
     reportTimeOut(*active.run);
     if (!active.tool->finalizeJobExecution(*active.run, JobResult::Discard))
         return;

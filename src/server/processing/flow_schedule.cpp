@@ -210,6 +210,8 @@ void FlowSchedule::carryOutStop(const QString &id)
         if (!m_processor.deactivateFlow(id))
             reportFlow(LogType::Error, "Flow '%1' can't be deactivated", name, name);
         m_dispatcher.stopTransfers(id);
+        log_debug(u"Flow IJT generation has been stopped. Waiting for all IJTProcessors: "_s + name,
+                  "FlowSchedule::carryOutStop");
     }
     if (m_queue.containsActiveIJTs(id) || !m_processor.hasStopped(id)) {
         const std::lock_guard lock(m_mutex);

@@ -40,7 +40,10 @@ Lease acquireFtpServer(const QString &flowId, const QString &elementId, const IJ
 {
     const FlowPtr flow = IFlowManager::instance()->getFlow(flowId);
     const QString server = flow ? flow->getFlowObject(elementId).getFieldAsString(XMLKey::FTPSERVER, ticket) : QString();
-    return server.isEmpty() ? Lease([] {}) : FtpServersAcquisition::instance().acquire(server);
+    if (!server.isEmpty())
+        return FtpServersAcquisition::instance().acquire(server);
+    log_assert(u"Can't get the path of the FTP tool; flow Id: %1, object Id: %2"_s.arg(flowId, elementId), "acquireFtpServer");
+    return Lease([] {});
 }
 
 bool logInForJob(FtpManager &server, const FtpAccess &access, FtpDirection direction, ILogInterface &log)

@@ -205,6 +205,8 @@ void FtpDownload::reportFailure()
         m_run.log().log(LogType::Info, u"FTP receive was aborted"_s);
     if (m_run.stopToken().stop_requested() && !m_run.isTimeOver())
         return;
+    if (m_run.stopToken().stop_requested())
+        log_debug(u"FTPReceive::abortWork timeout "_s + readableRemotePath(m_remote), "FtpDownload::reportFailure");
     const LogMessage reason = m_run.log().lastRecord();
     ProblemTransferManager::instance().addProblemObject(
         m_run.flow().getId(), elementTypeText(ElementType::FTPReceive), m_run.elementId(), m_run.log().moduleName(),
