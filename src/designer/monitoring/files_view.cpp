@@ -72,7 +72,7 @@ FilesView::FilesView(RequestCollector &requests, OstrelConnection &connection, Q
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(m_frame);
-    setFocusProxy(m_tree);
+    setFocusProxy(m_frame);
     m_tree->setContextMenuPolicy(Qt::CustomContextMenu);
     GuiLib::takeMenuKeys(*m_tree, copyKeys + pasteKeys + deleteKeys + selectAllKeys, [this] { return makeMenu(); });
     connect(m_tree, &QWidget::customContextMenuRequested, this,

@@ -262,10 +262,11 @@ TEST(Keyboard, LeadsThroughTheWizard)
 
 TEST(Keyboard, ReachesAllOfThePanes)
 {
-    StandIn server{{twoFolders(u"Jobs"_s)}};
+    StandIn server(exampleFlows());
     Designer designer(server.port(), server.watchdogPort());
     ASSERT_TRUE(designer.start());
-    for (const QString &view : {u"testViewAction"_s, u"runViewAction"_s, u"messagesViewAction"_s, u"statisticsViewAction"_s}) {
+    for (const QString &view :
+         {u"designViewAction"_s, u"testViewAction"_s, u"runViewAction"_s, u"messagesViewAction"_s, u"statisticsViewAction"_s}) {
         SCOPED_TRACE(qPrintable(view));
         designer.choose(view);
         QList<QWidget *> panes;
