@@ -150,6 +150,7 @@ void FlowDesignArea::watch(FlowScene &scene)
     FlowView &flow = scene.view();
     m_watch = std::make_unique<QObject>();
     connect(&scene, &FlowScene::folderChosen, m_watch.get(), [this](const QString &path) { emit folderChosen(path); });
+    connect(&scene, &FlowScene::propertiesWanted, m_watch.get(), [this] { emit propertiesWanted(); });
     connect(&scene, &FlowScene::retryProcess, m_watch.get(),
             [this, &flow](const QString &element) { emit retryProcess(flow.flowId(), element); });
     connect(&scene, &FlowScene::trafficTypeWanted, m_watch.get(),

@@ -48,6 +48,9 @@ signals:
     // Asks the folders pane to show this folder.
     void folderChosen(const QString &path);
 
+    // Asks the properties pane to take the keyboard.
+    void propertiesWanted();
+
     void retryProcess(const QString &flowId, const QString &elementId);
 
 protected:

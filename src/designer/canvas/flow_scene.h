@@ -85,6 +85,9 @@ public:
 signals:
     void folderChosen(const QString &path);
 
+    // The user goes on to the properties of what is selected.
+    void propertiesWanted();
+
     // The user wants to retry what the dashboard reported for the element.
     void retryProcess(const QString &element);
 

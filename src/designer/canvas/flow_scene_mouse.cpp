@@ -144,8 +144,9 @@ void FlowScene::keyPressEvent(QKeyEvent *event)
         return;
     case Qt::Key_Return:
     case Qt::Key_Enter:
-        return m_mode == Mode::Connecting && !m_target.isEmpty() ? finishConnecting(m_elements[m_target]->center())
-                                                                 : event->ignore();
+        if (m_mode == Mode::Connecting && !m_target.isEmpty())
+            return finishConnecting(m_elements[m_target]->center());
+        return m_mode == Mode::Resting ? emit propertiesWanted() : event->ignore();
     case Qt::Key_F2:
         return editName(m_view.selectedIds().value(0));
     case Qt::Key_Escape:

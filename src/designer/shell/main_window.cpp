@@ -10,6 +10,7 @@
 #include "designer/monitoring/message_pane.h"
 #include "designer/monitoring/progress_pane.h"
 #include "designer/monitoring/statistics_pane.h"
+#include "designer/properties/properties_explorer.h"
 #include "designer/shell/workspace.h"
 #include "designer/users/users_pane.h"
 #include "designer/widgets/designer_settings.h"
@@ -120,6 +121,10 @@ QHash<QString, QWidget *> WorkspaceWindow::makePanes()
 
     connect(m_flows, &FlowPane::groupChanged, properties, &PropertiesPane::update);
     connect(m_canvas, &FlowDesignArea::folderChosen, folders, &FoldersExplorer::selectPath);
+    connect(m_canvas, &FlowDesignArea::propertiesWanted, properties, [properties] {
+        properties->parentWidget()->raise();
+        properties->explorer().setFocus(Qt::TabFocusReason);
+    });
     connect(files, &FilesView::folderChosen, folders, &FoldersExplorer::selectPath);
     connect(folders, &FoldersExplorer::folderSelected, files, &FilesView::showFolder);
     connect(m_canvas, &FlowDesignArea::retryProcess, m_dashboard, &GuiLib::DashboardPane::retryProcess);

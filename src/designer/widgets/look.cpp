@@ -3,6 +3,7 @@
 #include "designer/widgets/access_keys.h"
 #include "designer/widgets/flat_style.h"
 #include "designer/widgets/focus_mark.h"
+#include "designer/widgets/menu_key.h"
 #include "designer/widgets/tones.h"
 
 #include <QAbstractItemView>
@@ -67,6 +68,7 @@ void applyLook(QApplication &application)
 {
     new FocusMark(&application);
     new AccessKeys(&application);
+    new MenuKey(&application);
     const bool isDesktopDark = isDark(application.palette());
     if (application.style()->name() != QLatin1String("fusion"))
         return;

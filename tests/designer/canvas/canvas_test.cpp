@@ -10,6 +10,8 @@
 #include "designer/elements/element_catalogue.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
+#include "designer/user_input.h"
+#include "designer/widgets/menu_key.h"
 #include "designer/wizard/flow_builder.h"
 #include "support/wait.h"
 
@@ -21,6 +23,7 @@
 #include <QMimeData>
 #include <QPrinter>
 #include <QScrollBar>
+#include <QSignalSpy>
 #include <QTest>
 
 using namespace Qt::StringLiterals;
@@ -235,10 +238,15 @@ TEST(Canvas, AFlowIsDrawnWithTheKeyboardAlone)
     for (int count = 0; count < 3; ++count) // from left to right: In, its connection, Out
         canvas.key(Qt::Key_Tab);
     ASSERT_EQ(canvas.view.selectedIds(), QStringList(canvas.id(u"Out"_s)));
-    canvas.view.scene().startConnection(canvas.id(u"Out"_s)); // as from the context menu
+    const GuiLib::MenuKey menuKey(qApp);
+    QTest::keyClick(&canvas.area, Qt::Key_F10, Qt::ShiftModifier);
+    ASSERT_TRUE(user::chooseEntry(u"Start connection"_s));
     canvas.key(Qt::Key_Tab);
     canvas.key(Qt::Key_Return);
     EXPECT_TRUE(canvas.leads(u"Out"_s, u"Other"_s));
+    const QSignalSpy properties(&canvas.area, &FlowDesignArea::propertiesWanted);
+    canvas.key(Qt::Key_Return);
+    EXPECT_EQ(properties.count(), 1);
     canvas.key(Qt::Key_F2);
     QTest::keyClicks(&canvas.area, u"Late"_s);
     QGuiApplication::clipboard()->setText(u" jobs\n"_s); // as from a mail
