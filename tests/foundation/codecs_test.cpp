@@ -135,6 +135,11 @@ TEST(JPEG2000, GivesBackWhatWasEncoded)
     }
     const std::string profiled = run<GJPXEncode>(makeRamp(30, 17, 3), GJPXHeader{30, 17, 3, 8, 0, "a profile"});
     EXPECT_EQ(GJPXDecode(over(profiled)).GetHeader().iccProfile, "a profile");
+    const std::string head = fromHex("0000000C 6A502020 0D0A870A 0000001C 66747970 6A703220 00000000 6A703220 6A707862 6A707820"
+                                     "0000001E 72726571 01F8F8 0005 000180 000540 000C20 001210 002C08 0000"
+                                     "0000002D 6A703268 00000016 69686472 00000011 0000001E 0003 07 07 0000"
+                                     "0000000F 636F6C72 010001 00000010 00000000 6A703263 FF4FFF51");
+    EXPECT_TRUE(run<GJPXEncode>(makeRamp(30, 17, 3), GJPXHeader{30, 17, 3, 8, 16, {}}).starts_with(head));
     EXPECT_EQ(errorOf([] { return run<GJPXDecode>("this is no picture"); }), GError::InvalidData);
 
     std::string huge = run<GJPXEncode>(makeRamp(30, 17, 1), GJPXHeader{30, 17, 1, 8});

@@ -149,6 +149,26 @@ TEST(PageLabels, AreKeptInAsFewRangesAsPossible)
     EXPECT_EQ(document.GetPageLabel(5), (GOPageLabel{GOPageLabel::Decimal, "", 6}));
 }
 
+TEST(PageLabels, OfManyRangesAreSharedOutOverSmallNodes)
+{
+    constexpr int pages = 6000;
+    const auto label = [](int page) { return GOPageLabel{GOPageLabel::None, "Sheet " + std::to_string(page)}; };
+    GODocument document;
+    for (int page = 0; page < pages; ++page)
+        document.SetPageLabel(page, label(page));
+    const TemporaryFolder folder;
+    document.Save({.path = folder / "out.pdf"});
+
+    const GADict root = document.GetGADoc().GetRoot().GetDict(kNamePageLabels);
+    EXPECT_FALSE(root.HasKey(kNameLimits));
+    const GADict first = root.GetArray(kNameKids).GetDict(0).GetArray(kNameKids).GetDict(0);
+    EXPECT_EQ(first.GetArray(kNameLimits).Get(1).GetInteger(), 50);
+    EXPECT_EQ(first.GetArray(kNameNums).GetCount(), 102);
+    GODocument reopened(folder / "out.pdf");
+    for (const int page : {0, 50, 51, 2700, pages - 1})
+        EXPECT_EQ(reopened.GetPageLabel(page), label(page));
+}
+
 // ---- Copies
 
 TEST(CopiedPages, LeadToEachOtherAndToNoOtherPage)

@@ -285,10 +285,6 @@ opj_cparameters_t makeParameters(const GJPXHeader &header, const GJPXEncodeOptio
     return parameters;
 }
 
-// A box is its length, its type and its body.
-constexpr std::size_t kLengthBytes = 4;
-constexpr std::size_t kBoxHeadBytes = 8;
-
 std::string toBigEndian(std::uint32_t value)
 {
     std::string bytes;
@@ -296,31 +292,67 @@ std::string toBigEndian(std::uint32_t value)
     return bytes;
 }
 
-// Replaces the body of the first box of that type by what `change` makes of it.
-template<class Change>
-void changeBox(std::string &boxes, std::string_view type, Change change)
+// A box is its length, its type and its body.
+std::string makeBox(std::string_view type, std::string_view body)
 {
-    const std::size_t start = boxes.find(type) - kLengthBytes;
-    const std::size_t length = GBitReader(std::string_view(boxes).substr(start)).Read(32);
-    std::string body = boxes.substr(start + kBoxHeadBytes, length - kBoxHeadBytes);
-    change(body);
-    boxes.replace(start, length, toBigEndian(kBoxHeadBytes + body.size()) + std::string(type) + body);
+    constexpr std::uint32_t headBytes = 8;
+    return toBigEndian(headBytes + static_cast<std::uint32_t>(body.size())) + std::string(type) + std::string(body);
 }
 
-// OpenJPEG writes no profile, and only some colour spaces by their number.
-void stateColorSpace(std::string &file, const GJPXHeader &header)
+// Lists what a reader must know: codestreams of part 1, one of them, without animation or layers.
+std::string makeRequirements()
 {
-    // The method, a precedence of 0 and an approximation of 0.
-    constexpr std::string_view byNumber("\1\0\0", 3);
-    constexpr std::string_view byProfile("\2\0\0", 3);
-    std::string statement;
+    // For each feature its number, and its bit in the masks.
+    constexpr std::pair<int, int> features[] = {{1, 0x80}, {5, 0x40}, {12, 0x20}, {18, 0x10}, {44, 0x08}};
+    constexpr int maskBytes = 1;
+    constexpr int allFeatures = 0xF8;
+    std::string body;
+    GBitWriter writer(body);
+    writer.Write(maskBytes, 8);
+    // The masks of what is needed to understand the file and to display it.
+    writer.Write(allFeatures, 8);
+    writer.Write(allFeatures, 8);
+    writer.Write(std::size(features), 16);
+    for (const auto &[number, mask] : features) {
+        writer.Write(number, 16);
+        writer.Write(mask, 8);
+    }
+    // There are no features of vendors.
+    writer.Write(0, 16);
+    return makeBox("rreq", body);
+}
+
+std::string makeSizeBox(const GJPXHeader &header)
+{
+    constexpr int waveletCompression = 7;
+    std::string body = toBigEndian(header.height) + toBigEndian(header.width);
+    GBitWriter writer(body);
+    writer.Write(header.components, 16);
+    writer.Write(header.bitsPerComponent - 1, 8);
+    writer.Write(waveletCompression, 8);
+    // The colour space is known, and nobody's rights are stated.
+    writer.Write(0, 16);
+    return makeBox("ihdr", body);
+}
+
+std::string makeColorBox(const GJPXHeader &header)
+{
+    // The method, a precedence of 0 and an exact approximation. Readers pass over profiles of the third method.
+    constexpr std::string_view byNumber("\1\0\1", 3);
+    constexpr std::string_view byProfile("\2\0\1", 3);
     if (header.colorSpace > GJPXColorSpace::FromProfile)
-        statement = std::string(byNumber) + toBigEndian(header.colorSpace);
-    else if (header.colorSpace == GJPXColorSpace::FromProfile && !header.iccProfile.empty())
-        statement = std::string(byProfile) + header.iccProfile;
-    else
-        return;
-    changeBox(file, "jp2h", [&](std::string &boxes) { changeBox(boxes, "colr", [&](std::string &body) { body = statement; }); });
+        return makeBox("colr", std::string(byNumber) + toBigEndian(header.colorSpace));
+    if (header.colorSpace == GJPXColorSpace::FromProfile && !header.iccProfile.empty())
+        return makeBox("colr", std::string(byProfile) + header.iccProfile);
+    return {};
+}
+
+// Returns all that stands before the codestream, which runs to the end of the file.
+std::string makeFileHeader(const GJPXHeader &header)
+{
+    constexpr std::string_view codestreamToTheEnd("\0\0\0\0jp2c", 8);
+    return makeBox("jP  ", "\r\n\x87\n") + makeBox("ftyp", "jp2 " + toBigEndian(0) + "jp2 jpxbjpx ") + makeRequirements() +
+           makeBox("jp2h", makeSizeBox(header) + makeColorBox(header)) + std::string(codestreamToTheEnd);
 }
 
 } // namespace
@@ -334,7 +366,7 @@ bool GJPXEncode::Produce(std::string &out)
     readPixels(*source_, header_, *image->image);
 
     File file{{}, 0, true};
-    const Codec codec(opj_create_compress(OPJ_CODEC_JP2), &opj_destroy_codec);
+    const Codec codec(opj_create_compress(OPJ_CODEC_J2K), &opj_destroy_codec);
     opj_cparameters_t parameters = makeParameters(header_, options_);
     {
         const Stream stream = openStream(file, false);
@@ -343,8 +375,7 @@ bool GJPXEncode::Produce(std::string &out)
             !opj_end_compress(codec.get(), stream.get()))
             throw GSimpleException(GError::CannotEncode);
     }
-    stateColorSpace(file.bytes, header_);
-    out += file.bytes;
+    out += makeFileHeader(header_) + file.bytes;
     ended_ = true;
     return true;
 }

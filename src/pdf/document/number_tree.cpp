@@ -1,6 +1,9 @@
 #include "pdf/document/number_tree.h"
 
 #include "pdf/objects/containers.h"
+#include "pdf/objects/document.h"
+
+#include <span>
 
 std::vector<GAArray> FindTreeLeaves(const GADict &root, GNameAtom key)
 {
@@ -33,14 +36,51 @@ std::map<int, GAObject> ReadNumberTree(const GADict &root)
     return entries;
 }
 
+// A pair of a leaf or a kid of a node, with the range of its numbers.
+struct TreeElement
+{
+    std::vector<GAObject> objects;
+    int first;
+    int last;
+};
+
+static GAArray joinElements(std::span<const TreeElement> elements)
+{
+    GAArray array;
+    for (const TreeElement &element : elements)
+        for (const GAObject &object : element.objects)
+            array.Append(object);
+    return array;
+}
+
+static constexpr std::size_t kMostElements = 100;
+
+// Returns the nodes that hold these elements under the key.
+static std::vector<TreeElement> makeNodes(const GADoc &document, GNameAtom key, std::span<const TreeElement> elements)
+{
+    // Leaves room for numbers that are inserted later.
+    static constexpr std::size_t kUsualElements = 51;
+    std::vector<TreeElement> nodes;
+    while (!elements.empty()) {
+        const auto own = elements.first(elements.size() > kMostElements ? kUsualElements : elements.size());
+        elements = elements.subspan(own.size());
+        const int first = own.front().first;
+        const int last = own.back().last;
+        const GADict node{{kNameLimits, GAArray::Of({first, last})}, {key, joinElements(own)}};
+        nodes.push_back({{document.AddIndirect(node)}, first, last});
+    }
+    return nodes;
+}
+
 void WriteNumberTree(GADict root, const std::map<int, GAObject> &entries)
 {
-    GAArray pairs;
-    for (const auto &[key, value] : entries) {
-        pairs.Append(key);
-        pairs.Append(value);
-    }
-    root.Remove(kNameKids);
-    root.Remove(kNameLimits);
-    root.Put(kNameNums, pairs);
+    std::vector<TreeElement> level;
+    for (const auto &[number, value] : entries)
+        level.push_back({{number, value}, number, number});
+    GNameAtom key = kNameNums;
+    for (; level.size() > kMostElements; key = kNameKids)
+        level = makeNodes(root.GetDocument(), key, level);
+    for (const GNameAtom old : {kNameKids, kNameLimits, kNameNums})
+        root.Remove(old);
+    root.Put(key, joinElements(level));
 }

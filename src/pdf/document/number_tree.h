@@ -11,5 +11,5 @@ std::vector<GAArray> FindTreeLeaves(const GADict &root, GNameAtom key);
 // Reads all entries. Unreadable ones are left out.
 std::map<int, GAObject> ReadNumberTree(const GADict &root);
 
-// Writes the entries as a single leaf.
+// Writes the entries below the root, which belongs to a document. No node holds more than a hundred of them.
 void WriteNumberTree(GADict root, const std::map<int, GAObject> &entries);
