@@ -30,6 +30,7 @@ enum class Error {
     UnqualifiedReference = 505,
     UndefinedClass = 506,
 
+    ScriptTooLong = 1001,
     Syntax = 1002,
     ExpectedOpeningBracket = 1005,
     ExpectedClosingBracket = 1006,

@@ -11,6 +11,9 @@ namespace {
 constexpr qsizetype longestName = 255;
 constexpr qsizetype longestNumber = 400;
 
+// More than any script has that was written by hand. Scripts can also make code while they run.
+constexpr size_t mostTokens = 500'000;
+
 const QRegularExpression decimalForm(uR"(\d*\.?\d*([eE][+-]?\d+)?)"_s);
 // The word boundary lets "&house" join a variable.
 const QRegularExpression bitsForm(uR"((&(?:[hH][0-9a-fA-F]+|[oO][0-7]+))\b(&?))"_s);
@@ -167,6 +170,8 @@ private:
 
     void add(Token::Kind kind, const QString &text = {}, const Value &value = {})
     {
+        if (m_tokens.size() == mostTokens)
+            reject(Error::ScriptTooLong);
         const qsizetype place = kind == Token::LineEnd || kind == Token::End ? m_line.size() : m_start;
         const bool isFirstOrSpaced = place == 0 || m_line[place - 1].isSpace();
         m_tokens.push_back({kind, text, value, int(qMin(m_lineIndex + 1, m_lines.size())), int(place) + 1, isFirstOrSpaced});

@@ -192,7 +192,9 @@ TEST(Language, SyntaxErrorsNameTheirPlaceAndRunNothing)
 
 TEST(Language, SyntaxErrorsHaveTheirNumbers)
 {
+    const QByteArray endless = QByteArray("x:").repeated(250'000);
     for (const auto &[script, number] : std::initializer_list<std::pair<const char *, int>>{
+             {endless, 1001},
              {"On Error Goto 5", 1002},
              {"ReDim a", 1005},
              {"x = (1", 1006},
