@@ -98,6 +98,26 @@ TEST_F(Stopping, AScriptThatTakesMemoryWithoutEndIsStopped)
     EXPECT_EQ(result, JobResult::Discard);
 }
 
+// None of them causes most of the growth.
+TEST_F(Stopping, ScriptsThatTakeMemoryTogetherAreStopped)
+{
+    const ScriptCodeAndLangStruct code =
+        vbScript("Set d = CreateObject(\"Scripting.Dictionary\")\nDo\nd(d.Count) = Space(1e6)\nLoop");
+    std::vector<std::jthread> scripts;
+    for (const char *name : {"a", "b", "c"}) {
+        const auto jobRun = begin(enter(name, name), std::chrono::seconds(600));
+        scripts.emplace_back([this, code, environment = environmentFor(jobRun), ticket = jobRun->ticket()] {
+            const auto copy = std::make_shared<IJT>(ticket);
+            Tidewell s(flow, scriptId, environment, copy);
+            Job job(copy, environment);
+            manager->callEntryPoint(code, QLatin1StringView("jobArrived"), s,
+                                    {QVariant::fromValue<QObject *>(&s), QVariant::fromValue<QObject *>(&job)});
+            EXPECT_TRUE(environment->isAborting());
+            EXPECT_GT(environment->getSecondsLeft(), 0);
+        });
+    }
+}
+
 TEST_F(Stopping, DeeplyNestedValuesFailTheirJobOnly)
 {
     const QString nest = "let o = {}, a = []; for (let i = 0; i < depth; ++i) { o = {o}; a = [a]; }";

@@ -6,6 +6,7 @@
 
 #include <QFile>
 
+#include <atomic>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -13,6 +14,8 @@ using namespace Qt::StringLiterals;
 namespace {
 
 constexpr qint64 memoryOfOneScript = 1024LL * 1024 * 1024;
+
+std::atomic<int> runningScripts = 0;
 
 qint64 numberIn(const QString &path, qsizetype field)
 {
@@ -23,7 +26,7 @@ qint64 numberIn(const QString &path, qsizetype field)
     return afterName.simplified().split(' ').value(field).toLongLong();
 }
 
-// The kernel counts memory only for the process, but page faults for each thread. The thread with most of them caused the growth.
+// The kernel counts memory only for the process, but page faults for each thread. They tell which scripts caused the growth.
 struct MemoryUse
 {
     qint64 resident = 0;
@@ -49,7 +52,9 @@ std::shared_ptr<void> watchMemory(const std::shared_ptr<BaseFrameworkEnvironment
         const MemoryUse start = first.value_or(use);
         first = start;
         const bool isLarge = use.resident - start.resident > memoryOfOneScript;
-        const bool isCause = 2 * (use.pagesOfThread - start.pagesOfThread) > use.pagesOfProcess - start.pagesOfProcess;
+        // Several scripts may grow side by side, so half of a fair share is enough.
+        const qint64 pagesOfThread = use.pagesOfThread - start.pagesOfThread;
+        const bool isCause = 2 * runningScripts * pagesOfThread > use.pagesOfProcess - start.pagesOfProcess;
         const auto call = isLarge && isCause ? weak.lock() : nullptr;
         if (!call || call->isAborting())
             return;
@@ -64,9 +69,11 @@ ScriptEngine::Run::Run(ScriptEngine &engine)
     : m_outer(exchangeCurrent(&engine)), m_stopped(engine.environment()->stopToken(), [&engine] { engine.interrupt(); }),
       m_memoryWatch(watchMemory(engine.environment()))
 {
+    ++runningScripts;
 }
 
 ScriptEngine::Run::~Run()
 {
+    --runningScripts;
     exchangeCurrent(m_outer);
 }
