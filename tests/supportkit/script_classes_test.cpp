@@ -4,6 +4,11 @@
 
 #include <QBuffer>
 #include <QMetaMethod>
+#include <QTcpServer>
+#include <QTcpSocket>
+
+#include <thread>
+#include <unistd.h>
 
 using namespace ZECore;
 
@@ -162,6 +167,32 @@ TEST_F(ScriptClasses, MetadataOfAnySizeAndDepthIsSafeToRead)
     const QByteArray deep = QByteArray("<dc:a>").repeated(300'000) + QByteArray("</dc:a>").repeated(300'000);
     EXPECT_EQ(run(code, enter("large.xmp", packetWith(large)), "test").toString(), "ad,ad");
     EXPECT_EQ(run(code, enter("deep.xmp", packetWith(deep)), "test").toString(), ",");
+}
+
+TEST_F(ScriptClasses, DownloadsTakeAddressesWithBlanks)
+{
+    QTcpServer holder;
+    ASSERT_TRUE(holder.listen(QHostAddress::LocalHost));
+    const QString address = QString("http://127.0.0.1:%1/").arg(holder.serverPort());
+    // Answers each request with its own first line, and knows no "lost".
+    const std::jthread server([socket = holder.socketDescriptor()](std::stop_token stop) {
+        QTcpServer web;
+        web.setSocketDescriptor(::dup(int(socket)));
+        while (!stop.stop_requested()) {
+            if (!web.waitForNewConnection(100))
+                continue;
+            const std::unique_ptr<QTcpSocket> client(web.nextPendingConnection());
+            client->waitForReadyRead();
+            const QByteArray request = client->readLine().trimmed();
+            client->write(request.contains("lost") ? "HTTP/1.0 404 Lost\r\n\r\n" : "HTTP/1.0 200 OK\r\n\r\n" + request);
+            client->waitForBytesWritten();
+        }
+    });
+    expectBoth("const path = job.createPathWithName('a'); s.download('" + address + "my job', path); return File.read(path)",
+               "path = job.createPathWithName(\"a\"): s.download \"" + address + "my job\", path: test = File.read(path)",
+               "GET /my%20job HTTP/1.1");
+    expectBoth("return s.download('" + address + "lost', job.createPathWithName('a'))",
+               "test = s.download(\"" + address + "lost\", job.createPathWithName(\"a\"))", "false");
 }
 
 TEST_F(ScriptClasses, ErrorsReachTheScript)

@@ -4,6 +4,7 @@
 
 #include <curl/curl.h>
 
+#include <array>
 #include <memory>
 
 using namespace Qt::StringLiterals;
@@ -76,7 +77,11 @@ WebAnswer sendWebRequest(const WebRequest &request)
         headers = curl_slist_append(headers, header.constData());
     const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> ownedHeaders(headers, curl_slist_free_all);
 
-    curl_easy_setopt(curl.get(), CURLOPT_URL, request.url.toUtf8().constData());
+    // Names of jobs in an address often have blanks.
+    const QString url = QString(request.url).replace(' ', u"%20"_s);
+    std::array<char, CURL_ERROR_SIZE> problem{};
+    curl_easy_setopt(curl.get(), CURLOPT_ERRORBUFFER, problem.data());
+    curl_easy_setopt(curl.get(), CURLOPT_URL, url.toUtf8().constData());
     curl_easy_setopt(curl.get(), CURLOPT_HTTPHEADER, headers);
     curl_easy_setopt(curl.get(), CURLOPT_WRITEFUNCTION, takeData);
     curl_easy_setopt(curl.get(), CURLOPT_WRITEDATA, &transfer);
@@ -94,7 +99,7 @@ WebAnswer sendWebRequest(const WebRequest &request)
     curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &status);
     answer.status = int(status);
     if (code != CURLE_OK)
-        answer.error = QString::fromUtf8(curl_easy_strerror(code));
+        answer.error = QString::fromUtf8(problem.front() ? problem.data() : curl_easy_strerror(code));
     return answer;
 }
 
