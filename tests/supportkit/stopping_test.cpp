@@ -88,7 +88,7 @@ TEST_F(Stopping, EndlessRecursionEndsTheScriptOnly)
 
 TEST_F(Stopping, AScriptThatTakesMemoryWithoutEndIsStopped)
 {
-    run(javaScript("const all = []; for (;;) all.push(new Uint8Array(1e7).fill(1))"), enter("a.txt", "A"));
+    run(javaScript("const all = []; for (;;) all.push('a'.repeat(1e7))"), enter("a.txt", "A"));
     EXPECT_EQ(result, JobResult::Discard);
     EXPECT_TRUE(log->lastRecord().argument.contains("too much memory")) << log->lastRecord().argument;
 
