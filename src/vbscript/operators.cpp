@@ -181,7 +181,7 @@ Value combineWithNull(Operator sign, const Value &left, const Value &right)
     if (sign == Operator::Imp)
         return combineWithNull(Operator::Or, operate(Operator::Not, left), right);
     if ((sign == Operator::And && toInteger(known) == 0) || (sign == Operator::Or && toInteger(known) != 0))
-        return known;
+        return combineBits(sign, known, known);
     return Null{};
 }
 

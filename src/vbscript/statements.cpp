@@ -204,6 +204,8 @@ public:
             fail(Error::NotACollection);
         if (const auto *own = dynamic_cast<const Object *>(m_list.as<platform::DispatchPtr>().get()))
             m_list = ArrayData::fromValues(own->items());
+        else
+            length(); // An object that is no list fails here, and not only at Next.
     }
 
     int length() const { return m_list.is<Array>() ? int(m_list.as<Array>()->items.size()) : toInteger(ask(u"length"_s, {})); }

@@ -335,6 +335,7 @@ TEST(Language, NumbersKeepTheirTypes)
         {R"(result = Rnd(-1) = Rnd(-1) And Rnd(0) = Rnd(0) And Rnd <> Rnd)", "true"},
         {R"(result = CDbl(FormatNumber(-1234567.5)) & CCur(FormatCurrency(-1234.5)) & IsNumeric("12,5"))",
          "-1234567.5-1234.5False"},
+        {R"(result = TypeName(Null Or "5") & (Null And Empty) & (True Or Null) & VarType(5 And Null))", "Long0True1"},
         {R"(result = CInt(40000))", "error 6 in line 1"},
     });
 }
