@@ -37,7 +37,7 @@ void requireArguments(const Cells &arguments, size_t count)
 Value useMember(const platform::DispatchPtr &object, const QString &member, Use how, const Cells &arguments)
 {
     if (!object)
-        fail(member.isEmpty() ? Error::ObjectNotSet : Error::ObjectRequired);
+        fail(Error::ObjectNotSet);
     if (auto *own = dynamic_cast<Object *>(object.get()))
         return own->use(member, how, arguments);
     stopIfRequested();

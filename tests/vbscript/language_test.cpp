@@ -428,6 +428,6 @@ Set o = New Order
              {R"(result = VarType(o) & VarType(New RegExp))", "89~new"},
              {R"(o.Shouted "a")", "error 438 in line 15"},
              {"result = o.m_name", "error 438 in line 15"},
-             {"Set o = Nothing: result = o.Name", "error 424 in line 15"}})
+             {"Set o = Nothing: result = o.Name", "error 91 in line 15"}})
         EXPECT_EQ(resultOf(classes + script), expected) << script;
 }
