@@ -73,6 +73,8 @@ QString FlowView::flowName() const
 
 ShownState FlowView::shownState() const
 {
+    if (m_isInDoubt)
+        return ShownState::Undefined;
     switch (m_state) {
     case FlowState::Undefined:
         return ShownState::Undefined;
@@ -112,6 +114,12 @@ void FlowView::setState(FlowState state)
         return;
     m_state = state;
     emit stateChanged();
+}
+
+void FlowView::setInDoubt(bool isInDoubt)
+{
+    if (std::exchange(m_isInDoubt, isInDoubt) != isInDoubt)
+        emit stateChanged();
 }
 
 bool FlowView::isEditable() const

@@ -58,6 +58,10 @@ public:
     QString whyNotEditable() const;
 
     void setState(ZECore::FlowState state);
+
+    // While the server does not answer, the state is shown as undefined.
+    void setInDoubt(bool isInDoubt);
+
     bool isEditable() const;
 
     // True while the flow is starting, running or stopping.
@@ -145,6 +149,7 @@ private:
     const QString m_path;
     OstrelConnection &m_connection;
     ZECore::FlowState m_state = ZECore::FlowState::CheckedOut;
+    bool m_isInDoubt = false;
     int m_handedOver = 0;
     FlowValidator m_validator;
 

@@ -169,9 +169,20 @@ void OstrelConnection::abort()
     m_statusCaller.abort();
 }
 
+const QString OstrelConnection::loginRefused = QStringLiteral("Login refused");
+
 QFuture<QString> OstrelConnection::getServerStatus()
 {
-    return askThrough<QString>(m_statusCaller, Patience::Poll, soap_call_ostrelservice__GetServerStatus);
+    return m_statusCaller.call<QString>(Patience::Poll, [](soap *context, const char *address) -> std::optional<QString> {
+        std::string status;
+        const int result = soap_call_ostrelservice__GetServerStatus(context, address, nullptr, status);
+        if (result == SOAP_OK)
+            return fromWire(status);
+        // The only fault that the caller can be blamed for, since the question has no arguments.
+        const char *const *code = soap_faultcode(context);
+        const bool isOurFault = context->fault && code && *code && std::strstr(*code, "Client");
+        return isOurFault ? std::optional(loginRefused) : std::nullopt;
+    });
 }
 
 QFuture<QString> OstrelConnection::getUIXml()

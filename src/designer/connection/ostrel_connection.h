@@ -48,6 +48,9 @@ public:
     // Ends the running calls at once.
     void abort();
 
+    // The answer to getServerStatus() when the server does not accept our password.
+    static const QString loginRefused;
+
     QFuture<QString> getServerStatus();
     QFuture<QString> getUIXml();
     QFuture<QString> getUniqueId();

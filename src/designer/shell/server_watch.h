@@ -27,6 +27,9 @@ public:
 
     bool isConnected() const { return m_state != Lost; }
 
+    // Why nothing can be done with a server that does not accept our password.
+    static QString refusalText();
+
 signals:
     void connectedChanged(bool connected);
 
@@ -51,6 +54,7 @@ private:
 
     QPointer<QMessageBox> m_notice;
     bool m_isAsking = false;
+    bool m_isRefused = false;
 };
 
 } // namespace Pictora

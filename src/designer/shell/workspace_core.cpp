@@ -19,6 +19,9 @@ namespace {
 
 constexpr int pauseBetweenTries = 300;
 
+// A server that is just starting may still announce the port of another one.
+constexpr int mostRefusals = 20;
+
 const QString sequenceStart = u"message.startimportsequence"_s;
 const QString sequenceEnd = u"message.endimportsequence"_s;
 const QString separator = u"|/:\\::/:\\|"_s;
@@ -44,6 +47,8 @@ WorkspaceCore::WorkspaceCore(const Options &options)
     connect(&m_window, &WorkspaceWindow::closeWanted, this, &WorkspaceCore::close);
     connect(&m_workspace.watch, &ServerWatch::answersAgain, this, &WorkspaceCore::renewElements);
     connect(&m_workspace.watch, &ServerWatch::connectedChanged, this, [this](bool connected) {
+        for (FlowView *flow : m_workspace.flows.flows())
+            flow->setInDoubt(!connected);
         if (connected)
             m_workspace.flows.resynchronize();
     });
@@ -59,7 +64,7 @@ QFuture<bool> WorkspaceCore::startUp()
 {
     const auto reached = co_await reachServer();
     if (reached != true) {
-        co_await explain(tr("Failed to start %1 service. %1 cannot continue."));
+        co_await explain(m_refusal.isEmpty() ? tr("Failed to start %1 service. %1 cannot continue.") : m_refusal);
         co_return false;
     }
     m_window.setViewMode(ViewMode::current());
@@ -98,10 +103,16 @@ QFuture<bool> WorkspaceCore::reachServer()
     // A watchdog that has given the server up would never start it again.
     if (watched)
         co_await m_workspace.watchdog.resetRestartCounts();
+    int refusals = 0;
     while (watched && !m_workspace.dialog.wasCancelled()) {
         const auto status = co_await m_workspace.connection.getServerStatus();
         if (status == XMLValues::SERVERRUNNING)
             co_return true;
+        refusals = status == OstrelConnection::loginRefused || status == XMLValues::INCORRECTSERVER ? refusals + 1 : 0;
+        if (refusals == mostRefusals) {
+            m_refusal = status == XMLValues::INCORRECTSERVER ? *status : ServerWatch::refusalText();
+            co_return false;
+        }
         m_workspace.connection.followPortInForce();
         co_await GuiLib::pause(pauseBetweenTries);
     }

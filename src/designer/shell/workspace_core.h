@@ -61,6 +61,10 @@ private:
     WorkspaceWindow m_window;
     WorkspaceActions m_actions;
     QStringList m_pendingImports;
+
+    // Why the server that answers cannot be used.
+    QString m_refusal;
+
     int m_openSequences = 0;
     bool m_isStarting = true;
     bool m_isImporting = false;

@@ -111,6 +111,20 @@ TEST_F(Road, APortThatIsTakenDuringARestartLocksNobodyOut)
     EXPECT_TRUE(designer.comesToRun());
 }
 
+TEST_F(Road, SaysWhenTheServerDoesNotAcceptItsPassword)
+{
+    GuiLib::writeDesignerSetting(XMLValues::UP_IC_DESIGNERPASSWORD, u"changed"_s);
+    Designer designer;
+    const QFuture<bool> started = designer.core().startUp();
+    QMessageBox *message = designer.message(u"Error Running Nevaro"_s);
+    GuiLib::writeDesignerSetting(XMLValues::UP_IC_DESIGNERPASSWORD, {});
+    ASSERT_TRUE(message);
+    EXPECT_TRUE(message->text().contains("does not accept the password"_L1)) << message->text();
+    message->close();
+    ASSERT_TRUE(waitFor([&] { return started.isFinished(); }));
+    EXPECT_FALSE(started.result());
+}
+
 TEST_F(Road, CancelEndsOnlyTheWaitForARestart)
 {
     AtWork designer;

@@ -433,10 +433,13 @@ TEST(Workspace, SaysWhenTheServerIsLostAndBack)
     notice = designer.message(u"Nevaro notification"_s);
     EXPECT_TRUE(notice);
     EXPECT_FALSE(designer.isEnabled(u"activateFlowsAction"_s));
+    const FlowView &flow = *designer.core().workspace().flows.flows().first();
+    EXPECT_EQ(flow.shownState(), ShownState::Undefined);
     designer.server.setAnswer(u"GetUIXml"_s, u"<FlowElements><Group Name='Custom'><Object Name='Sort orders'>"
                                              "<ObjectId>SortOrders</ObjectId></Object></Group></FlowElements>"_s);
     designer.server.listenAgain();
     EXPECT_TRUE(waitFor([&] { return designer.isEnabled(u"activateFlowsAction"_s); }));
+    EXPECT_NE(flow.shownState(), ShownState::Undefined);
     EXPECT_TRUE(waitFor([&] { return designer.server.wasAsked(u"SendDesignerRequest"_s); })); // both times, for the log
     EXPECT_TRUE(waitFor([&] { return designer.core().workspace().catalogue.find(u"SortOrders"_s); }));
 }
