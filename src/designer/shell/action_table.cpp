@@ -187,7 +187,7 @@ std::span<const ActionRow> WorkspaceActions::rows()
 
         {"createFlowAction", QT_TR_NOOP("Create &new..."), "flow-new", QT_TR_NOOP("Ctrl+N"), QT_TR_NOOP("Create new flow"), "Flow", "Flow", canCreateFlow, [](Commands &c) { c.createFlow(); }},
         {"duplicateFlowsAction", QT_TR_NOOP("Du&plicate"), "duplicate", QT_TR_NOOP("Ctrl+Shift+N"), QT_TR_NOOP("Duplicate flows"), "Flow", "Flow", canDuplicateFlows, [](Commands &c) { c.workspace().exchange.duplicateFlows(c.selectedFlows()); }},
-        {"deleteFlowsAction", QT_TR_NOOP("D&elete"), "flow-delete", QT_TR_NOOP("Ctrl+W"), QT_TR_NOOP("Delete flows"), "Flow", "Flow", canDeleteFlows, [](Commands &c) { c.workspace().exchange.deleteFlows(c.selectedFlows()); }},
+        {"deleteFlowsAction", QT_TR_NOOP("Dele&te"), "flow-delete", QT_TR_NOOP("Ctrl+W"), QT_TR_NOOP("Delete flows"), "Flow", "Flow", canDeleteFlows, [](Commands &c) { c.workspace().exchange.deleteFlows(c.selectedFlows()); }},
         {nullptr, nullptr, nullptr, nullptr, nullptr, "Flow"},
         {"importFlowsAction", QT_TR_NOOP("&Import..."), "import", QT_TR_NOOP("Ctrl+O"), QT_TR_NOOP("Import flows"), "Flow", "Flow", canCreateFlow, [](Commands &c) { c.workspace().exchange.chooseAndImport(); }},
         {"exportFlowsAction", QT_TR_NOOP("&Export..."), "export", QT_TR_NOOP("Ctrl+S"), QT_TR_NOOP("Export flows"), "Flow", "Flow", canExportFlows, [](Commands &c) { c.workspace().exchange.chooseAndExport(c.selectedFlows()); }},

@@ -35,7 +35,7 @@ ForceQuitDialog::ForceQuitDialog(QWidget *parent) : QDialog(parent), m_reason(ne
     m_elements->header()->setDefaultSectionSize(GuiLib::space(45));
     GuiLib::keepHeader(m_elements->header(), u"ForceQuitDialog"_s);
     auto *buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-    const QPushButton *force = buttons->addButton(tr("Force quit"), QDialogButtonBox::DestructiveRole);
+    QPushButton *force = buttons->addButton(tr("Force quit"), QDialogButtonBox::DestructiveRole);
     connect(force, &QPushButton::clicked, this, &ForceQuitDialog::forceQuit);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
 
@@ -44,6 +44,7 @@ ForceQuitDialog::ForceQuitDialog(QWidget *parent) : QDialog(parent), m_reason(ne
     layout->addWidget(m_reason);
     layout->addWidget(m_elements, 1);
     layout->addWidget(buttons);
+    setTabOrder(force, buttons->button(QDialogButtonBox::Cancel));
     resize(GuiLib::readDesignerSetting(dialogSizeKey, firstForceQuitSize).toSize().expandedTo(sizeHint()));
 }
 

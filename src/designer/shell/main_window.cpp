@@ -43,12 +43,13 @@ const QString positionKey = u"Workspace/WindowPosition"_s;
 const QString sizeKey = u"Workspace/WindowSize"_s;
 const QString stateKey = u"Workspace/WindowState"_s;
 
+// In the order in which Tab reaches them: the panes at the sides of the canvas, then those below it.
 const char *const paneNames[] = {
-    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Dashboard"),    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Elements"),
-    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Files"),        QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Flows"),
-    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Folders"),      QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Messages"),
+    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Elements"),     QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Flows"),
+    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Properties"),   QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Folders"),
+    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Files"),        QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Messages"),
     QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Messages 2"),   QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Messages 3"),
-    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Progress"),     QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Properties"),
+    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Dashboard"),    QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Progress"),
     QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Statistics"),   QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Statistics 2"),
     QT_TRANSLATE_NOOP("Pictora::WorkspaceWindow", "Statistics 3"),
 };
@@ -73,6 +74,7 @@ WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
     const QHash<QString, QWidget *> panes = makePanes();
     for (const char *name : paneNames)
         addPane(name, panes.value(QLatin1StringView(name)));
+    std::ranges::sort(m_paneActions, {}, &QAction::text);
 
     m_server->setContentsMargins(GuiLib::space(2), 0, GuiLib::space(3), 0);
     m_server->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
@@ -206,10 +208,27 @@ void WorkspaceWindow::setViewMode(int mode)
     if (!ViewMode::restore(*this, mode))
         ViewMode::arrangeAnew(*this, mode);
     ViewMode::setCurrent(mode);
-    if (centralWidget())
-        centralWidget()->setFocus();
+    focusFirstField();
     m_isArranging = false;
     emit panesChanged();
+}
+
+// In the middle or, where that is empty, in the first pane. Otherwise the focus would stay in a pane that is hidden now.
+void WorkspaceWindow::focusFirstField()
+{
+    if (centralWidget())
+        return centralWidget()->setFocus();
+    const QList<QDockWidget *> docks = findChildren<QDockWidget *>();
+    const auto first = std::ranges::find_if(docks, &QDockWidget::isVisible);
+    if (first == docks.end())
+        return;
+    const auto takesFocus = [&](const QWidget *field) {
+        return (*first)->isAncestorOf(field) && field->isVisible() && (field->focusPolicy() & Qt::TabFocus);
+    };
+    QWidget *field = (*first)->widget();
+    while (!takesFocus(field) && field != *first)
+        field = field->nextInFocusChain();
+    field->setFocus();
 }
 
 void WorkspaceWindow::resetView()

@@ -84,6 +84,7 @@ protected:
 private:
     QHash<QString, QWidget *> makePanes();
     void addPane(const char *name, QWidget *pane);
+    void focusFirstField();
     void showMiddle(Middle middle);
     void showTitle();
 

@@ -19,6 +19,7 @@ ListSection::ListSection(const QString &heading, const QStringList &columns, con
       m_title(GuiLib::headingLabel({})), m_form(new QWidget)
 {
     m_title->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    setFocusProxy(m_list);
     auto *buttons = new QHBoxLayout;
     buttons->setSpacing(space(2));
     buttons->addWidget(m_add);

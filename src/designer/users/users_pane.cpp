@@ -6,6 +6,8 @@
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/tones.h"
 
+#include <QApplication>
+#include <QPointer>
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
@@ -59,6 +61,7 @@ UsersPane::UsersPane(FlowManager &flows, OstrelConnection &connection, QWidget *
     column->setSpacing(space(6));
     column->addWidget(m_users, 1);
     column->addWidget(m_groups, 1);
+    setFocusProxy(m_users);
     connect(m_groups, &GroupsSection::groupsChanged, m_users, [this] { m_users->reload(); });
     connect(m_users, &UsersSection::newUserWanted, this, [this] {
         if (const QuillonGroup *group = m_groups->selectedGroup())
@@ -81,6 +84,7 @@ void UsersPane::showEvent(QShowEvent *event)
 QFuture<bool> UsersPane::load()
 {
     // What is typed until the answer is there would be lost.
+    const QPointer<QWidget> inHand = QApplication::focusWidget();
     setEnabled(false);
     const auto path = co_await m_connection.getUserDatabase();
     if (!path || !m_database.openDatabase(*path)) {
@@ -91,6 +95,11 @@ QFuture<bool> UsersPane::load()
     m_groups->reload();
     m_users->reload();
     setEnabled(true);
+    const QWidget *now = QApplication::focusWidget();
+    if (inHand && isAncestorOf(inHand))
+        inHand->setFocus();
+    else if (!now || !now->isVisible())
+        m_users->setFocus();
     co_return true;
 }
 
