@@ -48,7 +48,7 @@ public:
     ReferenceData(const Imp &font, int fontDict) : font_(font), fontDict_(fontDict)
     {
         const CFFDict &entries = font.fontDicts[fontDict].privateDict;
-        charstringType = font.top.GetInteger(CFFKey::CharstringType, 2);
+        charstringType = font.top.GetInteger(CFFKey::CharstringType, kType2Charstrings);
         defaultWidth = entries.Get(CFFKey::DefaultWidthX, 0);
         nominalWidth = entries.Get(CFFKey::NominalWidthX, 0);
         CheckZones(entries, CFFKey::BlueValues, CFFKey::OtherBlues);
@@ -87,13 +87,16 @@ private:
             throw GFException(GFError::InvalidCFFHints);
     }
 
+    // Type 2 charstrings count from the middle of the subroutines, so that most numbers stay short.
     int GetBias(int subrCount) const
     {
-        if (charstringType != 2)
+        static constexpr int kFewSubrs = 1240;
+        static constexpr int kManySubrs = 33900;
+        if (charstringType != kType2Charstrings)
             return 0;
-        if (subrCount < 1240)
+        if (subrCount < kFewSubrs)
             return 107;
-        return subrCount < 33900 ? 1131 : 32768;
+        return subrCount < kManySubrs ? 1131 : 32768;
     }
 
     CharstringRef GetSubr(const CFFIndex &subrs, GFSubr id) const

@@ -116,7 +116,7 @@ CFFDict::CFFDict(std::string_view bytes, CharstringBudget &budget)
             entries_[readCFFKey(reader, first, operands.size())] = operands;
             operands.clear();
         } else if (first == kCFFProgram) {
-            const CharstringResult result = EvaluateCharstring(reader.GetRest(), 2, registry, budget);
+            const CharstringResult result = EvaluateCharstring(reader.GetRest(), kType2Charstrings, registry, budget);
             reader.Take(result.bytesUsed);
             operands.insert(operands.end(), result.values.begin(), result.values.end());
         } else {

@@ -23,7 +23,7 @@ class CharstringDecoder
 public:
     explicit CharstringDecoder(const GlyphRun &run, GPoint origin = {}, int partDepth = 0)
         : run_(run), stack_(run.font.weightVector), pen_(run.visitor), origin_(origin), sideBearing_(origin),
-          partDepth_(partDepth), draws_(run.visitor.Draws()), widthPending_(run.font.charstringType == 2)
+          partDepth_(partDepth), draws_(run.visitor.Draws()), widthPending_(run.font.charstringType == kType2Charstrings)
     {
         stack_.registry = &run.registry;
         pen_.current = origin;
@@ -220,7 +220,7 @@ private:
     {
         const std::size_t count = stack_.GetOperands().size();
         const std::span<const double> operands = TakeWidth(count == 1 || count == 5);
-        if (run_.font.charstringType == 2 && operands.size() == 4)
+        if (run_.font.charstringType == kType2Charstrings && operands.size() == 4)
             RunParts({origin_.x + operands[0], origin_.y + operands[1]}, operands[2], operands[3]);
         ended_ = true;
     }

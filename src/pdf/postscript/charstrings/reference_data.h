@@ -1,5 +1,7 @@
 #pragma once
 
+#include "pdf/postscript/charstrings/syntax.h"
+
 #include <compare>
 #include <span>
 #include <string_view>
@@ -70,7 +72,7 @@ public:
     // Returns the glyph that has this code in StandardEncoding, or throws GFException.
     virtual CharstringRef GetStandardGlyph(int code) const;
 
-    int charstringType = 1;
+    int charstringType = kType1Charstrings;
     double defaultWidth = 0;
     double nominalWidth = 0;
     GFHintData hints;

@@ -61,14 +61,16 @@ void StemGrid::Add(std::span<const GFStem> stems)
 StemGrid::Stem StemGrid::MakeStem(GFStem given) const
 {
     static constexpr double kThinStemPixels = 2.4;
+    static constexpr double kLeftThird = 0.33;
+    static constexpr double kRightThird = 0.67;
     const double width = std::abs(given.width);
     const double low = std::min(given.position, given.position + given.width);
     const double snapped = SnapWidth(width);
     // A stem that snaps keeps its centre. A vertical one in an outer third of the glyph keeps its outer edge instead.
     double shareDownward = 0.5;
-    if (!horizontal_ && low + width / 2 > 0.67 * width_)
+    if (!horizontal_ && low + width / 2 > kRightThird * width_)
         shareDownward = 1;
-    else if (!horizontal_ && low + width / 2 <= 0.33 * width_)
+    else if (!horizontal_ && low + width / 2 <= kLeftThird * width_)
         shareDownward = 0;
     const bool isThin = snapped != std::floor(snapped) && scale_ * snapped < kThinStemPixels;
 

@@ -33,7 +33,7 @@ CharstringToken TakeCharstringToken(std::string_view &bytes, int charstringType)
     bytes.remove_prefix(1);
     if (first == kLongNumberByte) {
         const auto value = static_cast<std::int32_t>(takeTokenBytes(bytes, 4));
-        return {CharstringOp::Number, charstringType == 2 ? value / kFixedPointOne : value};
+        return {CharstringOp::Number, charstringType == kType2Charstrings ? value / kFixedPointOne : value};
     }
     if (first >= kFirstNumberByte) {
         const int second = first >= kFirstTwoByteInteger ? static_cast<int>(takeTokenBytes(bytes, 1)) : 0;

@@ -4,7 +4,11 @@
 #include <string>
 #include <string_view>
 
-// The operators of Type 1 and Type 2 charstrings. One written as the bytes 12 x has the value 32 + x.
+// The two formats of charstrings, as compact fonts number them.
+inline constexpr int kType1Charstrings = 1;
+inline constexpr int kType2Charstrings = 2;
+
+// The operators of both formats. One written as the bytes 12 x has the value 32 + x.
 enum class CharstringOp {
     HStem = 1,
     VStem = 3,

@@ -97,7 +97,7 @@ static bool runConversionProgram(std::string_view program, CharstringRegistry &r
 {
     try {
         CharstringBudget budget;
-        EvaluateCharstring(program, 1, registry, budget);
+        EvaluateCharstring(program, kType1Charstrings, registry, budget);
         return true;
     } catch (const GFException &) {
         return false;

@@ -35,7 +35,7 @@ constexpr CopiedEntry kLeadingEntries[] = {
     {CFFKey::UnderlinePosition, CopiedEntry::Number, -100},
     {CFFKey::UnderlineThickness, CopiedEntry::Number, 50},
     {CFFKey::PaintType, CopiedEntry::Integer},
-    {CFFKey::CharstringType, CopiedEntry::Integer, 2},
+    {CFFKey::CharstringType, CopiedEntry::Integer, kType2Charstrings},
     {CFFKey::FontMatrix, CopiedEntry::Matrix},
     {CFFKey::FontBBox, CopiedEntry::Box},
     {CFFKey::UniqueID, CopiedEntry::Integer, -1},
@@ -80,7 +80,7 @@ void requireSubsettable(const GFType1CompactFont &font)
         {font.GetTopDict().Has(CFFKey::SyntheticBase), "Synthetic Base"},
         {font.IsMultipleMaster(), "Multiple Master"},
         {font.GetTopDict().Has(CFFKey::Chameleon), "Chameleon"},
-        {font.GetTopDict().GetInteger(CFFKey::CharstringType, 2) != 2, "Type1 Charstring"},
+        {font.GetTopDict().GetInteger(CFFKey::CharstringType, kType2Charstrings) != kType2Charstrings, "Type1 Charstring"},
     };
     for (const auto &[applies, kind] : kinds)
         if (applies)
