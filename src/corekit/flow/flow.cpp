@@ -405,12 +405,11 @@ void Flow::remove(const QList<FlowObject> &removed)
     if (!areIdsUnique)
         return forgetTables();
     // Thousands of objects go one by one: making the tables anew each time would take minutes.
-    Tables &tables = const_cast<Tables &>(*m_lookup);
     for (const FlowObject &object : removed) {
-        tables.byId.remove(object.getId());
+        m_lookup->byId.remove(object.getId());
         if (isConnection(*object.m_data)) {
-            std::erase(tables.outgoing[valueOf(*object.m_data, XMLKey::SOURCEOBJECT)], object.m_data);
-            std::erase(tables.incoming[valueOf(*object.m_data, XMLKey::DESTOBJECT)], object.m_data);
+            std::erase(m_lookup->outgoing[valueOf(*object.m_data, XMLKey::SOURCEOBJECT)], object.m_data);
+            std::erase(m_lookup->incoming[valueOf(*object.m_data, XMLKey::DESTOBJECT)], object.m_data);
         }
     }
 }

@@ -122,8 +122,8 @@ private:
     std::vector<std::shared_ptr<ObjectData>> m_objects;
     QString m_fileName;
 
-    // Dropped by a change, and rebuilt by the next query or by freeze().
-    mutable std::unique_ptr<const Tables> m_lookup;
+    // Null until the next query or freeze() builds them, and again after most changes. A removal keeps them up to date.
+    mutable std::unique_ptr<Tables> m_lookup;
 
     // True while LastObjId is known not to be below any id.
     mutable bool m_idsAreCounted = false;
