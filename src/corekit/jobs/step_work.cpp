@@ -9,12 +9,14 @@
 #include "corekit/log/log_interface.h"
 #include "platform/files.h"
 
+#include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QSet>
 
 #include <mutex>
+#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 using platform::MoveResult;
@@ -27,6 +29,7 @@ constexpr auto addVersionRule = "Add version number"_L1;
 constexpr auto failRule = "Fail"_L1;
 constexpr auto keepPrefixLogic = "Keep unique name"_L1;
 constexpr auto stagedSuffix = ".part"_L1;
+constexpr auto replacedSuffix = ".old"_L1;
 constexpr int highestVersion = 100'000;
 
 // True when this entry moves the "._" companion of the entry before it. The name alone does not tell: a job may have such a name.
@@ -133,6 +136,38 @@ Leftovers &leftovers()
 
 // Renaming
 
+// Where an earlier delivery lies while a step replaces it.
+QString placeOfReplaced(const OpenStep::Put &put)
+{
+    const QByteArray mark = QCryptographicHash::hash(put.from.toUtf8(), QCryptographicHash::Sha1).toHex();
+    return folderOf(put.to) + "/."_L1 + QLatin1StringView(mark) + replacedSuffix;
+}
+
+// A rename that is taken back, or that a killed server has not reached, leaves the name to the earlier delivery.
+void settleReplaced(const OpenStep::Put &put)
+{
+    if (put.duplicates != StepWork::overwrite || replacesItsJob(put))
+        return;
+    const QString replaced = placeOfReplaced(put);
+    if (FileHandler::presenceOf(replaced) != Presence::There)
+        return;
+    const Presence successor = FileHandler::presenceOf(put.to);
+    if (successor == Presence::There)
+        (void)FileHandler::remove(replaced);
+    else if (successor == Presence::Gone)
+        (void)platform::moveWithoutReplacing(replaced, put.to);
+}
+
+// The earlier delivery keeps its name until the new one has it, where the file system has hard links. It has none for folders.
+bool setReplacedAside(const OpenStep::Put &put)
+{
+    const QString replaced = placeOfReplaced(put);
+    settleReplaced(put);
+    if (::link(QFile::encodeName(put.to), QFile::encodeName(replaced)) == 0)
+        return true;
+    return platform::moveWithoutReplacing(put.to, replaced) == MoveResult::Moved;
+}
+
 // "a2.pdf", "a3.pdf" and so on for "a.pdf".
 QString versionedPath(const QString &path, int version)
 {
@@ -155,8 +190,12 @@ MoveResult renameToNextVersion(OpenStep::Put &put)
 
 MoveResult renameOver(const OpenStep::Put &put, ILogInterface &log)
 {
-    if (!FileHandler::replace(put.from, put.to))
+    if (!replacesItsJob(put) && !setReplacedAside(put))
         return MoveResult::Failed;
+    if (!FileHandler::replace(put.from, put.to)) {
+        settleReplaced(put);
+        return MoveResult::Failed;
+    }
     if (!replacesItsJob(put) && !AppleDouble::isDotUnderScore(fileNameOf(put.to)))
         log.log(LogType::Warning, u"Replaced a job of the same name in folder '%1'"_s, fileNameOf(folderOf(put.to)));
     return MoveResult::Moved;
@@ -219,12 +258,16 @@ std::optional<QStringList> undoRenames(const OpenStep &step, qsizetype count, co
     QStringList stranded;
     for (qsizetype done = count - 1; done >= 0; --done) {
         const OpenStep::Put &put = step.puts[done];
-        if (FileHandler::rename(put.to, put.from) || isCompanionPut(step.puts, done))
+        const bool isUndone = FileHandler::rename(put.to, put.from);
+        if (isUndone)
+            settleReplaced(put);
+        if (isUndone || isCompanionPut(step.puts, done))
             continue;
         if (put.from == job)
             return std::nullopt;
+        // A copy that has replaced an earlier delivery stays: the retry replaces it in turn.
         if (isStagedCopy(put))
-            stranded << put.to;
+            stranded << (put.duplicates == StepWork::overwrite ? placeOfReplaced(put) : put.to);
     }
     return stranded;
 }
@@ -235,6 +278,32 @@ bool flushTargets(const OpenStep &step)
     for (const OpenStep::Put &put : step.puts)
         folders << folderOf(put.to);
     return std::ranges::all_of(folders, platform::flushFolder);
+}
+
+StepWork::Renames renameOrUndo(OpenStep &step, StepWork::Flush flush, ILogInterface &log, const QString &job)
+{
+    const auto isFlushed = [&] { return flush == StepWork::Flush::Nothing || flushTargets(step); };
+    const auto undo = [&](qsizetype renamed, JobStep::Failure failure) {
+        const std::optional<QStringList> stranded = undoRenames(step, renamed, job);
+        return stranded ? StepWork::Renames{failure, *stranded} : StepWork::Renames();
+    };
+    for (qsizetype i = 0; i < step.puts.size(); ++i) {
+        // The other results must be safe before the job that they were made from is replaced.
+        if (i > 0 && replacesItsJob(step.puts[i]) && !isFlushed())
+            return undo(i, JobStep::Failure::FolderUnreachable);
+        const MoveResult result = renameEntry(step, i, log);
+        if (result != MoveResult::Moved && !isCompanionPut(step.puts, i))
+            return undo(i, failureOf(result, step.puts[i]));
+    }
+    if (isFlushed())
+        return {};
+    // A result that has replaced its job is all that is left of it, so it stays even if it can't be flushed.
+    const StepWork::Renames renames = std::ranges::any_of(step.puts, replacesItsJob)
+                                          ? StepWork::Renames()
+                                          : undo(step.puts.size(), JobStep::Failure::FolderUnreachable);
+    if (renames.failure == JobStep::Failure::None)
+        log.log(LogType::Warning, u"Folder '%1' can't be flushed to disk"_s, folderOf(step.puts.last().to));
+    return renames;
 }
 
 // Completing a step at a start
@@ -319,6 +388,7 @@ QList<PutState> resumePuts(OpenStep &step)
             states << PutState::Refused;
         else
             states << resumePut(step, i);
+        settleReplaced(step.puts[i]);
     }
     return states;
 }
@@ -373,26 +443,9 @@ void StepWork::removeStaged(const QString &path)
 
 StepWork::Renames StepWork::rename(OpenStep &step, Flush flush, ILogInterface &log, const QString &job)
 {
-    const auto isFlushed = [&] { return flush == Flush::Nothing || flushTargets(step); };
-    const auto undo = [&](qsizetype renamed, JobStep::Failure failure) {
-        const std::optional<QStringList> stranded = undoRenames(step, renamed, job);
-        return stranded ? Renames{failure, *stranded} : Renames();
-    };
-    for (qsizetype i = 0; i < step.puts.size(); ++i) {
-        // The other results must be safe before the job that they were made from is replaced.
-        if (i > 0 && replacesItsJob(step.puts[i]) && !isFlushed())
-            return undo(i, JobStep::Failure::FolderUnreachable);
-        const MoveResult result = renameEntry(step, i, log);
-        if (result != MoveResult::Moved && !isCompanionPut(step.puts, i))
-            return undo(i, failureOf(result, step.puts[i]));
-    }
-    if (isFlushed())
-        return {};
-    // A result that has replaced its job is all that is left of it, so it stays even if it can't be flushed.
-    const Renames renames =
-        std::ranges::any_of(step.puts, replacesItsJob) ? Renames() : undo(step.puts.size(), JobStep::Failure::FolderUnreachable);
+    Renames renames = renameOrUndo(step, flush, log, job);
     if (renames.failure == JobStep::Failure::None)
-        log.log(LogType::Warning, u"Folder '%1' can't be flushed to disk"_s, folderOf(step.puts.last().to));
+        std::ranges::for_each(step.puts, settleReplaced);
     return renames;
 }
 

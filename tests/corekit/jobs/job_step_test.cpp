@@ -464,6 +464,8 @@ TEST_F(JobSteps, ACopyThatCannotBeTakenBackBecomesNoJob)
         step.putNewJob(job.getActiveFileName(), path("end"), {}, end, JobStep::Take::Copy);
         EXPECT_FALSE(step.commit(log));
     }
+    EXPECT_EQ(list("end"), QStringList{"a.pdf"});
+    EXPECT_EQ(contentOf(path("end/a.pdf")), "earlier");
     ASSERT_TRUE(QDir().rename(path("away"), path("out")));
     ASSERT_EQ(list("out").size(), 1);
     EXPECT_EQ(FileManager::instance().identify(path("out/") + list("out").first()), Newcomer::Ignore);
