@@ -491,6 +491,16 @@ void IJT::setNeedsFlush(bool isNeeded)
     m_data->needsFlush = isNeeded;
 }
 
+bool IJT::hasSiblings() const
+{
+    return m_data->hasSiblings;
+}
+
+void IJT::setHasSiblings(bool has)
+{
+    m_data->hasSiblings = has;
+}
+
 QString IJT::getMakerId() const
 {
     return m_data->makerId;

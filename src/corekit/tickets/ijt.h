@@ -251,6 +251,10 @@ public:
     bool needsFlush() const;
     void setNeedsFlush(bool isNeeded);
 
+    // True when the job's last arrival sent copies of it over other connections too.
+    bool hasSiblings() const;
+    void setHasSiblings(bool has);
+
     // The job whose step made this one; empty once this one has made a step of its own.
     QString getMakerId() const;
     void setMakerId(const QString &jobId);

@@ -32,6 +32,7 @@ struct IJTData : QSharedData
     bool failedOnce = false;
     bool leftFlow = false;
     bool needsFlush = false;
+    bool hasSiblings = false;
     IJTAction action;
     QString jobState;
     QString jobStateTime;

@@ -42,6 +42,7 @@ constexpr Attribute<IJTData, bool> ticketFlags[] = {
     {"FailedOnce", &IJTData::failedOnce},
     {"LeftFlow", &IJTData::leftFlow},
     {"NeedsFlush", &IJTData::needsFlush},
+    {"HasSiblings", &IJTData::hasSiblings},
 };
 
 constexpr Attribute<IJFSubmitInfo> submitTexts[] = {

@@ -155,6 +155,7 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
         attachHierarchyMails(ticket, element, run.log());
 
     const QList<FlowObject> takers = takersOf(run, ticket);
+    ticket.setHasSiblings(takers.size() > 1);
     if (takers.isEmpty()) {
         // What no connection takes on from there stays a problem job.
         if (info == elementTypeText(ElementType::ProblemFilesFolder))

@@ -33,12 +33,14 @@ static void renewHold(IJT &waiting, const Flow &flow)
     waiting.setHold(!connection.acceptFile() || !destination.acceptFile());
 }
 
-// The job arrives anew at the folder in which it lies.
+// The job arrives anew at the folder in which it lies. A result of an element waits in that folder too, but it has come from the
+// element.
 static void arriveAgain(IJT &waiting, const Flow &flow)
 {
     const QString folderId = flow.findFolderObjectId(waiting.getActiveFileName());
+    const bool isResult = waiting.getActiveAction().sourceId() != folderId;
     waiting.setNextAction(folderId, folderId, IJTAction::arrivalType);
-    if (!waiting.needsFlush())
+    if (!isResult && !waiting.hasSiblings())
         return;
     IJTAction action = waiting.getActiveAction();
     action.setProperty(XMLKey::INFO, removedConnectionInfo);

@@ -12,6 +12,7 @@
 #include "server/support/flow_maker.h"
 #include "server/tools/arrival.h"
 #include "server/tools/move.h"
+#include "server/tools/next_hop.h"
 #include "server/watch/application_folders.h"
 #include "support/files.h"
 #include "support/wait.h"
@@ -70,6 +71,13 @@ protected:
     {
         activate(m_maker);
         watch(m_inFolder, "1", m_in);
+    }
+
+    void change(const std::function<void(Flow &)> &edit)
+    {
+        const auto changed = m_flows.getFlow("1")->clone();
+        edit(*changed);
+        m_flows.put(changed->freeze());
     }
 
     static void scan(WatchFolder &folder)
@@ -274,7 +282,7 @@ TEST_F(Intake, AHeldJobIsNotReleasedByAnotherFlowThatWatchesItsFolder)
 TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
 {
     m_maker.connect(m_in, m_out);
-    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    const FlowObject toZip = m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
     start();
     writeFile(path("in/a.pdf"));
     passThrough();
@@ -288,6 +296,13 @@ TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
     passThrough();
     EXPECT_EQ(filesIn("out").size(), 1);
     EXPECT_TRUE(takeRun("Compress"));
+
+    // As at the next start of the flow.
+    change([&](Flow &flow) { flow.removeFlowObject(toZip.getId()); });
+    resumeWaiting(m_queue, FileManager::instance().getFileIJT(firstFileIn("in")).value(), *m_flows.getFlow("1"));
+    runArrivalsAndMoves();
+    EXPECT_EQ(filesIn("out").size(), 1);
+    EXPECT_EQ(filesIn("problems").size(), 1);
 }
 
 TEST_F(Intake, ACopyWhoseConnectionIsRemovedDoesNotGoOverTheOthers)
@@ -298,12 +313,29 @@ TEST_F(Intake, ACopyWhoseConnectionIsRemovedDoesNotGoOverTheOthers)
     start();
     writeFile(path("in/a.pdf"));
     passThrough();
-    const auto changed = m_flows.getFlow("1")->clone();
-    changed->removeFlowObject(held.getId());
-    m_flows.put(changed->freeze());
+    change([&](Flow &flow) { flow.removeFlowObject(held.getId()); });
     passThrough();
     EXPECT_EQ(filesIn("out").size(), 1);
     EXPECT_EQ(filesIn("problems").size(), 1);
+}
+
+TEST_F(Intake, ALoneJobWhoseConnectionIsRemovedGoesOverAnother)
+{
+    const FlowObject held = m_maker.connect(m_in, m_maker.folder("Held", path("held")));
+    setFields(held, {{"Hold", "Yes"}});
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    // As after a copy from another volume.
+    JobClaim claim = FileManager::instance().claim(JobName::getPrefix(filesIn("in").value(0)));
+    IJT flushed = claim.ticket();
+    flushed.setNeedsFlush(true);
+    ASSERT_TRUE(claim.save(flushed));
+    claim.release();
+    change([&](Flow &flow) { setFields(flow.createFlowObject(held), {{"Hold", "No"}, {"Destobject", m_out.getId()}}); });
+    change([&](Flow &flow) { flow.removeFlowObject(held.getId()); });
+    passThrough();
+    EXPECT_EQ(filesIn("out").size(), 1);
 }
 
 TEST_F(Intake, AWaitingJobFollowsItsConnectionToAnotherFolder)
@@ -313,9 +345,7 @@ TEST_F(Intake, AWaitingJobFollowsItsConnectionToAnotherFolder)
     start();
     writeFile(path("in/a.pdf"));
     passThrough();
-    const auto changed = m_flows.getFlow("1")->clone();
-    setFields(changed->getFlowObject(held.getId()), {{"Hold", "No"}, {"Destobject", m_out.getId()}});
-    m_flows.put(changed->freeze());
+    change([&](Flow &flow) { setFields(flow.getFlowObject(held.getId()), {{"Hold", "No"}, {"Destobject", m_out.getId()}}); });
     passThrough();
     EXPECT_EQ(filesIn("out").size(), 1);
 }
