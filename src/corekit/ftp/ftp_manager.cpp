@@ -36,6 +36,36 @@ bool isNotUnderstood(const QByteArray &reply)
     return reply.startsWith("50");
 }
 
+// Compares what is written into it with a file, and takes no more after the first difference. Servers change the line ends of
+// texts.
+class ContentComparison : public QIODevice
+{
+public:
+    ContentComparison(QFile &file, bool isText) : m_file(file), m_isText(isText) { open(WriteOnly | Unbuffered); }
+
+    bool hasFoundDifference() const { return m_hasFoundDifference; }
+
+protected:
+    qint64 readData(char *, qint64) override { return -1; }
+
+    qint64 writeData(const char *data, qint64 size) override
+    {
+        const QByteArray arrived = comparable(QByteArray(data, size));
+        QByteArray expected;
+        while (expected.size() < arrived.size() && !m_file.atEnd())
+            expected += comparable(m_file.read(arrived.size() - expected.size()));
+        m_hasFoundDifference = arrived != expected;
+        return m_hasFoundDifference ? -1 : size;
+    }
+
+private:
+    QByteArray comparable(QByteArray content) const { return m_isText ? content.replace('\r', "") : content; }
+
+    QFile &m_file;
+    const bool m_isText;
+    bool m_hasFoundDifference = false;
+};
+
 } // namespace
 
 FtpManager::FtpManager() : m_connection(std::make_unique<FtpConnection>()) {}
@@ -281,6 +311,29 @@ void FtpManager::setTransferSize(qint64 bytes)
     m_connection->setTransferSize(bytes);
 }
 
+bool FtpManager::openLocalFile(const std::filesystem::path &path, QFile &file)
+{
+    const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
+    if (handle >= 0 && file.open(handle, QIODevice::ReadOnly, QFileDevice::AutoCloseHandle))
+        return true;
+    return m_connection->fail(u"Can't read file '%1': %2"_s.arg(QString::fromStdString(path.string()), qt_error_string()));
+}
+
+std::optional<FtpLikeness> FtpManager::compare(const std::filesystem::path &local, const QString &remote)
+{
+    QFile file;
+    if (!checkPath(remote) || !openLocalFile(local, file))
+        return std::nullopt;
+    ContentComparison comparison(file, !m_connection->options().binary);
+    if (m_connection->download(remote, comparison))
+        return file.atEnd() ? FtpLikeness::Whole : FtpLikeness::Part;
+    if (comparison.hasFoundDifference())
+        return FtpLikeness::Other;
+    if (!wasRefused())
+        return std::nullopt;
+    return statFile(remote) ? FtpLikeness::Other : FtpLikeness::Missing;
+}
+
 bool FtpManager::get(const QString &remote, const QString &localFile)
 {
     if (!checkPath(remote))
@@ -307,9 +360,8 @@ bool FtpManager::put(const std::filesystem::path &local, const QString &remoteFo
     if (!checkPath(path))
         return false;
     QFile file;
-    const int handle = ::open(local.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
-    if (handle < 0 || !file.open(handle, QIODevice::ReadOnly, QFileDevice::AutoCloseHandle))
-        return m_connection->fail(u"Can't read file '%1': %2"_s.arg(QString::fromStdString(local.string()), qt_error_string()));
+    if (!openLocalFile(local, file))
+        return false;
     if (mayRename(path + partSuffix))
         return putUnderPartName(file, path);
     return store(file, path);

@@ -12,6 +12,7 @@
 #include <memory>
 #include <optional>
 
+class QFile;
 class QIODevice;
 
 namespace ZECore {
@@ -29,6 +30,9 @@ struct FtpItem
 
     bool operator==(const FtpItem &) const = default;
 };
+
+// What lies under a remote name, compared with a local file. Part: the beginning of that file.
+enum class FtpLikeness { Missing, Part, Whole, Other };
 
 // Items by their remote paths. A folder comes before its content.
 using FtpTree = QMap<QString, FtpItem>;
@@ -86,6 +90,10 @@ public:
     // The size and time of one file, as exact as the server can tell them. Listings often give the time only to the minute.
     std::optional<FtpItem> statFile(const QString &path);
 
+    // Reads the remote file as far as it is like the local one. One that may not be read counts as another. Nothing is returned
+    // when the server does not answer.
+    std::optional<FtpLikeness> compare(const std::filesystem::path &local, const QString &remote);
+
     bool isDirExists(const QString &path);
     bool isFileExists(const QString &path, bool *failed = nullptr);
 
@@ -129,6 +137,7 @@ public:
 private:
     bool hasHost();
     bool checkPath(const QString &path);
+    bool openLocalFile(const std::filesystem::path &, QFile &);
     std::optional<QByteArray> fetchListing(const QString &folder);
     std::optional<QByteArray> fetchPlainListing(const QString &folder);
     bool addToTree(const QString &folder, int depth, FtpTree &tree);

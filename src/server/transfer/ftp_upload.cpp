@@ -27,7 +27,7 @@ bool FtpUpload::send()
     if (!logInForJob(m_server, m_access, FtpDirection::Send, m_run.log()))
         return false;
     m_run.log().log(LogType::Info, u"Logged in to FTP server %1"_s, m_access.server);
-    if (!openFolder() || !(findOwnCopy() || chooseName()) || !notePlace())
+    if (!openFolder() || !findOwnCopy() || !(m_hasOwnCopy || chooseName()) || !notePlace())
         return false;
     m_server.setTransferSize(FileHandler::getByteCount(m_run.jobPath()));
     if (m_isFolder)
@@ -68,18 +68,46 @@ bool FtpUpload::makeFolder(const QString &path)
     return true;
 }
 
-// When the server is killed, or the connection breaks after the last byte, nobody notes that the job has arrived. Its copy is
-// then replaced, and not taken for somebody else's. A file that is larger than ours can't be the copy.
+// When the server is killed, or the connection breaks after the last byte, nobody notes that the job has arrived. Its copy must
+// then not be taken for somebody else's, nor a file that somebody has put there since for the copy.
 bool FtpUpload::findOwnCopy()
 {
     const auto stored = FileManager::instance().getFileIJTByPrefix(m_run.ticket().getJobId());
     const QString place = stored ? stored->getActiveAction().getProperty(placeProperty) : QString();
     const QString name = place.section(u'/', -1);
-    if (name.isEmpty() || place != FtpManager::childPath(m_folder, name) || !reserve(name))
+    if (name.isEmpty() || place != FtpManager::childPath(m_folder, name))
+        return true;
+    if (!reserve(name))
         return false;
-    const auto copy = m_isFolder ? std::nullopt : m_server.statFile(place);
-    m_hasOwnCopy = m_isFolder ? m_server.isDirExists(place) : copy && copy->size <= QFileInfo(m_run.jobPath()).size();
-    return m_hasOwnCopy;
+    const std::filesystem::path job = diskPath(m_run.jobPath());
+    const std::optional<FtpLikeness> found = m_isFolder ? compareFolder(job, place) : compare(job, place);
+    m_hasOwnCopy = found == FtpLikeness::Part || found == FtpLikeness::Whole;
+    return found || fail("Can't upload the file; error message: %1");
+}
+
+std::optional<FtpLikeness> FtpUpload::compare(const std::filesystem::path &local, const QString &remote)
+{
+    const std::optional<FtpLikeness> found = m_server.compare(local, remote);
+    if (found == FtpLikeness::Whole)
+        m_arrived.insert(remote);
+    return found;
+}
+
+// Only what the job would replace counts, since somebody may have added files.
+std::optional<FtpLikeness> FtpUpload::compareFolder(const std::filesystem::path &local, const QString &remote)
+{
+    if (!m_server.isDirExists(remote))
+        return m_server.wasRefused() ? std::optional(FtpLikeness::Missing) : std::nullopt;
+    const auto content = contentOf(local);
+    if (!content)
+        return std::nullopt;
+    for (const RemoteEntry &item : *content) {
+        const QString path = FtpManager::childPath(remote, item.remoteName);
+        const auto found = item.entry.isFolder() ? compareFolder(item.entry.path, path) : compare(item.entry.path, path);
+        if (!found || found == FtpLikeness::Other)
+            return found;
+    }
+    return FtpLikeness::Part;
 }
 
 // A job that is to replace whatever has its name needs no note.
@@ -190,7 +218,7 @@ bool FtpUpload::addVersionNumber()
 bool FtpUpload::sendFile()
 {
     m_run.log().log(LogType::Progress, u"Started uploading file '%1'..."_s, m_run.jobPath());
-    const bool isSent = m_server.put(diskPath(m_run.jobPath()), m_folder, m_name);
+    const bool isSent = put(diskPath(m_run.jobPath()), m_folder, m_name);
     if (!m_server.leftBehind().isEmpty())
         warn("Can't remove file '%1' on FTP server", m_server.leftBehind());
     if (!isSent)
@@ -220,13 +248,14 @@ bool FtpUpload::sendFolder()
     return true;
 }
 
-bool FtpUpload::sendContent(const std::filesystem::path &local, const QString &remote)
+std::optional<std::vector<FtpUpload::RemoteEntry>> FtpUpload::contentOf(const std::filesystem::path &folder)
 {
-    const auto entries = listFolder(local);
+    const auto entries = listFolder(folder);
     if (!entries) {
-        m_localError = u"Can't read folder '%1'"_s.arg(QString::fromStdString(local.string()));
-        return false;
+        m_localError = u"Can't read folder '%1'"_s.arg(QString::fromStdString(folder.string()));
+        return std::nullopt;
     }
+    std::vector<RemoteEntry> content;
     QSet<QString> names; // Names in two encodings can read the same.
     for (const FolderEntry &entry : *entries) {
         const QString wanted = entry.isFolder() ? sanitizeFileName(entry.name) : entry.name;
@@ -234,18 +263,28 @@ bool FtpUpload::sendContent(const std::filesystem::path &local, const QString &r
         for (int number = 2; names.contains(name); ++number)
             name = numberedName(wanted, number);
         names.insert(name);
-        if (!sendEntry(entry, remote, toRemoteName(name)))
-            return false;
+        content.push_back({entry, toRemoteName(name)});
     }
-    return true;
+    return content;
 }
 
-bool FtpUpload::sendEntry(const FolderEntry &entry, const QString &remoteFolder, const QString &name)
+bool FtpUpload::sendContent(const std::filesystem::path &local, const QString &remote)
 {
-    if (!entry.isFolder())
-        return m_server.put(entry.path, remoteFolder, name);
-    const QString path = FtpManager::childPath(remoteFolder, name);
-    return m_server.checkAndMakeDir(path) && sendContent(entry.path, path);
+    const auto content = contentOf(local);
+    return content && std::ranges::all_of(*content, [&](const RemoteEntry &item) { return sendEntry(item, remote); });
+}
+
+bool FtpUpload::sendEntry(const RemoteEntry &item, const QString &remoteFolder)
+{
+    if (!item.entry.isFolder())
+        return put(item.entry.path, remoteFolder, item.remoteName);
+    const QString path = FtpManager::childPath(remoteFolder, item.remoteName);
+    return m_server.checkAndMakeDir(path) && sendContent(item.entry.path, path);
+}
+
+bool FtpUpload::put(const std::filesystem::path &local, const QString &remoteFolder, const QString &name)
+{
+    return m_arrived.contains(FtpManager::childPath(remoteFolder, name)) || m_server.put(local, remoteFolder, name);
 }
 
 // This takes a connection of its own, since the upload's was aborted or has failed.

@@ -5,6 +5,7 @@
 #include "server/transfer/remote_names.h"
 #include "server/watch/ftp_login.h"
 
+#include <QSet>
 #include <QString>
 
 // One job on its way to an FTP server. What fails is logged, unless the run was asked to stop.
@@ -20,10 +21,18 @@ public:
     QString remotePath() const;
 
 private:
+    struct RemoteEntry
+    {
+        ZECore::FolderEntry entry;
+        QString remoteName;
+    };
+
     bool openFolder();
     bool makeFolder(const QString &path);
     bool chooseName();
     bool findOwnCopy();
+    std::optional<ZECore::FtpLikeness> compare(const std::filesystem::path &local, const QString &remote);
+    std::optional<ZECore::FtpLikeness> compareFolder(const std::filesystem::path &local, const QString &remote);
     bool notePlace();
     bool reserve(const QString &name);
     bool resolveDuplicate();
@@ -32,8 +41,10 @@ private:
     QString ruleForDuplicates() const;
     bool sendFile();
     bool sendFolder();
+    std::optional<std::vector<RemoteEntry>> contentOf(const std::filesystem::path &folder);
     bool sendContent(const std::filesystem::path &local, const QString &remote);
-    bool sendEntry(const ZECore::FolderEntry &, const QString &remoteFolder, const QString &name);
+    bool sendEntry(const RemoteEntry &, const QString &remoteFolder);
+    bool put(const std::filesystem::path &local, const QString &remoteFolder, const QString &name);
     void removeRemains();
     bool fail(const char *text);
     bool warn(const char *text, const QString &name);
@@ -47,6 +58,9 @@ private:
 
     // True when an earlier attempt has left the job, or a part of it, at the place where it goes now.
     bool m_hasOwnCopy = false;
+
+    // The remote paths of the files that this attempt has left there whole.
+    QSet<QString> m_arrived;
 
     QString m_folder;
     QString m_name;

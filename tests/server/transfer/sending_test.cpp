@@ -245,17 +245,23 @@ TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
         addFlow(rule, "FTPSend", ftp({{"FTPDirectory", "//" + rule}, {"DuplicateLogic", rule}}));
         writeFile(in(rule) + "/unconfirmed.pdf", "ours");
     }
+    writeFile(in(rules.first()) + "/also unconfirmed.pdf", "ours");
     addFlow("Mail", "MailSend", {{"ToAddresses", "a@x.example"}});
     writeFile(in("Mail") + "/unconfirmed.pdf");
     start();
-    ASSERT_TRUE(waitFor([&] { return remote().size() == rules.size() && mails().size() == 1; }));
+    ASSERT_TRUE(waitFor([&] { return remote().size() == rules.size() + 1 && mails().size() == 1; }));
     m_server.kill();
+    // The peer has fetched one, and somebody else has used its name.
+    const QString theirs = m_remote.path() + '/' + rules.first() + "/also unconfirmed.pdf";
+    writeFile(theirs, "them");
     start();
 
     for (const QString &flow : rules + QStringList{"Mail"})
         EXPECT_TRUE(waitFor([&] { return QDir(in(flow)).isEmpty(); })) << flow;
     EXPECT_EQ(remote(),
-              QStringList({"Add version number/unconfirmed.pdf", "Fail/unconfirmed.pdf", "Keep unique name/unconfirmed.pdf"}));
+              QStringList({"Add version number/also unconfirmed.pdf", "Add version number/also unconfirmed2.pdf",
+                           "Add version number/unconfirmed.pdf", "Fail/unconfirmed.pdf", "Keep unique name/unconfirmed.pdf"}));
+    EXPECT_EQ(contentOf(theirs), "them");
     const auto idOf = [&](const QString &mail) {
         const QByteArray text = contentOf(m_mails.path() + '/' + mail);
         return text.mid(text.indexOf("Message-ID:")).split('\n').front();
