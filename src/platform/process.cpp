@@ -1,5 +1,6 @@
 #include "platform/process.h"
 
+#include "platform/password_terminal.h"
 #include "platform/process_group_guard.h"
 
 #include <QDeadlineTimer>
@@ -239,13 +240,15 @@ void readOutput(QProcess &process, RunResult &result)
 }
 
 // Collects the program's output until it has ended, has run out of time or is to be stopped, and tells which.
-RunResult::End followProgram(QProcess &process, const RunOptions &options, RunResult &result)
+RunResult::End followProgram(QProcess &process, const RunOptions &options, PasswordTerminal *terminal, RunResult &result)
 {
-    constexpr int pollMilliseconds = 200;
+    const int pollMilliseconds = terminal ? 20 : 200;
     const QDeadlineTimer deadline =
         options.timeout > 0ms ? QDeadlineTimer(options.timeout) : QDeadlineTimer(QDeadlineTimer::Forever);
     while (process.state() != QProcess::NotRunning && !process.waitForFinished(pollMilliseconds)) {
         readOutput(process, result);
+        if (terminal)
+            terminal->serve();
         if (options.stop.stop_requested())
             return RunResult::Stopped;
         if (deadline.hasExpired())
@@ -261,13 +264,16 @@ RunResult runProgram(const QString &program, const QStringList &arguments, const
     RunResult result;
     QProcess process;
     const ProcessGroupGuard guard(process);
+    std::optional<PasswordTerminal> terminal;
+    if (!options.password.isEmpty())
+        terminal.emplace(process, options.password);
     process.setWorkingDirectory(options.folder);
     if (!SystemProcess::repeatingStart(process, program, arguments, options.attempts))
         return result;
     const ProcessRef reference = SystemProcess::of(process);
     process.write(options.input);
     process.closeWriteChannel();
-    result.end = followProgram(process, options, result);
+    result.end = followProgram(process, options, terminal ? &*terminal : nullptr, result);
     // What a crashed program had started ends with it.
     if (result.end != RunResult::Finished) {
         SystemProcess::killGroup(reference);

@@ -72,6 +72,8 @@ struct RunOptions
     // The program's working directory.
     QString folder;
     QByteArray input;
+    // For a program that asks for a password on its terminal. It gets one in place of its pipes, and its output is not kept.
+    QByteArray password;
     // How often to try to start the program.
     int attempts = 5;
 };

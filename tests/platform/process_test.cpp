@@ -54,6 +54,16 @@ TEST(RunProgram, TellsHowAProgramEnded)
     EXPECT_EQ(runProgram("/none/such", {}, {.attempts = 1}).end, RunResult::NotStarted);
 }
 
+TEST(RunProgram, APasswordIsTypedWhenTheProgramAsks)
+{
+    QTemporaryDir dir;
+    const QStringList asks{"-c", "stty -echo; read word; stty echo; echo $word > word"};
+    EXPECT_EQ(runProgram("/bin/sh", asks, {.folder = dir.path(), .password = "größe $1"}).end, RunResult::Finished);
+    QFile word(dir.filePath("word"));
+    EXPECT_TRUE(word.open(QIODevice::ReadOnly));
+    EXPECT_EQ(word.readAll(), "größe $1\n");
+}
+
 TEST(RunProgram, TimeOutAndStopEndWhatTheProgramStarted)
 {
     QTemporaryDir dir;

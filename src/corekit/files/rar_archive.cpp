@@ -20,18 +20,20 @@ namespace ZECore {
 
 namespace {
 
-// Names and sizes may be encrypted, too: the program is ended when it has written more than it may.
+// Names and sizes may be encrypted, too: the program is ended when it has written more than it may. Quiet, it would not ask for
+// the password.
 bool runUnpacker(const QString &archive, const QString &folder, const QString &password, qint64 mostBytes)
 {
-    QStringList arguments{u"-quiet"_s, u"-no-directory"_s, u"-no-recursion"_s, u"-forks"_s, u"hidden"_s};
-    arguments << u"-password"_s << password << u"-output-directory"_s << folder << QFileInfo(archive).absoluteFilePath();
+    QStringList arguments{u"-force-skip"_s, u"-no-directory"_s, u"-no-recursion"_s, u"-forks"_s, u"hidden"_s};
+    arguments << u"-output-directory"_s << folder << QFileInfo(archive).absoluteFilePath();
     std::stop_source tooMuch;
     TimerThread watch(std::chrono::milliseconds(200), [&](std::stop_token) {
         if (FileHandler::getByteCount(folder) > mostBytes)
             tooMuch.request_stop();
     });
     watch.start();
-    const auto run = platform::runProgram(u"unar"_s, arguments, {.stop = tooMuch.get_token(), .attempts = 1});
+    const auto run =
+        platform::runProgram(u"unar"_s, arguments, {.stop = tooMuch.get_token(), .password = password.toUtf8(), .attempts = 1});
     if (run.end == platform::RunResult::NotStarted)
         Logging::instance().log(LogType::Error, u"Protected RAR archives need the program '%1'"_s, u"unar"_s);
     return run.end == platform::RunResult::Finished && run.exitCode == 0;
