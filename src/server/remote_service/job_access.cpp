@@ -5,6 +5,7 @@
 #include "platform/files.h"
 #include "server/flows/flow_registry.h"
 #include "server/points/checkpoint.h"
+#include "server/points/submit_point.h"
 
 using namespace ZECore;
 
@@ -34,6 +35,40 @@ bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QSt
         return true;
     const std::optional<IJT> ticket = FileManager::instance().getFileIJTByPrefix(jobId);
     return ticket && standsAtCheckpointOf(*ticket, user);
+}
+
+LogAccess::LogAccess(const JobDBManager &submittedJobs, const FlowRegistry &flows, const QString &user)
+    : m_submittedJobs(submittedJobs), m_flows(flows), m_user(user),
+      m_seesAllJobs(UserDBManager::instance().selectUserJobUsers(user).all)
+{
+}
+
+bool LogAccess::maySeeJob(const QString &jobId)
+{
+    if (m_seesAllJobs)
+        return true;
+    const auto known = m_jobs.constFind(jobId);
+    return known != m_jobs.cend() ? *known : *m_jobs.insert(jobId, ::maySeeJob(m_submittedJobs, m_user, jobId));
+}
+
+bool LogAccess::mayRead(const LogRecord &record)
+{
+    if (m_seesAllJobs)
+        return true;
+    if (!record.ticket.isEmpty())
+        return maySeeJob(record.ticket);
+    return record.flow.isEmpty() || mayUseFlow(record.flow);
+}
+
+bool LogAccess::mayUseFlow(const QString &name)
+{
+    const auto known = m_flowNames.constFind(name);
+    if (known != m_flowNames.cend())
+        return *known;
+    const FlowPtr flow = m_flows.findFlowByName(name);
+    const bool isAllowed =
+        flow && (!SubmitPoint::allowedTo(m_user, *flow).isEmpty() || !Checkpoint::allowedTo(m_user, *flow).isEmpty());
+    return *m_flowNames.insert(name, isAllowed);
 }
 
 QList<JobDBInfo> getSubmittedJobs(const JobDBManager &submittedJobs, const QString &user)

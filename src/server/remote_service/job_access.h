@@ -2,9 +2,11 @@
 #pragma once
 
 #include "corekit/flow/flow.h"
+#include "corekit/log/log_message.h"
 #include "corekit/tickets/ijt.h"
 #include "server/remote_service/job_db_manager.h"
 
+#include <QHash>
 #include <QStringList>
 
 class FlowRegistry;
@@ -14,6 +16,27 @@ ZECore::FlowPtr loadedFlow(const QString &flowId);
 
 // True for a job that the user or one of the users he watches has submitted, and for one at a checkpoint that he may use.
 bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId);
+
+// Which records of the log a remote user may read: those of the jobs that he sees, and the others of the flows in which he may
+// use a point, or of the server itself. It remembers its answers, so each call makes a new one.
+class LogAccess
+{
+public:
+    LogAccess(const JobDBManager &submittedJobs, const FlowRegistry &flows, const QString &user);
+
+    bool maySeeJob(const QString &jobId);
+    bool mayRead(const ZECore::LogRecord &);
+
+private:
+    bool mayUseFlow(const QString &name);
+
+    const JobDBManager &m_submittedJobs;
+    const FlowRegistry &m_flows;
+    const QString m_user;
+    const bool m_seesAllJobs;
+    QHash<QString, bool> m_jobs;
+    QHash<QString, bool> m_flowNames;
+};
 
 // The jobs that the user and the users he watches have submitted.
 QList<JobDBInfo> getSubmittedJobs(const JobDBManager &submittedJobs, const QString &user);

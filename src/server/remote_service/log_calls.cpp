@@ -5,6 +5,7 @@
 #include "corekit/log/log_manager.h"
 #include "corekit/xml/xml_node.h"
 #include "env/xml_key.h"
+#include "server/remote_service/job_access.h"
 #include "server/remote_service/remote_call.h"
 #include "server/settings/settings_values.h"
 #include "services/quillonH.h"
@@ -46,23 +47,32 @@ void appendRecords(std::vector<LoggedRecord> &list, const QList<LogRecord> &reco
     }
 }
 
+LogAccess accessOf(const RemoteCall &call)
+{
+    return {call.parts().jobDb, call.parts().server.flows, call.user()};
+}
+
 // The first record only tells from when to ask next. After a full answer that is the time of its last record in both forms, or
 // the client would never get the rest.
 int readLogSince(const RemoteCall &call, const std::string &lastTime, LogForm form, std::vector<LoggedRecord> &list)
 {
     const QDateTime since = form == LogForm::Xml ? fromStampTime(fromWire(lastTime)) : fromTicketTime(fromWire(lastTime));
     QDateTime next = QDateTime::currentDateTime();
-    const QList<LogRecord> records =
-        LogManager::instance().getLogRecords(since, RecInfo | RecWarning | RecError, logRecordsPerAnswer);
+    QList<LogRecord> records = LogManager::instance().getLogRecords(since, RecInfo | RecWarning | RecError, logRecordsPerAnswer);
     if (!records.isEmpty() && (form == LogForm::Xml || records.size() >= logRecordsPerAnswer))
         next = fromStampTime(records.last().itemtime);
     list.emplace_back().timeStamp = toWire(form == LogForm::Xml ? stampTime(next) : ticketTime(next));
+    LogAccess access = accessOf(call);
+    records.removeIf([&](const LogRecord &record) { return !access.mayRead(record); });
     appendRecords(list, records, form, call.settings()->serverName);
     return SOAP_OK;
 }
 
 int answerLogQuery(const RemoteCall &call, LogQuery query, const QString &jobId, LogInfo &info)
 {
+    // Without a job, the numbers of the whole log are wanted.
+    if (!jobId.isEmpty() && !accessOf(call).maySeeJob(jobId))
+        return SOAP_OK;
     const LogManager &log = LogManager::instance();
     switch (query) {
     case JobRecords:

@@ -214,6 +214,12 @@ class DetailsOfJobs(Scenario):
         self.assertIn("travel unencrypted", "".join(anna.call("GetLogData", lastTime="").itertext()))
         self.assertIn(job_id, anna.call("GetLogData09", inLogId={"requestType": 0, "queryStr": job_id}).findtext("recList/message"))
         self.assertEqual(anna.call("GetLogData09", inLogId={"requestType": 2, "queryStr": "' OR 1 --"}).findtext("totalNum"), "0")
+        self.assertIn("a.pdf", "".join(log.itertext()))
+        for operation in ("GetLogData", "GetLogData07"):
+            answer = "".join(carl.call(operation, lastTime="").itertext())
+            self.assertIn("travel unencrypted", answer)
+            self.assertNotIn("a.pdf", answer)
+        self.assertFalse(carl.call("GetLogData09", inLogId={"requestType": 0, "queryStr": job_id}).findall("recList"))
 
 
 class RightsAreChecked(Scenario):
