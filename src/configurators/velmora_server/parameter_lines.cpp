@@ -1,12 +1,15 @@
 #include "configurators/velmora_server/parameter_lines.h"
 
+#include "configurators/velmora_server/element_tags.h"
 #include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
 #include "env/xml_values.h"
 
 #include <QFileInfo>
 #include <QMap>
 
 using namespace Qt::StringLiterals;
+using ZECore::XMLKey;
 
 namespace configurators {
 
@@ -59,19 +62,28 @@ QString profileReference(const QString &value)
 // The colour settings for images have no suffixes. Those for other objects end in "Other", and their lines in "2".
 QStringList colourLines(const PropertyReader &property, const QString &tagSuffix, const QString &keySuffix)
 {
-    static const QList<std::pair<QString, QString>> spaces{{"Gray", "Gray"}, {"RGB", "RGB"}, {"CMYK", "CMYK"}, {"LAB", "Lab"}};
+    static const struct
+    {
+        QString source;
+        QString target;
+        QString key;
+    } spaces[] = {{XMLKey::GRAYSOURCE, XMLKey::GRAYTARGET, "Gray"},
+                  {XMLKey::RGBSOURCE, XMLKey::RGBTARGET, "RGB"},
+                  {XMLKey::CMYKSOURCE, XMLKey::CMYKTARGET, "CMYK"},
+                  {XMLKey::LABSOURCE, XMLKey::LABTARGET, "Lab"}};
     QStringList lines;
     const auto read = [&](const QString &tag) { return property(tag + tagSuffix); };
     const auto add = [&](const QString &key, const QString &value) { lines.append(key + keySuffix + u'=' + value); };
-    const QString target = isYes(read("TargetNotAsSource")) ? u"Target"_s : u"Source"_s;
-    for (const auto &[inTag, inKey] : spaces) {
-        add("Icc" + inKey + "Source", profileReference(read(inTag + "Source")));
-        add("Icc" + inKey + "Target", profileReference(read(inTag + target)));
+    const bool hasOwnTarget = isYes(read(ElementTag::targetNotAsSource));
+    for (const auto &[source, target, inKey] : spaces) {
+        add("Icc" + inKey + "Source", profileReference(read(source)));
+        add("Icc" + inKey + "Target", profileReference(read(hasOwnTarget ? target : source)));
     }
-    add("OutIntOverridesSource", flagWord(isYes(read("OutIntOverridesSource"))));
-    add("OutIntOverridesTarget", flagWord(isYes(read("OutIntOverrides" + target))));
-    add("CmmEngine", engineChoices.wordFor(read("CMMEngine")));
-    add("RenderingIntent", intentChoices.wordFor(read("RenderingIntent")));
+    const QString overrides = hasOwnTarget ? ElementTag::outputIntentOverridesTarget : ElementTag::outputIntentOverridesSource;
+    add("OutIntOverridesSource", flagWord(isYes(read(ElementTag::outputIntentOverridesSource))));
+    add("OutIntOverridesTarget", flagWord(isYes(read(overrides))));
+    add("CmmEngine", engineChoices.wordFor(read(ElementTag::cmmEngine)));
+    add("RenderingIntent", intentChoices.wordFor(read(ElementTag::renderingIntent)));
     return lines;
 }
 
@@ -88,22 +100,23 @@ void collectValues(const ZECore::XmlNode &node, QStringList &values)
 QStringList settingsLines(const PropertyReader &property, const QStringList &actionLists)
 {
     static const QMap<QString, QString> optimizations{{"File size only", "Size"}, {"For web", "Web"}};
-    QStringList lines{"Language=" + property("ReportLanguage"), "Varnet=" + varnetChoices.wordFor(property("VarnetPDF")),
-                      "RemoveHistory=" + flagWord(!isYes(property("AllowRollback")))};
-    const bool hasPersonalInfo = isYes(property("SetPersonalInfo"));
-    for (const QString &tag : {u"UserName"_s, u"CompanyName"_s, u"EmailAddress"_s})
+    QStringList lines{"Language=" + property(XMLKey::REPORTLANGUAGE),
+                      "Varnet=" + varnetChoices.wordFor(property(XMLKey::VARNETPDF)),
+                      "RemoveHistory=" + flagWord(!isYes(property(ElementTag::allowRollback)))};
+    const bool hasPersonalInfo = isYes(property(ElementTag::setPersonalInfo));
+    for (const QString &tag : {XMLKey::USERNAME, XMLKey::COMPANYNAME, QString(ElementTag::emailAddress)})
         lines << tag + u'=' + (hasPersonalInfo ? property(tag) : QString());
 
-    lines << "ColorManaged=" + flagWord(isYes(property("UseColorManagement")));
+    lines << "ColorManaged=" + flagWord(isYes(property(XMLKey::COLORMANAGEMENT)));
     lines << colourLines(property, {}, {});
-    lines << "OtherColorMgmt=" + otherObjectsChoices.wordFor(property("ColorManagementOther"));
+    lines << "OtherColorMgmt=" + otherObjectsChoices.wordFor(property(ElementTag::colorManagementOther));
     lines << colourLines(property, u"Other"_s, u"2"_s);
 
-    if (const QString fonts = withoutNone(property("ExtraFontFolder")); !fonts.isEmpty())
+    if (const QString fonts = withoutNone(property(ElementTag::extraFontFolder)); !fonts.isEmpty())
         lines << "FontFolder=" + fonts;
-    const QString optimization = property("Optimization");
+    const QString optimization = property(ElementTag::optimization);
     lines << "Optimization=" + optimizations.value(optimization, optimization);
-    lines << "Profile=" + profileReference(withoutNone(property("PDFprofile")));
+    lines << "Profile=" + profileReference(withoutNone(property(XMLKey::PDFPROFILE)));
     lines << u"ActionCount=%1"_s.arg(actionLists.size());
     for (qsizetype i = 0; i < actionLists.size(); ++i)
         lines << u"Action%1="_s.arg(i + 1) + profileReference(actionLists[i]);
@@ -112,8 +125,8 @@ QStringList settingsLines(const PropertyReader &property, const QStringList &act
 
 QStringList reportLines(const PropertyReader &property)
 {
-    return {"ReportType=" + reportChoices.wordFor(property("ReportType")),
-            "Units=" + unitChoices.wordFor(property("MeasurementUnits"))};
+    return {"ReportType=" + reportChoices.wordFor(property(XMLKey::REPORTTYPE)),
+            "Units=" + unitChoices.wordFor(property(ElementTag::measurementUnits))};
 }
 
 QString withoutNone(const QString &value)

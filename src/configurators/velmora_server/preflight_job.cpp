@@ -2,6 +2,7 @@
 
 #include "configurators/frame/job_failure.h"
 #include "configurators/frame/job_files.h"
+#include "configurators/velmora_server/element_tags.h"
 #include "configurators/velmora_server/parameter_lines.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/text/name_text.h"
@@ -65,7 +66,7 @@ void PreflightJob::run()
 
 void PreflightJob::choosePaths()
 {
-    const bool hidesPrefix = m_element.getPropertyValue(u"HyperlinksIncludePrefix"_s) == XMLValues::NO;
+    const bool hidesPrefix = m_element.getPropertyValue(ElementTag::hyperlinksIncludePrefix) == XMLValues::NO;
     m_inputPath = hidesPrefix ? copyWithoutPrefix() : m_job.getPath();
     const QString baseName = QFileInfo(m_inputPath).completeBaseName();
     const QString folder = m_job.createPathWithName(baseName, true);
@@ -75,7 +76,7 @@ void PreflightJob::choosePaths()
     m_outputPath = folder + u'/' + sanitizeNameKeepTail(baseName + ".pdf"_L1);
     m_reportPath = folder + u'/' + sanitizeNameKeepTail(baseName + "_report."_L1 + suffix);
     if (suffix == "pdf"_L1)
-        m_datasetName = withoutNone(m_element.getPropertyValue(u"AdditionalXMLReport"_s));
+        m_datasetName = withoutNone(m_element.getPropertyValue(ElementTag::additionalXmlReport));
     // In a folder of its own, and without separators, the name can't hit another file.
     if (!m_datasetName.isEmpty())
         m_datasetPath = m_job.createPathWithName(m_datasetName);

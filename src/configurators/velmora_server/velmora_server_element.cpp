@@ -2,6 +2,7 @@
 
 #include "configurators/velmora_server/parameter_lines.h"
 #include "configurators/velmora_server/preflight_job.h"
+#include "env/xml_key.h"
 #include "platform/installed_programs.h"
 #include "platform/paths.h"
 #include "supportkit/element/framework_constants.h"
@@ -11,13 +12,11 @@
 #include <QFileInfo>
 
 using namespace Qt::StringLiterals;
+using ZECore::XMLKey;
 
 namespace configurators {
 
 namespace {
-
-constexpr QLatin1StringView profileTag("PDFprofile");
-constexpr QLatin1StringView actionListTag("ActionList");
 
 // The helper's command that lists the choices of a property, and the key of the lines in its answer.
 struct ListQuestion
@@ -30,9 +29,9 @@ std::optional<ListQuestion> listQuestionFor(const QString &tag)
 {
     static const QMap<QString, QString> colourCommands{
         {"Gray", "ListGrayProfiles"}, {"RGB", "ListRGBProfiles"}, {"CMYK", "ListCMYKProfiles"}, {"LAB", "ListLabProfiles"}};
-    if (tag == profileTag)
+    if (tag == XMLKey::PDFPROFILE)
         return ListQuestion{u"ListProfiles"_s, u"Profile"_s};
-    if (tag == actionListTag)
+    if (tag == XMLKey::ACTIONLIST)
         return ListQuestion{u"ListActions"_s, u"Action"_s};
     for (const auto &[space, command] : colourCommands.asKeyValueRange()) {
         if (tag.startsWith(space + "Source"_L1) || tag.startsWith(space + "Target"_L1))
@@ -43,7 +42,7 @@ std::optional<ListQuestion> listQuestionFor(const QString &tag)
 
 QStringList entriesOf(const QString &tag, const QString &value)
 {
-    if (tag == actionListTag)
+    if (tag == XMLKey::ACTIONLIST)
         return actionListsIn(value);
     return withoutNone(value).isEmpty() ? QStringList() : QStringList(value);
 }
@@ -111,13 +110,13 @@ QStringList VelmoraServerElement::getLibraryForProperty(Tidewell &element, const
 
 bool VelmoraServerElement::isPropertyValid(Tidewell &element, const QString &tag, const QString &value)
 {
-    if (tag != profileTag && tag != actionListTag)
+    if (tag != XMLKey::PDFPROFILE && tag != XMLKey::ACTIONLIST)
         return true;
     if (!startVelmoraHelper(element))
         return false;
     QStringList entries = entriesOf(tag, value);
     if (entries.isEmpty()) {
-        const QString other = tag == profileTag ? actionListTag : profileTag;
+        const QString other = tag == XMLKey::PDFPROFILE ? XMLKey::ACTIONLIST : XMLKey::PDFPROFILE;
         // What the other property will be for a job can't be told beforehand.
         if (!element.isPropertyValueActual(other) || (!element.ticket() && !element.isPropertyValueStatic(other)))
             return true;
