@@ -61,13 +61,35 @@ std::vector<TextArray> arraysWithThirdItem(_Xmp *packet)
     return arrays;
 }
 
+// The library takes each character reference of two hexadecimal digits, such as "&#xE4;", for a control character, and puts a
+// blank in its place. One more digit prevents that.
+std::string withLongReferences(std::string_view packet)
+{
+    constexpr std::string_view start = "&#x";
+    constexpr size_t lengthOfTwoDigits = 6;
+    constexpr char firstOfPrintable = '2';
+    std::string result;
+    size_t done = 0;
+    for (size_t found = packet.find(start); found != packet.npos; found = packet.find(start, done)) {
+        const std::string_view reference = packet.substr(found, lengthOfTwoDigits);
+        result += packet.substr(done, found - done);
+        result += start;
+        if (reference.ends_with(';') && reference[start.size()] >= firstOfPrintable)
+            result += '0';
+        done = found + start.size();
+    }
+    result += packet.substr(done);
+    return result;
+}
+
 } // namespace
 
 XmpPointer parsePacket(std::string_view packet)
 {
-    const std::string extended = AddThirdItems(packet, undeterminedLanguage, mostThirdItems);
+    const std::string readable = withLongReferences(packet);
+    const std::string extended = AddThirdItems(readable, undeterminedLanguage, mostThirdItems);
     XmpPointer parsed(xmp_new(extended.data(), extended.size()), xmp_free);
-    if (!parsed || extended.size() == packet.size())
+    if (!parsed || extended.size() == readable.size())
         return parsed;
     for (const TextArray &array : arraysWithThirdItem(parsed.get())) {
         // A packet may have such an item of its own, with a text.

@@ -1,6 +1,7 @@
 #include "corekit/metadata/xmp_packet.h"
 
 #include "corekit/metadata/packet_languages.h"
+#include "corekit/metadata/packet_prefixes.h"
 #include "platform/paths.h"
 #include "platform/process.h"
 
@@ -54,13 +55,14 @@ private:
     const XmpStringPtr m_text;
 };
 
-// The library knows each namespace by one prefix, which need not be the caller's.
-QByteArray knownPrefix(const QString &prefix, const SMap *map)
+// The library knows each namespace by one prefix, which need not be that of the caller or the packet.
+QByteArray knownPrefix(const QString &prefix, const SMap *map, const SMap &ofPacket)
 {
-    if (!map || !map->contains(prefix))
+    const SMap &names = map && map->contains(prefix) ? *map : ofPacket;
+    if (!names.contains(prefix))
         return prefix.toUtf8();
     const XmpText registered;
-    xmp_register_namespace(map->get(prefix).toUtf8(), prefix.toUtf8(), registered);
+    xmp_register_namespace(names.get(prefix).toUtf8(), prefix.toUtf8(), registered);
     QByteArray known = registered.bytes();
     if (known.endsWith(':'))
         known.chop(1);
@@ -72,7 +74,7 @@ struct XmpPath
     QByteArray schema;
     QByteArray name;
 
-    XmpPath(const QString &path, const SMap *map)
+    XmpPath(const QString &path, const SMap *map, const SMap &ofPacket)
     {
         static const QRegularExpression prefixes(u"(?<![\\w.\\-\"])([A-Za-z_][\\w.\\-]*):"_s);
         if (path.size() > longestPath)
@@ -80,7 +82,7 @@ struct XmpPath
         qsizetype done = 0;
         for (auto found = prefixes.globalMatch(path); found.hasNext();) {
             const QRegularExpressionMatch match = found.next();
-            const QByteArray prefix = knownPrefix(match.captured(1), map);
+            const QByteArray prefix = knownPrefix(match.captured(1), map, ofPacket);
             name += path.mid(done, match.capturedStart() - done).toUtf8() + prefix + ':';
             done = match.capturedEnd();
             if (schema.isEmpty()) {
@@ -93,22 +95,40 @@ struct XmpPath
     }
 };
 
-// The library forgives some mistakes that end the reading here; what follows them must be too short to do harm.
-bool isShallow(const QByteArray &packet)
+// As the library does it: this is how old packets write the namespace of "dc".
+QString currentNamespace(const QString &uri)
 {
-    if (packet.size() <= largestHarmlessInput)
-        return true;
+    return uri == "http://purl.org/dc/1.1/"_L1 ? u"http://purl.org/dc/elements/1.1/"_s : uri;
+}
+
+void addDeclarations(const QXmlStreamReader &reader, SMap &prefixes)
+{
+    for (const QXmlStreamNamespaceDeclaration &declaration : reader.namespaceDeclarations())
+        if (const QString prefix = declaration.prefix().toString(); !prefix.isEmpty() && !prefixes.contains(prefix))
+            prefixes.put(prefix, currentNamespace(declaration.namespaceUri().toString()));
+}
+
+// Collects the prefixes that the packet declares, and tells whether the library can take it. The library forgives some mistakes
+// that end the reading here; what follows them must be too short to do harm.
+bool readOutline(const QByteArray &packet, SMap &prefixes)
+{
     QXmlStreamReader reader(packet);
     int depth = 0;
-    while (!reader.atEnd() && depth <= deepestPacket) {
+    bool hasEntities = false;
+    while (!reader.atEnd() && !hasEntities && depth <= deepestPacket) {
         const QXmlStreamReader::TokenType token = reader.readNext();
-        if (token == QXmlStreamReader::EntityReference || token == QXmlStreamReader::DTD)
-            return false;
-        if (token == QXmlStreamReader::StartElement)
+        hasEntities = token == QXmlStreamReader::EntityReference || token == QXmlStreamReader::DTD;
+        if (token == QXmlStreamReader::StartElement) {
+            addDeclarations(reader, prefixes);
             ++depth;
-        else if (token == QXmlStreamReader::EndElement)
+        } else if (token == QXmlStreamReader::EndElement) {
             --depth;
+        }
     }
+    if (packet.size() <= largestHarmlessInput)
+        return true;
+    if (hasEntities)
+        return false;
     constexpr int shortestTag = 3;
     const bool isRestHarmless =
         packet.sliced(qMin(reader.characterOffset(), packet.size())).count('<') <= largestHarmlessInput / shortestTag;
@@ -124,9 +144,9 @@ std::optional<QByteArray> readInOtherProcess(const QString &path)
     return result.output;
 }
 
-_Xmp *parse(const QByteArray &packet)
+_Xmp *parse(const QByteArray &packet, SMap &prefixes)
 {
-    if (!isShallow(packet))
+    if (!readOutline(packet, prefixes))
         return nullptr;
     const auto lock = lockLibrary();
     if (!isLibraryReady())
@@ -145,7 +165,7 @@ QByteArray serialize(_Xmp *packet)
     const XmpText text;
     if (!packet || !xmp_serialize(packet, text, XMP_SERIAL_OMITPACKETWRAPPER, 0))
         return {};
-    return text.bytes();
+    return QByteArray::fromStdString(withOriginalPrefixes(text.bytes().toStdString()));
 }
 
 uint32_t bitsOf(XmpPacket::Container kind)
@@ -174,7 +194,7 @@ XmpPacket::Shape shapeOf(uint32_t bits)
 
 } // namespace
 
-XmpPacket::XmpPacket(const QByteArray &packet) : m_xmp(parse(packet), &freePacket) {}
+XmpPacket::XmpPacket(const QByteArray &packet) : m_xmp(parse(packet, m_prefixes), &freePacket) {}
 
 std::optional<QByteArray> XmpPacket::bytesInFile(const QString &path)
 {
@@ -211,7 +231,7 @@ bool XmpPacket::writeInto(const QString &path) const
 XmpPacket::Shape XmpPacket::shape(const QString &text, const SMap *map) const
 {
     const auto lock = lockLibrary();
-    const XmpPath path(text, map);
+    const XmpPath path(text, map, m_prefixes);
     const XmpText value;
     uint32_t bits = 0;
     return m_xmp && !path.schema.isEmpty() && xmp_get_property(m_xmp.get(), path.schema, path.name, value, &bits)
@@ -225,7 +245,7 @@ int XmpPacket::itemCount(const QString &text, const SMap *map) const
     if (kind != Shape::Array && kind != Shape::AltText)
         return 0;
     const auto lock = lockLibrary();
-    const XmpPath path(text, map);
+    const XmpPath path(text, map, m_prefixes);
     const XmpText value;
     uint32_t bits = 0;
     int count = 0;
@@ -242,7 +262,7 @@ QStringList XmpPacket::texts(const QString &text, const SMap *map) const
     if (kind == Shape::AltText)
         return {localizedText(text, map, {}, u"x-default"_s)};
     const auto lock = lockLibrary();
-    const XmpPath path(text, map);
+    const XmpPath path(text, map, m_prefixes);
     const XmpText value;
     uint32_t bits = 0;
     if (kind == Shape::Leaf) {
@@ -258,7 +278,7 @@ QStringList XmpPacket::texts(const QString &text, const SMap *map) const
 QString XmpPacket::localizedText(const QString &text, const SMap *map, const QString &generic, const QString &specific) const
 {
     const auto lock = lockLibrary();
-    const XmpPath path(text, map);
+    const XmpPath path(text, map, m_prefixes);
     const XmpText language;
     const XmpText value;
     uint32_t bits = 0;
@@ -273,7 +293,7 @@ QString XmpPacket::localizedText(const QString &text, const SMap *map, const QSt
 bool XmpPacket::setText(const QString &text, const SMap *map, const QString &value)
 {
     const auto lock = lockLibrary();
-    const XmpPath path(text, map);
+    const XmpPath path(text, map, m_prefixes);
     return m_xmp && !path.schema.isEmpty() && xmp_set_property(m_xmp.get(), path.schema, path.name, value.toUtf8(), 0);
 }
 
@@ -281,7 +301,7 @@ bool XmpPacket::setLocalizedText(const QString &text, const SMap *map, const QSt
                                  const QString &value)
 {
     const auto lock = lockLibrary();
-    const XmpPath path(text, map);
+    const XmpPath path(text, map, m_prefixes);
     const QByteArray language = specific.isEmpty() ? QByteArray("x-default") : specific.toUtf8();
     return m_xmp && !path.schema.isEmpty() &&
            setTextInLanguage(m_xmp.get(), path.schema.toStdString(), path.name.toStdString(), generic.toStdString(),
@@ -291,14 +311,14 @@ bool XmpPacket::setLocalizedText(const QString &text, const SMap *map, const QSt
 bool XmpPacket::setContainer(const QString &text, const SMap *map, Container kind)
 {
     const auto lock = lockLibrary();
-    const XmpPath path(text, map);
+    const XmpPath path(text, map, m_prefixes);
     return m_xmp && !path.schema.isEmpty() && xmp_set_property(m_xmp.get(), path.schema, path.name, "", bitsOf(kind));
 }
 
 bool XmpPacket::remove(const QString &text, const SMap *map)
 {
     const auto lock = lockLibrary();
-    const XmpPath path(text, map);
+    const XmpPath path(text, map, m_prefixes);
     return m_xmp && !path.schema.isEmpty() && xmp_delete_property(m_xmp.get(), path.schema, path.name);
 }
 

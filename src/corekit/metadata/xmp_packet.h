@@ -17,7 +17,7 @@ namespace ZECore {
 // one thread at a time.
 //
 // A path begins with a prefix: "dc:title", "dc:creator[1]", "xmpMM:History[1]/stEvt:action". The prefixes of the map, which may
-// be null, take precedence over the well-known ones.
+// be null, take precedence over those that the packet declares, and these over the well-known ones.
 class XmpPacket
 {
 public:
@@ -52,6 +52,7 @@ public:
     [[nodiscard]] bool remove(const QString &path, const SMap *map);
 
 private:
+    SMap m_prefixes;
     std::unique_ptr<_Xmp, void (*)(_Xmp *)> m_xmp;
 };
 

@@ -1,6 +1,7 @@
 // Prints the XMP packet of a picture or similar file; nothing when it has none. The library recurses as deeply as the packet is
 // nested, so a file can crash it. Here that does not end the server.
 #include "corekit/metadata/packet_languages.h"
+#include "corekit/metadata/packet_prefixes.h"
 
 #include <exempi/xmp.h>
 
@@ -31,7 +32,8 @@ bool printPacket(const char *path)
     xmp_files_close(file.get(), XMP_CLOSE_NOOPTION);
     if (!packet || !xmp_serialize(packet.get(), text.get(), XMP_SERIAL_OMITPACKETWRAPPER, 0))
         return true;
-    return std::fputs(xmp_string_cstr(text.get()), stdout) != EOF && std::fflush(stdout) == 0;
+    const std::string bytes = ZECore::withOriginalPrefixes(xmp_string_cstr(text.get()));
+    return std::fputs(bytes.c_str(), stdout) != EOF && std::fflush(stdout) == 0;
 }
 
 } // namespace

@@ -1,0 +1,42 @@
+#include "corekit/metadata/xmp_packet.h"
+
+#include <gtest/gtest.h>
+
+#include <QImage>
+#include <QTemporaryDir>
+
+using namespace Qt::StringLiterals;
+using ZECore::XmpPacket;
+
+namespace {
+
+QByteArray packetOf(const char *uri, const char *customer)
+{
+    return R"(<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">
+        <rdf:Description rdf:about="" xmlns:ns1=")" +
+           QByteArray(uri) + R"("><ns1:Customer>)" + customer + "</ns1:Customer></rdf:Description></rdf:RDF></x:xmpmeta>";
+}
+
+} // namespace
+
+TEST(XmpPacket, APrefixMeansWhatItsOwnPacketSays)
+{
+    const QTemporaryDir folder;
+    QImage pixels(8, 8, QImage::Format_RGB32);
+    pixels.fill(Qt::white);
+    for (const auto &[uri, customer] : {std::pair("urn:first", "Anna"), {"urn:second", "Bert"}, {"urn:third", "see ns1_2_:x"}}) {
+        const XmpPacket packet(packetOf(uri, customer));
+        EXPECT_EQ(packet.texts(u"ns1:Customer"_s), QStringList(QLatin1String(customer)));
+        const QString picture = folder.filePath(u"picture.jpg"_s);
+        ASSERT_TRUE(pixels.save(picture) && packet.writeInto(picture));
+        const QByteArray written = XmpPacket::bytesInFile(picture).value_or(QByteArray());
+        EXPECT_TRUE(written.contains("<ns1:Customer>" + QByteArray(customer) + "</ns1:Customer>")) << written.toStdString();
+        EXPECT_EQ(XmpPacket(written).texts(u"ns1:Customer"_s), QStringList(QLatin1String(customer)));
+    }
+}
+
+TEST(XmpPacket, KeepsCharactersThatAreWrittenAsNumbers)
+{
+    const XmpPacket packet(packetOf("urn:first", "&#x41;&#xE4;&#xA;&#228;&#x20AC;"));
+    EXPECT_EQ(packet.texts(u"ns1:Customer"_s), QStringList(u"A\u00e4\n\u00e4\u20ac"_s));
+}
