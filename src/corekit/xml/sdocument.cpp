@@ -43,9 +43,14 @@ QString takeXml(xmlChar *text)
     return copy;
 }
 
+const xmlNs *namespaceOf(const xmlNode *node)
+{
+    return node->type == XML_ELEMENT_NODE || node->type == XML_ATTRIBUTE_NODE ? node->ns : nullptr;
+}
+
 QString qualifiedName(const xmlNode *node)
 {
-    const xmlNs *space = node->type == XML_ELEMENT_NODE || node->type == XML_ATTRIBUTE_NODE ? node->ns : nullptr;
+    const xmlNs *space = namespaceOf(node);
     return space && space->prefix ? fromXml(space->prefix) + u':' + fromXml(node->name) : fromXml(node->name);
 }
 
@@ -83,6 +88,26 @@ SMap mapOf(const SDocument &document)
     return map;
 }
 
+// After the first slash of a path, libxml2 takes only an ASCII letter for the beginning of a name. With the axis written out it
+// takes them all.
+QString withWrittenAxes(const QString &xpath)
+{
+    constexpr char16_t lastOfAscii = 0x7f;
+    QString result;
+    QChar quote;
+    for (qsizetype i = 0; i < xpath.size(); ++i) {
+        const QChar letter = xpath[i];
+        if (quote.isNull() && (letter == u'"' || letter == u'\''))
+            quote = letter;
+        else if (letter == quote)
+            quote = QChar();
+        if (quote.isNull() && letter > lastOfAscii && i > 0 && xpath[i - 1] == u'/')
+            result += "child::"_L1;
+        result += letter;
+    }
+    return result;
+}
+
 XPathObject evaluate(const SDocument &document, xmlNode *node, const QString &xpath, const SMap *map)
 {
     const XPathContext context(xmlXPathNewContext(node->doc));
@@ -92,7 +117,8 @@ XPathObject evaluate(const SDocument &document, xmlNode *node, const QString &xp
     for (auto prefix = prefixes.all().begin(); prefix != prefixes.all().end(); ++prefix)
         xmlXPathRegisterNs(context.get(), XmlText(prefix.key()), XmlText(prefix.value()));
     const bool searchesBelow = xpath.startsWith(u"//") && node->type != XML_DOCUMENT_NODE;
-    return XPathObject(xmlXPathEvalExpression(XmlText(searchesBelow ? u'.' + xpath : xpath), context.get()));
+    const QString expression = withWrittenAxes(searchesBelow ? u'.' + xpath : xpath);
+    return XPathObject(xmlXPathEvalExpression(XmlText(expression), context.get()));
 }
 
 } // namespace
@@ -170,6 +196,12 @@ QString SNode::getQualifiedName() const
     return m_node && m_node->type != XML_DOCUMENT_NODE ? qualifiedName(m_node) : QString();
 }
 
+QString SNode::namespaceUri() const
+{
+    const xmlNs *space = m_node ? namespaceOf(m_node) : nullptr;
+    return space ? fromXml(space->href) : QString();
+}
+
 QString SNode::value() const
 {
     return m_node ? takeXml(xmlNodeGetContent(m_node)) : QString();
@@ -193,12 +225,30 @@ QList<SNode> SNode::childNodes(const QString &name) const
     return children;
 }
 
+QList<SNode> SNode::childElements() const
+{
+    QList<SNode> children;
+    for (xmlNode *child = m_node ? xmlFirstElementChild(m_node) : nullptr; child; child = xmlNextElementSibling(child))
+        children.append(SNode(m_tree, child));
+    return children;
+}
+
+bool SNode::hasChildElements() const
+{
+    return m_node && xmlFirstElementChild(m_node);
+}
+
 QList<SNode> SNode::attributes() const
 {
     QList<SNode> all;
     for (xmlAttr *attribute = isElement() ? m_node->properties : nullptr; attribute; attribute = attribute->next)
         all.append(SNode(m_tree, reinterpret_cast<xmlNode *>(attribute)));
     return all;
+}
+
+bool SNode::hasAttributes() const
+{
+    return isElement() && m_node->properties;
 }
 
 QList<SNode> SNode::nodeAncestry() const

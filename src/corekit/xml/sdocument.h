@@ -54,6 +54,9 @@ public:
 
     QString getQualifiedName() const;
 
+    // Empty for a node without a namespace.
+    QString namespaceUri() const;
+
     // All text in the node and below it.
     QString value() const;
 
@@ -61,7 +64,10 @@ public:
     int lineNumber() const;
 
     QList<SNode> childNodes(const QString &name = {}) const;
+    QList<SNode> childElements() const;
+    bool hasChildElements() const;
     QList<SNode> attributes() const;
+    bool hasAttributes() const;
 
     // The elements from the root down to this one.
     QList<SNode> nodeAncestry() const;

@@ -8,6 +8,7 @@
 #include <QTemporaryDir>
 
 using namespace ZECore;
+using namespace Qt::StringLiterals;
 
 namespace {
 
@@ -38,6 +39,8 @@ TEST(SDocument, SelectsByXPath)
     SMap map;
     map.put("p", "http://www.CIP4.org/JDFSchema_1_1");
     EXPECT_EQ(document.evalToString("count(//p:Item)", &map), "2");
+    EXPECT_EQ(documentOf("<\u00e4><\u00f6 n='/\u00fc'/></\u00e4>").evalToString(u"/\u00e4/\u00f6[@n='/\u00fc']/@n"_s),
+              u"/\u00fc");
     SNode::Result type;
     EXPECT_EQ(document.evalXPathToSpecString("count(//jdf:Item) > 1", type), "true");
     EXPECT_EQ(type, SNode::Result::Boolean);
