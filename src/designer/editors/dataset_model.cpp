@@ -3,16 +3,12 @@
 #include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 
+#include <QRegularExpression>
+
+using namespace Qt::StringLiterals;
 using ZECore::SNode;
 
 namespace GuiLib {
-
-QList<SNode> childElements(const SNode &node)
-{
-    QList<SNode> children = node.childNodes();
-    children.removeIf([](const SNode &child) { return !child.isElement(); });
-    return children;
-}
 
 DatasetModel::DatasetModel(const SNode &rootNode)
 {
@@ -88,6 +84,13 @@ QVariant DatasetModel::headerData(int section, Qt::Orientation, int role) const
     return section == 0 ? tr("Name") : tr("Value");
 }
 
+// Other paths than those of rows may take long to evaluate, and no row continues them.
+DatasetModel::Selection DatasetModel::rowAt(const QString &path) const
+{
+    static const QRegularExpression form(uR"(^(/?[^/\[\]()]+(\[(\d+|last\(\)|(name\(\)|@xml:lang)='[^']*')\])*)+$)"_s);
+    return form.match(path).hasMatch() ? select(path) : Selection();
+}
+
 QStringList DatasetModel::completions(const QString &typed) const
 {
     constexpr int mostChecked = 200;
@@ -95,7 +98,7 @@ QStringList DatasetModel::completions(const QString &typed) const
     QList<const Item *> candidates;
     if (slash <= 0)
         candidates = firstSteps();
-    else if (const Selection above = select(typed.left(slash)); above.count == 1 && above.index.isValid())
+    else if (const Selection above = rowAt(typed.left(slash)); above.count == 1 && above.index.isValid())
         candidates = childrenOf(itemOf(above.index));
     QStringList paths;
     for (const Item *candidate : candidates.first(std::min<qsizetype>(mostChecked, candidates.size())))

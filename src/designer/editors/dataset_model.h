@@ -18,17 +18,27 @@ public:
     // Which result types a row can give.
     enum class Shape { Value, LanguageText, List, Structure };
 
-    // What a path or expression selects.
-    struct Selection
+    // What a path or expression finds in the document.
+    struct Finding
     {
+        QString path;
         qsizetype count = 0;
 
-        // The row of the first selected node.
-        QModelIndex index;
+        // The first node that is selected.
+        ZECore::SNode node;
 
         // What an expression computes, when it selects no nodes.
         ZECore::SNode::Result type = ZECore::SNode::Result::Nodes;
 
+        QString value;
+    };
+
+    // The same, with the row of the first node.
+    struct Selection
+    {
+        qsizetype count = 0;
+        QModelIndex index;
+        ZECore::SNode::Result type = ZECore::SNode::Result::Nodes;
         QString value;
     };
 
@@ -43,7 +53,18 @@ public:
     ZECore::SNode node(const QModelIndex &index) const { return itemOf(index).node; }
 
     Shape shape(const QModelIndex &index) const { return shapeOf(itemOf(index)); }
-    virtual Selection select(const QString &path) const = 0;
+
+    // What the path of the row selects, without a search for it.
+    Selection selectionAt(const QModelIndex &index) const
+    {
+        return {.count = 1, .index = index, .value = valueOf(itemOf(index))};
+    }
+
+    // The part of a selection that can take long in a large document. Any thread may call it.
+    virtual Finding find(const QString &path) const = 0;
+
+    virtual Selection selectionOf(const Finding &finding) const = 0;
+    Selection select(const QString &path) const { return selectionOf(find(path)); }
 
     // The paths that continue the last step of what has been typed so far.
     QStringList completions(const QString &typed) const;
@@ -80,18 +101,17 @@ protected:
     virtual Shape shapeOf(const Item &item) const = 0;
     virtual QString pathOf(const Item &item) const = 0;
     virtual QString textOf(const Item &item, int column) const = 0;
+    virtual QString valueOf(const Item &item) const = 0;
 
     // The rows that the first step of a path can name.
     virtual QList<const Item *> firstSteps() const { return childrenOf(root()); }
 
 private:
     const Item &itemOf(const QModelIndex &index) const;
+    Selection rowAt(const QString &path) const;
 
     // A deque never moves its items, to which indexes and other items point.
     mutable std::deque<Item> m_items;
 };
-
-// The children of a node that are elements.
-QList<ZECore::SNode> childElements(const ZECore::SNode &node);
 
 } // namespace GuiLib

@@ -74,6 +74,21 @@ std::optional<SDocument> parseDataset(const QByteArray &bytes)
     return document;
 }
 
+// The rows that are open at first are made here too, so that the window has only to draw them.
+std::shared_ptr<DatasetModel> openDataset(const SDocument &document, const QString &model, LocationControls::Syntax syntax)
+{
+    const bool isJdf = model == "JDF"_L1;
+    std::shared_ptr<DatasetModel> rows;
+    if (syntax == LocationControls::XmpPath)
+        rows = std::make_shared<XMPModel>(document);
+    else
+        rows = std::make_shared<XmlModel>(document, isJdf, isJdf && syntax != LocationControls::XmlPath);
+    for (int row = 0; row < rows->rowCount(); ++row)
+        rows->rowCount(rows->index(row, 0));
+    rows->moveToThread(qApp->thread());
+    return rows;
+}
+
 } // namespace
 
 LocationPathDialog::LocationPathDialog(std::shared_ptr<IPropertyParent> owner, const LocationPath &initial, QWidget *parent)
@@ -197,24 +212,15 @@ QFuture<void> LocationPathDialog::showDataset()
     }
     if (!m_document)
         co_return showTrouble(tr("Can't parse source xml"));
-    if (syntax == LocationControls::XmpPath)
-        setModel(std::make_unique<XMPModel>(*m_document), dataset.body);
-    else
-        setModel(std::make_unique<XmlModel>(*m_document, dataset.model == "JDF"_L1,
-                                            dataset.model == "JDF"_L1 && syntax != LocationControls::XmlPath),
-                 dataset.body);
-
-    // A variable does not say in which syntax its path was built, but a computed value needs the expression view.
-    const bool isComputed =
-        std::exchange(m_isFirstDataset, false) && m_model->select(m_path->text()).type != SNode::Result::Nodes;
-    if (isComputed)
-        m_controls->setSyntax(LocationControls::XPathExpression);
-    else
-        evaluate();
+    const auto rows = co_await QtConcurrent::run(openDataset, *m_document, dataset.model, syntax);
+    if (turn != m_turn || !rows)
+        co_return;
+    setModel(*rows, dataset.body);
+    evaluate();
 }
 
 // Without a model the dialog waits for one.
-void LocationPathDialog::setModel(std::unique_ptr<DatasetModel> model, const QByteArray &bytes)
+void LocationPathDialog::setModel(std::shared_ptr<DatasetModel> model, const QByteArray &bytes)
 {
     const bool isExpression = m_controls->syntax() == LocationControls::XPathExpression;
     if (m_tree->header()->count() > 1)
@@ -251,20 +257,33 @@ void LocationPathDialog::showTrouble(const QString &message)
 
 void LocationPathDialog::pick(const QModelIndex &index)
 {
-    const QString path = index.data(Qt::UserRole).toString();
-    m_path->setText(path);
+    m_path->setText(index.data(Qt::UserRole).toString());
     m_pause->stop();
-    judge(path.isEmpty() ? DatasetModel::Selection{.count = 1, .index = index} : m_model->select(path));
+    ++m_evaluation;
+    judge(m_model->selectionAt(index));
 }
 
-void LocationPathDialog::evaluate()
+// An expression can take long in a large dataset, so it is computed beside the window.
+QFuture<void> LocationPathDialog::evaluate()
 {
     m_pause->stop();
-    if (!m_model)
-        return;
+    const int turn = ++m_evaluation;
+    const std::shared_ptr<DatasetModel> model = m_model;
     const QString path = m_path->text();
-    const DatasetModel::Selection selection =
-        path.isEmpty() ? DatasetModel::Selection{.type = SNode::Result::String} : m_model->select(path);
+    if (!model)
+        co_return;
+    const auto finding = co_await QtConcurrent::run([model, path] { return model->find(path); });
+    if (turn != m_evaluation || model != m_model || !finding)
+        co_return;
+
+    // A variable does not say in which syntax its path was built, but a computed value needs the expression view.
+    if (std::exchange(m_isFirstDataset, false) && finding->type != SNode::Result::Nodes)
+        co_return m_controls->setSyntax(LocationControls::XPathExpression);
+    follow(path.isEmpty() ? DatasetModel::Selection{.type = SNode::Result::String} : model->selectionOf(*finding));
+}
+
+void LocationPathDialog::follow(const DatasetModel::Selection &selection)
+{
     if (m_tree->model()) {
         const QScopedValueRollback following(m_isFollowingPath, true);
         m_tree->clearSelection();
@@ -279,6 +298,7 @@ void LocationPathDialog::evaluate()
 void LocationPathDialog::judge(const DatasetModel::Selection &selection)
 {
     const bool isExpression = m_controls->syntax() == LocationControls::XPathExpression;
+    m_judgedPath = m_path->text();
     QStringList types;
     QString value = selection.value;
     if (selection.count == 0) {
@@ -313,8 +333,13 @@ void LocationPathDialog::showVerdict()
 
 void LocationPathDialog::accept()
 {
-    if (m_pause->isActive())
-        evaluate();
+    acceptJudged();
+}
+
+QFuture<void> LocationPathDialog::acceptJudged()
+{
+    while (m_model && m_judgedPath != m_path->text())
+        co_await evaluate();
     if (buttons()->button(QDialogButtonBox::Ok)->isEnabled())
         DialogFrame::accept();
 }

@@ -40,12 +40,14 @@ private:
     void showTitles();
     QFuture<void> loadJob();
     QFuture<void> showDataset();
-    void setModel(std::unique_ptr<DatasetModel> model, const QByteArray &bytes);
+    void setModel(std::shared_ptr<DatasetModel> model, const QByteArray &bytes);
     void showTrouble(const QString &message);
     void pick(const QModelIndex &index);
-    void evaluate();
+    QFuture<void> evaluate();
+    void follow(const DatasetModel::Selection &selection);
     void judge(const DatasetModel::Selection &selection);
     void showVerdict();
+    QFuture<void> acceptJudged();
 
     const std::shared_ptr<IPropertyParent> m_owner;
     SampleJobsView *m_jobs;
@@ -61,7 +63,7 @@ private:
     QStackedWidget *m_views;
     PaneFrame *m_frame;
     QTimer *m_pause;
-    std::unique_ptr<DatasetModel> m_model;
+    std::shared_ptr<DatasetModel> m_model;
 
     // The dataset that was parsed last, and its name. Another syntax shows the same document.
     std::optional<ZECore::SDocument> m_document;
@@ -72,6 +74,11 @@ private:
 
     // Counts the loads. The answer to an earlier one is dropped.
     int m_turn = 0;
+
+    // The same for the evaluations of a path.
+    int m_evaluation = 0;
+
+    QString m_judgedPath;
 
     bool m_isFirstDataset = true;
     bool m_isFollowingPath = false;

@@ -9,7 +9,7 @@ using ZECore::SNode;
 namespace GuiLib {
 
 XmlModel::XmlModel(const ZECore::SDocument &document, bool isJdf, bool writesJdf)
-    : DatasetModel(document), m_prefixes(document.createDefaultMap()), m_writesJdf(writesJdf)
+    : DatasetModel(document), m_document(document), m_prefixes(document.createDefaultMap()), m_writesJdf(writesJdf)
 {
     if (isJdf && !m_prefixes.contains(u"jdf"_s))
         m_prefixes.put(u"jdf"_s, m_prefixes.get(u"default_tidewell_ns"_s));
@@ -22,7 +22,7 @@ QList<DatasetModel::Item> XmlModel::readChildren(const Item &item) const
         children.append({.node = attribute, .name = u'@' + attribute.getQualifiedName()});
     // Rows of one name share its text: there may be a hundred thousand of them.
     QHash<QString, int> counts;
-    for (const SNode &element : childElements(item.node)) {
+    for (const SNode &element : item.node.childElements()) {
         const QString name = element.getQualifiedName();
         auto count = counts.find(name);
         if (count == counts.end())
@@ -39,15 +39,15 @@ bool XmlModel::mayHaveChildren(const Item &item) const
 {
     if (item.children)
         return !item.children->isEmpty();
-    return !item.node.attributes().isEmpty() || !childElements(item.node).isEmpty();
+    return item.node.hasAttributes() || item.node.hasChildElements();
 }
 
 DatasetModel::Shape XmlModel::shapeOf(const Item &item) const
 {
-    const QList<SNode> elements = childElements(item.node);
+    const QList<SNode> elements = item.node.childElements();
     if (elements.isEmpty() || !item.node.nodeValue().trimmed().isEmpty())
         return Shape::Value;
-    const auto isLeaf = [](const SNode &element) { return childElements(element).isEmpty(); };
+    const auto isLeaf = [](const SNode &element) { return !element.hasChildElements(); };
     return std::all_of(elements.begin(), elements.end(), isLeaf) ? Shape::List : Shape::Structure;
 }
 
@@ -57,6 +57,11 @@ QString XmlModel::textOf(const Item &item, int column) const
         return item.name;
     const bool hasText = item.node.isAttribute() || !item.node.nodeValue().trimmed().isEmpty();
     return hasText ? item.node.value() : QString();
+}
+
+QString XmlModel::valueOf(const Item &item) const
+{
+    return item.node.value();
 }
 
 QString XmlModel::pathOf(const Item &item) const
@@ -78,19 +83,25 @@ QString XmlModel::stepTo(const Item &item) const
     return u"%1[name()='%2']%3"_s.arg(axis, item.node.getQualifiedName(), position);
 }
 
-DatasetModel::Selection XmlModel::select(const QString &path) const
+DatasetModel::Finding XmlModel::find(const QString &path) const
 {
-    Selection selection;
-    const QList<SNode> nodes = root().node.evalToNodes(path, &m_prefixes);
-    selection.count = nodes.size();
+    Finding finding{.path = path};
+    const QList<SNode> nodes = m_document.evalToNodes(path, &m_prefixes);
+    finding.count = nodes.size();
     if (nodes.isEmpty()) {
-        root().node.evalXPathToSpecString(path, selection.type);
-        selection.value = root().node.evalToString(path, &m_prefixes);
+        m_document.evalXPathToSpecString(path, finding.type);
+        finding.value = m_document.evalToString(path, &m_prefixes);
     } else {
-        selection.index = indexOfNode(nodes.first());
-        selection.value = nodes.first().value();
+        finding.node = nodes.first();
+        finding.value = finding.node.value();
     }
-    return selection;
+    return finding;
+}
+
+DatasetModel::Selection XmlModel::selectionOf(const Finding &finding) const
+{
+    const QModelIndex index = finding.node.isNull() ? QModelIndex() : indexOfNode(finding.node);
+    return {.count = finding.count, .index = index, .type = finding.type, .value = finding.value};
 }
 
 QStringList XmlModel::expressions(const QString &path) const

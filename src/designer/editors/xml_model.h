@@ -14,7 +14,8 @@ public:
     XmlModel(const ZECore::SDocument &document, bool isJdf, bool writesJdf);
 
     int columnCount(const QModelIndex & = {}) const override { return 2; }
-    Selection select(const QString &path) const override;
+    Finding find(const QString &path) const override;
+    Selection selectionOf(const Finding &finding) const override;
     QStringList expressions(const QString &path) const override;
 
 protected:
@@ -23,11 +24,13 @@ protected:
     Shape shapeOf(const Item &item) const override;
     QString pathOf(const Item &item) const override;
     QString textOf(const Item &item, int column) const override;
+    QString valueOf(const Item &item) const override;
 
 private:
     QString stepTo(const Item &item) const;
     QModelIndex indexOfNode(const ZECore::SNode &node) const;
 
+    const ZECore::SNode m_document;
     ZECore::SMap m_prefixes;
     const bool m_writesJdf;
 };

@@ -42,12 +42,6 @@ const XmpSchema *schemaOf(const QString &uri)
     return nullptr;
 }
 
-QString namespaceOf(const SNode &node)
-{
-    const ZECore::SMap noPrefixes;
-    return node.evalToString(u"namespace-uri()"_s, &noPrefixes);
-}
-
 QString localNameOf(const SNode &node)
 {
     return node.getQualifiedName().section(u':', -1);
@@ -55,12 +49,13 @@ QString localNameOf(const SNode &node)
 
 bool isOfRdf(const SNode &node)
 {
-    return node.getQualifiedName().startsWith("rdf:"_L1) || namespaceOf(node) == "http://www.w3.org/1999/02/22-rdf-syntax-ns#"_L1;
+    return node.getQualifiedName().startsWith("rdf:"_L1) ||
+           node.namespaceUri() == "http://www.w3.org/1999/02/22-rdf-syntax-ns#"_L1;
 }
 
 QString propertyName(const SNode &node)
 {
-    const XmpSchema *schema = schemaOf(namespaceOf(node));
+    const XmpSchema *schema = schemaOf(node.namespaceUri());
     return schema ? QLatin1String(schema->prefix) + u':' + localNameOf(node) : node.getQualifiedName();
 }
 
@@ -86,13 +81,13 @@ struct XmpContent
 XmpContent xmpContentOf(const SNode &property)
 {
     XmpContent content;
-    for (const SNode &part : property.attributes() + childElements(property)) {
+    for (const SNode &part : property.attributes() + property.childElements()) {
         const QString name = localNameOf(part);
         if (!isOfRdf(part)) {
             if (part.getQualifiedName().contains(u':') && !part.getQualifiedName().startsWith("xml:"_L1))
                 content.children << part;
         } else if (name == "Alt"_L1 || name == "Bag"_L1 || name == "Seq"_L1) {
-            return {{}, name, childElements(part)};
+            return {{}, name, part.childElements()};
         } else if (name == "Description"_L1 || name == "value"_L1 || name == "resource"_L1) {
             return xmpContentOf(part);
         }
@@ -107,14 +102,14 @@ XmpContent xmpContentOf(const SNode &property)
 XMPModel::XMPModel(const ZECore::SDocument &document)
     : DatasetModel(document.evalToNodes(u"/*[local-name()='RDF'] | /*/*[local-name()='RDF']"_s).value(0))
 {
-}
-
-QList<SNode> XMPModel::topProperties() const
-{
-    QList<SNode> properties;
-    for (const SNode &description : childElements(root().node))
-        properties << xmpContentOf(description).children;
-    return properties;
+    for (const SNode &description : root().node.childElements()) {
+        for (const SNode &property : xmpContentOf(description).children) {
+            QList<SNode> &properties = m_properties[property.namespaceUri()];
+            if (properties.isEmpty())
+                m_namespaces << property.namespaceUri();
+            properties << property;
+        }
+    }
 }
 
 // A schema has no node, and its namespace as its name. A member of an array has its position as its ordinal.
@@ -122,16 +117,11 @@ QList<DatasetModel::Item> XMPModel::readChildren(const Item &item) const
 {
     QList<Item> children;
     if (!item.parent) {
-        QStringList namespaces;
-        for (const SNode &property : topProperties())
-            namespaces << namespaceOf(property);
-        namespaces.removeDuplicates();
-        for (const QString &uri : std::as_const(namespaces))
+        for (const QString &uri : m_namespaces)
             children.append({.name = uri});
     } else if (item.node.isNull()) {
-        for (const SNode &property : topProperties())
-            if (namespaceOf(property) == item.name)
-                children.append({.node = property, .name = propertyName(property)});
+        for (const SNode &property : m_properties.value(item.name))
+            children.append({.node = property, .name = propertyName(property)});
     } else {
         const XmpContent content = xmpContentOf(item.node);
         for (const SNode &child : content.children) {
@@ -144,6 +134,14 @@ QList<DatasetModel::Item> XMPModel::readChildren(const Item &item) const
         }
     }
     return children;
+}
+
+bool XMPModel::mayHaveChildren(const Item &item) const
+{
+    if (!item.parent || item.node.isNull() || item.children)
+        return !childrenOf(item).isEmpty();
+    const bool isPlainText = !item.node.hasChildElements() && !item.node.hasAttributes();
+    return !isPlainText && !xmpContentOf(item.node).children.isEmpty();
 }
 
 QList<const DatasetModel::Item *> XMPModel::firstSteps() const
@@ -197,6 +195,11 @@ QString XMPModel::textOf(const Item &item, int) const
     return content.text.isEmpty() ? label : label + u": "_s + content.text;
 }
 
+QString XMPModel::valueOf(const Item &item) const
+{
+    return item.node.isNull() ? QString() : xmpContentOf(item.node).text;
+}
+
 const DatasetModel::Item *XMPModel::memberOf(const Item &array, const QString &predicate) const
 {
     static const QRegularExpression byLanguage(uR"(^@xml:lang=(['"])(.+)\1$)"_s);
@@ -213,11 +216,11 @@ const DatasetModel::Item *XMPModel::memberOf(const Item &array, const QString &p
     return member == members.end() ? nullptr : *member;
 }
 
-DatasetModel::Selection XMPModel::select(const QString &path) const
+DatasetModel::Selection XMPModel::selectionOf(const Finding &finding) const
 {
     static const QRegularExpression stepForm(uR"(^([^\[]+)(?:\[(.+)\])?$)"_s);
     const Item *item = nullptr;
-    for (const QString &step : path.split(u'/')) {
+    for (const QString &step : finding.path.split(u'/')) {
         const QRegularExpressionMatch parts = stepForm.match(step);
         const QString name = parts.captured(1);
         const QString predicate = parts.captured(2);
@@ -232,7 +235,7 @@ DatasetModel::Selection XMPModel::select(const QString &path) const
         if (!item)
             return {};
     }
-    return {.count = 1, .index = indexOf(*item), .value = xmpContentOf(item->node).text};
+    return selectionAt(indexOf(*item));
 }
 
 } // namespace GuiLib
