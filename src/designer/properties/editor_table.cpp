@@ -195,10 +195,12 @@ QString editorHelp(const QString &id, const QString &type, const QString &ownerT
 
 QStringList sortEditorIds(const QStringList &ids)
 {
+    // Values that were made with these are still shown and edited.
+    static const QStringList superseded{u"all"_s, u"allother"_s, u"patterns"_s, u"nobool"_s};
     QStringList sorted;
     for (const Row &row : rows)
         for (const QString &id : ids)
-            if (row.kind != Row::Mark && editorRow(id) == &row)
+            if (row.kind != Row::Mark && !superseded.contains(id) && editorRow(id) == &row)
                 sorted << id;
     return sorted;
 }

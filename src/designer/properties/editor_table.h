@@ -39,7 +39,7 @@ const EditorRow *editorRow(const QString &id);
 QString editorTitle(const QString &id, const QString &type);
 QString editorHelp(const QString &id, const QString &type, const QString &ownerType, const QString &tag);
 
-// The ids in the order of the table, without marks.
+// The ids that are offered, in the order of the table. Marks, and editors that others have superseded, are left out.
 QStringList sortEditorIds(const QStringList &ids);
 
 // The value of a Fixed editor, or the one that the Inline editor begins with.
