@@ -13,6 +13,7 @@
 #include <QRegularExpression>
 #include <QSyntaxHighlighter>
 #include <QToolButton>
+#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using ZECore::SNode;
@@ -144,6 +145,16 @@ TextSpan spanOf(const QString &text, const SNode &node)
     return tag;
 }
 
+QString indentedText(const SDocument &document, const QByteArray &)
+{
+    return QString::fromUtf8(document.getFormattedDoc());
+}
+
+QString givenText(const SDocument &, const QByteArray &bytes)
+{
+    return Helmfern::Encode::decode(bytes).replace("\r\n"_L1, "\n"_L1);
+}
+
 } // namespace
 
 XPathView::XPathView()
@@ -179,10 +190,7 @@ XPathView::XPathView()
     const auto applyColours = [this] { m_highlighter->setDocument(m_colorCode->isChecked() ? m_edit->document() : nullptr); };
     applyColours();
     connect(m_colorCode, &QCheckBox::toggled, this, applyColours);
-    connect(m_autoIndent, &QCheckBox::toggled, this, [this] {
-        readText();
-        showText();
-    });
+    connect(m_autoIndent, &QCheckBox::toggled, this, &XPathView::loadText);
     showPosition();
 }
 
@@ -214,19 +222,25 @@ void XPathView::setDataset(const DatasetModel *model, const QByteArray &bytes)
     m_model = model;
     m_bytes = bytes;
     m_current = {};
-    readText();
-    showText();
-    showPosition();
+    loadText();
 }
 
-void XPathView::readText()
+// The text of a large dataset is made beside the window's thread. Until it is there, nothing can be marked.
+QFuture<void> XPathView::loadText()
 {
-    if (!m_model)
-        m_text.clear();
-    else if (m_autoIndent->isChecked())
-        m_text = QString::fromUtf8(m_model->node({}).getOwnerDocument().getFormattedDoc());
-    else
-        m_text = Helmfern::Encode::decode(m_bytes).replace("\r\n"_L1, "\n"_L1);
+    const int turn = ++m_turn;
+    m_text.clear();
+    m_isLoading = m_model != nullptr;
+    if (m_isLoading) {
+        const SDocument document = m_autoIndent->isChecked() ? m_model->node({}).getOwnerDocument() : SDocument();
+        const auto text = co_await QtConcurrent::run(m_autoIndent->isChecked() ? indentedText : givenText, document, m_bytes);
+        if (turn != m_turn)
+            co_return;
+        m_text = text.value_or(QString());
+        m_isLoading = false;
+    }
+    showText();
+    showPosition();
 }
 
 void XPathView::selectNode(const QModelIndex &index)
@@ -234,6 +248,8 @@ void XPathView::selectNode(const QModelIndex &index)
     if (index == m_current)
         return;
     m_current = index;
+    if (m_isLoading)
+        return;
     showText();
     showPosition();
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "designer/widgets/await.h"
+
 #include <QModelIndex>
 #include <QWidget>
 
@@ -44,13 +46,18 @@ private:
 
     QToolButton *makeStepButton(const QString &name, const QString &text, const QString &toolTip, std::function<int()> target);
     QCheckBox *makeOption(const QString &text, const QString &settingsKey);
-    void readText();
+    QFuture<void> loadText();
     void showText();
     void showPosition();
 
     const DatasetModel *m_model = nullptr;
     QByteArray m_bytes;
     QString m_text;
+    bool m_isLoading = false;
+
+    // Counts the loads. The answer to an earlier one is dropped.
+    int m_turn = 0;
+
     QModelIndex m_current;
     Siblings m_siblings;
     QList<QToolButton *> m_backButtons;
