@@ -108,9 +108,10 @@ QString withWrittenAxes(const QString &xpath)
     return result;
 }
 
-XPathObject evaluate(const SDocument &document, xmlNode *node, const QString &xpath, const SMap *map)
+XPathObject evaluate(const SDocument &document, unsigned long mostSteps, xmlNode *node, const QString &xpath, const SMap *map)
 {
     const XPathContext context(xmlXPathNewContext(node->doc));
+    context->opLimit = mostSteps;
     context->error = ignoreError;
     context->node = node;
     const SMap prefixes = map ? *map : mapOf(document);
@@ -282,14 +283,14 @@ SDocument SNode::getOwnerDocument() const
 
 QString SNode::evalToString(const QString &xpath, const SMap *map) const
 {
-    const XPathObject found = m_node ? evaluate(getOwnerDocument(), m_node, xpath, map) : nullptr;
+    const XPathObject found = m_node ? evaluate(getOwnerDocument(), m_tree->mostXPathSteps, m_node, xpath, map) : nullptr;
     return found ? takeXml(xmlXPathCastToString(found.get())) : QString();
 }
 
 QList<SNode> SNode::evalToNodes(const QString &xpath, const SMap *map) const
 {
     QList<SNode> nodes;
-    const XPathObject found = m_node ? evaluate(getOwnerDocument(), m_node, xpath, map) : nullptr;
+    const XPathObject found = m_node ? evaluate(getOwnerDocument(), m_tree->mostXPathSteps, m_node, xpath, map) : nullptr;
     if (!found || found->type != XPATH_NODESET || !found->nodesetval)
         return nodes;
     xmlXPathNodeSetSort(found->nodesetval);
@@ -305,7 +306,7 @@ QList<SNode> SNode::evalToNodes(const QString &xpath, const SMap *map) const
 QString SNode::evalXPathToSpecString(const QString &xpath, Result &type) const
 {
     type = Result::Nodes;
-    const XPathObject found = m_node ? evaluate(getOwnerDocument(), m_node, xpath, nullptr) : nullptr;
+    const XPathObject found = m_node ? evaluate(getOwnerDocument(), m_tree->mostXPathSteps, m_node, xpath, nullptr) : nullptr;
     if (!found)
         return {};
     if (found->type == XPATH_BOOLEAN)
@@ -386,6 +387,11 @@ bool SDocument::setContent(const QByteArray &bytes, bool formatted)
     m_tree = isDocument ? std::move(content) : XmlTree::empty();
     m_node = reinterpret_cast<xmlNode *>(m_tree->document);
     return isDocument;
+}
+
+void SDocument::limitXPath(unsigned long steps)
+{
+    m_tree->mostXPathSteps = steps;
 }
 
 QByteArray SDocument::getFormattedDoc() const

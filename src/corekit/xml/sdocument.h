@@ -112,6 +112,9 @@ public:
     // A failure leaves an empty document.
     [[nodiscard]] bool setContent(const QByteArray &bytes, bool formatted = false);
 
+    // Lets an XPath that needs more steps select nothing. Without a limit, some run for hours in a large document.
+    void limitXPath(unsigned long steps);
+
     // The document, indented and in UTF-8.
     QByteArray getFormattedDoc() const;
 

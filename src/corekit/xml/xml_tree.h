@@ -26,6 +26,9 @@ struct XmlTree
 
     xmlDoc *const document;
 
+    // For each XPath; 0 stands for any number.
+    unsigned long mostXPathSteps = 0;
+
 private:
     std::vector<xmlNode *> m_takenOut;
 };

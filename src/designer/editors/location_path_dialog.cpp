@@ -68,9 +68,12 @@ QStringList typesOfShape(DatasetModel::Shape shape, bool isExpression)
 
 std::optional<SDocument> parseDataset(const QByteArray &bytes)
 {
+    // Some seconds. The program cannot end while an expression is evaluated.
+    constexpr unsigned long mostXPathSteps = 200'000'000;
     SDocument document;
     if (!document.setContent(bytes))
         return std::nullopt;
+    document.limitXPath(mostXPathSteps);
     return document;
 }
 

@@ -232,8 +232,9 @@ QFuture<void> XPathView::loadText()
     m_text.clear();
     m_isLoading = m_model != nullptr;
     if (m_isLoading) {
-        const SDocument document = m_autoIndent->isChecked() ? m_model->node({}).getOwnerDocument() : SDocument();
-        const auto text = co_await QtConcurrent::run(m_autoIndent->isChecked() ? indentedText : givenText, document, m_bytes);
+        const auto makeText = m_autoIndent->isChecked() ? indentedText : givenText;
+        const SDocument document = m_model->node({}).getOwnerDocument();
+        const auto text = co_await QtConcurrent::run(makeText, document, m_bytes);
         if (turn != m_turn)
             co_return;
         m_text = text.value_or(QString());

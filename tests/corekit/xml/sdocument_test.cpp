@@ -46,6 +46,14 @@ TEST(SDocument, SelectsByXPath)
     EXPECT_EQ(type, SNode::Result::Boolean);
 }
 
+TEST(SDocument, EndsAnXPathThatWouldRunForHours)
+{
+    SDocument document = documentOf("<a>" + QByteArray("<i>x</i>").repeated(20'000) + "</a>");
+    document.limitXPath(1'000'000);
+    EXPECT_EQ(document.evalToNodes("//i[last()]").size(), 1);
+    EXPECT_TRUE(document.evalToNodes("//i[count(//i[count(//i) > 1]) > 1]").isEmpty());
+}
+
 TEST(SDocument, ANodeKnowsItsPlace)
 {
     const SDocument document = documentOf(jdf, true);
