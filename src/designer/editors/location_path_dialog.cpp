@@ -92,6 +92,11 @@ std::shared_ptr<DatasetModel> openDataset(const SDocument &document, const QStri
     return rows;
 }
 
+DatasetModel::Finding findPath(const std::shared_ptr<DatasetModel> &model, const QString &path)
+{
+    return model->find(path);
+}
+
 } // namespace
 
 LocationPathDialog::LocationPathDialog(std::shared_ptr<IPropertyParent> owner, const LocationPath &initial, QWidget *parent)
@@ -275,7 +280,7 @@ QFuture<void> LocationPathDialog::evaluate()
     const QString path = m_path->text();
     if (!model)
         co_return;
-    const auto finding = co_await QtConcurrent::run([model, path] { return model->find(path); });
+    const auto finding = co_await QtConcurrent::run(findPath, model, path);
     if (turn != m_evaluation || model != m_model || !finding)
         co_return;
 
