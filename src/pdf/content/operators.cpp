@@ -28,15 +28,21 @@ void GOContentInterpreter::Execute()
 {
     const auto row = GetOperators().find(operation_.name);
     if (operation_.fault)
-        Reject(*operation_.fault);
-    else if (row == GetOperators().end() && compatibilityDepth_ > 0)
-        CarryThrough(operation_.text);
-    else if (row == GetOperators().end())
-        Reject(GError::UnexpectedToken);
-    else if (!HasOperands(row->second.operands))
-        Reject(GError::WrongOperands);
-    else
-        row->second.run(*this);
+        return Reject(*operation_.fault);
+    if (row == GetOperators().end())
+        return compatibilityDepth_ > 0 ? CarryThrough(operation_.text) : Reject(GError::UnexpectedToken);
+    DropStrayOperands(row->second.operands);
+    if (!HasOperands(row->second.operands))
+        return Reject(GError::WrongOperands);
+    row->second.run(*this);
+}
+
+// Readers take the operands next to the operator and ignore those in front of them.
+void GOContentInterpreter::DropStrayOperands(std::string_view types)
+{
+    std::vector<GAObject> &operands = operation_.operands;
+    if (types != "*" && operands.size() > types.size())
+        operands.erase(operands.begin(), operands.end() - std::ssize(types));
 }
 
 static bool isOperandOfType(const GAObject &operand, char type)
@@ -45,10 +51,9 @@ static bool isOperandOfType(const GAObject &operand, char type)
     return operand.GetType() == types[std::string_view("n/([").find(type)];
 }
 
-// Readers ignore stray operands of an operator that takes none.
 bool GOContentInterpreter::HasOperands(std::string_view types) const
 {
-    return types.empty() || types == "*" || std::ranges::equal(operation_.operands, types, isOperandOfType);
+    return types == "*" || std::ranges::equal(operation_.operands, types, isOperandOfType);
 }
 
 GMatrix GOContentInterpreter::GetMatrix() const

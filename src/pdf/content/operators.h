@@ -32,6 +32,7 @@ private:
     static void AddObjectOperators(OperatorTable &table);
 
     void Execute();
+    void DropStrayOperands(std::string_view types);
     bool HasOperands(std::string_view types) const;
     double GetNumber(std::size_t index) const { return operation_.operands[index].GetReal(); }
     GPoint GetPoint(std::size_t index) const { return {GetNumber(index), GetNumber(index + 1)}; }
