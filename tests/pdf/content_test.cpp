@@ -49,6 +49,7 @@ TEST_F(Content, IsWrittenAgainWithOnlyWhatChanges)
         {"1 w 1 0 0 rg 1 0 0 rg 0 0 m 1 1 l s q 5 w Q", "1 0 0 rg 0 0 m 1 1 l h S"},
         {"/Gold cs .5 scn /Over gs 7 w 0 0 1 1 re f", "/Over gs /Gold cs 0.5 scn 0 0 1 1 re f"},
         {"1 g /Mask gs 0 g /Box Do", "1 g /Mask gs 0 g /Box Do"},
+        {"1 g 0 1 1 scn 0 0 1 1 re f", "1 g 0 1 1 scn 0 1 1 scn 0 0 1 1 re f"}, // some readers keep the white
         {"0 0 1 1 re W f /Box Do", "0 0 1 1 re W f /Box Do"},
         {"Q q q 0 0 1 1 re W* n /Box Do", "q q 0 0 1 1 re W* n /Box Do Q Q"},
         {"/OC /Layer BDC q 2 0 0 2 0 0 cm /Box Do Q EMC /A BMC", "/OC /Layer BDC q 2 0 0 2 0 0 cm /Box Do Q EMC /A BMC EMC"},

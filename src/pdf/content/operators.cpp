@@ -147,7 +147,7 @@ void GOContentInterpreter::AddStateOperators(OperatorTable &table)
 
 void GOContentInterpreter::Save()
 {
-    constexpr std::size_t mostSaves = 100'000;
+    constexpr std::size_t mostSaves = 30'000;
     if (savedStates_.size() == mostSaves)
         throw GOSimpleException(GError::UnexpectedToken);
     // Some readers save the text position together with the graphics state.
@@ -222,6 +222,8 @@ void GOContentInterpreter::SetColor(GOPaint GOColorState::*paint, const GOColorS
     if (operation_.operands.empty() ||
         !std::ranges::all_of(numbers, [](const GAObject &operand) { return isOperandOfType(operand, 'n'); }))
         return Reject(GError::WrongOperands);
+    if (!hasPattern && std::ssize(numbers) != space->GetComponentCount()) // some readers go on with the colour that they had
+        CarryThrough(operation_.text);
     GOPaint chosen{.space = space, .value = {space->GetInitialColor().kind, {}}, .isInitial = false};
     for (const GAObject &number : numbers)
         chosen.value.components.push_back(number.GetReal());
