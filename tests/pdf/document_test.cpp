@@ -122,6 +122,9 @@ TEST(Document, EndsOnFilesMadeToHarm)
         objects[number] = body;
         return makeFile(objects);
     };
+    std::string samePage;
+    for (int i = 0; i < 60'000; ++i)
+        samePage += "10 0 R ";
     const struct
     {
         const char *what;
@@ -134,6 +137,7 @@ TEST(Document, EndsOnFilesMadeToHarm)
         {"no page tree", withObject(2, "17"), false},
         {"the contents of a page were cut off", makeThreePages().substr(0, makeThreePages().find("1012 0 obj")), false},
         {"some of the contents was cut off", makeThreePages().substr(0, makeThreePages().find("% page 3") + 5), false},
+        {"one page listed without end", withObject(2, "<< /Type /Pages /Kids [" + samePage + "] >>"), false},
         {"a page is missing", withObject(2, "<< /Type /Pages /Kids [10 0 R 99 0 R] /Count 2 >>"), false},
         {"a list of pages is missing", withObject(2, "<< /Type /Pages /Kids 99 0 R /Count 1 >>"), false},
         {"a page instead of the tree", withObject(1, "<< /Type /Catalog /Pages 10 0 R >>"), false},

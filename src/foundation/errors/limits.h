@@ -11,6 +11,9 @@ struct GLimits
     // Greater object numbers are refused on reading and on creation.
     std::uint32_t objectNumber = 8'388'607;
 
+    // How many more pages a file may list than it has objects. Some list one page several times.
+    std::uint32_t repeatedPages = 50'000;
+
     // The decoded size of one object, cross-reference, metadata, CMap or font stream.
     std::uint64_t decodedStream = 256u << 20;
 
@@ -23,10 +26,12 @@ struct GLimits
     // The number of cross-reference sections of one file.
     int revisions = 10'000;
 
-    // The steps that one font program or one charstring may take.
-    std::uint64_t scriptSteps = 50'000'000;
+    // The steps that one font program or one charstring may take. These take half a second. A font program needs two steps for
+    // each of its bytes.
+    std::uint64_t scriptSteps = 20'000'000;
 
-    std::uint64_t scriptMemory = 256u << 20;
+    // The bytes that one font program may take. It needs six for each of its own.
+    std::uint64_t scriptMemory = 64u << 20;
 
     // The length of one page label.
     int labelLength = 1000;

@@ -15,6 +15,12 @@ static std::string toLetters(int number, char first)
     return number < 1 ? std::string() : std::string(repeated, static_cast<char>(first + (number - 1) % 26));
 }
 
+// Each thousand is one letter more, so a number beyond this gives a label of the greatest length in any case.
+static int boundForRoman(int number)
+{
+    return std::min(number, 1000 * (GLimits::Get().labelLength + 1));
+}
+
 std::string GOPageLabel::GetText() const
 {
     std::string text = prefix;
@@ -25,10 +31,10 @@ std::string GOPageLabel::GetText() const
         text += std::to_string(number);
         break;
     case UpperRoman:
-        text += GNumberText::ToRoman(number);
+        text += GNumberText::ToRoman(boundForRoman(number));
         break;
     case LowerRoman:
-        text += GNumberText::ToRomanLower(number);
+        text += GNumberText::ToRomanLower(boundForRoman(number));
         break;
     case UpperLetters:
         text += toLetters(number, 'A');

@@ -38,12 +38,15 @@ bool GOPageTree::Walk(const GADict &node, int outer, int depth)
         throw GOSimpleException(GError::PageCountUnknown);
     const int self = static_cast<int>(nodes_.size());
     nodes_.push_back({node, outer});
+    const std::size_t mostPages = std::size_t(document_.GetMaxObjectNumber()) + GLimits::Get().repeatedPages;
     const auto kids = node.FindArray(kNameKids);
     if (kids && kids->IsIndirect() && kids->GetCount() > 0 && !entered_.insert(kids->GetObjectNumber()).second)
         throw GOSimpleException(GError::PageCountUnknown);
     bool complete = kids.has_value();
     for (int i = 0; kids && i < kids->GetCount(); ++i) {
         const GAObject kid = kids->Get(i);
+        if (leaves_.size() > mostPages)
+            throw GOSimpleException(GError::PageCountUnknown);
         if (isNode(kid))
             complete &= Walk(GADict(kid), self, depth + 1);
         else if (kid.IsDict())

@@ -6,7 +6,8 @@
 #include <unordered_set>
 
 // The pages of a document as a list, and the shape of the tree that holds them. It is read when first asked; every change
-// keeps list and tree in step. A tree that is unreadable, lacks pages or enters a node twice throws PageCountUnknown.
+// keeps list and tree in step. A tree that is unreadable, lacks pages, enters a node twice or repeats pages
+// beyond GLimits throws PageCountUnknown.
 class GOPageTree
 {
 public:

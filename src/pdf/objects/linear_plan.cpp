@@ -18,7 +18,8 @@ static GADict makeOwnObject(const GADoc &document, const GADict &dict)
     return copy;
 }
 
-static void pushDown(const GADoc &document, GADict node, int depth, GAVisitedSet &visited, std::vector<GADict> &pages)
+static void pushDown(const GADoc &document, GADict node, int depth, GAVisitedSet &visited, std::vector<GADict> &pages,
+                     std::size_t mostPages)
 {
     if (depth > GLimits::Get().nesting)
         throw GASimpleException(GError::PageCountUnknown);
@@ -31,7 +32,7 @@ static void pushDown(const GADoc &document, GADict node, int depth, GAVisitedSet
         GADict kid = kids.GetDict(i);
         const bool isNode = kid.HasKey(kNameKids) || kid.Get(kNameType) == kNamePages;
         const bool isRepeated = !visited.Enter(kid);
-        if (isNode && isRepeated)
+        if ((isNode && isRepeated) || pages.size() > mostPages)
             throw GASimpleException(GError::PageCountUnknown);
         if (isRepeated || !kid.IsIndirect()) {
             kid = makeOwnObject(document, kid);
@@ -42,7 +43,7 @@ static void pushDown(const GADoc &document, GADict node, int depth, GAVisitedSet
             if (kid.Get(key).IsNull())
                 kid.Put(key, CopyToDocument(node.Get(key), document));
         if (isNode)
-            pushDown(document, kid, depth + 1, visited, pages);
+            pushDown(document, kid, depth + 1, visited, pages, mostPages);
         else
             pages.push_back(kid);
     }
@@ -61,7 +62,8 @@ std::vector<GADict> PrepareForLinearizing(const GADoc &document)
         catalog.Put(kNameOutlines, makeOwnObject(document, GADict(outline)));
     std::vector<GADict> pages;
     GAVisitedSet visited;
-    pushDown(document, catalog.GetDict(kNamePages), 0, visited, pages);
+    const std::size_t mostPages = std::size_t(document.GetMaxObjectNumber()) + GLimits::Get().repeatedPages;
+    pushDown(document, catalog.GetDict(kNamePages), 0, visited, pages, mostPages);
     return pages;
 }
 
