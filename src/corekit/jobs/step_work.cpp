@@ -251,14 +251,17 @@ bool isStagedCopy(const OpenStep::Put &put)
     return !StepWork::jobOfStaged(fileNameOf(put.from)).isEmpty();
 }
 
-// Undoes the renames before this entry, the latest first, and returns the copies for which that failed. Empty, with nothing
-// undone, when the job itself was the latest and can't be moved back: it must not lose what was made together with it.
-std::optional<QStringList> undoRenames(const OpenStep &step, qsizetype count, const QString &job)
+// Undoes the renames that gave these items their names, the latest first, and returns the copies for which that failed. Empty,
+// with nothing undone, when the job itself was the latest and can't be moved back: it must not lose what was made together with
+// it.
+std::optional<QStringList> undoRenames(const OpenStep &step, const QStringList &identities, const QString &job)
 {
     QStringList stranded;
-    for (qsizetype done = count - 1; done >= 0; --done) {
+    for (qsizetype done = identities.size() - 1; done >= 0; --done) {
         const OpenStep::Put &put = step.puts[done];
-        const bool isUndone = FileHandler::rename(put.to, put.from);
+        // Another job may have replaced ours by now. That one stays.
+        const bool isOurs = platform::identityOf(put.to) == identities[done];
+        const bool isUndone = isOurs && FileHandler::rename(put.to, put.from);
         if (isUndone)
             settleReplaced(put);
         if (isUndone || isCompanionPut(step.puts, done))
@@ -283,24 +286,25 @@ bool flushTargets(const OpenStep &step)
 StepWork::Renames renameOrUndo(OpenStep &step, StepWork::Flush flush, ILogInterface &log, const QString &job)
 {
     const auto isFlushed = [&] { return flush == StepWork::Flush::Nothing || flushTargets(step); };
-    const auto undo = [&](qsizetype renamed, JobStep::Failure failure) {
+    QStringList renamed;
+    const auto undo = [&](JobStep::Failure failure) {
         const std::optional<QStringList> stranded = undoRenames(step, renamed, job);
         return stranded ? StepWork::Renames{failure, *stranded} : StepWork::Renames();
     };
     for (qsizetype i = 0; i < step.puts.size(); ++i) {
         // The other results must be safe before the job that they were made from is replaced.
         if (i > 0 && replacesItsJob(step.puts[i]) && !isFlushed())
-            return undo(i, JobStep::Failure::FolderUnreachable);
+            return undo(JobStep::Failure::FolderUnreachable);
         const MoveResult result = renameEntry(step, i, log);
         if (result != MoveResult::Moved && !isCompanionPut(step.puts, i))
-            return undo(i, failureOf(result, step.puts[i]));
+            return undo(failureOf(result, step.puts[i]));
+        renamed << platform::identityOf(step.puts[i].to);
     }
     if (isFlushed())
         return {};
     // A result that has replaced its job is all that is left of it, so it stays even if it can't be flushed.
-    const StepWork::Renames renames = std::ranges::any_of(step.puts, replacesItsJob)
-                                          ? StepWork::Renames()
-                                          : undo(step.puts.size(), JobStep::Failure::FolderUnreachable);
+    const StepWork::Renames renames =
+        std::ranges::any_of(step.puts, replacesItsJob) ? StepWork::Renames() : undo(JobStep::Failure::FolderUnreachable);
     if (renames.failure == JobStep::Failure::None)
         log.log(LogType::Warning, u"Folder '%1' can't be flushed to disk"_s, folderOf(step.puts.last().to));
     return renames;

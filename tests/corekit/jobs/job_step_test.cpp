@@ -447,6 +447,19 @@ TEST_F(JobSteps, AResultThatHasReplacedItsJobStaysWhenTheFolderCannotBeFlushed)
     EXPECT_TRUE(QFile::exists(job));
 }
 
+TEST_F(JobSteps, AFailedStepLeavesWhatAnotherJobHasPutInItsPlace)
+{
+    for (const char *name : {"ours.pdf", "second.pdf", "theirs.pdf", "end/b.pdf"})
+        writeFile(path(name), name);
+    OpenStep step{.puts = {{path("ours.pdf"), path("end/a.pdf"), StepWork::overwrite},
+                           {path("second.pdf"), path("end/b.pdf"), StepWork::overwrite},
+                           {path("missing.pdf"), path("end/c.pdf"), StepWork::overwrite}}};
+    LogThatActs log([&] { EXPECT_EQ(::rename(qPrintable(path("theirs.pdf")), qPrintable(path("end/a.pdf"))), 0); });
+    EXPECT_NE(StepWork::rename(step, StepWork::Flush::Nothing, log).failure, JobStep::Failure::None);
+    EXPECT_EQ(contentOf(path("end/a.pdf")), "theirs.pdf");
+    EXPECT_EQ(contentOf(path("end/b.pdf")), "end/b.pdf");
+}
+
 // Two of three folders are on a share that vanishes when the copies have their names, but are not flushed yet.
 TEST_F(JobSteps, ACopyThatCannotBeTakenBackBecomesNoJob)
 {
