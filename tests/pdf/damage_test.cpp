@@ -53,6 +53,26 @@ TEST(PageCopy, RefusesAPageWhoseContentsAreLost)
     }
 }
 
+TEST(Streams, NeverOpenTheFileThatTheyNameForTheirData)
+{
+    const TemporaryFolder folder;
+    folder.Write("secret", "text of another customer");
+    const std::pair<std::string, GError> cases[] = {
+        {"(secret)", GError::CannotOpenDocument},
+        {"<< /Type /Filespec /F (secret) >>", GError::CannotOpenDocument},
+        {"<< /FS /URL /F (http://example.com/) >>", GError{1000117}},
+        {"<< /F (secret) /EF << /F 1 0 R >> >>", GError{1000118}},
+    };
+    for (const auto &[place, error] : cases) {
+        auto objects = makePages(1);
+        objects[1010] = makeStream("/F " + place, "");
+        const GADoc document(folder.Write("in.pdf", makeFile(objects)));
+        const GAStream contents(document.GetObject(1010));
+        EXPECT_EQ(errorOf([&] { return contents.GetData(); }), error) << place;
+        EXPECT_EQ(contents.GetStoredData().Size(), 0u);
+    }
+}
+
 TEST(PageCopy, NewLayersKeepTheirRulesEvenWithAnEndlessOrder)
 {
     const TemporaryFolder folder;

@@ -474,8 +474,33 @@ GBytes GAStream::GetStoredData() const
     return streamOf(*this).GetData()->bytes;
 }
 
+static bool namesAnotherFile(const GADict &stream)
+{
+    const GAType place = stream.Get(kNameF).GetType();
+    return place == GAType::String || place == GAType::Dict;
+}
+
+static constexpr GError kURLSpecification{1000117};
+static constexpr GError kEmbeddedFileSpecification{1000118};
+
+// A document could name any file of the machine that works with it, so no such file is opened.
+[[noreturn]] static void refuseOtherFile(const GAObject &specification)
+{
+    static const GNameAtom fileSystem("FS");
+    static const GNameAtom url("URL");
+    if (specification.IsDict() && GADict(specification).HasKey(kNameEF))
+        throw GASimpleException(kEmbeddedFileSpecification);
+    if (specification.IsDict() && GADict(specification).Get(fileSystem) == url)
+        throw GASimpleException(kURLSpecification);
+    const GAObject name = specification.IsDict() ? GADict(specification).Get(kNameF) : specification;
+    const GExceptionContext context(name.GetType() == GAType::String ? GAString(name).GetText() : std::string());
+    throw GAExLowLevel(GError::CannotOpenDocument);
+}
+
 GSource GAStream::GetDecodedStream(bool decode) const
 {
+    if (GetStoredData().Size() == 0 && namesAnotherFile(GetDict()))
+        refuseOtherFile(GetDict().Get(kNameF));
     GSource source = NewMemoryInStream(GetStoredData());
     if (decode)
         for (const GAFilter &filter : GetFilters())
@@ -500,7 +525,7 @@ void GAStream::SetData(GBytes data, std::span<const GAFilter> filters)
 {
     replaceData(*this, std::make_shared<GAStreamData>(encodeAll(std::move(data), filters)));
     // The stream now has data of its own, so it must not name another file for them.
-    if (const GAType place = GetDict().Get(kNameF).GetType(); place == GAType::String || place == GAType::Dict)
+    if (namesAnotherFile(GetDict()))
         for (const GNameAtom key : {kNameF, kNameFFilter, kNameFDecodeParms})
             GetDict().Remove(key);
     WriteFilters(GetDict(), filters);
