@@ -97,6 +97,8 @@ ShownState FlowView::shownState() const
 
 QString FlowView::whyNotEditable() const
 {
+    if (m_isInDoubt && isActive())
+        return tr("The server does not answer, so nobody knows whether the flow is running.");
     if (m_state == FlowState::Stopping)
         return tr("Stopping. The flow can be changed when its jobs have finished.");
     if (isActive() && isLocked())

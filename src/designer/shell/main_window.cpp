@@ -231,6 +231,21 @@ void WorkspaceWindow::focusFirstField()
     field->setFocus();
 }
 
+// Passes over the panes that lie behind others, where nobody would see the focus. Their tabs lead to them.
+bool WorkspaceWindow::focusNextPrevChild(bool next)
+{
+    const QList<QDockWidget *> docks = findChildren<QDockWidget *>();
+    const auto isBehind = [this](const QDockWidget *dock) {
+        return dock->isAncestorOf(focusWidget()) && dock->visibleRegion().isEmpty();
+    };
+    const QWidget *before = focusWidget();
+    bool hasMoved = false;
+    do
+        hasMoved = QMainWindow::focusNextPrevChild(next);
+    while (hasMoved && focusWidget() != before && std::ranges::any_of(docks, isBehind));
+    return hasMoved;
+}
+
 void WorkspaceWindow::resetView()
 {
     const int mode = ViewMode::current();
