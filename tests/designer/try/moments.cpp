@@ -124,7 +124,7 @@ void takeMoments(Album &album, WorkspaceCore &core, StandIn &server)
     takeProperty(album, window, flow);
     takeLists(album, window);
     album.takeToolTip(*window.canvas().viewport(), placeOf(window.canvas(), flow, u"FTPSend"_s), u"tip-element"_s);
-    album.takeToolTip(*window.elementsPane().findChild<QTreeView *>()->viewport(), {60, 60}, u"tip-type"_s);
+    album.takeToolTip(*window.elementsPane().findChild<QTreeView *>()->viewport(), {60, 100}, u"tip-type"_s);
     const QPoint before = placeOf(window.canvas(), flow, u"Folder"_s), after = placeOf(window.canvas(), flow, u"Uncompress"_s);
     takeDrag(album, window.canvas(), "Folder", (before + after) / 2, u"drag-into-connection"_s);
     takeMessages(album);
