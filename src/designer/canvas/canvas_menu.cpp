@@ -10,6 +10,7 @@
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/shown_fields.h"
 #include "designer/canvas/traffic_lights.h"
+#include "designer/elements/element_catalogue.h"
 #include "designer/elements/element_tree.h"
 #include "designer/elements/new_objects.h"
 #include "designer/properties/editor_table.h"
@@ -320,7 +321,7 @@ void addElementTypes(QMenu &menu, const Clicked &clicked, const ElementCatalogue
     for (const auto &[name, types] : shownElements(catalogue)) {
         QMenu *group = types.isEmpty() ? nullptr : add->addMenu(GuiLib::translateWithContext("ElementName", name));
         for (const ElementType &type : types) {
-            if (type.id.compare("connection"_L1, Qt::CaseInsensitive) == 0)
+            if (isConnectionTool(type.id))
                 continue;
             QAction *action = group->addAction(type.picture(), type.shownName());
             action->setObjectName(type.id);

@@ -7,6 +7,7 @@
 #include "designer/canvas/flow_tiles.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/canvas/state_badge.h"
+#include "designer/elements/element_catalogue.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
@@ -188,6 +189,10 @@ void FlowDesignArea::addElement(const QString &type)
     FlowScene *shown = flowScene();
     if (!shown)
         return;
+    if (isConnectionTool(type)) {
+        shown->startConnection(shown->view().selectedIds().value(0));
+        return setFocus();
+    }
     const QPointF middle = mapToScene(viewport()->rect().center());
     shown->commands().addElement(type, shown->freePlace(middle));
     shown->reveal(shown->view().selectedIds());

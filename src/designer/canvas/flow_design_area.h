@@ -27,7 +27,7 @@ public:
     // The action that is offered while there is no flow to show.
     void setCreateAction(QAction *createFlow);
 
-    // Adds an element in the middle of the visible area.
+    // Adds an element in the middle of the visible area, or draws a connection from the selected one.
     void addElement(const QString &type);
 
     // The choice is remembered for the flow.

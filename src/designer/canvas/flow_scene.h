@@ -59,7 +59,7 @@ public:
     bool isNaming() const { return m_mode == Mode::Naming; }
     void editName(const QString &id);
 
-    // Begins to draw a connection. A click on a target or on free ground ends it.
+    // Begins to draw a connection from the element, if it can have one more. A click on a target or on free ground ends it.
     void startConnection(const QString &source);
 
     // Selects the next or the previous element or connection. False when there is none.

@@ -7,6 +7,7 @@
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/elements/drag_formats.h"
+#include "designer/elements/element_catalogue.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 
@@ -36,11 +37,6 @@ QStringList localPaths(const QMimeData &data)
 QString typeIn(const QMimeData &data)
 {
     return QString::fromUtf8(data.data(formats::elementType));
-}
-
-bool isConnectionTool(const QString &type)
-{
-    return type.compare("connection"_L1, Qt::CaseInsensitive) == 0;
 }
 
 // Whether a folder can be dropped on the element to become the one that it stands for.

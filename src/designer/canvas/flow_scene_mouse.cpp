@@ -400,7 +400,8 @@ void FlowScene::finishMoving()
 
 void FlowScene::startConnection(const QString &source)
 {
-    if (!m_view.isEditable() || !ConnectionRules::acceptsOutgoingConnection(*m_view.flow(), source))
+    if (!m_view.isEditable() || !m_elements.contains(source) ||
+        !ConnectionRules::acceptsOutgoingConnection(*m_view.flow(), source))
         return;
     leaveMode();
     hover(nowhere);

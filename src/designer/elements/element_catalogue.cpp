@@ -48,6 +48,11 @@ bool isPath(const QString &text)
 
 } // namespace
 
+bool isConnectionTool(const QString &type)
+{
+    return type.compare("connection"_L1, Qt::CaseInsensitive) == 0;
+}
+
 QIcon ElementType::picture() const
 {
     return elementPicture(id);

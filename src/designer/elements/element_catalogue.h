@@ -38,6 +38,9 @@ struct ElementType
     QString shownName() const;
 };
 
+// True for the tool that draws connections. It is listed among the elements.
+bool isConnectionTool(const QString &type);
+
 // Every element type that can be placed: one list for tool box, search, canvas menu, wizard and checks. The built-in ones come
 // from their definitions, those of plug-ins and script packages from the server.
 class ElementCatalogue : public QObject

@@ -263,6 +263,12 @@ TEST(Canvas, AFlowIsDrawnWithTheKeyboardAlone)
     canvas.key(Qt::Key_Tab);
     canvas.key(Qt::Key_Delete);
     EXPECT_FALSE(canvas.leads(u"In"_s, u"Out"_s));
+
+    canvas.key(Qt::Key_Tab);                 // In
+    canvas.area.addElement(u"Connection"_s); // as with Enter in the elements pane
+    canvas.key(Qt::Key_Tab);
+    canvas.key(Qt::Key_Return);
+    EXPECT_TRUE(canvas.leads(u"In"_s, u"Out"_s));
 }
 
 TEST(Canvas, WhatIsInSightStaysWhereItIs)
