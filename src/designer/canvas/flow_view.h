@@ -79,6 +79,7 @@ public:
 
     // The server works on the flow: not editable until its answer is in.
     [[nodiscard]] ZECore::Lease handOver();
+    bool isHandedOver() const { return m_handedOver > 0; }
 
     // Replaces the snapshot without an undo step. `isNews` says that the server does not have this version.
     void replaceFlow(ZECore::FlowPtr flow, bool isNews = false);

@@ -205,7 +205,8 @@ QFuture<void> FlowActivation::askStates()
         const auto text = co_await m_connection.getFlowStatus(id);
         const FlowState state = ZECore::flowStateFromText(text.value_or(QString()));
         FlowView *view = m_flows.flow(id);
-        if (view && !text)
+        // A flow that was handed over comes back with the server's answer, which may follow after it has started there.
+        if (view && (!text || view->isHandedOver()))
             continue;
         if (view && view->state() == FlowState::Starting && state == FlowState::Ready)
             notStarted << view->flowName();

@@ -43,6 +43,7 @@ TEST_F(Road, LeadsFromAnEmptyInstallationToAFileThatHasMoved)
     QMap<QString, QString> folders;
     for (const BackingFolderInfo &folder : designer.flow()->backingFolders())
         folders.insert(folder.elementName, folder.folderPath);
+    ASSERT_EQ(folders.size(), 2);
     QFile page(folders[u"In"_s] + u"/page.txt"_s);
     ASSERT_TRUE(page.open(QIODevice::WriteOnly) && page.write("hello") == 5);
     page.close();
