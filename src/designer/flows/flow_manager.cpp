@@ -357,7 +357,7 @@ QFuture<bool> FlowManager::synchronizeFlow(QString id)
 {
     if (!flow(id) || flow(id)->state() != FlowState::Ready)
         co_return false;
-    const auto settled = co_await settleVersions({id});
+    const auto settled = co_await settleVersions(QStringList(id));
     if (!settled || settled->isEmpty() || !flow(id))
         co_return false;
     const ZECore::Lease hold = m_dialog.hold(tr("synchronizing flow"));
@@ -391,7 +391,7 @@ void FlowManager::restoreName(FlowView &view, const QString &name)
 // After an edit, undo or redo of the name. When the server refuses it, the old one comes back.
 QFuture<void> FlowManager::agreeOnName(QString id, QString before)
 {
-    const auto settled = co_await settleVersions({id});
+    const auto settled = co_await settleVersions(QStringList(id));
     FlowView *view = flow(id);
     if (!settled || !view)
         co_return;

@@ -23,9 +23,9 @@
 //     }
 //
 // Three rules: parameters are taken by value; after each co_await flows, elements and rows are looked up again by id; what
-// has to end in any case (a copy, a save) belongs to an object that lives as long as the program. And one for g++ 12, which
-// builds `if (co_await x == y)` wrongly: write `if (const auto answer = co_await x; answer == y)`, and no `a ? b : c` in what
-// is awaited: its texts are freed twice.
+// has to end in any case (a copy, a save) belongs to an object that lives as long as the program. And for g++ 12: write
+// `if (const auto answer = co_await x; answer == y)`, not `if (co_await x == y)`, and in what is awaited no `a ? b : c` and no
+// lambda with captured texts, which are freed twice, and no list in braces, which ends the compiler.
 //
 // What blocks goes to QtConcurrent::run, whose future is awaited; what a signal answers gets an Answer.
 template<class T>

@@ -124,8 +124,9 @@ void expectNamesAndLetters(QDialog &dialog)
         EXPECT_FALSE(name.isEmpty()) << "A screen reader has no name for " << control->metaObject()->className() << ' '
                                      << control->objectName();
         const QString text = control->property("text").toString();
-        if (qobject_cast<QPushButton *>(control) && !text.isEmpty() && text != "OK"_L1 && text != "Cancel"_L1)
-            EXPECT_TRUE(letters.contains(text)) << "No letter for " << text;
+        const bool needsLetter =
+            qobject_cast<QPushButton *>(control) && !text.isEmpty() && text != "OK"_L1 && text != "Cancel"_L1;
+        EXPECT_TRUE(!needsLetter || letters.contains(text)) << "No letter for " << text;
     }
 }
 
