@@ -13,7 +13,7 @@ namespace GuiLib {
 
 namespace {
 
-struct Texts
+struct DesktopTexts
 {
     Q_DECLARE_TR_FUNCTIONS(GuiLib::Desktop)
 };
@@ -24,11 +24,11 @@ QString whyNotOpened(Opening result)
     case Opening::Done:
         break;
     case Opening::NotThere:
-        return Texts::tr("'%1' does not exist, or its disk does not answer.");
+        return DesktopTexts::tr("'%1' does not exist, or its disk does not answer.");
     case Opening::Refused:
-        return Texts::tr("'%1' is not opened from here, because it could be run as a program.");
+        return DesktopTexts::tr("'%1' is not opened from here, because it could be run as a program.");
     case Opening::NoProgram:
-        return Texts::tr("'%1' cannot be opened. No program for it is installed on this computer.");
+        return DesktopTexts::tr("'%1' cannot be opened. No program for it is installed on this computer.");
     }
     return {};
 }
@@ -69,7 +69,7 @@ void openUrl(const QString &title, const QUrl &url)
 {
     QtConcurrent::run(platform::openUrl, url, untilQuit()).then(qApp, [title, url](Opening result) {
         if (result != Opening::Done)
-            tell(title, Texts::tr("Can't open link in browser. %1").arg(url.toString()));
+            tell(title, DesktopTexts::tr("Can't open link in browser. %1").arg(url.toString()));
     });
 }
 
