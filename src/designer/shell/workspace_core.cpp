@@ -64,7 +64,9 @@ QFuture<bool> WorkspaceCore::startUp()
 {
     const auto reached = co_await reachServer();
     if (reached != true) {
-        co_await explain(m_refusal.isEmpty() ? tr("Failed to start %1 service. %1 cannot continue.") : m_refusal);
+        const QString failure = tr("Failed to start %1 service. %1 cannot continue.");
+        const QString reason = m_refusal.isEmpty() ? failure : m_refusal;
+        co_await explain(reason);
         co_return false;
     }
     m_window.setViewMode(ViewMode::current());
