@@ -96,7 +96,8 @@ void FlowManager::dropDeleted(const QStringList &ids)
 {
     QStringList edited;
     for (const QString &id : ids) {
-        m_store.keepPackage(*flow(id)->flow());
+        if (m_store.keepPackage(*flow(id)->flow()).isEmpty())
+            continue; // it stays until its package can be stored
         if (m_edited.contains(id))
             edited << flowNameById(id);
         forget(id);
