@@ -49,11 +49,18 @@ std::string replacePrefix(const std::string &packet, const std::string &prefix, 
 
 std::string withOriginalPrefixes(std::string packet)
 {
-    for (size_t place = packet.find(declaration); place != packet.npos; place = packet.find(declaration, place + 1)) {
+    // Each one takes a pass through the packet, and a hostile file may have thousands.
+    constexpr int mostNumbered = 100;
+    int numbered = 0;
+    for (size_t place = packet.find(declaration); place != packet.npos && numbered < mostNumbered;
+         place = packet.find(declaration, place + 1)) {
         const size_t start = place + declaration.size();
         const std::string prefix = packet.substr(start, packet.find('=', start) - start);
         const std::string original = withoutNumber(prefix);
-        if (original != prefix && packet.find(declaration + original + '=') == packet.npos)
+        if (original == prefix)
+            continue;
+        ++numbered;
+        if (packet.find(declaration + original + '=') == packet.npos)
             packet = replacePrefix(packet, prefix, original);
     }
     return packet;
