@@ -87,10 +87,15 @@ using Distiller = ConfiguratorRun;
 
 TEST_F(Distiller, FollowsItsSettingsFile)
 {
-    writeFile(root.filePath("data/Adobe/Adobe PDF/Settings/Old.joboptions"), "<< /CompatibilityLevel 1.3 >> setdistillerparams");
+    writeFile(root.filePath("data/Adobe/Adobe PDF/Settings/Old.joboptions"),
+              "<<\r/CompatibilityLevel 1.3\r/ColorConversionStrategy /CMYK\r/NeverEmbed [ true ]\r>> setdistillerparams\r"
+              "<< /HWResolution [2400 2400] /PageSize [612 792] >> setpagedevice");
     use("Distiller", {{"JobOption", "Old.joboptions"}});
-    EXPECT_EQ(process("a.ps", page), JobResult::Finalize);
+    // A printer driver restores the former page behind each of its own.
+    EXPECT_EQ(process("a.ps", "%!PS\nsave << /PageSize [400 300] >> setpagedevice\n" + page.mid(5) + "restore"),
+              JobResult::Finalize);
     EXPECT_TRUE(results().value("a.pdf").startsWith("%PDF-1.3"));
+    EXPECT_TRUE(results().value("a.pdf").contains("/FontFile"));
     use("Distiller", {{"JobOption", "/missing"}});
     EXPECT_EQ(process("a.ps", page), JobResult::Discard);
     EXPECT_EQ(reason(), "PDF settings file '%1' does not exist <- /missing");
