@@ -41,11 +41,14 @@ TEST_P(Converter, MakesSoundPdfOfRealPostScript)
 {
     hostileName += '\n';
     writeFile(root.filePath("a.pdf"), pdfWithWords({"Hello press"}));
+    writeFile(root.filePath("poster"), "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: (atend)\n/Courier 20 selectfont\n"
+                                       "700 1000 moveto (Hello press) show showpage\n%%BoundingBox: 600 -9 900 1100\n");
     const QMap<QString, QString> makers{{"gs.ps", "echo Hello press | groff -Tps | gs -q -sDEVICE=ps2write -o - -"},
                                         {"gs.EPS", "echo Hello press | groff -Tps | gs -q -sDEVICE=eps2write -o - -"},
                                         {"groff.v2.ps", "echo Hello press | groff -Tps"},
                                         {"-cairo $(id) %d.ps", "pdftocairo -ps a.pdf -"},
-                                        {"cairo.eps", "pdftocairo -eps a.pdf -"}};
+                                        {"cairo.eps", "pdftocairo -eps a.pdf -"},
+                                        {"box at the end.eps", "cat poster"}};
     for (const auto &[name, command] : makers.asKeyValueRange()) {
         EXPECT_EQ(process(name, outputOf(command)), JobResult::Finalize) << name;
         EXPECT_EQ(results().keys(), QStringList(QFileInfo(name).completeBaseName() + ".pdf"));
