@@ -104,6 +104,14 @@ TEST_F(Distiller, FollowsItsSettingsFile)
     EXPECT_EQ(reason(), "PDF settings file '%1' does not exist <- /missing");
 }
 
+TEST_F(Distiller, WarnsWhenAnotherFontWasUsed)
+{
+    use("Distiller", {{"JobOption", "Standard"}});
+    EXPECT_EQ(process("a.ps", "%!PS\n/Nowhere-Bold 20 selectfont 72 72 moveto (one) show showpage\n"), JobResult::Finalize);
+    EXPECT_EQ(results("Warning").keys(), QStringList("a.pdf"));
+    EXPECT_TRUE(results("Log").value("a.log").contains("Nowhere-Bold"));
+}
+
 TEST_F(Distiller, JudgesByLogAndOutput)
 {
     // This one logs the job's text, and makes a PDF when that holds a "+".
