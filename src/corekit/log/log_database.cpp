@@ -53,13 +53,8 @@ LogManager::Opened LogDatabase::open(const QString &folder)
         return LogManager::Opened::Failed;
     m_file = QDir(folder).filePath(u"logmessages.db"_s);
     const bool isWhole = openFile();
-    if (!isWhole) {
-        if (!m_writer.isDamaged())
-            return LogManager::Opened::Failed;
-        SqliteFile::setAside(m_file);
-        if (!openFile())
-            return LogManager::Opened::Failed;
-    }
+    if (!isWhole && !replaceDamaged())
+        return LogManager::Opened::Failed;
     const bool wasOpen = state("open") == u"1";
     setState("open", u"1"_s);
     return wasOpen || !isWhole ? LogManager::Opened::NotClosed : LogManager::Opened::Ok;
@@ -101,6 +96,18 @@ bool LogDatabase::write(const QList<LogRecord> &records)
                 values);
         });
     });
+}
+
+bool LogDatabase::replaceDamaged()
+{
+    if (!m_writer.isDamaged())
+        return false;
+    m_reader.close();
+    m_writer.close();
+    SqliteFile::setAside(m_file);
+    const bool isOpen = openFile();
+    setState("open", u"1"_s);
+    return isOpen;
 }
 
 std::optional<QList<LogRecord>> LogDatabase::read(const QString &condition, const QVariantList &values) const

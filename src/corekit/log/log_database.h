@@ -19,6 +19,9 @@ public:
     // Writes all records or none.
     bool write(const QList<LogRecord> &);
 
+    // When the last write has failed because the file is damaged, sets it aside and begins a new one. False otherwise.
+    bool replaceDamaged();
+
     // No list is returned when the query fails.
     std::optional<QList<LogRecord>> read(const QString &condition, const QVariantList &values) const;
 

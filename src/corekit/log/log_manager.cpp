@@ -39,7 +39,8 @@ struct LogManager::Private
     void addStay(LogDatabase::Stay);
     void writeQueued();
     void store(const QList<LogRecord> &);
-    void reportToTextLog(const QString &text);
+    bool replaceDamagedDatabase();
+    LogRecord reportToTextLog(const QString &text);
     void exportDays();
     qint64 ageToKeep(qint64 wanted);
 
@@ -142,7 +143,7 @@ void LogManager::Private::store(const QList<LogRecord> &records)
     }
     if (refused.isEmpty())
         return;
-    if (hasDatabase && database.write(refused)) {
+    if (hasDatabase && (database.write(refused) || (replaceDamagedDatabase() && database.write(refused)))) {
         refused.clear();
         isRefusalTold = false;
         return;
@@ -153,11 +154,22 @@ void LogManager::Private::store(const QList<LogRecord> &records)
         reportToTextLog(u"The log database takes no records; they are kept and tried again"_s);
 }
 
-void LogManager::Private::reportToTextLog(const QString &text)
+// A damaged file may take no record ever again, not even after a restart.
+bool LogManager::Private::replaceDamagedDatabase()
+{
+    if (!database.replaceDamaged())
+        return false;
+    database.setSafe(isSafe);
+    refused.append(reportToTextLog(u"The log database was damaged; it is kept as '%1.bad'"_s.arg(database.path())));
+    return true;
+}
+
+LogRecord LogManager::Private::reportToTextLog(const QString &text)
 {
     LogRecord record;
     record.assignLogMessage({.type = LogType::Error, .text = text, .module = u"Server"_s}, QDateTime::currentDateTime());
     textLog.add(record);
+    return record;
 }
 
 void LogManager::Private::exportDays()

@@ -98,6 +98,20 @@ TEST_F(LogManagerTest, TellsWhetherTheLastRunClosedItsLog)
     EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 0);
 }
 
+TEST_F(LogManagerTest, ADamageInTheMiddleOfTheFileEndsNoLog)
+{
+    constexpr int pageSize = 4096;
+    log.closeDatabase();
+    QFile file(dir.filePath("logmessages.db"));
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.seek(pageSize));
+    file.write(QByteArray(file.size() - pageSize, 0));
+    file.close();
+    ASSERT_NE(log.setDatabaseFiles(dir.path()), LogManager::Opened::Failed);
+    Logging::instance().log(LogType::Info, "one");
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 2);
+    EXPECT_TRUE(QFile::exists(dir.filePath("logmessages.db.bad")));
+}
+
 TEST_F(LogManagerTest, NoRecordIsLostWhenManyThreadsLog)
 {
     {
