@@ -112,6 +112,15 @@ TEST_F(Distiller, WarnsWhenAnotherFontWasUsed)
     EXPECT_TRUE(results("Log").value("a.log").contains("Nowhere-Bold"));
 }
 
+TEST_F(Distiller, WarnsWhenTheSettingsAskForAStandard)
+{
+    writeFile(root.filePath("data/Adobe/Adobe PDF/Settings/X1a.joboptions"),
+              "<<\r\n  /CheckCompliance [\r\n    /PDFX1a:2001\r\n  ]\r\n>> setdistillerparams");
+    use("Distiller", {{"JobOption", "X1a.joboptions"}});
+    EXPECT_EQ(process("a.ps", page), JobResult::Finalize);
+    EXPECT_EQ(results("Warning").keys(), QStringList("a.pdf"));
+}
+
 TEST_F(Distiller, JudgesByLogAndOutput)
 {
     // This one logs the job's text, and makes a PDF when that holds a "+".
