@@ -238,3 +238,26 @@ TEST_F(JobOutcomes, AFailureLosesNoOriginal)
         enter("b.txt", "B"));
     EXPECT_EQ(files("in"), (QStringList{"b.txt: B", "held.txt: H"}));
 }
+
+TEST_F(JobOutcomes, SeveralJobsMaySendTheSameFile)
+{
+    const QString list = "const list = job.createPathWithName('list.txt'); File.write(list, 'L');";
+    const QString set = "const set = job.createPathWithName('set', true); File.write(set + '/piece.txt', 'P');";
+    for (const auto &[script, out] : std::initializer_list<std::pair<QString, QStringList>>{
+             {list + "for (const each of [job, s.createNewJob(), s.createNewJob()]) each.sendToData(1, list)",
+              {"list.txt: L", "list.txt: L", "list.txt: L"}},
+             {"s.createNewJob().sendToData(1, job.getPath(), 'copy.txt'); job.sendToData(1, job.getPath())",
+              {"a.txt: A", "copy.txt: A"}},
+             {set + "job.sendToData(1, set); job.sendToData(1, set + '/piece.txt')", {"piece.txt: P"}},
+             {set + "s.createNewJob().sendToData(1, set + '/piece.txt'); job.sendToData(1, set)", {"piece.txt: P"}}}) {
+        run(javaScript(script), enter("a.txt", "A"));
+        EXPECT_EQ(result, JobResult::Finalize) << script;
+        EXPECT_EQ(files("out"), out) << script;
+        const QStringList folders = QDir(path("out")).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+        EXPECT_EQ(folders.size(), script.contains("set)") ? 1 : 0) << script;
+        for (const QString &folder : folders)
+            EXPECT_EQ(files("out/" + folder), QStringList{"piece.txt: P"});
+        QDir(path("out")).removeRecursively();
+        QDir(root.path()).mkpath("out");
+    }
+}

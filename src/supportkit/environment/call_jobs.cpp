@@ -110,15 +110,20 @@ void CallJobs::abandon(const LogMessage &reason)
 }
 
 // Jobs that send something come first: what they carry may have come from the others. Those end only when all of it was
-// delivered.
+// delivered. Among the first, a job whose own file others send as well goes on after them.
 JobResult CallJobs::carryOut()
 {
     std::vector<CallJob *> jobs;
     // A call without a run has only read its job.
-    for (auto &[id, job] : m_jobs)
+    for (auto &[id, job] : m_jobs) {
         if (job.origin != CallJob::Origin::Arrived || m_environment.call().run)
             jobs.push_back(&job);
-    std::stable_partition(jobs.begin(), jobs.end(), [](const CallJob *job) { return mayCarryOthers(*job); });
+        for (const JobOutput &output : job.outputs)
+            m_senders.emplace(output.path, &job);
+    }
+    const auto others = std::stable_partition(jobs.begin(), jobs.end(), [](const CallJob *job) { return mayCarryOthers(*job); });
+    std::stable_partition(jobs.begin(), others,
+                          [this](const CallJob *job) { return !isSentByAnother(*job, job->before.getActiveFileName()); });
     JobResult result = JobResult::Finalize;
     const CallJob *undelivered = nullptr;
     for (CallJob *job : jobs) {
@@ -132,6 +137,7 @@ JobResult CallJobs::carryOut()
         else if (job->origin == CallJob::Origin::Held)
             closeHeldJob(*job, ofJob);
     }
+    m_senders.clear();
     m_jobs.clear();
     if (m_environment.isTick() && m_environment.isAborting())
         m_reasonToKeepFiles = errorMessage(wasAborted);
@@ -290,10 +296,33 @@ void CallJobs::attachLog(IJT &ticket, const JobOutput &log)
 ZECore::JobStep::Take CallJobs::takeOf(const CallJob &job, qsizetype output) const
 {
     const QString path = job.outputs[output].path;
-    const bool isOurs = path == job.before.getActiveFileName() || m_environment.isTemporary(path);
+    const bool isOwnFile = path == job.before.getActiveFileName();
+    const bool isOurs = isOwnFile || (m_environment.isTemporary(path) && !isSentByAnother(job, path));
     const bool isFirstUse = std::none_of(job.outputs.begin(), job.outputs.begin() + output,
                                          [&](const JobOutput &earlier) { return earlier.path == path; });
-    return isOurs && isFirstUse ? ZECore::JobStep::Take::Move : ZECore::JobStep::Take::Copy;
+    const bool goesWithFolder = std::ranges::any_of(job.outputs, [&](const JobOutput &other) {
+        return path.startsWith(other.path) && path.mid(other.path.size(), 1) == "/"_L1;
+    });
+    return isOurs && isFirstUse && !goesWithFolder ? ZECore::JobStep::Take::Move : ZECore::JobStep::Take::Copy;
+}
+
+// True as well when the other job sends a folder around the path, or something in it.
+bool CallJobs::isSentByAnother(const CallJob &job, const QString &path) const
+{
+    // A new job has no file of its own.
+    if (path.isEmpty())
+        return false;
+    const auto isOther = [&](const auto &sender) { return sender.second != &job; };
+    for (QString around = path; !around.isEmpty(); around.truncate(around.lastIndexOf(u'/'))) {
+        const auto [first, last] = m_senders.equal_range(around);
+        if (std::any_of(first, last, isOther))
+            return true;
+    }
+    const QString folder = path + u'/';
+    for (auto sender = m_senders.lower_bound(folder); sender != m_senders.end() && sender->first.startsWith(folder); ++sender)
+        if (isOther(*sender))
+            return true;
+    return false;
 }
 
 void CallJobs::closeHeldJob(CallJob &job, JobResult result)

@@ -98,6 +98,7 @@ private:
     void addOutputs(ZECore::JobStep &step, const CallJob &job, Delivery delivery);
     void attachLog(ZECore::IJT &ticket, const JobOutput &log);
     ZECore::JobStep::Take takeOf(const CallJob &job, qsizetype output) const;
+    bool isSentByAnother(const CallJob &job, const QString &path) const;
     ZECore::JobStep stepOf(CallJob &job);
     void closeHeldJob(CallJob &job, ZECore::JobResult result);
 
@@ -105,6 +106,9 @@ private:
 
     // The key is the job id.
     std::map<QString, CallJob> m_jobs;
+
+    // Which jobs send a file or folder; filled by carryOut.
+    std::multimap<QString, const CallJob *> m_senders;
 
     QStringList m_retried;
     std::optional<ZECore::LogMessage> m_reasonToKeepFiles;
