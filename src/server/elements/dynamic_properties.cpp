@@ -20,6 +20,17 @@ std::optional<QStringList> libraryOf(FlowElementInterface &element, Tidewell &s,
     return element.getLibraryForProperty(s, field.getName());
 }
 
+// The value has been worked out, so what looks like a variable in it is plain text, and a condition has become true or false.
+bool fitsStandard(FlowElementInterface &element, Tidewell &s, const FlowObjectField &field, const QString &value)
+{
+    const QString editor = field.getSubType();
+    if (editor.endsWith("textwithvar"))
+        return !value.isEmpty();
+    const bool canBeTrue = editor == XMLValues::EDITOR_CONDITIONWITHVAR || field.getProperty(XMLKey::TYPE) == "bool";
+    return (canBeTrue && (value == "true" || value == "false")) ||
+           Validation::isValid(field, value, libraryOf(element, s, field));
+}
+
 // The rule of a field names the standard check, the element's own, or both.
 bool isValid(FlowElementInterface &element, Tidewell &s, const FlowObjectField &field, const QString &value)
 {
@@ -27,7 +38,7 @@ bool isValid(FlowElementInterface &element, Tidewell &s, const FlowObjectField &
     const bool isStandard = rule.contains("standard", Qt::CaseInsensitive);
     const bool isCustom =
         isStandard ? rule.contains("custom", Qt::CaseInsensitive) : rule.compare("custom", Qt::CaseInsensitive) == 0;
-    return (!isStandard || Validation::isValid(field, value, libraryOf(element, s, field))) &&
+    return (!isStandard || fitsStandard(element, s, field, value)) &&
            (!isCustom || element.isPropertyValid(s, field.getName(), value));
 }
 
@@ -35,8 +46,9 @@ bool isValid(FlowElementInterface &element, Tidewell &s, const FlowObjectField &
 
 bool checkDynamicProperties(FlowElementInterface &element, Tidewell &s, Job &job)
 {
-    for (const FlowObjectField &field : s.getFlowObject().getFields()) {
-        if (!field.isDynamic())
+    const FlowObject object = s.getFlowObject();
+    for (const FlowObjectField &field : object.getFields()) {
+        if (!field.isDynamic() || !object.applies(field))
             continue;
         const QString value = s.getPropertyValue(field.getName(), &job);
         if (isValid(element, s, field, value))

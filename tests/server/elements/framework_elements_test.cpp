@@ -6,6 +6,9 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/script_package.h"
 #include "corekit/log/log_manager.h"
+#include "corekit/values/value_document.h"
+#include "corekit/variables/variable_manager.h"
+#include "scripthost/evaluators.h"
 #include "server/elements/element_timer.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/plugin_loader.h"
@@ -143,6 +146,44 @@ TEST_F(FrameworkElements, AJobThatTakesTooLongSaysSo)
     run->abort();
     EXPECT_EQ(adaptor.runJob(*run), JobResult::Discard);
     EXPECT_EQ(log->lastRecord().text, "Configurator was terminated because the operation timed out");
+}
+
+// A value with variables, a condition or an expression counts as what it gives for the job.
+TEST_F(FrameworkElements, ValuesWorkedOutForAJobAreChecked)
+{
+    const VariableEvaluator variables([] { return GlobalUserPreferences(); });
+    const ScriptExpressionEvaluator expressions([] { return GlobalUserPreferences(); }, {});
+    FlowElementAdaptor adaptor(scripted("function jobArrived(s, job) { job.fail('got ' + s.getPropertyValue('Own')); }"),
+                               parts.settings);
+    const auto messageFor = [&](const QString &type, const QString &editor, const QString &value, const QString &master = {}) {
+        FlowMaker own("1", "Jobs");
+        FlowObject element = own.element("ScriptElement", "Script");
+        FlowObjectField field = element.createField("Own");
+        field.setValue(value);
+        for (const auto &[name, text] : std::initializer_list<std::pair<const char *, QString>>{
+                 {"Type", type}, {"Editor", editor}, {"Subtype", editor}, {"Validation", "Standard"}, {"Dependency", master}})
+            field.setProperty(name, text);
+        IJT ticket = IJT::createIJT("/a", "1", "Jobs");
+        ticket.setPrivateData("note", "see [draft.b]");
+        ticket.setNextAction({}, element.getId(), "ScriptElement");
+        const auto run = std::make_shared<JobRun>(JobClaim(), ticket, nullptr);
+        const FlowPtr flow = own.flow().freeze();
+        const auto log = LogManager::instance().createLogInterface("Script", &ticket, flow.get());
+        run->prepare(flow, log, 60s, parts.settings.values()->temp);
+        EXPECT_EQ(adaptor.runJob(*run), JobResult::Discard);
+        return log->lastRecord().text;
+    };
+    const auto expression = [](const QString &text) { return XMLValueProcessor::generateXMLValue("scriptexp", {text}); };
+    Condition isFolder;
+    isFolder.terms = {{{"Job.IsFolder", {}}, VariableOperation::False, {}, VariableType::Boolean}};
+    const QString refused = "Dynamic property '%11' has invalid value '%12'";
+    const QString missing = "[Job.PrivateData:Tag=\"none\"]";
+    EXPECT_EQ(messageFor("bool", "conditionwithvar", VariableManager::getXMLfromCondition(isFolder)), "got true");
+    EXPECT_EQ(messageFor("bool", "scriptexp", expression("1 > 2")), "got false");
+    EXPECT_EQ(messageFor("number", "scriptexp", expression("'many'")), refused);
+    EXPECT_EQ(messageFor("string", "sltextwithvar", "[Job.PrivateData:Tag=\"note\"]"), "got see [draft.b]");
+    EXPECT_EQ(messageFor("string", "sltextwithvar", missing), refused);
+    EXPECT_EQ(messageFor("string", "sltextwithvar", missing, "Other"), "got ") << "it does not apply";
 }
 
 TEST_F(FrameworkElements, LearnOfTheServerAndItsFlows)
