@@ -53,6 +53,20 @@ TEST(PageCopy, RefusesAPageWhoseContentsAreLost)
     }
 }
 
+TEST(PageCopy, RefusesAPageThatNeedsAnUnreadableObjectStreamOfARepairedFile)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(2);
+    objects[11].insert(3, "/Resources 5 0 R ");
+    objects[6] = makeStream("/Type /ObjStm /N 1 /First 4 /Filter /FlateDecode", "damaged");
+    std::string file = makeFile(objects);
+    file.replace(file.find("startxref"), 9, "startxxxx");
+    GODocument source(folder.Write("in.pdf", file));
+    GODocument part;
+    CopyPages(source, 0, 1, part, 0);
+    EXPECT_EQ(errorOf([&] { CopyPages(source, 1, 1, part, 0); }), GError::ParserError);
+}
+
 TEST(Streams, NeverOpenTheFileThatTheyNameForTheirData)
 {
     const TemporaryFolder folder;

@@ -85,7 +85,6 @@ bool GADocCore::Repair()
     if (scanner || file.Size() == 0)
         return false;
     scanner.emplace(file, opened_.Size() - file.Size());
-    isCut_ = scanner->IsCut();
     // Objects that were missing before may have been found by the scan.
     for (const auto &page : objects_)
         if (page)
@@ -169,7 +168,7 @@ GAObject GADocCore::Load(GAObjectID id)
 
 bool GADocCore::IsLost(GAObjectID id) const
 {
-    return isCut_ || xref_.Find(id) || declaredXRef_.Find(id) || (scanner && scanner->IsUnreadable(id));
+    return xref_.Find(id) || declaredXRef_.Find(id) || (scanner && (scanner->HasLostObjects() || scanner->IsUnreadable(id)));
 }
 
 std::optional<GAObject> GADocCore::LoadListed(GAObjectID id)

@@ -165,7 +165,4 @@ private:
     std::optional<GASavedFile> saved_;
     std::string password_;
     std::uint32_t maxNumber_ = 0;
-
-    // The file is truncated, so an object that is referred to and missing was lost.
-    bool isCut_ = false;
 };

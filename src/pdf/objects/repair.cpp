@@ -146,14 +146,16 @@ void GAFileScanner::TakeDict(const GADict &dict, GAObjectID id)
         encrypt_ = id;
 }
 
+// The file ends with objects, so its end is missing.
 bool GAFileScanner::IsCut() const
 {
     const std::size_t end = text_.rfind("%%EOF");
     return !objects_.empty() && (end == text_.npos || end < objects_.back().offset);
 }
 
-GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security) const
+GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security)
 {
+    hasLostObjects_ = IsCut();
     GAXRef xref;
     GADecodeBudget budget(text_.size());
     std::optional<GAObjectID> catalog = catalog_;
@@ -184,7 +186,7 @@ static bool isCatalog(const GAObject &object)
 }
 
 void GAFileScanner::EnterPacked(GAXRef &xref, const PackedObjects &packed, const GAStandardSecurityHandler *security,
-                                GADecodeBudget &budget, std::optional<GAObjectID> &catalog) const
+                                GADecodeBudget &budget, std::optional<GAObjectID> &catalog)
 {
     try {
         GSource source = NewMemoryInStream(file_.Part(packed.start, packed.end - packed.start));
@@ -199,6 +201,6 @@ void GAFileScanner::EnterPacked(GAXRef &xref, const PackedObjects &packed, const
                 catalog = GAObjectID{place.number, 0};
         }
     } catch (const GException &) {
-        // An object stream that cannot be decoded contributes no objects.
+        hasLostObjects_ = true;
     }
 }

@@ -19,10 +19,11 @@ public:
     // The later of two definitions counts. What encrypted object streams hold is entered only with the security handler.
     // The trailer is the last one with a "Root", else one that names the last catalog found, and what looks like the
     // dictionary of the passwords.
-    GAXRef BuildXRef(const GAStandardSecurityHandler *security = nullptr) const;
+    GAXRef BuildXRef(const GAStandardSecurityHandler *security = nullptr);
 
-    // True when the file ends with objects, which means that its end is missing.
-    bool IsCut() const;
+    // True when objects were lost of which not even the numbers are known: the end of the file is missing, or an object stream
+    // could not be decoded. Known once the cross-reference has been built.
+    bool HasLostObjects() const { return hasLostObjects_; }
 
     // True when the object was met and could not be parsed.
     bool IsUnreadable(GAObjectID id) const { return unreadable_.contains(id); }
@@ -51,7 +52,8 @@ private:
     void TakeTrailer(std::uint64_t offset, std::uint64_t &position);
     void TakeDict(const GADict &dict, GAObjectID id);
     void EnterPacked(GAXRef &xref, const PackedObjects &packed, const GAStandardSecurityHandler *security, GADecodeBudget &budget,
-                     std::optional<GAObjectID> &catalog) const;
+                     std::optional<GAObjectID> &catalog);
+    bool IsCut() const;
     std::string_view NextWindow(std::uint64_t position) const;
 
     GBytes file_;
@@ -68,5 +70,6 @@ private:
     std::optional<GAObjectID> encrypt_;
     std::vector<GMessageText> notes_;
     std::set<GAObjectID> unreadable_;
+    bool hasLostObjects_ = false;
     std::uint64_t failures_ = 0;
 };
