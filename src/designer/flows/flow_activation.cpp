@@ -238,4 +238,20 @@ bool FlowActivation::isAnyFlowStopping() const
     return std::ranges::any_of(m_flows.flows(), [](const FlowView *flow) { return flow->state() == FlowState::Stopping; });
 }
 
+QFuture<bool> FlowActivation::isAnyFlowActiveNow()
+{
+    // A flow that was handed over may be about to start.
+    if (std::ranges::any_of(m_flows.flows(), [](const FlowView *flow) { return flow->isActive() || flow->isHandedOver(); }))
+        co_return true;
+    for (const QString &id : m_flows.flowIds()) {
+        const auto text = co_await m_connection.getFlowStatus(id);
+        if (!text)
+            co_return false;
+        const FlowState state = ZECore::flowStateFromText(*text);
+        if (state == FlowState::Starting || state == FlowState::Running || state == FlowState::Stopping)
+            co_return true;
+    }
+    co_return false;
+}
+
 } // namespace Pictora

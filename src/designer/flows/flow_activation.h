@@ -26,6 +26,9 @@ public:
     bool isAnyFlowRunning() const;
     bool isAnyFlowStopping() const;
 
+    // Asks the server too: flows may have started since the last poll, and right after the start no state is known yet.
+    QFuture<bool> isAnyFlowActiveNow();
+
     // Starts the flows that stopProcessing() has stopped.
     QFuture<void> startProcessing();
     QFuture<void> stopProcessing(bool submit);

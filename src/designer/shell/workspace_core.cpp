@@ -241,8 +241,7 @@ QFuture<bool> WorkspaceCore::leaveServer()
         co_return true;
     enum { Keep, Stop, Stay };
     int choice = Stop;
-    const QList<FlowView *> flows = m_workspace.flows.flows();
-    if (std::any_of(flows.begin(), flows.end(), [](const FlowView *flow) { return flow->isActive(); })) {
+    if (const auto isActive = co_await m_workspace.activation.isAnyFlowActiveNow(); isActive == true) {
         const bool isRunning = m_workspace.watch.isConnected();
         GuiLib::Question question;
         question.title = isRunning ? tr("Keep processing?") : tr("Start processing?");

@@ -379,6 +379,17 @@ TEST(Workspace, LeavesAWorkingServerOnlyAsTheUserWants)
     EXPECT_EQ(GuiLib::readDesignerSetting(exitKey), u"Ensure processing is started"_s);
 }
 
+TEST(Workspace, AsksBeforeItStopsAFlowThatHasStartedSinceTheLastPoll)
+{
+    Running designer;
+    ASSERT_TRUE(waitFor([&] { return designer.flow()->state() == ZECore::FlowState::Ready; }));
+    designer.server.setState(designer.flow()->flowId(), u"Running"_s);
+    designer.window().close();
+    designer.answer(u"Keep processing?"_s, u"Yes"_s);
+    EXPECT_TRUE(waitFor([&] { return !designer.window().isVisible(); }));
+    EXPECT_FALSE(designer.server.wasAsked(u"ShutdownServer"_s));
+}
+
 TEST(Workspace, EndsAnIdleServerWithoutAsking)
 {
     Running designer;
