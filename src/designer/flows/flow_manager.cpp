@@ -140,6 +140,7 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
              mended);
     emit statesInDoubt(flowIds());
     emit flowsChanged();
+    emit pointsChanged();
     co_return true;
 }
 

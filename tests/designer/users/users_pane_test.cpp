@@ -2,6 +2,7 @@
 
 #include "corekit/base/sqlite_file.h"
 #include "designer/shell/designer.h"
+#include "designer/shell/view_modes.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 #include "designer/users/users_file.h"
@@ -89,6 +90,18 @@ TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
     all->click();
     EXPECT_TRUE(designer.message(u"Groups"_s));
     EXPECT_TRUE(waitFor([&] { return all->isChecked() == wasOn; }));
+}
+
+TEST(UsersPane, ShowsThePointsOfFlowsThatAreLoadedAfterIt)
+{
+    const StandIn server{exampleFlows()};
+    Designer designer(server.port(), server.watchdogPort());
+    Pictora::ViewMode::setCurrent(Pictora::ViewMode::Users);
+    const QFuture<bool> started = designer.core().startUp();
+    ASSERT_TRUE(waitFor([&] { return started.isFinished(); }));
+    const auto *points = designer.window().usersPane().findChild<QTreeWidget *>(u"submitPoints"_s);
+    EXPECT_TRUE(waitFor([&] { return points->topLevelItemCount() > 0; }));
+    Pictora::ViewMode::setCurrent(Pictora::ViewMode::Design);
 }
 
 TEST(UsersPane, TellsOfADatabaseThatDoesNotOpen)
