@@ -45,7 +45,11 @@ FilesTree::FilesTree(FilesModel &files) : m_files(files), m_band(new QRubberBand
     setAcceptDrops(true);
     m_band->hide();
     connect(this, &QTreeView::expanded, &files, &FilesModel::open);
-    connect(this, &QTreeView::collapsed, &files, &FilesModel::close);
+    connect(this, &QTreeView::collapsed, &files, [&files](const QModelIndex &index) {
+        // A closed top row still tells the number of its entries.
+        if (index.parent().isValid())
+            files.close(index);
+    });
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex &index) { m_isOpen.insert(m_files.path(index), true); });
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex &index) { m_isOpen.insert(m_files.path(index), false); });
     // Opening a row can list it at once, which would restore rows within the restoring of rows.
@@ -71,7 +75,6 @@ void FilesTree::showFolders(const QList<BackingFolderInfo> &folders)
     for (int row = 0; row < m_files.rowCount(); ++row) {
         const QModelIndex top = m_files.index(row, 0);
         setFirstColumnSpanned(row, {}, true);
-        // A closed top row is listed too, since it tells the number of its entries.
         m_files.open(top);
         if (m_isOpen.value(m_files.path(top), true))
             expand(top);

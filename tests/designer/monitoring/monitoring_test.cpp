@@ -180,6 +180,10 @@ TEST(Files, JobsAppearInTheFoldersOfTheElements)
     ASSERT_TRUE(files.shows(""));
     writeFile(files.folder.filePath(u"c.pdf"_s));
     EXPECT_TRUE(files.shows("c.pdf"));
+
+    files.tree.collapse(files.top());
+    writeFile(files.folder.filePath(u"d.pdf"_s));
+    EXPECT_TRUE(waitFor([&] { return files.top().data().toString().startsWith("In [2]"_L1); }));
 }
 
 TEST(Files, KeysActOnTheFilesAndNotOnTheWindow)
