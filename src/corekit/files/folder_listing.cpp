@@ -16,7 +16,7 @@ static FolderEntry describeEntry(const std::filesystem::path &path)
     const QString asUtf8 = QString::fromUtf8(bytes);
     std::error_code unknownType;
     return {.path = path,
-            .name = asUtf8.toUtf8() == bytes ? asUtf8 : Helmfern::Encode::decode(bytes),
+            .name = asUtf8.toUtf8() == bytes ? asUtf8 : Helmfern::Encode::decodeName(bytes),
             .type = std::filesystem::symlink_status(path, unknownType).type()};
 }
 

@@ -301,7 +301,7 @@ std::optional<QByteArray> FtpConnection::receiveListing(const char *command, con
 bool FtpConnection::transferFile(const QString &path, const QIODevice &file)
 {
     curl_easy_setopt(m_handle, CURLOPT_TRANSFERTEXT, long(!m_options.binary));
-    m_fileInTransfer = Helmfern::Encode::decode(path.section(u'/', -1).toLatin1());
+    m_fileInTransfer = Helmfern::Encode::decodeName(path.section(u'/', -1).toLatin1());
     const bool isDone = perform([&] { return file.pos() == 0; });
     m_fileInTransfer.clear();
     if (isDone)

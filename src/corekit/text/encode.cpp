@@ -41,21 +41,28 @@ bool readsAsUtf8(const QByteArray &bytes)
     return whole.size() == bytes.size() || std::any_of(whole.begin(), whole.end(), [](char c) { return uchar(c) >= 0x80; });
 }
 
+QString decodeUtf8OrLocal(const QByteArray &bytes)
+{
+    const bool isUtf8 = bytes.startsWith(utf8Mark) || readsAsUtf8(bytes);
+    return isUtf8 ? Encode::decodeUtf8(bytes) : Encode::decodeLocal(bytes);
+}
+
 } // namespace
 
 QString Encode::decode(const QByteArray &bytes)
 {
-    const bool isAppleRoman = !hasUtf16Bom(bytes) && !readsAsUtf8(bytes) && looksLikeAppleRoman(bytes);
-    return isAppleRoman ? decodeAppleRoman(bytes) : decodeUnicodeOrLocal(bytes);
+    return hasUtf16Bom(bytes) ? decodeUtf16(bytes) : decodeName(bytes);
+}
+
+QString Encode::decodeName(const QByteArray &name)
+{
+    const bool isAppleRoman = !readsAsUtf8(name) && looksLikeAppleRoman(name);
+    return isAppleRoman ? decodeAppleRoman(name) : decodeUtf8OrLocal(name);
 }
 
 QString Encode::decodeUnicodeOrLocal(const QByteArray &bytes)
 {
-    if (hasUtf16Bom(bytes))
-        return decodeUtf16(bytes);
-    if (bytes.startsWith(utf8Mark) || readsAsUtf8(bytes))
-        return decodeUtf8(bytes);
-    return decodeLocal(bytes);
+    return hasUtf16Bom(bytes) ? decodeUtf16(bytes) : decodeUtf8OrLocal(bytes);
 }
 
 bool Encode::hasUtf16Bom(const QByteArray &bytes)

@@ -13,6 +13,9 @@ struct Encode
     // Tries in turn: a byte order mark, valid UTF-8, text that looks like Mac Roman, the local code page.
     static QString decode(const QByteArray &bytes);
 
+    // Like decode, for a file name or a path. These hold no zero bytes, so what looks like a mark of UTF-16 is none.
+    static QString decodeName(const QByteArray &name);
+
     // Like decode, without Mac Roman.
     static QString decodeUnicodeOrLocal(const QByteArray &bytes);
 

@@ -66,7 +66,7 @@ void FilesStreamer::addEntries(const QByteArray &path, const QByteArray &name)
         for (auto item = fs::directory_iterator(place, problem); !problem && item != fs::directory_iterator();
              item.increment(problem)) {
             const QByteArray child = QByteArray::fromStdString(item->path().filename().string());
-            addEntries(path + '/' + child, name + '/' + Helmfern::Encode::decode(child).toUtf8());
+            addEntries(path + '/' + child, name + '/' + Helmfern::Encode::decodeName(child).toUtf8());
         }
     }
     if (problem)

@@ -29,7 +29,7 @@ std::optional<LogMessage> logInToFtp(FtpManager &server, const FtpAccess &access
 
 QString readableRemotePath(const QString &path)
 {
-    return Helmfern::Encode::decode((path.startsWith(u"//") ? path.mid(1) : path).toLatin1());
+    return Helmfern::Encode::decodeName((path.startsWith(u"//") ? path.mid(1) : path).toLatin1());
 }
 
 } // namespace ZECore

@@ -203,7 +203,7 @@ QString WatchFolder::readableName(const QByteArray &folder, QByteArray &name)
 {
     if (name.isValidUtf8())
         return QString::fromUtf8(name);
-    QString readable = sanitizeNameKeepTail(Helmfern::Encode::decode(name));
+    QString readable = sanitizeNameKeepTail(Helmfern::Encode::decodeName(name));
     if (existsOnDisk(folder + '/' + readable.toUtf8()))
         readable = JobName::withChecksum(readable, name);
     if (leavesOriginals())

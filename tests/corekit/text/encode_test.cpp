@@ -28,6 +28,7 @@ TEST(Encode, FindsTheEncodingByLookingAtTheBytes)
         EXPECT_EQ(Encode::decode(c.bytes), c.text) << c.bytes.toHex().constData();
         EXPECT_EQ(Encode::decodeUnicodeOrLocal(c.bytes), c.withoutAppleRoman) << c.bytes.toHex().constData();
     }
+    EXPECT_EQ(Encode::decodeName("\xFF\xFE name.pdf"), u"ÿþ name.pdf"_qs);
     EXPECT_FALSE(Encode::isValidForCodec("no such codec", "a"));
     EXPECT_EQ(Encode::encodeUtf16("A"), QByteArray("\xFF\xFE\x41\x00", 4));
     EXPECT_EQ(Encode::encodeUtf8("A", true), "\xEF\xBB\xBF\x41");
