@@ -3,6 +3,8 @@
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 
+#include <QDir>
+
 // Which way jobs can take from an element.
 using namespace Qt::StringLiterals;
 
@@ -14,7 +16,7 @@ QString FlowObject::getFolderPath() const
     if (!path || is(ElementType::Application)) // An application's path names a program.
         return {};
     if (path->value != XMLValues::AUTOMANAGED)
-        return path->value;
+        return QDir::cleanPath(path->value);
     const QString *managed = findAttribute(*path->attributes, u"AutomanagedPath"_s);
     return managed ? *managed : QString();
 }

@@ -137,7 +137,7 @@ TEST(Flow, PathsFollowTheirFolder)
     const auto flow = threeFolders();
     FlowObject in = flow->getFlowObject(u"1"_s), out = flow->getFlowObject(u"2"_s), rest = flow->getFlowObject(u"3"_s);
     in.getField(u"Path"_s).setProperty(u"AutomanagedPath"_s, u"/data/Jobs/automanaged/In"_s);
-    out.getField(u"Path"_s).setValue(u"/data/Jobs 2/Out"_s);
+    out.getField(u"Path"_s).setValue(u"/data/Jobs 2/Out/"_s);
     rest.createField(u"Files"_s)
         .setValue(XMLValueProcessor::generateXMLValue(u"stringlist"_s, {u"/data/Jobs/a&b"_s, u"/data/x"_s}));
 
