@@ -48,6 +48,16 @@ bool existsItself(const QString &path)
     return ::lstat(QFile::encodeName(path), &status) == 0;
 }
 
+// rename() does nothing when the two names are links to one file, and reports success.
+bool replaceFile(const QByteArray &from, const QByteArray &to)
+{
+    struct stat source;
+    struct stat target;
+    const bool isOneFile = ::lstat(from, &source) == 0 && ::lstat(to, &target) == 0 && source.st_dev == target.st_dev &&
+                           source.st_ino == target.st_ino && source.st_nlink > 1;
+    return isOneFile ? ::unlink(from) == 0 : ::rename(from, to) == 0;
+}
+
 QString hiddenBeside(const QString &path)
 {
     return QFileInfo(path).path() + u"/."_s + QUuid::createUuid().toString(QUuid::Id128) + u".part"_s;
@@ -165,7 +175,7 @@ bool FileHandler::replace(const QString &from, const QString &to)
     if (!existsItself(to))
         return rename(from, to);
     const bool folders = QFileInfo(from).isDir() || QFileInfo(to).isDir();
-    if (!folders && ::rename(QFile::encodeName(from), QFile::encodeName(to)) == 0)
+    if (!folders && replaceFile(QFile::encodeName(from), QFile::encodeName(to)))
         return true;
     const QString old = hiddenBeside(to);
     if (platform::moveWithoutReplacing(to, old) != platform::MoveResult::Moved)

@@ -11,6 +11,7 @@
 #include <csignal>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 using namespace ZECore;
 
@@ -87,6 +88,15 @@ TEST(FileHandler, ALinkIsRemovedAndNotWhatItLeadsTo)
     EXPECT_TRUE(FileHandler::remove(dir.filePath("job")));
     EXPECT_FALSE(QFile::exists(dir.filePath("job")));
     EXPECT_TRUE(QFile::exists(dir.filePath("outside/kept")));
+}
+
+TEST(FileHandler, AFileReplacesAnotherLinkToItself)
+{
+    QTemporaryDir dir;
+    writeFile(dir.filePath("job"));
+    ASSERT_EQ(::link(QFile::encodeName(dir.filePath("job")), QFile::encodeName(dir.filePath("delivered"))), 0);
+    EXPECT_TRUE(FileHandler::replace(dir.filePath("job"), dir.filePath("delivered")));
+    EXPECT_EQ(everythingIn(dir.path()), QStringList{"delivered"});
 }
 
 TEST(FileHandler, FoldersAreCopiedWithNamesOfAnyEncoding)
