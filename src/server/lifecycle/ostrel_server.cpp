@@ -49,6 +49,7 @@ using namespace std::chrono_literals;
 
 // The tasks that are also woken or rescheduled by name.
 constexpr char flowsTask[] = "flows";
+constexpr char diskSpaceTask[] = "disk space";
 constexpr char reactivationTask[] = "reactivation";
 constexpr char foldersTask[] = "folders";
 constexpr char cleanUpTask[] = "clean-up";
@@ -175,6 +176,7 @@ bool OstrelServer::startWork()
     AlertManager::instance().start(m_settings.values()->serverName); // The name is the subject of its mails.
     ProblemJobManager::instance().startScanning();
     m_dispatcher.start();
+    checkDiskSpace();
     m_maintenance.start();
     m_schedule.recallFlows(m_lastRunWasKilled);
     m_housekeeping.wake(reactivationTask);
@@ -297,6 +299,7 @@ bool OstrelServer::loadFlows()
 void OstrelServer::applySettings(const SettingsValues &values)
 {
     putInForce(values);
+    m_maintenance.wake(diskSpaceTask);
     m_housekeeping.setNext(cleanUpTask, nextCleanUp(values));
 }
 
@@ -313,15 +316,17 @@ void OstrelServer::addMaintenance()
         m_dispatcher.closeOverdueRuns();
         m_processor.endOverdueApplications();
     });
-    m_maintenance.add("disk space", diskSpacePeriod, [this](std::stop_token) { checkDiskSpace(); });
+    m_maintenance.add(diskSpaceTask, diskSpacePeriod, [this](std::stop_token) { checkDiskSpace(); });
     m_schedule.setWakeUp([this] { m_maintenance.wake(flowsTask); });
 }
 
 void OstrelServer::addHousekeeping()
 {
     m_housekeeping.add(reactivationTask, onlyWhenAsked, [this](std::stop_token) {
-        m_schedule.reactivateFlows([this](const Flow &flow) { return readinessOf(flow); });
-        if (!m_schedule.recalledFlows().isEmpty())
+        const bool mayStart = !m_waitsForDiskSpace; // Otherwise checkDiskSpace() wakes this task later.
+        if (mayStart)
+            m_schedule.reactivateFlows([this](const Flow &flow) { return readinessOf(flow); });
+        if (mayStart && !m_schedule.recalledFlows().isEmpty())
             m_housekeeping.setNext(reactivationTask, std::chrono::system_clock::now() + reactivationRetry);
         m_schedule.startRemembering();
         m_housekeeping.wake(foldersTask);
@@ -389,9 +394,12 @@ void OstrelServer::checkDiskSpace()
         report(LogType::Warning, QLatin1String(text), QString::number(values->alertBelowMB));
         alert(text, QString::number(values->alertBelowMB));
     }
-    QStringList running;
-    if (now == DiskSpace::TooLittle) // This also stops flows that were started after the last check.
-        (void)m_schedule.stopAllFlows(running);
+    if (now == DiskSpace::TooLittle) {
+        m_waitsForDiskSpace = true;
+        m_schedule.pauseAllFlows(); // Each time, for some may have been starting at the last check.
+    } else if (now == DiskSpace::Enough && m_waitsForDiskSpace.exchange(false)) {
+        m_housekeeping.wake(reactivationTask);
+    }
 }
 
 QString OstrelServer::getServerStatus() const

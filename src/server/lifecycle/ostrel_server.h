@@ -113,6 +113,10 @@ private:
     QString m_errorText;
     bool m_lastRunWasKilled = false;
     DiskSpace m_diskSpace = DiskSpace::Enough;
+
+    // From the moment when there is too little disk space until there is enough again.
+    std::atomic<bool> m_waitsForDiskSpace = false;
+
     std::function<void()> m_stopped;
     mutable std::mutex m_mutex;
     QString m_status;

@@ -119,11 +119,17 @@ bool FlowSchedule::stopFlowById(const QString &id)
         reportFlow(LogType::Error, "Flow with internal ID = %1 is not loaded", id);
         return false;
     }
-    const QString name = flow->getFlowName();
     {
         const std::lock_guard lock(m_mutex);
         m_recalled.removeOne(id);
     }
+    return scheduleStop(*flow);
+}
+
+bool FlowSchedule::scheduleStop(const Flow &flow)
+{
+    const QString id = flow.getId();
+    const QString name = flow.getFlowName();
     if (!m_flows.changeState(id, FlowState::Running, FlowState::Stopping)) {
         reportFlow(LogType::Error, "Flow '%1' is not active", name, name);
         reportFlow(LogType::Error, "Flow '%1' can't be deactivated", name, name);
@@ -151,6 +157,23 @@ bool FlowSchedule::stopAllFlows(QStringList &stillRunning)
             stillRunning << id;
     }
     return stillRunning.isEmpty();
+}
+
+void FlowSchedule::pauseAllFlows()
+{
+    for (const QString &id : m_flows.getFlowIdList()) {
+        const FlowPtr flow = m_flows.getFlow(id);
+        if (!flow || !m_flows.isFlowRunning(id))
+            continue;
+        // It is listed before it stops, so that a server that is killed now starts it again.
+        std::unique_lock lock(m_mutex);
+        m_recalled << id;
+        lock.unlock();
+        if (scheduleStop(*flow))
+            continue;
+        lock.lock();
+        m_recalled.removeOne(id);
+    }
 }
 
 bool FlowSchedule::hasWork() const
@@ -289,6 +312,9 @@ void FlowSchedule::reactivateFlows(const Check &check)
 {
     for (const QString &id : recalledFlows()) {
         const FlowPtr flow = m_flows.getFlow(id);
+        // A paused flow may still wait for its last jobs.
+        if (flow && m_flows.getFlowState(id) == FlowState::Stopping)
+            continue;
         const Readiness readiness = flow ? check(*flow) : Readiness::Invalid;
         if (readiness == Readiness::Later && !std::exchange(m_isToldToWait[id], true))
             reportFlow(LogType::Info, "Flow %1 will be reactivated as soon as its folders and applications can be reached",

@@ -31,6 +31,9 @@ public:
     // True when no flow is starting, running or stopping any more.
     bool stopAllFlows(QStringList &stillRunning);
 
+    // Stops all flows until reactivateFlows() is called the next time.
+    void pauseAllFlows();
+
     // Carries out all starts, then the stops.
     void processScheduledFlows();
 
@@ -59,6 +62,7 @@ public:
 
 private:
     bool mayStart(const ZECore::Flow &) const;
+    bool scheduleStop(const ZECore::Flow &);
     void carryOutStart(const QString &id);
     void carryOutStop(const QString &id);
     bool reactivate(const ZECore::Flow &);

@@ -1,5 +1,6 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/script_package.h"
+#include "server/support/designer_caller.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
 #include "support/wait.h"
@@ -23,6 +24,15 @@ protected:
         QFile file(server.root() + "/in/" + name);
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write("content");
+    }
+    void stopBelow(const char *megabytes) const
+    {
+        const std::string settings = "<UserPreferences><Group><UserPreference QSettingsKey=\"Processing/StopIfFreeDiskSpace\">" +
+                                     std::string(megabytes) + "</UserPreference></Group></UserPreferences>";
+        bool isAccepted = false;
+        EXPECT_TRUE(waitFor([&] { return server.answers(); }));
+        EXPECT_EQ(Designer(server)(ostrelservice::soap_call_ostrelservice__SubmitSettings, settings, isAccepted), 0);
+        EXPECT_TRUE(isAccepted);
     }
     qsizetype arrived() const { return QDir(out).entryList(QDir::Files).size(); }
 
@@ -52,6 +62,23 @@ TEST_F(Restart, AFlowWaitsForItsFolderAndAFolderForItsReturn)
     ASSERT_TRUE(QDir().rename(in + " is away", in));
     write("b.txt");
     EXPECT_TRUE(waitFor([&] { return arrived() == 2; }));
+    EXPECT_TRUE(server.stop());
+}
+
+TEST_F(Restart, FlowsPauseWhileTheDiskIsAlmostFull)
+{
+    maker.connect(maker.folder("In", in), maker.folder("Out", out));
+    ASSERT_TRUE(maker.save(server.dataFolder("flows")));
+    server.reactivate("1");
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(waitFor([&] { return server.logHolds("Flow '%1' was activated"); }));
+    stopBelow("100000000");
+    ASSERT_TRUE(waitFor([&] { return server.logHolds("Flow '%1' was deactivated"); }));
+    write("a.txt");
+    server.kill();
+    ASSERT_TRUE(server.start());
+    stopBelow("0");
+    EXPECT_TRUE(waitFor([&] { return arrived() == 1; }));
     EXPECT_TRUE(server.stop());
 }
 
