@@ -12,6 +12,7 @@
 #include "server/settings/settings_values.h"
 
 #include <QDir>
+#include <QDirIterator>
 #include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
@@ -73,11 +74,10 @@ FlowObjectField hiddenField(FlowObject element, const QString &name)
     return field;
 }
 
-bool holdsJobs(const QString &folder)
+// An empty folder can be a job, too.
+bool isJobOrFile(const QFileInfo &entry)
 {
-    const QStringList names = QDir(folder).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot);
-    return FileHandler::getFileCount(folder) > 0 ||
-           std::any_of(names.begin(), names.end(), [](const QString &name) { return !JobName::getPrefix(name).isEmpty(); });
+    return entry.isSymLink() || !entry.isDir() || !JobName::getPrefix(entry.fileName()).isEmpty();
 }
 
 void markForDeletion(const QString &folder, const QByteArray &explanation)
@@ -403,9 +403,8 @@ void FlowFolders::removeUnused()
     for (const Kind &kind : kinds) {
         const QDir root(base() + '/' + kind.folder);
         for (const QString &name : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
-            if (!m_used.contains(root.filePath(name)) && !holdsJobs(root.filePath(name)) &&
-                !FileHandler::removeFolder(root.filePath(name)))
-                log_debug("Can't remove subfolder: " + root.filePath(name), "FlowFolders::removeUnused");
+            if (!m_used.contains(root.filePath(name)))
+                removeIfEmpty(root.filePath(name));
     }
 }
 
@@ -455,6 +454,20 @@ void removeFoldersOfFlow(const QStringList &folders, FileAutoCleaner &cleaner)
                             "This folder is marked for deletion by Tidewell. You may manually delete it otherwise Tidewell "
                             "will remove it as soon as it is unlocked");
         }
+}
+
+void removeIfEmpty(const QString &folder)
+{
+    QStringList folders{folder};
+    QDirIterator below(folder, QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
+                       QDirIterator::Subdirectories);
+    while (below.hasNext()) {
+        folders.append(below.next());
+        if (isJobOrFile(below.fileInfo()))
+            return;
+    }
+    while (!folders.isEmpty())
+        QDir().rmdir(folders.takeLast());
 }
 
 bool isMarkedForDeletion(const QString &folder)

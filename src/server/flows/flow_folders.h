@@ -89,6 +89,10 @@ bool undoRenames(ZECore::Flow &);
 // marked: it counts as absent, and goes when it can.
 void removeFoldersOfFlow(const QStringList &folders, ZECore::FileAutoCleaner &);
 
+// Removes the folder with its subfolders, unless there is a job or another file in them. It deletes no file, not even one that
+// comes meanwhile or that can't be seen.
+void removeIfEmpty(const QString &folder);
+
 bool isMarkedForDeletion(const QString &folder);
 
 // What cannot be removed of it stays marked.

@@ -1,7 +1,6 @@
 #include "server/flows/leftovers.h"
 
 #include "corekit/files/file_handler.h"
-#include "corekit/files/job_name.h"
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_message.h"
 #include "server/flows/flow_folders.h"
@@ -16,26 +15,6 @@
 using namespace ZECore;
 
 namespace {
-
-// An empty folder can be a job, too.
-bool isJobOrFile(const QFileInfo &entry)
-{
-    return entry.isSymLink() || !entry.isDir() || !JobName::getPrefix(entry.fileName()).isEmpty();
-}
-
-void removeIfEmpty(const QString &folder)
-{
-    QStringList folders{folder};
-    QDirIterator below(folder, QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
-                       QDirIterator::Subdirectories);
-    while (below.hasNext()) {
-        folders.append(below.next());
-        if (isJobOrFile(below.fileInfo()))
-            return;
-    }
-    while (!folders.isEmpty())
-        QDir().rmdir(folders.takeLast());
-}
 
 void removeFoldersOfNobody(const QString &root, const QSet<QString> &inUse)
 {

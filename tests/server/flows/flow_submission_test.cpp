@@ -70,6 +70,22 @@ TEST_F(Submission, FoldersFollowTheNamesAndJobsFollowTheFolders)
     EXPECT_EQ(QDir(settings.values()->flows).entryList(QDir::Files), QStringList());
 }
 
+// Root enters the folder anyway, so this shows most when an ordinary user runs it.
+TEST_F(Submission, AnUnusedFolderStaysWhenItCannotBeSearched)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    const QString closed = backing("Jobs/automanaged/In/closed");
+    writeFile(closed + "/a.pdf");
+    ASSERT_TRUE(QFile::setPermissions(closed, {}));
+    const auto changed = flows.getFlow("1")->clone();
+    changed->removeFlowObject("1");
+    changed->removeFlowObject("2");
+    EXPECT_TRUE(submission.submitFlow(changed->toXmlString(), false).done);
+    QFile::setPermissions(closed, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    EXPECT_TRUE(QFile::exists(closed + "/a.pdf"));
+    EXPECT_FALSE(QFile::exists(backing("Jobs/automanaged/Out")));
+}
+
 TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
