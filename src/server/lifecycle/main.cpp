@@ -30,15 +30,23 @@ void reportToSystem(const QString &sentence)
     ::syslog(LOG_ERR, "%s", qUtf8Printable(sentence));
 }
 
-// Waits for a data root that is not mounted yet. Returns false when an end signal arrives first.
+// Returns false when an end signal arrives first.
+bool waitWhile(QString (*findFolder)(), const QString &what)
+{
+    QString folder = findFolder();
+    if (!folder.isEmpty())
+        reportToSystem(what.arg(folder));
+    for (; !folder.isEmpty() && !platform::ShutdownSignals::wasRequested(); folder = findFolder())
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+    return folder.isEmpty();
+}
+
+// The disk with the data may be mounted later than the server starts, and it may be full. If the server ended then, the watchdog
+// would soon give up on it.
 bool waitForData()
 {
-    QString missing = OstrelSettings::missingRoot();
-    if (!missing.isEmpty())
-        reportToSystem("Waiting for the folder with the data: " + missing);
-    for (; !missing.isEmpty() && !platform::ShutdownSignals::wasRequested(); missing = OstrelSettings::missingRoot())
-        std::this_thread::sleep_for(std::chrono::seconds(1));
-    return missing.isEmpty();
+    return waitWhile(OstrelSettings::missingRoot, u"Waiting for the folder with the data: %1"_s) &&
+           waitWhile(OstrelSettings::fullRoot, u"Waiting for free disk space for the data in %1"_s);
 }
 
 // While TZ is unset, the C library checks /etc/localtime each time that it is asked for the local time. The programs that we

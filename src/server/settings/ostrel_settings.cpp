@@ -5,6 +5,7 @@
 #include "env/env_manager.h"
 #include "env/ports.h"
 #include "env/xml_values.h"
+#include "platform/files.h"
 #include "platform/secrets.h"
 #include "platform/settings_store.h"
 #include "server/settings/data_root.h"
@@ -123,6 +124,13 @@ QString OstrelSettings::missingRoot()
     const QString root = QFileInfo(folder).path();
     // A mount point without its disk is an empty folder. The standard root is made anew when somebody has deleted it.
     return folder.isEmpty() || QDir(folder).exists() || root == dataRoot::resolve("systemdata") ? QString() : root;
+}
+
+QString OstrelSettings::fullRoot()
+{
+    const QString folder = machineSettings()->value("SettingsFolder").toString();
+    const QString root = QFileInfo(folder).path();
+    return !folder.isEmpty() && platform::isDiskFull(root) ? root : QString();
 }
 
 OstrelSettings::Loaded OstrelSettings::load()

@@ -24,6 +24,9 @@ public:
     // The data root if it does not exist, else empty. Its disk may be mounted later than the server starts.
     static QString missingRoot();
 
+    // The data root if its disk has no room for anything, not even for the log. Else empty.
+    static QString fullRoot();
+
     // Call this at start-up only. It also moves the data when another root was chosen.
     Loaded load();
 
