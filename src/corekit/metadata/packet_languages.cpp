@@ -4,6 +4,7 @@
 
 #include <exempi/xmp.h>
 
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -20,7 +21,7 @@ constexpr int languageItem = 2;
 constexpr int thirdItem = 3;
 
 // The library searches from the top of the packet for each property, so a packet with very many texts would take minutes.
-constexpr size_t mostThirdItems = 1000;
+constexpr size_t mostRepairedTexts = 1000;
 
 struct TextArray
 {
@@ -52,7 +53,7 @@ std::vector<TextArray> arraysWithThirdItem(_Xmp *packet)
     const Text value = newText();
     std::vector<TextArray> arrays;
     uint32_t bits = 0;
-    while (arrays.size() < mostThirdItems && next &&
+    while (arrays.size() < mostRepairedTexts && next &&
            xmp_iterator_next(next.get(), schema.get(), path.get(), value.get(), &bits)) {
         const std::string name = xmp_string_cstr(path.get());
         if (name.ends_with(ending) && xmp_string_cstr(value.get()) == std::string_view(undeterminedLanguage))
@@ -82,14 +83,57 @@ std::string withLongReferences(std::string_view packet)
     return result;
 }
 
+// The packet as the library reads it right. It has the same length when nothing had to be changed.
+std::string readableByLibrary(std::string_view packet)
+{
+    return AddThirdItems(withLongReferences(packet), undeterminedLanguage, mostRepairedTexts);
+}
+
+// The texts by their schemas and paths.
+std::map<std::pair<std::string, std::string>, std::string> textsOf(_Xmp *packet)
+{
+    const std::unique_ptr<_XmpIterator, decltype(&xmp_iterator_free)> next(
+        xmp_iterator_new(packet, nullptr, nullptr, XmpIterOptions(XMP_ITER_PROPERTIES | XMP_ITER_JUSTLEAFNODES)),
+        xmp_iterator_free);
+    const Text schema = newText();
+    const Text path = newText();
+    const Text value = newText();
+    std::map<std::pair<std::string, std::string>, std::string> texts;
+    uint32_t bits = 0;
+    while (next && xmp_iterator_next(next.get(), schema.get(), path.get(), value.get(), &bits))
+        texts.emplace(std::pair(xmp_string_cstr(schema.get()), xmp_string_cstr(path.get())), xmp_string_cstr(value.get()));
+    return texts;
+}
+
+// Corrects the texts that the library has misread in the packet of a file. Other texts than those of the packet come from older
+// metadata and stay.
+void correctTexts(_Xmp *ofFile, std::string_view packet, _Xmp *sound)
+{
+    const XmpPointer misread(xmp_new(packet.data(), packet.size()), xmp_free);
+    if (!misread)
+        return;
+    const auto misreadTexts = textsOf(misread.get());
+    const auto textsOfFile = textsOf(ofFile);
+    size_t corrected = 0;
+    for (const auto &[place, text] : textsOf(sound)) {
+        const auto wrong = misreadTexts.find(place);
+        const auto present = textsOfFile.find(place);
+        if (wrong == misreadTexts.end() || wrong->second == text || present == textsOfFile.end() ||
+            present->second != wrong->second)
+            continue;
+        xmp_set_property(ofFile, place.first.c_str(), place.second.c_str(), text.c_str(), 0);
+        if (++corrected == mostRepairedTexts)
+            return;
+    }
+}
+
 } // namespace
 
 XmpPointer parsePacket(std::string_view packet)
 {
-    const std::string readable = withLongReferences(packet);
-    const std::string extended = AddThirdItems(readable, undeterminedLanguage, mostThirdItems);
-    XmpPointer parsed(xmp_new(extended.data(), extended.size()), xmp_free);
-    if (!parsed || extended.size() == readable.size())
+    const std::string readable = readableByLibrary(packet);
+    XmpPointer parsed(xmp_new(readable.data(), readable.size()), xmp_free);
+    if (!parsed || readable.size() == packet.size())
         return parsed;
     for (const TextArray &array : arraysWithThirdItem(parsed.get())) {
         // A packet may have such an item of its own, with a text.
@@ -110,16 +154,18 @@ XmpPointer packetOfFile(_XmpFile *file)
     const Text raw = newText();
     if (!packet || !xmp_files_get_xmp_xmpstring(file, raw.get(), nullptr))
         return packet;
-    const XmpPointer sound = parsePacket(xmp_string_cstr(raw.get()));
+    const std::string_view bytes = xmp_string_cstr(raw.get());
+    const bool isReadRight = readableByLibrary(bytes).size() == bytes.size();
+    const XmpPointer sound(isReadRight ? nullptr : parsePacket(bytes).release(), xmp_free);
     if (!sound)
         return packet;
+    correctTexts(packet.get(), bytes, sound.get());
     for (const TextArray &array : arraysWithThirdItem(sound.get())) {
         const std::optional<std::string> text = itemOf(sound.get(), array, defaultItem);
         const std::optional<std::string> other = itemOf(sound.get(), array, languageItem);
-        // Other texts than those of the packet come from older metadata.
-        const bool wasMadeEqual = text && other && text != other && itemOf(packet.get(), array, defaultItem) == text &&
-                                  itemOf(packet.get(), array, languageItem) == text;
-        if (!wasMadeEqual)
+        const bool isUnchanged = text && other && text != other && itemOf(packet.get(), array, defaultItem) == text &&
+                                 itemOf(packet.get(), array, languageItem) == other;
+        if (!isUnchanged)
             continue;
         xmp_set_localized_text(packet.get(), array.schema.c_str(), array.path.c_str(), "", undeterminedLanguage, text->c_str(),
                                0);

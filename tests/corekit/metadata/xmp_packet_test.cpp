@@ -40,3 +40,29 @@ TEST(XmpPacket, KeepsCharactersThatAreWrittenAsNumbers)
     const XmpPacket packet(packetOf("urn:first", "&#x41;&#xE4;&#xA;&#228;&#x20AC;"));
     EXPECT_EQ(packet.texts(u"ns1:Customer"_s), QStringList(u"A\u00e4\n\u00e4\u20ac"_s));
 }
+
+// The library reads the packet of a file by itself, and takes these characters for blanks and both languages for one.
+TEST(XmpPacket, ReadsThePacketOfAPictureAsItIsWritten)
+{
+    const QTemporaryDir folder;
+    const QString picture = folder.filePath(u"picture.jpg"_s);
+    QImage pixels(8, 8, QImage::Format_RGB32);
+    pixels.fill(Qt::white);
+    ASSERT_TRUE(pixels.save(picture));
+    QFile file(picture);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    const QByteArray content = file.readAll();
+    const QByteArray title = R"(<ns1:Title><rdf:Alt><rdf:li xml:lang="x-default">Gr&#xFC;n</rdf:li>
+        <rdf:li xml:lang="en">Green</rdf:li></rdf:Alt></ns1:Title></rdf:Description>)";
+    const QByteArray packet = "http://ns.adobe.com/xap/1.0/" + QByteArray(1, '\0') +
+                              packetOf("urn:first", "K&#xF6;ln").replace("</rdf:Description>", title);
+    file.seek(0);
+    file.write(content.first(2) + "\xff\xe1" + char((packet.size() + 2) >> 8) + char(packet.size() + 2) + packet +
+               content.mid(2));
+    file.close();
+
+    const XmpPacket read(XmpPacket::bytesInFile(picture).value_or(QByteArray()));
+    EXPECT_EQ(read.texts(u"ns1:Customer"_s), QStringList(u"K\u00f6ln"_s));
+    EXPECT_EQ(read.localizedText(u"ns1:Title"_s, nullptr, {}, u"x-default"_s), u"Gr\u00fcn"_s);
+    EXPECT_EQ(read.localizedText(u"ns1:Title"_s, nullptr, {}, u"en"_s), u"Green"_s);
+}
