@@ -14,6 +14,9 @@
 #include <libxml/SAX2.h>
 #include <libxml/parser.h>
 #include <libxml/xmlerror.h>
+#include <libxml/xpathInternals.h>
+#include <libxslt/documents.h>
+#include <libxslt/functions.h>
 #include <libxslt/security.h>
 #include <libxslt/transform.h>
 #include <libxslt/xsltutils.h>
@@ -29,6 +32,10 @@ using Document = std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)>;
 using Stylesheet = std::unique_ptr<xsltStylesheet, decltype(&xsltFreeStylesheet)>;
 using Context = std::unique_ptr<xsltTransformContext, decltype(&xsltFreeTransformContext)>;
 using Rights = std::unique_ptr<xsltSecurityPrefs, decltype(&xsltFreeSecurityPrefs)>;
+using Text = std::unique_ptr<xmlChar, xmlFreeFunc>;
+using Value = std::unique_ptr<xmlXPathObject, decltype(&xmlXPathFreeObject)>;
+
+const xsltDocLoaderFunc usualLoader = xsltDocDefaultLoader;
 
 constexpr int parseOptions =
     XML_PARSE_DTDLOAD | XML_PARSE_DTDATTR | XML_PARSE_NOENT | XML_PARSE_NONET | XML_PARSE_NOCDATA | XML_PARSE_HUGE;
@@ -72,6 +79,56 @@ Document readDocument(const QString &path, XsltFileAccess &access)
     return document;
 }
 
+// The library finds nothing under a name with a blank or a foreign letter.
+QByteArray encodedAddress(const xmlChar *address)
+{
+    const QByteArray text(reinterpret_cast<const char *>(address));
+    const QUrl url(QString::fromUtf8(text));
+    return url.isValid() ? url.toEncoded() : text;
+}
+
+void encodeAddressesOfParts(const xmlDoc &stylesheet)
+{
+    const xmlNode *root = xmlDocGetRootElement(&stylesheet);
+    for (xmlNode *node = root ? root->children : nullptr; node; node = node->next) {
+        if (!IS_XSLT_ELEM(node) || !(IS_XSLT_NAME(node, "include") || IS_XSLT_NAME(node, "import")))
+            continue;
+        if (const Text address{xmlGetNoNsProp(node, BAD_CAST "href"), xmlFree})
+            xmlSetProp(node, BAD_CAST "href", BAD_CAST encodedAddress(address.get()).constData());
+    }
+}
+
+xmlDocPtr loadDocument(const xmlChar *address, xmlDictPtr names, int options, void *user, xsltLoadType type)
+{
+    const xmlDocPtr document = usualLoader(address, names, options, user, type);
+    if (document && type == XSLT_LOAD_STYLESHEET)
+        encodeAddressesOfParts(*document);
+    return document;
+}
+
+// Stands in for the function document() of the library, and hands it one encoded address at a time.
+void findDocuments(xmlXPathParserContextPtr call, int count)
+{
+    if (count != 1 && count != 2)
+        return xsltDocumentFunction(call, count);
+    const Value base(count == 2 ? valuePop(call) : nullptr, xmlXPathFreeObject);
+    const Value addresses(valuePop(call), xmlXPathFreeObject);
+    const bool areNodes = addresses->type == XPATH_NODESET;
+    const int number = areNodes ? xmlXPathNodeSetGetLength(addresses->nodesetval) : 1;
+    Value found(xmlXPathNewNodeSet(nullptr), xmlXPathFreeObject);
+    for (int index = 0; index < number; ++index) {
+        xmlNode *node = areNodes ? xmlXPathNodeSetItem(addresses->nodesetval, index) : nullptr;
+        const Text address(node ? xmlXPathCastNodeToString(node) : xmlXPathCastToString(addresses.get()), xmlFree);
+        valuePush(call, xmlXPathNewString(BAD_CAST encodedAddress(address.get()).constData()));
+        if (base || node)
+            valuePush(call, base ? xmlXPathObjectCopy(base.get()) : xmlXPathNewNodeSet(node));
+        xsltDocumentFunction(call, base || node ? 2 : 1);
+        if (const Value documents{valuePop(call), xmlXPathFreeObject})
+            found->nodesetval = xmlXPathNodeSetMerge(found->nodesetval, documents->nodesetval);
+    }
+    valuePush(call, found.release());
+}
+
 // The library would take a file name for a URL and turn "a%20b" into "a b", so it gets an open file.
 bool save(xmlDoc *result, xsltStylesheet *stylesheet, const QString &path)
 {
@@ -91,6 +148,8 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
     xmlSetGenericErrorFunc(nullptr, keepQuiet);
     xsltSetGenericErrorFunc(nullptr, keepQuiet);
     Document stylesheetText = readDocument(stylesheetPath, access);
+    if (stylesheetText)
+        encodeAddressesOfParts(*stylesheetText);
     const Stylesheet stylesheet(stylesheetText ? xsltParseStylesheetDoc(stylesheetText.get()) : nullptr, xsltFreeStylesheet);
     if (!stylesheet)
         return Failure{u"Can't parse XSLT stylesheet '%1'"_s, stylesheetPath};
@@ -103,6 +162,8 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
     const Rights rights = narrowRights();
     const Context context(xsltNewTransformContext(stylesheet.get(), document.get()), xsltFreeTransformContext);
     xsltSetCtxtSecurityPrefs(rights.get(), context.get());
+    xmlXPathRegisterFunc(context->xpathCtxt, BAD_CAST "document", nullptr); // A function that exists is not replaced.
+    xmlXPathRegisterFunc(context->xpathCtxt, BAD_CAST "document", findDocuments);
     const Document result(xsltApplyStylesheetUser(stylesheet.get(), document.get(), nullptr, nullptr, nullptr, context.get()),
                           xmlFreeDoc);
     if (!result || context->state != XSLT_STATE_OK)
@@ -115,7 +176,10 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
 
 } // namespace
 
-XsltTransform::XsltTransform() : BuiltInTool("XSLTTransform", "XSLT transform", TaskCategory::ShortProcess, fewAtOnce) {}
+XsltTransform::XsltTransform() : BuiltInTool("XSLTTransform", "XSLT transform", TaskCategory::ShortProcess, fewAtOnce)
+{
+    xsltSetLoaderFunc(loadDocument);
+}
 
 JobResult XsltTransform::executeJobImpl(JobRun &run)
 {
