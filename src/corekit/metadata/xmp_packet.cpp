@@ -192,6 +192,14 @@ XmpPacket::Shape shapeOf(uint32_t bits)
     return XMP_IS_PROP_STRUCT(bits) ? XmpPacket::Shape::Struct : XmpPacket::Shape::Leaf;
 }
 
+// The library would write its header for such a picture over the beginning of the pixels.
+bool isWebpWithoutExtendedHeader(const QString &path)
+{
+    QFile file(path);
+    const QByteArray head = file.open(QIODevice::ReadOnly) ? file.read(16) : QByteArray();
+    return head.startsWith("RIFF") && head.mid(8, 4) == "WEBP" && !head.endsWith("VP8X");
+}
+
 } // namespace
 
 XmpPacket::XmpPacket(const QByteArray &packet) : m_xmp(parse(packet, m_prefixes), &freePacket) {}
@@ -214,7 +222,7 @@ std::optional<QByteArray> XmpPacket::bytesInFile(const QString &path)
 bool XmpPacket::writeInto(const QString &path) const
 {
     // The library parses the old packet before it writes the new one.
-    if (!bytesInFile(path))
+    if (!bytesInFile(path) || isWebpWithoutExtendedHeader(path))
         return false;
     const auto lock = lockLibrary();
     const QByteArray bytes = serialize(m_xmp.get());

@@ -4,6 +4,7 @@
 
 #include <QImage>
 #include <QTemporaryDir>
+#include <QTemporaryFile>
 
 using namespace Qt::StringLiterals;
 using ZECore::XmpPacket;
@@ -65,4 +66,17 @@ TEST(XmpPacket, ReadsThePacketOfAPictureAsItIsWritten)
     EXPECT_EQ(read.texts(u"ns1:Customer"_s), QStringList(u"K\u00f6ln"_s));
     EXPECT_EQ(read.localizedText(u"ns1:Title"_s, nullptr, {}, u"x-default"_s), u"Gr\u00fcn"_s);
     EXPECT_EQ(read.localizedText(u"ns1:Title"_s, nullptr, {}, u"en"_s), u"Green"_s);
+}
+
+TEST(XmpPacket, LeavesAPictureWholeThatCannotHoldIt)
+{
+    QTemporaryFile picture;
+    ASSERT_TRUE(picture.open());
+    const QByteArray content =
+        "RIFF" + QByteArray::fromHex("1a000000") + "WEBPVP8L" + QByteArray::fromHex("0d000000 2f000000 10071011 118888fe 0700");
+    picture.write(content);
+    picture.flush();
+    EXPECT_FALSE(XmpPacket(packetOf("urn:first", "Anna")).writeInto(picture.fileName()));
+    picture.seek(0);
+    EXPECT_EQ(picture.readAll(), content);
 }
