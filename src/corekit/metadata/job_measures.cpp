@@ -28,6 +28,7 @@ static std::optional<JobMeasures> measurePdf(const QString &path, int thumbnailS
 {
     static const QRegularExpression pages(u"^Pages:\\s+(\\d+)"_s, QRegularExpression::MultilineOption);
     static const QRegularExpression size(u"^Page size:\\s+([\\d.]+) x ([\\d.]+)"_s, QRegularExpression::MultilineOption);
+    static const QRegularExpression turn(u"^Page rot:\\s+(90|270)"_s, QRegularExpression::MultilineOption);
     const QString facts = QString::fromUtf8(runPdfTool(u"pdfinfo"_s, {path}));
     const QRegularExpressionMatch count = pages.match(facts);
     const QRegularExpressionMatch extent = size.match(facts);
@@ -37,6 +38,8 @@ static std::optional<JobMeasures> measurePdf(const QString &path, int thumbnailS
     data.pages = count.captured(1).toLongLong();
     data.width = qRound64(extent.captured(1).toDouble());
     data.height = qRound64(extent.captured(2).toDouble());
+    if (turn.match(facts).hasMatch())
+        std::swap(data.width, data.height);
     if (thumbnailSize > 0)
         data.thumbnail =
             runPdfTool(u"pdftoppm"_s, {u"-png"_s, u"-singlefile"_s, u"-scale-to"_s, QString::number(thumbnailSize), path});
@@ -105,6 +108,8 @@ static std::optional<JobMeasures> measurePicture(const QString &path, int thumbn
     };
     data.width = points(size.width(), resolution.x);
     data.height = points(size.height(), resolution.y);
+    if (reader.transformation() & QImageIOHandler::TransformationRotate90)
+        std::swap(data.width, data.height);
     if (thumbnailSize > 0) {
         QBuffer png;
         png.open(QIODevice::WriteOnly);

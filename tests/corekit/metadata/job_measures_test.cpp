@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <QImage>
+#include <QImageWriter>
 #include <QTemporaryDir>
 
 using namespace ZECore;
@@ -28,6 +29,17 @@ TEST(JobMeasures, PagesAndPicturesAreMeasuredInPoints)
     const JobMeasures picture = measureJob(root.filePath(u"b.png"_s)).value();
     EXPECT_EQ(picture.pages, 1);
     EXPECT_TRUE(picture.width == 72 && picture.height == 144);
+
+    // Both are shown upright.
+    writeFile(root.filePath(u"turned.pdf"_s), QByteArray(twoPagePdf).replace("/Count 2", "/Count 2/Rotate 90"));
+    QImageWriter writer(root.filePath(u"turned.jpg"_s));
+    writer.setTransformation(QImageIOHandler::TransformationRotate270);
+    ASSERT_TRUE(writer.write(image.scaled(200, 100)));
+    for (const QString &turned : {u"turned.pdf"_s, u"turned.jpg"_s}) {
+        const JobMeasures measures = measureJob(root.filePath(turned), 64).value();
+        EXPECT_LT(measures.width, measures.height) << turned;
+        EXPECT_EQ(QImage::fromData(measures.thumbnail).size(), QSize(32, 64)) << turned;
+    }
 
     writeFile(root.filePath(u"c.pdf"_s), "%PDF-broken");
     writeFile(root.filePath(u"d.png"_s), "x");
