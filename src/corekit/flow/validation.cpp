@@ -143,8 +143,10 @@ bool fitsEditor(const QString &editor, const QString &value, const std::optional
 
 bool fitsField(const QString &name, const QString &value)
 {
-    if (name == "FTPServer"_L1 || name == "POP3Server"_L1)
+    if (name == "FTPServer"_L1)
         return isAcceptable(URLValidator(), value);
+    if (name == "POP3Server"_L1)
+        return isAcceptable(MailServerValidator(), value);
     if (name == "ToAddresses"_L1 || name == "CCAddresses"_L1 || name == "BCCAddresses"_L1)
         return isAcceptable(EmailsValidator(u";"_s), splitAddresses(value).join(u';'));
     return !name.startsWith("OnLevelsRule"_L1) || parseLevels(value);

@@ -33,6 +33,14 @@ QValidator::State URLValidator::validate(QString &text, int &) const
     return matches(u"[\\p{L}\\p{N}_.:-]*"_s, text) ? Intermediate : Invalid;
 }
 
+QValidator::State MailServerValidator::validate(QString &text, int &position) const
+{
+    const qsizetype colon = text.indexOf(u':');
+    const bool hasPort = colon > 0 && text.mid(colon + 1).toUShort() > 0;
+    QString host = hasPort ? text.left(colon) : text;
+    return URLValidator::validate(host, position);
+}
+
 QValidator::State FilePatternsValidator::validate(QString &text, int &) const
 {
     const QStringList lines = text.split(u'\n');

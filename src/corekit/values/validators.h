@@ -23,6 +23,13 @@ struct URLValidator : QValidator
     State validate(QString &text, int &position) const override;
 };
 
+// Accepts the same, also with a port: "mail.example:1143".
+struct MailServerValidator : URLValidator
+{
+    using URLValidator::URLValidator;
+    State validate(QString &text, int &position) const override;
+};
+
 // Accepts one name or pattern in each line.
 struct FilePatternsValidator : QValidator
 {

@@ -206,8 +206,10 @@ std::unique_ptr<QValidator> IProperty::makeValidator() const
         return std::make_unique<ZECore::TimeValidator>();
     if (tag == XMLValues::UP_MS_REPLYEMAIL || tag == XMLKey::CCADDRESSES)
         return std::make_unique<ZECore::EmailsValidator>(u";"_s);
-    if (tag == XMLValues::UP_MS_SMTPSERVADDR || tag == XMLKey::FTPSERVER || tag == XMLKey::POP3SERVER)
+    if (tag == XMLValues::UP_MS_SMTPSERVADDR || tag == XMLKey::FTPSERVER)
         return std::make_unique<ZECore::URLValidator>();
+    if (tag == XMLKey::POP3SERVER)
+        return std::make_unique<ZECore::MailServerValidator>();
     return nullptr;
 }
 

@@ -259,8 +259,8 @@ QString MailReceivePage::errorIn(const Entry &entry) const
     const QString server = entry.value(u"Server"_s).trimmed();
     if (server.isEmpty())
         return tr("Enter the name or IP address of the incoming mail server.");
-    if (!ZECore::isAcceptable(ZECore::URLValidator(), server))
-        return tr("'%1' is not a server name or IP address. Enter it without a port.").arg(server);
+    if (!ZECore::isAcceptable(ZECore::MailServerValidator(), server))
+        return tr("'%1' is not a server name or IP address.").arg(server);
     const QString user = entry.value(u"User"_s);
     if (user.isEmpty())
         return tr("Enter the user name for '%1'.").arg(server);

@@ -37,6 +37,7 @@ TEST(Validators, AcceptWhatIsCompleteAndLetTheRestBeTyped)
 {
     const TimeValidator time;
     const URLValidator host;
+    const MailServerValidator mailServer;
     const FilePatternsValidator patterns;
     const EmailsValidator emails(u";"_s);
     const struct
@@ -56,6 +57,11 @@ TEST(Validators, AcceptWhatIsCompleteAndLetTheRestBeTyped)
         {host, u"ftp."_s, QValidator::Acceptable},
         {host, u"ftp://x"_s, QValidator::Invalid},
         {host, u"a..b"_s, QValidator::Intermediate},
+        {host, u"ftp.example:21"_s, QValidator::Intermediate},
+        {mailServer, u"mail.example:1143"_s, QValidator::Acceptable},
+        {mailServer, u"::1"_s, QValidator::Acceptable},
+        {mailServer, u"mail.example:"_s, QValidator::Intermediate},
+        {mailServer, u":143"_s, QValidator::Intermediate},
         {patterns, u"*.pdf\na?.ps"_s, QValidator::Acceptable},
         {patterns, u"a/b"_s, QValidator::Invalid},
         {emails, u"a@x; b@y"_s, QValidator::Acceptable},

@@ -152,7 +152,7 @@ TEST_F(Road, AWizardFlowKeepsEveryFileThatItReceivesAndSendsAMailAbout)
     addSource(wizard, {{"Server", u"ftp://127.0.0.1/in"_s}, {"Port", QString::number(ftp.port)}});
     press(wizard, u"Next >"_s);
     press(wizard, u"Add"_s);
-    type(wizard, "Server", u"127.0.0.1"_s);
+    type(wizard, "Server", u"127.0.0.1:%1"_s.arg(pop3.port));
     type(wizard, "User", u"anna"_s);
     type(wizard, "Password", u"secret"_s);
     press(wizard, u"Next >"_s);
@@ -166,11 +166,6 @@ TEST_F(Road, AWizardFlowKeepsEveryFileThatItReceivesAndSendsAMailAbout)
     shown<QListWidget>(wizard, "Folders").item(0)->setCheckState(Qt::Checked);
     shown<QPlainTextEdit>(wizard, "Addresses").setPlainText(u"anna@example.com"_s);
     press(wizard, u"Finish"_s);
-    // Wizard and server take no port with a mail server, but this one cannot listen on the standard port.
-    const FlowObject mailReceive = wizard.flow()->getFlowObjects(ZECore::ElementType::MailReceive).first();
-    EXPECT_EQ(mailReceive.getFieldAsString(u"POP3Server"_s), u"127.0.0.1"_s);
-    mailReceive.getField(u"POP3Server"_s).setValue(u"127.0.0.1:%1"_s.arg(pop3.port));
-    mailReceive.getField(u"POP3Server"_s).setProperty(u"Validation"_s, u"None"_s);
     designer.core().workspace().flows.addFlow(wizard.flow());
 
     const QMap<QString, QDir> folders = activate(designer, u"Jobs"_s);

@@ -154,9 +154,6 @@ TEST(FlowWizard, GoesOnOnlyWhenTheRequiredFieldsAreFilled)
     wizard.type(u"Server"_s, u"pop.example"_s);
     EXPECT_FALSE(canGoOn());
     wizard.type(u"User"_s, u"anna"_s);
-    wizard.type(u"Server"_s, u"pop.example:1110"_s);
-    EXPECT_FALSE(canGoOn());
-    wizard.type(u"Server"_s, u"pop.example"_s);
     wizard.press(u"Next >"_s);
     wizard.press(u"Next >"_s);
     wizard.press(u"Add"_s);

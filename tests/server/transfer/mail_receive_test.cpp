@@ -46,7 +46,6 @@ protected:
                                 {"POP3Server", u"127.0.0.1:%1"_s.arg(m_servers.back()->port)},
                                 {"UseSecurePasswordVerification", "Yes"},
                             } + fields);
-        receiver.getField("POP3Server").setProperty("Validation", "None"); // people enter no port
         receiver.createField("POP3Accounts")
             .setValue("<ValueDescription Type=\"accountsdef\"><Value>anna;secret</Value></ValueDescription>", true);
         setFields(out, outFields);
