@@ -16,15 +16,25 @@ constexpr char jobSchema[] =
     "CREATE TABLE IF NOT EXISTS jobs(jobid TEXT PRIMARY KEY, username TEXT NOT NULL, added TEXT NOT NULL);"
     "CREATE INDEX IF NOT EXISTS jobs_user ON jobs(username);";
 
+// Opening reads only the first page, so a damage behind it does not show there.
+bool isWhole(SqliteFile &file)
+{
+    bool isFine = false;
+    file.exec("PRAGMA quick_check(1)", {}, [&](const QVariantList &row) { isFine = row[0].toString() == u"ok"; });
+    return isFine;
+}
+
 } // namespace
 
 bool JobDBManager::setDatabaseFiles(const QString &settingsFolder)
 {
     const QString path = settingsFolder + u"/jobs.db"_s;
-    if (!m_file.open(path, SqliteFile::Mode::Create, jobSchema)) {
-        if (!m_file.isDamaged())
-            return false;
+    const bool isOpen = m_file.open(path, SqliteFile::Mode::Create, jobSchema);
+    if (!isOpen && !m_file.isDamaged())
+        return false;
+    if (!isOpen || !isWhole(m_file)) {
         // It is rebuilt from the tickets below.
+        m_file.close();
         SqliteFile::setAside(path);
         if (!m_file.open(path, SqliteFile::Mode::Create, jobSchema))
             return false;

@@ -55,3 +55,25 @@ TEST(JobDBManager, AStartGivesAUserOnlyTheJobsThatHeHasSubmitted)
     ASSERT_EQ(jobs.getJobs().size(), 1);
     EXPECT_EQ(jobs.getJobUser(submitted), u"anna"_s);
 }
+
+TEST(JobDBManager, ADamageInTheMiddleOfTheFileHidesNoJob)
+{
+    SubmissionParts server;
+    const QString folder = server.settings.values()->root;
+    writeFile(folder + u"/a.pdf"_s);
+    JobStep step(u"1"_s, u"Jobs"_s);
+    step.putNewJob(folder + u"/a.pdf"_s, folder, {}).setSubmitInfo({.submitPoint = u"Ads"_s, .userName = u"anna"_s});
+    ASSERT_TRUE(step.commit(Logging::instance()));
+
+    JobDBManager jobs;
+    ASSERT_TRUE(jobs.setDatabaseFiles(folder));
+    jobs.closeDatabase();
+    constexpr int pageSize = 4096;
+    QFile file(folder + u"/jobs.db"_s);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.seek(pageSize));
+    file.write(QByteArray(file.size() - pageSize, 0));
+    file.close();
+    ASSERT_TRUE(jobs.setDatabaseFiles(folder));
+    EXPECT_EQ(jobs.getUserJobs({u"anna"_s}).size(), 1);
+    EXPECT_TRUE(QFile::exists(folder + u"/jobs.db.bad"_s));
+}
