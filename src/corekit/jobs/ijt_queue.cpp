@@ -271,6 +271,12 @@ QList<HeldJob> IJTQueue::getHeldIJTs(const QString &flowId) const
     return jobs;
 }
 
+bool IJTQueue::isWaiting(const QString &jobId) const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_placeOfJob.contains(jobId);
+}
+
 std::optional<HeldJob> IJTQueue::getHeldIJT(const QString &jobId) const
 {
     const std::lock_guard lock(m_mutex);

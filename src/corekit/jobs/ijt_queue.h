@@ -71,6 +71,9 @@ public:
 
     QList<HeldJob> getHeldIJTs(const QString &flowId) const;
 
+    // True for a job that will run, now or after a pause; false for one that runs or is held.
+    bool isWaiting(const QString &jobId) const;
+
     // Empty when the job is not held.
     std::optional<HeldJob> getHeldIJT(const QString &jobId) const;
 

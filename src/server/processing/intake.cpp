@@ -140,8 +140,11 @@ void WatchFolderObserver::sendOn(const QString &path, const Flow &flow)
     // Several flows may watch one folder, and only the job's own knows its connection.
     if (ticket->getFlowId() != flow.getId())
         return;
-    const bool waitsForRetry = m_queue.getHeldIJT(ticket->getJobId()).value_or(HeldJob()).isProblem;
-    if (waitsForRetry)
+    // A hold of the connection stands in the ticket. Any other held job waits for its element.
+    const std::optional<HeldJob> held = m_queue.getHeldIJT(ticket->getJobId());
+    const bool waitsForElement = held && (held->isProblem || !ticket->isHeld());
+    const bool retriesLater = ticket->failedOnce() && m_queue.isWaiting(ticket->getJobId());
+    if (waitsForElement || retriesLater)
         return;
     resumeWaiting(m_queue, *ticket, flow);
 }

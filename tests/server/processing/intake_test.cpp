@@ -262,6 +262,25 @@ TEST_F(Intake, AnOriginalThatAnotherFlowHasDeliveredStaysInPlace)
     EXPECT_EQ(filesIn("done").size(), 1);
 }
 
+// The next scan finds the job under the name that it got when it arrived.
+TEST_F(Intake, AJobThatAScriptKeepsOrRetriesLaterIsNotRunAtTheNextScan)
+{
+    m_maker.connect(m_in, m_maker.element("ScriptElement", "Script"));
+    start();
+    for (const JobResult result : {JobResult::Hold, JobResult::Suspend}) {
+        writeFile(path("in/a.pdf"));
+        passThrough();
+        const auto run = takeRun("ScriptElement");
+        ASSERT_TRUE(run);
+        JobStep step = run->step();
+        step.keepJob().setFailedOnce(result == JobResult::Suspend);
+        ASSERT_TRUE(step.commit(run->log()));
+        ASSERT_TRUE(run->close(result));
+        passThrough();
+        EXPECT_FALSE(takeRun("ScriptElement"));
+    }
+}
+
 TEST_F(Intake, AHeldJobIsNotReleasedByAnotherFlowThatWatchesItsFolder)
 {
     setFields(m_maker.connect(m_in, m_out), {{"Hold", "Yes"}});
