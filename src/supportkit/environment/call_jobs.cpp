@@ -52,6 +52,12 @@ LogMessage errorMessage(const QString &text, const QString &argument = {})
     return message;
 }
 
+LogMessage asWarning(LogMessage message)
+{
+    message.type = LogType::Warning;
+    return message;
+}
+
 } // namespace
 
 bool CallJob::isChanged() const
@@ -174,6 +180,7 @@ JobResult CallJobs::carryOut(CallJob &job)
     case CallJob::Outcome::Retry:
         if (job.before.failedOnce())
             return fail(job, job.reason);
+        m_environment.log().log(asWarning(job.reason));
         m_retried.append(job.ticket->getActiveFileName());
         job.ticket->setFailedOnce(true);
         return keep(job, JobResult::Suspend);
