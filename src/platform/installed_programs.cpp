@@ -96,6 +96,8 @@ std::optional<InstalledProgram> programForFileType(const QString &type)
 
 QString findProgram(const QString &name)
 {
+    if (name.isEmpty())
+        return {};
     const QList<InstalledProgram> recorded = installedPrograms(name);
     if (!recorded.isEmpty())
         return recorded.first().path;
