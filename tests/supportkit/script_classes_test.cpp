@@ -72,11 +72,11 @@ TEST_F(ScriptClasses, WorkTogether)
         "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
         "got a0");
     expectBoth("let d = new DataSource(); const q = new Statement(d); d.connect('sqlite::memory:'); d = null;\n"
-               "q.execute('create table t (a, b)'); q.execute('insert into t values (?, ?)', \"o'clock\", 5);\n"
+               "q.execute('create table t (a, x, b)'); q.execute('insert into t values (?, ?, ?)', \"o'clock\", undefined, 5);\n"
                "q.execute('select a, b from t'); q.fetchRow(); return q.getString(0) + q.getNumber(1) + q.getColumnCount()",
                "Set d = CreateObject(\"DataSource\")\nSet q = CreateObject(\"Statement\", d)\nd.connect \"sqlite::memory:\"\nSet "
                "d = Nothing\n"
-               "q.execute \"create table t (a, b)\"\nq.execute \"insert into t values (?, ?)\", \"o'clock\", 5\n"
+               "q.execute \"create table t (a, x, b)\"\nq.execute \"insert into t values (?, ?, ?)\", \"o'clock\", unset, 5\n"
                "q.execute \"select a, b from t\"\nq.fetchRow\ntest = q.getString(0) & q.getNumber(1) & q.getColumnCount",
                "o'clock52");
     expectBoth("const b = new ByteArray('ä', 'latin1'); b.set(0, 65); return b.getLength() + b.toText() + b.at(5)",

@@ -60,8 +60,9 @@ private:
 // An argument as the parameter wants it; null and what was left out become its empty value.
 QVariant converted(const QVariant &argument, QMetaType type)
 {
+    // Only what was left out is invalid: a variable without a value may stand among the values of a statement.
     if (type == QMetaType::fromType<QVariant>())
-        return argument;
+        return argument.isValid() ? argument : QVariant::fromValue(nullptr);
     const auto dispatch = std::dynamic_pointer_cast<ObjectDispatch>(argument.value<DispatchPtr>());
     if (type.flags() & QMetaType::PointerToQObject) {
         QObject *object = dispatch ? type.metaObject()->cast(dispatch->object()) : nullptr;

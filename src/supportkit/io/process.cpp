@@ -17,7 +17,7 @@ QStringList flattened(const QVariantList &arguments)
 {
     QStringList texts;
     for (const QVariant &argument : arguments)
-        if (argument.isValid())
+        if (!argument.isNull())
             texts += argument.canConvert<QVariantList>() ? textList(argument) : QStringList{argument.toString()};
     return texts;
 }
