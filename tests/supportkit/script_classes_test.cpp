@@ -79,6 +79,11 @@ TEST_F(ScriptClasses, WorkTogether)
                "q.execute \"create table t (a, x, b)\"\nq.execute \"insert into t values (?, ?, ?)\", \"o'clock\", unset, 5\n"
                "q.execute \"select a, b from t\"\nq.fetchRow\ntest = q.getString(0) & q.getNumber(1) & q.getColumnCount",
                "o'clock52");
+    expectBoth("const path = job.createPathWithName('a'), out = new File(path, 'UTF-16'); out.open('w'); out.write('ä'); "
+               "out.write('€'); out.close(); return File.read(path) + File.size(path)",
+               "path = job.createPathWithName(\"a\"): Set out = CreateObject(\"File\", path, \"UTF-16\"): out.open \"w\"\n"
+               "out.write \"ä\": out.write \"€\": out.close: test = File.read(path) & File.size(path)",
+               "ä€6");
     expectBoth("const b = new ByteArray('ä', 'latin1'); b.set(0, 65); return b.getLength() + b.toText() + b.at(5)",
                "Set b = CreateObject(\"ByteArray\", \"ä\", \"latin1\")\nb.set 0, 65\ntest = b.getLength & b.toText & b.at(5)",
                "1A-1");

@@ -61,7 +61,7 @@ QString ScriptFile::read()
 
 bool ScriptFile::write(const QString &text)
 {
-    const auto bytes = encodeText(text, m_encoding);
+    const auto bytes = encodeText(text, m_encoding, m_file.pos() == 0);
     if (!bytes)
         environment()->throwException(u"Unknown encoding '%1'"_s.arg(m_encoding));
     return bytes && m_file.isWritable() && m_file.write(*bytes) == bytes->size();
@@ -107,7 +107,7 @@ QString FileFunctions::read(const QString &path, const QString &encoding) const
 
 bool FileFunctions::write(const QString &path, const QString &text, const QString &encoding) const
 {
-    const auto bytes = encodeText(text, encoding);
+    const auto bytes = encodeText(text, encoding, true);
     QSaveFile file(path);
     return bytes && file.open(QIODevice::WriteOnly) && file.write(*bytes) == bytes->size() && file.flush() && file.commit();
 }

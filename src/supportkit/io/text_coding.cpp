@@ -12,10 +12,14 @@ QString decodeText(const QByteArray &bytes, const QString &encoding)
     return decoder.isValid() ? decoder(bytes) : Helmfern::Encode::decodeWith(encoding.toLatin1(), bytes);
 }
 
-std::optional<QByteArray> encodeText(const QString &text, const QString &encoding)
+std::optional<QByteArray> encodeText(const QString &text, const QString &encoding, bool beginsFile)
 {
     if (encoding.isEmpty())
         return text.toUtf8();
-    QStringEncoder encoder(encoding.toLatin1().constData());
+    const QByteArray name = encoding.toLatin1();
+    // The names that end in LE or BE already tell the order.
+    const auto known = QStringConverter::encodingForName(name.constData());
+    const bool needsMark = beginsFile && (known == QStringConverter::Utf16 || known == QStringConverter::Utf32);
+    QStringEncoder encoder(name.constData(), needsMark ? QStringConverter::Flag::WriteBom : QStringConverter::Flag::Default);
     return encoder.isValid() ? std::optional<QByteArray>(encoder(text)) : std::nullopt;
 }
