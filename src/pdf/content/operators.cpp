@@ -272,7 +272,7 @@ void GOContentInterpreter::Paint(bool stroked, GOFillRule fillRule)
     }
     GOGraphicState clipped = state_;
     clipped.AddClip({path, clipRule});
-    if (isPainted)
+    if (isPainted || wasInterrupted)
         Emit(GOPath{std::move(path), stroked, fillRule, false, clipped.GetLastStep()});
     state_ = std::move(clipped);
 }
