@@ -61,6 +61,7 @@ TEST_F(Content, IsWrittenAgainWithOnlyWhatChanges)
         {"7 1 0 0 rg /Box Do 0 g /Box Do", "1 0 0 rg /Box Do 0 g /Box Do"},
         {"BX 1 (x) odd EX 0 0 m 1 l 2 2 l S /Lost Do", "BX 1 (x) odd EX 0 0 m 1 l 2 2 l S /Lost Do"},
         {"q 0 0 m 1 l W n Q /Box Do", "q 0 0 m 1 l W n Q /Box Do"},
+        {"--5 w 1 w 0 0 m 1 1 l S", "--5 w 1 w 0 0 m 1 1 l S"}, // some readers have taken the 5
         {"BI /W 4 /H 1 /BPC 8 /CS /Gold ID  EI \nEI /Box Do", "BI /W 4 /H 1 /BPC 8 /CS /Gold ID  EI  EI /Box Do"},
     };
     for (const auto &[contents, expected] : cases)

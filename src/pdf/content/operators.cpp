@@ -34,6 +34,8 @@ void GOContentInterpreter::Execute()
     DropStrayOperands(row->second.operands);
     if (!HasOperands(row->second.operands))
         return Reject(GError::WrongOperands);
+    if (row->second.setsParameter && rejected_.contains(operation_.name))
+        CarryThrough(operation_.text);
     row->second.run(*this);
 }
 
@@ -112,6 +114,7 @@ void GOContentInterpreter::CarryThrough(std::string_view text)
 void GOContentInterpreter::Reject(GError error)
 {
     visitor_.Failed(GOSimpleException(error));
+    rejected_.insert(operation_.name);
     CarryThrough(operation_.text);
 }
 
@@ -133,16 +136,16 @@ void GOContentInterpreter::AddStateOperators(OperatorTable &table)
     table["q"] = {"", &Self::Save};
     table["Q"] = {"", &Self::Restore};
     table["cm"] = {"nnnnnn", [](Self &self) { self.state_.Concat(self.GetMatrix()); }};
-    table["d"] = {"[n", &Self::SetDash};
-    table["ri"] = {"/", [](Self &self) { self.state_.ChangeTransparency().Set(kNameRI, self.operation_.operands[0]); }};
+    table["d"] = {"[n", &Self::SetDash, true};
+    table["ri"] = {"/", [](Self &self) { self.state_.ChangeTransparency().Set(kNameRI, self.operation_.operands[0]); }, true};
     table["gs"] = {"/", [](Self &self) {
                        const GOResourcePtr resource =
                            self.Resolve(GOResource::ExtGState, self.operation_.operands[0].GetName(), GError::ExtGStateMissing);
                        self.visitor_.Attempt([&] { self.state_.Apply(resource, self.resources_.GetFactory()); });
                    }};
     for (const GOLineParameter &parameter : lineParameters)
-        table[parameter.name] = {"n",
-                                 [&parameter](Self &self) { self.state_.ChangeLine().*parameter.member = self.GetNumber(0); }};
+        table[parameter.name] = {
+            "n", [&parameter](Self &self) { self.state_.ChangeLine().*parameter.member = self.GetNumber(0); }, true};
 }
 
 void GOContentInterpreter::Save()
@@ -182,8 +185,8 @@ void GOContentInterpreter::SetDash()
 void GOContentInterpreter::AddColorOperators(OperatorTable &table)
 {
     const auto add = [&table](std::string_view stroking, std::string_view filling, std::string_view operands, auto run) {
-        table[stroking] = {operands, [run](Self &self) { run(self, &GOColorState::stroke); }};
-        table[filling] = {operands, [run](Self &self) { run(self, &GOColorState::fill); }};
+        table[stroking] = {operands, [run](Self &self) { run(self, &GOColorState::stroke); }, true};
+        table[filling] = {operands, [run](Self &self) { run(self, &GOColorState::fill); }, true};
     };
     const auto inSpace = [](GOColorSpace::Family family) {
         return [family](Self &self, auto paint) { self.SetColor(paint, GOObjectFactory::GetBuiltInSpace(family)); };
@@ -283,15 +286,18 @@ void GOContentInterpreter::AddTextOperators(OperatorTable &table)
 {
     for (const GOTextParameter &parameter : textParameters)
         table[parameter.name] = {
-            "n", [&parameter](Self &self) { self.state_.ChangeText().*parameter.member = self.GetNumber(0) / parameter.scale; }};
+            "n", [&parameter](Self &self) { self.state_.ChangeText().*parameter.member = self.GetNumber(0) / parameter.scale; },
+            true};
     table["BT"] = {"", &Self::BeginText};
     table["ET"] = {"", &Self::EndText};
-    table["Tf"] = {"/n", [](Self &self) {
+    table["Tf"] = {"/n",
+                   [](Self &self) {
                        const GOResourcePtr font =
                            self.Resolve(GOResource::Font, self.operation_.operands[0].GetName(), GError::FontMissing);
                        self.state_.ChangeText().font = font;
                        self.state_.ChangeText().size = self.GetNumber(1);
-                   }};
+                   },
+                   true};
     table["Tm"] = {"nnnnnn", [](Self &self) { self.MoveText(self.GetMatrix()); }};
     table["Td"] = {"nn", [](Self &self) { self.MoveText(self.GetPoint(0)); }};
     table["TD"] = {"nn", [](Self &self) {

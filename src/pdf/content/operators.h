@@ -4,6 +4,8 @@
 #include "pdf/content/resource_manager.h"
 #include "pdf/content/visitor.h"
 
+#include <set>
+
 // Runs the operators of one content stream, and hands every element to a visitor. It does not look into forms or patterns.
 // An operator that is unknown or has wrong operands becomes a GOUnknownObject.
 class GOContentInterpreter
@@ -21,6 +23,9 @@ private:
     {
         std::string_view operands;
         std::function<void(Self &)> run;
+
+        // It does nothing else, so it may stand in the contents twice.
+        bool setsParameter = false;
     };
     using OperatorTable = std::unordered_map<std::string_view, Operator>;
 
@@ -88,5 +93,8 @@ private:
     int excessSequences_ = 0;
     int compatibilityDepth_ = 0;
     int carriedPieces_ = 0;
+
+    // Some readers act on an operator that we reject. So what its parameter is from then on is unsure.
+    std::set<std::string_view> rejected_;
     std::map<std::pair<GOResource::Kind, std::uint32_t>, GOResourcePtr> resolved_;
 };
