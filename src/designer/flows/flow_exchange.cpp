@@ -175,6 +175,7 @@ QFuture<void> FlowExchange::chooseAndExportAll()
 
 QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
 {
+    const bool isToFile = ids.size() == 1;
     const auto settled = co_await m_flows.settleVersions(ids);
     ids = settled.value_or(QStringList());
     const ZECore::Lease hold = m_dialog.hold(tr("exporting flow"));
@@ -183,7 +184,7 @@ QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
     for (qsizetype i = 0; i < ids.size(); ++i) {
         const QString name = m_flows.flowNameById(ids[i]);
         m_dialog.setOperation(ids.size() > 1 ? tr("exporting flow %1 of %2").arg(i + 1).arg(ids.size()) : tr("exporting flow"));
-        written << (ids.size() == 1 ? target : unusedPackagePath(target, name, written));
+        written << (isToFile ? target : unusedPackagePath(target, name, written));
         const auto exported = co_await exportOne(ids[i], written.last());
         if (!exported || !exported->isAnswered) {
             explainSilence(tr("Flow export failed"), ids.mid(i));
@@ -194,7 +195,7 @@ QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
     }
     if (problems.isEmpty())
         co_return;
-    if (ids.size() == 1)
+    if (isToFile)
         tell(tr("Flow export failed"),
              tr("%1 failed to export the flow to the given location").arg(EnvManager::displayServerName()), problems);
     else

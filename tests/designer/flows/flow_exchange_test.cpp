@@ -79,6 +79,17 @@ TEST(FlowExchange, ExportsWhatIsShownAndImportsItAgain)
               1); // shown, and it came with the edit
 }
 
+TEST(FlowExchange, AFolderStaysTheTargetWhenOnlyOneFlowIsLeftToExport)
+{
+    Exchange flows;
+    edits::addElement(*flows.designer.flow(u"A"_s), u"Compress"_s, {400, 100});
+    renameElsewhere(flows.server, flows.id(u"A"_s), u"Theirs"_s);
+    const QFuture<void> exported = flows.exchange().exportFlows({flows.id(u"A"_s), flows.id(u"B"_s)}, flows.folder.path());
+    flows.designer.answer(u"Flow changed by another designer"_s, u"Cancel"_s);
+    flows.finish(exported);
+    EXPECT_EQ(QDir(flows.folder.path()).entryList(QDir::Files), QStringList(u"B.sflow"_s));
+}
+
 TEST(FlowExchange, WhatTheServerRefusesIsNotExportedAndNoNewFlowIsThrownAway)
 {
     Exchange flows;
