@@ -136,6 +136,22 @@ void GroupedTree::keepGroupsWhole(const QItemSelection &selected, const QItemSel
     selectionModel()->select(also, QItemSelectionModel::Select);
 }
 
+// The base class takes one selected row after the other out of the tree. A row that comes before its group is parted from it.
+void GroupedTree::dropEvent(QDropEvent *event)
+{
+    const QList<QTreeWidgetItem *> tops = selectedTops();
+    QItemSelection groupsFirst;
+    for (const QTreeWidgetItem *row : tops)
+        groupsFirst.select(indexFromItem(row, 0), indexFromItem(row, columnCount() - 1));
+    for (const QTreeWidgetItem *row : tops)
+        addContent(groupsFirst, *row);
+    {
+        const QScopedValueRollback selecting(m_isSelecting, true);
+        selectionModel()->select(groupsFirst, QItemSelectionModel::ClearAndSelect);
+    }
+    QTreeWidget::dropEvent(event);
+}
+
 // Adds all that is inside the row.
 void GroupedTree::addContent(QItemSelection &selection, const QTreeWidgetItem &row) const
 {

@@ -44,6 +44,9 @@ protected:
 
     void selectionChanged(const QItemSelection &selected, const QItemSelection &deselected) override;
 
+    // Moves the selected rows. Groups keep what is in them.
+    void dropEvent(QDropEvent *event) override;
+
     // True while the program changes rows: the signals that this causes are not edits of the user.
     bool m_isFilling = false;
 
