@@ -67,6 +67,19 @@ TEST(PageCopy, RefusesAPageThatNeedsAnUnreadableObjectStreamOfARepairedFile)
     EXPECT_EQ(errorOf([&] { CopyPages(source, 1, 1, part, 0); }), GError::ParserError);
 }
 
+TEST(FileScanner, TakesNoObjectsFromAnAttachedFile)
+{
+    const TemporaryFolder folder;
+    const std::string attached = makeFile(makePages(2));
+    for (const std::string &length : {std::to_string(attached.size()), std::string("5 0 R")}) {
+        auto objects = makePages(1, "", "/File 2000 0 R");
+        objects[2000] = "<< /Length " + length + " >>\nstream\n" + attached + "\nendstream";
+        std::string file = makeFile(objects);
+        file.replace(file.rfind("xref\n0"), 4, "5 0 obj " + std::to_string(attached.size()) + " endobj\nxxxx");
+        EXPECT_EQ(GODocument(folder.Write("in.pdf", file)).GetPageCount(), 1) << length;
+    }
+}
+
 TEST(Streams, NeverOpenTheFileThatTheyNameForTheirData)
 {
     const TemporaryFolder folder;

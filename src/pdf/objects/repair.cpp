@@ -7,6 +7,7 @@
 #include "pdf/objects/security.h"
 
 #include <algorithm>
+#include <charconv>
 
 static bool isDigit(char character)
 {
@@ -53,7 +54,7 @@ private:
 } // namespace
 
 GAFileScanner::GAFileScanner(const GBytes &file, std::uint64_t headerOffset)
-    : file_(file), text_(file.View()), headerOffset_(headerOffset)
+    : file_(file), text_(file.View()), headerOffset_(headerOffset), lengthSearch_(4 * text_.size())
 {
     constexpr std::string_view objectWord = "obj";
     constexpr std::string_view trailerWord = "trailer";
@@ -99,10 +100,12 @@ void GAFileScanner::TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_
         if (parser.TakeStreamStart()) {
             const std::uint64_t start = position = parser.GetPosition();
             const bool isPacked = dict.Get(kNameType) == kNameObjStm;
-            const GAObject length = dict.GetReference(kNameLength) ? GAObject() : dict.Get(kNameLength);
+            const auto lengthID = dict.GetReference(kNameLength);
+            const auto length = lengthID ? std::nullopt : dict.FindInteger(kNameLength);
             GAStreamMeasurer measurer(text_);
-            const auto exact =
-                length.GetType() == GAType::Number ? measurer.FindExactEnd(start, length.GetInteger64()) : std::nullopt;
+            auto exact = length ? measurer.FindExactEnd(start, *length) : std::nullopt;
+            if (lengthID)
+                exact = FindEndByLaterLength(start, *lengthID);
             if (exact)
                 position = *exact;
             if (isPacked)
@@ -116,6 +119,26 @@ void GAFileScanner::TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_
                           {},
                           {std::to_string(id.number), std::to_string(id.generation), std::to_string(headerOffset_ + offset)}});
     }
+}
+
+// The data may hold a whole PDF file with objects of the same numbers, so only a length that fits counts.
+std::optional<std::uint64_t> GAFileScanner::FindEndByLaterLength(std::uint64_t start, GAObjectID length)
+{
+    const std::string header = std::to_string(length.number) + " " + std::to_string(length.generation) + " obj";
+    for (std::uint64_t from = start; from < text_.size();) {
+        const std::string_view searched = text_.substr(from, lengthSearch_);
+        const std::size_t found = searched.find(header);
+        lengthSearch_ -= std::min(found, searched.size());
+        if (found == searched.npos)
+            return std::nullopt;
+        from += found + header.size();
+        const std::string_view rest = text_.substr(std::min(text_.find_first_not_of("\t\r\n ", from), text_.size()));
+        std::int64_t value = -1;
+        std::from_chars(rest.data(), rest.data() + rest.size(), value);
+        if (const auto end = GAStreamMeasurer(text_).FindExactEnd(start, value); end && *end < from)
+            return end;
+    }
+    return std::nullopt;
 }
 
 void GAFileScanner::TakeTrailer(std::uint64_t offset, std::uint64_t &position)

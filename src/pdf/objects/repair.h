@@ -50,6 +50,9 @@ private:
 
     void TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_t &position);
     void TakeTrailer(std::uint64_t offset, std::uint64_t &position);
+
+    // Returns where the data of a stream end whose length is an object that follows them, when that length holds.
+    std::optional<std::uint64_t> FindEndByLaterLength(std::uint64_t start, GAObjectID length);
     void TakeDict(const GADict &dict, GAObjectID id);
     void EnterPacked(GAXRef &xref, const PackedObjects &packed, const GAStandardSecurityHandler *security, GADecodeBudget &budget,
                      std::optional<GAObjectID> &catalog);
@@ -72,4 +75,7 @@ private:
     std::set<GAObjectID> unreadable_;
     bool hasLostObjects_ = false;
     std::uint64_t failures_ = 0;
+
+    // How many bytes may still be searched for the lengths of streams.
+    std::uint64_t lengthSearch_;
 };
