@@ -48,7 +48,10 @@ bool checkDynamicProperties(FlowElementInterface &element, Tidewell &s, Job &job
 {
     const FlowObject object = s.getFlowObject();
     for (const FlowObjectField &field : object.getFields()) {
-        if (!field.isDynamic() || !object.applies(field))
+        // Working out a value may take an expression seconds, so it is done only for a check.
+        const QString rule = field.getProperty(XMLKey::VALIDATION).toLower();
+        const bool isChecked = rule.contains("standard") || rule == "custom";
+        if (!isChecked || !field.isDynamic() || !object.applies(field))
             continue;
         const QString value = s.getPropertyValue(field.getName(), &job);
         if (isValid(element, s, field, value))
