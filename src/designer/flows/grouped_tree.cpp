@@ -17,6 +17,14 @@ bool isInside(const QTreeWidgetItem *item, const QTreeWidgetItem *group)
     return item;
 }
 
+void collectOpenGroups(QList<QTreeWidgetItem *> &open, QTreeWidgetItem *row)
+{
+    if (row->isExpanded())
+        open << row;
+    for (int i = 0; i < row->childCount(); ++i)
+        collectOpenGroups(open, row->child(i));
+}
+
 } // namespace
 
 // A click on the header sorts, the third one brings the user's own order back.
@@ -136,13 +144,17 @@ void GroupedTree::keepGroupsWhole(const QItemSelection &selected, const QItemSel
     selectionModel()->select(also, QItemSelectionModel::Select);
 }
 
-// The base class takes one selected row after the other out of the tree. A row that comes before its group is parted from it.
+// The base class takes one selected row after the other out of the tree. A row that comes before its group is parted from it, and
+// groups are closed.
 void GroupedTree::dropEvent(QDropEvent *event)
 {
     const QList<QTreeWidgetItem *> tops = selectedTops();
     QItemSelection groupsFirst;
-    for (const QTreeWidgetItem *row : tops)
+    QList<QTreeWidgetItem *> open;
+    for (QTreeWidgetItem *row : tops) {
         groupsFirst.select(indexFromItem(row, 0), indexFromItem(row, columnCount() - 1));
+        collectOpenGroups(open, row);
+    }
     for (const QTreeWidgetItem *row : tops)
         addContent(groupsFirst, *row);
     {
@@ -150,6 +162,8 @@ void GroupedTree::dropEvent(QDropEvent *event)
         selectionModel()->select(groupsFirst, QItemSelectionModel::ClearAndSelect);
     }
     QTreeWidget::dropEvent(event);
+    for (QTreeWidgetItem *row : open)
+        row->setExpanded(true);
 }
 
 // Adds all that is inside the row.

@@ -44,7 +44,7 @@ protected:
 
     void selectionChanged(const QItemSelection &selected, const QItemSelection &deselected) override;
 
-    // Moves the selected rows. Groups keep what is in them.
+    // Moves the selected rows. Groups keep what is in them, and stay open.
     void dropEvent(QDropEvent *event) override;
 
     // True while the program changes rows: the signals that this causes are not edits of the user.
