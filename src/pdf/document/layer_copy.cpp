@@ -14,36 +14,53 @@ struct NewLayer
     GOOCGroup source;
     GOOCGroup copy;
 };
+
+// The events at which layers follow their own Usage entries.
+using UsageEvents = std::map<GAObjectID, std::set<std::string_view>>;
 } // namespace
 
-// Returns the events at which the layer follows its own Usage entry.
-static std::set<std::string_view> findUsageEvents(const GOOCConfig &config, const GOOCGroup &group)
+// Of very many candidates, only the first ones are compared: a hostile file could make all with all take hours.
+constexpr int mostCandidates = 100;
+
+template<class Iterator>
+static Iterator limitCandidates(Iterator first, Iterator last)
 {
-    std::set<std::string_view> events;
+    for (int i = 0; i < mostCandidates && first != last; ++i)
+        ++first;
+    return first;
+}
+
+static UsageEvents readUsageEvents(const GOOCConfig &config)
+{
+    UsageEvents events;
     for (const GADict &rule : GetDicts(config.dictionary.Get(kNameAS))) {
-        const auto isGroup = [&group](const GAObject &listed) { return listed.IsSame(group.dictionary); };
-        if (std::ranges::any_of(GetElements(rule.Get(kNameOCGs)), isGroup))
-            events.insert(FindName(rule, kNameEvent).value_or(GNameAtom()).GetText());
+        const std::string_view event = FindName(rule, kNameEvent).value_or(GNameAtom()).GetText();
+        for (const GADict &group : GetDicts(rule.Get(kNameOCGs)))
+            if (group.IsIndirect())
+                events[group.GetID()].insert(event);
     }
     return events;
 }
 
 static std::vector<NewLayer> copyGroups(const GOOCProperties &source, GOOCProperties &target, GACloneStrategy &strategy)
 {
-    const GOOCConfig from = source.GetDefaultConfig();
-    const GOOCConfig to = target.GetDefaultConfig();
+    const GOOCStates states(source.GetDefaultConfig());
+    const GOOCStates knownStates(target.GetDefaultConfig());
+    UsageEvents events = readUsageEvents(source.GetDefaultConfig());
+    UsageEvents knownEvents = readUsageEvents(target.GetDefaultConfig());
     // The target's layers by name. Each one is matched with one layer of the source at most.
     std::multimap<std::string, GOOCGroup> known;
     for (const GOOCGroup &group : target.GetGroups())
         known.emplace(group.GetName(), group);
     std::vector<NewLayer> added;
     for (const GOOCGroup &group : source.GetGroups()) {
-        const auto [first, last] = known.equal_range(group.GetName());
+        const auto [first, end] = known.equal_range(group.GetName());
+        const auto last = limitCandidates(first, end);
         // Layers that are shown or printed differently stay apart, so that the pages look as they did.
         const auto equal = std::find_if(first, last, [&](const auto &entry) {
-            return IsEquivalent(entry.second.dictionary, group.dictionary) &&
-                   to.GetGroupState(entry.second) == from.GetGroupState(group) &&
-                   findUsageEvents(to, entry.second) == findUsageEvents(from, group);
+            return knownStates.IsOn(entry.second) == states.IsOn(group) &&
+                   knownEvents[entry.second.dictionary.GetID()] == events[group.dictionary.GetID()] &&
+                   IsEquivalent(entry.second.dictionary, group.dictionary);
         });
         if (equal != last) {
             strategy.RecordCopy(group.dictionary, equal->second.dictionary);
@@ -65,50 +82,54 @@ static void collectGroups(const GOOCOrderNode &node, std::set<GAObjectID> &group
         collectGroups(child, groups);
 }
 
-// Returns the target's counterparts of the layers in a list of the source that are new.
-static std::vector<GAObject> findCounterparts(const GAObject &list, const std::vector<NewLayer> &layers)
+// The copies of the new layers by their identities in the source.
+using Copies = std::map<GAObjectID, GAObject>;
+
+// Returns the copies of the layers in a list of the source.
+static std::vector<GAObject> findCopies(const GAObject &list, const Copies &copies)
 {
+    std::vector<GAObject> found;
     std::set<GAObjectID> listed;
     for (const GADict &group : GetDicts(list))
-        if (group.IsIndirect())
-            listed.insert(group.GetID());
-    std::vector<GAObject> copies;
-    for (const NewLayer &layer : layers)
-        if (listed.contains(layer.source.dictionary.GetID()))
-            copies.push_back(layer.copy.dictionary);
-    return copies;
+        if (group.IsIndirect() && listed.insert(group.GetID()).second)
+            if (const auto copy = copies.find(group.GetID()); copy != copies.end())
+                found.push_back(copy->second);
+    return found;
 }
 
-// Returns the entry of AS that applies the same categories at the same event, and makes it when there is none.
-static GADict findUsageRule(const GADict &config, const GADict &rule, GACloneStrategy &strategy)
+// Returns the rule that applies the same categories at the same event, and makes it when there is none.
+static GADict findUsageRule(std::vector<GADict> &known, const GADict &config, const GADict &rule, GACloneStrategy &strategy)
 {
-    for (const GADict &other : GetDicts(config.Get(kNameAS)))
-        if (IsEquivalent(other, rule, {.ignoredKeys = {kNameOCGs}}))
-            return other;
-    const GADict added{{kNameEvent, strategy.Clone(rule.Get(kNameEvent))},
-                       {kNameCategory, strategy.Clone(rule.Get(kNameCategory))}};
-    GetOrCreateArray(config, kNameAS).Append(added);
-    return added;
+    const auto last = limitCandidates(known.begin(), known.end());
+    const auto equal = std::find_if(
+        known.begin(), last, [&rule](const GADict &other) { return IsEquivalent(other, rule, {.ignoredKeys = {kNameOCGs}}); });
+    if (equal != last)
+        return *equal;
+    known.push_back(
+        {{kNameEvent, strategy.Clone(rule.Get(kNameEvent))}, {kNameCategory, strategy.Clone(rule.Get(kNameCategory))}});
+    GetOrCreateArray(config, kNameAS).Append(known.back());
+    return known.back();
 }
 
 // New layers keep their rules for printing and viewing, their locks, and the layers that they exclude.
-static void addRules(const std::vector<NewLayer> &layers, const GADict &from, const GADict &to, GACloneStrategy &strategy)
+static void addRules(const Copies &copies, const GADict &from, const GADict &to, GACloneStrategy &strategy)
 {
     GAVisitedSet visited;
+    std::vector<GADict> known = GetDicts(to.Get(kNameAS));
     for (const GADict &rule : GetDicts(from.Get(kNameAS))) {
         if (!visited.Enter(rule))
             continue;
-        const std::vector<GAObject> copies = findCounterparts(rule.Get(kNameOCGs), layers);
-        if (copies.empty())
+        const std::vector<GAObject> groups = findCopies(rule.Get(kNameOCGs), copies);
+        if (groups.empty())
             continue;
-        GAArray list = GetOrCreateArray(findUsageRule(to, rule, strategy), kNameOCGs);
-        for (const GAObject &copy : copies)
-            list.Append(copy);
+        GAArray list = GetOrCreateArray(findUsageRule(known, to, rule, strategy), kNameOCGs);
+        for (const GAObject &group : groups)
+            list.Append(group);
     }
-    for (const GAObject &copy : findCounterparts(from.Get(kNameLocked), layers))
-        GetOrCreateArray(to, kNameLocked).Append(copy);
+    for (const GAObject &group : findCopies(from.Get(kNameLocked), copies))
+        GetOrCreateArray(to, kNameLocked).Append(group);
     for (const GAObject &exclusive : GetElements(from.Get(kNameRBGroups)))
-        if (visited.Enter(exclusive) && !findCounterparts(exclusive, layers).empty())
+        if (visited.Enter(exclusive) && !findCopies(exclusive, copies).empty())
             GetOrCreateArray(to, kNameRBGroups).Append(strategy.Clone(exclusive));
 }
 
@@ -118,13 +139,19 @@ static void addLayers(const std::vector<NewLayer> &layers, const GOOCConfig &fro
         return;
     std::set<GAObjectID> ordered;
     collectGroups(from.ReadOrderTree(), ordered);
+    const GOOCStates sourceStates(from);
+    const GOOCStates presentStates(to);
+    std::vector<std::pair<GOOCGroup, bool>> states;
+    Copies copies;
     for (const NewLayer &layer : layers) {
+        copies.emplace(layer.source.dictionary.GetID(), layer.copy.dictionary);
         if (ordered.contains(layer.source.dictionary.GetID()))
             to.AddToOrder(layer.copy);
-        if (!from.LeavesUnchanged(layer.source) || !to.LeavesUnchanged(layer.copy))
-            to.SetGroupState(layer.copy, from.GetGroupState(layer.source));
+        if (!sourceStates.LeavesUnchanged(layer.source) || !presentStates.LeavesUnchanged(layer.copy))
+            states.emplace_back(layer.copy, sourceStates.IsOn(layer.source));
     }
-    addRules(layers, from.dictionary, to.dictionary, strategy);
+    to.SetGroupStates(states);
+    addRules(copies, from.dictionary, to.dictionary, strategy);
 }
 
 void CopyLayers(const GADoc &source, const GADoc &target, GACloneStrategy &strategy)
@@ -141,11 +168,14 @@ void CopyLayers(const GADoc &source, const GADoc &target, GACloneStrategy &strat
     else
         CopyEntries(from->GetDefaultConfig().dictionary, standard.dictionary, strategy);
     std::vector<GOOCConfig> known = to.GetAlternateConfigs();
+    const auto last = limitCandidates(known.begin(), known.end());
+    int compared = 0;
     for (const GOOCConfig &config : from->GetAlternateConfigs()) {
-        const auto equal = std::ranges::find_if(known, [&config](const GOOCConfig &other) {
+        const auto first = compared++ < mostCandidates ? known.begin() : last;
+        const auto equal = std::find_if(first, last, [&config](const GOOCConfig &other) {
             return IsEquivalent(other.dictionary, config.dictionary, {.ignoredKeys = {kNameOrder, kNameON, kNameOFF}});
         });
-        if (equal != known.end())
+        if (equal != last)
             addLayers(added, config, *equal, strategy);
         else
             to.AddConfig(GADict(strategy.Clone(config.dictionary)));

@@ -24,41 +24,58 @@ void GOOCGroup::SetName(std::string_view name)
 
 // ---- GOOCConfig
 
-static bool lists(const GADict &config, GNameAtom key, const GOOCGroup &group)
+static std::set<GAObjectID> readList(const GADict &config, GNameAtom key)
 {
+    std::set<GAObjectID> groups;
     const auto list = config.FindArray(key);
     for (int i = 0; list && i < list->GetCount(); ++i)
-        if (list->GetReference(i) == group.dictionary.GetID())
-            return true;
-    return false;
+        if (const auto group = list->GetReference(i))
+            groups.insert(*group);
+    return groups;
 }
 
-static void takeOut(GADict dict, GNameAtom key, const GOOCGroup &group)
+static void takeOut(GADict dict, GNameAtom key, const std::set<GAObjectID> &groups)
 {
     auto list = dict.FindArray(key);
-    if (list && list->RemoveObject(group.dictionary) && list->GetCount() == 0)
+    if (!list)
+        return;
+    bool isFound = false;
+    for (int i = list->GetCount() - 1; i >= 0; --i)
+        if (const auto group = list->GetReference(i); group && groups.contains(*group)) {
+            list->Remove(i);
+            isFound = true;
+        }
+    if (isFound && list->GetCount() == 0)
         dict.Remove(key);
 }
 
 bool GOOCConfig::GetGroupState(const GOOCGroup &group) const
 {
-    const GAObject base = dictionary.Get(kNameBaseState);
-    const bool isOnAtFirst = !(base == kNameOFF) && !(base == kNameUnchanged);
-    return isOnAtFirst ? !lists(dictionary, kNameOFF, group) : lists(dictionary, kNameON, group);
+    return GOOCStates(*this).IsOn(group);
 }
 
 bool GOOCConfig::LeavesUnchanged(const GOOCGroup &group) const
 {
-    return dictionary.Get(kNameBaseState) == kNameUnchanged && !lists(dictionary, kNameON, group) &&
-           !lists(dictionary, kNameOFF, group);
+    return GOOCStates(*this).LeavesUnchanged(group);
 }
 
 void GOOCConfig::SetGroupState(const GOOCGroup &group, bool on)
 {
-    takeOut(dictionary, kNameON, group);
-    takeOut(dictionary, kNameOFF, group);
-    if (GetGroupState(group) != on || LeavesUnchanged(group))
-        GetOrCreateArray(dictionary, on ? kNameON : kNameOFF).Append(group.dictionary);
+    const std::pair state(group, on);
+    SetGroupStates({&state, 1});
+}
+
+void GOOCConfig::SetGroupStates(std::span<const std::pair<GOOCGroup, bool>> states)
+{
+    std::set<GAObjectID> groups;
+    for (const auto &[group, on] : states)
+        groups.insert(group.dictionary.GetID());
+    takeOut(dictionary, kNameON, groups);
+    takeOut(dictionary, kNameOFF, groups);
+    const GOOCStates others(*this);
+    for (const auto &[group, on] : states)
+        if (others.IsOn(group) != on || others.LeavesUnchanged(group))
+            GetOrCreateArray(dictionary, on ? kNameON : kNameOFF).Append(group.dictionary);
 }
 
 static GOOCOrderNode readOrder(const GAArray &list, int depth, GAVisitedSet &visited)
@@ -116,15 +133,38 @@ static bool removeFrom(GOOCOrderNode &node, const GOOCGroup &group)
 
 void GOOCConfig::RemoveGroup(const GOOCGroup &group)
 {
-    takeOut(dictionary, kNameON, group);
-    takeOut(dictionary, kNameOFF, group);
+    const std::set removed{group.dictionary.GetID()};
+    takeOut(dictionary, kNameON, removed);
+    takeOut(dictionary, kNameOFF, removed);
     if (GOOCOrderNode order = ReadOrderTree(); removeFrom(order, group))
         WriteOrderTree(order);
-    takeOut(dictionary, kNameLocked, group);
+    takeOut(dictionary, kNameLocked, removed);
     const auto usages = dictionary.FindArray(kNameAS);
     for (int i = 0; usages && i < usages->GetCount(); ++i)
         if (const GAObject usage = usages->Get(i); usage.IsDict())
-            takeOut(GADict(usage), kNameOCGs, group);
+            takeOut(GADict(usage), kNameOCGs, removed);
+}
+
+// ---- GOOCStates
+
+GOOCStates::GOOCStates(const GOOCConfig &config)
+    : on_(readList(config.dictionary, kNameON)), off_(readList(config.dictionary, kNameOFF))
+{
+    const GAObject base = config.dictionary.Get(kNameBaseState);
+    isUnchangedAtFirst_ = base == kNameUnchanged;
+    isOnAtFirst_ = !(base == kNameOFF) && !isUnchangedAtFirst_;
+}
+
+bool GOOCStates::IsOn(const GOOCGroup &group) const
+{
+    const GAObjectID id = group.dictionary.GetID();
+    return isOnAtFirst_ ? !off_.contains(id) : on_.contains(id);
+}
+
+bool GOOCStates::LeavesUnchanged(const GOOCGroup &group) const
+{
+    const GAObjectID id = group.dictionary.GetID();
+    return isUnchangedAtFirst_ && !on_.contains(id) && !off_.contains(id);
 }
 
 // ---- GOOCProperties

@@ -2,6 +2,9 @@
 
 #include "pdf/objects/document.h"
 
+#include <set>
+#include <span>
+
 // A layer of a document: parts of its pages that are shown or hidden together.
 class GOOCGroup
 {
@@ -41,6 +44,10 @@ public:
     bool LeavesUnchanged(const GOOCGroup &group) const;
 
     void SetGroupState(const GOOCGroup &group, bool on);
+
+    // The layers must be different ones.
+    void SetGroupStates(std::span<const std::pair<GOOCGroup, bool>> states);
+
     GOOCOrderNode ReadOrderTree() const;
 
     // Writes the order. A root without children removes it.
@@ -50,6 +57,22 @@ public:
     void RemoveGroup(const GOOCGroup &group);
 
     GADict dictionary;
+};
+
+// The states in a configuration at one moment. A configuration searches its lists for each layer that it is asked for; this
+// doesn't.
+class GOOCStates
+{
+public:
+    explicit GOOCStates(const GOOCConfig &config);
+    bool IsOn(const GOOCGroup &group) const;
+    bool LeavesUnchanged(const GOOCGroup &group) const;
+
+private:
+    bool isOnAtFirst_;
+    bool isUnchangedAtFirst_;
+    std::set<GAObjectID> on_;
+    std::set<GAObjectID> off_;
 };
 
 // All layers of a document with their configurations. A missing list or default configuration is made on loading.

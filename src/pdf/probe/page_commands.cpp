@@ -92,11 +92,14 @@ static void runLayers(GProbeArguments &arguments)
     if (!layers)
         return;
     GOOCConfig config = layers->GetDefaultConfig();
-    for (const GOOCGroup &group : layers->GetGroups()) {
+    std::vector<std::pair<GOOCGroup, bool>> changes;
+    for (const GOOCGroup &group : layers->GetGroups())
         if (arguments.Has(group.GetName()))
-            config.SetGroupState(group, arguments.GetValue(group.GetName()) == "on");
-        std::cout << (config.GetGroupState(group) ? "on\t" : "off\t") << group.GetName() << "\n";
-    }
+            changes.emplace_back(group, arguments.GetValue(group.GetName()) == "on");
+    config.SetGroupStates(changes);
+    const GOOCStates states(config);
+    for (const GOOCGroup &group : layers->GetGroups())
+        std::cout << (states.IsOn(group) ? "on\t" : "off\t") << group.GetName() << "\n";
     printOrder(config.ReadOrderTree(), "");
     if (!arguments.IsEmpty())
         document.Save({.path = arguments.TakePath("OUT")});
