@@ -32,18 +32,19 @@ struct ProcessState
     // Zero when there is no such process.
     char state = 0;
     qint64 group = 0;
+    int threads = 0;
     quint64 startTime = 0;
 };
 
 ProcessState stateOf(qint64 pid)
 {
     // The fields are counted from behind the program's name, which may hold blanks and brackets.
-    enum Field { State = 0, Group = 2, StartTime = 19 };
+    enum Field { State = 0, Group = 2, Threads = 17, StartTime = 19 };
     const QByteArray line = readProcFile(pid, "stat");
     const QList<QByteArray> fields = line.mid(line.lastIndexOf(')') + 1).trimmed().split(' ');
     if (fields.size() <= StartTime)
         return {};
-    return {fields[State].front(), fields[Group].toLongLong(), fields[StartTime].toULongLong()};
+    return {fields[State].front(), fields[Group].toLongLong(), fields[Threads].toInt(), fields[StartTime].toULongLong()};
 }
 
 bool isOurs(qint64 pid)
@@ -165,10 +166,13 @@ bool SystemProcess::killProcess(const QString &pattern, const QString &folder)
     return waitUntilGone(found, 5s);
 }
 
+// The main thread of a killed process becomes a zombie while another thread still waits for a disk or a share. Until that one has
+// ended too, the process keeps its locks and ports.
 bool SystemProcess::isAlive(const ProcessRef &process)
 {
     const ProcessState state = process.pid > 0 ? stateOf(process.pid) : ProcessState();
-    return state.state && state.state != 'Z' && state.state != 'X' && state.startTime == process.startTime;
+    const bool hasMainThread = state.state && state.state != 'Z' && state.state != 'X';
+    return (hasMainThread || state.threads > 1) && state.startTime == process.startTime;
 }
 
 bool SystemProcess::kill(const ProcessRef &process)

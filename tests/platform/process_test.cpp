@@ -8,6 +8,8 @@
 #include <QTemporaryDir>
 #include <QThread>
 
+#include <sys/syscall.h>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -114,4 +116,22 @@ TEST(SystemProcess, AReusedIdIsAnotherProcess)
     EXPECT_TRUE(SystemProcess::kill(real));
     process.waitForFinished();
     EXPECT_FALSE(SystemProcess::isAlive(real));
+}
+
+TEST(SystemProcess, IsAliveUntilItsLastThreadHasEnded)
+{
+    const pid_t child = ::fork();
+    if (child == 0) {
+        std::thread([] { ::pause(); }).detach();
+        ::syscall(SYS_exit, 0); // ends the main thread alone
+    }
+    const ProcessRef process = SystemProcess::of(child);
+    EXPECT_TRUE(waitFor([&] {
+        QFile state(QString("/proc/%1/stat").arg(child));
+        return state.open(QIODevice::ReadOnly) && state.readAll().contains(") Z ");
+    }));
+    EXPECT_TRUE(SystemProcess::isAlive(process));
+    EXPECT_TRUE(SystemProcess::kill(process));
+    EXPECT_TRUE(waitFor([&] { return !SystemProcess::isAlive(process); }));
+    ::waitpid(child, nullptr, 0);
 }
