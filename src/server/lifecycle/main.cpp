@@ -8,6 +8,7 @@
 #include <QDateTime>
 #include <QTimeZone>
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <sys/stat.h>
@@ -67,6 +68,8 @@ void nameTimeZone()
 int main(int argc, char **argv)
 {
     ::umask(groupMayWrite);
+    // Whoever reads our output may close the pipe.
+    std::signal(SIGPIPE, SIG_IGN);
     nameTimeZone();
     QCoreApplication application(argc, argv);
     EnvManager::initialize(u"Customization.xml"_s);
