@@ -61,7 +61,8 @@ QString resetAfterOrderlyStop()
     return forTheMachine() ? command.arg("+", "--system") : command.arg("", "--user");
 }
 
-// KillMode leaves the server alive when the watchdog ends, so that the next watchdog takes it over.
+// KillMode leaves the server alive when the watchdog ends, so that the next watchdog takes it over. Without OOMPolicy systemd
+// would stop the service whenever the system runs out of memory and kills one of the programs that a job uses.
 QString unitText(const ServiceDescription &service)
 {
     const QString text = R"([Unit]
@@ -78,6 +79,7 @@ ExecStopPost=-%6
 Restart=on-failure
 RestartSec=0
 KillMode=process
+OOMPolicy=continue
 TimeoutStopSec=5min
 %4
 [Install]
