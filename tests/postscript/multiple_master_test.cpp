@@ -147,6 +147,14 @@ TEST(MultipleMaster, HostileSubroutinesAreRefused)
     EXPECT_EQ(failureOf([&] { nameOfInstance(sample, {}); }).substr(0, 7), "1300020");
 }
 
+TEST(MultipleMaster, ProgramThatIsCutOffIsRefused)
+{
+    const std::string program = multipleMasterSample().Write();
+    const std::size_t end = program.rfind(std::string(512, '0'));
+    for (const std::size_t missing : {100, 300})
+        EXPECT_EQ(failureOf([&] { CreateMMInstance(program.substr(0, end - missing), {}); }).substr(0, 7), "1300020");
+}
+
 TEST(MultipleMaster, FontIsEmbeddedAsItsInstance)
 {
     const GFFont font(GBytes(multipleMasterSample().Write()), 0, {{"Weight", 215}, {"Width", 600}});

@@ -37,6 +37,9 @@ public:
         scanner_ = TextScanner(program);
         if (ReadUpTo("eexec")) {
             const std::string decrypted = DecryptRest();
+            // The font is defined behind its last glyph, so a program that never does it has lost glyphs.
+            if (!contains(decrypted, "definefont"))
+                throw GFException(GFError::InvalidType1Font);
             scanner_ = TextScanner(decrypted);
             recent_ = {};
             ReadUpTo("closefile");

@@ -42,7 +42,7 @@ struct Glyph
 // a printer has. Charstrings are plain.
 struct Type1Font
 {
-    // Reads a program without PFB segments, and skips what it does not understand.
+    // Reads a program without PFB segments, and skips what it does not understand. One that is cut off throws GFException.
     static Type1Font Read(std::string_view program);
 
     // Writes a plain Type 1 program with a binary eexec section, of the entries that such a font needs.
