@@ -101,7 +101,10 @@ InstallationStatus printStatus()
     for (const auto &[port, purpose] : ports)
         if (platform::portHolder(port, server) == PortHolder::AnotherProcess)
             return printTakenPort(port, purpose);
-    if (platform::portHolder(designerPort, server) == PortHolder::Nobody || !ping(KRDPreferences::getServerPort(), statusTimeout))
+    const std::optional<bool> stops = isStopping(KRDPreferences::getServerPort(), statusTimeout);
+    if (platform::portHolder(designerPort, server) == PortHolder::Nobody || !stops)
         return printed(InstallationStatus::NoServer, u"The server has been started, but does not answer."_s);
+    if (*stops)
+        return printed(InstallationStatus::NoServer, u"The server is stopping."_s);
     return printed(InstallationStatus::Running, u"The watchdog and the server are running."_s);
 }

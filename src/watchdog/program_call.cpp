@@ -28,8 +28,8 @@ void traceFailure(soap *context, const char *description)
         KRDDump::write(QString::fromUtf8(detail));
 }
 
-bool call(SoapOperation operation, const char *description, const Namespace *namespaces, const std::string &address,
-          std::chrono::seconds timeout)
+std::optional<int> call(SoapOperation operation, const char *description, const Namespace *namespaces, const std::string &address,
+                        std::chrono::seconds timeout)
 {
     KRDDump::write(u"KRDSoapCalls - "_s + QString::fromStdString(GDateTime().ToPDFString() + description));
     const SoapContext context = newSoapClient(namespaces, int(timeout.count()));
@@ -39,7 +39,7 @@ bool call(SoapOperation operation, const char *description, const Namespace *nam
     if (!isAnswered)
         traceFailure(context.get(), description);
     KRDDump::write({});
-    return isAnswered;
+    return isAnswered ? std::optional(result) : std::nullopt;
 }
 
 } // namespace
@@ -54,16 +54,24 @@ ProcessRef runningServer()
 
 bool ping(std::uint16_t port, std::chrono::seconds timeout)
 {
-    return call(krp::soap_call_KRP__Ping, "Sending ping to watched application", krp::namespaces, addressOf(port), timeout);
+    return isStopping(port, timeout).has_value();
+}
+
+std::optional<bool> isStopping(std::uint16_t port, std::chrono::seconds timeout)
+{
+    const std::optional<int> answer =
+        call(krp::soap_call_KRP__Ping, "Sending ping to watched application", krp::namespaces, addressOf(port), timeout);
+    return answer ? std::optional(*answer != 0) : std::nullopt;
 }
 
 bool askToQuit(std::uint16_t port, std::chrono::seconds timeout)
 {
-    return call(krp::soap_call_KRP__Quit, "Sending quit to watched application", krp::namespaces, addressOf(port), timeout);
+    return call(krp::soap_call_KRP__Quit, "Sending quit to watched application", krp::namespaces, addressOf(port), timeout)
+        .has_value();
 }
 
 bool callWatchdog(SoapOperation operation, const char *description, std::chrono::seconds timeout)
 {
     const std::string address = addressOf(KRDPreferences::getWatchdogPort()) + platform::installationUrlPath();
-    return call(operation, description, krd::namespaces, address, timeout);
+    return call(operation, description, krd::namespaces, address, timeout).has_value();
 }

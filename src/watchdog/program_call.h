@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 
 struct soap;
 
@@ -15,6 +16,9 @@ struct soap;
 // The two operations of the watched-program service (KRP).
 [[nodiscard]] bool ping(std::uint16_t port, std::chrono::seconds timeout);
 [[nodiscard]] bool askToQuit(std::uint16_t port, std::chrono::seconds timeout);
+
+// Pings the server too, and tells whether it is about to end. Empty when it does not answer.
+[[nodiscard]] std::optional<bool> isStopping(std::uint16_t port, std::chrono::seconds timeout);
 
 // An operation of a running watchdog (KRD). One that belongs to another user or installation refuses it.
 using SoapOperation = int (*)(soap *context, const char *address, const char *action, int &result);

@@ -1,7 +1,9 @@
 #include "server/designer_service/watched_app_service.h"
 
 #include "corekit/log/log_interface.h"
+#include "env/xml_values.h"
 #include "platform/local_peer.h"
+#include "server/requests/server_parts.h"
 #include "services/krpH.h"
 #include "services/namespaces.h"
 
@@ -14,22 +16,24 @@ static constexpr int watchdogSilenceSeconds = 10;
 
 namespace krp {
 
-int KRP__Ping(soap *, int &outNoReturnValue)
+// The answer is 0 unless the server is about to end.
+int KRP__Ping(soap *context, int &outNoReturnValue)
 {
-    outNoReturnValue = 0;
+    const auto *server = static_cast<const ServerParts *>(context->user);
+    outNoReturnValue = server->getServerStatus() == XMLValues::SERVERRUNNING ? 0 : 1;
     return SOAP_OK;
 }
 
 int KRP__Quit(soap *context, int &outNoReturnValue)
 {
-    (*static_cast<const std::function<void()> *>(context->user))();
+    static_cast<const ServerParts *>(context->user)->shutdownServer();
     outNoReturnValue = 1;
     return SOAP_OK;
 }
 
 } // namespace krp
 
-WatchedAppService::WatchedAppService(std::function<void()> shutdownServer) : m_shutdownServer(std::move(shutdownServer)) {}
+WatchedAppService::WatchedAppService(ServerParts &server) : m_server(server) {}
 
 bool WatchedAppService::start(int wantedPort)
 {
@@ -42,7 +46,7 @@ bool WatchedAppService::start(int wantedPort)
                     .seconds = watchdogSilenceSeconds,
                     .prepare =
                         [this](soap *context) {
-                            context->user = const_cast<std::function<void()> *>(&m_shutdownServer);
+                            context->user = &m_server;
                             context->recv_maxlength = longestWatchdogRequest;
                             return platform::isOurPeer(context->socket);
                         },

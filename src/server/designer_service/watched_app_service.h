@@ -2,14 +2,14 @@
 
 #include "services/soap_listener.h"
 
-#include <functional>
+struct ServerParts;
 
 // What the watchdog asks of the server, on 127.0.0.1: whether it is alive, and to leave. Threads of its own, so that a busy or
 // ending server doesn't look like a hanging one.
 class WatchedAppService
 {
 public:
-    explicit WatchedAppService(std::function<void()> shutdownServer);
+    explicit WatchedAppService(ServerParts &);
     [[nodiscard]] bool start(int port);
 
     // The port in use.
@@ -18,6 +18,6 @@ public:
     void stop();
 
 private:
-    const std::function<void()> m_shutdownServer;
+    ServerParts &m_server;
     std::unique_ptr<SoapListener> m_listener;
 };

@@ -122,7 +122,7 @@ OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
                                                              .isNoActivity = [this] { return isNoActivity(); },
                                                              .requestCleanUp = [this] { m_housekeeping.wake(cleanUpTask); },
                                                              .shutdownServer = [this] { shutdownServer(); }},
-      m_designerService(m_parts), m_watchedAppService(m_parts.shutdownServer), m_csvLog(csvLog), m_verboseLog(verboseLog)
+      m_designerService(m_parts), m_watchedAppService(m_parts), m_csvLog(csvLog), m_verboseLog(verboseLog)
 {
     IFlowManager::setInstance(&m_flows);
     ProblemProcessManager::instance().setQueue(&m_queue);
