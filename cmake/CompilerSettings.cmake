@@ -28,6 +28,8 @@ find_program(MOLD mold)
 if(MOLD)
     add_link_options(-fuse-ld=mold)
 endif()
+# What a child process runs before it becomes another program has 4 KB of stack. To look functions up there would take most of it.
+add_link_options(-Wl,-z,now)
 find_program(CCACHE ccache)
 if(CCACHE)
     # Work trees share one cache: paths are taken relative to the tree.
