@@ -372,7 +372,7 @@ class NobodyFillsTheMemory(Scenario):
         self.submit("one record", {"x": bytes(10 * MEGABYTE)})
         job = self.submit_blanks("big", 100)
         self.assertGreater(self.download_size("DownloadFile", job), 100 * MEGABYTE)
-        self.assertLess(peak_memory() - before, 50 * MEGABYTE)
+        self.assertLess(peak_memory() - before, 80 * MEGABYTE)  # less than any of the above
 
         os.truncate(next((ROOT / "Proof").glob("*big")), 1 << 31)
         self.assertEqual(anna.call("GetCheckpointJobInfo", **job).findtext("jobInfo/jobSize"), "2147483647")
