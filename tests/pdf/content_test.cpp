@@ -154,6 +154,7 @@ TEST_F(Content, APageLooksAsBeforeWhenItIsGeneratedAnew)
             "q .7 .1 -.1 .7 9 3 cm /Gold cs .8 scn /Over gs 0 0 60 60 re B /Half gs 50 50 m 90 10 l 90 90 l b Q "
             "q 1 0 0 1 70 0 cm /Mask gs .5 0 0 .5 0 0 cm 0 0 1 rg 0 0 200 200 re f Q /OC /Layer BDC 0 0 200 100 re f EMC "
             "q BT /F 40 Tf 7 Tr 100 50 Td (Clip) Tj ET /Tiles cs 1 0 0 /Dots scn 0 0 200 100 re f Q "
+            "q BT /F 30 Tf 7 Tr 100 5 Td q (Scope) Tj Q ET 0 1 0 rg 0 0 200 100 re f Q "
             "BT /F 9 Tf 12 TL 120 30 Td (one) Tj 3 1 (two) \" [(a) -900 (b)] TJ ET [3 1] 0 d 0 95 m 200 95 l S "
             "20 0 0 20 170 5 cm BI /W 2 /H 1 /BPC 8 /CS /G /F /AHx ID 20c0> EI"));
     GODocument changed(before);

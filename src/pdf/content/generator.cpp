@@ -59,6 +59,7 @@ private:
     std::shared_ptr<const GOStateStep> step_;
     std::vector<Scope> scopes_;
     int textObject_ = 0;
+    std::size_t scopesBeforeText_ = 0;
     GMatrix lineMatrix_;
 };
 } // namespace
@@ -188,22 +189,36 @@ void ContentGenerator::Write(const GOUnknownObject &unknown)
 
 // ---- Scopes and steps
 
+static std::size_t countSteps(const std::shared_ptr<const GOStateStep> &last)
+{
+    return last ? last->count : 0;
+}
+
+// Returns true when the steps up to the target begin with these.
+static bool leadsTo(const std::shared_ptr<const GOStateStep> &step, std::shared_ptr<const GOStateStep> target)
+{
+    while (countSteps(target) > countSteps(step))
+        target = target->previous;
+    return target == step;
+}
+
 void ContentGenerator::MoveTo(const GOGraphicState &target)
 {
     const bool changesTextObject = target.textObject != textObject_;
-    if (changesTextObject && textObject_ != 0)
+    if (changesTextObject && textObject_ != 0) {
+        // Text clips what follows its text object, but no longer than the scopes last that are open when the object ends. Some
+        // producers open and close scopes inside it.
+        while (scopes_.size() > scopesBeforeText_ && !leadsTo(step_, target.GetLastStep()))
+            Restore();
         WriteOperator("ET");
+    }
     FollowSteps(target.GetLastStep());
     textObject_ = target.textObject;
     if (changesTextObject && textObject_ != 0) {
         WriteOperator("BT");
+        scopesBeforeText_ = scopes_.size();
         lineMatrix_ = {};
     }
-}
-
-static std::size_t countSteps(const std::shared_ptr<const GOStateStep> &last)
-{
-    return last ? last->count : 0;
 }
 
 // Restores until the steps written lead to the target, and then writes the missing ones.
