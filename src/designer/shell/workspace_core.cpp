@@ -101,7 +101,7 @@ QFuture<void> WorkspaceCore::explain(QString trouble)
 QFuture<bool> WorkspaceCore::reachServer()
 {
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("waiting for server start up"));
-    const bool watched = co_await m_workspace.watchdog.ensureRunning() == true;
+    bool watched = co_await m_workspace.watchdog.ensureRunning() == true;
     // A watchdog that has given the server up would never start it again.
     if (watched)
         co_await m_workspace.watchdog.resetRestartCounts();
@@ -117,6 +117,9 @@ QFuture<bool> WorkspaceCore::reachServer()
         }
         m_workspace.connection.followPortInForce();
         co_await GuiLib::pause(pauseBetweenTries);
+        // The watchdog that answered may have been about to end.
+        if (!status)
+            watched = co_await m_workspace.watchdog.ensureRunning() == true;
     }
     co_return false;
 }
