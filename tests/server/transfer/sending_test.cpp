@@ -249,7 +249,8 @@ TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
     addFlow("Mail", "MailSend", {{"ToAddresses", "a@x.example"}});
     writeFile(in("Mail") + "/unconfirmed.pdf");
     start();
-    ASSERT_TRUE(waitFor([&] { return remote().size() == rules.size() + 1 && mails().size() == 1; }));
+    ASSERT_TRUE(waitFor(
+        [&] { return remote().size() == rules.size() + 1 && remote().filter(".part").isEmpty() && mails().size() == 1; }));
     m_server.kill();
     // The peer has fetched one, and somebody else has used its name.
     const QString theirs = m_remote.path() + '/' + rules.first() + "/also unconfirmed.pdf";
