@@ -15,7 +15,7 @@ public:
     FakeDesktop()
     {
         writeFile(program(), "#!/bin/sh\necho \"$@\" > '" + note().toUtf8() + "'\n");
-        QFile::setPermissions(program(), QFile::ReadOwner | QFile::ExeOwner);
+        QFile::setPermissions(program(), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
         qputenv("PATH", m_folder.path().toUtf8() + ':' + m_path);
     }
 
