@@ -31,15 +31,18 @@ bool fitsStandard(FlowElementInterface &element, Tidewell &s, const FlowObjectFi
            Validation::isValid(field, value, libraryOf(element, s, field));
 }
 
-// The rule of a field names the standard check, the element's own, or both.
-bool isValid(FlowElementInterface &element, Tidewell &s, const FlowObjectField &field, const QString &value)
+struct Checks
 {
-    const QString rule = field.getProperty(XMLKey::VALIDATION);
-    const bool isStandard = rule.contains("standard", Qt::CaseInsensitive);
-    const bool isCustom =
-        isStandard ? rule.contains("custom", Qt::CaseInsensitive) : rule.compare("custom", Qt::CaseInsensitive) == 0;
-    return (!isStandard || fitsStandard(element, s, field, value)) &&
-           (!isCustom || element.isPropertyValid(s, field.getName(), value));
+    bool isStandard;
+    bool isCustom;
+};
+
+// The rule of a field names the standard check, the element's own, or both.
+Checks checksOf(const FlowObjectField &field)
+{
+    const QString rule = field.getProperty(XMLKey::VALIDATION).toLower();
+    const bool isStandard = rule.contains("standard");
+    return {isStandard, isStandard ? rule.contains("custom") : rule == "custom"};
 }
 
 } // namespace
@@ -49,12 +52,12 @@ bool checkDynamicProperties(FlowElementInterface &element, Tidewell &s, Job &job
     const FlowObject object = s.getFlowObject();
     for (const FlowObjectField &field : object.getFields()) {
         // Working out a value may take an expression seconds, so it is done only for a check.
-        const QString rule = field.getProperty(XMLKey::VALIDATION).toLower();
-        const bool isChecked = rule.contains("standard") || rule == "custom";
-        if (!isChecked || !field.isDynamic() || !object.applies(field))
+        const Checks checks = checksOf(field);
+        if (!(checks.isStandard || checks.isCustom) || !field.isDynamic() || !object.applies(field))
             continue;
         const QString value = s.getPropertyValue(field.getName(), &job);
-        if (isValid(element, s, field, value))
+        if ((!checks.isStandard || fitsStandard(element, s, field, value)) &&
+            (!checks.isCustom || element.isPropertyValid(s, field.getName(), value)))
             continue;
         job.failVariant("Dynamic property '%11' has invalid value '%12'", QStringList{field.getName(), value});
         return false;
