@@ -21,6 +21,7 @@
 #include <QScopedValueRollback>
 #include <QStackedWidget>
 #include <QStringListModel>
+#include <QThreadPool>
 #include <QTreeView>
 #include <QVBoxLayout>
 #include <QtConcurrentRun>
@@ -68,7 +69,7 @@ QStringList typesOfShape(DatasetModel::Shape shape, bool isExpression)
 
 std::optional<SDocument> parseDataset(const QByteArray &bytes)
 {
-    // Some seconds. The program cannot end while an expression is evaluated.
+    // Some seconds.
     constexpr unsigned long mostXPathSteps = 200'000'000;
     SDocument document;
     if (!document.setContent(bytes))
@@ -90,6 +91,14 @@ std::shared_ptr<DatasetModel> openDataset(const SDocument &document, const QStri
         rows->rowCount(rows->index(row, 0));
     rows->moveToThread(qApp->thread());
     return rows;
+}
+
+// To compare two large sets of nodes can take hours, which the limit on the steps does not prevent. A program that ends waits for
+// the work in Qt's own pool, but not for that in this one, which is never destroyed.
+QThreadPool *expressionThreads()
+{
+    static auto *const pool = new QThreadPool;
+    return pool;
 }
 
 DatasetModel::Finding findPath(const std::shared_ptr<DatasetModel> &model, const QString &path)
@@ -165,11 +174,13 @@ void LocationPathDialog::makePathLine(const QString &path)
     });
 }
 
+// What is typed may take long to evaluate, so the expressions are made from the node that it has selected.
 void LocationPathDialog::offerExpressions()
 {
+    const QString path = m_text->selectedNode().data(Qt::UserRole).toString();
     auto *menu = new QMenu(this);
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    for (const QString &expression : m_model->expressions(m_path->text()))
+    for (const QString &expression : m_model->expressions(path))
         menu->addAction(expression, m_path, [this, expression] { m_path->setText(expression); });
     menu->popup(m_path->mapToGlobal(QPoint(m_path->width() - menu->sizeHint().width(), m_path->height())));
 }
@@ -280,7 +291,7 @@ QFuture<void> LocationPathDialog::evaluate()
     const QString path = m_path->text();
     if (!model)
         co_return;
-    const auto finding = co_await QtConcurrent::run(findPath, model, path);
+    const auto finding = co_await QtConcurrent::run(expressionThreads(), findPath, model, path);
     if (turn != m_evaluation || model != m_model || !finding)
         co_return;
 

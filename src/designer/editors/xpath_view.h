@@ -32,6 +32,8 @@ public:
     // Marks the node of the row. An invalid index marks nothing.
     void selectNode(const QModelIndex &index);
 
+    QModelIndex selectedNode() const { return m_current; }
+
 signals:
     // The user has stepped to a sibling.
     void nodeChosen(const QModelIndex &index);
