@@ -247,6 +247,7 @@ void LocationPathDialog::setModel(std::shared_ptr<DatasetModel> model, const QBy
     m_tree->setModel(isExpression ? nullptr : model.get());
     m_text->setDataset(isExpression ? model.get() : nullptr, bytes);
     m_model = std::move(model);
+    m_judgedPath.reset();
     m_views->setCurrentWidget(isExpression ? static_cast<QWidget *>(m_text) : m_tree);
     m_frame->setEmptyText(m_model ? QString() : tr("Loading..."));
     m_value->setValue({});
@@ -279,6 +280,7 @@ void LocationPathDialog::pick(const QModelIndex &index)
     m_path->setText(index.data(Qt::UserRole).toString());
     m_pause->stop();
     ++m_evaluation;
+    m_judgedPath = m_path->text();
     judge(m_model->selectionAt(index));
 }
 
@@ -296,8 +298,10 @@ QFuture<void> LocationPathDialog::evaluate()
         co_return;
 
     // A variable does not say in which syntax its path was built, but a computed value needs the expression view.
-    if (std::exchange(m_isFirstDataset, false) && finding->type != SNode::Result::Nodes)
+    const bool isShownAsText = m_controls->syntax() == LocationControls::XPathExpression;
+    if (std::exchange(m_isFirstDataset, false) && finding->type != SNode::Result::Nodes && !isShownAsText)
         co_return m_controls->setSyntax(LocationControls::XPathExpression);
+    m_judgedPath = path;
     follow(path.isEmpty() ? DatasetModel::Selection{.type = SNode::Result::String} : model->selectionOf(*finding));
 }
 
@@ -317,7 +321,6 @@ void LocationPathDialog::follow(const DatasetModel::Selection &selection)
 void LocationPathDialog::judge(const DatasetModel::Selection &selection)
 {
     const bool isExpression = m_controls->syntax() == LocationControls::XPathExpression;
-    m_judgedPath = m_path->text();
     QStringList types;
     QString value = selection.value;
     if (selection.count == 0) {

@@ -78,7 +78,8 @@ private:
     // The same for the evaluations of a path.
     int m_evaluation = 0;
 
-    QString m_judgedPath;
+    // The path that the verdict is about, if there is one for this dataset.
+    std::optional<QString> m_judgedPath;
 
     bool m_isFirstDataset = true;
     bool m_isFollowingPath = false;

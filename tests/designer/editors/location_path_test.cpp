@@ -93,6 +93,19 @@ TEST(LocationPath, IsAcceptedOnlyForOneNodeThatSuitsTheType)
     }
 }
 
+TEST(LocationPath, AcceptsWhatIsTypedBeforeTheFirstVerdict)
+{
+    LocationPathDialog dialog(std::make_shared<SampleOwner>(), {u"Order"_s, u"XML"_s, u"/order/client"_s, u"Integer"_s}, nullptr);
+    dialog.show();
+    ASSERT_TRUE(waitFor([&] { return button(dialog, u"XPath expression"_s).isEnabled(); }));
+    press(dialog, u"XPath expression"_s);
+    auto &path = shown<QLineEdit>(dialog, "path");
+    ASSERT_TRUE(waitFor([&] { return path.actions().first()->isEnabled(); }));
+    path.setText(u"count(//*)"_s);
+    dialog.accept();
+    EXPECT_TRUE(waitFor([&] { return dialog.result() == QDialog::Accepted; }));
+}
+
 TEST(LocationPath, TheTextMarksTheNodeItselfAndStepsThroughItsSiblings)
 {
     LocationPathDialog dialog(std::make_shared<SampleOwner>(), {u"Order"_s, u"XML"_s, u"//i[1]"_s, u"Text"_s}, nullptr);
