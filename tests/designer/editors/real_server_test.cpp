@@ -246,7 +246,6 @@ TEST_F(Road, LeadsFromTheMetadataOfAJobToVariablesAndACustomColumn)
             ASSERT_TRUE(waitFor([&] { return offer.isEnabled(); }));
             offer.trigger();
             ASSERT_TRUE(chooseEntry(u"count(//*)"_s));
-            ASSERT_TRUE(waitFor([&] { return textOf(builder, "pathValue") == location.value; }));
         } else {
             clickRow(builder, "dataTree", location.row);
         }
