@@ -252,6 +252,7 @@ void LocationPathDialog::setModel(std::shared_ptr<DatasetModel> model, const QBy
     m_frame->setEmptyText(m_model ? QString() : tr("Loading..."));
     m_value->setValue({});
     setError({});
+    m_controls->enableDataTypes({});
     buttons()->button(QDialogButtonBox::Ok)->setEnabled(false);
     m_path->setEnabled(true);
     m_expressions->setEnabled(m_model != nullptr);
@@ -294,7 +295,7 @@ QFuture<void> LocationPathDialog::evaluate()
     if (!model)
         co_return;
     const auto finding = co_await QtConcurrent::run(expressionThreads(), findPath, model, path);
-    if (turn != m_evaluation || model != m_model || !finding)
+    if (turn != m_evaluation || model != m_model || path != m_path->text() || !finding)
         co_return;
 
     // A variable does not say in which syntax its path was built, but a computed value needs the expression view.
