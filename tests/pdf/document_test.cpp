@@ -298,16 +298,18 @@ TEST(Document, PacksWhatNobodyPackedOrInTheWaysOfOld)
     std::string digits;
     for (int i = 0; i < 5000; ++i)
         digits += "78 ";
-    auto objects = makePages(4);
+    auto objects = makePages(6);
     objects[1010] = makeStream("", text);
     objects[1011] = makeStream("/Filter /ASCIIHexDecode", digits + ">");
     objects[1012] = makeStream("/Type /Metadata", text);
     objects[1013] = makeStream("/Filter [ /ASCIIHexDecode /DCTDecode ]", digits + ">");
+    objects[1014] = makeStream("/Filter /ASCIIHexDecode /DP << /Predictor 12 >>", digits + ">");
+    objects[1015] = makeStream("/Filter [ /ASCIIHexDecode ] /DecodeParms << /Predictor 12 >>", digits + ">");
     GODocument document(folder.Write("a.pdf", makeFile(objects)));
     document.Save({.path = folder / "b.pdf"});
     GODocument saved(folder / "b.pdf");
-    const bool isPacked[] = {true, true, false, false};
-    for (int i = 0; i < 4; ++i) {
+    const bool isPacked[] = {true, true, false, false, false, false};
+    for (int i = 0; i < 6; ++i) {
         const GAStream contents = saved.GetPage(i).GetContentStreams().at(0);
         EXPECT_EQ(contents.GetData(), text) << i;
         EXPECT_EQ(contents.GetDict().Get(kNameFilter) == kNameFlateDecode, isPacked[i]) << i;

@@ -30,9 +30,18 @@ static bool isFlate(const std::vector<GAFilter> &filters)
     return !filters.empty() && filters.back().kind == GAFilterKind::Flate;
 }
 
+// Programs disagree on whose parameters these are: a single dictionary beside a list of filters, a list beside a single filter,
+// and the abbreviated key.
+static bool hasDoubtfulParams(const GADict &dict)
+{
+    const GAObject params = dict.Get(kNameDecodeParms);
+    return dict.HasKey(kNameDP) || (!params.IsNull() && params.IsArray() != dict.Get(kNameFilter).IsArray());
+}
+
 static bool isPackable(const GADict &dict, const std::vector<GAFilter> &filters)
 {
-    if (dict.HasKey(kNameF) || dict.Get(kNameType) == kNameMetadata || countFilters(dict) != static_cast<int>(filters.size()))
+    if (dict.HasKey(kNameF) || hasDoubtfulParams(dict) || dict.Get(kNameType) == kNameMetadata ||
+        countFilters(dict) != static_cast<int>(filters.size()))
         return false;
     const auto old = std::ranges::count_if(filters, isOutdated);
     return filters.empty() || (old > 0 && old + isFlate(filters) == std::ssize(filters));
