@@ -46,6 +46,7 @@ TEST(PrefModule, ReadsWhatAnEditorLeft)
     const char *const text = "#BEGINPREFS\n\n\n \"S\"\n#BEGINDICT\n  \"a\"   \"x\\qy\" comment\n\n\"caf\xE9\" \"1\"\n#ENDPREFS\n";
     EXPECT_EQ(GPrefModule(folder.Write("a", text)).GetValue("S", "a"), "x\\qy");
     EXPECT_EQ(GPrefModule(folder / "a").GetValue("S", "café"), "1");
+    EXPECT_EQ(GPrefModule(folder.Write("marked", std::string("\xEF\xBB\xBF") + text)).GetValue("S", "a"), "x\\qy");
     const std::string bigEndian("\xFE\xFF\0#\0B\0E\0G\0I\0N\0P\0R\0E\0F\0S", 24);
     EXPECT_TRUE(GPrefModule(folder.Write("b", bigEndian)).Reload());
 }

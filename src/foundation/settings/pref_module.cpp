@@ -133,6 +133,9 @@ bool GPrefModule::IsDamaged() const
 
 static std::string decode(std::string_view bytes, GEncoding encoding)
 {
+    constexpr std::string_view markOfUTF8 = "\xEF\xBB\xBF";
+    if (bytes.starts_with(markOfUTF8))
+        return decode(bytes.substr(markOfUTF8.size()), GEncoding::System);
     const bool marked = bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF");
     std::string text;
     const GEncoding unmarked = encoding == GEncoding::UTF16 ? GEncoding::System : encoding;
