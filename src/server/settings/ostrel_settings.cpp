@@ -73,6 +73,15 @@ SettingsDocument firstValues()
     return document;
 }
 
+// The machine's settings name the folder. They may have been damaged, or left behind when the data were restored.
+QString findSettingsFolder(const SettingsDocument &document)
+{
+    if (const QString folder = machineSettings()->value("SettingsFolder").toString(); !folder.isEmpty())
+        return folder;
+    const QString standard = dataRoot::resolve(document.value(rootKey)) + "/settings";
+    return QFileInfo::exists(standard + '/' + fileName) ? standard : QString();
+}
+
 void setAside(const QString &path)
 {
     const QString bad = QFileInfo(path).path() + "/settingsNew.bad";
@@ -136,7 +145,7 @@ QString OstrelSettings::fullRoot()
 OstrelSettings::Loaded OstrelSettings::load()
 {
     m_document = firstValues();
-    const QString folder = machineSettings()->value("SettingsFolder").toString();
+    const QString folder = findSettingsFolder(m_document);
     const Loaded result = takeStored(folder);
     const QString root = findRoot(folder);
     SettingsValues values;

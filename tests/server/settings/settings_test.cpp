@@ -79,6 +79,18 @@ TEST_F(ServerSettings, OneBadEntryCostsNothingElse)
     EXPECT_TRUE(contentOf(second.values()->settings + "/settingsNew.bad").contains(">many<"));
 }
 
+TEST_F(ServerSettings, AreFoundInTheStandardFolderWhenTheMachineHasForgottenIt)
+{
+    OstrelSettings first;
+    ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
+    ASSERT_TRUE(first.submit(submission({{"MailSend/SMTPServerAddress", "smtp"}})));
+    platform::openSettings(platform::SettingsScope::Machine, EnvManager::serverId())->remove("SettingsFolder");
+
+    OstrelSettings second;
+    EXPECT_EQ(second.load(), OstrelSettings::Loaded::Ok);
+    EXPECT_EQ(second.values()->mail.smtpServer, "smtp");
+}
+
 TEST_F(ServerSettings, AnEarlierVersionsSettingsAreTakenOrReported)
 {
     OstrelSettings first;
