@@ -206,6 +206,20 @@ TEST(CopiedPages, LeadToEachOtherAndToNoOtherPage)
     EXPECT_TRUE(widgets.Get(1).IsSame(second.GetArray(kNameAnnots).Get(0)));
 }
 
+TEST(CopiedPages, StayApartWhenTheyAreEqualAndMistyped)
+{
+    auto objects = makePages(2);
+    objects[10] = objects[11] = "<< /Type /page /Parent 2 0 R >>";
+    const TemporaryFolder folder;
+    GODocument source(folder.Write("in.pdf", makeFile(objects)));
+    GODocument target;
+    CopyPages(source, 0, 2, target, 0);
+    target.Save({.path = folder / "out.pdf", .mergeDuplicates = true});
+    GODocument copies(folder / "out.pdf");
+    EXPECT_FALSE(copies.GetPage(0).GetDictionary().IsSame(copies.GetPage(1).GetDictionary()));
+    EXPECT_EQ(copies.GetPage(0).GetDictionary().Get(kNameType), kNamePage);
+}
+
 TEST(CopiedPages, BringTheirLayersInTheStateTheyHad)
 {
     const auto makeLayers = [](const std::string &second, const std::string &config) {

@@ -94,9 +94,10 @@ void PageCopier::FillPage(int index, GADict copy)
 {
     const GADict page = source_.GetPage(index).GetDictionary();
     GNameAtom key;
-    // B leads through the beads of an article to other pages.
+    // The copy has a Parent and a Type already; a damaged page may state another Type. B leads through the beads of an article
+    // to other pages.
     for (GADictIterator keys(page); keys.NextKey(key);)
-        if (!(key == kNameParent) && !(key == kNameB))
+        if (!(key == kNameParent) && !(key == kNameType) && !(key == kNameB))
             copy.Put(key, strategy_.CloneEntry(key, page.Get(key)));
     for (const GNameAtom inherited : inheritablePageKeys)
         if (page.Get(inherited).IsNull()) {
