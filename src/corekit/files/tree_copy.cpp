@@ -122,7 +122,8 @@ bool TreeCopy::copy(const QByteArray &from, const QString &to)
     struct stat existing;
     if (::lstat(QFile::encodeName(to), &existing) == 0)
         return fail(QFile::encodeName(to), EEXIST);
-    if (copyItem(from, QFile::encodeName(to)))
+    const QByteArray target = QFile::encodeName(to);
+    if (source.isSymLink() ? copyLink(from, target, from.left(from.lastIndexOf('/') + 1)) : copyItem(from, target))
         return true;
     (void)FileHandler::remove(to);
     return false;
@@ -183,13 +184,15 @@ bool TreeCopy::copyFolder(const QByteArray &from, const QByteArray &to)
     return platform::flushFile(target) || fail(to, errno);
 }
 
-bool TreeCopy::copyLink(const QByteArray &from, const QByteArray &to)
+bool TreeCopy::copyLink(const QByteArray &from, const QByteArray &to, const QByteArray &folderOfTarget)
 {
     char target[4096];
     const ssize_t length = ::readlink(from, target, sizeof target - 1);
     if (length < 0)
         return fail(from, errno);
-    return ::symlink(QByteArray(target, length), to) == 0 || fail(to, errno);
+    const bool isRelative = length > 0 && target[0] != '/';
+    const QByteArray place = isRelative ? folderOfTarget : QByteArray();
+    return ::symlink(place + QByteArray(target, length), to) == 0 || fail(to, errno);
 }
 
 bool TreeCopy::fail(const QByteArray &path, int error)

@@ -8,7 +8,8 @@
 namespace ZECore {
 
 // Copies a file, or a folder with all that is in it, as it is on disk: names in any encoding, times, rights, extended
-// attributes. Links are copied, never followed. What is copied has reached the disk when it returns.
+// attributes. Links are copied, never followed; one that is copied by itself still leads to the same place. What is copied has
+// reached the disk when it returns.
 class TreeCopy
 {
 public:
@@ -26,7 +27,7 @@ private:
     bool copyItem(const QByteArray &from, const QByteArray &to);
     bool copyFile(const QByteArray &from, const QByteArray &to);
     bool copyFolder(const QByteArray &from, const QByteArray &to);
-    bool copyLink(const QByteArray &from, const QByteArray &to);
+    bool copyLink(const QByteArray &from, const QByteArray &to, const QByteArray &folderOfTarget = {});
     bool fail(const QByteArray &path, int error);
 
     QString m_problem;

@@ -18,6 +18,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 
@@ -49,6 +50,29 @@ std::optional<Volume> volumeOfFolder(const QString &folder)
     if (folder.isEmpty() || !FileHandler::answers(folder) || KnownMounts::isUnmounted(folder))
         return std::nullopt;
     return volumeOf(QFile::encodeName(folder + "/."_L1), 0);
+}
+
+// A folder that this user may not write can't be moved to another one, and nothing can be moved out of it.
+bool isClosedFolder(const QByteArray &path)
+{
+    struct stat status;
+    return ::lstat(path, &status) == 0 && S_ISDIR(status.st_mode) && ::access(path, W_OK) != 0;
+}
+
+// A relative link leads elsewhere when its folder changes.
+bool isRelativeLink(const QByteArray &path)
+{
+    char firstLetter = 0;
+    return ::readlink(path, &firstLetter, 1) == 1 && firstLetter != '/';
+}
+
+// Whether an item of the job can be renamed into that folder of its volume, and is the same there.
+bool canBeRenamed(const QByteArray &item, const QString &targetFolder, const QString &job)
+{
+    const QString folder = folderOf(QFile::decodeName(item));
+    const bool isPiece = !job.isEmpty() && platform::isWithin(folder, job);
+    const bool isHeld = isClosedFolder(item) || (isPiece && isClosedFolder(QFile::encodeName(folder)));
+    return folder == targetFolder || (!isHeld && !isRelativeLink(item));
 }
 
 TicketStore::Flush flushIf(bool isWanted)
@@ -223,7 +247,8 @@ bool JobStep::stageItem(Item &item)
             return refuse(Failure::Other);
     }
     const QString companion = AppleDouble::getDotUnderScore(item.source);
-    if (item.take == Take::Move && volumeOf(item.sourceOnDisk, AT_SYMLINK_NOFOLLOW) == targetVolume)
+    const bool staysOnVolume = volumeOf(item.sourceOnDisk, AT_SYMLINK_NOFOLLOW) == targetVolume;
+    if (item.take == Take::Move && staysOnVolume && canBeRenamed(item.sourceOnDisk, folderOf(target), presentFile()))
         return stageRename(item, companion);
     return stageCopy(item, companion);
 }

@@ -10,8 +10,6 @@
 
 #include <QFileInfo>
 
-#include <unistd.h>
-
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
@@ -32,12 +30,11 @@ class PieceCollector
 public:
     PieceCollector(const QString &job, int levels) : m_job(job), m_levels(levels) {}
 
-    // False when a folder cannot be read or emptied. The job must then stay whole.
+    // False when a folder cannot be read. The job must then stay whole.
     bool collect(const QString &place = {}, int level = 1)
     {
-        const std::filesystem::path folder = diskPath(m_job + place);
-        const auto entries = listFolder(folder);
-        if (!entries || (!entries->empty() && ::access(folder.c_str(), W_OK) != 0))
+        const auto entries = listFolder(diskPath(m_job + place));
+        if (!entries)
             return fail(place);
         for (const FolderEntry &entry : *entries) {
             if (entry.name.startsWith(u'.'))

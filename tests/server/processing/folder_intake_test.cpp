@@ -140,6 +140,21 @@ TEST_F(FolderIntake, SubfoldersSortJobsForTheArchive)
     })) << FileHandler::getFileList(m_server.root() + "/archive").join(' ');
 }
 
+TEST_F(FolderIntake, AJobThatCannotBeMovedIsCopied)
+{
+    m_server.obeyFilePermissions();
+    FlowMaker maker("1", "Closed");
+    writeFile(in() + "/job/page.pdf", "page");
+    writeFile(m_server.root() + "/elsewhere/a.pdf", "a");
+    ASSERT_TRUE(QFile::setPermissions(in() + "/job", QFile::ReadOwner | QFile::ExeOwner));
+    ASSERT_TRUE(QFile::link("../elsewhere/a.pdf", in() + "/link.pdf"));
+    const FlowObject middle = maker.folder("Middle", m_server.root() + "/below/middle");
+    maker.connect(maker.folder("In", in()), middle);
+    start(maker, middle);
+    EXPECT_TRUE(waitFor([&] { return QDir(in()).isEmpty(); }));
+    EXPECT_TRUE(waitFor([&] { return contentOf(out() + "/job/page.pdf") == "page" && contentOf(out() + "/link.pdf") == "a"; }));
+}
+
 TEST_F(FolderIntake, AHeldConnectionKeepsJobsInFrontOfIt)
 {
     FlowMaker maker("1", "Held");
