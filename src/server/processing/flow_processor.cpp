@@ -8,6 +8,7 @@
 #include "server/points/checkpoint.h"
 #include "server/processing/folder_check.h"
 #include "server/processing/intake.h"
+#include "server/settings/ostrel_settings.h"
 #include "server/tools/next_hop.h"
 #include "server/transfer/mail_receive.h"
 #include "supportkit/element/framework_constants.h"
@@ -31,6 +32,16 @@ void reportNotActive(const QString &flowId)
 {
     const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(flowId) : nullptr;
     report(LogType::Error, "Flow is not active", flow ? flow->getFlowName() : QString());
+}
+
+// The job arrives at the element that it had reached last. When that is gone, it becomes a problem job.
+IJT arrivalWhereItLies(IJT ticket)
+{
+    const QList<OccurrenceFullInfo> history = ticket.getOccurrences();
+    const QString reached = ticket.getActiveAction().elementId();
+    const QString elementId = reached.isEmpty() && !history.isEmpty() ? history.last().elementId : reached;
+    ticket.setNextAction(elementId, elementId, IJTAction::arrivalType);
+    return ticket;
 }
 
 const QString noSuchFlow = u"There is no flow with specified id"_s;
@@ -130,14 +141,25 @@ void FlowProcessor::addElementTimers(ActiveFlow &active) const
     }
 }
 
-// Jobs whose next step was decided before the flow stopped. Those that stand in a folder are found by its first scan.
+// Jobs whose next step was decided before the flow stopped, and those that the server has kept in a folder of an element that has
+// been removed since. All others are found by the first scan of the folder in which they stand.
 void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
 {
+    const QString base = flow.getFlowBaseFolder(m_settings.values()->backing) + u'/';
     for (const QString &jobId : FileManager::instance().getJobIds(flow.getId())) {
         const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
-        const bool isWaiting = ticket && ticket->getState() == IJTState::Waiting && !ticket->hasLeftFlow();
-        if (isWaiting && !FileManager::instance().hasVanished(*ticket))
+        if (!ticket || ticket->hasLeftFlow())
+            continue;
+        const bool isWaiting = ticket->getState() == IJTState::Waiting;
+        const QString path = ticket->getActiveFileName();
+        const bool isLeftBehind =
+            ticket->getState() == IJTState::New && path.startsWith(base) && flow.findFolderObjectId(path).isEmpty();
+        if ((!isWaiting && !isLeftBehind) || FileManager::instance().hasVanished(*ticket))
+            continue;
+        if (isWaiting)
             resumeWaiting(m_queue, *ticket, flow);
+        else
+            m_queue.addIJT(arrivalWhereItLies(*ticket));
     }
 }
 

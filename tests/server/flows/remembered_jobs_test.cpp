@@ -63,3 +63,21 @@ TEST_F(RememberedJobs, OriginalsAreReprocessedWhileAFlowThatIgnoresUpdatesRuns)
     EXPECT_TRUE(isCleared);
     EXPECT_TRUE(waitFor([&] { return results().size() == 2; }));
 }
+
+TEST_F(RememberedJobs, AJobInTheFolderOfARemovedElementIsAProblemJob)
+{
+    const FlowObject hot = maker.element("Folder", "Hot");
+    const FlowObject application = maker.element("Application", "RIP");
+    maker.connect(maker.folder("In", in()), hot);
+    maker.connect(hot, application, "NoOp");
+    maker.connect(application, maker.folder("Out", out()), "NoOp");
+    writeFile(in() + "/a.ps");
+    start();
+    const QString hotFolder = server.dataFolder("backing") + "/Bench/automanaged/Hot";
+    ASSERT_TRUE(waitFor([&] { return !QDir(hotFolder).isEmpty(); }));
+    ASSERT_TRUE(server.stop());
+
+    maker.flow().removeFlowObject(hot.getId());
+    start();
+    EXPECT_TRUE(waitFor([&] { return problemFiles().size() == 1; }));
+}
