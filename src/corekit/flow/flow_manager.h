@@ -21,6 +21,9 @@ public:
     virtual FlowPtr getFlow(const QString &id) const = 0;
 
     virtual bool isFlowRunning(const QString &id) const = 0;
+
+    // True when an element of any flow keeps its jobs in this folder, or in one below it.
+    virtual bool isFolderOfElement(const QString &folder) const = 0;
 };
 
 } // namespace ZECore

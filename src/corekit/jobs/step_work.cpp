@@ -6,6 +6,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "corekit/files/path_text.h"
+#include "corekit/jobs/job_places.h"
 #include "corekit/log/log_interface.h"
 #include "platform/files.h"
 
@@ -207,7 +208,7 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
     const MoveResult result = platform::moveWithoutReplacing(put.from, put.to);
     if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
         return result;
-    if (put.duplicates == addVersionRule)
+    if (put.duplicates == addVersionRule || (put.duplicates == StepWork::overwrite && JobPlaces::isOne(put.to)))
         return renameToNextVersion(put);
     if (!put.duplicates.startsWith(keepPrefixLogic))
         return renameOver(put, log);

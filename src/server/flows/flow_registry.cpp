@@ -39,6 +39,16 @@ bool isHalfWritten(const QString &name)
     return name.contains(temporary);
 }
 
+QStringList elementFolders(const Flow &flow)
+{
+    QStringList folders;
+    for (const FlowObject &element : flow.getFlowObjects())
+        folders << element.getFolderPath();
+    folders.removeAll({});
+    folders.sort();
+    return folders;
+}
+
 void reportUnreadable(const QString &name, const QDir &folder)
 {
     Logging::instance().log({.type = LogType::Warning,
@@ -65,7 +75,7 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
     for (qsizetype i = 0; i < names.size(); ++i) {
         if (!opened[i])
             loaded.unreadable.append(names[i]);
-        else if (m_flows.try_emplace(opened[i]->getId(), Record{opened[i]->freeze()}).second)
+        else if (m_flows.try_emplace(opened[i]->getId(), Record{opened[i]->freeze(), elementFolders(*opened[i])}).second)
             loaded.names.append(opened[i]->getFlowName());
         else
             loaded.duplicates.append(opened[i]->getFlowName());
@@ -88,6 +98,17 @@ bool FlowRegistry::isFlowRunning(const QString &id) const
     std::shared_lock lock(m_mutex);
     const auto found = m_flows.find(id);
     return found != m_flows.end() && found->second.state == FlowState::Running;
+}
+
+bool FlowRegistry::isFolderOfElement(const QString &folder) const
+{
+    const QString below = folder + '/';
+    std::shared_lock lock(m_mutex);
+    return std::ranges::any_of(m_flows, [&](const auto &entry) {
+        const QStringList &folders = entry.second.folders;
+        const auto next = std::ranges::lower_bound(folders, below);
+        return std::ranges::binary_search(folders, folder) || (next != folders.end() && next->startsWith(below));
+    });
 }
 
 FlowPtr FlowRegistry::findFlowByName(const QString &name) const
@@ -164,8 +185,11 @@ bool FlowRegistry::isReserved(const QString &id) const
 
 void FlowRegistry::put(FlowPtr flow)
 {
+    const QStringList folders = elementFolders(*flow);
     std::unique_lock lock(m_mutex);
-    m_flows[flow->getId()].flow = std::move(flow);
+    Record &record = m_flows[flow->getId()];
+    record.folders = folders;
+    record.flow = std::move(flow);
 }
 
 void FlowRegistry::forget(const QString &id)

@@ -29,6 +29,7 @@ public:
 
     ZECore::FlowPtr getFlow(const QString &id) const override;
     bool isFlowRunning(const QString &id) const override;
+    bool isFolderOfElement(const QString &folder) const override;
     ZECore::FlowPtr findFlowByName(const QString &name) const;
 
     // The ids are sorted as texts: "10" comes before "2".
@@ -58,6 +59,9 @@ private:
     struct Record
     {
         ZECore::FlowPtr flow;
+
+        // Where its elements keep their jobs, sorted.
+        QStringList folders = {};
         FlowState state = FlowState::Ready;
         bool reserved = false;
     };

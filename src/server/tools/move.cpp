@@ -1,6 +1,7 @@
 #include "server/tools/move.h"
 
 #include "corekit/files/path_text.h"
+#include "corekit/jobs/job_places.h"
 #include "corekit/log/log_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -147,14 +148,14 @@ QString ArchiveHierarchy::targetFolder(const JobRun &run, LogMessage &trouble) c
     for (const QString &level : std::as_const(levels)) {
         const QFile::Permissions permissions = QFile::permissions(folder);
         folder += u'/' + JobName::fixupUnallowedSymbols(level);
-        if (QFileInfo(folder).isDir())
-            continue;
-        if (!QDir().mkdir(folder) && !QFileInfo(folder).isDir()) {
+        const bool isNew = QDir().mkdir(folder);
+        if (!isNew && !QFileInfo(folder).isDir()) {
             trouble = {LogType::Error, u"Can not create hierarchy path '%1'"_s, u'/' + levels.join(u'/')};
             return {};
         }
-        if (!QFile::setPermissions(folder, permissions))
+        if (isNew && !QFile::setPermissions(folder, permissions))
             log_assert(u"Failed to set permissions for the folder: "_s + folder, "ArchiveHierarchy::targetFolder");
+        JobPlaces::mark(folder);
     }
     return folder;
 }

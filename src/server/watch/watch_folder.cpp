@@ -5,6 +5,7 @@
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
+#include "corekit/jobs/job_places.h"
 #include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
 #include "server/watch/open_writers.h"
@@ -187,7 +188,7 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
         const bool isFolder = leadsToFolder(*entry, path);
         if (isFolder && searches(level) && entry->d_type != DT_LNK && JobName::getPrefix(name).isEmpty()) {
             list(path, item, level + 1, listing);
-        } else if (takes(item, isFolder)) {
+        } else if (takes(item, isFolder) && !(isFolder && keepsJobs(item))) {
             listing.items.insert(item);
             if (leavesOriginals() && !path.isValidUtf8())
                 listing.pathsOnDisk.insert(pathOf(item), path);
@@ -218,6 +219,17 @@ QString WatchFolder::readableName(const QByteArray &folder, QByteArray &name)
         log(LogType::Error, u"The name of '%1' is not valid UTF-8 and can't be changed; it is not processed"_s, readable);
     m_unreadableNames.insert(from);
     return {};
+}
+
+// A folder in which an element keeps its jobs is no job itself, wherever the user has put it.
+bool WatchFolder::keepsJobs(const QString &folderName)
+{
+    if (!JobName::getPrefix(fileNameOf(folderName)).isEmpty() || !JobPlaces::isOne(pathOf(folderName)))
+        return false;
+    if (!m_reportedPlaces.contains(folderName))
+        log(LogType::Info, u"Folder '%1' is not taken as a job, because a flow keeps jobs in it"_s, folderName);
+    m_reportedPlaces.insert(folderName);
+    return true;
 }
 
 void WatchFolder::adopt(Listing listing)

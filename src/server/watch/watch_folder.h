@@ -81,6 +81,7 @@ private:
     bool isListingCurrent() const;
     void list(const QByteArray &folder, const QString &relative, int level, Listing &);
     QString readableName(const QByteArray &folder, QByteArray &name);
+    bool keepsJobs(const QString &folderName);
     void adopt(Listing);
     bool hasOutlivedItsJob(const QString &name) const;
     void addCandidate(const QString &name);
@@ -123,6 +124,7 @@ private:
     QSet<QString> m_settled;
     QHash<QString, Candidate> m_candidates;
     QSet<QByteArray> m_unreadableNames;
+    QSet<QString> m_reportedPlaces;
 };
 
 } // namespace ZECore

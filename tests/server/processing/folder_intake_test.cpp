@@ -130,14 +130,21 @@ TEST_F(FolderIntake, SubfoldersSortJobsForTheArchive)
     const FlowObject archive = maker.element("ArchiveHierarchy", "Archive", m_server.root() + "/archive");
     set(archive, "SubfolderLevels", "0");
     maker.connect(middle, archive);
+    maker.connect(maker.folder("Direct", m_server.root() + "/direct"), archive);
     writeFile(in() + "/Acme/ads/a.pdf", "a");
     writeFile(in() + "/Acme/ads/job/page.pdf", "page");
     writeFile(in() + "/top.pdf", "top");
     start(maker, maker.folder("Unused", m_server.root() + "/unused"));
+    const auto archived = [&] { return FileHandler::getFileList(m_server.root() + "/archive"); };
     EXPECT_TRUE(waitFor([&] {
-        return FileHandler::getFileList(m_server.root() + "/archive") ==
-               QStringList{"Acme/ads/a.pdf", "Acme/ads/job/page.pdf", "top.pdf"};
-    })) << FileHandler::getFileList(m_server.root() + "/archive").join(' ');
+        return archived() == QStringList{"Acme/ads/a.pdf", "Acme/ads/job/page.pdf", "top.pdf"};
+    })) << archived().join(' ');
+
+    // A job with the name of a client does not replace what was archived for him.
+    writeFile(m_server.root() + "/direct/Acme/late.pdf", "late");
+    EXPECT_TRUE(waitFor([&] {
+        return archived() == QStringList{"Acme/ads/a.pdf", "Acme/ads/job/page.pdf", "Acme2/late.pdf", "top.pdf"};
+    })) << archived().join(' ');
 }
 
 TEST_F(FolderIntake, AJobThatCannotBeMovedIsCopied)

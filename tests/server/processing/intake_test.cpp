@@ -369,6 +369,16 @@ TEST_F(Intake, AWaitingJobFollowsItsConnectionToAnotherFolder)
     EXPECT_EQ(filesIn("out").size(), 1);
 }
 
+TEST_F(Intake, AFolderThatAnElementUsesIsNoJob)
+{
+    m_maker.connect(m_in, m_maker.folder("Done", path("in/deliveries/done")));
+    start();
+    writeFile(path("in/deliveries/done/earlier.pdf"));
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    EXPECT_EQ(filesIn("in/deliveries/done").size(), 2);
+}
+
 TEST_F(Intake, FlowsThatShareAnApplicationTakeOnlyTheirOwnResults)
 {
     m_maker.connect(m_in, m_out);
