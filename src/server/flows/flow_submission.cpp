@@ -273,7 +273,10 @@ bool FlowSubmission::removeFlow(const QString &id)
         return false;
     }
     m_flows.forget(id);
-    removeFoldersOfFlow({flow->getFlowBaseFolder(values->backing), flow->getFlowBaseFolder(values->problemFiles)}, files);
+    QStringList folders{flow->getFlowBaseFolder(values->backing), flow->getFlowBaseFolder(values->problemFiles)};
+    // Another flow may take its jobs from a folder of this one.
+    folders.removeIf([this](const QString &folder) { return m_flows.isFolderOfElement(folder); });
+    removeFoldersOfFlow(folders, files);
     return true;
 }
 

@@ -86,6 +86,18 @@ TEST_F(Submission, AnUnusedFolderStaysWhenItCannotBeSearched)
     EXPECT_FALSE(QFile::exists(backing("Jobs/automanaged/Out")));
 }
 
+TEST_F(Submission, AFolderThatAnotherFlowUsesStaysWhenItsFlowIsRemoved)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    const QString shared = backing("Jobs/automanaged/Out");
+    FlowMaker next("2", "Next");
+    next.connect(next.folder("In", shared), next.element("Folder", "Out"));
+    ASSERT_TRUE(submit(next).done);
+    writeFile(shared + "/a.pdf");
+    EXPECT_TRUE(submission.removeFlow("1"));
+    EXPECT_TRUE(QFile::exists(shared + "/a.pdf"));
+}
+
 TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
