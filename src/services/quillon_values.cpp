@@ -1,5 +1,6 @@
 // Reads numbers and flags as remote clients write them: an empty element stands for 0 or false, and the types may be called
 // "xsd:bool" and "xsd:int64". The generated readers refuse both.
+#include "services/empty_values.h"
 #include "services/quillonH.h"
 
 namespace quillon {
@@ -8,17 +9,6 @@ namespace quillon {
 int *soap_in_strict_int(soap *context, const char *tag, int *value, const char *type);
 bool *soap_in_strict_bool(soap *context, const char *tag, bool *value, const char *type);
 LONG64 *soap_in_strict_LONG64(soap *context, const char *tag, LONG64 *value, const char *type);
-
-// `read` is the result of a generated reader, which has consumed the whole element.
-template<typename Value>
-static Value *zeroIfEmpty(soap *context, Value *value, Value *read)
-{
-    if (read || !value || context->error != SOAP_EMPTY)
-        return read;
-    context->error = SOAP_OK;
-    *value = {};
-    return value;
-}
 
 int *soap_in_int(soap *context, const char *tag, int *value, const char *type)
 {
