@@ -5,6 +5,7 @@
 #include "env/xml_values.h"
 #include "services/namespaces.h"
 #include "services/ostrelserviceH.h"
+#include "services/wire_text.h"
 
 using namespace ostrelservice;
 
@@ -51,7 +52,7 @@ bool fromWire(bool value)
 }
 QString fromWire(const std::string &text)
 {
-    return QString::fromStdString(text);
+    return QString::fromStdString(joinSurrogates(text));
 }
 QStringList fromWire(const std::vector<std::string> &texts)
 {

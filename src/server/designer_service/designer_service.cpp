@@ -5,6 +5,7 @@
 #include "server/settings/ostrel_settings.h"
 #include "services/namespaces.h"
 #include "services/ostrelserviceH.h"
+#include "services/wire_text.h"
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -30,6 +31,11 @@ bool DesignerService::start(int port)
         .checkLogin =
             [this](soap *context, std::stop_token) {
                 return isLoggedIn(context, *m_server.settings.values()) ? std::optional<std::string>("") : std::nullopt;
+            },
+        .editXml =
+            [](soap *, std::string &xml) {
+                splitLongReferences(xml);
+                return SOAP_OK;
             },
         .report = [](const std::string &text) { log_assert(QString::fromStdString(text), "DesignerService"); }});
     if (!m_listener->start())

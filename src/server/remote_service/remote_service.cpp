@@ -7,6 +7,7 @@
 #include "server/settings/ostrel_settings.h"
 #include "services/namespaces.h"
 #include "services/quillonH.h"
+#include "services/wire_text.h"
 
 #include <QCoreApplication>
 #include <QFileInfo>
@@ -96,7 +97,12 @@ bool RemoteService::start(int port, bool secure)
         .stopGrace = remoteStopGrace,
         .prepare = [this](soap *context) { return prepare(context); },
         .checkLogin = [](soap *context, std::stop_token stop) { return RemoteCall::of(context).logIn(context, stop); },
-        .editXml = fillInReferences,
+        .editXml =
+            [](soap *context, std::string &xml) {
+                const int error = fillInReferences(context, xml);
+                splitLongReferences(xml);
+                return error;
+            },
         .finishWork = [this] { waitForUploads(); }});
     if (!m_listener->start()) {
         Logging::instance().log(LogType::Error, u"Port %1 for clients can't be opened"_s, QString::number(port));

@@ -1,6 +1,7 @@
 #include "server/requests/server_parts.h"
 
 #include "corekit/text/name_text.h"
+#include "services/wire_text.h"
 
 std::string toWire(const QString &text)
 {
@@ -9,5 +10,5 @@ std::string toWire(const QString &text)
 
 QString fromWire(const std::string &text)
 {
-    return QString::fromStdString(text);
+    return QString::fromStdString(joinSurrogates(text));
 }

@@ -141,3 +141,33 @@ TEST_F(HostileInput, SpoiledCallsDisturbNobody)
     }
     service.stop();
 }
+
+// A job's path comes back as it was understood.
+TEST_F(HostileInput, TextsAndValuesOfOtherClientsAreUnderstood)
+{
+    ASSERT_TRUE(
+        settings.submit("<UserPreferences><Group><UserPreference QSettingsKey=\"InternalCommunication/DesignerPassword\">secret"
+                        "</UserPreference></Group></UserPreferences>"));
+    DesignerService service(parts);
+    ASSERT_TRUE(service.start(0));
+    const std::pair<QByteArray, QByteArray> texts[] = {
+        {"/\xF0\x9F\x98\x80/a", "/\xF0\x9F\x98\x80/a"},
+        {"/\xED\xA0\xBD\xED\xB8\x80/\xED\x95\x9C", "/\xF0\x9F\x98\x80/\xED\x95\x9C"},
+        {"/&#128512;/&#x1F600;/&#xE4;", "/\xF0\x9F\x98\x80/\xF0\x9F\x98\x80/\xC3\xA4"},
+        {"/&#xD83D;&#xDE00;/a", "/\xF0\x9F\x98\x80/a"},
+        {"<![CDATA[/&#128512;]]>&#128512;", "/&amp;#128512;\xF0\x9F\x98\x80"},
+    };
+    for (const auto &[sent, understood] : texts) {
+        const QByteArray answer =
+            answerTo(service.port(), envelope("<o:GetJobInfo><jobPath>" + sent + "</jobPath></o:GetJobInfo>"));
+        EXPECT_TRUE(answer.contains("<jobPath>" + understood + "</jobPath>")) << answer.constData();
+    }
+    for (const char *value :
+         {"<isCondition/>", "<isCondition x:nil=\"true\"/>", "<isCondition x:type=\"d:bool\">true</isCondition>"}) {
+        const QByteArray call = "<o:GetVariableValue xmlns:x=\"http://www.w3.org/2001/XMLSchema-instance\" "
+                                "xmlns:d=\"http://www.w3.org/2001/XMLSchema\"><varInfo>" +
+                                QByteArray(value) + "</varInfo></o:GetVariableValue>";
+        EXPECT_TRUE(answerTo(service.port(), envelope(call)).contains("GetVariableValueResponse")) << value;
+    }
+    service.stop();
+}
