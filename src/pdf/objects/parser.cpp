@@ -133,7 +133,8 @@ GAObject GAParser::ParseNumberOrReference()
     return ParseNumber();
 }
 
-// Broken producers write "--5", "5-3" and "1.2.3": the first number that can be made out counts.
+// Broken producers write "--5", "5-3" and "1.2.3": the first number that can be made out counts. Others write "9.5e-05", which
+// the standard lacks but interpreters understand.
 GAObject GAParser::ParseNumber()
 {
     bool negative = false;
@@ -146,10 +147,10 @@ GAObject GAParser::ParseNumber()
 
     std::int64_t whole = 0;
     const auto [rest, error] = std::from_chars(begin, end, whole);
-    if (error == std::errc() && (rest == end || *rest != '.'))
+    if (error == std::errc() && (rest == end || std::string_view(".eE").find(*rest) == std::string_view::npos))
         return negative ? -whole : whole;
     double value = 0;
-    std::from_chars(begin, end, value, std::chars_format::fixed);
+    std::from_chars(begin, end, value);
     return negative ? -value : value;
 }
 
