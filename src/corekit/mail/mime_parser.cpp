@@ -1,7 +1,9 @@
 #include "corekit/mail/mime_parser.h"
 
+#include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/mail/html_text.h"
+#include "corekit/mail/uuencoded_text.h"
 #include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
 
@@ -26,6 +28,9 @@ namespace {
 
 constexpr int longestSubjectInName = 200;
 constexpr int attachmentRights = 0666; // The umask narrows them.
+
+// Leaves room for the "._" of the companion.
+constexpr int longestMacName = 250;
 
 template<typename Object>
 struct Unreference
@@ -78,10 +83,12 @@ public:
     {
         if (GMIME_IS_MULTIPART(part) || isSignature(parent, part) || !problem.isEmpty())
             return;
-        if (GMIME_IS_MESSAGE_PART(part))
+        if (isMacFile(parent))
+            takeMacFile(GMIME_MULTIPART(parent), GMIME_PART(part));
+        else if (GMIME_IS_MESSAGE_PART(part))
             saveMessage(GMIME_MESSAGE_PART(part));
         else if (GMIME_IS_PART(part) && !takeText(GMIME_PART(part)))
-            save(GMIME_PART(part));
+            save(GMIME_PART(part), QString::fromUtf8(g_mime_part_get_filename(GMIME_PART(part))));
     }
 
     QString text() const { return m_plain.isEmpty() ? textOfHtml(m_html) : m_plain; }
@@ -94,6 +101,29 @@ private:
     {
         return GMIME_IS_MULTIPART_SIGNED(parent) &&
                g_mime_multipart_get_part(GMIME_MULTIPART(parent), GMIME_MULTIPART_SIGNED_SIGNATURE) == part;
+    }
+
+    // A Mac sends one file in two parts: what only its own file system can hold, and then the content.
+    static bool isMacFile(GMimeObject *object)
+    {
+        if (!GMIME_IS_MULTIPART(object) ||
+            !g_mime_content_type_is_type(g_mime_object_get_content_type(object), "multipart", "appledouble"))
+            return false;
+        GMimeMultipart *parts = GMIME_MULTIPART(object);
+        return g_mime_multipart_get_count(parts) == 2 && GMIME_IS_PART(g_mime_multipart_get_part(parts, 0)) &&
+               GMIME_IS_PART(g_mime_multipart_get_part(parts, 1));
+    }
+
+    void takeMacFile(GMimeMultipart *file, GMimePart *part)
+    {
+        GMimePart *first = GMIME_PART(g_mime_multipart_get_part(file, 0));
+        if (part == first)
+            return;
+        const char *name = g_mime_part_get_filename(part);
+        const QString wanted = QString::fromUtf8(name ? name : g_mime_part_get_filename(first));
+        const QString path = save(part, shortenName(wanted, longestMacName));
+        if (problem.isEmpty())
+            saveAs(AppleDouble::companionOf(path), first);
     }
 
     // Text without a file name is the body. Some mailers part it where the writer has put an attachment between two sentences.
@@ -111,7 +141,9 @@ private:
         if (GMimeDataWrapper *content = g_mime_part_get_content(part))
             g_mime_data_wrapper_write_to_stream(content, memory.get());
         const GByteArray *bytes = g_mime_stream_mem_get_byte_array(GMIME_STREAM_MEM(memory.get()));
-        const QByteArray data(reinterpret_cast<const char *>(bytes->data), qsizetype(bytes->len));
+        QByteArray data(reinterpret_cast<const char *>(bytes->data), qsizetype(bytes->len));
+        while (const auto file = isHtml ? std::nullopt : takeUuencodedFile(data))
+            save(*file);
         const char *charset = g_mime_content_type_get_parameter(type, "charset");
         const QString text = charset ? Helmfern::Encode::decodeWith(charset, data) : QString();
         if (!place.isEmpty() && !place.endsWith(u'\n'))
@@ -120,12 +152,26 @@ private:
         return true;
     }
 
-    void save(GMimePart *part)
+    QString save(GMimePart *part, const QString &name)
+    {
+        const QString path = newPath(name, contentType(GMIME_OBJECT(part)));
+        saveAs(path, part);
+        return path;
+    }
+
+    void saveAs(const QString &path, GMimePart *part)
     {
         const QString type = contentType(GMIME_OBJECT(part));
-        const QString path = newPath(QString::fromUtf8(g_mime_part_get_filename(part)), type);
         GMimeDataWrapper *content = g_mime_part_get_content(part);
         write(path, type, [&](GMimeStream *file) { return !content || g_mime_data_wrapper_write_to_stream(content, file) >= 0; });
+    }
+
+    void save(const UuencodedFile &file)
+    {
+        const QString type = u"application/octet-stream"_s;
+        write(newPath(Helmfern::Encode::decodeName(file.name), type), type, [&](GMimeStream *stream) {
+            return g_mime_stream_write(stream, file.content, size_t(file.content.size())) == file.content.size();
+        });
     }
 
     void saveMessage(GMimeMessagePart *part)
@@ -171,6 +217,15 @@ private:
     QString m_html;
 };
 
+// A "._" file goes with its file wherever that goes, and is no attachment of its own.
+void leaveOutCompanions(QList<MailPart> &attachments)
+{
+    QSet<QString> companions;
+    for (const MailPart &attachment : std::as_const(attachments))
+        companions.insert(AppleDouble::companionOf(attachment.path));
+    attachments.removeIf([&](const MailPart &attachment) { return companions.contains(attachment.path); });
+}
+
 Owned<GMimeMessage> readMessage(const QString &file)
 {
     static const bool isReady = (g_mime_init(), true);
@@ -200,8 +255,10 @@ bool MimeParser::parseMailFile(const QString &file, const QString &folder, Email
         [](GMimeObject *parent, GMimeObject *part, gpointer all) { static_cast<Parts *>(all)->take(parent, part); }, &parts);
     mail.text = parts.text();
     error = parts.problem;
-    if (error.isEmpty())
+    if (error.isEmpty()) {
+        leaveOutCompanions(attachments);
         return true;
+    }
     for (const MailPart &attachment : attachments)
         (void)FileHandler::remove(attachment.path);
     attachments.clear();

@@ -174,6 +174,33 @@ TEST(MimeParser, OnlyWhatTheWriterHasAttachedIsAnAttachment)
     EXPECT_EQ(parts[0].name + parts[1].name, "a.pdfnotes.txt");
 }
 
+TEST(MimeParser, WhatOtherSystemsAttachIsTakenWhole)
+{
+    QTemporaryDir dir;
+    const QByteArray text = "--b\nContent-Type: text/plain\n\n";
+    const auto part = [](const QByteArray &type, const QByteArray &name, const QByteArray &content) {
+        return "Content-Type: " + type + "; name=\"" + name + "\"\n\n" + content + '\n';
+    };
+    writeFile(dir.filePath("mail"),
+              "Content-Type: multipart/mixed; boundary=b\n\n" + text +
+                  "begin with this:\nbegin 644 old mailer.pdf\n#<&%G\n`\nend\nbegin 644 words\nthat go on\nend\n" +
+                  "--b\nContent-Type: multipart/appledouble; boundary=m\n\n--m\n" +
+                  part("application/applefile", "mac.pdf", "fork") + "--m\n" + part("application/pdf", "mac.pdf", "content") +
+                  "--m--\n--b\n" + part("application/pdf", "._usb.pdf", "fork") + "--b\n" +
+                  part("application/pdf", "usb.pdf", "content") + "--b--\n");
+    EmailData mail;
+    QList<MailPart> parts;
+    QString error;
+    ASSERT_TRUE(MimeParser::parseMailFile(dir.filePath("mail"), dir.path(), mail, parts, error)) << error;
+    EXPECT_EQ(mail.text.trimmed(), "begin with this:\nbegin 644 words\nthat go on\nend");
+    ASSERT_EQ(parts.size(), 3);
+    EXPECT_EQ(contentOf(dir.filePath("old mailer.pdf")), "pag");
+    for (const QString name : {"mac.pdf", "usb.pdf"}) {
+        EXPECT_EQ(contentOf(dir.filePath(name)), "content") << name;
+        EXPECT_EQ(contentOf(dir.filePath("._" + name)), "fork") << name;
+    }
+}
+
 TEST(MimeParser, HostileAndBrokenMailsDoNoHarm)
 {
     QTemporaryDir dir;
