@@ -56,8 +56,12 @@ QString addressText(InternetAddressList *list)
 QString headerText(GMimeMessage *message, const char *name)
 {
     GMimeHeader *header = g_mime_header_list_get_header(g_mime_object_get_header_list(GMIME_OBJECT(message)), name);
-    const char *raw = header ? g_mime_header_get_raw_value(header) : nullptr;
-    return raw ? decodeMailHeaderText(raw, EncodeEnvironment::runningInJapaneseEnvironment()).simplified() : QString();
+    const QByteArray raw = header ? g_mime_header_get_raw_value(header) : nullptr;
+    QStringDecoder utf8(QStringDecoder::Utf8);
+    const QString plain = utf8(raw); // Newer mailers write UTF-8 as it is.
+    if (!utf8.hasError() && !raw.contains("=?"))
+        return plain.simplified();
+    return decodeMailHeaderText(raw, EncodeEnvironment::runningInJapaneseEnvironment()).simplified();
 }
 
 void readHeaders(GMimeMessage *message, EmailData &mail)

@@ -182,7 +182,7 @@ TEST(MimeParser, WhatOtherSystemsAttachIsTakenWhole)
         return "Content-Type: " + type + "; name=\"" + name + "\"\n\n" + content + '\n';
     };
     writeFile(dir.filePath("mail"),
-              "Content-Type: multipart/mixed; boundary=b\n\n" + text +
+              u"Subject: Grüße\n"_qs.toUtf8() + "Content-Type: multipart/mixed; boundary=b\n\n" + text +
                   "begin with this:\nbegin 644 old mailer.pdf\n#<&%G\n`\nend\nbegin 644 words\nthat go on\nend\n" +
                   "--b\nContent-Type: multipart/appledouble; boundary=m\n\n--m\n" +
                   part("application/applefile", "mac.pdf", "fork") + "--m\n" + part("application/pdf", "mac.pdf", "content") +
@@ -192,6 +192,7 @@ TEST(MimeParser, WhatOtherSystemsAttachIsTakenWhole)
     QList<MailPart> parts;
     QString error;
     ASSERT_TRUE(MimeParser::parseMailFile(dir.filePath("mail"), dir.path(), mail, parts, error)) << error;
+    EXPECT_EQ(mail.subject, u"Grüße"_qs);
     EXPECT_EQ(mail.text.trimmed(), "begin with this:\nbegin 644 words\nthat go on\nend");
     ASSERT_EQ(parts.size(), 3);
     EXPECT_EQ(contentOf(dir.filePath("old mailer.pdf")), "pag");
