@@ -37,6 +37,12 @@ curl_mimepart *addPart(curl_mime *parent, const QByteArray &data, const char *ty
     return part;
 }
 
+// Only these line ends are taken for line breaks. libcurl would encode others as characters of the text.
+QByteArray withMailLineEnds(QString text)
+{
+    return text.remove(u'\r').replace(u'\n', u"\r\n"_s).toUtf8();
+}
+
 // Parts within a part; the outer one owns them from then on.
 curl_mime *addParts(CURL *curl, curl_mime *parent, const char *type)
 {
@@ -160,7 +166,7 @@ Mime FileMailerManager::Private::compose(const FileMailerSendParams &mail)
 void FileMailerManager::Private::addText(curl_mime *parent, const FileMailerSendParams &mail)
 {
     if (!mail.html) {
-        addPart(parent, mail.body.toUtf8(), "text/plain; charset=UTF-8", "quoted-printable");
+        addPart(parent, withMailLineEnds(mail.body), "text/plain; charset=UTF-8", "quoted-printable");
         return;
     }
     QString body = mail.body;
@@ -171,8 +177,8 @@ void FileMailerManager::Private::addText(curl_mime *parent, const FileMailerSend
     curl_mime *related = mail.embeddedImages.isEmpty() ? parent : addParts(session.handle(), parent, "multipart/related");
     curl_mime *forms = mail.plainAlternative.isEmpty() ? related : addParts(session.handle(), related, "multipart/alternative");
     if (!mail.plainAlternative.isEmpty())
-        addPart(forms, mail.plainAlternative.toUtf8(), "text/plain; charset=UTF-8", "quoted-printable");
-    addPart(forms, body.toUtf8(), "text/html; charset=UTF-8", "quoted-printable");
+        addPart(forms, withMailLineEnds(mail.plainAlternative), "text/plain; charset=UTF-8", "quoted-printable");
+    addPart(forms, withMailLineEnds(body), "text/html; charset=UTF-8", "quoted-printable");
     for (const QString &image : mail.embeddedImages) {
         QFile file(image);
         if (!file.open(QIODevice::ReadOnly))

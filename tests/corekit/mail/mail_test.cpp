@@ -38,7 +38,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     FileMailerSendParams mail{.subject = u"Prüfung\r\nBcc: evil@x"_qs,
                               .to = u"\"Müller, Jörg\" <j@x.example>; b@x.example"_qs,
                               .body = u"<p>Schöne <img src=\"logo.png\">Grüße</p>"_qs,
-                              .plainAlternative = u"Schöne Grüße"_qs,
+                              .plainAlternative = u"Schöne\nGrüße"_qs,
                               .html = true,
                               .bcc = "hidden@x.example",
                               .attachmentPaths = {dir.filePath("a.bin")},
@@ -52,6 +52,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
         EXPECT_TRUE(message.contains(line)) << line;
     EXPECT_EQ(message.count("hidden"), 1) << "no header names him";
     EXPECT_FALSE(message.contains("\nBcc"));
+    EXPECT_FALSE(message.contains("=0A")) << "a line break is no character of the text";
 
     writeFile(dir.filePath("mail"), message.mid(message.indexOf('\n', message.lastIndexOf("\nRCPT TO") + 1) + 1));
     EmailData read;
@@ -60,7 +61,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     ASSERT_TRUE(MimeParser::parseMailFile(dir.filePath("mail"), dir.path(), read, parts, error)) << error;
     EXPECT_EQ(read.subject, u"Prüfung Bcc: evil@x"_qs);
     EXPECT_TRUE(read.from.contains(u"Die Bühne"_qs)) << read.from;
-    EXPECT_EQ(read.text, u"Schöne Grüße"_qs);
+    EXPECT_EQ(read.text, u"Schöne\nGrüße"_qs);
     ASSERT_EQ(parts.size(), 2);
     EXPECT_EQ(parts[1].name, u"Prospekt für Köln.pdf"_qs);
     EXPECT_EQ(contentOf(parts[1].path), content);
