@@ -62,7 +62,7 @@ std::optional<FtpItem> parseDosLine(const QString &line)
 {
     constexpr int centuryOfShortYears = 2000;
     static const QRegularExpression pattern(
-        uR"(^(?<month>\d{2})-(?<day>\d{2})-(?<year>\d{2}|\d{4})\s+(?<time>\d{2}:\d{2}(?:[AP]M)?)\s+(?<size><DIR>|\d+)\s+(?<name>.+)$)"_s);
+        uR"(^(?<month>\d{2})-(?<day>\d{2})-(?<year>\d{2}|\d{4})\s+(?<time>\d{2}:\d{2}(?:[AP]M)?)\s+(?<size><\w+>|\d+)\s+(?<name>.+)$)"_s);
     const QRegularExpressionMatch match = pattern.match(line);
     if (!match.hasMatch())
         return std::nullopt;
@@ -70,7 +70,7 @@ std::optional<FtpItem> parseDosLine(const QString &line)
     const QString time = match.captured(u"time");
     const QDate day(year.toInt() + (year.size() == 2 ? centuryOfShortYears : 0), match.captured(u"month").toInt(),
                     match.captured(u"day").toInt());
-    const bool isDir = match.captured(u"size") == u"<DIR>";
+    const bool isDir = match.captured(u"size").startsWith(u'<'); // Also "<JUNCTION>".
     return FtpItem{.isDir = isDir,
                    .name = match.captured(u"name"),
                    .size = isDir ? FtpItem::unknownSize : match.captured(u"size").toLongLong(),
@@ -113,8 +113,10 @@ std::optional<FtpItem> parseListLine(const QByteArray &line)
 
 bool isEntryLine(const QByteArray &line)
 {
-    static const QRegularExpression start(u"^[-dl][-rwxsStT]{9}"_s);
-    return QString::fromLatin1(line).contains(start) && !line.endsWith(" .") && !line.endsWith(" ..");
+    constexpr int fewestWords = 4; // A date, a time, a size and a name. A total has fewer.
+    const QByteArray words = line.simplified();
+    const bool hasNumbers = std::ranges::any_of(words, [](char c) { return c >= '0' && c <= '9'; });
+    return hasNumbers && words.count(' ') + 1 >= fewestWords && !line.endsWith(" .") && !line.endsWith(" ..");
 }
 
 } // namespace ZECore

@@ -15,7 +15,7 @@ std::optional<FtpItem> parseMlsdLine(const QByteArray &line);
 // The same for a line as "ls -l" or "dir" print it.
 std::optional<FtpItem> parseListLine(const QByteArray &line);
 
-// True for a line of "ls -l" that stands for an entry other than "." and "..", whether or not parseListLine can read it.
+// True for a line that seems to stand for an entry other than "." and "..", whether or not parseListLine can read it.
 bool isEntryLine(const QByteArray &line);
 
 } // namespace ZECore
