@@ -268,6 +268,7 @@ void FtpConnection::prepare(CURL *handle, const QByteArray &url)
     curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, m_isCleaningUp ? ftpCleanUpSeconds : ftpConnectSeconds);
     curl_easy_setopt(handle, CURLOPT_SERVER_RESPONSE_TIMEOUT, m_isCleaningUp ? ftpCleanUpSeconds : ftpStalledSeconds);
+    curl_easy_setopt(handle, CURLOPT_TCP_KEEPALIVE, 1L); // Firewalls forget a control connection that is silent for long.
     curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);
     curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, ftpStalledSeconds);
     curl_easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);

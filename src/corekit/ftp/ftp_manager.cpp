@@ -344,7 +344,7 @@ bool FtpManager::get(const QString &remote, const QString &localFile)
     };
     if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly))
         return failToWrite();
-    if (m_connection->download(remote, file) && file.flush())
+    if ((m_connection->download(remote, file) || isWholeDespiteFailure(file, remote)) && file.flush())
         return true;
     if (file.error() != QFile::NoError)
         failToWrite();
@@ -399,10 +399,22 @@ bool FtpManager::putUnderPartName(QIODevice &file, const QString &path)
     return store(file, path);
 }
 
+// True when both sides have the whole file, and only the reply to its last byte is missing. libcurl waits a minute for that. Some
+// servers scan a large file first, and a firewall may have closed the idle control connection.
+bool FtpManager::isWholeDespiteFailure(const QIODevice &file, const QString &path)
+{
+    const bool isStillAwaited = m_connection->lastReply().startsWith('1');
+    if (!isStillAwaited || isAborted() || !m_connection->options().binary)
+        return false;
+    const QString reason = getLastError();
+    const std::optional<FtpItem> remote = statFile(path);
+    return (remote && remote->size == file.size()) || m_connection->fail(reason);
+}
+
 // Half a file is removed again, also after an abort.
 bool FtpManager::store(QIODevice &file, const QString &path)
 {
-    if (file.seek(0) && m_connection->upload(file, path))
+    if (file.seek(0) && (m_connection->upload(file, path) || isWholeDespiteFailure(file, path)))
         return true;
     if (file.pos() > 0)
         removePartialFile(path);

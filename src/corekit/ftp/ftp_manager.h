@@ -143,6 +143,7 @@ private:
     bool addToTree(const QString &folder, int depth, FtpTree &tree);
     bool mayRename(const QString &unusedPath);
     bool putUnderPartName(QIODevice &file, const QString &path);
+    bool isWholeDespiteFailure(const QIODevice &file, const QString &path);
     bool store(QIODevice &file, const QString &path);
     void removePartialFile(const QString &path);
 

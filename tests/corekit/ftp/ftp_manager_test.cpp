@@ -170,6 +170,18 @@ TEST_F(FtpRoute, AListingWithAnUnreadableEntryFails)
     EXPECT_TRUE(client.getLastError().endsWith("odd date")) << client.getLastError();
 }
 
+TEST_F(FtpManagerTest, AWholeFileCountsEvenIfTheServerNeverConfirmsIt)
+{
+    const TestServer server("ftp/ftp_server.py", {root.path()});
+    Client client(server);
+    QTemporaryDir local;
+    writeFile(local.filePath("unanswered.pdf"), "plates");
+    EXPECT_TRUE(client.put(diskPath(local.filePath("unanswered.pdf")), "/", "unanswered.pdf")) << client.getLastError();
+    EXPECT_EQ(QDir(home).entryList(QDir::Files), QStringList{"unanswered.pdf"});
+    EXPECT_TRUE(client.get("unanswered.pdf", local.filePath("back.pdf"))) << client.getLastError();
+    EXPECT_EQ(contentOf(local.filePath("back.pdf")), "plates");
+}
+
 TEST_F(FtpManagerTest, RefusesWhatLeadsElsewhere)
 {
     const TestServer server("ftp/ftp_server.py", {root.path()});

@@ -160,13 +160,20 @@ class Session(socketserver.StreamRequestHandler):
                 while True:
                     connection.sendall(b"x")
                     time.sleep(0.05)
-        self.send(content)
+        with self.data() as connection:
+            connection.sendall(content)
+        self.confirm(path)
+
+    def confirm(self, path):
+        if b"unanswered" in path:
+            return self.connection.shutdown(socket.SHUT_RDWR)
+        self.reply("226 done")
 
     def do_STOR(self, path):
         with open(self.disk(path), "wb") as file, self.data() as connection:
             while piece := connection.recv(65536):
                 file.write(piece)
-        self.reply("226 done")
+        self.confirm(path)
 
     def do_DELE(self, path):
         os.remove(self.disk(path))
