@@ -17,7 +17,8 @@ namespace ZECore {
 
 namespace {
 
-constexpr long smtpStalledSeconds = 60;
+// A server may scan a mail before it confirms it. Whoever gives up earlier sends it again, and it arrives twice.
+constexpr long smtpConfirmationSeconds = 600;
 
 using TextList = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
 
@@ -150,7 +151,8 @@ bool FileMailerManager::send(const FileMailerSendParams &mail)
         curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers.get());
         curl_easy_setopt(curl, CURLOPT_MIMEPOST, message.get());
         curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, 1L);
-        curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, smtpStalledSeconds);
+        curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, smtpConfirmationSeconds);
+        curl_easy_setopt(curl, CURLOPT_SERVER_RESPONSE_TIMEOUT, smtpConfirmationSeconds);
     });
     m_private->error = isSent ? QString() : m_private->session.lastError();
     return isSent;
