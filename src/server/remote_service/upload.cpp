@@ -2,7 +2,9 @@
 
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/text/name_text.h"
 
+#include <QDir>
 #include <QFileInfo>
 
 using namespace ZECore;
@@ -71,9 +73,15 @@ QString Upload::unpacked(const QString &name)
     if (m_hasFailed || (!m_stream && !extractArchive()))
         return {};
     const QString path = FileHandler::childPath(m_content, name);
-    if (path.isEmpty() || !QFileInfo::exists(path))
-        fail(u"It holds no file or folder named '%1'"_s.arg(name));
-    return m_hasFailed ? QString() : path;
+    if (!path.isEmpty() && QFileInfo::exists(path))
+        return path;
+    // Archives keep the names of the client's system, with characters or forms of accents that ours don't have.
+    const QStringList items = QDir(m_content).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+    const auto item = std::ranges::find(items, name, sanitizeNameKeepTail);
+    if (item != items.end())
+        return m_content + u'/' + *item;
+    fail(u"It holds no file or folder named '%1'"_s.arg(name));
+    return {};
 }
 
 bool Upload::extractArchive()

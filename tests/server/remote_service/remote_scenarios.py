@@ -166,6 +166,11 @@ class FoldersAndArchives(Scenario):
                     jobInfo=self.decision(job, "Approved"))
         wait_for(lambda: jobs_in("Approved") == {"a_b_c": {"other": b"2"}})
 
+        for name, stored in (("Ko\u0308ln.pdf", "Köln.pdf"), ("What?.pdf", "What_.pdf")):  # as a Mac writes them
+            anna.upload("SubmitFile", "data/bin", zipped({name: b"3"}), inEntry=self.entry(name))
+            job = self.arrived(stored)
+            self.assertEqual(self.push(job, self.decision(job, "Rejected")), 0)
+
         anna.upload("SubmitFile", "data/bin", zipped({"mac": b"", "__MACOSX/._mac": b"fork"}), inEntry=self.entry("mac"))
         job = self.arrived("mac")
         name = f"_{job['jobId']}_mac"
