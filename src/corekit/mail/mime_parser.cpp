@@ -59,7 +59,8 @@ QString headerText(GMimeMessage *message, const char *name)
     const QByteArray raw = header ? g_mime_header_get_raw_value(header) : nullptr;
     QStringDecoder utf8(QStringDecoder::Utf8);
     const QString plain = utf8(raw); // Newer mailers write UTF-8 as it is.
-    if (!utf8.hasError() && !raw.contains("=?"))
+    const bool isUtf8 = !utf8.hasError() && plain.size() < raw.size();
+    if (isUtf8 && !raw.contains("=?"))
         return plain.simplified();
     return decodeMailHeaderText(raw, EncodeEnvironment::runningInJapaneseEnvironment()).simplified();
 }
