@@ -7,6 +7,7 @@
 #include "pdf/objects/copy.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace {
@@ -59,6 +60,7 @@ public:
 
 private:
     void FillPage(int index, GADict copy);
+    GAObject CopyInherited(const GAObject &value);
     void FollowAnnotations(const GADict &page);
     void ListInField(GADict widget);
     void FollowTriggers(const GADict &holder);
@@ -68,6 +70,8 @@ private:
     GODocument &source_;
     GODocument &target_;
     PageCloneStrategy strategy_;
+    // The copies of dictionaries that pages inherit, by the identity of their source.
+    std::unordered_map<const void *, GAObject> inherited_;
     // The widgets and fields that are already entered in their parent's Kids.
     std::unordered_set<std::uint32_t> listed_;
     GAVisitedSet followedActions_;
@@ -100,13 +104,21 @@ void PageCopier::FillPage(int index, GADict copy)
         if (!(key == kNameParent) && !(key == kNameType) && !(key == kNameB))
             copy.Put(key, strategy_.CloneEntry(key, page.Get(key)));
     for (const GNameAtom inherited : inheritablePageKeys)
-        if (page.Get(inherited).IsNull()) {
-            const GAObject value = strategy_.Clone(source_.GetInherited(index, inherited));
-            // As an object of its own, it is written once for all pages that have it.
-            copy.Put(inherited, value.IsDict() && !value.IsIndirect() ? target_.GetGADoc().AddIndirect(value) : value);
-        }
+        if (page.Get(inherited).IsNull())
+            copy.Put(inherited, CopyInherited(source_.GetInherited(index, inherited)));
     if (!copy.FindArray(kNameMediaBox))
         GOPage(target_, copy).SetBox(GOBox::Media, source_.GetPage(index).GetBox(GOBox::Media));
+}
+
+// A dictionary inside a node of the page tree becomes an object of its own, which all the pages below the node share.
+GAObject PageCopier::CopyInherited(const GAObject &value)
+{
+    if (!value.IsDict() || value.IsIndirect())
+        return strategy_.Clone(value);
+    const auto [place, isNew] = inherited_.try_emplace(value.GetIdentity());
+    if (isNew)
+        place->second = target_.GetGADoc().AddIndirect(strategy_.Clone(value));
+    return place->second;
 }
 
 void PageCopier::FollowAnnotations(const GADict &page)
