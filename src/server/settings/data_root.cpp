@@ -112,7 +112,8 @@ bool dataRoot::mayMove(const QString &from, const QString &to)
     const QString source = QDir(from).canonicalPath() + '/';
     const QString target = QDir(to).canonicalPath() + '/';
     const auto isTaken = [&](const QString &name) { return holds(to, name); };
-    return !source.startsWith(target) && !target.startsWith(source) && std::ranges::none_of(entriesToMove(from), isTaken);
+    return !source.startsWith(target) && !target.startsWith(source) && std::ranges::none_of(entriesToMove(from), isTaken) &&
+           std::ranges::none_of(QDir(to).entryList(QDir::Dirs), isTemporary); // The server would empty them.
 }
 
 bool dataRoot::copy(const QString &from, const QString &to)

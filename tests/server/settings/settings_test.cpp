@@ -166,6 +166,9 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
     const QString old = first.values()->root;
     writeFile(first.values()->flows + "/Flow_1.xml", "<Flow/>");
     EXPECT_FALSE(first.submit(submission({{key, first.values()->flows}}))) << "inside the present one";
+    writeFile(chosen + "/temp/letter.txt");
+    EXPECT_FALSE(first.submit(submission({{key, chosen}}))) << "the server would empty somebody's own folder";
+    ASSERT_TRUE(QDir(chosen + "/temp").removeRecursively());
     ASSERT_TRUE(first.submit(submission({{key, chosen}})));
     EXPECT_EQ(first.values()->root, old);
 
