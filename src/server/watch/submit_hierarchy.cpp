@@ -1,5 +1,7 @@
 #include "server/watch/submit_hierarchy.h"
 
+#include "corekit/jobs/job_places.h"
+
 #include <QFile>
 
 #include <unistd.h>
@@ -38,7 +40,7 @@ bool SubmitHierarchy::takes(const QString &relativePath, bool isFolder) const
 // A folder may be empty because its files are still on their way, so it goes only when two passes in a row have found it empty.
 void SubmitHierarchy::sawFolder(const QString &path, int level, bool isEmpty)
 {
-    if (!m_cleansUp || level < m_cleansUpFrom)
+    if (!m_cleansUp || level < m_cleansUpFrom || JobPlaces::isOne(path))
         return;
     const bool wasEmpty = m_seenEmpty.remove(path);
     // rmdir() refuses a folder into which something has come meanwhile.

@@ -1,4 +1,5 @@
 #include "corekit/files/job_name.h"
+#include "corekit/jobs/job_places.h"
 #include "server/watch/submit_hierarchy.h"
 #include "server/watch/watch_folder_manager.h"
 #include "support/files.h"
@@ -103,6 +104,8 @@ TEST_F(WatchFolders, RemoveASubfolderOnlyWhenItStaysEmpty)
         folder.scan();
     };
     ASSERT_TRUE(QDir(m_root.path()).mkdir("customer"));
+    ASSERT_TRUE(QDir(m_root.path()).mkdir("element"));
+    JobPlaces::mark(m_root.filePath("element"));
     scan();
     drop("customer/a.pdf");
     scan();
@@ -111,6 +114,7 @@ TEST_F(WatchFolders, RemoveASubfolderOnlyWhenItStaysEmpty)
     EXPECT_TRUE(QFile::exists(m_root.filePath("customer")));
     scan();
     EXPECT_FALSE(QFile::exists(m_root.filePath("customer")));
+    EXPECT_TRUE(QFile::exists(m_root.filePath("element"))) << "other jobs are put into it";
 }
 
 TEST_F(WatchFolders, GoOnWhileAllFoldersOfAShareHang)
