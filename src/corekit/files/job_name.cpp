@@ -124,11 +124,14 @@ QString JobName::make(const QString &prefix, const QString &name)
 QString JobName::keepDistinct(const QString &name, const QString &originalName)
 {
     const auto [base, suffix] = splitOffSuffix(name);
-    const QString originalBase = splitOffSuffix(originalName).first;
-    // An element has given the job another name since.
-    if (originalName.isEmpty() || base != splitOffSuffix(fixupUnallowedSymbols(originalName)).first)
+    const QString changedName = fixupUnallowedSymbols(originalName);
+    // "a.pdf.zip" holds the whole name of "a.pdf".
+    const bool holdsWholeName = base == changedName;
+    // Otherwise an element has given the job another name since.
+    if (originalName.isEmpty() || (!holdsWholeName && base != splitOffSuffix(changedName).first))
         return name;
-    const bool onlyAccentsDiffer = fixupUnallowedSymbols(originalName) == originalName.normalized(QString::NormalizationForm_C);
+    const QString originalBase = holdsWholeName ? originalName : splitOffSuffix(originalName).first;
+    const bool onlyAccentsDiffer = changedName == originalName.normalized(QString::NormalizationForm_C);
     if (onlyAccentsDiffer && (originalBase + suffix).toUtf8().size() <= longestNameInBytes)
         return originalBase + suffix;
     return withChecksum(name, originalName.toUtf8());

@@ -69,6 +69,15 @@ TEST(JobName, APrefixIsKnownByItsCheckCharacter)
     EXPECT_TRUE(longName.endsWith(".pdf"));
 }
 
+TEST(JobName, AnArchiveOfAJobWhoseNameWasChangedReplacesNoOther)
+{
+    const QString archive = JobName::keepDistinct("a_b.pdf.zip", "a:b.pdf");
+    EXPECT_TRUE(archive.startsWith("a_b.pdf") && archive.endsWith(".zip")) << archive;
+    EXPECT_NE(archive, JobName::keepDistinct("a_b.pdf.zip", "a?b.pdf"));
+    EXPECT_NE(archive, "a_b.pdf.zip");
+    EXPECT_EQ(JobName::keepDistinct("report.zip", "a:b.pdf"), "report.zip");
+}
+
 // Asked, never tried: a fault here would cost the machine.
 TEST(FileHandler, WhatLeadsToTooMuchIsNotRemovable)
 {
