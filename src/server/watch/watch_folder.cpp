@@ -190,7 +190,7 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
             list(path, item, level + 1, listing);
         } else if (takes(item, isFolder) && !(isFolder && keepsJobs(item))) {
             listing.items.insert(item);
-            if (leavesOriginals() && !path.isValidUtf8())
+            if (leavesOriginals() && QFile::encodeName(pathOf(item)) != path)
                 listing.pathsOnDisk.insert(pathOf(item), path);
         }
     }
@@ -198,11 +198,11 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
         sawFolder(pathOf(relative), level - 1, isEmpty);
 }
 
-// A name from another system may not be UTF-8. The item then gets the name that can be read in it, and `name` becomes that; an
-// original keeps its own on disk. Empty when the item can't be renamed.
+// A name from another system may not be UTF-8, or begin with a byte order mark, which gets lost in a text. The item then gets the
+// name that can be read in it, and `name` becomes that; an original keeps its own on disk. Empty when the item can't be renamed.
 QString WatchFolder::readableName(const QByteArray &folder, QByteArray &name)
 {
-    if (name.isValidUtf8())
+    if (name.isValidUtf8() && !name.startsWith("\xEF\xBB\xBF"))
         return QString::fromUtf8(name);
     QString readable = sanitizeNameKeepTail(Helmfern::Encode::decodeName(name));
     if (existsOnDisk(folder + '/' + readable.toUtf8()))

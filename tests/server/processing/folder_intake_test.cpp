@@ -208,8 +208,15 @@ TEST_F(FolderIntake, AnotherUsersFileIsNotTakenWhileItIsOpen)
 TEST_F(FolderIntake, NamesThatTheServerHasToChangeStayDifferent)
 {
     const QByteArray longName(245, 'n');
-    const QByteArrayList names{longName + "_p001.pdf", longName + "_p002.pdf", "x:y.pdf", "x?y.pdf", "x_y.pdf",
-                               "\xC3\xA9.pdf",         "e\xCC\x81.pdf",        "\xE9.pdf"};
+    const QByteArrayList names{longName + "_p001.pdf",
+                               longName + "_p002.pdf",
+                               "x:y.pdf",
+                               "x?y.pdf",
+                               "x_y.pdf",
+                               "\xC3\xA9.pdf",
+                               "e\xCC\x81.pdf",
+                               "\xE9.pdf",
+                               "\xEF\xBB\xBFmarked.pdf"};
     FlowMaker maker("1", "Names");
     const FlowObject first = maker.folder("In", in());
     for (const QByteArray &name : names)
