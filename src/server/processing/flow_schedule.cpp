@@ -63,6 +63,12 @@ bool FlowSchedule::activeWithGlobalFolder(const QString &exceptId) const
     return false;
 }
 
+bool FlowSchedule::hasDiskSpace() const
+{
+    const auto space = FileHandler::getFreeSpace(m_settings.values()->root);
+    return !space || *space >= quint64(m_settings.values()->stopBelowMB) << 20;
+}
+
 bool FlowSchedule::mayStart(const Flow &flow) const
 {
     const QString name = flow.getFlowName();
@@ -70,8 +76,7 @@ bool FlowSchedule::mayStart(const Flow &flow) const
         reportFlow(LogType::Error, "Flow '%1' is not ready for activation", name, name);
         return false;
     }
-    const auto space = FileHandler::getFreeSpace(m_settings.values()->root);
-    if (space && *space < quint64(m_settings.values()->stopBelowMB) << 20) {
+    if (!hasDiskSpace()) {
         reportFlow(LogType::Error, "There is not enough free disk space", {}, name);
         return false;
     }
@@ -271,6 +276,8 @@ void FlowSchedule::remember() const
 {
     if (!m_remembers || m_refuses)
         return;
+    // Several threads start and stop flows. The last one to write must have seen what all have done.
+    const std::lock_guard lock(m_memoryMutex);
     QStringList active;
     for (const QString &id : m_flows.getFlowIdList()) {
         const FlowState state = m_flows.getFlowState(id);
@@ -311,11 +318,17 @@ void FlowSchedule::recallFlows(bool lastRunWasKilled)
 void FlowSchedule::reactivateFlows(const Check &check)
 {
     for (const QString &id : recalledFlows()) {
+        // The disk may have become full since it was last checked. A refused start would not be tried again.
+        if (!hasDiskSpace())
+            return;
         const FlowPtr flow = m_flows.getFlow(id);
         // A paused flow may still wait for its last jobs.
         if (flow && m_flows.getFlowState(id) == FlowState::Stopping)
             continue;
         const Readiness readiness = flow ? check(*flow) : Readiness::Invalid;
+        const bool wasStoppedMeanwhile = !recalledFlows().contains(id);
+        if (wasStoppedMeanwhile)
+            continue;
         if (readiness == Readiness::Later && !std::exchange(m_isToldToWait[id], true))
             reportFlow(LogType::Info, "Flow %1 will be reactivated as soon as its folders and applications can be reached",
                        flow->getFlowName(), flow->getFlowName());

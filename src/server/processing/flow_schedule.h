@@ -61,6 +61,7 @@ public:
     static bool hasGlobalProblemFolder(const ZECore::Flow &);
 
 private:
+    bool hasDiskSpace() const;
     bool mayStart(const ZECore::Flow &) const;
     bool scheduleStop(const ZECore::Flow &);
     void carryOutStart(const QString &id);
@@ -75,6 +76,7 @@ private:
     Dispatcher &m_dispatcher;
     const OstrelSettings &m_settings;
     mutable std::mutex m_mutex;
+    mutable std::mutex m_memoryMutex;
     std::function<void()> m_wakeUp;
     std::function<void(const QString &flowId)> m_flowStarts;
     QStringList m_starting;
