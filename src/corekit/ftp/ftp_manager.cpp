@@ -263,7 +263,19 @@ bool FtpManager::isFileExists(const QString &path, bool *failed)
     if (failed)
         *failed = !isListed;
     const QString name = withoutTrailingSlashes(path).section(u'/', -1);
-    return std::ranges::any_of(std::as_const(items), [&](const FtpItem &item) { return item.name == name && !item.isDir; });
+    const auto isListedAs = [&](Qt::CaseSensitivity sensitivity) {
+        return std::ranges::any_of(std::as_const(items),
+                                   [&](const FtpItem &item) { return !item.isDir && item.name.compare(name, sensitivity) == 0; });
+    };
+    if (isListedAs(Qt::CaseSensitive))
+        return true;
+    if (!isListedAs(Qt::CaseInsensitive))
+        return false;
+    // A Windows server takes "a.pdf" for "A.PDF". Nothing is renamed by the question alone.
+    const bool isSameFile = m_connection->command({ftpCommand("RNFR", path)});
+    if (failed)
+        *failed = !isSameFile && !wasRefused();
+    return isSameFile;
 }
 
 // Folders and paths

@@ -147,8 +147,9 @@ bool FtpUpload::reserve(const QString &name)
 {
     m_name = name;
     m_reserved.release();
-    m_reserved =
-        m_names.take(m_access.server.toLower() + u':' + QString::number(m_access.port) + remotePath(), m_run.stopToken());
+    // On a Windows server, "A.PDF" and "a.pdf" are one file.
+    const QString place = m_access.server + u':' + QString::number(m_access.port) + remotePath();
+    m_reserved = m_names.take(place.toLower(), m_run.stopToken());
     return bool(m_reserved);
 }
 

@@ -170,6 +170,15 @@ TEST_F(FtpRoute, AListingWithAnUnreadableEntryFails)
     EXPECT_TRUE(client.getLastError().endsWith("odd date")) << client.getLastError();
 }
 
+TEST_F(FtpManagerTest, OnWindowsAFileExistsInAnyCase)
+{
+    writeFile(home + "/Flyer.PDF");
+    const TestServer windows("ftp/ftp_server.py", {root.path(), "windows"});
+    const TestServer other("ftp/ftp_server.py", {root.path()});
+    EXPECT_TRUE(Client(windows).isFileExists("/flyer.pdf"));
+    EXPECT_FALSE(Client(other).isFileExists("/flyer.pdf"));
+}
+
 TEST_F(FtpManagerTest, AWholeFileCountsEvenIfTheServerNeverConfirmsIt)
 {
     const TestServer server("ftp/ftp_server.py", {root.path()});

@@ -1,6 +1,7 @@
-"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [old]
+"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [old] [windows]
 
 FOLDER is its root; "anna" with the password "secret" lands in /home/anna. With "old" it knows no MLSD and no EPSV.
+With "windows" it does not tell upper from lower case in the last part of a path.
 Prints its port and serves until its input ends.
 """
 import os
@@ -12,6 +13,7 @@ import time
 
 ROOT = os.fsencode(sys.argv[1])
 OLD = "old" in sys.argv[2:]
+WINDOWS = "windows" in sys.argv[2:]
 BROKEN_OFF = set()
 
 
@@ -25,7 +27,9 @@ class Session(socketserver.StreamRequestHandler):
         return os.path.normpath(os.path.join(self.folder, path or b"."))
 
     def disk(self, path):
-        return ROOT + self.place(path)
+        folder, name = os.path.split(ROOT + self.place(path))
+        same = [other for other in os.listdir(folder) if other.lower() == name.lower()] if WINDOWS else []
+        return os.path.join(folder, *same or [name])
 
     def handle(self):
         try:
