@@ -187,6 +187,8 @@ std::optional<QByteArray> FtpConnection::listInside(const char *command, const Q
 {
     if (commandPath(folder) == ".")
         return list(command, folder);
+    if (m_hasUsedPathFromRoot && !sendCommands({"NOOP"}, [] { return true; }))
+        return std::nullopt;
     const auto lines = receiveListing(command, urlOf({}), {"CWD " + commandPath(folder)});
     returnToLoginFolder();
     return lines;
@@ -325,6 +327,9 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     if (!m_aborted || m_isCleaningUp)
         result = run(isRepeatable);
     curl_easy_setopt(m_handle, CURLOPT_ERRORBUFFER, nullptr);
+    const char *url = nullptr;
+    curl_easy_getinfo(m_handle, CURLINFO_EFFECTIVE_URL, &url);
+    m_hasUsedPathFromRoot = QByteArray(url).contains("/%2F");
     if (result == CURLE_OK)
         return true;
     // In active mode libcurl 7.88 always notes a harmless failure of inet_ntop first, which would hide the real reason.

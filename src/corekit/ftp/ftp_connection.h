@@ -116,6 +116,11 @@ private:
 
     Options m_options;
     QString m_loginFolder = QStringLiteral("/");
+
+    // After such a request, libcurl may not know the working folder. The next one for a relative path then begins with a return
+    // to the login folder, which must not happen between our own CWD and the listing.
+    bool m_hasUsedPathFromRoot = false;
+
     QString m_lastError;
     QByteArray m_lastReply;
     bool m_wasRefused = false;

@@ -181,14 +181,20 @@ TEST_F(FtpManagerTest, OnWindowsAFileExistsInAnyCase)
 
 TEST_F(FtpManagerTest, AWholeFileCountsEvenIfTheServerNeverConfirmsIt)
 {
-    const TestServer server("ftp/ftp_server.py", {root.path()});
+    const TestServer server("ftp/ftp_server.py", {root.path(), "old"});
     Client client(server);
     QTemporaryDir local;
+    QDir(home).mkdir("in");
+    QDir(home).mkdir("deep");
     writeFile(local.filePath("unanswered.pdf"), "plates");
-    EXPECT_TRUE(client.put(diskPath(local.filePath("unanswered.pdf")), "/", "unanswered.pdf")) << client.getLastError();
-    EXPECT_EQ(QDir(home).entryList(QDir::Files), QStringList{"unanswered.pdf"});
-    EXPECT_TRUE(client.get("unanswered.pdf", local.filePath("back.pdf"))) << client.getLastError();
-    EXPECT_EQ(contentOf(local.filePath("back.pdf")), "plates");
+    for (const QString folder : {"/in", "//home/anna/deep"}) {
+        EXPECT_TRUE(client.put(diskPath(local.filePath("unanswered.pdf")), folder, "unanswered.pdf")) << client.getLastError();
+        const QString remote = folder + "/unanswered.pdf";
+        EXPECT_TRUE(client.isFileExists(remote));
+        EXPECT_TRUE(client.get(remote, local.filePath("back.pdf"))) << client.getLastError();
+        EXPECT_EQ(contentOf(local.filePath("back.pdf")), "plates");
+        QFile::remove(local.filePath("back.pdf"));
+    }
 }
 
 TEST_F(FtpManagerTest, RefusesWhatLeadsElsewhere)
