@@ -270,19 +270,22 @@ void WorkspaceWindow::toggleMiddle(Middle middle)
 void WorkspaceWindow::restorePlacement()
 {
     const QVariant position = readDesignerSetting(positionKey);
-    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
     const QSize size = readDesignerSetting(sizeKey).toSize();
+    Qt::WindowStates state(readDesignerSetting(stateKey).toInt());
+    state.setFlag(Qt::WindowMinimized, false);
     // The corner of a window that fills its screen lies just outside it.
-    if (position.isValid() && QGuiApplication::screenAt(position.toPoint() + QPoint(size.width() / 2, GuiLib::space(4)))) {
+    const QPoint middleOfTitle = position.toPoint() + QPoint(size.width() / 2, GuiLib::space(4));
+    const QScreen *first = QGuiApplication::primaryScreen();
+    if (position.isValid() && QGuiApplication::screenAt(middleOfTitle) && size == size.boundedTo(first->availableVirtualSize())) {
         move(position.toPoint());
         resize(size);
-        setWindowState(Qt::WindowStates(readDesignerSetting(stateKey).toInt()) & ~Qt::WindowMinimized);
-        return;
+    } else {
+        const QRect screen = first->availableGeometry();
+        const QSize comfortable = firstWindowSize.boundedTo(screen.size());
+        setGeometry(QRect(screen.center() - QPoint(comfortable.width() / 2, comfortable.height() / 2), comfortable));
+        state.setFlag(Qt::WindowMaximized, state.testFlag(Qt::WindowMaximized) || comfortable == screen.size());
     }
-    const QSize comfortable = firstWindowSize.boundedTo(screen.size());
-    setGeometry(QRect(screen.center() - QPoint(comfortable.width() / 2, comfortable.height() / 2), comfortable));
-    if (comfortable == screen.size())
-        setWindowState(Qt::WindowMaximized);
+    setWindowState(state);
 }
 
 void WorkspaceWindow::savePlacement() const

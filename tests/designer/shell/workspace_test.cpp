@@ -31,6 +31,7 @@
 #include <QMenuBar>
 #include <QMessageBox>
 #include <QPlainTextEdit>
+#include <QScreen>
 #include <QTableView>
 #include <QTest>
 #include <QTreeWidget>
@@ -319,6 +320,17 @@ TEST(ImportProblems, AllOfThemUnfoldAsPlainText)
     EXPECT_EQ(details->toPlainText(), problems);
     user::press(dialog, u"Hide <<"_s);
     EXPECT_FALSE(details->isVisible());
+}
+
+TEST(Workspace, AWindowFromALargerScreenFillsASmallOne)
+{
+    Served served;
+    Designer designer(served.server.port(), served.server.watchdogPort());
+    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    GuiLib::writeDesignerSetting(u"Workspace/WindowPosition"_s, screen.topLeft() + QPoint(20, 20));
+    GuiLib::writeDesignerSetting(u"Workspace/WindowSize"_s, screen.size() * 1.5);
+    designer.window().restorePlacement();
+    EXPECT_TRUE(designer.window().isMaximized());
 }
 
 TEST(Workspace, MessagesCanBeReadOnASmallScreen)
