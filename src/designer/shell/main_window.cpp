@@ -136,6 +136,7 @@ QHash<QString, QWidget *> WorkspaceWindow::makePanes()
     connect(m_dashboard, &GuiLib::DashboardPane::showJob, this,
             [this, files](const QString &flowId, const QString &elementId, const QString &path) {
                 m_workspace.flows.showProblemJob(flowId, elementId);
+                files->parentWidget()->raise(); // it may lie behind the dashboard
                 files->showJob(path);
             });
     connect(&m_workspace.shown, &ShownFlows::changed, files, [this, files] {
