@@ -16,6 +16,7 @@ namespace GuiLib {
 namespace {
 
 constexpr int mostItems = 10;
+constexpr int widestListInSteps = 100;
 
 // The first item takes the filter away.
 constexpr int noFiltering = 0;
@@ -51,6 +52,13 @@ QStringList wordsBefore(const QComboBox &field)
     for (int item = noFiltering + 1; item < field.count(); ++item)
         words << field.itemText(item);
     return words;
+}
+
+// Below a narrow field, the list is wider than the field.
+void fitList(QComboBox &field)
+{
+    const int words = field.view()->sizeHintForColumn(0) + space(4);
+    field.view()->setMinimumWidth(std::min(words, space(widestListInSteps)));
 }
 
 } // namespace
@@ -89,6 +97,7 @@ QComboBox *FilterHeader::makeField(int column)
     field->setCompleter(nullptr);
     field->setCursor(Qt::ArrowCursor);
     field->setToolTip(tr(fieldHints[column]));
+    connect(field->model(), &QAbstractItemModel::rowsInserted, field, [field] { fitList(*field); });
     field->addItem(tr("no filtering"));
     field->clearEditText();
     field->view()->setTextElideMode(Qt::ElideRight);
