@@ -156,15 +156,23 @@ void ElementTree::showList(const QList<ElementType> &types)
         addRow(nullptr, type);
 }
 
-QString ElementTree::selectFirstElement()
+QString ElementTree::selectFirstElement(const QStringList &words)
 {
+    QTreeWidgetItem *best = nullptr;
     for (QTreeWidgetItemIterator row(this); *row; ++row) {
-        if (!idOf(*row).isEmpty()) {
-            setCurrentItem(*row);
-            return idOf(*row);
-        }
+        if (idOf(*row).isEmpty())
+            continue;
+        const QString name = (*row)->text(0);
+        const bool hasAll =
+            std::ranges::all_of(words, [&](const QString &word) { return name.contains(word, Qt::CaseInsensitive); });
+        if (!best || hasAll)
+            best = *row;
+        if (hasAll)
+            break;
     }
-    return {};
+    if (best)
+        setCurrentItem(best);
+    return idOf(best);
 }
 
 QMimeData *ElementTree::mimeData(const QList<QTreeWidgetItem *> &items) const

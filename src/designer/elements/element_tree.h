@@ -30,8 +30,8 @@ public:
     void showGroups();
     void showList(const QList<ElementType> &types);
 
-    // Returns the type of the row that it has selected. Empty when there is none.
-    QString selectFirstElement();
+    // Prefers a name with all the words. Returns the type of the row that it has selected, empty when there is none.
+    QString selectFirstElement(const QStringList &words = {});
 
 signals:
     void elementChosen(const QString &type);

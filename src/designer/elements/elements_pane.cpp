@@ -30,7 +30,8 @@ ElementsPane::ElementsPane(ElementCatalogue &catalogue, OstrelConnection &connec
         m_tree->setFocus(Qt::TabFocusReason);
     });
     connect(m_search, &QLineEdit::returnPressed, this, [this] {
-        const QString type = m_search->terms().isEmpty() ? QString() : m_tree->selectFirstElement();
+        const QStringList terms = m_search->terms();
+        const QString type = terms.isEmpty() ? QString() : m_tree->selectFirstElement(terms);
         if (!type.isEmpty())
             emit elementChosen(type);
     });

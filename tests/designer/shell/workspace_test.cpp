@@ -208,6 +208,9 @@ TEST(Workspace, TheElementSearchWorksByKeys)
     QTest::keyClicks(search, u"uncompress"_s);
     QTest::keyClick(search, Qt::Key_Return);
     EXPECT_EQ(designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Uncompress).size(), 1);
+    search->setText(u"mail send"_s); // "FTP send" stands above it
+    QTest::keyClick(search, Qt::Key_Return);
+    EXPECT_EQ(designer.flow()->flow()->getFlowObjects(ZECore::ElementType::MailSend).size(), 1);
     QTest::keyClick(search, Qt::Key_Down);
     EXPECT_EQ(designer.window().focusWidget()->objectName(), "elementTree");
 }
