@@ -42,9 +42,10 @@ TEST(PageCopy, RefusesAPageWhoseContentsAreLost)
     const auto damaged = [](std::string text, const std::string &old, const std::string &now) {
         return text.replace(text.find(old), old.size(), now);
     };
+    const std::string missing = damaged(file, "1011 0 obj\n<<", std::string(13, '\0'));
     const std::string strayWord = damaged(file, "1011 0 obj\n<<  /", "1011 0 obj\n<<x /");
     for (const std::string &bytes :
-         {damaged(file, "1011 0 obj\n<<", std::string(13, '\0')), strayWord, damaged(strayWord, "startxref", "startxxxx")}) {
+         {missing, damaged(missing, "startxref", "startxxxx"), strayWord, damaged(strayWord, "startxref", "startxxxx")}) {
         GODocument source(folder.Write("in.pdf", bytes));
         GODocument part;
         CopyPages(source, 0, 1, part, 0);

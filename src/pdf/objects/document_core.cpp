@@ -92,6 +92,8 @@ bool GADocCore::Repair()
                 if (GANode::IsMissing(place))
                     place = {};
     declaredXRef_ = std::exchange(xref_, scanner->BuildXRef(security ? &*security : nullptr));
+    if (declaredXRef_.GetMaxObjectNumber() == 0)
+        declaredXRef_ = scanner->ReadDeclaredXRef();
     if (HasReadableRoot())
         return true;
     TakeTrailer();

@@ -53,6 +53,15 @@ private:
 };
 } // namespace
 
+// "startxref" belongs to the section before.
+static std::size_t findTable(std::string_view text, WordFinder &tables, std::size_t position)
+{
+    std::size_t table = tables.From(position);
+    while (table != text.npos && text.substr(0, table).ends_with("start"))
+        table = tables.From(table + 1);
+    return table;
+}
+
 GAFileScanner::GAFileScanner(const GBytes &file, std::uint64_t headerOffset)
     : file_(file), text_(file.View()), headerOffset_(headerOffset), lengthSearch_(4 * text_.size())
 {
@@ -60,6 +69,7 @@ GAFileScanner::GAFileScanner(const GBytes &file, std::uint64_t headerOffset)
     constexpr std::string_view trailerWord = "trailer";
     WordFinder objects(text_, objectWord);
     WordFinder trailers(text_, trailerWord);
+    WordFinder tables(text_, "xref");
     // A file with more failures than this is not worth repairing.
     constexpr int mostFailures = 20000;
     for (std::uint64_t position = 0; failures_ < mostFailures;) {
@@ -68,6 +78,8 @@ GAFileScanner::GAFileScanner(const GBytes &file, std::uint64_t headerOffset)
         if (object == text_.npos && trailer == text_.npos)
             return;
         if (trailer < object) {
+            if (const std::size_t table = findTable(text_, tables, position); table < trailer)
+                sections_.push_back(table);
             position = trailer + trailerWord.size();
             TakeTrailer(trailer, position);
             continue;
@@ -108,6 +120,8 @@ void GAFileScanner::TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_
                 exact = FindEndByLaterLength(start, *lengthID);
             if (exact)
                 position = *exact;
+            if (exact && dict.Get(kNameType) == kNameXRef)
+                sections_.push_back(offset);
             if (isPacked)
                 packed_.push_back({objects_.size(), id, dict, start, exact ? *exact : measurer.FindEnd(start, std::nullopt)});
         }

@@ -21,6 +21,9 @@ public:
     // dictionary of the passwords.
     GAXRef BuildXRef(const GAStandardSecurityHandler *security = nullptr);
 
+    // Reads what the file itself says about its objects, whether or not they are there.
+    GAXRef ReadDeclaredXRef() const { return GAXRef::ReadSections(file_, sections_); }
+
     // True when objects were lost of which not even the numbers are known: the end of the file is missing, or an object stream
     // could not be decoded. Known once the cross-reference has been built.
     bool HasLostObjects() const { return hasLostObjects_; }
@@ -64,6 +67,10 @@ private:
     std::uint64_t headerOffset_;
     std::vector<Found> objects_;
     std::vector<PackedObjects> packed_;
+
+    // The offsets of the cross-reference tables and streams.
+    std::vector<std::uint64_t> sections_;
+
     std::optional<GADict> trailer_;
 
     // The last trailer without a "Root", which may still name the Info dictionary.

@@ -76,11 +76,13 @@ class GAXRefReader
 public:
     GAXRefReader(const GBytes &file, std::uint64_t end) : file_(file), text_(file.View()), end_(end) {}
     GAXRef Read();
+    GAXRef ReadSections(std::span<const std::uint64_t> offsets);
 
 private:
     std::uint64_t FindStart() const;
     // Returns the offset of the previous section, or 0 when there is none.
     std::uint64_t ReadSection(std::uint64_t offset);
+    void EnterFree();
     void NoteRevisionEnd();
     void ReadTable(GAParser &parser);
     void ReadTableEntry(GAParser &parser, std::uint32_t number);
@@ -105,6 +107,11 @@ GAXRef GAXRef::Read(const GBytes &file, std::uint64_t end)
     return GAXRefReader(file, end).Read();
 }
 
+GAXRef GAXRef::ReadSections(const GBytes &file, std::span<const std::uint64_t> offsets)
+{
+    return GAXRefReader(file, file.Size()).ReadSections(offsets);
+}
+
 GAXRef GAXRefReader::Read()
 {
     std::uint64_t offset = FindStart();
@@ -115,6 +122,21 @@ GAXRef GAXRefReader::Read()
         offset = ReadSection(offset);
     }
     std::ranges::sort(xref_.revisionEnds_);
+    return std::move(xref_);
+}
+
+GAXRef GAXRefReader::ReadSections(std::span<const std::uint64_t> offsets)
+{
+    // A hostile file could make each of them long.
+    constexpr int mostFailures = 20;
+    for (int failures = 0; !offsets.empty() && failures < mostFailures; offsets = offsets.first(offsets.size() - 1)) {
+        try {
+            ReadSection(offsets.back());
+        } catch (const GException &) {
+            EnterFree();
+            ++failures;
+        }
+    }
     return std::move(xref_);
 }
 
@@ -154,9 +176,7 @@ std::uint64_t GAXRefReader::ReadSection(std::uint64_t offset)
     } else {
         trailer = ReadStream(offset);
     }
-    for (const auto &[number, entry] : free_)
-        xref_.Add(number, entry);
-    free_.clear();
+    EnterFree();
     if (!std::exchange(hasTrailer_, true)) {
         xref_.SetTrailer(trailer);
         xref_.hasClassicTable_ = isTable;
@@ -169,6 +189,13 @@ std::uint64_t GAXRefReader::ReadSection(std::uint64_t offset)
     if (previous < offset)
         NoteRevisionEnd();
     return previous;
+}
+
+void GAXRefReader::EnterFree()
+{
+    for (const auto &[number, entry] : free_)
+        xref_.Add(number, entry);
+    free_.clear();
 }
 
 void GAXRefReader::NoteRevisionEnd()

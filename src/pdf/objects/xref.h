@@ -25,6 +25,10 @@ public:
     // The newest section first; the first entry of a number wins. Damage throws a GASimpleException.
     static GAXRef Read(const GBytes &file, std::uint64_t end);
 
+    // Reads sections that are given in the order of the file, for when their chain is broken. Damaged ones count as far as they
+    // go.
+    static GAXRef ReadSections(const GBytes &file, std::span<const std::uint64_t> offsets);
+
     // Returns null for a free or unknown number and for another generation.
     const GAXRefEntry *Find(GAObjectID id) const;
 
