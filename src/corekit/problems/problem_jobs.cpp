@@ -137,8 +137,11 @@ bool ProblemJobManager::sendBack(const QString &jobId)
         log->log(LogType::Error, u"Failed to move job to folder '%1'"_s, folder);
         return true;
     }
+    const QString path = ticket.getActiveFileName();
+    // When the job left its folder, its source may have stayed behind under its name.
+    const bool isNameTaken = FileManager::instance().isIgnoredFile(folder + u'/' + QFileInfo(path).fileName());
     JobStep step(claim);
-    IJT &again = step.putJob(ticket.getActiveFileName(), folder);
+    IJT &again = isNameTaken ? step.putNewJob(path, folder) : step.putJob(path, folder);
     again.setRetryConnection(ticket.getProblem().connectionId);
     again.setProblem({});
     again.setState(IJTState::New);
