@@ -60,6 +60,9 @@ TEST(Document, FindsTheObjectsOfDamagedFiles)
         {"line ends were converted", [](std::string &file) { file.insert(9, "\n\n\n"); }},
         {"the trailer lacks its root", [](std::string &file) { replace(file, "/Root 1 0 R", ""); }},
         {"the table is garbage", [](std::string &file) { replace(file, "00000 n", "nonsense"); }},
+        {"an offset is no number", [](std::string &file) { file[file.rfind(" 00000 n") - 5] = '-'; }},
+        {"a generation is wrong", [](std::string &file) { replace(file, "00000 n", "00013 n"); }},
+        {"a generation is too large", [](std::string &file) { replace(file, "00000 n", "65536 n"); }},
         {"the chain of sections is a ring",
          [](std::string &file) {
              const std::string start = file.substr(file.rfind("startxref\n") + 10);

@@ -155,7 +155,7 @@ GAObject GADocCore::Resolve(GAObjectID id)
 GAObject GADocCore::Load(GAObjectID id)
 {
     std::optional<GAObject> found = LoadListed(id);
-    if (!found && xref_.Find(id) && Repair())
+    if (!found && (xref_.Find(id) || HasWrongGeneration(id)) && Repair())
         found = LoadListed(id);
     if (!found && IsLost(id))
         throw GASimpleException(GError::ParserError);
@@ -166,6 +166,13 @@ GAObject GADocCore::Load(GAObjectID id)
     if (GANode *node = GANode::Of(object); node && node->id == id && entry)
         node->packed = entry->kind == GAXRefEntry::Compressed;
     return object;
+}
+
+bool GADocCore::HasWrongGeneration(GAObjectID id) const
+{
+    const GAXRefEntry *entry = xref_.Find({id.number, xref_.GetGeneration(id.number)});
+    return entry && entry->kind == GAXRefEntry::InUse && entry->generation != id.generation &&
+           GAParser(file.View(), entry->offset).TakeHeader() == id;
 }
 
 bool GADocCore::IsLost(GAObjectID id) const

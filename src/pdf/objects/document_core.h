@@ -124,6 +124,9 @@ private:
     GAObject &PlaceFor(std::uint32_t number);
     GAObject Load(GAObjectID id);
 
+    // True when the cross-reference gives the object another generation than the file has where the object lies.
+    bool HasWrongGeneration(GAObjectID id) const;
+
     // True when the file should hold the object, as opposed to its number being free or unknown.
     bool IsLost(GAObjectID id) const;
     std::optional<GAObject> LoadListed(GAObjectID id);

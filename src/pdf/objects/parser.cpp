@@ -53,7 +53,8 @@ bool GAParser::TakeKeyword(std::string_view word)
     return true;
 }
 
-bool GAParser::TakeDigits(std::uint32_t &value)
+template<class Number>
+bool GAParser::TakeDigits(Number &value)
 {
     SkipSpace();
     const char *begin = text_.data() + std::min<std::uint64_t>(position_, text_.size());
@@ -62,6 +63,13 @@ bool GAParser::TakeDigits(std::uint32_t &value)
         return false;
     position_ += end - begin;
     return true;
+}
+
+std::optional<std::uint64_t> GAParser::TakeTableNumber()
+{
+    std::uint64_t value = 0;
+    const bool isNumber = TakeDigits(value) && ClassOf(static_cast<char>(Peek())) == GACharClass::Space;
+    return isNumber ? std::optional(value) : std::nullopt;
 }
 
 std::optional<GAObjectID> GAParser::TakeHeader()

@@ -17,6 +17,9 @@ public:
     GAObject ParseObject();
     bool TakeKeyword(std::string_view word);
 
+    // Reads digits that white space follows. Anything else gives nothing.
+    std::optional<std::uint64_t> TakeTableNumber();
+
     // Reads "stream" and its line end, so that the position is at the first byte of the data.
     bool TakeStreamStart();
 
@@ -25,7 +28,8 @@ public:
 private:
     void SkipSpace();
     int Peek(std::uint64_t ahead = 0) const;
-    bool TakeDigits(std::uint32_t &value);
+    template<class Number>
+    bool TakeDigits(Number &value);
     GAObject ParseNumberOrReference();
     GAObject ParseNumber();
     GAObject ParseWord();

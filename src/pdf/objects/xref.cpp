@@ -230,12 +230,14 @@ void GAXRefReader::ReadTable(GAParser &parser)
 
 void GAXRefReader::ReadTableEntry(GAParser &parser, std::uint32_t number)
 {
-    const GAObject offset = parser.ParseObject();
-    const GAObject generation = parser.ParseObject();
+    const auto offset = parser.TakeTableNumber();
+    const auto generation = parser.TakeTableNumber();
     const bool inUse = parser.TakeKeyword("n");
-    if (offset.GetType() != GAType::Number || generation.GetType() != GAType::Number || (!inUse && !parser.TakeKeyword("f")))
+    if (!offset || !generation || (!inUse && !parser.TakeKeyword("f")))
         throw GASimpleException(GError::BadXRefCount);
-    AddRow(number, inUse, offset.GetInteger64(), generation.GetInteger64());
+    if (inUse && *generation > UINT16_MAX)
+        throw GASimpleException(GError::CorruptXRef);
+    AddRow(number, inUse, *offset, *generation);
 }
 
 GADict GAXRefReader::ReadStream(std::uint64_t offset)
