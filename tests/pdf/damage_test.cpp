@@ -68,6 +68,15 @@ TEST(PageCopy, RefusesAPageThatNeedsAnUnreadableObjectStreamOfARepairedFile)
     EXPECT_EQ(errorOf([&] { CopyPages(source, 1, 1, part, 0); }), GError::ParserError);
 }
 
+TEST(PageTree, IsRefusedWhenAllOfItsPagesAreLost)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(1);
+    objects[2] = "<< /Type /Pages /Count 1 /Kids [ ] >>";
+    GODocument source(folder.Write("in.pdf", makeFile(objects)));
+    EXPECT_EQ(errorOf([&] { source.GetPageCount(); }), GError::PageCountUnknown);
+}
+
 TEST(FileScanner, TakesNoObjectsFromAnAttachedFile)
 {
     const TemporaryFolder folder;

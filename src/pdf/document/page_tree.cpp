@@ -18,7 +18,8 @@ void GOPageTree::Read()
         return;
     const bool isComplete = ReadOnce() || (document_.Repair() && ReadOnce());
     // A tree that lacks pages is refused, or they would be lost without notice.
-    if (nodes_.empty() || (!isComplete && nodes_[0].dict.FindInteger(kNameCount) > GetSize()))
+    const bool lacksPages = !isComplete || leaves_.empty();
+    if (nodes_.empty() || (lacksPages && nodes_[0].dict.FindInteger(kNameCount) > GetSize()))
         throw GOSimpleException(GError::PageCountUnknown);
     isRead_ = true;
 }
