@@ -57,6 +57,14 @@ Rights narrowRights()
 
 void keepQuiet(void *, const char *, ...) {}
 
+// The library leaves out instructions of later versions, and says so only here.
+thread_local bool hasSkippedInstruction = false;
+
+void noteSkippedInstruction(void *, const char *message, ...)
+{
+    hasSkippedInstruction = hasSkippedInstruction || std::string_view(message).ends_with("was not compiled\n");
+}
+
 // Huge text nodes, such as pictures inside a job, are only allowed in documents without a DTD, since entities could blow them up.
 void beginDefinitions(void *parser, const xmlChar *name, const xmlChar *publicId, const xmlChar *address)
 {
@@ -146,7 +154,7 @@ struct Failure
 std::optional<Failure> transform(const QString &job, const QString &stylesheetPath, const QString &output, XsltFileAccess &access)
 {
     xmlSetGenericErrorFunc(nullptr, keepQuiet);
-    xsltSetGenericErrorFunc(nullptr, keepQuiet);
+    xsltSetGenericErrorFunc(nullptr, noteSkippedInstruction);
     Document stylesheetText = readDocument(stylesheetPath, access);
     if (stylesheetText)
         encodeAddressesOfParts(*stylesheetText);
@@ -164,9 +172,10 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
     xsltSetCtxtSecurityPrefs(rights.get(), context.get());
     xmlXPathRegisterFunc(context->xpathCtxt, BAD_CAST "document", nullptr); // A function that exists is not replaced.
     xmlXPathRegisterFunc(context->xpathCtxt, BAD_CAST "document", findDocuments);
+    hasSkippedInstruction = false;
     const Document result(xsltApplyStylesheetUser(stylesheet.get(), document.get(), nullptr, nullptr, nullptr, context.get()),
                           xmlFreeDoc);
-    if (!result || context->state != XSLT_STATE_OK)
+    if (!result || context->state != XSLT_STATE_OK || hasSkippedInstruction)
         return Failure{u"Error while applying stylesheet to file '%1'"_s, job};
     errno = 0;
     if (!save(result.get(), stylesheet.get(), output))
