@@ -2,6 +2,7 @@
 
 #include <QFile>
 #include <QFileInfo>
+#include <QSaveFile>
 #include <QThread>
 
 #include <mutex>
@@ -36,6 +37,32 @@ void removeAbandonedLock(const QString &settingsFile)
     }
 }
 
+QByteArray contentOf(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+// On a full disk Qt puts a cut or empty file in place of the old one, and reports no error. The old settings come back then.
+class CheckedSettings : public QSettings
+{
+public:
+    using QSettings::QSettings;
+    ~CheckedSettings() override
+    {
+        const QByteArray before = contentOf(fileName());
+        sync();
+        const QByteArray after = contentOf(fileName());
+        setFallbacksEnabled(false);
+        const bool isCut = after != before && !after.endsWith('\n') && !allKeys().isEmpty();
+        if (!isCut || before.isEmpty())
+            return;
+        QSaveFile file(fileName());
+        if (file.open(QIODevice::WriteOnly) && file.write(before) == before.size() && file.flush())
+            file.commit();
+    }
+};
+
 } // namespace
 
 std::unique_ptr<QSettings> openSettings(SettingsScope scope, const ProgramId &program)
@@ -44,8 +71,8 @@ std::unique_ptr<QSettings> openSettings(SettingsScope scope, const ProgramId &pr
     std::call_once(pointed, pointScopesAtOurFolders);
     const bool machine = scope == SettingsScope::Machine;
     makeClosedFolder((machine ? specialFolderPath(SpecialFolder::MachineData) : configFolder()) + '/' + program.company);
-    auto settings = std::make_unique<QSettings>(QSettings::NativeFormat, machine ? QSettings::SystemScope : QSettings::UserScope,
-                                                program.company, program.program);
+    auto settings = std::make_unique<CheckedSettings>(
+        QSettings::NativeFormat, machine ? QSettings::SystemScope : QSettings::UserScope, program.company, program.program);
     removeAbandonedLock(settings->fileName());
     return settings;
 }

@@ -5,6 +5,9 @@
 #include <QElapsedTimer>
 #include <QFile>
 
+#include <csignal>
+#include <sys/resource.h>
+
 using namespace platform;
 
 TEST(SettingsStore, ALockLeftByAKilledProgramHoldsNobodyUp)
@@ -22,4 +25,21 @@ TEST(SettingsStore, ALockLeftByAKilledProgramHoldsNobodyUp)
     EXPECT_LT(time.elapsed(), 10'000);
     EXPECT_EQ(openSettings(SettingsScope::User, program)->value("key"), "value");
     EXPECT_TRUE(QFile::remove(file));
+}
+
+TEST(SettingsStore, AFullDiskCostsOnlyTheChange)
+{
+    const ProgramId program{"Tests", "Full"};
+    openSettings(SettingsScope::User, program)->setValue("key", "value");
+    rlimit before{};
+    ::getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit tight{1000, before.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &tight);
+    openSettings(SettingsScope::User, program)->setValue("longer", QString(2000, 'x'));
+    ::setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, handler);
+    const auto settings = openSettings(SettingsScope::User, program);
+    EXPECT_EQ(settings->allKeys(), QStringList("key"));
+    EXPECT_TRUE(QFile::remove(settings->fileName()));
 }
