@@ -6,6 +6,7 @@
 #include "env/ports.h"
 #include "env/xml_values.h"
 #include "platform/files.h"
+#include "platform/paths.h"
 #include "platform/secrets.h"
 #include "platform/settings_store.h"
 #include "server/settings/data_root.h"
@@ -73,13 +74,11 @@ SettingsDocument firstValues()
     return document;
 }
 
-// The machine's settings name the folder. They may have been damaged, or left behind when the data were restored.
-QString findSettingsFolder(const SettingsDocument &document)
+// The folder of the settings in the standard root, if they are there.
+QString findStandardSettings(const SettingsDocument &document)
 {
-    if (const QString folder = machineSettings()->value("SettingsFolder").toString(); !folder.isEmpty())
-        return folder;
-    const QString standard = dataRoot::resolve(document.value(rootKey)) + "/settings";
-    return QFileInfo::exists(standard + '/' + fileName) ? standard : QString();
+    const QString folder = dataRoot::resolve(document.value(rootKey)) + "/settings";
+    return QFileInfo::exists(folder + '/' + fileName) ? folder : QString();
 }
 
 void setAside(const QString &path)
@@ -145,8 +144,13 @@ QString OstrelSettings::fullRoot()
 OstrelSettings::Loaded OstrelSettings::load()
 {
     m_document = firstValues();
-    const QString folder = findSettingsFolder(m_document);
+    const QString named = machineSettings()->value("SettingsFolder").toString();
+    // The machine's settings may have been damaged, or left behind when the data were restored.
+    const QString folder = named.isEmpty() ? findStandardSettings(m_document) : named;
     const Loaded result = takeStored(folder);
+    // Without them nobody knows how far a move to another root has come. Then the data stay where they are.
+    if (named.isEmpty())
+        m_document.setAttribute(rootKey, previousRoot, {});
     const QString root = findRoot(folder);
     SettingsValues values;
     if (root.isEmpty() || !dataRoot::makeFolders(root, values))
@@ -217,7 +221,9 @@ QString OstrelSettings::findRoot(const QString &settingsFolder)
         return {};
     if (m_document.attribute(rootKey, previousRoot).isEmpty() || chosen == root)
         return root;
-    if (!dataRoot::resolve(chosen).isEmpty() && dataRoot::copy(root, chosen))
+    // The machine's settings have to name the new root, or the next start would look for the old one.
+    const bool canBeNamed = !platform::isDiskFull(platform::specialFolderPath(platform::SpecialFolder::MachineData));
+    if (canBeNamed && !dataRoot::resolve(chosen).isEmpty() && dataRoot::copy(root, chosen))
         return chosen;
     m_notice = {"Data can not be copied from a previous location: " + root};
     return root;

@@ -83,12 +83,16 @@ TEST_F(ServerSettings, AreFoundInTheStandardFolderWhenTheMachineHasForgottenIt)
 {
     OstrelSettings first;
     ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
-    ASSERT_TRUE(first.submit(submission({{"MailSend/SMTPServerAddress", "smtp"}})));
+    const QTemporaryDir place;
+    ASSERT_TRUE(first.submit(
+        submission({{"MailSend/SMTPServerAddress", "smtp"}, {"ApplicationData/ApplicationDataRoot", place.path()}})));
     platform::openSettings(platform::SettingsScope::Machine, EnvManager::serverId())->remove("SettingsFolder");
 
     OstrelSettings second;
     EXPECT_EQ(second.load(), OstrelSettings::Loaded::Ok);
     EXPECT_EQ(second.values()->mail.smtpServer, "smtp");
+    EXPECT_EQ(second.values()->root, first.values()->root) << "a move may have been done already, and must not be repeated";
+    EXPECT_FALSE(second.getAppDataMoveInfo());
 }
 
 TEST_F(ServerSettings, AnEarlierVersionsSettingsAreTakenOrReported)
