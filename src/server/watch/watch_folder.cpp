@@ -319,6 +319,11 @@ void WatchFolder::check(Candidate &candidate)
         return;
     }
     const QString path = pathOf(candidate.name);
+    // Sources that can't be removed may pile up, and to measure them takes time.
+    if (FileManager::instance().isIgnoredFile(path)) {
+        candidate.state = Candidate::State::Forgotten;
+        return;
+    }
     if (FileManager::instance().getFileIJT(path))
         return checkJob(candidate);
     const std::optional<Extent> extent = Extent::of(pathOnDisk(path));
