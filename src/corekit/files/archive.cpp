@@ -4,10 +4,12 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/unpacking.h"
 #include "corekit/files/utf8_locale.h"
+#include "corekit/text/name_text.h"
 #include "platform/files.h"
 
 #include <QFile>
 #include <QFileInfo>
+#include <QSet>
 #include <QUuid>
 
 #include <archive.h>
@@ -62,8 +64,15 @@ public:
     {
         const auto entries = listFolder(folder);
         m_isGood = m_isGood && entries;
-        for (size_t i = 0; m_isGood && i < entries->size(); ++i)
-            add(entries->at(i).path, before + entries->at(i).name);
+        // Two names in different encodings may read alike.
+        QSet<QString> names;
+        for (size_t i = 0; m_isGood && i < entries->size(); ++i) {
+            QString name = entries->at(i).name;
+            for (int number = 2; names.contains(name); ++number)
+                name = numberedName(entries->at(i).name, number);
+            names.insert(name);
+            add(entries->at(i).path, before + name);
+        }
     }
 
     bool finish()

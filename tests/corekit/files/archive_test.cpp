@@ -89,6 +89,21 @@ open(sys.argv[1], "wb").write(data)
               QStringList{u"müller.pdf"_qs});
 }
 
+TEST(ZipHelper, FilesWhoseNamesReadAlikeAreAllPacked)
+{
+    QTemporaryDir dir;
+    ASSERT_TRUE(QDir(dir.path()).mkpath("job"));
+    for (const char *name : {"/job/\xE4.pdf", "/job/\xC3\xA4.pdf"}) {
+        FILE *file = std::fopen(dir.path().toUtf8() + name, "w");
+        ASSERT_TRUE(file);
+        std::fclose(file);
+    }
+    ASSERT_TRUE(ZipHelper::compressItem(dir.filePath("job"), dir.filePath("a.zip")));
+    ASSERT_TRUE(FileHandler::remove(dir.filePath("job")));
+    ASSERT_TRUE(ZipHelper::extractFiles(dir.filePath("a.zip"), dir.path()));
+    EXPECT_EQ(FileHandler::getFileList(dir.filePath("job")).size(), 2);
+}
+
 TEST(ZipHelper, WhatCannotBePackedWholeGivesNoArchive)
 {
     QTemporaryDir dir;
