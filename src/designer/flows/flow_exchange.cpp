@@ -39,6 +39,10 @@ namespace {
 constexpr int stoppingPolls = 200;
 constexpr int stoppingPollPause = 300;
 
+// A server that did not answer gets ten seconds to show whether it has removed a flow.
+constexpr int removalPolls = 20;
+constexpr int removalPollPause = 500;
+
 QString packageFilter()
 {
     return FlowExchange::tr("%1 flows").arg(EnvManager::displayName()) + u" (*.sflow)"_s;
@@ -418,7 +422,7 @@ QFuture<bool> FlowExchange::renewOne(QString id, QString path)
     if (!exported || !exported->isAnswered || !exported->reason.isEmpty() || !packed || !view ||
         packed->getFlowName() != view->flowName() || hasJobs(*view)) // A job may have arrived during the export.
         co_return false;
-    if (const auto answer = co_await m_connection.removeFlow(id); answer != true)
+    if (const auto isRemoved = co_await removeFromServer(id); isRemoved != true)
         co_return false;
     m_flows.forget(id);
     const QList<FlowView *> others = m_flows.flows();
@@ -436,6 +440,19 @@ QFuture<bool> FlowExchange::renewOne(QString id, QString path)
     if (!newId.isEmpty())
         co_await moveRights(id, newId);
     co_return isImported;
+}
+
+// Cancel interrupts the call, but the server may go on and remove the flow.
+QFuture<bool> FlowExchange::removeFromServer(QString id)
+{
+    if (const auto answer = co_await m_connection.removeFlow(id))
+        co_return *answer;
+    for (int i = 0; i < removalPolls; ++i) {
+        co_await GuiLib::pause(removalPollPause);
+        if (const auto there = co_await m_connection.getFlowList(); there && !there->contains(id))
+            co_return true;
+    }
+    co_return false;
 }
 
 // Moves the users' rights on submit points and checkpoints to the new flow.

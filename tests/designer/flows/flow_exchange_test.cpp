@@ -16,6 +16,7 @@
 #include <QDir>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QPushButton>
 #include <QSettings>
 #include <QTemporaryDir>
 #include <QTest>
@@ -307,6 +308,22 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
         settings->sync();
         EXPECT_EQ(settings->value("VersionChanged"), u"No"_s);
     }
+}
+
+TEST(FlowExchange, CancelDuringAChangeOfVersionLosesNoFlow)
+{
+    Exchange flows;
+    serverSettings()->setValue("VersionChanged", u"Yes"_s);
+    const QString before = flows.id(u"A"_s);
+    flows.server.delay(u"RemoveFlow"_s, 200);
+    const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
+    flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
+    ASSERT_TRUE(waitFor([&] { return flows.server.timesAsked(u"RemoveFlow"_s) > 0; }));
+    flows.designer.core().workspace().dialog.findChild<QPushButton *>()->click();
+    ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
+    EXPECT_EQ(flows.server.timesAsked(u"RemoveFlow"_s), 1);
+    EXPECT_NE(flows.id(u"A"_s), before) << "the server removed it, so it has to be imported";
+    EXPECT_EQ(flows.server.flowIds().size(), 2);
 }
 
 TEST(FlowExchange, AChangeOfVersionSparesJobsThatNoElementShows)
