@@ -22,7 +22,7 @@ public:
 
     virtual bool isFlowRunning(const QString &id) const = 0;
 
-    // True when an element of any flow keeps its jobs in this folder, or in one below it.
+    // True when an element of any flow keeps its jobs in this folder, or in one below it, and when the flows are stored there.
     virtual bool isFolderOfElement(const QString &folder) const = 0;
 };
 

@@ -72,6 +72,7 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
 
     Loaded loaded;
     std::unique_lock lock(m_mutex);
+    m_folder = folder.absolutePath();
     for (qsizetype i = 0; i < names.size(); ++i) {
         if (!opened[i])
             loaded.unreadable.append(names[i]);
@@ -104,6 +105,8 @@ bool FlowRegistry::isFolderOfElement(const QString &folder) const
 {
     const QString below = folder + '/';
     std::shared_lock lock(m_mutex);
+    if (m_folder.startsWith(below))
+        return true;
     return std::ranges::any_of(m_flows, [&](const auto &entry) {
         const QStringList &folders = entry.second.folders;
         const auto next = std::ranges::lower_bound(folders, below);

@@ -66,6 +66,9 @@ private:
         bool reserved = false;
     };
 
+    // The folder from which the flows were loaded.
+    QString m_folder;
+
     mutable std::shared_mutex m_mutex;
     std::map<QString, Record> m_flows;
 };
