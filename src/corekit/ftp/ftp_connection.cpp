@@ -152,11 +152,25 @@ bool FtpConnection::command(const QByteArrayList &commands)
 
 bool FtpConnection::sendCommands(const QByteArrayList &commands, const IsRepeatable &isRepeatable)
 {
+    if (!beginInLoginFolder())
+        return false;
     const FtpCommandList list = makeCommandList(commands);
     prepare(m_handle, urlOf({}));
     curl_easy_setopt(m_handle, CURLOPT_NOBODY, 1L);
     curl_easy_setopt(m_handle, CURLOPT_QUOTE, list.get());
     return perform(isRepeatable);
+}
+
+// After a request for a path from the root, libcurl may not know the working folder. It then returns to the login folder in the
+// next request for a relative path, behind our commands: their replies would be lost, and a listing would be that of the login
+// folder. So an empty request comes first.
+bool FtpConnection::beginInLoginFolder()
+{
+    if (!m_hasUsedPathFromRoot)
+        return true;
+    prepare(m_handle, urlOf({}));
+    curl_easy_setopt(m_handle, CURLOPT_NOBODY, 1L);
+    return perform([] { return true; });
 }
 
 bool FtpConnection::cleanUp(const QByteArray &text)
@@ -187,7 +201,7 @@ std::optional<QByteArray> FtpConnection::listInside(const char *command, const Q
 {
     if (commandPath(folder) == ".")
         return list(command, folder);
-    if (m_hasUsedPathFromRoot && !sendCommands({"NOOP"}, [] { return true; }))
+    if (!beginInLoginFolder())
         return std::nullopt;
     const auto lines = receiveListing(command, urlOf({}), {"CWD " + commandPath(folder)});
     returnToLoginFolder();

@@ -96,6 +96,7 @@ private:
     using IsRepeatable = std::function<bool()>;
 
     bool sendCommands(const QByteArrayList &commands, const IsRepeatable &);
+    bool beginInLoginFolder();
     QByteArray urlOf(const QString &path) const;
     void prepare(CURL *, const QByteArray &url);
     std::optional<QByteArray> receiveListing(const char *command, const QByteArray &url, const QByteArrayList &commandsBefore);
@@ -117,8 +118,7 @@ private:
     Options m_options;
     QString m_loginFolder = QStringLiteral("/");
 
-    // After such a request, libcurl may not know the working folder. The next one for a relative path then begins with a return
-    // to the login folder, which must not happen between our own CWD and the listing.
+    // True when the last request was for a path from the server's root.
     bool m_hasUsedPathFromRoot = false;
 
     QString m_lastError;

@@ -170,6 +170,18 @@ TEST_F(FtpRoute, AListingWithAnUnreadableEntryFails)
     EXPECT_TRUE(client.getLastError().endsWith("odd date")) << client.getLastError();
 }
 
+TEST_F(FtpManagerTest, ARefusalIsSeenAlsoAfterTheConnectionWasLost)
+{
+    const TestServer server("ftp/ftp_server.py", {root.path()});
+    Client client(server);
+    writeFile(home + "/endless");
+    writeFile(home + "/a.pdf", "plates");
+    EXPECT_EQ(client.compare(diskPath(home + "/a.pdf"), "//home/anna/endless"), FtpLikeness::Other);
+    EXPECT_EQ(client.compare(diskPath(home + "/a.pdf"), "//home/anna/a.pdf"), FtpLikeness::Whole);
+    EXPECT_FALSE(client.del("//home/anna/missing"));
+    EXPECT_TRUE(client.wasRefused());
+}
+
 TEST_F(FtpManagerTest, OnWindowsAFileExistsInAnyCase)
 {
     writeFile(home + "/Flyer.PDF");
