@@ -76,6 +76,12 @@ bool isRefusal(const QByteArray &reply)
     return reply.startsWith('4') || reply.startsWith('5');
 }
 
+bool isConnectionLoss(CURLcode result)
+{
+    return result == CURLE_RECV_ERROR || result == CURLE_SEND_ERROR || result == CURLE_GOT_NOTHING ||
+           result == CURLE_OPERATION_TIMEDOUT || result == CURLE_COULDNT_CONNECT;
+}
+
 // libcurl calls a reply weird when it reads "226" before it has accepted the data connection.
 bool isMissedDataConnection(CURLcode result)
 {
@@ -348,7 +354,9 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
         return true;
     // In active mode libcurl 7.88 always notes a harmless failure of inet_ntop first, which would hide the real reason.
     const bool hasDetails = *problem && !QByteArray(problem).contains("inet_ntop");
-    return failWithReply(QString::fromLatin1(hasDetails ? problem : curl_easy_strerror(result)));
+    const QString reason = QString::fromLatin1(hasDetails ? problem : curl_easy_strerror(result));
+    // The last reply may have been a refusal that did not matter, such as the one to EPSV.
+    return isConnectionLoss(result) ? fail(reason) : failWithReply(reason);
 }
 
 // Adds what the server has said.

@@ -184,7 +184,7 @@ std::optional<QByteArray> FtpManager::fetchListing(const QString &folder)
     if (!m_knowsMlsd)
         return fetchPlainListing(folder);
     const auto lines = m_connection->list("MLSD", folder);
-    if (lines || !isNotUnderstood(m_connection->lastReply()))
+    if (lines || !wasRefused() || !isNotUnderstood(m_connection->lastReply()))
         return lines;
     // 501 can also mean that there is no such folder, which says nothing about the command.
     const bool isAboutArgument = m_connection->lastReply().startsWith("501");

@@ -182,6 +182,16 @@ TEST_F(FtpManagerTest, ARefusalIsSeenAlsoAfterTheConnectionWasLost)
     EXPECT_TRUE(client.wasRefused());
 }
 
+TEST_F(FtpManagerTest, ALostConnectionIsNoRefusal)
+{
+    const TestServer server("ftp/ftp_server.py", {root.path(), "old", "falters"});
+    Client client(server);
+    writeFile(home + "/a.pdf");
+    EXPECT_FALSE(client.get("a.pdf", root.filePath("a.pdf")));
+    EXPECT_FALSE(client.wasRefused()) << client.getLastError();
+    EXPECT_TRUE(client.get("a.pdf", root.filePath("a.pdf"))) << client.getLastError();
+}
+
 TEST_F(FtpManagerTest, OnWindowsAFileExistsInAnyCase)
 {
     writeFile(home + "/Flyer.PDF");

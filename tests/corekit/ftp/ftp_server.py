@@ -1,7 +1,7 @@
-"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [old] [windows]
+"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [old] [windows] [falters]
 
 FOLDER is its root; "anna" with the password "secret" lands in /home/anna. With "old" it knows no MLSD and no EPSV.
-With "windows" it does not tell upper from lower case in the last part of a path.
+With "falters" it breaks off at the first PASV. With "windows" it does not tell upper from lower case in the last part of a path.
 Prints its port and serves until its input ends.
 """
 import os
@@ -89,6 +89,9 @@ class Session(socketserver.StreamRequestHandler):
         return self.listener.getsockname()[1]
 
     def do_PASV(self, _):
+        if "falters" in sys.argv[2:] and "PASV" not in BROKEN_OFF:
+            BROKEN_OFF.add("PASV")
+            return self.connection.shutdown(socket.SHUT_RDWR)
         self.reply("227 at (127,0,0,1,%d,%d)" % divmod(self.listen(), 256))
 
     def do_EPSV(self, _):
