@@ -37,12 +37,6 @@ void removeAbandonedLock(const QString &settingsFile)
     }
 }
 
-QByteArray contentOf(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
-
 // On a full disk Qt puts a cut or empty file in place of the old one, and reports no error. The old settings come back then.
 class CheckedSettings : public QSettings
 {
@@ -50,16 +44,19 @@ public:
     using QSettings::QSettings;
     ~CheckedSettings() override
     {
-        const QByteArray before = contentOf(fileName());
+        QFile file(fileName());
+        const QByteArray before = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+        file.close();
         sync();
-        const QByteArray after = contentOf(fileName());
-        setFallbacksEnabled(false);
-        const bool isCut = after != before && !after.endsWith('\n') && !allKeys().isEmpty();
-        if (!isCut || before.isEmpty())
+        if (before.isEmpty() || !file.open(QIODevice::ReadOnly))
             return;
-        QSaveFile file(fileName());
-        if (file.open(QIODevice::WriteOnly) && file.write(before) == before.size() && file.flush())
-            file.commit();
+        const QByteArray after = file.readAll();
+        setFallbacksEnabled(false);
+        if (after == before || after.endsWith('\n') || allKeys().isEmpty())
+            return;
+        QSaveFile restored(fileName());
+        if (restored.open(QIODevice::WriteOnly) && restored.write(before) == before.size() && restored.flush())
+            restored.commit();
     }
 };
 
