@@ -233,16 +233,18 @@ TEST(CopiedPages, BringTheirLayersInTheStateTheyHad)
     const TemporaryFolder folder;
     GODocument first(folder.Write("1.pdf", makeLayers("One", "/Order [ 40 0 R 41 0 R ] /OFF [ 39 0 R 40 0 R ]")));
     GODocument second(folder.Write("2.pdf", makeLayers("Hidden", "/BaseState /OFF /ON [ 40 0 R ]")));
+    GODocument third(folder.Write("3.pdf", makeLayers("Opened", "/BaseState /Unchanged")));
     GODocument target;
     CopyPages(first, 0, 1, target, 0);
     CopyPages(second, 0, 1, target, 1);
+    CopyPages(third, 0, 1, target, 2);
     const auto layers = GOOCProperties::Find(target.GetGADoc());
     ASSERT_TRUE(layers);
     const GOOCConfig config = layers->GetDefaultConfig();
     std::string states;
     for (const GOOCGroup &group : layers->GetGroups())
         states += group.GetName() + (config.GetGroupState(group) ? " on, " : " off, ");
-    EXPECT_EQ(states, "Equal off, Shared off, One on, Shared on, Hidden off, ");
+    EXPECT_EQ(states, "Equal off, Shared off, One on, Shared on, Hidden off, Equal on, Opened on, ");
     EXPECT_EQ(config.ReadOrderTree().children.size(), 2u);
     const GAObject used =
         target.GetPage(1).GetDictionary().GetDict(kNameResources).GetDict(GNameAtom("Properties")).Get(GNameAtom("MC0"));

@@ -151,7 +151,7 @@ GOOCStates::GOOCStates(const GOOCConfig &config)
     : on_(readList(config.dictionary, kNameON)), off_(readList(config.dictionary, kNameOFF))
 {
     const GAObject base = config.dictionary.Get(kNameBaseState);
-    isUnchangedAtFirst_ = base == kNameUnchanged;
+    isUnchangedAtFirst_ = base == kNameUnchanged && !config.isDefault;
     isOnAtFirst_ = !(base == kNameOFF) && !isUnchangedAtFirst_;
 }
 
@@ -229,7 +229,7 @@ void GOOCProperties::RemoveGroup(const GOOCGroup &group)
 
 GOOCConfig GOOCProperties::GetDefaultConfig() const
 {
-    return GOOCConfig(properties_.GetDict(kNameD));
+    return GOOCConfig(properties_.GetDict(kNameD), true);
 }
 
 std::vector<GOOCConfig> GOOCProperties::GetAlternateConfigs() const

@@ -35,7 +35,7 @@ struct GOOCOrderNode
 class GOOCConfig
 {
 public:
-    explicit GOOCConfig(GADict dictionary) : dictionary(std::move(dictionary)) {}
+    explicit GOOCConfig(GADict dictionary, bool isDefault = false) : dictionary(std::move(dictionary)), isDefault(isDefault) {}
 
     // Returns true when the layer is shown.
     bool GetGroupState(const GOOCGroup &group) const;
@@ -57,6 +57,9 @@ public:
     void RemoveGroup(const GOOCGroup &group);
 
     GADict dictionary;
+
+    // A document opens with its default configuration, so a layer whose state that leaves unchanged is shown.
+    bool isDefault;
 };
 
 // The states in a configuration at one moment. A configuration searches its lists for each layer that it is asked for; this
