@@ -309,6 +309,13 @@ bool JobStep::copyTo(const QByteArray &source, const QString &staged)
         return refuse(Failure::FolderUnreachable);
     if (!QFileInfo(folderOf(staged)).isWritable())
         return refuse(Failure::NoPermission);
+    // The element can only tell that it could not move the job.
+    if (m_claim)
+        Logging::instance().log({.type = LogType::Warning,
+                                 .text = u"Failed to copy %1"_s,
+                                 .argument = copy.problem(),
+                                 .ticket = m_base.getJobId(),
+                                 .flow = m_base.getFlowName()});
     return refuse(Failure::Other);
 }
 
