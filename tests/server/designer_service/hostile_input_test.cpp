@@ -162,6 +162,8 @@ TEST_F(HostileInput, TextsAndValuesOfOtherClientsAreUnderstood)
             answerTo(service.port(), envelope("<o:GetJobInfo><jobPath>" + sent + "</jobPath></o:GetJobInfo>"));
         EXPECT_TRUE(answer.contains("<jobPath>" + understood + "</jobPath>")) << answer.constData();
     }
+    const QByteArray prefixed = envelope("<o:GetJobsInfo><o:jobsPath>/a</o:jobsPath><o:jobsPath>/b</o:jobsPath></o:GetJobsInfo>");
+    EXPECT_EQ(answerTo(service.port(), prefixed).count("<jobsInfo>"), 2);
     for (const char *value :
          {"<isCondition/>", "<isCondition x:nil=\"true\"/>", "<isCondition x:type=\"d:bool\">true</isCondition>"}) {
         const QByteArray call = "<o:GetVariableValue xmlns:x=\"http://www.w3.org/2001/XMLSchema-instance\" "
