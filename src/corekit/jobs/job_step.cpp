@@ -15,6 +15,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QSet>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -137,6 +138,14 @@ void JobStep::takeOriginal(std::shared_ptr<LeaveOriginalsList> list, const QStri
 void JobStep::keepLateAdditions()
 {
     m_listed = Extent::of(QFile::encodeName(presentFile()));
+}
+
+void JobStep::removeFileOf(const IJT &absorbed)
+{
+    const QString file = absorbed.getActiveFileName();
+    m_absorbed << file;
+    if (const QString companion = AppleDouble::getDotUnderScore(file); !companion.isEmpty())
+        m_absorbed << companion;
 }
 
 bool JobStep::jobGoesOn() const
@@ -344,6 +353,7 @@ void JobStep::dropWhatIsLeft()
         if (const QString companion = AppleDouble::getDotUnderScore(present); !companion.isEmpty())
             drops << companion;
     }
+    drops << m_absorbed;
     // What an earlier step could not remove is still to be removed.
     const OpenStep earlier = m_claim ? m_claim->ticket().openStep() : OpenStep();
     for (const QString &drop : earlier.drops) {
@@ -387,10 +397,16 @@ bool JobStep::mustFlush() const
 bool JobStep::prepareDecision()
 {
     m_isFlushed = mustFlush();
-    // Otherwise a power cut could bring back the source under an earlier name, which the decision does not remove.
+    // Otherwise a power cut could bring back a source under an earlier name, which the decision does not remove.
     const bool changesSource = m_bringsNewContent || m_items.size() != 1;
-    if (changesSource && !presentFile().isEmpty() && !FileHandler::isAway(presentFile()) &&
-        !platform::flushFolder(folderOf(presentFile())))
+    QStringList sources = m_absorbed;
+    if (changesSource && !presentFile().isEmpty())
+        sources << presentFile();
+    sources.removeIf(FileHandler::isAway);
+    QSet<QString> folders;
+    for (const QString &source : std::as_const(sources))
+        folders << folderOf(source);
+    if (!std::ranges::all_of(folders, platform::flushFolder))
         return refuse(Failure::FolderUnreachable);
     const Item *deciding = decidingItem();
     const QString deciderId = deciding ? deciding->ticket.getJobId() : m_base.getJobId();

@@ -64,6 +64,10 @@ public:
     // now on, the folder is not removed, but stays and is processed again.
     void keepLateAdditions();
 
+    // Removes the file of another job, which ends because its content goes on in this step's results. The caller holds the claim
+    // on that job and ends it afterwards.
+    void removeFileOf(const IJT &absorbed);
+
     // True when keepJob() or putJob() was called.
     bool jobGoesOn() const;
 
@@ -137,6 +141,9 @@ private:
 
     // The job's extent when keepLateAdditions() was called.
     std::optional<Extent> m_listed;
+
+    // The files of jobs that end with this step.
+    QStringList m_absorbed;
 
     OpenStep m_step;
 

@@ -43,6 +43,11 @@ bool mayCarryOthers(const CallJob &job)
     return sendsData(job) || (job.origin == CallJob::Origin::New && hasFailed);
 }
 
+bool endsWithoutResult(const CallJob *job)
+{
+    return job->outcome == CallJob::Outcome::End && job->outputs.isEmpty() && job->origin != CallJob::Origin::New;
+}
+
 LogMessage errorMessage(const QString &text, const QString &argument = {})
 {
     LogMessage message;
@@ -133,6 +138,9 @@ JobResult CallJobs::carryOut()
     JobResult result = JobResult::Finalize;
     const CallJob *undelivered = nullptr;
     for (CallJob *job : jobs) {
+        const bool isLastSender = others != jobs.begin() && job == *std::prev(others);
+        if (isLastSender && !undelivered)
+            std::copy_if(others, jobs.end(), std::back_inserter(m_absorbed), endsWithoutResult);
         const bool mustStay = undelivered && !mayCarryOthers(*job) && job->outcome == CallJob::Outcome::End;
         const JobResult ofJob = mustStay ? stayFor(*undelivered, *job) : carryOut(*job);
         if (mayCarryOthers(*job) && ofJob != JobResult::Finalize)
@@ -142,6 +150,7 @@ JobResult CallJobs::carryOut()
             result = ofJob;
         else if (job->origin == CallJob::Origin::Held)
             closeHeldJob(*job, ofJob);
+        m_absorbed.clear();
     }
     m_senders.clear();
     m_jobs.clear();
@@ -222,6 +231,9 @@ bool CallJobs::commitOutputs(CallJob &job, Delivery delivery)
 {
     ZECore::JobStep step = stepOf(job);
     addOutputs(step, job, delivery);
+    // Otherwise a server that is killed before these jobs have ended would send their content once more.
+    for (const CallJob *absorbed : std::as_const(m_absorbed))
+        step.removeFileOf(absorbed->before);
     if (!step.commit(m_environment.log()))
         return false;
     if (job.origin == CallJob::Origin::New)

@@ -112,8 +112,10 @@ TEST_F(ExampleScripts, CallAProgram)
     EXPECT_TRUE(contentOf(folder("out/" + entries("out").value(0))).startsWith("\x89PNG"));
 }
 
-TEST_F(ExampleScripts, CollectJobs)
+// The server is killed as soon as a batch has arrived, while the jobs in it still wait for their end.
+TEST_F(ExampleScripts, CollectEachJobOnceEvenWhenTheServerIsKilled)
 {
+    constexpr int jobs = 40;
     installExample("Collect jobs", "script.js");
     FlowMaker maker("1", "Batches");
     auto collector = maker.element("Collect jobs", "Collect");
@@ -121,20 +123,20 @@ TEST_F(ExampleScripts, CollectJobs)
     collector.getField("Minutes").setProperty("Validation", "None"); // nobody else is in such a hurry
     maker.connect(maker.folder("In", folder("in")), collector);
     maker.connect(collector, maker.folder("Out", folder("out")), "Move");
+    for (int i = 0; i < jobs; ++i)
+        writeFile(folder("in/job %1.txt").arg(i));
     start(maker);
-    writeFile(folder("in/a.txt"), "A");
-    writeFile(folder("in/b.txt"), "B");
-    int files = 0;
-    EXPECT_TRUE(waitFor(
-        [&] {
-            files = 0;
-            for (const QString &batch : entries("out"))
-                files += int(entries("out/" + batch).size());
-            return files == 2;
-        },
-        30s))
-        << files;
+    ASSERT_TRUE(waitFor([&] { return !entries("out").isEmpty(); }));
+    server.kill();
+    ASSERT_TRUE(server.start());
     EXPECT_TRUE(waitFor([&] { return entries("in").isEmpty(); }));
+    EXPECT_TRUE(server.stop());
+    QStringList names;
+    for (const QString &batch : entries("out"))
+        for (const QString &name : entries("out/" + batch))
+            names.append(name.section(' ', 1));
+    EXPECT_EQ(names.size(), jobs);
+    EXPECT_EQ(names.removeDuplicates(), 0);
 }
 
 // The job itself and a file made of it: both arrive, each once.
