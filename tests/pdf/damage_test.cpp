@@ -44,8 +44,9 @@ TEST(PageCopy, RefusesAPageWhoseContentsAreLost)
     };
     const std::string missing = damaged(file, "1011 0 obj\n<<", std::string(13, '\0'));
     const std::string strayWord = damaged(file, "1011 0 obj\n<<  /", "1011 0 obj\n<<x /");
-    for (const std::string &bytes :
-         {missing, damaged(missing, "startxref", "startxxxx"), strayWord, damaged(strayWord, "startxref", "startxxxx")}) {
+    const std::string noTable = damaged(strayWord, "startxref", "startxxxx");
+    const std::string olderState = damaged(noTable, "1 0 obj", "1011 0 obj\n" + makeStream("", "% old") + "\nendobj\n1 0 obj");
+    for (const std::string &bytes : {missing, damaged(missing, "startxref", "startxxxx"), strayWord, noTable, olderState}) {
         GODocument source(folder.Write("in.pdf", bytes));
         GODocument part;
         CopyPages(source, 0, 1, part, 0);

@@ -102,10 +102,11 @@ std::string_view GAFileScanner::NextWindow(std::uint64_t position) const
 void GAFileScanner::TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_t &position)
 {
     GAParser parser(NextWindow(position), position);
+    // An unreadable definition counts too. Otherwise an older state of the object would be taken for the current one.
+    objects_.push_back({id, offset});
     try {
         const GAObject object = parser.TakeKeyword("endobj") ? GAObject() : parser.ParseObject();
         position = parser.GetPosition();
-        objects_.push_back({id, offset});
         if (!object.IsDict())
             return;
         const GADict dict(object);
