@@ -96,6 +96,20 @@ TEST(Document, FindsWhatTheObjectStreamsOfDamagedFilesHold)
     }
 }
 
+TEST(Document, RefusesAnEncryptedFileThatHasLostItsEncryptDictionary)
+{
+    const TemporaryFolder folder;
+    const GPathName plain = folder.Write("plain.pdf", makeThreePages());
+    const GPathName encrypted = folder / "encrypted.pdf";
+    for (const std::string options : {"128 --use-aes=n", "256"}) {
+        ASSERT_TRUE(qpdf("--allow-weak-crypto --encrypt '' owner " + options + " -- " + quoted(plain) + quoted(encrypted)));
+        std::string file = readAll(encrypted);
+        file.resize(file.rfind("/Standard"));
+        folder.Write("cut.pdf", file);
+        EXPECT_EQ(errorOf([&] { GODocument(folder / "cut.pdf"); }), GError::BadEncryptDictionary) << options;
+    }
+}
+
 TEST(Document, PrefersTheHiddenObjectsOfHybridFiles)
 {
     // The table calls object 5 free; only the cross-reference stream beside it knows where it lies.

@@ -121,6 +121,7 @@ void GAFileScanner::TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_
                 exact = FindEndByLaterLength(start, *lengthID);
             if (exact)
                 position = *exact;
+            NoteCompression(dict, start);
             if (exact && dict.Get(kNameType) == kNameXRef)
                 sections_.push_back(offset);
             if (isPacked)
@@ -134,6 +135,21 @@ void GAFileScanner::TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_
                           {},
                           {std::to_string(id.number), std::to_string(id.generation), std::to_string(headerOffset_ + offset)}});
     }
+}
+
+// Compressed data begin with two bytes that encrypted ones hardly ever have.
+void GAFileScanner::NoteCompression(const GADict &dict, std::uint64_t start)
+{
+    GAObject filter = dict.GetReference(kNameFilter) ? GAObject() : dict.Get(kNameFilter);
+    if (filter.IsArray() && !GAArray(filter).GetReference(0))
+        filter = GAArray(filter).Get(0);
+    if (!(filter == kNameFlateDecode) || start + 2 > text_.size())
+        return;
+    constexpr int deflate = 8;
+    const int first = static_cast<unsigned char>(text_[start]);
+    const int second = static_cast<unsigned char>(text_[start + 1]);
+    const bool isCompressed = first % 16 == deflate && (first * 256 + second) % 31 == 0;
+    ++(isCompressed ? compressed_ : disguised_);
 }
 
 // The data may hold a whole PDF file with objects of the same numbers, so only a length that fits counts.
@@ -193,6 +209,10 @@ bool GAFileScanner::IsCut() const
 
 GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security)
 {
+    // The end of an encrypted file often holds all that tells of the encryption. Without it, its pages would be taken for plain
+    // ones.
+    if (!security && !trailer_ && !encrypt_ && disguised_ > compressed_)
+        throw GAExLowLevel(GError::BadEncryptDictionary);
     hasLostObjects_ = IsCut();
     GAXRef xref;
     GADecodeBudget budget(text_.size());

@@ -18,7 +18,7 @@ public:
 
     // The later of two definitions counts. What encrypted object streams hold is entered only with the security handler.
     // The trailer is the last one with a "Root", else one that names the last catalog found, and what looks like the
-    // dictionary of the passwords.
+    // dictionary of the passwords. Throws BadEncryptDictionary when the file seems to be encrypted and lacks that dictionary.
     GAXRef BuildXRef(const GAStandardSecurityHandler *security = nullptr);
 
     // Reads what the file itself says about its objects, whether or not they are there.
@@ -56,6 +56,7 @@ private:
 
     // Returns where the data of a stream end whose length is an object that follows them, when that length holds.
     std::optional<std::uint64_t> FindEndByLaterLength(std::uint64_t start, GAObjectID length);
+    void NoteCompression(const GADict &dict, std::uint64_t start);
     void TakeDict(const GADict &dict, GAObjectID id);
     void EnterPacked(GAXRef &xref, const PackedObjects &packed, const GAStandardSecurityHandler *security, GADecodeBudget &budget,
                      std::optional<GAObjectID> &catalog);
@@ -81,6 +82,11 @@ private:
     std::vector<GMessageText> notes_;
     std::set<GAObjectID> unreadable_;
     bool hasLostObjects_ = false;
+
+    // The streams that should be compressed: those that are, and those that look encrypted.
+    int compressed_ = 0;
+    int disguised_ = 0;
+
     std::uint64_t failures_ = 0;
 
     // How many bytes may still be searched for the lengths of streams.
