@@ -10,6 +10,7 @@
 #include <QApplication>
 #include <QFontDatabase>
 #include <QStyle>
+#include <QWindow>
 
 using namespace Qt::StringLiterals;
 
@@ -62,6 +63,14 @@ void repaintListsAround(const QWidget *widget)
             list->viewport()->update();
 }
 
+// On X11, Qt gives the keyboard to a window that is clicked behind its dialog, where nothing takes a key.
+void keepKeyboardInDialog(const QWindow *now)
+{
+    QWidget *dialog = QApplication::activeModalWidget();
+    if (now && dialog && dialog->windowHandle() && now->isAncestorOf(dialog->windowHandle()))
+        dialog->activateWindow();
+}
+
 } // namespace
 
 void applyLook(QApplication &application)
@@ -69,6 +78,7 @@ void applyLook(QApplication &application)
     new FocusMark(&application);
     new AccessKeys(&application);
     new MenuKey(&application);
+    QObject::connect(&application, &QGuiApplication::focusWindowChanged, &application, keepKeyboardInDialog);
     const bool isDesktopDark = isDark(application.palette());
     if (application.style()->name() != QLatin1String("fusion"))
         return;
