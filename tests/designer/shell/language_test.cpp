@@ -3,6 +3,7 @@
 #include "corekit/xml/xml_node.h"
 #include "designer/elements/element_tree.h"
 #include "designer/elements/new_objects.h"
+#include "designer/properties/editor_table.h"
 #include "designer/shell/designer.h"
 #include "designer/shell/preferences.h"
 #include "designer/stand_in/example_flows.h"
@@ -80,6 +81,8 @@ void collectProperties(const GuiLib::IProperty &parent, QStringList &texts)
     for (const GuiLib::IProperty *property : parent.children(false)) {
         texts << GuiLib::translateWithContext("PropertyTagName", property->name())
               << property->toolTip().section("</p>"_L1, 0, 0);
+        for (const QString &editor : property->editors())
+            texts << GuiLib::editorTitle(editor, property->type());
         if (property->isBool() || property->isEnum())
             for (const QString &choice : property->choices())
                 texts << GuiLib::translateWithContext("PropertyEnums", choice);
@@ -122,7 +125,7 @@ TEST_F(Language, ACatalogueFromTheSourcesCoversMenusToolBoxPropertiesPreferences
     EXPECT_EQ(ZECore::LocalizeManager::instance().translate(u"Folder"_s, u"ElementName"_s), mark + u"Folder"_s);
     const QString filledInByTheBuild = u"The JavaScript script to be executed by the application for saving"_s;
     EXPECT_EQ(GuiLib::translateWithContext("PropertyTooltip", filledInByTheBuild), mark + filledInByTheBuild);
-    for (const QString &logged :
-         {u"Moved job to folder '%1'"_s, u"Flow element requires at least one incoming connection"_s, u"Warning"_s, u"FTP"_s})
+    for (const QString &logged : {u"Moved job to folder '%1'"_s, u"Flow element requires at least one incoming connection"_s,
+                                  u"Warning"_s, u"Server"_s, u"FTP"_s})
         EXPECT_EQ(ZECore::LocalizeManager::instance().translate(logged, u"Logging"_s), mark + logged);
 }
