@@ -39,7 +39,7 @@ bool isHalfWritten(const QString &name)
     return name.contains(temporary);
 }
 
-QStringList elementFolders(const Flow &flow)
+QStringList foldersOfElements(const Flow &flow)
 {
     QStringList folders;
     for (const FlowObject &element : flow.getFlowObjects())
@@ -76,7 +76,7 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
     for (qsizetype i = 0; i < names.size(); ++i) {
         if (!opened[i])
             loaded.unreadable.append(names[i]);
-        else if (m_flows.try_emplace(opened[i]->getId(), Record{opened[i]->freeze(), elementFolders(*opened[i])}).second)
+        else if (m_flows.try_emplace(opened[i]->getId(), Record{opened[i]->freeze(), foldersOfElements(*opened[i])}).second)
             loaded.names.append(opened[i]->getFlowName());
         else
             loaded.duplicates.append(opened[i]->getFlowName());
@@ -188,7 +188,7 @@ bool FlowRegistry::isReserved(const QString &id) const
 
 void FlowRegistry::put(FlowPtr flow)
 {
-    const QStringList folders = elementFolders(*flow);
+    const QStringList folders = foldersOfElements(*flow);
     std::unique_lock lock(m_mutex);
     Record &record = m_flows[flow->getId()];
     record.folders = folders;
