@@ -4,6 +4,11 @@
 #include "corekit/files/path_text.h"
 #include "env/xml_values.h"
 
+#include <QFile>
+#include <QFileInfo>
+
+#include <unistd.h>
+
 using namespace ZECore;
 using namespace Qt::StringLiterals;
 
@@ -23,6 +28,12 @@ QStringList foldersWrittenBy(const FlowObject &element, const Flow &flow)
     return folders;
 }
 
+// Such a folder can't be moved out of the one in which it lies.
+bool isClosedFolder(const QString &path)
+{
+    return ::access(QFile::encodeName(path), W_OK) != 0 && QFileInfo(path).isDir();
+}
+
 } // namespace
 
 QString CopyPlaces::routeOf(const IJT &job, const Flow &flow)
@@ -39,7 +50,8 @@ QString CopyPlaces::routeOf(const IJT &job, const Flow &flow)
     // Whether a branch copies shows only in the run. By flow, so that one flow's large copies don't hold up another's mere
     // sorting.
     const bool mayCopy = isArrival && flow.getOutgoingConnections(elementId).size() > 1;
-    return mayCopy || job.needsFlush() ? source.point + u'\n' + flow.getId() : QString();
+    const bool copies = mayCopy || job.needsFlush() || (!isArrival && isClosedFolder(job.getActiveFileName()));
+    return copies ? source.point + u'\n' + flow.getId() : QString();
 }
 
 CopyPlaces::CopyPlaces(std::function<void()> freed) : m_freed(std::move(freed)) {}

@@ -21,7 +21,7 @@ public:
     static constexpr int placesOfAllRoutes = 256;
 
     // Names the route of the job's next action. Empty when that is no more than a rename on a disk of this machine.
-    // No file system is asked.
+    // No share is asked.
     static QString routeOf(const ZECore::IJT &, const ZECore::Flow &);
 
     // The function is called, without the lock, when a place is free again after somebody was refused.
