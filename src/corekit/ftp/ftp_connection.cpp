@@ -352,6 +352,9 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     m_hasUsedPathFromRoot = QByteArray(url).contains("/%2F");
     if (result == CURLE_OK)
         return true;
+    // libcurl would say "response reading failed (errno: 115)".
+    if (result == CURLE_RECV_ERROR)
+        return fail(u"The server has closed the connection"_s);
     // In active mode libcurl 7.88 always notes a harmless failure of inet_ntop first, which would hide the real reason.
     const bool hasDetails = *problem && !QByteArray(problem).contains("inet_ntop");
     const QString reason = QString::fromLatin1(hasDetails ? problem : curl_easy_strerror(result));
