@@ -123,8 +123,14 @@ TEST_F(Language, ACatalogueFromTheSourcesCoversMenusToolBoxPropertiesPreferences
     texts.removeDuplicates();
     EXPECT_EQ(texts, QStringList());
     EXPECT_EQ(ZECore::LocalizeManager::instance().translate(u"Folder"_s, u"ElementName"_s), mark + u"Folder"_s);
-    const QString filledInByTheBuild = u"The JavaScript script to be executed by the application for saving"_s;
-    EXPECT_EQ(GuiLib::translateWithContext("PropertyTooltip", filledInByTheBuild), mark + filledInByTheBuild);
+    const std::pair<const char *, QString> dataTexts[] = {
+        {"PropertyTooltip", u"The JavaScript script to be executed by the application for saving"_s}, // filled in by the build
+        {"VariableDescriptions", u"The unique prefix of the job"_s},
+        {"VariableArgument", u"Dataset"_s},
+        {"Pictora::FlowScene", u"Success"_s},
+    };
+    for (const auto &[context, text] : dataTexts)
+        EXPECT_EQ(GuiLib::translateWithContext(context, text), mark + text);
     for (const QString &logged : {u"Moved job to folder '%1'"_s, u"Flow element requires at least one incoming connection"_s,
                                   u"Warning"_s, u"Server"_s, u"FTP"_s})
         EXPECT_EQ(ZECore::LocalizeManager::instance().translate(logged, u"Logging"_s), mark + logged);
