@@ -15,6 +15,16 @@ namespace help = Pictora::help;
 
 namespace GuiLib {
 
+namespace {
+
+// A single "&" in a name would mark an access key.
+QString menuText(QString name)
+{
+    return name.replace(u'&', "&&"_L1);
+}
+
+} // namespace
+
 // QMenu collapses the separators around hidden entries.
 HelpMenuActions::HelpMenuActions(QWidget *window) : QMenu(tr("&Help"), window)
 {
@@ -22,8 +32,8 @@ HelpMenuActions::HelpMenuActions(QWidget *window) : QMenu(tr("&Help"), window)
     const EnvManager &edition = EnvManager::current();
     addAbout();
     addSeparator();
-    addPage(*this, u"homePageAction"_s, edition.getCompanyHomePageUrl(), tr("&%1 home page").arg(EnvManager::displayCompany()),
-            help::makerPage(u"/"_s));
+    addPage(*this, u"homePageAction"_s, edition.getCompanyHomePageUrl(),
+            tr("&%1 home page").arg(menuText(EnvManager::displayCompany())), help::makerPage(u"/"_s));
     if (!edition.getBuyNowUrl().target.isEmpty())
         addPage(*this, u"buyAction"_s, edition.getBuyNowUrl(), tr("&Buy now"), {});
     addPage(*this, u"updatesAction"_s, edition.getCheckForUpdatesUrl(), tr("Check for &updates"),
@@ -42,7 +52,7 @@ HelpMenuActions::HelpMenuActions(QWidget *window) : QMenu(tr("&Help"), window)
 
 void HelpMenuActions::addAbout()
 {
-    const QString text = tr("&About %1").arg(EnvManager::displayName());
+    const QString text = tr("&About %1").arg(menuText(EnvManager::displayName()));
     if (const QAction *about = addEntry(*this, u"aboutAction"_s, EnvManager::current().getAboutProductAction(), text))
         connect(about, &QAction::triggered, this, [this] { (new AboutLayer::TobAboutDialog(parentWidget()))->open(); });
 }
@@ -65,7 +75,7 @@ void HelpMenuActions::addLanguageTool()
 void HelpMenuActions::addDocuments()
 {
     const EnvManager &edition = EnvManager::current();
-    const QString helpText = tr("&%1 help (html)").arg(EnvManager::displayName());
+    const QString helpText = tr("&%1 help (html)").arg(menuText(EnvManager::displayName()));
     if (QAction *action = addDocument(u"helpAction"_s, edition.getProductHelpFile(), helpText, help::productHelp()))
         action->setShortcut(tr("F1"));
     addSeparator();

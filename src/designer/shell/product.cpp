@@ -72,13 +72,16 @@ QString plainNotices(const QString &markdown)
     return lines.join(u'\n').replace("\n\n\n"_L1, "\n\n"_L1);
 }
 
-void drawCentredText(QPainter &painter, const QRect &line, const QString &text, qreal points, QFont::Weight weight)
+// Returns the height of the text, which may take several lines.
+int drawCentredText(QPainter &painter, const QRect &line, const QString &text, qreal points, QFont::Weight weight)
 {
     QFont font = painter.font();
     font.setPointSizeF(points);
     font.setWeight(weight);
     painter.setFont(font);
-    painter.drawText(line, Qt::AlignHCenter | Qt::AlignTop | Qt::TextWordWrap, text);
+    QRect drawn;
+    painter.drawText(line, Qt::AlignHCenter | Qt::AlignTop | Qt::TextWordWrap, text, &drawn);
+    return drawn.height();
 }
 
 // The program's icon above its name, and a line below that.
@@ -94,10 +97,10 @@ QPixmap drawPicture(QSize size, qreal density, const QString &subtitle)
     GuiLib::icon(u"application-mark"_s).paint(&painter, mark);
     const QRect text(space(2), mark.bottom() + space(2), size.width() - space(4), size.height() / 2);
     painter.setPen(Qt::white);
-    drawCentredText(painter, text, EnvManager::displayName(), size.width() > size.height() ? wideTitlePoints : narrowTitlePoints,
-                    QFont::DemiBold);
+    const int titleHeight = drawCentredText(painter, text, EnvManager::displayName(),
+                                            size.width() > size.height() ? wideTitlePoints : narrowTitlePoints, QFont::DemiBold);
     painter.setOpacity(subtitleOpacity);
-    drawCentredText(painter, text.translated(0, space(14)), subtitle, subtitlePoints, QFont::Normal);
+    drawCentredText(painter, text.translated(0, titleHeight + space(3)), subtitle, subtitlePoints, QFont::Normal);
     return picture;
 }
 

@@ -96,7 +96,7 @@ void WorkspaceActions::makeActions()
         QAction *action = isSubmenu(row) ? makeSubmenu(name)->menuAction() : new QAction(this);
         m_actions.insert(name, action);
         action->setObjectName(name);
-        action->setText(tr(row.text).replace(u"%1"_s, ZECore::EnvManager::displayName()));
+        action->setText(tr(row.text).replace(u"%1"_s, ZECore::EnvManager::displayName().replace(u'&', "&&"_L1)));
         action->setIcon(GuiLib::icon(QLatin1StringView(row.icon)));
         action->setShortcuts(QKeySequence::listFromString(tr(row.shortcut)));
         // Outside its menu a command needs the longer text: "Create new flow" for "Create new...".
