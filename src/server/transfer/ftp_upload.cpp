@@ -153,18 +153,24 @@ bool FtpUpload::reserve(const QString &name)
     return bool(m_reserved);
 }
 
-// Nothing is returned when the server does not tell.
+// Nothing is returned when the server does not tell. A file also finds its name taken by a folder, and the other way round,
+// unless it is to replace what is there.
 std::optional<bool> FtpUpload::exists()
 {
+    const bool replaces = ruleForDuplicates() == XMLValues::OVERWRITE;
     if (m_isFolder) {
         const bool found = m_server.isDirExists(remotePath());
-        return found || m_server.wasRefused() ? std::optional(found) : std::nullopt;
+        if (!found && !m_server.wasRefused())
+            return std::nullopt;
+        return found || (!replaces && m_server.isFileExists(remotePath()));
     }
     bool failed = false;
     const bool found = m_server.isFileExists(remotePath(), &failed);
     // An upload-only account may not list. That does not matter when the file is to be replaced anyway.
-    const bool doesNotMatter = m_server.wasRefused() && ruleForDuplicates() == XMLValues::OVERWRITE;
-    return !failed || doesNotMatter ? std::optional(found) : std::nullopt;
+    const bool doesNotMatter = m_server.wasRefused() && replaces;
+    if (failed && !doesNotMatter)
+        return std::nullopt;
+    return found || (!replaces && m_server.isDirExists(remotePath()));
 }
 
 QString FtpUpload::ruleForDuplicates() const

@@ -182,6 +182,18 @@ TEST_F(RealFtp, AFailedDownloadIsRetriedFromTheDashboard)
     EXPECT_TRUE(dashboard().children.empty());
 }
 
+TEST_F(RealFtp, AFileKeepsApartFromAFolderOfItsNameAndAFolderFromAFile)
+{
+    build("FTPSend", {"", "vsftpd"}, {{"DuplicateLogic", "Add version number"}});
+    writeFile(remote() + "/a/old.txt");
+    writeFile(remote() + "/b");
+    writeFile(in() + "/a");
+    writeFile(in() + "/b/new.txt");
+    start();
+    const QStringList expected{"a/old.txt", "a2", "b", "b2/new.txt"};
+    EXPECT_TRUE(waitFor([&] { return remoteFiles() == expected; })) << remoteFiles().join(' ');
+}
+
 TEST_F(RealFtp, AFolderWithHiddenFilesIsOverwrittenInADirectoryFromAVariable)
 {
     const FlowObject sender = build("FTPSend", {"", "vsftpd"}, {{"FTPDirectory", "/Aufträge/[Job.NameProper]"}});
