@@ -13,7 +13,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int longestLine = 64 << 20; // Some mailers put a whole picture into one line.
-constexpr auto stalledAfter = 60s;
+constexpr auto stalledAfter = 5min;   // Some servers put a large message together only when it is fetched.
 constexpr auto logoutTimeout = 10s;
 constexpr int mailPollMilliseconds = 250;
 constexpr int mailBlockBytes = 16 << 10;
