@@ -113,10 +113,11 @@ std::optional<FtpItem> parseListLine(const QByteArray &line)
 
 bool isEntryLine(const QByteArray &line)
 {
-    constexpr int fewestWords = 4; // A date, a time, a size and a name. A total has fewer.
+    constexpr int fewestWords = 4; // A date, a time, a size and a name.
     const QByteArray words = line.simplified();
     const bool hasNumbers = std::ranges::any_of(words, [](char c) { return c >= '0' && c <= '9'; });
-    return hasNumbers && words.count(' ') + 1 >= fewestWords && !line.endsWith(" .") && !line.endsWith(" ..");
+    const bool isTotal = words.toLower().startsWith("total");
+    return hasNumbers && !isTotal && words.count(' ') + 1 >= fewestWords && !line.endsWith(" .") && !line.endsWith(" ..");
 }
 
 } // namespace ZECore

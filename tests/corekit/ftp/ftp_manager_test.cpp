@@ -285,7 +285,8 @@ TEST(FtpListing, ReadsWhatServersPrint)
         EXPECT_TRUE(item->modified.isValid());
     }
     EXPECT_EQ(parseListLine("05-02-24  12:15AM  1 a.pdf")->modified.time(), QTime(0, 15));
-    EXPECT_FALSE(parseListLine("total 12") || isEntryLine("total 12"));
+    for (const char *total : {"total 12", "Total of 3 files, 12 blocks"})
+        EXPECT_FALSE(parseListLine(total) || isEntryLine(total)) << total;
     for (const char *entry : {"02.05.2024  10:15    4711 a.pdf", "- [RWCEAFMS] anna  214059 Oct 20 15:27 a.pdf"})
         EXPECT_TRUE(!parseListLine(entry) && isEntryLine(entry)) << entry;
 }
