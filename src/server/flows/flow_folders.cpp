@@ -1,6 +1,7 @@
 #include "server/flows/flow_folders.h"
 
 #include "corekit/jobs/file_manager.h"
+#include "corekit/log/log_interface.h"
 #include "corekit/log/log_message.h"
 #include "corekit/text/name_text.h"
 #include "corekit/values/value_document.h"
@@ -398,13 +399,22 @@ bool FlowFolders::noteRenames(const QList<Step> &renames) const
     return std::as_const(*noted).save(m_settings.flows + '/' + m_stored->getFileName());
 }
 
+// The jobs of a removed element stay where they are. The designer no longer shows their folder, so the log names it.
 void FlowFolders::removeUnused()
 {
     for (const Kind &kind : kinds) {
         const QDir root(base() + '/' + kind.folder);
-        for (const QString &name : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
-            if (!m_used.contains(root.filePath(name)))
-                removeIfEmpty(root.filePath(name));
+        for (const QString &name : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+            const QString folder = root.filePath(name);
+            if (m_used.contains(folder))
+                continue;
+            removeIfEmpty(folder);
+            if (&kind == &kinds[0] && QFileInfo::exists(folder))
+                Logging::instance().log({.type = LogType::Warning,
+                                         .text = u"Folder '%1' still holds jobs of an element that has been removed"_s,
+                                         .argument = folder,
+                                         .flow = m_flow.getFlowName()});
+        }
     }
 }
 

@@ -3,6 +3,7 @@
 #include "server/support/designer_caller.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
+#include "support/files.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -63,6 +64,16 @@ TEST_F(Restart, AFlowWaitsForItsFolderAndAFolderForItsReturn)
     write("b.txt");
     EXPECT_TRUE(waitFor([&] { return arrived() == 2; }));
     EXPECT_TRUE(server.stop());
+}
+
+TEST_F(Restart, JobsOfARemovedElementAreReported)
+{
+    maker.connect(maker.folder("In", in), maker.folder("Out", out));
+    ASSERT_TRUE(maker.save(server.dataFolder("flows")));
+    writeFile(server.dataFolder("backing/Overnight/automanaged/Proofs") + "/_0000001_a.txt");
+    server.reactivate("1");
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return server.logHolds("still holds jobs of an element that has been removed"); }));
 }
 
 TEST_F(Restart, FlowsPauseWhileTheDiskIsAlmostFull)
