@@ -416,8 +416,8 @@ void FlowDesignArea::contextMenuEvent(QContextMenuEvent *event)
 
 QString FlowDesignArea::sentence() const
 {
-    if (flowScene())
-        return flowScene()->isEmpty() ? tr("Drag elements here from the elements pane.") : QString();
+    if (const FlowScene *shown = flowScene())
+        return shown->isEmpty() && shown->view().isEditable() ? tr("Drag elements here from the elements pane.") : QString();
     if (m_shown.flows().isEmpty())
         return tr("Select a flow in the flows pane.");
     return scene() == m_tiles
