@@ -240,7 +240,11 @@ void StatisticsPane::showChart(const QList<LogStatistic> &statistics)
         std::stable_sort(rows.begin(), rows.end(),
                          [](const Bars::Row &one, const Bars::Row &other) { return one.size > other.size; });
     m_bars->show(subject, rows);
-    m_frame->setEmptyText(rows.isEmpty() ? tr("No folder has statistics. Set 'Show in statistics' for a folder.") : QString());
+    const bool isOfStates = subject == TimeInState || subject == JobsInState;
+    const QString advice =
+        isOfStates ? tr("No job has gone from one state to another. Set 'Attach job state' for the folders on its way.")
+                   : tr("No folder has statistics. Set 'Show in statistics' for a folder.");
+    m_frame->setEmptyText(rows.isEmpty() ? advice : QString());
 }
 
 } // namespace Pictora
