@@ -81,7 +81,7 @@ QFuture<void> Commands::clearLogs()
     GuiLib::Question question;
     question.title = tr("Clear log messages?");
     question.text = tr("Are you sure you want to permanently clear all log messages?");
-    question.buttons << tr("Ok") << tr("Cancel");
+    question.buttons << tr("OK") << tr("Cancel");
     if (const auto answer = co_await GuiLib::ask(question); answer != 0)
         co_return;
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("clearing logs"));
