@@ -88,6 +88,14 @@ TEST_F(AdobeConfigurator, APackageLendsItsFontsAndIsSavedBack)
     EXPECT_TRUE(reason().startsWith("Can't find a source file"));
 }
 
+TEST_F(AdobeConfigurator, OnlyTheSavedDocumentReplacesThatOfAPackage)
+{
+    writeFile(root.filePath("proof.js"), "$outfiles.push($outfolder + '/proof.txt'); host.write($outfiles[0], 'proof');");
+    use("InDesign", {{"Command", "Use script"}, {"ScriptFileForCommand", root.filePath("proof.js")}});
+    EXPECT_EQ(process("p/b.indd"), JobResult::Finalize) << reason();
+    EXPECT_EQ(results(), (Files{{"p/b.indd", "job\nfonts=\nsaved"}, {"proof.txt", "proof"}}));
+}
+
 // Names inside a job folder are not cleaned when the job arrives.
 TEST_F(AdobeConfigurator, TheDocumentOfAPackageMayHaveAnyName)
 {

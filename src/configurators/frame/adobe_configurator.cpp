@@ -167,14 +167,22 @@ static bool replaceDocument(const QString &document, const QString &saved)
     return FileHandler::copy(saved, beside) && FileHandler::flush(beside) && FileHandler::replace(beside, document);
 }
 
-static JobResult saveBack(JobRun &run, const QString &saved, const QString &document)
+// The step "Save as" reports the document last. What a script has reported before that travels on beside the job.
+static JobResult saveBack(JobRun &run, QStringList results, const QString &document)
 {
+    const QString saved = results.isEmpty() ? QString() : results.takeLast();
     if (!QFileInfo(saved).isFile() || QFileInfo(saved).size() == 0)
         failJob(u"Can't find script execution result file %1"_s, saved);
+    for (const QString &path : std::as_const(results)) {
+        if (!isCompleteResult(path))
+            failJob(u"Can't find script execution result file %1"_s, path);
+    }
     if (saved != document && !replaceDocument(document, saved))
         failJob(u"Can't save document '%1'"_s, document);
     const QString job = run.jobPath();
-    return deliver(run, {.workFolder = run.workFolder(), .inputPath = job, .element = run.element(), .dataPaths = {job}});
+    results.removeAll(document);
+    results.prepend(job);
+    return deliver(run, {.workFolder = run.workFolder(), .inputPath = job, .element = run.element(), .dataPaths = results});
 }
 
 JobResult IAdobeConfigurator::runJob(JobRun &run)
@@ -197,7 +205,7 @@ JobResult IAdobeConfigurator::runJob(JobRun &run)
     if (!outcome.error.isEmpty())
         failJob(u"Script execution error: %1"_s, outcome.error);
     if (!parts.nativeDocumentPath.isEmpty())
-        return saveBack(run, outcome.files.value(0), parts.nativeDocumentPath);
+        return saveBack(run, outcome.files, parts.nativeDocumentPath);
     return deliverOutcome(run, outcome, parts.outputFolder);
 }
 
