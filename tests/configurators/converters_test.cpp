@@ -166,3 +166,13 @@ TEST_F(PDFCreator, FailsWhatItCannotRun)
     EXPECT_EQ(process("a.ps", page), JobResult::Discard);
     EXPECT_EQ(reason(), "Failed to start PDFCreator <- ");
 }
+
+// A job may catch its own errors, and then the program ends as if nothing were missing.
+TEST_F(PDFCreator, TakesNoPdfAfterAnErrorWithinAPage)
+{
+    use("PDFCreator", {{"Configuration", "Default"}});
+    const QByteArray job = page + "{nonsense showpage} stopped {handleerror} if";
+    EXPECT_EQ(process("a.ps", job), JobResult::Finalize);
+    EXPECT_EQ(results(), Files());
+    EXPECT_EQ(results("Error"), (Files{{"a.ps", job}}));
+}
