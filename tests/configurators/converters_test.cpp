@@ -176,3 +176,13 @@ TEST_F(PDFCreator, TakesNoPdfAfterAnErrorWithinAPage)
     EXPECT_EQ(results(), Files());
     EXPECT_EQ(results("Error"), (Files{{"a.ps", job}}));
 }
+
+using PDFEnhancer = ConfiguratorRun;
+
+TEST_F(PDFEnhancer, NeverTakesItsLogForTheResult)
+{
+    use("PDFEnhancer", {{"Targets", write(root.filePath("a.pec"), "-dCompatibilityLevel=1.4")}});
+    EXPECT_EQ(process("a.log"), JobResult::Finalize);
+    EXPECT_EQ(results(), Files());
+    EXPECT_EQ(results("Error"), (Files{{"a.log", "job"}}));
+}

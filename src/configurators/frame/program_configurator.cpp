@@ -24,7 +24,9 @@ JobResult ProgramConfigurator::executeJobImplCustomPart(JobRun &run, CustomPartD
 
     if (result.end == RunResult::Crashed)
         run.log().log(LogType::Error, u"%1 has crashed"_s, getShortName());
-    const bool succeeded = result.end == RunResult::Finished && isCompleteResult(call.resultPath);
+    // The two are one file when the job itself is called ".log".
+    const bool hasResult = call.resultPath != call.logPath && isCompleteResult(call.resultPath);
+    const bool succeeded = result.end == RunResult::Finished && hasResult;
     report(run.log(), call, result, succeeded);
 
     data.level = succeeded ? ResultLevel::Success : ResultLevel::Error;
