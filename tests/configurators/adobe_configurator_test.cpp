@@ -33,6 +33,11 @@ TEST_F(AdobeConfigurator, EachChoiceReachesTheApplication)
          "a.tif",
          "a.tif",
          "action=Save\nsaved"},
+        {"Photoshop",
+         {{"Command", "Photoshop action"}, {"ActionForCommand", "Set B\\Close"}, {"SaveAs", "Saved by action"}},
+         "a.tif",
+         "a.tif",
+         "action=Close\nsaved"},
         {"Illustrator", {}, "a.eps", "a.ai", "kind=AI"},
         {"Illustrator", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "A\"B"}}, "a.ai", "a.pdf", "pDFPreset=A\"B"},
         {"Illustrator", {{"SaveAs", "Illustrator EPS"}}, "a.ai", "a.eps", "kind=EPS"},
@@ -134,7 +139,7 @@ TEST_F(AdobeConfigurator, ListsWhatOnlyTheApplicationKnows)
     use("InDesign");
     EXPECT_EQ(plugin->getData("PrintPreset", Logging::instance(), {}), (QStringList{"[Default]", "Plates"}));
     use("Photoshop");
-    const QStringList actions{"Set A\\Sharpen", "Set A\\Save", "Set B\\Flip"};
+    const QStringList actions{"Set A\\Sharpen", "Set A\\Save", "Set B\\Flip", "Set B\\Close"};
     EXPECT_EQ(plugin->getData("ActionForCommand", Logging::instance(), {}), actions);
 
     const Lease job = plugin->acquirePlugin();

@@ -229,7 +229,8 @@ QString IAdobeConfigurator::join(const JobScript &script, const JobScriptParts &
     const QFileInfo naming(workingNameOf(parts.namingPath));
     const QString prologue =
         JobScript::prologue(JobScript::literal(parts.inputPath), parts.outputFolder, naming.completeBaseName(), naming.suffix());
-    const QString afterOpen = u"if($error != null) { $doc = null; } else { $doc = %1; }"_s.arg(m_application.openedDocument);
+    const QString afterOpen =
+        u"if($error != null) { $doc = null; } else if($doc == null) { $doc = %1; }"_s.arg(m_application.openedDocument);
     return QStringList{prologue,
                        m_application.suppressDialogs,
                        parts.open.arguments,

@@ -58,6 +58,9 @@ var standIn = {
         }).join(" ");
     },
 
+    // Somebody works at the machine, or an earlier job's script has left its document open.
+    foreignDocument: { story: ["another document"], saved: true, fullName: { fsName: "/dev/null" } },
+
     // A document of a layout or graphics application is a text that tells what was done with it.
     openDocument: function (file, withoutSaving) {
         standIn.beginWork(file.fsName);
@@ -70,8 +73,9 @@ var standIn = {
                     host.write(target.fsName, doc.story.concat(how).join("\n"));
             },
             close: function (option) {
-                if (option !== withoutSaving || app.documents.pop() !== doc)
+                if (option !== withoutSaving || !app.documents.includes(doc))
                     throw new Error("The document can't be closed");
+                app.documents.splice(app.documents.indexOf(doc), 1);
             }
         };
         app.documents.push(doc);

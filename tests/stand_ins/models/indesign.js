@@ -17,7 +17,8 @@ standIn.presets = function (names) {
 };
 
 var app = {
-    documents: [],
+    // The frontmost comes first.
+    documents: [standIn.foreignDocument],
     printerPresets: standIn.presets(["[Default]", "Plates"]),
     pdfExportPresets: standIn.presets(["[Press]"]),
     pdfExportPreferences: {},
@@ -28,6 +29,7 @@ var app = {
         if (app.scriptPreferences && app.scriptPreferences.userInteractionLevel != UserInteractionLevels.neverInteract)
             throw new Error("A dialog waits for an answer");
         var doc = standIn.openDocument(file, SaveOptions.no);
+        app.documents.unshift(app.documents.pop());
         var statesOf = kind => doc.story[0].split(" ").filter(word => word.startsWith(kind + ":")).map(word => word.split(":")[1]);
         doc.story.push("fonts=" + standIn.fonts.join(","));
         doc.pages = [1, 2];
@@ -51,6 +53,7 @@ var app = {
             var settings = format == ExportFormat.jpg ? app.jpegExportPreferences : { preset: preset };
             doc.writeTo(target, standIn.describe({ format: format }) + " " + standIn.describe(settings));
         };
+        return doc;
     }
 };
 

@@ -13,10 +13,10 @@ var EPSSaveOptions = standIn.options("EPS", "preview embedColorProfile");
 var JPEGSaveOptions = standIn.options("JPEG", "quality embedColorProfile");
 var TiffSaveOptions = standIn.options("TIFF", "imageCompression embedColorProfile");
 
-standIn.actionSets = [{ name: "Set A", actions: ["Sharpen", "Save"] }, { name: "Set B", actions: ["Flip"] }];
+standIn.actionSets = [{ name: "Set A", actions: ["Sharpen", "Save"] }, { name: "Set B", actions: ["Flip", "Close"] }];
 
 var app = {
-    documents: [],
+    documents: [standIn.foreignDocument],
     get activeDocument() { return this.documents[this.documents.length - 1]; },
 
     open: function (file, options) {
@@ -33,9 +33,11 @@ var app = {
             throw new Error("The action is not available");
         var doc = app.activeDocument;
         doc.story.push("action=" + action);
-        doc.saved = action == "Save";
+        doc.saved = action == "Save" || action == "Close";
         if (doc.saved)
             doc.writeTo(doc.fullName, "saved");
+        if (action == "Close")
+            doc.close(SaveOptions.DONOTSAVECHANGES);
     }
 };
 

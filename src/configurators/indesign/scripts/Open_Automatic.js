@@ -1,1 +1,2 @@
-step(function () { app.open(fileAt($infile)); });
+// Further documents may be open, so this one is not searched for among them.
+step(function () { $doc = app.open(fileAt($infile)); });
