@@ -14,7 +14,6 @@
 #include "server/settings/ostrel_settings.h"
 
 #include <QDir>
-#include <QSet>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -212,6 +211,7 @@ bool FlowSubmission::store(Call &call)
         return refuse({refusal("Failed to add flow; internal server error")});
     }
     folders.removeUnused();
+    m_promisedIds.remove(flow.getId());
     return true;
 }
 
@@ -245,7 +245,7 @@ void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
 {
     quint64 id = std::max(flow.getId().toULongLong(), 1ull);
     const QStringList takenIds = takenFlowIds(m_flows);
-    while (takenIds.contains(QString::number(id)))
+    while (takenIds.contains(QString::number(id)) || m_promisedIds.contains(QString::number(id)))
         ++id;
     flow.setId(QString::number(id));
     const QString name = flow.getFlowName();
@@ -329,7 +329,10 @@ void FlowSubmission::releaseJobs(const Flow &flow)
 
 quint64 FlowSubmission::getUniqueId()
 {
-    return CountManager::instance().getNextFlowId(takenFlowIds(m_flows));
+    const std::lock_guard lock(m_changes);
+    const quint64 id = CountManager::instance().getNextFlowId(takenFlowIds(m_flows));
+    m_promisedIds.insert(QString::number(id));
+    return id;
 }
 
 void FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)

@@ -4,6 +4,8 @@
 #include "server/flows/finding.h"
 #include "server/flows/flow_validator.h"
 
+#include <QSet>
+
 #include <mutex>
 
 class ElementQuestions;
@@ -47,6 +49,7 @@ public:
     // fields are not validated again. After a failure the log says why.
     [[nodiscard]] bool restoreFolders(const QString &id);
 
+    // An id for a new flow. Until that flow is submitted, no imported one gets it.
     quint64 getUniqueId();
 
     // At start-up, after the flows have been loaded: their paths after a move of the data, and renames that a kill cut short.
@@ -69,4 +72,7 @@ private:
     const OstrelSettings &m_settings;
     ZECore::IJTQueue &m_queue;
     std::mutex m_changes;
+
+    // Those of new flows that have not been submitted yet.
+    QSet<QString> m_promisedIds;
 };

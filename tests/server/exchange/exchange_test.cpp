@@ -73,6 +73,15 @@ TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
     EXPECT_TRUE(flows.getFlow("7")) << "its own id is free again";
 }
 
+TEST_F(Exchange, AnImportedFlowDoesNotTakeTheIdOfOneThatIsBeingCreated)
+{
+    const QString id = QString::number(submission.getUniqueId());
+    ASSERT_TRUE(importer.importFlow(package(FlowMaker(id, "Imported").flow().toXmlString().toUtf8())).done);
+    ASSERT_TRUE(submission.submitFlow(FlowMaker(id, "New").flow().toXmlString(), false).done);
+    EXPECT_EQ(flows.getFlowName(id), "New");
+    EXPECT_TRUE(flows.findFlowByName("Imported"));
+}
+
 TEST_F(Exchange, ElementsOfOlderFlowsBecomeThoseOfToday)
 {
     const char *const declaration = "<Object Class=\"object\" Id=\"\"><Fields><Type Editor=\"hide\">Rename job</Type><Name/>"
@@ -135,7 +144,7 @@ TEST_F(Exchange, APackageReachesNothingOutsideItself)
     const SubmitAnswer answer = importer.importFlow(package(
         R"(<Flow FlowId="3"><Header><Fields><Name>Bad</Name><ImagePath Opaque="true">/gone.xsl</ImagePath></Fields></Header></Flow>)",
         manifest));
-    ASSERT_TRUE(answer.done);
+    ASSERT_TRUE(answer.done) << answer.resultXml;
     EXPECT_EQ(flows.getFlow("3")->getHeader().getFieldAsString("ImagePath"), "/gone.xsl");
     EXPECT_TRUE(QDir(settings.values()->propertySets).isEmpty());
 
