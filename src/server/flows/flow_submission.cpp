@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/log/log_interface.h"
+#include "corekit/text/name_text.h"
 #include "corekit/tickets/count_manager.h"
 #include "corekit/users/user_db.h"
 #include "corekit/xml/xml_node.h"
@@ -195,6 +196,11 @@ bool FlowSubmission::store(Call &call)
     };
     if (!call.stored && m_flows.getFlow(flow.getId()))
         return refuse({refusal("Failed to add flow; internal server error")});
+    const QString name = flow.getFlowName();
+    const bool hasNewName = !call.stored || call.stored->getFlowName() != name;
+    // Otherwise its user would be told to remove the folder, in which the other flow has its jobs.
+    if (const FlowPtr other = hasNewName ? findNamesake(flow.getId(), name) : nullptr)
+        return refuse({refusal("Flow with name '%1' already exists", {other->getFlowName()})});
     separateLists(flow);
     FlowFolders folders(flow, call.stored.get(), *m_settings.values());
     const QList<Finding> findings = folders.plan() + call.findings;
@@ -239,6 +245,17 @@ void FlowSubmission::separateLists(Flow &flow) const
         if (const QString list = object.getFieldAsString(originalsListField);
             !list.isEmpty() && taken.contains(QDir::cleanPath(list)))
             object.getField(originalsListField).setValue({});
+}
+
+// Another flow whose folder has this name.
+FlowPtr FlowSubmission::findNamesake(const QString &id, const QString &name) const
+{
+    const QString folder = sanitizeNameKeepTail(name.trimmed());
+    for (const QString &otherId : m_flows.getFlowIdList())
+        if (const FlowPtr other = m_flows.getFlow(otherId);
+            other && otherId != id && !folder.isEmpty() && other->getFolderName() == folder)
+            return other;
+    return nullptr;
 }
 
 void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const

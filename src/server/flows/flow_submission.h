@@ -63,6 +63,7 @@ private:
     static SubmitAnswer answer(const Call &, bool isDone);
     bool save(const ZECore::Flow &, const ZECore::Flow *stored);
     void separateLists(ZECore::Flow &) const;
+    ZECore::FlowPtr findNamesake(const QString &id, const QString &name) const;
     void chooseIdAndName(ZECore::Flow &, QList<Finding> &) const;
     void releaseJobs(const ZECore::Flow &);
 

@@ -111,7 +111,7 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
     const std::pair<QString, const char *> refused[] = {
         {"<Flow", "Invalid flow syntax"},
         {edited([](Flow &flow) { flow.setFlowName(" "); }), "Flow name is empty"},
-        {edited([](Flow &flow) { flow.setFlowName("Other"); }), "Folder with the same name as flow already exists"},
+        {edited([](Flow &flow) { flow.setFlowName("Other"); }), "Flow with name 'Other' already exists"},
         {edited([](Flow &flow) { flow.getFlowObject("2").setProperty("Id", "1"); }),
          "several flow objects have the same internal ID"},
         {edited([](Flow &flow) { flow.getFlowObject("1").getField("Path").setValue("/not/there"); }),
