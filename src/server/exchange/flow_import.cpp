@@ -153,10 +153,13 @@ SubmitAnswer FlowImport::importFlow(const QString &package)
 {
     const QString folder = FileHandler::createTempFolderForFile("Import");
     const FileAutoCleaner cleaner(folder);
-    if (folder.isEmpty() || !QFileInfo::exists(package))
+    if (folder.isEmpty())
+        return fail("Can't create a temporary folder");
+    if (!QFileInfo::exists(package))
         return fail("Invalid flow syntax");
+    takeArchiveLackOfSpace();
     if (!ZipHelper::extractFiles(package, folder, {}, largestFlowPackage))
-        return fail("Input file is not a valid archive");
+        return fail(takeArchiveLackOfSpace() ? "There is not enough free disk space" : "Input file is not a valid archive");
     if (!QFileInfo(folder + "/flow.xml").isFile())
         return fail("Invalid flow syntax");
     const auto flow = Flow::open(folder + "/flow.xml");
