@@ -5,6 +5,7 @@
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/flow_lock.h"
 #include "designer/connection/server_operation_dialog.h"
+#include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/new_password_dialog.h"
 #include "designer/widgets/warning_message_dialog.h"
@@ -25,7 +26,9 @@ using namespace Qt::StringLiterals;
 using GuiLib::Choose;
 using GuiLib::choose;
 using GuiLib::Question;
+using GuiLib::readDesignerSetting;
 using GuiLib::tell;
+using GuiLib::writeDesignerSetting;
 using ZECore::EnvManager;
 using ZECore::FlowObject;
 using ZECore::XMLKey;
@@ -42,6 +45,18 @@ constexpr int stoppingPollPause = 300;
 // A server that did not answer gets ten seconds to show whether it has removed a flow.
 constexpr int removalPolls = 20;
 constexpr int removalPollPause = 500;
+
+// The id and the package of the flow that is being renewed. They outlast a designer that is killed between the removal of the
+// flow and its import.
+const QString renewalKey = u"General/FlowInRenewal"_s;
+
+// An answer may be lost while the server goes on working.
+QString silenceText()
+{
+    return FlowExchange::tr(
+        "The server does not answer. It may still do this for some of these flows, so look at them before you "
+        "try again:");
+}
 
 QString packageFilter()
 {
@@ -149,7 +164,7 @@ QFuture<void> FlowExchange::importFlows(QStringList paths)
              validator.messages + validator.fatalMessages);
     }
     if (!unanswered.isEmpty() && !m_dialog.wasCancelled())
-        tell(tr("Flow import failed"), tr("The server does not answer. Nothing was done for these flows:"), unanswered);
+        tell(tr("Flow import failed"), silenceText(), unanswered);
     if (!problems.isEmpty())
         (new GuiLib::WarningMessageDialog(problems.join(u"\n\n"_s), GuiLib::mainWindow()))->open();
 }
@@ -213,7 +228,7 @@ void FlowExchange::explainSilence(const QString &title, const QStringList &leftI
     for (const QString &id : leftIds)
         left << m_flows.flowNameById(id);
     if (!m_dialog.wasCancelled())
-        tell(title, tr("The server does not answer. Nothing was done for these flows:"), left);
+        tell(title, silenceText(), left);
 }
 
 // What was edited here reaches the server first.
@@ -356,6 +371,7 @@ QFuture<void> FlowExchange::unlockFlows(QStringList ids)
 // The mark stays when the backup was cancelled or had no folder, so that the next start offers it again.
 QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
 {
+    co_await finishRenewal();
     if (serverSettings()->value(XMLKey::VERSIONCHANGED).toString() != XMLValues::YES)
         co_return true;
     if (m_flows.flows().isEmpty()) {
@@ -422,14 +438,21 @@ QFuture<bool> FlowExchange::renewOne(QString id, QString path)
     if (!exported || !exported->isAnswered || !exported->reason.isEmpty() || !packed || !view ||
         packed->getFlowName() != view->flowName() || hasJobs(*view)) // A job may have arrived during the export.
         co_return false;
+    writeDesignerSetting(renewalKey, QStringList{id, path});
     if (const auto isRemoved = co_await removeFromServer(id); isRemoved != true)
         co_return false;
     m_flows.forget(id);
+    const auto isImported = co_await bringBack(id, path);
+    co_return isImported == true;
+}
+
+// False when the flow had to be restored from its package directly, or could not be brought back.
+QFuture<bool> FlowExchange::bringBack(QString id, QString path)
+{
     const QList<FlowView *> others = m_flows.flows();
     co_await importFlows(QStringList(path));
     const bool isImported = m_flows.flows().size() > others.size();
-    // The flow is restored from its package directly.
-    if (!isImported) {
+    if (const auto packed = isImported ? nullptr : flowInPackage(path)) {
         packed->removeFolderName();
         co_await m_flows.addFlow(packed);
     }
@@ -437,9 +460,32 @@ QFuture<bool> FlowExchange::renewOne(QString id, QString path)
     for (const FlowView *flow : m_flows.flows())
         if (!others.contains(flow))
             newId = flow->flowId();
-    if (!newId.isEmpty())
+    if (!newId.isEmpty()) {
         co_await moveRights(id, newId);
+        writeDesignerSetting(renewalKey, {});
+    }
     co_return isImported;
+}
+
+// After a designer that was killed while it renewed a flow.
+QFuture<void> FlowExchange::finishRenewal()
+{
+    const QStringList renewal = readDesignerSetting(renewalKey).toStringList();
+    const auto packed = renewal.size() == 2 ? flowInPackage(renewal[1]) : nullptr;
+    if (!packed)
+        co_return;
+    const ZECore::Lease hold = m_dialog.hold(tr("importing flow"));
+    QString presentId;
+    for (const FlowView *view : m_flows.flows())
+        if (view->flowId() == renewal[0] || view->flowName() == packed->getFlowName())
+            presentId = view->flowId();
+    if (presentId.isEmpty()) {
+        co_await bringBack(renewal[0], renewal[1]);
+        co_return;
+    }
+    if (presentId != renewal[0])
+        co_await moveRights(renewal[0], presentId);
+    writeDesignerSetting(renewalKey, {});
 }
 
 // Cancel interrupts the call, but the server may go on and remove the flow.

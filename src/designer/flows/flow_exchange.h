@@ -54,6 +54,8 @@ private:
     void explainSilence(const QString &title, const QStringList &leftIds) const;
     QFuture<void> renewAll(QString folder);
     QFuture<bool> renewOne(QString id, QString path);
+    QFuture<bool> bringBack(QString id, QString path);
+    QFuture<void> finishRenewal();
     QFuture<bool> removeFromServer(QString id);
     QFuture<void> moveRights(QString fromId, QString toId);
 

@@ -310,6 +310,23 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
     }
 }
 
+TEST(FlowExchange, AFlowComesBackWhenTheDesignerWasKilledBeforeItsImport)
+{
+    Exchange flows;
+    const QString before = flows.id(u"A"_s), package = flows.folder.filePath(u"A.sflow"_s);
+    flows.finish(flows.exchange().exportFlows({before}, package));
+    const QFuture<bool> removed = flows.designer.core().workspace().connection.removeFlow(before);
+    ASSERT_TRUE(waitFor([&] { return removed.isFinished(); }));
+    flows.designer.core().workspace().flows.forget(before);
+    GuiLib::writeDesignerSetting(u"General/FlowInRenewal"_s, QStringList{before, package});
+    for (int start = 1; start <= 2; ++start) {
+        const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
+        ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
+        EXPECT_TRUE(flows.designer.flow(u"A"_s));
+        EXPECT_EQ(flows.server.flowIds().size(), 2);
+    }
+}
+
 TEST(FlowExchange, CancelDuringAChangeOfVersionLosesNoFlow)
 {
     Exchange flows;
