@@ -355,11 +355,14 @@ bool FlowFolders::carryOut()
         m_failed = renames.first().failure;
         return false;
     }
+    // Only in a new place can there be a leftover. In a folder of this flow the mark has come along with rescued jobs.
+    if (base() != m_oldBase)
+        for (const QString &folder : {base(), m_flow.getFlowBaseFolder(m_settings.problemFiles)})
+            if (isMarkedForDeletion(folder))
+                removeMarkedFolder(folder);
     for (const Step &step : m_steps) {
-        if (step.from.isEmpty() && QFileInfo(step.to).isDir() && !isMarkedForDeletion(step.to))
+        if (step.from.isEmpty() && QFileInfo(step.to).isDir())
             continue;
-        if (isMarkedForDeletion(step.to))
-            removeMarkedFolder(step.to);
         if (!createOrRename(step.from, step.to)) {
             m_failed = step.failure;
             takeBack();

@@ -70,6 +70,15 @@ TEST_F(Submission, FoldersFollowTheNamesAndJobsFollowTheFolders)
     EXPECT_EQ(QDir(settings.values()->flows).entryList(QDir::Files), QStringList());
 }
 
+TEST_F(Submission, JobsRescuedFromAMarkedFolderAreNotDeletedWithTheMark)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    writeFile(backing("Jobs/automanaged/In/a.pdf"));
+    writeFile(backing("Jobs/automanaged/In/this_folder_is_marked_for_deletion.txt"));
+    ASSERT_TRUE(submit(twoFolders()).done);
+    EXPECT_TRUE(QFile::exists(backing("Jobs/automanaged/In/a.pdf")));
+}
+
 // Root enters the folder anyway, so this shows most when an ordinary user runs it.
 TEST_F(Submission, AnUnusedFolderStaysWhenItCannotBeSearched)
 {
