@@ -21,6 +21,19 @@ void Manifest::setField(const QString &key, const QString &value)
     childOf(m_root, key).text = value;
 }
 
+Manifest Manifest::ofThisRelease()
+{
+    static const std::pair<QString, QString> fields[] = {
+        {"ProductInfo", "NEVARO Version 9"}, {"ExportFormatVersion", "1.0"},        {"FlowFile", "flow.xml"},
+        {"TidewellFlavour", "Nevaro"},       {"TidewellReleaseVersionNumber", "9"}, {"TidewellReleaseType", ""},
+        {"TidewellReleaseTypeNumber", "1"},  {"TidewellUpdateVersionNumber", "0"}};
+    Manifest manifest;
+    for (const auto &[key, value] : fields)
+        manifest.setField(key, value);
+    manifest.setOperatingSystemName();
+    return manifest;
+}
+
 void Manifest::setOperatingSystemName()
 {
     setField(u"OperatingSystem"_s, QSysInfo::kernelType() == "linux"_L1 ? u"Linux"_s : QSysInfo::kernelType());

@@ -21,6 +21,10 @@ class Manifest
 {
 public:
     Manifest();
+
+    // Without it an import takes the flow for one of an old release, and changes it.
+    static Manifest ofThisRelease();
+
     void setField(const QString &key, const QString &value);
     void setOperatingSystemName();
     void addPropertySet(const PropertySet &, const QString &pathInPackage);

@@ -1,12 +1,38 @@
 #include "designer/wizard/flow_package.h"
 
 #include "corekit/files/archive.h"
+#include "corekit/files/file_handler.h"
+#include "corekit/flow/manifest.h"
 
+#include <QDir>
 #include <QTemporaryDir>
 
 using namespace Qt::StringLiterals;
 
 namespace Pictora {
+
+namespace {
+
+// The server removes a property set that no flow names any more, so the package brings it along.
+void addPropertySets(const ZECore::Flow &flow, const QDir &package, ZECore::Manifest &manifest)
+{
+    QStringList added;
+    for (const ZECore::FlowObject &object : flow.getFlowObjects())
+        for (const ZECore::FlowObjectField &field : object.getFields()) {
+            const QString file = field.getValue();
+            if (!field.isOpaque() || !file.contains("/PropertySets/"_L1) || added.contains(file) || !QFileInfo(file).isFile())
+                continue;
+            added << file;
+            const QString place = u"Property Sets/"_s + QString::number(added.size());
+            const QString inside = place + u'/' + QFileInfo(file).fileName();
+            if (package.mkpath(place) && ZECore::FileHandler::copy(file, package.filePath(inside)))
+                manifest.addPropertySet({.path = file, .value = file}, inside);
+            else
+                qWarning("A property set cannot be packed: %ls", qUtf16Printable(file));
+        }
+}
+
+} // namespace
 
 std::shared_ptr<ZECore::Flow> flowInPackage(const QString &path)
 {
@@ -19,7 +45,11 @@ std::shared_ptr<ZECore::Flow> flowInPackage(const QString &path)
 bool writePackage(const ZECore::Flow &flow, const QString &path)
 {
     const QTemporaryDir folder;
-    return folder.isValid() && flow.save(folder.filePath(u"flow.xml"_s)) &&
+    if (!folder.isValid())
+        return false;
+    ZECore::Manifest manifest = ZECore::Manifest::ofThisRelease();
+    addPropertySets(flow, QDir(folder.path()), manifest);
+    return flow.save(folder.filePath(u"flow.xml"_s)) && manifest.save(folder.filePath(u"manifest.xml"_s)) &&
            ZipHelper::compressFolderContents(folder.path(), path);
 }
 

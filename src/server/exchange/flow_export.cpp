@@ -19,11 +19,6 @@ namespace {
 
 using PropertySets = QMap<QString, PropertySet>; // The keys are the field values that name them.
 
-const std::pair<QString, QString> manifestFields[] = {
-    {"ProductInfo", "NEVARO Version 9"}, {"ExportFormatVersion", "1.0"},        {"FlowFile", "flow.xml"},
-    {"TidewellFlavour", "Nevaro"},       {"TidewellReleaseVersionNumber", "9"}, {"TidewellReleaseType", ""},
-    {"TidewellReleaseTypeNumber", "1"},  {"TidewellUpdateVersionNumber", "0"}};
-
 // Older readers know only whether a connection is straight.
 void describeBend(const FlowObject &connection)
 {
@@ -116,10 +111,7 @@ bool write(Flow &flow, const QString &package, const ToolRegistry &tools)
                 collect(object, field, plugin, exported.path(), sets);
     }
 
-    Manifest manifest;
-    for (const auto &[key, value] : manifestFields)
-        manifest.setField(key, value);
-    manifest.setOperatingSystemName();
+    Manifest manifest = Manifest::ofThisRelease();
     copyPropertySets(sets, folder, manifest);
 
     const QString archive = work + "/package.zip";

@@ -1,6 +1,9 @@
 #include "designer/flows/flow_store.h"
 
+#include "corekit/files/archive.h"
+#include "corekit/flow/manifest.h"
 #include "designer/stand_in/example_flows.h"
+#include "support/files.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -65,6 +68,24 @@ TEST(FlowStore, KeepsTheNewerFlowAndSetsAsideWhatIsUnknownOrBroken)
     EXPECT_EQ(result.setAside.size(), 3);
     EXPECT_EQ(QDir(folder).entryList(QDir::Files).size(), 2);
     EXPECT_EQ(QDir(place.filePath(u"backup"_s)).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 1);
+}
+
+TEST(FlowStore, APackageHoldsAllThatAnImportNeeds)
+{
+    QTemporaryDir place;
+    const QString sheet = place.filePath(u"PropertySets/3/sheet.xsl"_s);
+    writeFile(sheet, "<xsl/>");
+    const auto flow = flowWith(u"1"_s, u"Kept"_s);
+    ZECore::FlowObjectField field = flow->getFlowObjects().first().createField(u"Sheet"_s);
+    field.setOpaque();
+    field.setValue(sheet);
+    const QString unpacked = place.filePath(u"unpacked"_s);
+    ASSERT_TRUE(QDir().mkpath(unpacked));
+    ASSERT_TRUE(ZipHelper::extractFiles(FlowStore(place.filePath(u"localhost"_s)).keepPackage(*flow), unpacked));
+    const auto manifest = ZECore::Manifest::read(unpacked + u"/manifest.xml"_s);
+    EXPECT_EQ(manifest.getReleaseVersionNumber(), u"9"_s) << "older flows are changed when they are imported";
+    EXPECT_TRUE(QFileInfo::exists(unpacked + u'/' + manifest.getPropertySets().value(sheet).path));
+    EXPECT_EQ(manifest.getPropertySets().size(), 1);
 }
 
 TEST(FlowStore, TakesTheCompleteFolderAfterACrash)
