@@ -21,14 +21,15 @@ QString argumentPair(const QString &first, const QString &second)
     return conv(first) + u',' + conv(second);
 }
 
-// The job keeps its base name. A file brings its own suffix, and a folder has none.
+// The job keeps its base name. A file brings its own suffix, and a folder has none: "Ad 1.2" and "Ad 1.3" stay apart.
 QString nameOfReplacement(const QFileInfo &job, const QFileInfo &replacement)
 {
-    if (replacement.isFile() && replacement.suffix() == job.suffix())
+    const QString baseName = job.isDir() ? job.fileName() : job.completeBaseName();
+    if (replacement.isFile() && !job.isDir() && replacement.suffix() == job.suffix())
         return job.fileName();
     if (replacement.isFile() && !replacement.suffix().isEmpty())
-        return job.completeBaseName() + u'.' + replacement.suffix();
-    return job.completeBaseName();
+        return baseName + u'.' + replacement.suffix();
+    return baseName;
 }
 
 } // namespace

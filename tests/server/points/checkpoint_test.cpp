@@ -1,6 +1,7 @@
 #include "server/points/checkpoint.h"
 
 #include "corekit/base/time_text.h"
+#include "corekit/files/job_name.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/problems/problem_managers.h"
@@ -128,6 +129,34 @@ TEST_F(Points, AFailedStepLeavesTheJobWaitingAsItWas)
     EXPECT_EQ(contentOf(jobs.first().getActiveFileName()), "old");
     EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{jobId});
     EXPECT_TRUE(QDir(parts.settings.values()->datasets).isEmpty());
+}
+
+TEST_F(Points, AReplacementKeepsTheNameOfTheJob)
+{
+    const struct
+    {
+        const char *job;
+        bool isFolder;
+        const char *replacement;
+        const char *result;
+    } cases[] = {
+        {"a.b.tif", false, "x.pdf", "a.b.pdf"}, {"a.tif", false, "folder", "a"},         {"a.pdf", false, "x.pdf", "a.pdf"},
+        {"Ad 1.2", true, "folder", "Ad 1.2"},   {"Ad 1.2", true, "x.pdf", "Ad 1.2.pdf"},
+    };
+    for (const auto &[job, isFolder, replacement, result] : cases) {
+        const QString jobId = addJob(QString::fromLatin1(job));
+        const QString path = checkpoint().waitingJob(jobId)->getActiveFileName();
+        if (isFolder)
+            ASSERT_TRUE(QFile::remove(path) && QDir().mkdir(path));
+        const QString upload = root + u'/' + QString::fromLatin1(replacement);
+        if (qstrcmp(replacement, "folder") == 0)
+            ASSERT_TRUE(QDir().mkdir(upload));
+        else
+            writeFile(upload);
+        ASSERT_TRUE(checkpoint().replaceJob(checkpoint().claimJob(jobId), upload, {.connectionIds = {yes.getId()}}, parts.queue));
+        const IJT ticket = FileManager::instance().getFileIJTByPrefix(jobId).value();
+        EXPECT_EQ(JobName::fileNameWithoutPrefix(QFileInfo(ticket.getActiveFileName()).fileName()), result) << job;
+    }
 }
 
 TEST_F(Points, ASubmittedJobKnowsItsUserOrLeavesNothing)
