@@ -69,7 +69,7 @@ QString SubmitPoint::fireJob(const Submission &submission) const
 void SubmitPoint::describe(IJT &ticket, const Submission &submission) const
 {
     ticket.setState(IJTState::New);
-    ticket.setSubmitInfo({submission.jobName, ticketTime(), getName(), m_user});
+    ticket.setSubmitInfo({sanitizeNameKeepTail(submission.jobName), ticketTime(), getName(), m_user});
     OccurrenceFullInfo produced = occurrence(XMLKey::OCCURRENCEPRODUCED);
     produced.origin = submission.origin;
     ticket.addOccurrence(produced);

@@ -10,7 +10,7 @@ struct Submission
     // The file or folder on the server's disk. It is moved into the flow.
     QString path;
 
-    // The name that the job shall carry: one plain path component.
+    // As the user gave it. The job gets it as one plain path component, and remembers it if that is another name.
     QString jobName;
 
     // The client's free text about where the job comes from.

@@ -402,6 +402,16 @@ class OfTwoUsersOneWins(Scenario):
         self.assertFault(23, anna.call, "DownloadFile09", jobId=of_anna)
         self.assertEqual(list(unstream(ben.download("DownloadFile09", jobId=of_ben)[1]).values()), [b"ben's"])
 
+        names = ["1?.txt", "1*.txt", "Ж" * 130 + "1.txt", "Ж" * 130 + "2.txt"]  # these can't become the names of files
+        for name in names:
+            self.submit(name, {"x": name.encode()})
+            (job_id,) = wait_for(lambda: list(self.waiting().values()))
+            job = self.at(jobId=job_id)
+            self.assertEqual(self.push(job, self.decision(job, "Delivered")), 0)
+            wait_for(lambda: not os.listdir(ROOT / "Proof"))
+        delivered = {file.read_text() for file in (ROOT / "Delivered").iterdir()}
+        self.assertEqual(delivered - {"ben's"}, set(names))
+
     def deliver(self, content, client):
         """Sends a job to the folder where it replaces the one before."""
         self.submit("same.txt", {"same.txt": content}, client)
