@@ -43,6 +43,12 @@ bool mayCarryOthers(const CallJob &job)
     return sendsData(job) || (job.origin == CallJob::Origin::New && hasFailed);
 }
 
+bool isNewAndSent(const CallJob *job)
+{
+    const bool isToGoOn = job->outcome == CallJob::Outcome::None || job->outcome == CallJob::Outcome::End;
+    return job->origin == CallJob::Origin::New && isToGoOn && sendsData(*job);
+}
+
 bool endsWithoutResult(const CallJob *job)
 {
     return job->outcome == CallJob::Outcome::End && job->outputs.isEmpty() && job->origin != CallJob::Origin::New;
@@ -135,14 +141,23 @@ JobResult CallJobs::carryOut()
     const auto others = std::stable_partition(jobs.begin(), jobs.end(), [](const CallJob *job) { return mayCarryOthers(*job); });
     std::stable_partition(jobs.begin(), others,
                           [this](const CallJob *job) { return !isSentByAnother(*job, job->before.getActiveFileName()); });
+    const auto absorbOthers = [&] { std::copy_if(others, jobs.end(), std::back_inserter(m_absorbed), endsWithoutResult); };
+    absorbOthers();
+    const bool areSentTogether = sendTogether({jobs.begin(), others});
+    m_absorbed.clear();
     JobResult result = JobResult::Finalize;
     const CallJob *undelivered = nullptr;
     for (CallJob *job : jobs) {
+        const bool isSent = areSentTogether && mayCarryOthers(*job);
         const bool isLastSender = others != jobs.begin() && job == *std::prev(others);
-        if (isLastSender && !undelivered)
-            std::copy_if(others, jobs.end(), std::back_inserter(m_absorbed), endsWithoutResult);
+        if (isLastSender && !isSent && !undelivered)
+            absorbOthers();
         const bool mustStay = undelivered && !mayCarryOthers(*job) && job->outcome == CallJob::Outcome::End;
-        const JobResult ofJob = mustStay ? stayFor(*undelivered, *job) : carryOut(*job);
+        JobResult ofJob = JobResult::Finalize;
+        if (mustStay)
+            ofJob = stayFor(*undelivered, *job);
+        else if (!isSent)
+            ofJob = carryOut(*job);
         if (mayCarryOthers(*job) && ofJob != JobResult::Finalize)
             undelivered = job;
         noteLeftFiles(*job, ofJob);
@@ -157,6 +172,18 @@ JobResult CallJobs::carryOut()
     if (m_environment.isTick() && m_environment.isAborting())
         m_reasonToKeepFiles = errorMessage(wasAborted);
     return result;
+}
+
+// Several new jobs come into being in one step. Otherwise a server that is killed after the first of them would make it once
+// more. False when nothing has happened; then each goes by itself.
+bool CallJobs::sendTogether(const std::vector<CallJob *> &jobs)
+{
+    const bool areNew = std::ranges::all_of(jobs, isNewAndSent);
+    if (jobs.size() < 2 || !areNew || m_environment.isAborting())
+        return false;
+    for (const CallJob *job : jobs)
+        job->ticket->setFailedOnce(false);
+    return commitOutputs(jobs, Delivery::Direct);
 }
 
 // A job that has arrived would be run again and again for a result that fails each time, so it fails with it.
@@ -218,25 +245,29 @@ JobResult CallJobs::send(CallJob &job)
         return JobResult::Finalize;
     // The next element gets its own retry.
     job.ticket->setFailedOnce(false);
-    if (commitOutputs(job, Delivery::Direct))
+    if (commitOutputs({&job}, Delivery::Direct))
         return JobResult::Finalize;
     // A new job has no original from which it could be made again, so its files wait until their destination takes them.
-    if (job.origin == CallJob::Origin::New && commitOutputs(job, Delivery::Waiting))
+    if (job.origin == CallJob::Origin::New && commitOutputs({&job}, Delivery::Waiting))
         return JobResult::Finalize;
     m_environment.log().log(LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s);
     return JobResult::Suspend;
 }
 
-bool CallJobs::commitOutputs(CallJob &job, Delivery delivery)
+// Only new jobs can share a step.
+bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delivery)
 {
-    ZECore::JobStep step = stepOf(job);
-    addOutputs(step, job, delivery);
+    ZECore::JobStep step = stepOf(*jobs.front());
+    for (CallJob *job : jobs) {
+        step.setTicket(ticketForStep(*job));
+        addOutputs(step, *job, delivery);
+    }
     // Otherwise a server that is killed before these jobs have ended would send their content once more.
     for (const CallJob *absorbed : std::as_const(m_absorbed))
         step.removeFileOf(absorbed->before);
     if (!step.commit(m_environment.log()))
         return false;
-    if (job.origin == CallJob::Origin::New)
+    if (jobs.front()->origin == CallJob::Origin::New)
         reportWaiting(step.tickets());
     return true;
 }
@@ -280,13 +311,18 @@ ZECore::JobStep CallJobs::stepOf(CallJob &job)
             return ZECore::JobStep(job.claim);
         return ZECore::JobStep(job.ticket->getFlowId(), job.ticket->getFlowName());
     }();
+    step.setTicket(ticketForStep(job));
+    return step;
+}
+
+const IJT &CallJobs::ticketForStep(const CallJob &job) const
+{
     IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
     const ZECore::FlowPtr flow = m_environment.element().getFlow();
     // The folder of the job's file is where results wait when they cannot go on.
     if (job.origin == CallJob::Origin::New && manager && flow)
         job.ticket->setActiveFileName(manager->getWaitingFolder(*flow) + u'/');
-    step.setTicket(*job.ticket);
-    return step;
+    return *job.ticket;
 }
 
 void CallJobs::addOutputs(ZECore::JobStep &step, const CallJob &job, Delivery delivery)

@@ -11,6 +11,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <vector>
 
 class BaseFrameworkEnvironment;
 
@@ -94,12 +95,14 @@ private:
     ZECore::JobResult stayFor(const CallJob &undelivered, CallJob &job);
     void noteLeftFiles(const CallJob &job, ZECore::JobResult result);
     void reportWaiting(const QList<ZECore::IJT> &tickets);
-    bool commitOutputs(CallJob &job, Delivery delivery);
+    bool sendTogether(const std::vector<CallJob *> &jobs);
+    bool commitOutputs(const std::vector<CallJob *> &jobs, Delivery delivery);
     void addOutputs(ZECore::JobStep &step, const CallJob &job, Delivery delivery);
     void attachLog(ZECore::IJT &ticket, const JobOutput &log);
     ZECore::JobStep::Take takeOf(const CallJob &job, qsizetype output) const;
     bool isSentByAnother(const CallJob &job, const QString &path) const;
     ZECore::JobStep stepOf(CallJob &job);
+    const ZECore::IJT &ticketForStep(const CallJob &job) const;
     void closeHeldJob(CallJob &job, ZECore::JobResult result);
 
     BaseFrameworkEnvironment &m_environment;

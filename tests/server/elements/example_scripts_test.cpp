@@ -173,6 +173,27 @@ TEST_F(ExampleScripts, CountOnceHoweverOftenTheServerIsKilled)
     EXPECT_TRUE(entries("in").isEmpty());
 }
 
+// The server is killed as soon as the first of them has arrived.
+TEST_F(ExampleScripts, SplitAJobOnceEvenWhenTheServerIsKilled)
+{
+    constexpr int pieces = 40;
+    writeFile(folder("in/book.txt"));
+    startScript(R"(function jobArrived(s, job) {
+        for (let i = 0; i < 40; i++) {
+            const piece = s.createNewJob(), path = piece.createPathWithName('page ' + i + '.txt');
+            File.write(path, 'text');
+            piece.sendToSingle(path);
+        }
+        job.sendToNull(job.getPath());
+    })");
+    ASSERT_TRUE(waitFor([&] { return !entries("out").isEmpty(); }));
+    server.kill();
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return entries("in").isEmpty(); }));
+    EXPECT_TRUE(server.stop());
+    EXPECT_EQ(entries("out").size(), pieces);
+}
+
 TEST_F(ExampleScripts, AJobThatCrashesTheServerBecomesAProblemAndSparesItsNeighbour)
 {
     writeFile(folder("in/bad.txt"));
