@@ -15,6 +15,16 @@ using namespace ZECore;
 // In the stored ticket, the action of this element says where the job is being put. The next element has an action of its own.
 static const QString placeProperty = u"RemotePath"_s;
 
+// FTP commands can't hold them, and a folder from a Mac often has a file named "Icon" and a carriage return.
+static QString withoutControlCharacters(QString name)
+{
+    for (QChar &character : name) {
+        if (character < u' ')
+            character = u'_';
+    }
+    return name;
+}
+
 FtpUpload::FtpUpload(JobRun &run, const FtpAccess &access, RemoteNames &names)
     : m_run(run), m_access(access), m_names(names), m_stopped(run.stopToken(), [this] { m_server.abort(); }),
       m_isFolder(QFileInfo(run.jobPath()).isDir())
@@ -265,7 +275,7 @@ std::optional<std::vector<FtpUpload::RemoteEntry>> FtpUpload::contentOf(const st
     std::vector<RemoteEntry> content;
     QSet<QString> names; // Names in two encodings can read the same.
     for (const FolderEntry &entry : *entries) {
-        const QString wanted = entry.isFolder() ? sanitizeFileName(entry.name) : entry.name;
+        const QString wanted = entry.isFolder() ? sanitizeFileName(entry.name) : withoutControlCharacters(entry.name);
         QString name = wanted;
         for (int number = 2; names.contains(name); ++number)
             name = numberedName(wanted, number);

@@ -194,6 +194,15 @@ TEST_F(RealFtp, AFileKeepsApartFromAFolderOfItsNameAndAFolderFromAFile)
     EXPECT_TRUE(waitFor([&] { return remoteFiles() == expected; })) << remoteFiles().join(' ');
 }
 
+TEST_F(RealFtp, AFolderFromAMacIsSentWithItsIcon)
+{
+    build("FTPSend", {"", "vsftpd"});
+    writeFile(in() + "/Job/Icon\r");
+    writeFile(in() + "/Job/a.pdf");
+    start();
+    EXPECT_TRUE(waitFor([&] { return remoteFiles() == QStringList{"Job/Icon_", "Job/a.pdf"}; })) << remoteFiles().join(' ');
+}
+
 TEST_F(RealFtp, AFolderWithHiddenFilesIsOverwrittenInADirectoryFromAVariable)
 {
     const FlowObject sender = build("FTPSend", {"", "vsftpd"}, {{"FTPDirectory", "/Aufträge/[Job.NameProper]"}});
