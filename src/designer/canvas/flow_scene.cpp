@@ -102,7 +102,12 @@ FlowScene::FlowScene(FlowView &view, OstrelConnection &connection)
 {
     connect(m_commands, &CanvasCommands::folderChosen, this, &FlowScene::folderChosen);
     showFlow();
-    connect(&view, &FlowView::stateChanged, this, &FlowScene::showFlow);
+    connect(&view, &FlowView::stateChanged, this, [this] {
+        // The server may be lost while a name is being typed.
+        if (m_nameEditor && m_view.isEditable())
+            m_nameEditor->finish(true);
+        showFlow();
+    });
 }
 
 FlowScene::~FlowScene()

@@ -231,6 +231,15 @@ TEST(Canvas, ANameIsGivenUpWhenTheFlowChangesUnderIt)
     EXPECT_EQ(canvas.view.undoStack().count(), 1);
 }
 
+TEST(Canvas, ANameIsKeptWhenTheServerIsLostMeanwhile)
+{
+    Canvas canvas(threeFolders());
+    canvas.view.scene().editName(canvas.id(u"Other"_s));
+    QTest::keyClicks(&canvas.area, u"Late"_s);
+    canvas.view.setInDoubt(true);
+    EXPECT_FALSE(canvas.find(u"Late"_s).isNull());
+}
+
 TEST(Canvas, AFlowIsDrawnWithTheKeyboardAlone)
 {
     Canvas canvas(threeFolders());
