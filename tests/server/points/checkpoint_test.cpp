@@ -146,8 +146,9 @@ TEST_F(Points, AReplacementKeepsTheNameOfTheJob)
     for (const auto &[job, isFolder, replacement, result] : cases) {
         const QString jobId = addJob(QString::fromLatin1(job));
         const QString path = checkpoint().waitingJob(jobId)->getActiveFileName();
-        if (isFolder)
+        if (isFolder) {
             ASSERT_TRUE(QFile::remove(path) && QDir().mkdir(path));
+        }
         const QString upload = root + u'/' + QString::fromLatin1(replacement);
         if (qstrcmp(replacement, "folder") == 0)
             ASSERT_TRUE(QDir().mkdir(upload));
