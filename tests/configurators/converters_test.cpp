@@ -42,7 +42,7 @@ TEST_P(Converter, MakesSoundPdfOfRealPostScript)
     hostileName += '\n';
     writeFile(root.filePath("a.pdf"), pdfWithWords({"Hello press"}));
     writeFile(root.filePath("poster"), "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: (atend)\n/Courier 20 selectfont\n"
-                                       "700 1000 moveto (Hello press) show showpage\n%%BoundingBox: 600 -9 900 1100\n");
+                                       "700 1000 moveto (Hello press) show showpage\n%%BoundingBox: 600 -9 900 1100\n%%EOF\n");
     const QMap<QString, QString> makers{{"gs.ps", "echo Hello press | groff -Tps | gs -q -sDEVICE=ps2write -o - -"},
                                         {"gs.EPS", "echo Hello press | groff -Tps | gs -q -sDEVICE=eps2write -o - -"},
                                         {"groff.v2.ps", "echo Hello press | groff -Tps"},
@@ -66,7 +66,10 @@ TEST_P(Converter, ABrokenFileGoesTheErrorWayUnchangedWithItsLog)
 {
     const QMap<QByteArray, QByteArray> complaints{
         {page + "nonsense", "/undefined in nonsense"},
+        {page + "{senseless showpage} stopped {handleerror} if", "/undefined in senseless"},
         {"%!PS\n", "No PDF file produced"},
+        {"%!PS-Adobe-3.0\n%%Pages: 2\n" + page, "Pages are missing"},
+        {"%!PS-Adobe-3.0\n%%Pages: (atend)\n" + page, "Pages are missing"},
         {page + "(" + root.filePath("escaped").toUtf8() + ") (w) file", "/invalidfileaccess"}};
     for (const auto &[content, complaint] : complaints.asKeyValueRange()) {
         EXPECT_EQ(process("a.b.ps", content), JobResult::Finalize);
@@ -110,6 +113,13 @@ TEST_F(Distiller, WarnsWhenAnotherFontWasUsed)
     EXPECT_EQ(process("a.ps", "%!PS\n/Nowhere-Bold 20 selectfont 72 72 moveto (one) show showpage\n"), JobResult::Finalize);
     EXPECT_EQ(results("Warning").keys(), QStringList("a.pdf"));
     EXPECT_TRUE(results("Log").value("a.log").contains("Nowhere-Bold"));
+}
+
+TEST_F(Distiller, WarnsWhenAFileMayHaveBeenCutOff)
+{
+    use("Distiller", {{"JobOption", "Standard"}});
+    EXPECT_EQ(process("a.eps", "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 0 0 300 200\n" + page), JobResult::Finalize);
+    EXPECT_EQ(results("Warning").keys(), QStringList("a.pdf"));
 }
 
 TEST_F(Distiller, WarnsWhenTheSettingsAskForAStandard)
@@ -165,16 +175,6 @@ TEST_F(PDFCreator, FailsWhatItCannotRun)
     EXPECT_FALSE(plugin->isReadyForUse());
     EXPECT_EQ(process("a.ps", page), JobResult::Discard);
     EXPECT_EQ(reason(), "Failed to start PDFCreator <- ");
-}
-
-// A job may catch its own errors, and then the program ends as if nothing were missing.
-TEST_F(PDFCreator, TakesNoPdfAfterAnErrorWithinAPage)
-{
-    use("PDFCreator", {{"Configuration", "Default"}});
-    const QByteArray job = page + "{nonsense showpage} stopped {handleerror} if";
-    EXPECT_EQ(process("a.ps", job), JobResult::Finalize);
-    EXPECT_EQ(results(), Files());
-    EXPECT_EQ(results("Error"), (Files{{"a.ps", job}}));
 }
 
 using PDFEnhancer = ConfiguratorRun;
