@@ -76,6 +76,16 @@ TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
     EXPECT_TRUE(m_server.stop());
 }
 
+TEST_F(FtpReceiving, JobsWhoseNamesHadToBeChangedDoNotReplaceEachOther)
+{
+    addFlow("Names", {{"FTPDirectory", "/in"}}, {{"StripUnikName", "Yes"}, {"DuplicateLogic", "Overwrite"}});
+    writeFile(home() + "/in/1:2.pdf", "colon");
+    writeFile(home() + "/in/1|2.pdf", "bar");
+    ASSERT_TRUE(m_server.start());
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(home()).isEmpty(); }));
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Names")).size() == 2; }));
+}
+
 TEST_F(FtpReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
 {
     constexpr int files = 40, folders = 10, kills = 8;
