@@ -28,6 +28,12 @@ bool JobLocks::reserve(const Checkpoint &checkpoint, const QString &jobId, const
     return true;
 }
 
+JobClaim JobLocks::claimJob(const Checkpoint &checkpoint, const QString &jobId, const QString &displayName)
+{
+    const std::lock_guard lock(m_mutex);
+    return checkpoint.claimJob(jobId, displayName);
+}
+
 bool JobLocks::endReservation(const QString &jobId)
 {
     const std::lock_guard lock(m_mutex);

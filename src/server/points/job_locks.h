@@ -19,6 +19,9 @@ public:
     // Fails unless the job waits at the checkpoint, carries this lock and is not reserved yet.
     [[nodiscard]] bool reserve(const Checkpoint &checkpoint, const QString &jobId, const QString &lockText);
 
+    // The claim of a job that a user decides about. A change of its lock, which claims it for a moment, doesn't refuse him.
+    ZECore::JobClaim claimJob(const Checkpoint &checkpoint, const QString &jobId, const QString &displayName);
+
     // Returns whether the job was reserved.
     bool endReservation(const QString &jobId);
 

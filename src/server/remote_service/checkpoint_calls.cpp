@@ -33,9 +33,8 @@ bool changeLock(const RemoteCall &call, const Checkpoint &checkpoint, const QStr
 
 PushResult pushJob(const RemoteCall &call, const Checkpoint &checkpoint, const QString &jobId, const CheckpointDecision &decision)
 {
-    if (!checkpoint.fireJob(checkpoint.claimJob(jobId, decision.jobName), decision, call.parts().queue))
-        return PushRefused;
-    return JobSent;
+    JobClaim claim = call.parts().locks.claimJob(checkpoint, jobId, decision.jobName);
+    return checkpoint.fireJob(std::move(claim), decision, call.parts().queue) ? JobSent : PushRefused;
 }
 
 } // namespace

@@ -70,7 +70,7 @@ int replaceJob(RemoteCall &call, const ReplaceEntry &entry, const SentData &data
     const QString jobId = fromWire(entry.jobId);
     const CheckpointDecision decision = fromWire(sent);
     const std::optional<Checkpoint> checkpoint = call.checkpoint(entry.flowId, entry.checkPointId);
-    JobClaim claim = checkpoint ? checkpoint->claimJob(jobId, decision.jobName) : JobClaim();
+    JobClaim claim = checkpoint ? call.parts().locks.claimJob(*checkpoint, jobId, decision.jobName) : JobClaim();
     if (!claim)
         return Refused;
     call.parts().locks.endReservation(jobId);

@@ -7,12 +7,16 @@
 #include "corekit/problems/problem_managers.h"
 #include "corekit/users/user_db.h"
 #include "server/points/checkpoint_timeouts.h"
+#include "server/points/job_locks.h"
 #include "server/points/submit_point.h"
 #include "server/support/flow_maker.h"
 #include "server/support/submission_parts.h"
 #include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
+
+#include <thread>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -129,6 +133,19 @@ TEST_F(Points, AFailedStepLeavesTheJobWaitingAsItWas)
     EXPECT_EQ(contentOf(jobs.first().getActiveFileName()), "old");
     EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{jobId});
     EXPECT_TRUE(QDir(parts.settings.values()->datasets).isEmpty());
+}
+
+TEST_F(Points, AnotherUsersLockRefusesNoDecision)
+{
+    const QString jobId = addJob(u"a.pdf"_s);
+    JobLocks locks;
+    const std::jthread other([&](const std::stop_token &stop) {
+        while (!stop.stop_requested())
+            (void)locks.setLock(checkpoint(), jobId, u"ben"_s);
+    });
+    ASSERT_TRUE(waitFor([&] { return !checkpoint().claimJob(jobId); }));
+    for (int i = 0; i < 20; ++i)
+        EXPECT_TRUE(bool(locks.claimJob(checkpoint(), jobId, {})));
 }
 
 TEST_F(Points, AReplacementKeepsTheNameOfTheJob)
