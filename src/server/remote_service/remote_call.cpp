@@ -7,6 +7,8 @@
 #include "server/settings/ostrel_settings.h"
 #include "services/quillonH.h"
 
+#include <sys/socket.h>
+
 using namespace ZECore;
 using namespace Qt::StringLiterals;
 
@@ -24,8 +26,12 @@ void RemoteCall::installAttachmentHooks(soap *context)
     context->fdimereadopen = [](soap *, void *download, const char *, const char *, const char *) {
         return static_cast<Download *>(download)->size() > 0 ? download : nullptr;
     };
-    context->fdimeread = [](soap *, void *download, char *buffer, size_t size) {
-        return size_t(static_cast<Download *>(download)->read(buffer, qint64(size)));
+    // After an error gSOAP would end a compressed answer as if it were whole.
+    context->fdimeread = [](soap *answering, void *download, char *buffer, size_t size) {
+        const qint64 bytes = static_cast<Download *>(download)->read(buffer, qint64(size));
+        if (bytes == 0)
+            ::shutdown(answering->socket, SHUT_RDWR);
+        return size_t(bytes);
     };
 }
 

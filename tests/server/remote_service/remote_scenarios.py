@@ -179,6 +179,12 @@ class FoldersAndArchives(Scenario):
                          {name: b"", "__MACOSX/._" + name: b"fork"})
         self.assertEqual(self.push(job, {"connectionIds": "none of them"}), 0)
         self.assertEqual(len(list(DATA.glob("ProblemFiles/*/" + name))), 1)
+
+        job = self.job("cut off", os.urandom(30 * MEGABYTE))
+        with anna.request(envelope("DownloadFile08", members(job))) as answer:
+            answer.read(1000)
+            os.truncate(next((ROOT / "Proof").glob("*cut off")), 0)
+            self.assertRaises((http.client.IncompleteRead, OSError), answer.read)
         self.assertNothingTemporary()
 
 
