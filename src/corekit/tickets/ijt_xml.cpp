@@ -385,7 +385,8 @@ QByteArray IJT::toXml() const
     if (!data.action.isNull())
         writeAction(xml, data.action);
     writeJobData(xml, data);
-    if (!data.problem.message.isEmpty())
+    // A tool may fail without a message.
+    if (!data.problem.message.isEmpty() || !data.problem.jobPath.isEmpty())
         writeProblem(xml, data.problem);
     if (!data.step.isEmpty())
         writeStep(xml, data.step);

@@ -233,7 +233,8 @@ TEST_F(JobSteps, AProblemJobsWayBackFollowsARenamedFolder)
     const IJT job = enter("in/a.pdf", "a");
     JobClaim claim = FileManager::instance().claim(job.getJobId());
     JobStep step(claim);
-    step.putJob(job.getActiveFileName(), path("out")).setProblem({.message = "Broken", .jobPath = job.getActiveFileName()});
+    // The tool has failed without a message.
+    step.putJob(job.getActiveFileName(), path("out")).setProblem({.jobPath = job.getActiveFileName()});
     ASSERT_TRUE(step.commit(Logging::instance()));
     claim.release();
     ASSERT_TRUE(FileManager::instance().renameFolder(path("in"), path("renamed")));
