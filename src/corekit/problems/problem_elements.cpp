@@ -3,6 +3,8 @@
 
 #include <QStringList>
 
+#include <cstdlib>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -16,9 +18,10 @@ QString problemId(const QString &kind, const QString &flowId, const QString &ele
     return kind + u'_' + flowId + u'_' + elementId;
 }
 
+// A time far ahead was noted before the clock was set back. Its jobs must not wait until the clock is there again.
 bool isDue(const QDateTime &time, int minutes)
 {
-    return minutes > 0 && time.addSecs(60 * qint64(minutes)) <= QDateTime::currentDateTime();
+    return minutes > 0 && std::abs(time.secsTo(QDateTime::currentDateTime())) >= 60 * qint64(minutes);
 }
 
 // Takes out what is due and gives it back to be worked on without a lock.
