@@ -153,7 +153,7 @@ bool FlowElementAdaptor::mayUse(const Use &use, const QString &flowId, const QSt
         return false;
     if (!ticket)
         return true;
-    if (use.idleUntil.isValid() && use.idleUntil >= QDateTime::currentDateTime())
+    if (use.idleUntil > std::chrono::steady_clock::now())
         return false;
     if (m_mode != ExecutionMode::Concurrent)
         return true;
@@ -173,7 +173,7 @@ void FlowElementAdaptor::endUse(const std::pair<QString, QString> &key, bool isJ
     Use &use = m_uses[key];
     use.end(isJob);
     if (idle > 0)
-        use.idleUntil = QDateTime::currentDateTime().addSecs(idle);
+        use.idleUntil = std::chrono::steady_clock::now() + std::chrono::seconds(idle);
 }
 
 // Calls

@@ -6,7 +6,6 @@
 #include "server/elements/element_thread.h"
 #include "supportkit/environment/framework_environment.h"
 
-#include <QDateTime>
 #include <QHash>
 
 #include <atomic>
@@ -79,7 +78,7 @@ private:
     {
         int jobs = 0;
         bool byTimer = false;
-        QDateTime idleUntil;
+        std::chrono::steady_clock::time_point idleUntil;
 
         void begin(bool isJob);
         void end(bool isJob);
