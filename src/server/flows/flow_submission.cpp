@@ -352,14 +352,20 @@ quint64 FlowSubmission::getUniqueId()
     return id;
 }
 
-void FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
+bool FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
 {
     std::lock_guard lock(m_changes);
+    bool isSaved = true;
     for (const QString &id : m_flows.getFlowIdList()) {
         const FlowPtr present = m_flows.getFlow(id);
         const auto repaired = present->clone();
         const bool isMoved = !newRoot.isEmpty() && repaired->updatePath(oldRoot, newRoot);
-        if ((undoRenames(*repaired) || isMoved) && !save(*repaired, present.get()))
-            log_assert("Can't repair the paths of flow " + id, "FlowSubmission::repairPaths");
+        if ((!undoRenames(*repaired) && !isMoved) || save(*repaired, present.get()))
+            continue;
+        log_assert("Can't repair the paths of flow " + id, "FlowSubmission::repairPaths");
+        // Otherwise this run would give the elements new folders, and nobody would look into those with the jobs.
+        m_flows.put(repaired->freeze());
+        isSaved = false;
     }
+    return isSaved;
 }

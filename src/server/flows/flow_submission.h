@@ -53,7 +53,8 @@ public:
     quint64 getUniqueId();
 
     // At start-up, after the flows have been loaded: their paths after a move of the data, and renames that a kill cut short.
-    void repairPaths(const QString &oldRoot = {}, const QString &newRoot = {});
+    // False when a flow could not be saved; then the next start has to repair it again.
+    bool repairPaths(const QString &oldRoot = {}, const QString &newRoot = {});
 
 private:
     struct Call;

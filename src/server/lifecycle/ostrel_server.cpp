@@ -287,10 +287,11 @@ bool OstrelServer::loadFlows()
         report(LogType::Info, u"Following duplicate flows can't be loaded: %1"_s, loaded->duplicates.join(u"; "_s),
                values->flows);
     const auto [oldRoot, newRoot] = m_settings.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
-    m_submission.repairPaths(oldRoot, newRoot);
+    const bool isRepaired = m_submission.repairPaths(oldRoot, newRoot);
     if (loaded->unreadable.isEmpty() && loaded->duplicates.isEmpty()) // A flow that was not loaded may still need them.
         removeLeftovers(m_flows, *values);
-    m_settings.finishAppDataMove();
+    if (isRepaired)
+        m_settings.finishAppDataMove();
     return true;
 }
 

@@ -204,9 +204,22 @@ TEST_F(Submission, ARenameCutShortIsUndoneAtTheNextStart)
     const auto loaded = flows.loadFlows(settings.values()->flows);
     ASSERT_TRUE(loaded);
     EXPECT_EQ(loaded->unreadable, QStringList());
-    submission.repairPaths();
+    EXPECT_TRUE(submission.repairPaths());
     EXPECT_TRUE(QFile::exists(backing("Jobs/automanaged/In/a.pdf")));
     EXPECT_FALSE(flows.getFlow("1")->getHeader().hasField("Renames"));
+}
+
+TEST_F(Submission, ElementsKeepTheirFoldersWhenTheMovedFlowCannotBeSaved)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    const auto unmoved = flows.getFlow("1")->clone();
+    ASSERT_TRUE(unmoved->updatePath(settings.values()->root, "/old root"));
+    flows.put(unmoved->freeze());
+    const QString file = settings.values()->flows + '/' + flows.getFlow("1")->getFileName();
+    ASSERT_TRUE(QFile::remove(file) && QDir().mkpath(file + "/in the way"));
+
+    EXPECT_FALSE(submission.repairPaths("/old root", settings.values()->root));
+    EXPECT_EQ(flows.getFlow("1")->getFlowObject("1").getFolderPath(), backing("Jobs/automanaged/In"));
 }
 
 TEST_F(Submission, JobsAreFoundWhenTheUndoingWasCutShortToo)
@@ -225,7 +238,7 @@ TEST_F(Submission, JobsAreFoundWhenTheUndoingWasCutShortToo)
 
     flows.forget("1");
     ASSERT_TRUE(flows.loadFlows(settings.values()->flows));
-    submission.repairPaths();
+    EXPECT_TRUE(submission.repairPaths());
     const auto ticket = FileManager::instance().getFileIJTByPrefix(step.tickets().first().getJobId());
     EXPECT_TRUE(QFile::exists(ticket->getActiveFileName())) << ticket->getActiveFileName();
 }
