@@ -66,9 +66,22 @@ void GAInputFolder::notifyOutput(const QString &jobId)
         removeJob(m_folder + u'/' + name);
 }
 
+// True for as long as a job may stay after the clock was set forward, or the machine slept: a job that has just come in looks old
+// then, and the application has not had its time.
+bool GAInputFolder::clockHasJumped()
+{
+    using namespace std::chrono;
+    const auto now = steady_clock::now();
+    const auto difference = system_clock::now().time_since_epoch() - now.time_since_epoch();
+    const auto before = std::exchange(m_clockDifference, difference);
+    if (before && difference - *before > seconds(10))
+        m_clockCountsFrom = now + minutes(m_afterMinutes);
+    return now < m_clockCountsFrom;
+}
+
 void GAInputFolder::removeOldJobs()
 {
-    if (!FileHandler::isReachable(m_folder))
+    if (clockHasJumped() || !FileHandler::isReachable(m_folder))
         return;
     const QDateTime oldest = QDateTime::currentDateTime().addSecs(-60 * qint64(m_afterMinutes));
     for (const QFileInfo &item : QDir(m_folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot)) {

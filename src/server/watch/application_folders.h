@@ -30,6 +30,7 @@ public:
 
 private:
     void removeOldJobs();
+    bool clockHasJumped();
     void removeJob(const QString &path);
 
     const QString m_folder;
@@ -40,6 +41,11 @@ private:
     ProcessRef m_application;
     QDateTime m_killTime;
     QHash<QString, int> m_outputsOfJob;
+
+    // Only the timer's thread uses these two. The difference is that of the clock and the time that the machine has run.
+    std::optional<std::chrono::nanoseconds> m_clockDifference;
+    std::chrono::steady_clock::time_point m_clockCountsFrom;
+
     TimerThread m_timer;
 };
 
