@@ -74,6 +74,10 @@ QDate LogExport::firstMissingDay(const LogDatabase &log) const
 
 bool LogExport::writeMissingDays(LogDatabase &log, QString &failedPath) const
 {
+    // While the clock ran ahead, days were counted as written that have not come yet.
+    const QDate yesterday = QDate::currentDate().addDays(-1);
+    if (QDate::fromString(log.state("exported"), Qt::ISODate) > yesterday)
+        log.setState("exported", yesterday.toString(Qt::ISODate));
     for (QDate day = firstMissingDay(log); day.isValid() && day < QDate::currentDate(); day = day.addDays(1)) {
         if (!isQuiet(log, day) && !writeDay(log, day)) {
             failedPath = fileOf(day);

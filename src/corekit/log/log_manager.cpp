@@ -26,7 +26,7 @@ constexpr int mostRefused = 10'000;
 
 // Finished days are not exported before this time of the day, and not while the server still starts.
 const QTime firstExportOfDay(0, 5);
-constexpr qint64 secondsBeforeExport = 5 * 60;
+constexpr auto timeBeforeExport = 5min;
 
 // Records that are still to be exported are kept longer by this much: the server may have been off, or the folder away.
 constexpr qint64 secondsOfGrace = 7 * 86'400;
@@ -70,7 +70,7 @@ struct LogManager::Private
     std::mutex exportMutex;
     std::optional<LogExport> dailyExport;
     bool isExportFailureTold = false;
-    const QDateTime started = QDateTime::currentDateTime();
+    const std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();
 
     std::atomic<bool> hasTextLog = false, hasDatabase = false, withDebug = false, isSafe = false;
     RunningJobs running;
@@ -174,8 +174,7 @@ LogRecord LogManager::Private::reportToTextLog(const QString &text)
 
 void LogManager::Private::exportDays()
 {
-    const QDateTime now = QDateTime::currentDateTime();
-    if (now.time() < firstExportOfDay || started.secsTo(now) < secondsBeforeExport)
+    if (QTime::currentTime() < firstExportOfDay || std::chrono::steady_clock::now() - started < timeBeforeExport)
         return;
     std::optional<LogExport> days;
     {

@@ -177,6 +177,10 @@ TEST_F(LogManagerTest, FinishedDaysAreExportedOnce)
     QFile::remove(days.folder + '/' + files.value(0));
     ASSERT_TRUE(days.writeMissingDays(database, failed));
     EXPECT_TRUE(QDir(days.folder).isEmpty());
+
+    database.setState("exported", "2999-12-31"); // by a clock that ran ahead
+    ASSERT_TRUE(days.writeMissingDays(database, failed));
+    EXPECT_EQ(days.firstMissingDay(database), QDate::currentDate());
 }
 
 TEST_F(LogManagerTest, RecordsWaitForTheirExportAWeek)
