@@ -1,5 +1,6 @@
 #include "designer/flows/flow_exchange.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/text/name_text.h"
 #include "corekit/users/user_db.h"
 #include "designer/canvas/backing_folders.h"
@@ -18,9 +19,11 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QSettings>
+#include <QUuid>
 #include <QtConcurrentRun>
 
 #include <numeric>
+#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 using GuiLib::Choose;
@@ -116,6 +119,33 @@ bool hasJobs(const FlowView &view)
     return std::ranges::any_of(view.backingFolders(), isFilled) || countFilesOf(*view.flow()) > 0;
 }
 
+// A server that runs as a service cannot reach the folders of this user, so packages pass through its folder for temporary files,
+// which is open to all who use the designer. Empty when the server runs as this user.
+QString pathForBoth(const QString &package, ZECore::FileAutoCleaner &places)
+{
+    const QFileInfo folder(serverDataRoot() + u"/temp"_s);
+    const QString place = folder.filePath() + u'/' + QUuid::createUuid().toString(QUuid::Id128);
+    if (!folder.isDir() || folder.ownerId() == ::geteuid() || !QDir().mkdir(place))
+        return {};
+    places.add(place);
+    return place + u'/' + QFileInfo(package).fileName();
+}
+
+QString readableByServer(const QString &package, ZECore::FileAutoCleaner &places)
+{
+    const QString copy = pathForBoth(package, places);
+    const auto rights = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup;
+    const bool isCopied = !copy.isEmpty() && ZECore::FileHandler::copy(package, copy) && QFile::setPermissions(copy, rights);
+    return isCopied ? copy : package;
+}
+
+QString writableByServer(const QString &package, ZECore::FileAutoCleaner &places)
+{
+    const bool isOurs = QFileInfo(QFileInfo(package).path()).isWritable();
+    const QString shared = isOurs ? pathForBoth(package, places) : QString();
+    return shared.isEmpty() ? package : shared;
+}
+
 std::unique_ptr<QSettings> serverSettings()
 {
     return platform::openSettings(platform::SettingsScope::Machine, EnvManager::serverId());
@@ -138,7 +168,11 @@ QFuture<void> FlowExchange::chooseAndImport()
 
 QFuture<void> FlowExchange::importFlows(QStringList paths)
 {
-    const QList<QFuture<SubmitAnswer>> answers = m_requests.importFlows(paths);
+    ZECore::FileAutoCleaner places;
+    QStringList readable;
+    for (const QString &path : paths)
+        readable << readableByServer(path, places);
+    const QList<QFuture<SubmitAnswer>> answers = m_requests.importFlows(readable);
     QStringList problems;
     QStringList unanswered;
     for (qsizetype i = 0; i < answers.size(); ++i) {
@@ -247,12 +281,14 @@ QFuture<FlowExchange::Exported> FlowExchange::exportOne(QString id, QString path
             co_return Exported{true, (refusal.messages + refusal.fieldMessages.values()).join(u'\n')};
         }
     }
-    const auto refusal = co_await m_connection.exportFlow(id, path);
+    ZECore::FileAutoCleaner places;
+    const QString written = writableByServer(path, places);
+    const auto refusal = co_await m_connection.exportFlow(id, written);
     if (!refusal)
         co_return Exported();
     Exported exported{true, {}};
     view = m_flows.flow(id);
-    if (!refusal->isEmpty()) {
+    if (!refusal->isEmpty() || (written != path && !ZECore::FileHandler::replace(written, path))) {
         exported.reason = tr("'%1' cannot be written.").arg(path);
     } else if (view && view->isActive()) { // the server takes no change of a running flow, not even its lock
         const auto hasOurLock = co_await QtConcurrent::run(FlowLock::putIntoPackage, view->flow(), path);
