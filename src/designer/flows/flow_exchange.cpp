@@ -435,6 +435,7 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
     if (!m_dialog.wasCancelled())
         serverSettings()->setValue(XMLKey::VERSIONCHANGED, XMLValues::NO);
     FlowActivation::setProcessing(true);
+    emit m_activation.processingChanged();
     QStringList again;
     for (const FlowView *view : m_flows.flows())
         if (running.contains(view->flowName()))

@@ -277,7 +277,11 @@ TEST(FlowExchange, OnlyThePasswordOpensALock)
 TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
 {
     for (const bool importWorks : {true, false}) {
+        bool isShownAsProcessing = true;
         Exchange flows;
+        const FlowActivation &activation = flows.designer.core().workspace().activation;
+        QObject::connect(&activation, &FlowActivation::processingChanged,
+                         [&] { isShownAsProcessing = FlowActivation::isProcessing(); });
         const auto settings = serverSettings();
         settings->setValue("VersionChanged", u"Yes"_s);
         settings->sync();
@@ -300,6 +304,7 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
         ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
         EXPECT_TRUE(flows.designer.window().isVisible());
         ASSERT_TRUE(flows.designer.flow(u"A"_s) && flows.designer.flow(u"B"_s));
+        EXPECT_TRUE(isShownAsProcessing);
         EXPECT_NE(flows.id(u"A"_s), before);
         ASSERT_EQ(remote->getPermissionPoints().size(), 1);
         EXPECT_EQ(remote->getPermissionPoints().first().getFlowId(), flows.id(u"A"_s));
