@@ -66,10 +66,9 @@ QString packageFilter()
     return FlowExchange::tr("%1 flows").arg(EnvManager::displayName()) + u" (*.sflow)"_s;
 }
 
-// Flows from elsewhere may have any name.
 QString packageName(const QString &flowName)
 {
-    return ZECore::sanitizeNameKeepTail(flowName).trimmed() + u".sflow"_s;
+    return packageNameOf(flowName) + u".sflow"_s;
 }
 
 // Different flow names may give the same file name.

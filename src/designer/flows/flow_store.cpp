@@ -1,6 +1,5 @@
 #include "designer/flows/flow_store.h"
 
-#include "corekit/text/name_text.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/widgets/await.h"
 #include "designer/wizard/flow_package.h"
@@ -136,7 +135,7 @@ QString FlowStore::backupFolder() const
 
 QString FlowStore::keepPackage(const Flow &flow) const
 {
-    const QString start = backupFolder() + u'/' + ZECore::sanitizeNameKeepTail(flow.getFlowName()).trimmed();
+    const QString start = backupFolder() + u'/' + packageNameOf(flow.getFlowName());
     QString path = start + u".sflow"_s;
     for (int number = 1; QFileInfo::exists(path); ++number)
         path = u"%1 %2.sflow"_s.arg(start).arg(number);

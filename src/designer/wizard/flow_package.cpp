@@ -3,6 +3,7 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/manifest.h"
+#include "corekit/text/name_text.h"
 
 #include <QDir>
 #include <QTemporaryDir>
@@ -40,6 +41,12 @@ std::shared_ptr<ZECore::Flow> flowInPackage(const QString &path)
     if (!unpacked.isValid() || !ZipHelper::extractFiles(path, unpacked.path()))
         return nullptr;
     return ZECore::Flow::open(unpacked.filePath(u"flow.xml"_s));
+}
+
+QString packageNameOf(const QString &flowName)
+{
+    constexpr int longestName = 200; // in bytes; while a package is written its name is longer
+    return ZECore::shortenName(ZECore::sanitizeNameKeepTail(flowName), longestName).trimmed();
 }
 
 bool writePackage(const ZECore::Flow &flow, const QString &path)

@@ -75,7 +75,7 @@ TEST(FlowStore, APackageHoldsAllThatAnImportNeeds)
     QTemporaryDir place;
     const QString sheet = place.filePath(u"PropertySets/3/sheet.xsl"_s);
     writeFile(sheet, "<xsl/>");
-    const auto flow = flowWith(u"1"_s, u"Kept"_s);
+    const auto flow = flowWith(u"1"_s, QString(255, u'K'));
     ZECore::FlowObjectField field = flow->getFlowObjects().first().createField(u"Sheet"_s);
     field.setOpaque();
     field.setValue(sheet);
