@@ -23,6 +23,7 @@
 #include <QtConcurrentRun>
 
 #include <numeric>
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -127,13 +128,16 @@ QString pathForBoth(const QString &package, ZECore::FileAutoCleaner &places)
     if (!folder.isDir() || folder.ownerId() == ::geteuid() || !QDir().mkdir(place))
         return {};
     places.add(place);
+    // Strangers cannot enter the folder above it.
+    if (::chmod(QFile::encodeName(place), 0777) != 0)
+        return {};
     return place + u'/' + QFileInfo(package).fileName();
 }
 
 QString readableByServer(const QString &package, ZECore::FileAutoCleaner &places)
 {
     const QString copy = pathForBoth(package, places);
-    const auto rights = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup;
+    const auto rights = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther;
     const bool isCopied = !copy.isEmpty() && ZECore::FileHandler::copy(package, copy) && QFile::setPermissions(copy, rights);
     return isCopied ? copy : package;
 }
