@@ -54,6 +54,9 @@ constexpr int removalPollPause = 500;
 // flow and its import.
 const QString renewalKey = u"General/FlowInRenewal"_s;
 
+// The names of the flows that run again after all flows have been renewed.
+const QString restartKey = u"General/FlowsToRestart"_s;
+
 // An answer may be lost while the server goes on working.
 QString silenceText()
 {
@@ -425,11 +428,12 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
         co_return true;
     // Blocks edits, which would be lost with the old flow.
     const ZECore::Lease hold = m_dialog.hold(tr("exporting flow"));
-    // Holds names, because the ids change.
-    QStringList running;
+    // Holds names, because the ids change. A designer that was killed meanwhile has left the first ones.
+    QStringList running = readDesignerSetting(restartKey).toStringList();
     for (const FlowView *view : m_flows.flows())
         if (view->state() == ZECore::FlowState::Running || view->state() == ZECore::FlowState::Starting)
             running << view->flowName();
+    writeDesignerSetting(restartKey, running);
     co_await m_activation.stopProcessing(true);
     // Flows that have not stopped by then are skipped.
     for (int i = 0; i < stoppingPolls && m_activation.isAnyFlowStopping() && !m_dialog.wasCancelled(); ++i)
@@ -444,6 +448,7 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
         if (running.contains(view->flowName()))
             again << view->flowId();
     co_await m_activation.startFlows(again);
+    writeDesignerSetting(restartKey, {});
     co_return true;
 }
 

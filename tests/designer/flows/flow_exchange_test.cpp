@@ -332,6 +332,18 @@ TEST(FlowExchange, AFlowComesBackWhenTheDesignerWasKilledBeforeItsImport)
     }
 }
 
+TEST(FlowExchange, FlowsRunAgainAfterAChangeOfVersionThatWasCutShort)
+{
+    Exchange flows;
+    serverSettings()->setValue("VersionChanged", u"Yes"_s);
+    GuiLib::writeDesignerSetting(u"General/FlowsToRestart"_s, QStringList(u"B"_s));
+    const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
+    flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
+    ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
+    EXPECT_TRUE(waitFor([&] { return flows.designer.flow(u"B"_s)->state() == ZECore::FlowState::Running; }));
+    EXPECT_FALSE(flows.designer.flow(u"A"_s)->isActive());
+}
+
 TEST(FlowExchange, CancelDuringAChangeOfVersionLosesNoFlow)
 {
     Exchange flows;
