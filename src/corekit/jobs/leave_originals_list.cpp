@@ -167,6 +167,15 @@ QString LeaveOriginalsList::getBackingFolderPath() const
     return m_backing;
 }
 
+bool LeaveOriginalsList::moveTo(const QString &backing)
+{
+    const std::lock_guard lock(m_mutex);
+    if (!write(m_file, backing, m_entries))
+        return false;
+    m_backing = backing;
+    return true;
+}
+
 bool LeaveOriginalsList::hasFile(const QString &entry) const
 {
     const std::lock_guard lock(m_mutex);

@@ -32,6 +32,9 @@ public:
     // Says whose originals these are. An element with another backing begins a new list.
     QString getBackingFolderPath() const;
 
+    // The originals have been moved to another place. False: the list can't be written, and stays as it was.
+    [[nodiscard]] bool moveTo(const QString &backing);
+
     bool hasFile(const QString &entry) const;
     bool hasChanged(const QString &entry, const QDateTime &modified, qint64 size) const;
 

@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/jobs/ijt_queue.h"
+#include "corekit/jobs/leave_originals_list.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/text/name_text.h"
 #include "corekit/tickets/count_manager.h"
@@ -91,6 +92,20 @@ QString newFileName(const QDir &folder)
     while (folder.exists("Flow_" + QString::number(n) + ".xml"))
         ++n;
     return "Flow_" + QString::number(n) + ".xml";
+}
+
+// An element whose list names another place than its own begins a new one, and takes all originals again.
+bool moveOriginalsLists(const Flow &before, const Flow &moved, const SettingsValues &settings)
+{
+    bool areMoved = true;
+    for (const FlowObject &element : moved.getFlowObjects()) {
+        const QString from = before.getFlowObject(element.getId()).getFieldAsString(XMLKey::PATH);
+        const QString to = element.getFieldAsString(XMLKey::PATH);
+        const auto list = from == to ? nullptr : LeaveOriginalsList::open(originalsListOf(element, settings));
+        if (list && list->getBackingFolderPath() == from)
+            areMoved &= list->moveTo(to);
+    }
+    return areMoved;
 }
 
 } // namespace
@@ -360,7 +375,9 @@ bool FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
         const FlowPtr present = m_flows.getFlow(id);
         const auto repaired = present->clone();
         const bool isMoved = !newRoot.isEmpty() && repaired->updatePath(oldRoot, newRoot);
-        if ((!undoRenames(*repaired) && !isMoved) || save(*repaired, present.get()))
+        const bool hasItsLists = !isMoved || moveOriginalsLists(*present, *repaired, *m_settings.values());
+        const bool isUnchanged = !undoRenames(*repaired) && !isMoved;
+        if (hasItsLists && (isUnchanged || save(*repaired, present.get())))
             continue;
         log_assert("Can't repair the paths of flow " + id, "FlowSubmission::repairPaths");
         // Otherwise this run would give the elements new folders, and nobody would look into those with the jobs.

@@ -2,7 +2,9 @@
 
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
+#include "corekit/jobs/leave_originals_list.h"
 #include "corekit/tickets/count_manager.h"
+#include "server/flows/hidden_fields.h"
 #include "server/flows/leftovers.h"
 #include "server/support/flow_maker.h"
 #include "server/support/submission_parts.h"
@@ -220,6 +222,28 @@ TEST_F(Submission, ElementsKeepTheirFoldersWhenTheMovedFlowCannotBeSaved)
 
     EXPECT_FALSE(submission.repairPaths("/old root", settings.values()->root));
     EXPECT_EQ(flows.getFlow("1")->getFlowObject("1").getFolderPath(), backing("Jobs/automanaged/In"));
+}
+
+TEST_F(Submission, OriginalsThatMoveWithTheDataAreNotTakenAgain)
+{
+    const QString root = settings.values()->root;
+    ASSERT_TRUE(QDir().mkpath(root + "/hot"));
+    FlowMaker maker = twoFolders();
+    maker.flow().getFlowObject("1").getField("Path").setValue(root + "/hot");
+    maker.flow().getFlowObject("1").getField("LeaveOriginals").setValue("Yes");
+    const SubmitAnswer answer = submission.submitFlow(maker.flow().toXmlString(), false);
+    ASSERT_TRUE(answer.done) << answer.resultXml;
+    const QString file = originalsListOf(flows.getFlow("1")->getFlowObject("1"), *settings.values());
+    const auto list = LeaveOriginalsList::create(file, "/old root/hot");
+    ASSERT_TRUE(list && list->addFile("a.pdf", QDateTime::currentDateTime(), 1));
+    const auto unmoved = flows.getFlow("1")->clone();
+    ASSERT_TRUE(unmoved->updatePath(root, "/old root"));
+    flows.put(unmoved->freeze());
+
+    EXPECT_TRUE(submission.repairPaths("/old root", root));
+    const QString watched = flows.getFlow("1")->getFlowObject("1").getFieldAsString("Path");
+    EXPECT_EQ(watched, root + "/hot");
+    EXPECT_TRUE(LeaveOriginalsList::openOrCreate(file, watched)->hasFile("a.pdf"));
 }
 
 TEST_F(Submission, JobsAreFoundWhenTheUndoingWasCutShortToo)
