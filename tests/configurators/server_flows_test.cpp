@@ -312,6 +312,18 @@ TEST_F(ServerFlows, PreflightTakesAnyPathButOneWithALineBreak)
     EXPECT_TRUE(waitFor([&] { return m_server.logHolds("a value with a line break"); }));
 }
 
+TEST_F(ServerFlows, PreflightKeepsAJobWithTheLongestNameApartFromItsReport)
+{
+    // With its prefix the name has the 255 bytes that a file name may have.
+    const QString name = QString(242, 'a') + ".pdf";
+    m_standIns.installEngine(9);
+    addFlow("F", preflightType, {{"PDFprofile", "Sheetfed"}});
+    const QByteArray pdf = pdfWithWords({"one"});
+    writeFile(path("F/In/" + name), pdf);
+    ASSERT_TRUE(m_server.start());
+    EXPECT_EQ(arrival("F/Success", name), pdf);
+}
+
 TEST_F(ServerFlows, APreflightJobDoesNotGetTheFontsOfTheOneBefore)
 {
     m_standIns.installEngine(9);

@@ -68,7 +68,8 @@ void PreflightJob::choosePaths()
 {
     const bool hidesPrefix = m_element.getPropertyValue(ElementTag::hyperlinksIncludePrefix) == XMLValues::NO;
     m_inputPath = hidesPrefix ? copyWithoutPrefix() : m_job.getPath();
-    const QString baseName = QFileInfo(m_inputPath).completeBaseName();
+    // With a full-length name, the PDF and its report would get the same path.
+    const QString baseName = QFileInfo(workingNameOf(m_inputPath)).completeBaseName();
     const QString folder = m_job.createPathWithName(baseName, true);
     if (folder.isEmpty())
         failJob(u"Could not generate temporary folder."_s);
