@@ -1,5 +1,6 @@
 // What every configurator must do when its application misbehaves, or when a path is odd.
 #include "configurators/configurator_run.h"
+#include "configurators/frame/job_files.h"
 
 #include <thread>
 
@@ -84,4 +85,19 @@ TEST_P(Trouble, OddNamesAreNamesAndNothingElse)
     ASSERT_EQ(process(nameFor(name), content()), JobResult::Finalize) << reason();
     ASSERT_EQ(results().size() + results("Warning").size(), 1);
     EXPECT_EQ(QFileInfo(results().firstKey()).completeBaseName(), name);
+}
+
+// A file for the web, and one that has been changed without being written anew, have an end mark in the middle too.
+TEST(JobFiles, AnEndMarkInTheMiddleDoesNotMakeAPdfComplete)
+{
+    const QTemporaryDir folder;
+    const QString result = folder.filePath("a.pdf");
+    const QByteArray first = "%PDF-1.7\n1 0 obj\n<<>>\nendobj\nstartxref\n9\n%%EOF\n";
+    const QByteArray second = "2 0 obj\n<<>>\nendobj\nstartxref\n60\n%%EOF\n";
+    const std::pair<QByteArray, bool> cases[] = {
+        {first, true}, {first + second, true}, {first + "rubbish", true}, {first + second.first(20), false}};
+    for (const auto &[content, isComplete] : cases) {
+        writeFile(result, content);
+        EXPECT_EQ(configurators::isCompleteResult(result), isComplete) << content.constData();
+    }
 }

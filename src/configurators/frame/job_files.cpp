@@ -92,7 +92,12 @@ bool isCompleteResult(const QString &path)
         return false;
     if (file.peek(5) != "%PDF-")
         return true;
-    return file.seek(std::max<qint64>(0, file.size() - searchedTail)) && file.readAll().contains("%%EOF");
+    if (!file.seek(std::max<qint64>(0, file.size() - searchedTail)))
+        return false;
+    const QByteArray tail = file.readAll();
+    const qsizetype end = tail.lastIndexOf("%%EOF");
+    // Files for the web and files with updates have several end marks. When objects follow the last one, the rest was cut off.
+    return end >= 0 && !tail.mid(end).contains(" obj");
 }
 
 ScriptOutcome ScriptOutcome::fromFields(const QList<Field> &fields)
