@@ -119,12 +119,14 @@ bool dataRoot::mayMove(const QString &from, const QString &to)
 bool dataRoot::copy(const QString &from, const QString &to)
 {
     const QStringList names = entriesToMove(from);
-    for (qsizetype i = 0; i < names.size(); ++i) {
-        const QString source = QDir(from).filePath(names[i]);
-        if (copyAndVerify(source, QDir(to).filePath(names[i])))
+    // Jobs may arrive in the first folders while the last ones are copied, so a second round takes what is new.
+    for (qsizetype i = 0; i < 2 * names.size(); ++i) {
+        const QString &name = names[i % names.size()];
+        const QString source = QDir(from).filePath(name);
+        if (copyAndVerify(source, QDir(to).filePath(name)))
             continue;
         log_assert((QFileInfo(source).isDir() ? "Can't copy dir: " : "Can't copy file: ") + source, "dataRoot::copy");
-        removeEntries(to, names.first(i + 1));
+        removeEntries(to, names.first(std::min(i + 1, names.size())));
         return false;
     }
     return true;

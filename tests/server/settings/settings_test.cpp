@@ -1,5 +1,6 @@
 #include "server/settings/ostrel_settings.h"
 
+#include "corekit/files/tree_copy.h"
 #include "corekit/xml/xml_node.h"
 #include "env/env_manager.h"
 #include "env/ports.h"
@@ -203,4 +204,25 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
     ASSERT_TRUE(place.remove());
     OstrelSettings fourth;
     EXPECT_EQ(fourth.load(), OstrelSettings::Loaded::Failed) << "a disk that isn't mounted is not replaced by an empty folder";
+}
+
+TEST_F(ServerSettings, AnotherRootTakesAlsoWhatArrivesWhileTheDataAreCopied)
+{
+    const QTemporaryDir place;
+    OstrelSettings first;
+    ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
+    writeFile(first.values()->backing + "/Jobs/In/early.pdf", "early");
+    writeFile(first.values()->flows + "/Flow_1.xml", "<Flow/>");
+    ASSERT_TRUE(first.submit(submission({{"ApplicationData/ApplicationDataRoot", place.path()}})));
+
+    const QString late = "/Jobs/In/late.pdf";
+    const CopyObserver arrival([&](qint64) {
+        if (QFile::exists(place.path() + "/flows") && !QFile::exists(first.values()->backing + late))
+            writeFile(first.values()->backing + late, "late");
+        return true;
+    });
+    OstrelSettings second;
+    ASSERT_EQ(second.load(), OstrelSettings::Loaded::Ok);
+    ASSERT_TRUE(QFile::exists(first.values()->backing + late));
+    EXPECT_EQ(contentOf(second.values()->backing + late), "late");
 }
