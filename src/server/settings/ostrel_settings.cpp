@@ -105,13 +105,14 @@ SettingsValues valuesOf(const SettingsDocument &document, SettingsValues values)
     return values;
 }
 
-bool chooseRoot(SettingsDocument &document, const QString &root)
+// While the last move is unfinished, its flows still name the root that it came from.
+bool chooseRoot(SettingsDocument &document, const QString &root, const QString &unfinishedFrom)
 {
     const QString chosen = dataRoot::resolve(document.value(rootKey));
     const bool stays = !chosen.isEmpty() && QDir(chosen) == QDir(root);
     document.setValue(rootKey, chosen);
-    document.setAttribute(rootKey, previousRoot, stays ? QString() : root);
-    return stays || (!chosen.isEmpty() && dataRoot::mayMove(root, chosen));
+    document.setAttribute(rootKey, previousRoot, stays ? unfinishedFrom : root);
+    return stays || (unfinishedFrom.isEmpty() && !chosen.isEmpty() && dataRoot::mayMove(root, chosen));
 }
 
 bool chooseExportFolder(SettingsDocument &document, const QString &root)
@@ -285,7 +286,8 @@ bool OstrelSettings::submit(const QString &xml)
     QStringList unfit = next.merge(*submitted);
     if (const QString key = serverPorts::findDuplicate(next); !key.isEmpty())
         unfit << key;
-    if (!unfit.isEmpty() || !chooseRoot(next, m_current->root) || !chooseExportFolder(next, m_current->root)) {
+    const QString unfinishedFrom = getAppDataMoveInfo().value_or(std::pair<QString, QString>()).first;
+    if (!unfit.isEmpty() || !chooseRoot(next, m_current->root, unfinishedFrom) || !chooseExportFolder(next, m_current->root)) {
         Logging::instance().log(LogType::Error, "Server settings are refused: %1", unfit.value(0, rootKey));
         return false;
     }

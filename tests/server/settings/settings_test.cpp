@@ -194,6 +194,7 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
         EXPECT_EQ(contentOf(chosen + "/notes.txt"), "a file");
         EXPECT_EQ(second.getAppDataMoveInfo(), std::pair(old, chosen));
         EXPECT_TRUE(QDir(old).exists());
+        EXPECT_TRUE(second.submit(submission({{"MailSend/SMTPServerAddress", "smtp"}})));
     }
     OstrelSettings third;
     ASSERT_EQ(third.load(), OstrelSettings::Loaded::Ok);
