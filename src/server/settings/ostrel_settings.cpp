@@ -223,7 +223,8 @@ QString OstrelSettings::findRoot(const QString &settingsFolder)
     if (m_document.attribute(rootKey, previousRoot).isEmpty() || chosen == root)
         return root;
     // The machine's settings have to name the new root, or the next start would look for the old one.
-    const bool canBeNamed = !platform::isDiskFull(platform::specialFolderPath(platform::SpecialFolder::MachineData));
+    const bool canBeNamed = machineSettings()->isWritable() &&
+                            !platform::isDiskFull(platform::specialFolderPath(platform::SpecialFolder::MachineData));
     if (canBeNamed && !dataRoot::resolve(chosen).isEmpty() && dataRoot::copy(root, chosen))
         return chosen;
     m_notice = {"Data can not be copied from a previous location: " + root};
