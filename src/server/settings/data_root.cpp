@@ -10,6 +10,8 @@
 
 #include <QDir>
 
+#include <unistd.h>
+
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
@@ -74,6 +76,23 @@ void removeEntries(const QDir &root, const QStringList &names)
     }
 }
 
+// This file lies in the new root until the move is finished. What stands beside it is our copy, not somebody else's files.
+QString moveMarkIn(const QString &root)
+{
+    return root + "/.nevaro-move";
+}
+
+bool hasMoveMark(const QString &from, const QString &to)
+{
+    return FileHandler::readFile(moveMarkIn(to)) == from.toUtf8();
+}
+
+bool putMoveMark(const QString &from, const QString &to)
+{
+    QFile file(moveMarkIn(to));
+    return file.open(QIODevice::WriteOnly) && file.write(from.toUtf8()) >= 0 && file.flush() && ::fsync(file.handle()) == 0;
+}
+
 bool holds(const QDir &root, const QString &name)
 {
     return entryAt(root.filePath(name)).type != std::filesystem::file_type::not_found;
@@ -118,6 +137,8 @@ bool dataRoot::mayMove(const QString &from, const QString &to)
 
 bool dataRoot::copy(const QString &from, const QString &to)
 {
+    if (!hasMoveMark(from, to) && (!mayMove(from, to) || !putMoveMark(from, to)))
+        return false;
     const QStringList names = entriesToMove(from);
     // Jobs may arrive in the first folders while the last ones are copied, so a second round takes what is new.
     for (qsizetype i = 0; i < 2 * names.size(); ++i) {
@@ -127,6 +148,7 @@ bool dataRoot::copy(const QString &from, const QString &to)
             continue;
         log_assert((QFileInfo(source).isDir() ? "Can't copy dir: " : "Can't copy file: ") + source, "dataRoot::copy");
         removeEntries(to, names.first(std::min(i + 1, names.size())));
+        QFile::remove(moveMarkIn(to));
         return false;
     }
     return true;
@@ -140,5 +162,6 @@ void dataRoot::remove(const QString &oldRoot, const QString &newRoot)
     QStringList temporary = QDir(oldRoot).entryList(QDir::Dirs);
     temporary.removeIf(std::not_fn(isTemporary));
     removeEntries(oldRoot, temporary);
+    QFile::remove(moveMarkIn(newRoot));
     QDir().rmdir(oldRoot); // This fails when hidden entries are left, which is as it should be.
 }

@@ -18,8 +18,8 @@ QString exportFolder(const QString &root);
 // True when neither folder holds the other, and nothing in the target would be overwritten.
 bool mayMove(const QString &from, const QString &to);
 
-// Copies and verifies every file and subfolder that is not hidden. What an earlier attempt has copied is not copied again. A
-// failure leaves nothing behind.
+// Copies and verifies every file and subfolder that is not hidden. What a killed start has copied is not copied again. When
+// somebody else has put things there that would be overwritten, nothing is copied. A failure leaves nothing behind.
 [[nodiscard]] bool copy(const QString &from, const QString &to);
 
 // Removes the data from the old root, as far as the new root has them.

@@ -181,7 +181,13 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
     writeFile(old + "/notes.txt", "a file");
     writeFile(first.values()->backing + "/Jobs/In/a.pdf", "a whole job");
     writeFile(first.values()->backing + "/Jobs/In/b.pdf", "another");
-    writeFile(chosen + "/backing/Jobs/In/a.pdf", "a who"); // so far came a start that was killed
+    { // a start that is killed while it copies
+        OstrelSettings killed;
+        ASSERT_EQ(killed.load(), OstrelSettings::Loaded::Ok);
+        writeFile(killed.values()->backing + "/Jobs/In/a.pdf", "a who");
+        platform::openSettings(platform::SettingsScope::Machine, EnvManager::serverId())
+            ->setValue("SettingsFolder", first.values()->settings);
+    }
 
     for (int start = 0; start < 2; ++start) { // killed before it has finished: the next start goes on
         OstrelSettings second;
@@ -205,6 +211,21 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
     ASSERT_TRUE(place.remove());
     OstrelSettings fourth;
     EXPECT_EQ(fourth.load(), OstrelSettings::Loaded::Failed) << "a disk that isn't mounted is not replaced by an empty folder";
+}
+
+TEST_F(ServerSettings, AnotherRootThatSomebodyHasUsedMeanwhileIsLeftAlone)
+{
+    const QTemporaryDir place;
+    OstrelSettings first;
+    ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
+    ASSERT_TRUE(first.submit(submission({{"ApplicationData/ApplicationDataRoot", place.path()}})));
+    writeFile(place.path() + "/logs/letter.txt", "a letter");
+
+    OstrelSettings second;
+    ASSERT_EQ(second.load(), OstrelSettings::Loaded::Ok);
+    EXPECT_EQ(second.values()->root, first.values()->root);
+    EXPECT_EQ(contentOf(place.path() + "/logs/letter.txt"), "a letter");
+    EXPECT_EQ(QDir(place.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot).join(' '), "logs");
 }
 
 TEST_F(ServerSettings, AnotherRootTakesAlsoWhatArrivesWhileTheDataAreCopied)
