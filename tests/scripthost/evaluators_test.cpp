@@ -84,6 +84,9 @@ TEST_F(Evaluators, CompareByTheKindOfTheValue)
     EXPECT_TRUE(meets("Server.Now", Op::Equal, today, VariableType::Date));
     EXPECT_FALSE(meets("Server.Now", Op::Later, today, VariableType::Date));
     EXPECT_FALSE(meets("Job.Submitted", Op::Earlier, today, VariableType::Date));
+    EXPECT_TRUE(meets("Job.Submitted", Op::Equal, {}, VariableType::Date));
+    EXPECT_FALSE(meets("Job.Submitted", Op::NotEqual, {}, VariableType::Date));
+    EXPECT_TRUE(meets("Server.Now", Op::NotEqual, {}, VariableType::Date));
 }
 
 TEST_F(Evaluators, JoinAnswersByPrecedence)

@@ -28,6 +28,12 @@ std::pair<Operation, bool> withoutNot(Operation operation)
     }
 }
 
+// An invalid date isn't null for QVariant.
+bool isMissing(const QVariant &operand)
+{
+    return operand.isNull() || (operand.typeId() == QMetaType::QDateTime && !operand.toDateTime().isValid());
+}
+
 std::optional<bool> compareText(const QVariant &operand, const ConditionTerm &term, Operation operation)
 {
     const QString text = applyArguments(operand, term.variable.arguments);
@@ -108,7 +114,7 @@ std::optional<bool> compareTyped(const QVariant &operand, const ConditionTerm &t
     const bool isText = term.valueType == VariableType::Text || term.valueType == VariableType::TextIndexed;
     // A missing value equals an empty text.
     if (!isText && term.value.isEmpty() && operation == Operation::Equal)
-        return operand.isNull();
+        return isMissing(operand);
     const bool isPattern =
         operation == Operation::Matches || operation == Operation::Contains || operation == Operation::StartsWith;
     if (isText || isPattern)
