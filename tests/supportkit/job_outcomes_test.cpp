@@ -69,6 +69,12 @@ TEST_F(JobOutcomes, FollowWhatTheScriptAskedFor)
               {},
               {},
               "The script sent '%1', which does not exist"},
+             {"const p = job.createPathWithName('b'); File.write(p, 'B'); job.sendToSingle(p); File.remove(p)",
+              "p = job.createPathWithName(\"b\")\nFile.write p, \"B\"\njob.sendToSingle p\nFile.remove p",
+              JobResult::Discard,
+              {},
+              {},
+              "The script sent '%1', which does not exist"},
              {"job.setAutoComplete(false)", "job.setAutoComplete False", JobResult::Hold, {}, {}, {}},
              {"job.failAndRetry('later')", "job.failAndRetry \"later\"", JobResult::Suspend, {}, {}, {}},
              {"", "", JobResult::Discard, {}, {}, "Script did not send job '%1'"}})

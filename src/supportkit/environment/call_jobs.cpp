@@ -63,6 +63,20 @@ LogMessage errorMessage(const QString &text, const QString &argument = {})
     return message;
 }
 
+// A script may remove a file after it has sent it. That would happen each time the job is tried.
+void failWithoutFiles(CallJob &job)
+{
+    if (job.outcome != CallJob::Outcome::None && job.outcome != CallJob::Outcome::End)
+        return;
+    const auto missing = std::ranges::find_if(job.outputs, [](const JobOutput &output) {
+        return ZECore::FileHandler::presenceOf(output.path) == ZECore::Presence::Gone;
+    });
+    if (missing == job.outputs.end())
+        return;
+    job.outcome = CallJob::Outcome::Fail;
+    job.reason = errorMessage(u"The script sent '%1', which does not exist"_s, missing->path);
+}
+
 LogMessage asWarning(LogMessage message)
 {
     message.type = LogType::Warning;
@@ -135,6 +149,7 @@ JobResult CallJobs::carryOut()
     for (auto &[id, job] : m_jobs) {
         if (job.origin != CallJob::Origin::Arrived || m_environment.call().run)
             jobs.push_back(&job);
+        failWithoutFiles(job);
         for (const JobOutput &output : job.outputs)
             m_senders.emplace(output.path, &job);
     }
