@@ -75,6 +75,16 @@ bool belongsToAnotherFlow(const IJT &ticket, const Flow &flow)
     return ticket.getFlowId() != flow.getId() && IFlowManager::instance()->getFlow(ticket.getFlowId());
 }
 
+// The element whose folder this is. Where several elements of a flow have one folder, a job that was sent to one of them arrives
+// there, whichever has found it.
+FlowObject reachedElement(const IJT &ticket, const Flow &flow, const FlowObject &finder)
+{
+    const FlowObject goal = flow.getFlowObject(ticket.getActiveAction().elementId());
+    const bool wasSentThere = ticket.getFlowId() == flow.getId() && ticket.getState() == IJTState::New &&
+                              goal.is(ElementType::Folder) && goal.getFolderPath() == finder.getFolderPath();
+    return wasSentThere && !goal.isEndFolder() ? goal : finder;
+}
+
 // The history is handed down to results and pieces, so this also sees a ring in which the job gets a new prefix on every lap.
 bool repeatsAnEarlierHop(const IJT &ticket)
 {
@@ -165,7 +175,7 @@ bool WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flo
                   intakeSource);
     if (ticket.getState() == IJTState::EndedBadly)
         log_debug("Handling failed job: "_L1 + path, intakeSource);
-    arrive(ticket, flow, flow.getFlowObject(folder.flowObjectId()));
+    arrive(ticket, flow, reachedElement(ticket, flow, flow.getFlowObject(folder.flowObjectId())));
     return true;
 }
 

@@ -379,6 +379,23 @@ TEST_F(Intake, AFolderThatAnElementUsesIsNoJob)
     EXPECT_EQ(filesIn("in/deliveries/done").size(), 2);
 }
 
+TEST_F(Intake, AJobArrivesWhereItWasSentAlsoWhenAnotherElementHasTheSameFolder)
+{
+    const FlowObject goal = m_maker.folder("Goal", path("shared"));
+    const FlowObject other = m_maker.folder("Other", path("shared"));
+    m_maker.connect(m_in, goal);
+    m_maker.connect(goal, m_out);
+    m_maker.connect(other, m_maker.folder("Elsewhere", path("elsewhere")));
+    start();
+    WatchFolder shared(path("shared"), 10);
+    watch(shared, "1", other);
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    scan(shared);
+    runArrivalsAndMoves();
+    EXPECT_EQ(filesIn("out").size(), 1);
+}
+
 TEST_F(Intake, FlowsThatShareAnApplicationTakeOnlyTheirOwnResults)
 {
     m_maker.connect(m_in, m_out);
