@@ -99,6 +99,19 @@ bool repeatsAnEarlierHop(const IJT &ticket)
 
 } // namespace
 
+bool RecentArrivals::repeats(const QString &path)
+{
+    const std::lock_guard lock(m_mutex);
+    const auto now = std::chrono::steady_clock::now();
+    if (now - m_latestSince > std::chrono::seconds(30)) {
+        m_earlier = std::exchange(m_latest, {});
+        m_latestSince = now;
+    }
+    const bool isKnown = m_latest.contains(path) || m_earlier.contains(path);
+    m_latest.insert(path);
+    return isKnown;
+}
+
 WatchFolderObserver::WatchFolderObserver(IJTQueue &queue, const OstrelSettings &settings) : m_queue(queue), m_settings(settings)
 {
 }
@@ -137,7 +150,10 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
 bool WatchFolderObserver::waitsForScan(const QString &path) const
 {
     const std::optional<IJT> ticket = FileManager::instance().getFileIJT(path);
-    return ticket && (ticket->getState() == IJTState::EndedBadly || repeatsAnEarlierHop(*ticket));
+    // A file that has left its flow has no history. In a ring it comes back to the same place.
+    if (!ticket)
+        return m_arrivals.repeats(path);
+    return ticket->getState() == IJTState::EndedBadly || repeatsAnEarlierHop(*ticket);
 }
 
 // The result of an element waits here when the folder behind its connection could not take it. A job that is queued already only

@@ -4,6 +4,7 @@
 #include "server/watch/basic_watch_folder.h"
 
 #include <QHash>
+#include <QSet>
 
 #include <chrono>
 #include <memory>
@@ -14,6 +15,20 @@ class OstrelSettings;
 namespace ZECore {
 class GAOutputFolder;
 }
+
+// Paths at which files have arrived in the last half minute or so. Any thread.
+class RecentArrivals
+{
+public:
+    // Notes the path, and tells whether it was there already.
+    bool repeats(const QString &path);
+
+private:
+    std::mutex m_mutex;
+    QSet<QString> m_latest;
+    QSet<QString> m_earlier;
+    std::chrono::steady_clock::time_point m_latestSince;
+};
 
 // Makes jobs of what a folder has found: a new file gets its prefix and its ticket, a known job an "Arrival" at the element.
 // Any thread.
@@ -40,6 +55,7 @@ private:
 
     ZECore::IJTQueue &m_queue;
     const OstrelSettings &m_settings;
+    mutable RecentArrivals m_arrivals;
     std::mutex m_mutex;
 
     // When it was last logged that a file could not be taken.

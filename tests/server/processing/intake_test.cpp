@@ -396,6 +396,14 @@ TEST_F(Intake, AJobArrivesWhereItWasSentAlsoWhenAnotherElementHasTheSameFolder)
     EXPECT_EQ(filesIn("out").size(), 1);
 }
 
+// A flow may deliver into its own input folder, where the file is a new one each time.
+TEST_F(Intake, AFileThatComesBackToItsPlaceAtOnceWaitsForTheScan)
+{
+    EXPECT_FALSE(m_observer->waitsForScan(path("in/a.pdf")));
+    EXPECT_FALSE(m_observer->waitsForScan(path("in/b.pdf")));
+    EXPECT_TRUE(m_observer->waitsForScan(path("in/a.pdf")));
+}
+
 TEST_F(Intake, FlowsThatShareAnApplicationTakeOnlyTheirOwnResults)
 {
     m_maker.connect(m_in, m_out);
