@@ -44,6 +44,27 @@ IJT arrivalWhereItLies(IJT ticket)
     return ticket;
 }
 
+// What is put into such a folder goes on from either element by chance, and what one delivers there the other may take again.
+void warnOfSharedFolders(const Flow &flow)
+{
+    QMap<QString, FlowObject> elementOfFolder;
+    for (const FlowObject &element : flow.getFlowObjects()) {
+        const QString folder = element.isConnection() ? QString() : element.getFolderPath();
+        if (folder.isEmpty())
+            continue;
+        const FlowObject other = elementOfFolder.value(folder);
+        elementOfFolder.insert(folder, element);
+        const auto takesJobs = [&](const FlowObject &object) { return !flow.getOutgoingConnections(object.getId()).isEmpty(); };
+        if (other.isNull() || (!takesJobs(element) && !takesJobs(other)))
+            continue;
+        LogMessage record{LogType::Warning, u"Element '%1' uses this folder, too"_s, other.getName()};
+        record.flow = flow.getFlowName();
+        record.element = element.getName();
+        record.folder = folder;
+        Logging::instance().log(record);
+    }
+}
+
 const QString noSuchFlow = u"There is no flow with specified id"_s;
 
 } // namespace
@@ -77,6 +98,7 @@ bool FlowProcessor::process(FlowPtr flow)
     ProblemProcessManager::instance().resetFlow(flow->getId());
     ProblemTransferManager::instance().resetFlow(flow->getId());
     noteMountsOf(*flow);
+    warnOfSharedFolders(*flow);
     m_queue.addFlowIJT(flow->getId());
     for (const FlowObject &bin : flow->getFlowObjects(ElementType::RecycleBin))
         active->leases.push_back(m_recycleBins.open(flow->getId(), bin.getId()));
