@@ -6,6 +6,7 @@
 #include "designer/elements/new_objects.h"
 #include "designer/properties/property_values.h"
 #include "designer/widgets/dialogs.h"
+#include "designer/widgets/languages.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 
@@ -127,6 +128,12 @@ void FlowView::applyProperty(const QStringList &ids, const IProperty &property)
 {
     const QString tag = property.tag();
     const QString value = property.value();
+    // An editor can be open for long. Its text is shown, so that it can be copied and entered again.
+    if (!isEditable()) {
+        const QString name = GuiLib::translateWithContext("PropertyTagName", property.name());
+        const QString why = tr("'%1' keeps its old value, because the flow cannot be changed now.").arg(name);
+        return GuiLib::tell(tr("Value not changed"), why, QStringList(whyNotEditable()) + property.summary().split(u'\n'));
+    }
     if (ids.isEmpty() && tag == XMLKey::NAME)
         return emit nameEntered(value);
     if (ids.isEmpty())

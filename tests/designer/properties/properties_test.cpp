@@ -329,6 +329,22 @@ TEST(Properties, ARunningFlowIsOnlyShown)
     EXPECT_FALSE(pane.cell<QLineEdit>(u"JobState"_s));
 }
 
+TEST(Properties, AnEditThatComesTooLateIsNotLostInSilence)
+{
+    Pane pane;
+    pane.select({u"In"_s});
+    pane.chooseEditor(u"JobState"_s, u"sltextwithvar"_s);
+    pane.inDialog<QPlainTextEdit>(u"text"_s)->setPlainText(u"a long text"_s);
+    pane.view.setState(ZECore::FlowState::Running); // another designer has activated it
+    pane.pressOk();
+    EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s), "");
+    auto *button = pane.inDialog<QPushButton>({});
+    ASSERT_TRUE(button);
+    EXPECT_TRUE(qobject_cast<QMessageBox *>(button->window())->informativeText().contains("a long text"_L1));
+    button->click();
+    settle();
+}
+
 TEST(Properties, TheToolTipOfAPdfPresetNamesIt)
 {
     const GuiLib::IProperty preset({.tag = u"AdobePDFPreset"_s, .editors = u"askplugin"_s, .value = u"Press <Quality>"_s},
