@@ -120,7 +120,9 @@ FTPDirectoryDialog::FTPDirectoryDialog(const EditorRequest &request)
     content()->addWidget(headingLabel(tr("FTP Log"), m_log));
     content()->addWidget(m_log);
     m_initialFields = enteredFields();
-    choosePath(plainText(request));
+    // A folder that was picked or typed is stored in the server's bytes, but a text with variables is not.
+    const bool isText = request.currentEditor == XMLValues::EDITOR_SLTEXTWITHVAR;
+    choosePath(isText ? storedRemotePath(plainText(request)) : plainText(request));
     checkFields();
     if (m_connect->isEnabled() && !m_user->text().isEmpty())
         connectToServer();

@@ -94,6 +94,13 @@ TEST(Editors, ATextDoesNotBeginWithTheXmlOfACondition)
     }
 }
 
+TEST(FtpDirectory, TakesOverTheFolderOfATextWithVariables)
+{
+    Editing editing(
+        {.editorId = u"choosedir"_s, .value = u"/caf\u00e9"_s, .currentEditor = u"sltextwithvar"_s, .tag = u"FTPDirectory"_s});
+    EXPECT_EQ(editing.pressOk().value, u"/caf\u00c3\u00a9"_s);
+}
+
 TEST(FtpDirectory, OpensAtThePresentValueAndHandsBackWhatWasChanged)
 {
     const QTemporaryDir disk;
