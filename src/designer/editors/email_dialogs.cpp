@@ -2,6 +2,7 @@
 
 #include "corekit/values/validators.h"
 #include "corekit/values/value_document.h"
+#include "designer/widgets/entered_text.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -124,7 +125,7 @@ EmailInfoDialog::EmailInfoDialog(const EditorRequest &request)
 QString EmailInfoDialog::value() const
 {
     const QStringList addresses = ZECore::splitAddresses(m_addresses->toPlainText());
-    const QString body = m_body->toPlainText();
+    const QString body = enteredText(*m_body);
     if (addresses.isEmpty() && body.isEmpty())
         return {};
     return XMLValueProcessor::generateXMLValue(

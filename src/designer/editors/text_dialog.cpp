@@ -2,6 +2,7 @@
 
 #include "corekit/values/validators.h"
 #include "corekit/values/value_document.h"
+#include "designer/widgets/entered_text.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -85,14 +86,14 @@ ValidatedTextDialog::ValidatedTextDialog(const EditorRequest &request)
         m_text->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
     m_text->setTabChangesFocus(true);
     content()->addWidget(m_text);
-    const auto check = [this] { setError(errorIn(this->request().editorId, m_text->toPlainText())); };
+    const auto check = [this] { setError(errorIn(this->request().editorId, enteredText(*m_text))); };
     connect(m_text, &QPlainTextEdit::textChanged, this, check);
     check();
 }
 
 QString ValidatedTextDialog::value() const
 {
-    return valueOf(request(), m_text->toPlainText());
+    return valueOf(request(), enteredText(*m_text));
 }
 
 } // namespace GuiLib

@@ -1,6 +1,7 @@
 #include "designer/editors/variables_text_dialog.h"
 
 #include "designer/editors/variable_catalogue.h"
+#include "designer/widgets/entered_text.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
@@ -91,7 +92,7 @@ void VariablesTextDialog::insertVariable()
 
 QString VariablesTextDialog::value() const
 {
-    const QString text = m_text->toPlainText();
+    const QString text = enteredText(*m_text);
     return m_isOneLine ? QString(text).replace(u'\n', u' ') : text;
 }
 

@@ -1,5 +1,6 @@
 #include "designer/widgets/entry_list.h"
 
+#include "designer/widgets/entered_text.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
@@ -208,7 +209,7 @@ QWidget *EntryList::makeInput(const EntryField &field)
         auto *lines = new QPlainTextEdit;
         lines->setTabChangesFocus(true);
         lines->setSizeAdjustPolicy(QAbstractScrollArea::AdjustToContents);
-        connect(lines, &QPlainTextEdit::textChanged, this, [this, key, lines] { change(key, lines->toPlainText()); });
+        connect(lines, &QPlainTextEdit::textChanged, this, [this, key, lines] { change(key, enteredText(*lines)); });
         return lines;
     }
     case EntryField::Choice: {

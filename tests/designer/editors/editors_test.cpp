@@ -86,6 +86,16 @@ TEST(Editors, LookingAtAValueAndPressingOkChangesNothing)
     }
 }
 
+TEST(Editors, AnEditLeavesTheNoBreakSpacesOfTheRest)
+{
+    const QString name = u"Devis\u00a0:\u00a0"_s;
+    for (const char *editor : {"description", "sltextwithvar", "mltextwithvar"}) {
+        Editing editing(editor, name);
+        user::shown<QPlainTextEdit>(*editing, "text").insertPlainText(u"2"_s);
+        EXPECT_EQ(editing.pressOk().value.remove(u'2'), name) << editor;
+    }
+}
+
 TEST(Editors, ATextDoesNotBeginWithTheXmlOfACondition)
 {
     for (const QString &editor : {u"sltextwithvar"_s, u"description"_s}) {
