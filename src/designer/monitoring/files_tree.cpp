@@ -52,6 +52,7 @@ FilesTree::FilesTree(FilesModel &files) : m_files(files), m_band(new QRubberBand
     });
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex &index) { m_isOpen.insert(m_files.path(index), true); });
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex &index) { m_isOpen.insert(m_files.path(index), false); });
+    connect(this, &QTreeView::collapsed, this, &FilesTree::deselectBelow);
     // Opening a row can list it at once, which would restore rows within the restoring of rows.
     connect(&files, &FilesModel::listed, this, &FilesTree::restoreRows, Qt::QueuedConnection);
 }
@@ -105,6 +106,20 @@ void FilesTree::restoreRows()
         return;
     selectionModel()->select(rangesOf(rows), QItemSelectionModel::Select | QItemSelectionModel::Rows);
     scrollTo(selectionModel()->selection().first().topLeft());
+}
+
+// The view would keep rows selected that nobody sees, and a command for the others would take them along.
+void FilesTree::deselectBelow(const QModelIndex &folder)
+{
+    QItemSelection hidden;
+    for (const QItemSelectionRange &range : selectionModel()->selection()) {
+        QModelIndex above = range.parent();
+        while (above.isValid() && above != folder)
+            above = above.parent();
+        if (above.isValid())
+            hidden << range;
+    }
+    selectionModel()->select(hidden, QItemSelectionModel::Deselect);
 }
 
 // A cell that shows its whole text needs no tool tip. That of a name tells the path.

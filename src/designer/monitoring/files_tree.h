@@ -43,6 +43,7 @@ protected:
 
 private:
     void restoreRows();
+    void deselectBelow(const QModelIndex &folder);
 
     // Empty where the files cannot be dropped.
     QString dropFolder(const QDropEvent &event) const;

@@ -231,6 +231,21 @@ TEST(Files, AJobThatHasMovedOnDoesNotKeepItsFolderOpen)
     EXPECT_FALSE(files.tree.isExpanded(book));
 }
 
+TEST(Files, CommandsLeaveTheFilesOfAClosedFolderAlone)
+{
+    Files files;
+    writeFile(files.folder.filePath(u"book/page.pdf"_s));
+    writeFile(files.folder.filePath(u"b.pdf"_s));
+    ASSERT_TRUE(files.shows("book b.pdf"));
+    const QModelIndex book = files.tree.model()->index(0, 0, files.top());
+    files.view.showJob(files.folder.filePath(u"book/page.pdf"_s));
+    ASSERT_TRUE(waitFor([&] { return files.selectedNames() == QStringList(u"page.pdf"_s); }));
+    files.tree.collapse(book);
+    QTest::mouseClick(files.tree.viewport(), Qt::LeftButton, Qt::ControlModifier, files.placeOf(1));
+    QTest::keyClick(&files.tree, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(pathsOnClipboard(), QStringList(files.folder.filePath(u"b.pdf"_s)));
+}
+
 TEST(Files, WhatCannotGoToTheTrashStaysAndIsNamed)
 {
     Files files;
