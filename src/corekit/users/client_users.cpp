@@ -168,22 +168,23 @@ QList<QuillonGroup> ClientUserDBManager::getGroups() const
     return groups;
 }
 
-QList<QuillonUser> ClientUserDBManager::getUsers() const
+QList<QuillonUser> ClientUserDBManager::getUsers(bool *isComplete) const
 {
     QList<QuillonUser> users;
-    if (!m_file)
-        return users;
-    m_file->exec("SELECT id, name, fullname, email, password, role, groupid FROM users ORDER BY name", {},
-                 [&](const QVariantList &row) {
-                     QuillonUser user(m_file, row[0].toLongLong());
-                     user.userName = row[1].toString();
-                     user.fullName = row[2].toString();
-                     user.email = row[3].toString();
-                     user.m_password = row[4].toString();
-                     user.role = storedRole(row[5].toInt());
-                     user.m_groupId = row[6].toLongLong();
-                     users << user;
-                 });
+    const auto add = [&](const QVariantList &row) {
+        QuillonUser user(m_file, row[0].toLongLong());
+        user.userName = row[1].toString();
+        user.fullName = row[2].toString();
+        user.email = row[3].toString();
+        user.m_password = row[4].toString();
+        user.role = storedRole(row[5].toInt());
+        user.m_groupId = row[6].toLongLong();
+        users << user;
+    };
+    const bool isRead =
+        m_file && m_file->exec("SELECT id, name, fullname, email, password, role, groupid FROM users ORDER BY name", {}, add);
+    if (isComplete)
+        *isComplete = isRead;
     return users;
 }
 

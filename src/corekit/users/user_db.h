@@ -133,7 +133,9 @@ public:
     [[nodiscard]] bool moveFlow(const QString &fromFlowId, const QString &toFlowId);
 
     QList<QuillonGroup> getGroups() const;
-    QList<QuillonUser> getUsers() const;
+
+    // `isComplete` is false when the file could not be read to its end.
+    QList<QuillonUser> getUsers(bool *isComplete = nullptr) const;
     QList<QuillonPoint> getPoints() const;
 
     // These two fail when the name is empty or taken.

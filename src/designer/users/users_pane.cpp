@@ -121,8 +121,12 @@ QFuture<void> UsersPane::exportUsers()
         co_return;
     if (const auto isOpen = co_await load(); isOpen != true)
         co_return;
+    bool isComplete = false;
+    const QList<QuillonUser> stored = m_database.getUsers(&isComplete);
+    if (!isComplete)
+        co_return GuiLib::tell(tr("Databas Error"), tr("Failed to connect to the users database."));
     QList<UserEntry> users;
-    for (const QuillonUser &each : m_database.getUsers()) {
+    for (const QuillonUser &each : stored) {
         const std::optional<QuillonGroup> usersGroup = each.getGroup();
         users.append({each.userName, each.fullName, each.email, roleWords.value(int(each.role)),
                       usersGroup ? usersGroup->getGroupName() : QString(), each.getUserPassword()});

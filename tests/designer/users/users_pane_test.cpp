@@ -114,13 +114,10 @@ TEST(UsersPane, TellsOfADatabaseThatDoesNotOpen)
     EXPECT_TRUE(designer.message(u"Databas Error"_s));
 }
 
-TEST(UsersPane, ExportsUsersThatWereNeverShown)
+namespace {
+
+void exportUsers(Designer &designer, const QString &path)
 {
-    StandIn server{{twoFolders(u"Jobs"_s)}};
-    Designer designer(server.port(), server.watchdogPort());
-    ASSERT_TRUE(designer.start());
-    QTemporaryDir folder;
-    const QString path = folder.filePath(u"users.xml"_s);
     designer.window().usersPane().exportUsers();
     QFileDialog *dialog = nullptr;
     ASSERT_TRUE(waitFor([&] {
@@ -131,7 +128,36 @@ TEST(UsersPane, ExportsUsersThatWereNeverShown)
     }));
     dialog->findChild<QLineEdit *>()->setText(path);
     QMetaObject::invokeMethod(dialog, "accept");
+}
+
+} // namespace
+
+TEST(UsersPane, ExportsUsersThatWereNeverShown)
+{
+    StandIn server{{twoFolders(u"Jobs"_s)}};
+    Designer designer(server.port(), server.watchdogPort());
+    ASSERT_TRUE(designer.start());
+    QTemporaryDir folder;
+    const QString path = folder.filePath(u"users.xml"_s);
+    exportUsers(designer, path);
     ASSERT_TRUE(waitFor([&] { return QFile::exists(path); }));
     const auto users = Pictora::readUsers(path);
     EXPECT_TRUE(users && !users->isEmpty());
+}
+
+TEST(UsersPane, ExportsNoPartOfTheUsersWhenTheDatabaseIsDamaged)
+{
+    StandIn server{{twoFolders(u"Jobs"_s)}};
+    Designer designer(server.port(), server.watchdogPort());
+    ASSERT_TRUE(designer.start());
+    ZECore::SqliteFile file;
+    ASSERT_TRUE(file.open(server.answer(u"GetUserDatabase"_s), ZECore::SqliteFile::Mode::ReadWrite));
+    ASSERT_TRUE(file.exec("ALTER TABLE users RENAME TO readable"));
+    ASSERT_TRUE(file.exec("CREATE VIEW users AS SELECT * FROM readable UNION ALL "
+                          "SELECT 99, 'zoe', json('damaged'), '', '', 0, NULL"));
+    QTemporaryDir folder;
+    const QString path = folder.filePath(u"users.xml"_s);
+    exportUsers(designer, path);
+    EXPECT_TRUE(designer.message(u"Databas Error"_s));
+    EXPECT_FALSE(QFile::exists(path));
 }
