@@ -55,6 +55,14 @@ TEST(PageCopy, RefusesAPageWhoseContentsAreLost)
     }
 }
 
+TEST(PageCopy, TakesNoOlderStateOfAPageWhenAnUpdateIsCutOff)
+{
+    const TemporaryFolder folder;
+    GODocument source(folder.Write("in.pdf", makeFile(makePages(2)) + "\n1011 0 obj\n<< /Leng"));
+    GODocument part;
+    EXPECT_EQ(errorOf([&] { CopyPages(source, 0, 2, part, 0); }), GError::ParserError);
+}
+
 TEST(PageCopy, RefusesAPageThatNeedsAnUnreadableObjectStreamOfARepairedFile)
 {
     const TemporaryFolder folder;

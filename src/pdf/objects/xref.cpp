@@ -140,13 +140,23 @@ GAXRef GAXRefReader::ReadSections(std::span<const std::uint64_t> offsets)
     return std::move(xref_);
 }
 
+static bool hasObject(std::string_view text)
+{
+    constexpr std::string_view word = " obj";
+    for (std::size_t found = text.find(word); found != text.npos; found = text.find(word, found + 1))
+        if (found > 0 && text[found - 1] >= '0' && text[found - 1] <= '9')
+            return true;
+    return false;
+}
+
 std::uint64_t GAXRefReader::FindStart() const
 {
     constexpr std::string_view keyword = "startxref";
     constexpr std::uint64_t searched = 1024;
     const std::string_view tail = text_.substr(0, end_).substr(end_ - std::min(end_, searched));
     const std::size_t found = tail.rfind(keyword);
-    if (found == tail.npos)
+    // Objects behind it belong to an update that was cut off. Without them, the state before would be taken for the newest one.
+    if (found == tail.npos || hasObject(tail.substr(found)))
         throw GASimpleException(GError::TrailerNotFound);
     const GAObject offset = GAParser(tail, found + keyword.size()).ParseObject();
     if (offset.GetType() != GAType::Number || offset.GetInteger64() <= 0)
