@@ -245,6 +245,14 @@ TEST_F(JobOutcomes, AFailureLosesNoOriginal)
     EXPECT_EQ(files("in"), (QStringList{"b.txt: B", "held.txt: H"}));
 }
 
+TEST_F(JobOutcomes, AFolderKeepsItsNameWhenItIsSentWithASlash)
+{
+    run(javaScript("job.sendToSingle(job.createPathWithName('set', true) + '/')"), enter("a.txt", "A"));
+    const QStringList folders = QDir(path("out")).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+    ASSERT_EQ(folders.size(), 1);
+    EXPECT_EQ(JobName::fileNameWithoutPrefix(folders.first()), "set");
+}
+
 TEST_F(JobOutcomes, SeveralJobsMaySendTheSameFile)
 {
     const QString list = "const list = job.createPathWithName('list.txt'); File.write(list, 'L');";

@@ -52,7 +52,8 @@ void Job::send(const QList<FlowObject> &connections, const JobOutput &output)
         return failVariant(u"No outgoing connection accepts this job"_s);
     for (const FlowObject &connection : connections) {
         JobOutput over = output;
-        over.path = QFileInfo(output.path).absoluteFilePath();
+        // A folder with a slash at its end would have no name.
+        over.path = QDir::cleanPath(QFileInfo(output.path).absoluteFilePath());
         over.connection = connection;
         environment()->addOutput(*ticket(), over);
     }
