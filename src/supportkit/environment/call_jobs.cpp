@@ -367,13 +367,24 @@ ZECore::JobStep::Take CallJobs::takeOf(const CallJob &job, qsizetype output) con
 {
     const QString path = job.outputs[output].path;
     const bool isOwnFile = path == job.before.getActiveFileName();
-    const bool isOurs = isOwnFile || (m_environment.isTemporary(path) && !isSentByAnother(job, path));
+    const bool isMadeHere = m_environment.isTemporary(path) || isMadeBesideJob(path);
+    const bool isOurs = isOwnFile || (isMadeHere && !isSentByAnother(job, path));
     const bool isFirstUse = std::none_of(job.outputs.begin(), job.outputs.begin() + output,
                                          [&](const JobOutput &earlier) { return earlier.path == path; });
     const bool goesWithFolder = std::ranges::any_of(job.outputs, [&](const JobOutput &other) {
         return path.startsWith(other.path) && path.mid(other.path.size(), 1) == "/"_L1;
     });
     return isOurs && isFirstUse && !goesWithFolder ? ZECore::JobStep::Take::Move : ZECore::JobStep::Take::Copy;
+}
+
+// Scripts write results beside the job, such as "<path of the job>.pdf". Left there, they would come in as new jobs.
+bool CallJobs::isMadeBesideJob(const QString &path) const
+{
+    const QFileInfo made(path);
+    return std::ranges::any_of(m_jobs, [&](const auto &entry) {
+        const QString own = entry.second.before.getActiveFileName();
+        return path != own && made.path() == QFileInfo(own).path() && ZECore::JobName::getPrefix(made.fileName()) == entry.first;
+    });
 }
 
 // True as well when the other job sends a folder around the path, or something in it.

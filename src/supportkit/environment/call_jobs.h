@@ -100,6 +100,7 @@ private:
     void addOutputs(ZECore::JobStep &step, const CallJob &job, Delivery delivery);
     void attachLog(ZECore::IJT &ticket, const JobOutput &log);
     ZECore::JobStep::Take takeOf(const CallJob &job, qsizetype output) const;
+    bool isMadeBesideJob(const QString &path) const;
     bool isSentByAnother(const CallJob &job, const QString &path) const;
     ZECore::JobStep stepOf(CallJob &job);
     const ZECore::IJT &ticketForStep(const CallJob &job) const;

@@ -279,6 +279,16 @@ TEST_F(ExampleScripts, AScriptThatCrashesItsEngineFailsItsJobAndNoOther)
     EXPECT_EQ(restartsUntil([&] { return entries("out").size() == 1 && QDir(problems).entryList({"*bad.txt"}).size() == 1; }), 0);
 }
 
+TEST_F(ExampleScripts, WhatAScriptMakesBesideItsJobIsSentOnce)
+{
+    startScript(
+        "function jobArrived(s, job) { const made = job.getPath() + '.x'; File.write(made, 'X'); job.sendToSingle(made); }");
+    writeFile(folder("in/a.txt"), "A");
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() == 1; }));
+    EXPECT_FALSE(waitFor([&] { return entries("out").size() > 1; }, 3s));
+    EXPECT_EQ(entries("in"), QStringList());
+}
+
 TEST_F(ExampleScripts, APackageMakesWayForABuiltInTool)
 {
     ASSERT_TRUE(ScriptPackageManager::create(server.dataFolder("scripted-plugins/own") + "/own.sscript",
