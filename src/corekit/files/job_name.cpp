@@ -11,7 +11,8 @@ namespace ZECore {
 namespace {
 
 constexpr int prefixLength = 7;
-constexpr int longestNameInBytes = 255;
+// With the "._" of a companion from a Mac in front it must still be a name.
+constexpr int longestNameInBytes = 253;
 constexpr int longestSuffixInLetters = 16;
 
 // How much of the end of a shortened name stays. Page numbers and versions stand there.

@@ -1,3 +1,4 @@
+#include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "support/files.h"
@@ -65,7 +66,7 @@ TEST(JobName, APrefixIsKnownByItsCheckCharacter)
          {QString("_draft_v2.pdf"), QString("_example_v2.pdf"), QString("a.pdf"), changed, '_' + prefix + '_'})
         EXPECT_TRUE(JobName::getPrefix(other).isEmpty()) << qPrintable(other);
     const QString longName = JobName::make(prefix, QString(300, QChar(0xe4)) + ".pdf");
-    EXPECT_LE(longName.toUtf8().size(), 255);
+    EXPECT_LE(AppleDouble::companionOf(longName).toUtf8().size(), 255);
     EXPECT_TRUE(longName.endsWith(".pdf"));
 }
 
