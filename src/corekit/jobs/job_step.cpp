@@ -178,6 +178,9 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
     QString fileName = JobName::fixupUnallowedSymbols(wanted);
     if (fileName != wanted)
         item.ticket.setOriginalName(wanted);
+    // Page numbers may stand in what was cut off.
+    if (fileName.size() < wanted.normalized(QString::NormalizationForm_C).size())
+        fileName = JobName::withChecksum(fileName, wanted.toUtf8());
     if (item.ticket.hasLeftFlow() && destination.getFieldAsBool(XMLKey::STRIPUNIKNAME)) {
         item.duplicates = StepWork::duplicateRule(destination.getFieldAsString(XMLKey::DUPLICATELOGIC), item.ticket.getJobId());
         if (item.duplicates == StepWork::overwrite)

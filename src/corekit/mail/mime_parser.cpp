@@ -2,6 +2,7 @@
 
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/job_name.h"
 #include "corekit/mail/html_text.h"
 #include "corekit/mail/uuencoded_text.h"
 #include "corekit/text/encode.h"
@@ -45,6 +46,15 @@ QString takeText(char *text)
     const QString copy = QString::fromUtf8(text);
     g_free(text);
     return copy;
+}
+
+// Each answer has a colon in its subject, which needs no checksum. What is cut off does.
+QString nameFromSubject(const QString &subject, const QString &suffix)
+{
+    const QString legal = sanitizeNameKeepTail(subject);
+    const QString name = shortenName(legal, longestSubjectInName) + suffix;
+    const bool isCut = name.size() - suffix.size() < subject.normalized(QString::NormalizationForm_C).size();
+    return isCut ? JobName::withChecksum(name, subject.toUtf8()) : name;
 }
 
 QString addressText(InternetAddressList *list)
@@ -126,9 +136,9 @@ private:
             return;
         const char *name = g_mime_part_get_filename(part);
         const QString wanted = QString::fromUtf8(name ? name : g_mime_part_get_filename(first));
-        const QString path = save(part, shortenName(wanted, longestMacName));
+        const MailPart content = save(part, shortenName(wanted, longestMacName));
         if (problem.isEmpty())
-            saveAs(AppleDouble::companionOf(path), first);
+            saveAs({AppleDouble::companionOf(content.path), content.name, contentType(GMIME_OBJECT(first))}, first);
     }
 
     // Text without a file name is the body. Some mailers part it where the writer has put an attachment between two sentences.
@@ -157,24 +167,22 @@ private:
         return true;
     }
 
-    QString save(GMimePart *part, const QString &name)
+    MailPart save(GMimePart *part, const QString &name)
     {
-        const QString path = newPath(name, contentType(GMIME_OBJECT(part)));
-        saveAs(path, part);
-        return path;
+        const MailPart attachment = newAttachment(name, contentType(GMIME_OBJECT(part)));
+        saveAs(attachment, part);
+        return attachment;
     }
 
-    void saveAs(const QString &path, GMimePart *part)
+    void saveAs(const MailPart &attachment, GMimePart *part)
     {
-        const QString type = contentType(GMIME_OBJECT(part));
         GMimeDataWrapper *content = g_mime_part_get_content(part);
-        write(path, type, [&](GMimeStream *file) { return !content || g_mime_data_wrapper_write_to_stream(content, file) >= 0; });
+        write(attachment, [&](GMimeStream *file) { return !content || g_mime_data_wrapper_write_to_stream(content, file) >= 0; });
     }
 
     void save(const UuencodedFile &file)
     {
-        const QString type = u"application/octet-stream"_s;
-        write(newPath(Helmfern::Encode::decodeName(file.name), type), type, [&](GMimeStream *stream) {
+        write(newAttachment(Helmfern::Encode::decodeName(file.name), u"application/octet-stream"_s), [&](GMimeStream *stream) {
             return g_mime_stream_write(stream, file.content, size_t(file.content.size())) == file.content.size();
         });
     }
@@ -182,21 +190,21 @@ private:
     void saveMessage(GMimeMessagePart *part)
     {
         GMimeMessage *message = g_mime_message_part_get_message(part);
-        const QString path = newPath(message ? headerText(message, "Subject") + u".eml"_s : QString(), "message/rfc822");
-        write(path, "message/rfc822", [&](GMimeStream *file) {
+        const QString name = message ? nameFromSubject(headerText(message, "Subject"), u".eml"_s) : QString();
+        write(newAttachment(name, "message/rfc822"), [&](GMimeStream *file) {
             return !message || g_mime_object_write_to_stream(GMIME_OBJECT(message), nullptr, file) >= 0;
         });
     }
 
     template<typename Write>
-    void write(const QString &path, const QString &type, const Write &content)
+    void write(const MailPart &attachment, const Write &content)
     {
         const Owned<GMimeStream> file(
-            g_mime_stream_fs_open(QFile::encodeName(path), O_WRONLY | O_CREAT | O_EXCL, attachmentRights, nullptr));
+            g_mime_stream_fs_open(QFile::encodeName(attachment.path), O_WRONLY | O_CREAT | O_EXCL, attachmentRights, nullptr));
         if (file)
-            m_attachments.append({path, QFileInfo(path).fileName(), type});
+            m_attachments.append(attachment);
         if (!file || !content(file.get()) || g_mime_stream_flush(file.get()) != 0)
-            problem = u"Can't write attachment '%1'"_s.arg(path);
+            problem = u"Can't write attachment '%1'"_s.arg(attachment.path);
     }
 
     static QString contentType(GMimeObject *part)
@@ -204,16 +212,17 @@ private:
         return ZECore::takeText(g_mime_content_type_get_mime_type(g_mime_object_get_content_type(part)));
     }
 
-    QString newPath(const QString &wanted, const QString &type) const
+    MailPart newAttachment(const QString &wanted, const QString &type) const
     {
         const QString suffix = QMimeDatabase().mimeTypeForName(type).preferredSuffix();
-        QString name = sanitizeNameKeepTail(wanted.trimmed());
+        QString name = wanted.trimmed().normalized(QString::NormalizationForm_C);
         if (name.isEmpty() || name == u".eml")
             name = u"attachment."_s + (suffix.isEmpty() ? u"dat"_s : suffix);
+        const auto pathOf = [this](const QString &each) { return m_folder + u'/' + sanitizeNameKeepTail(each); };
         const QString first = name;
-        for (int number = 2; QFileInfo::exists(m_folder + u'/' + name); ++number)
+        for (int number = 2; QFileInfo::exists(pathOf(name)); ++number)
             name = numberedName(first, number);
-        return m_folder + u'/' + name;
+        return {pathOf(name), name, type};
     }
 
     const QString m_folder;
@@ -272,8 +281,7 @@ bool MimeParser::parseMailFile(const QString &file, const QString &folder, Email
 
 std::optional<MailPart> MimeParser::saveText(const EmailData &mail, const QString &folder, QString &error)
 {
-    const QString subject = mail.subject.isEmpty() ? u"No subject"_s : sanitizeNameKeepTail(mail.subject);
-    const QString name = shortenName(subject, longestSubjectInName) + u".txt"_s;
+    const QString name = nameFromSubject(mail.subject.isEmpty() ? u"No subject"_s : mail.subject, u".txt"_s);
     QFile file(folder + u'/' + name);
     const QByteArray text = Helmfern::Encode::encodeUtf8(mail.text, true);
     if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.flush() && FileHandler::flush(file.fileName()))

@@ -12,7 +12,10 @@ namespace ZECore {
 struct MailPart
 {
     QString path;
+
+    // As the sender gave it. The path has it as a file can have it.
     QString name;
+
     QString contentType;
 };
 

@@ -94,3 +94,17 @@ TEST_F(MailReceiving, AttachmentsAndTextsBecomeJobsAndABadMailBlocksNobody)
     EXPECT_TRUE(m_server.stop());
     EXPECT_EQ(messages("Left").size(), 2);
 }
+
+TEST_F(MailReceiving, AttachmentsWhoseNamesHadToBeChangedDoNotReplaceEachOther)
+{
+    addFlow("Names", "POP3", {}, {{"StripUnikName", "Yes"}, {"DuplicateLogic", "Overwrite"}});
+    const QByteArray longName(260, 'x');
+    const QList<QByteArray> names{"1:2.pdf", "1|2.pdf", longName + "1.pdf", longName + "2.pdf"};
+    for (const QByteArray &name : names)
+        writeFile(box("Names") + '/' + QString::number(names.indexOf(name) + 1), mailWith("Pages", {name}));
+    ASSERT_TRUE(m_server.start());
+    EXPECT_TRUE(waitFor([&] { return messages("Names").isEmpty(); }));
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Names")).size() == names.size(); }))
+        << qPrintable(FileHandler::getFileList(outOf("Names")).join('\n'));
+    EXPECT_TRUE(m_server.stop());
+}
