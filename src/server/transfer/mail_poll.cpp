@@ -10,6 +10,8 @@
 
 #include <QDir>
 
+#include <algorithm>
+
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
@@ -172,8 +174,17 @@ void MailPoll::logOut(const MailboxLogin &login, const Mailbox &mailbox)
         m_originals->removeFile(key);
     // The list also forgets what somebody else has removed from the mailbox.
     for (const QString &key : mailbox.isComplete ? m_originals->getStoredFilesPath() : QStringList())
-        if (key.startsWith(login.login + u'/') && !mailbox.messages.contains(key))
+        if (isOfAccount(key, login.login) && !mailbox.messages.contains(key))
             m_originals->removeFile(key);
+}
+
+// Logins may hold slashes: "office/anna" and "office/anna/orders" are two accounts.
+bool MailPoll::isOfAccount(const QString &key, const QString &login) const
+{
+    return key.startsWith(login + u'/') && std::ranges::none_of(m_element.getPOP3Accounts(), [&](const QString &account) {
+               const QString other = account.section(u';', 0, 0);
+               return other.size() > login.size() && key.startsWith(other + u'/');
+           });
 }
 
 void MailPoll::fail(const QString &text, const QString &reason)

@@ -38,6 +38,7 @@ private:
     bool receiveMessages(const ZECore::MailboxLogin &);
     Taken take(int message, const QString &key, const QString &login);
     void logOut(const ZECore::MailboxLogin &, const Mailbox &);
+    bool isOfAccount(const QString &key, const QString &login) const;
     void fail(const QString &text, const QString &reason = {});
 
     const ZECore::FlowObject m_element;

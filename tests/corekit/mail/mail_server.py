@@ -39,8 +39,8 @@ class Session(socketserver.StreamRequestHandler):
 
     def cram(self, prompt):
         self.reply(prompt + base64.b64encode(CHALLENGE).decode())
-        answer = base64.b64decode(self.line())
-        return answer == b"anna " + hmac.new(b"secret", CHALLENGE, "md5").hexdigest().encode()
+        user, answer = base64.b64decode(self.line()).split(b" ")
+        return user in (b"anna", b"anna/orders") and answer == hmac.new(b"secret", CHALLENGE, "md5").hexdigest().encode()
 
     def plain(self, prompt, initial):
         if not initial:

@@ -33,7 +33,8 @@ QByteArray mailWith(const QByteArray &subject, const QList<QByteArray> &attachme
 class MailReceiving : public testing::Test
 {
 protected:
-    void addFlow(const QString &name, const QString &protocol, const Fields &fields, const Fields &outFields = {})
+    void addFlow(const QString &name, const QString &protocol, const Fields &fields, const Fields &outFields = {},
+                 const QString &moreAccounts = {})
     {
         const QString id = QString::number(m_ids.size() + 1);
         QDir().mkpath(box(name));
@@ -47,7 +48,8 @@ protected:
                                 {"UseSecurePasswordVerification", "Yes"},
                             } + fields);
         receiver.createField("POP3Accounts")
-            .setValue("<ValueDescription Type=\"accountsdef\"><Value>anna;secret</Value></ValueDescription>", true);
+            .setValue("<ValueDescription Type=\"accountsdef\"><Value>anna;secret</Value>" + moreAccounts + "</ValueDescription>",
+                      true);
         setFields(out, outFields);
         maker.connect(receiver, out);
         ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
@@ -107,4 +109,17 @@ TEST_F(MailReceiving, AttachmentsWhoseNamesHadToBeChangedDoNotReplaceEachOther)
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Names")).size() == names.size(); }))
         << qPrintable(FileHandler::getFileList(outOf("Names")).join('\n'));
     EXPECT_TRUE(m_server.stop());
+}
+
+TEST_F(MailReceiving, AnAccountForgetsNothingOfAnotherWhoseLoginBeginsLikeIts)
+{
+    addFlow("Left", "IMAP4", {{"LeaveOriginals", "Yes"}}, {{"StripUnikName", "No"}}, "<Value>anna/orders;secret</Value>");
+    const auto countOf = [this](const QString &name) { return FileHandler::getFileList(outOf("Left")).filter(name).size(); };
+    for (const QString name : {"1.pdf", "2.pdf"}) {
+        writeFile(box("Left") + '/' + name.first(1), mailWith("One file", {name.toUtf8()}));
+        ASSERT_TRUE(m_server.start());
+        EXPECT_TRUE(waitFor([&] { return countOf('_' + name) == 2; }));
+        EXPECT_TRUE(m_server.stop());
+    }
+    EXPECT_EQ(countOf("_1.pdf"), 2) << "each account has taken it once";
 }
