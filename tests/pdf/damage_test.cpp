@@ -58,9 +58,11 @@ TEST(PageCopy, RefusesAPageWhoseContentsAreLost)
 TEST(PageCopy, TakesNoOlderStateOfAPageWhenAnUpdateIsCutOff)
 {
     const TemporaryFolder folder;
-    GODocument source(folder.Write("in.pdf", makeFile(makePages(2)) + "\n1011 0 obj\n<< /Leng"));
-    GODocument part;
-    EXPECT_EQ(errorOf([&] { CopyPages(source, 0, 2, part, 0); }), GError::ParserError);
+    const std::string update = "\n1010 0 obj\n" + makeStream("", "% new") + "\nendobj\n1011 0 obj\n<< /Leng";
+    for (const std::size_t left : {update.size(), update.find("1011")}) {
+        const GPathName file = folder.Write("in.pdf", makeFile(makePages(2)) + update.substr(0, left));
+        EXPECT_EQ(errorOf([&] { GODocument source(file); }), GError::UnexpectedEnd);
+    }
 }
 
 TEST(PageCopy, RefusesAPageThatNeedsAnUnreadableObjectStreamOfARepairedFile)

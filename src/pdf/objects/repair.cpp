@@ -207,12 +207,31 @@ bool GAFileScanner::IsCut() const
     return !objects_.empty() && (end == text_.npos || end < objects_.back().offset);
 }
 
+// New states of some objects follow the last complete state of the file, but no cross-reference does. More of them may be
+// missing.
+bool GAFileScanner::IsUpdateCut() const
+{
+    const std::size_t end = text_.rfind("%%EOF");
+    if (!IsCut() || end == text_.npos)
+        return false;
+    const std::string_view last = text_.substr(objects_.back().offset);
+    if (last.find("xref") != last.npos || last.find("XRef") != last.npos)
+        return false;
+    const auto update = std::ranges::upper_bound(objects_, end, {}, &Found::offset);
+    std::set<std::uint32_t> older;
+    for (auto object = objects_.begin(); object != update; ++object)
+        older.insert(object->id.number);
+    return std::any_of(update, objects_.end(), [&](const Found &object) { return older.contains(object.id.number); });
+}
+
 GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security)
 {
     // The end of an encrypted file often holds all that tells of the encryption. Without it, its pages would be taken for plain
     // ones.
     if (!security && !trailer_ && !encrypt_ && disguised_ > compressed_)
         throw GAExLowLevel(GError::BadEncryptDictionary);
+    if (IsUpdateCut())
+        throw GSimpleException(GError::UnexpectedEnd);
     hasLostObjects_ = IsCut();
     GAXRef xref;
     GADecodeBudget budget(text_.size());

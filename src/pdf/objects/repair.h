@@ -61,6 +61,7 @@ private:
     void EnterPacked(GAXRef &xref, const PackedObjects &packed, const GAStandardSecurityHandler *security, GADecodeBudget &budget,
                      std::optional<GAObjectID> &catalog);
     bool IsCut() const;
+    bool IsUpdateCut() const;
     std::string_view NextWindow(std::uint64_t position) const;
 
     GBytes file_;
