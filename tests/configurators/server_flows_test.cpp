@@ -314,8 +314,8 @@ TEST_F(ServerFlows, PreflightTakesAnyPathButOneWithALineBreak)
 
 TEST_F(ServerFlows, PreflightKeepsAJobWithTheLongestNameApartFromItsReport)
 {
-    // With its prefix the name has the 255 bytes that a file name may have.
-    const QString name = QString(242, 'a') + ".pdf";
+    // With its prefix the name is as long as that of a job may be.
+    const QString name = QString(240, 'a') + ".pdf";
     m_standIns.installEngine(9);
     addFlow("F", preflightType, {{"PDFprofile", "Sheetfed"}});
     const QByteArray pdf = pdfWithWords({"one"});
