@@ -1,5 +1,4 @@
 // The operations that submit and replace jobs. Success is answered only when the job is in its place.
-#include "corekit/files/job_name.h"
 #include "corekit/text/name_text.h"
 #include "server/points/submit_point.h"
 #include "server/remote_service/remote_call.h"
@@ -32,15 +31,6 @@ bool namesNoFile(const QString &name)
     return name.isEmpty() || name == u"." || name == u"..";
 }
 
-// The name that the submit point gets. One that is too long for a file loses its end, where page numbers stand, so a checksum
-// keeps different names apart.
-QString nameOfJob(const QString &sent)
-{
-    const QString name = sent.normalized(QString::NormalizationForm_C);
-    const QString legalName = sanitizeNameKeepTail(name);
-    return legalName.size() < name.size() ? JobName::withChecksum(legalName, name.toUtf8()) : name;
-}
-
 int submitJob(RemoteCall &call, const SubmitEntry &entry, const SentData &data, const std::vector<MetadataToFillClass> &metadata)
 {
     const FlowPtr flow = call.flow(entry.flowId);
@@ -54,11 +44,11 @@ int submitJob(RemoteCall &call, const SubmitEntry &entry, const SentData &data, 
     const auto placing = call.service().beginPlacing();
     if (!placing)
         return Refused;
-    const QString sentName = shortTextFromWire(entry.jobName);
-    const QString path = upload->unpacked(data.streamSize ? upload->mainFile() : sanitizeNameKeepTail(sentName));
+    const QString name = shortTextFromWire(entry.jobName).normalized(QString::NormalizationForm_C);
+    const QString path = upload->unpacked(data.streamSize ? upload->mainFile() : sanitizeNameKeepTail(name));
     if (path.isEmpty())
         return Refused;
-    const QString jobId = point->fireJob({path, nameOfJob(sentName), shortTextFromWire(entry.jobOrigin), fromWire(metadata)});
+    const QString jobId = point->fireJob({path, name, shortTextFromWire(entry.jobOrigin), fromWire(metadata)});
     if (jobId.isEmpty())
         return Refused;
     call.parts().jobDb.addJob(jobId, call.user());
