@@ -82,10 +82,12 @@ TEST(PageCopy, RefusesAPageThatNeedsAnUnreadableObjectStreamOfARepairedFile)
 TEST(PageTree, IsRefusedWhenAllOfItsPagesAreLost)
 {
     const TemporaryFolder folder;
-    auto objects = makePages(1);
-    objects[2] = "<< /Type /Pages /Count 1 /Kids [ ] >>";
-    GODocument source(folder.Write("in.pdf", makeFile(objects)));
-    EXPECT_EQ(errorOf([&] { source.GetPageCount(); }), GError::PageCountUnknown);
+    for (const char *entries : {"/Count 1 /Kids [ ]", ""}) {
+        auto objects = makePages(1);
+        objects[2] = std::string("<< /Type /Pages ") + entries + " >>";
+        GODocument source(folder.Write("in.pdf", makeFile(objects)));
+        EXPECT_EQ(errorOf([&] { source.GetPageCount(); }), GError::PageCountUnknown) << entries;
+    }
 }
 
 TEST(FileScanner, TakesNoObjectsFromAnAttachedFile)

@@ -19,7 +19,8 @@ void GOPageTree::Read()
     const bool isComplete = ReadOnce() || (document_.Repair() && ReadOnce());
     // A tree that lacks pages is refused, or they would be lost without notice.
     const bool lacksPages = !isComplete || leaves_.empty();
-    if (nodes_.empty() || (lacksPages && nodes_[0].dict.FindInteger(kNameCount) > GetSize()))
+    const auto count = nodes_.empty() ? std::nullopt : nodes_[0].dict.FindInteger(kNameCount);
+    if (nodes_.empty() || (lacksPages && count > GetSize()) || (!isComplete && !count))
         throw GOSimpleException(GError::PageCountUnknown);
     isRead_ = true;
 }
