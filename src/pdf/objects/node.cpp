@@ -191,6 +191,12 @@ void GADictNode::Erase(Entry *entry)
     index_.clear();
 }
 
+void GADictNode::EraseNulls()
+{
+    std::erase_if(entries, [](const Entry &entry) { return entry.value.IsNull(); });
+    index_.clear();
+}
+
 std::uint64_t GAStreamData::GetHash()
 {
     if (!hash_)

@@ -165,6 +165,10 @@ struct GADictNode : GAContainerNode
     void Set(GNameAtom key, GAObject stored);
 
     void Erase(Entry *entry);
+
+    // A null stands for no entry.
+    void EraseNulls();
+
     std::vector<Entry> entries;
 
 private:

@@ -306,6 +306,7 @@ GAObject GAParser::ParseDict()
         Fail();
     GADict dict;
     auto &node = GANode::Of<GADictNode>(dict);
+    bool hasNulls = false;
     position_ += 2;
     for (SkipSpace(); Peek() != '>'; SkipSpace()) {
         if (Peek() != '/')
@@ -315,11 +316,15 @@ GAObject GAParser::ParseDict()
         // The last key lacks its value.
         if (Peek() == '>' && Peek(1) == '>')
             break;
-        if (GAObject value = ParseObject(); !value.IsNull())
-            node.Set(key, node.Admit(std::move(value)));
+        GAObject value = ParseObject();
+        hasNulls |= value.IsNull();
+        node.Set(key, node.Admit(std::move(value)));
     }
     if (Peek(1) != '>')
         Fail();
+    // The last value of a key counts, so a null takes back an earlier one.
+    if (hasNulls)
+        node.EraseNulls();
     position_ += 2;
     --depth_;
     return dict;
