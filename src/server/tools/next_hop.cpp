@@ -51,8 +51,8 @@ void resumeWaiting(IJTQueue &queue, IJT waiting, const Flow &flow)
 {
     const FlowObject connection = flow.getFlowObject(waiting.getCopiedForConnection());
     const FlowObject destination = flow.getFlowObject(connection.destinationId());
-    if (connection.isNull()) {
-        log_debug("Connection has been removed: "_L1 + waiting.getCopiedForConnection(), "resumeWaiting");
+    if (connection.isNull() || connection.sourceId() != waiting.getActiveAction().sourceId()) {
+        log_debug("Connection no longer starts here: "_L1 + waiting.getCopiedForConnection(), "resumeWaiting");
         arriveAgain(waiting, flow);
     } else if (destination.isNull()) {
         log_debug("Object has been removed: "_L1 + waiting.getActiveAction().elementId(), "resumeWaiting");

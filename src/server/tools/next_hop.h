@@ -12,7 +12,7 @@ ZECore::IJT &sendOver(ZECore::IJT &ticket, const ZECore::Flow &, const ZECore::F
 inline constexpr QLatin1StringView removedConnectionInfo{"RemovedConnection"};
 
 // Queues a job whose next step was decided earlier. The flow as it is now counts: a hold may have been set or lifted since, and
-// the connection may lead elsewhere or be gone.
+// the connection may lead elsewhere, start elsewhere or be gone.
 void resumeWaiting(ZECore::IJTQueue &, ZECore::IJT waiting, const ZECore::Flow &);
 
 // Enters in the statistics how long a job has lain in the folder that it now leaves, if that folder keeps any.

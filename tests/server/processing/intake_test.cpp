@@ -369,6 +369,24 @@ TEST_F(Intake, AWaitingJobFollowsItsConnectionToAnotherFolder)
     EXPECT_EQ(filesIn("out").size(), 1);
 }
 
+// Its user has led the connection out of another folder: what waits here no longer has a way there.
+TEST_F(Intake, AWaitingJobDoesNotGoOverAConnectionThatHasLeftItsFolder)
+{
+    const FlowObject held = m_maker.connect(m_in, m_maker.folder("Held", path("held")));
+    const FlowObject other = m_maker.folder("Other", path("other"));
+    setFields(held, {{"Hold", "Yes"}});
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    change([&](Flow &flow) {
+        setFields(flow.createFlowObject(held), {{"Hold", "No"}, {"Destobject", m_out.getId()}});
+        setFields(flow.getFlowObject(held.getId()), {{"Hold", "No"}, {"Sourceobject", other.getId()}});
+    });
+    passThrough();
+    EXPECT_EQ(filesIn("held"), QStringList());
+    EXPECT_EQ(filesIn("out").size(), 1);
+}
+
 TEST_F(Intake, AFolderThatAnElementUsesIsNoJob)
 {
     m_maker.connect(m_in, m_maker.folder("Done", path("in/deliveries/done")));
