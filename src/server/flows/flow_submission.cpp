@@ -94,6 +94,49 @@ QString newFileName(const QDir &folder)
     return "Flow_" + QString::number(n) + ".xml";
 }
 
+// The place in which the server keeps jobs for the element.
+QString keptFolder(const FlowObject &element)
+{
+    const QString folder = element.getField(XMLKey::PATH).getProperty(automanagedPathAttribute);
+    return folder.isEmpty() ? element.getFieldAsString(internalFolderField) : folder;
+}
+
+// A renamed element still names its folder.
+bool isAnother(const FlowObject &element, const FlowObject &stored)
+{
+    return element.getType() != stored.getType() ||
+           (element.getName() != stored.getName() && keptFolder(element).isEmpty() && !keptFolder(stored).isEmpty());
+}
+
+// Two designers who change a flow at the same time give their new elements the same ids. The jobs of the stored element, and the
+// rights of its remote users, must not pass to the other one.
+void separateNewElements(Flow &flow, const Flow &stored)
+{
+    QList<FlowObject> newcomers = flow.getFlowObjects();
+    newcomers.removeIf([&](const FlowObject &object) {
+        const FlowObject known = stored.getFlowObject(object.getId());
+        return object.isConnection() || known.isNull() || known.isConnection() || !isAnother(object, known);
+    });
+    if (newcomers.isEmpty())
+        return;
+    quint64 last = 0;
+    for (const Flow *each : {static_cast<const Flow *>(&flow), &stored}) {
+        last = std::max(last, each->getHeader().getFieldAsString(XMLKey::LASTOBJID).toULongLong());
+        for (const FlowObject &object : each->getFlowObjects())
+            last = std::max(last, object.getId().toULongLong());
+    }
+    for (FlowObject &element : newcomers) {
+        const QString id = element.getId();
+        const QString ownId = QString::number(++last);
+        for (FlowObject connection : flow.getOutgoingConnections(id))
+            connection.setSourceId(ownId);
+        for (FlowObject connection : flow.getIncomingConnections(id))
+            connection.setDestinationId(ownId);
+        element.setProperty(XMLKey::ID_, ownId);
+    }
+    flow.getHeader().createField(XMLKey::LASTOBJID).setValue(QString::number(last));
+}
+
 // An element whose list names another place than its own begins a new one, and takes all originals again.
 bool moveOriginalsLists(const Flow &before, const Flow &moved, const SettingsValues &settings)
 {
@@ -216,6 +259,8 @@ bool FlowSubmission::store(Call &call)
     // Otherwise its user would be told to remove the folder, in which the other flow has its jobs.
     if (const FlowPtr other = hasNewName ? findNamesake(flow.getId(), name) : nullptr)
         return refuse({refusal("Flow with name '%1' already exists", {other->getFlowName()})});
+    if (call.stored)
+        separateNewElements(flow, *call.stored);
     separateLists(flow);
     FlowFolders folders(flow, call.stored.get(), *m_settings.values());
     const QList<Finding> findings = folders.plan() + call.findings;

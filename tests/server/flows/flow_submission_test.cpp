@@ -109,6 +109,32 @@ TEST_F(Submission, AFolderThatAnotherFlowUsesStaysWhenItsFlowIsRemoved)
     EXPECT_TRUE(QFile::exists(shared + "/a.pdf"));
 }
 
+// Both designers have begun with the same flow.
+TEST_F(Submission, NewElementsOfTwoDesignersDoNotShareTheirJobs)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    const auto withFolder = [before = flows.getFlow("1")](const char *name) {
+        const auto flow = before->clone();
+        FlowObject added = flow->getFlowObject("1").copy();
+        added.setProperty("Id", "9");
+        added.getField("Name").setValue(name);
+        added.getField("Path").removeProperty("AutomanagedPath");
+        added = flow->createFlowObject(added);
+        for (FlowObject connection : flow->getOutgoingConnections("1"))
+            connection.setSourceId("9");
+        return flow->toXmlString();
+    };
+    ASSERT_TRUE(submission.submitFlow(withFolder("Customer A"), true).done);
+    writeFile(backing("Jobs/automanaged/Customer A/a.pdf"));
+    ASSERT_TRUE(submission.submitFlow(withFolder("Customer B"), true).done);
+
+    EXPECT_EQ(contentOf(backing("Jobs/automanaged/Customer A/a.pdf")), "content");
+    const FlowPtr flow = flows.getFlow("1");
+    EXPECT_TRUE(flow->getFlowObject("9").isNull());
+    EXPECT_EQ(flow->getFlowObject("10").getFolderPath(), backing("Jobs/automanaged/Customer B"));
+    EXPECT_EQ(flow->getOutgoingConnections("10").size(), 1);
+}
+
 TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
