@@ -85,7 +85,7 @@ public:
                 continue;
             if (set->kind == "plugin")
                 giveToPlugin(object, *set, file);
-            else if (field.getName() == originalsListField || !QFileInfo::exists(field.getValue()))
+            else if (field.getName() == originalsListField || !isHere(field.getValue(), file))
                 copy(file, field);
         }
     }
@@ -96,6 +96,12 @@ public:
     }
 
 private:
+    // Servers number their property sets alike, so the file of that name may be another flow's.
+    bool isHere(const QString &path, const QString &packed) const
+    {
+        const bool isInPropertySet = QDir::cleanPath(path).startsWith(m_target.path() + '/');
+        return QFileInfo::exists(path) && (!isInPropertySet || FileHandler::readFile(path) == FileHandler::readFile(packed));
+    }
     void giveToPlugin(const FlowObject &object, const PropertySet &set, const QString &file) const
     {
         IDawnlitPlugin *plugin = object.getType() == set.elementType ? m_tools.findPlugin(set.elementType) : nullptr;

@@ -73,6 +73,24 @@ TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
     EXPECT_TRUE(flows.getFlow("7")) << "its own id is free again";
 }
 
+TEST_F(Exchange, AFileOfAnotherFlowIsNotTakenForTheOneInThePackage)
+{
+    const QString file = place.path() + "/flow.sflow", sheet = settings.values()->propertySets + "/1/sheet.xsl";
+    FlowMaker maker("1", "Jobs");
+    const FlowObject transform = maker.element("XSLTTransform", "Transform");
+    transform.getField("XSLTStylesheet").setValue(sheet);
+    tools.addBuiltIn("XSLTTransform", std::make_shared<NamedPlugin>("XSLTTransform"));
+    writeFile(sheet, "theirs");
+    ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools));
+    const auto importedSheet = [&](const QString &id) {
+        EXPECT_TRUE(importer.importFlow(file).done);
+        return flows.getFlow(id)->getFlowObject(transform.getId()).getFieldAsString("XSLTStylesheet");
+    };
+    EXPECT_EQ(importedSheet("1"), sheet) << "the same file";
+    writeFile(sheet, "ours"); // as on another server, where another flow has this number
+    EXPECT_EQ(contentOf(importedSheet("2")), "theirs");
+}
+
 TEST_F(Exchange, AnImportedFlowDoesNotTakeTheIdOfOneThatIsBeingCreated)
 {
     const QString id = QString::number(submission.getUniqueId());
