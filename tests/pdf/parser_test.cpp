@@ -55,7 +55,7 @@ TEST(Parser, RefusesBrokenSyntax)
 
 TEST(Parser, MeasuresStreamsWhoseLengthIsWrong)
 {
-    const std::string file = "stream\nabcde\nendstream xx stream\nfg\r\nendstream";
+    const std::string file = "stream\nabcde\nendstream xx stream\r\nfg\r\nendstream stream\nh\r\nendstream";
     GAStreamMeasurer measurer(file);
     const auto dataFrom = [&](std::uint64_t start, std::optional<std::int64_t> length) {
         return file.substr(start, measurer.FindEnd(start, length) - start);
@@ -63,7 +63,8 @@ TEST(Parser, MeasuresStreamsWhoseLengthIsWrong)
     EXPECT_EQ(dataFrom(7, 5), "abcde");
     EXPECT_EQ(dataFrom(7, 3), "abcde");
     EXPECT_EQ(dataFrom(7, -1), "abcde");
-    EXPECT_EQ(dataFrom(33, 99), "fg");
+    EXPECT_EQ(dataFrom(34, 99), "fg");
+    EXPECT_EQ(dataFrom(55, 99), "h\r");
     EXPECT_EQ(dataFrom(7, {}), "abcde");
 }
 

@@ -370,11 +370,15 @@ std::uint64_t GAStreamMeasurer::FindEnd(std::uint64_t start, std::optional<std::
         return *exact;
     start = std::min<std::uint64_t>(start, file_.size());
     std::uint64_t end = FindEndWord(start);
-    const bool isMarked = end < file_.size();
-    // The line end in front of the word does not belong to the data.
-    if (isMarked && end > start && file_[end - 1] == '\n')
+    if (end == file_.size())
+        return end;
+    // The line end in front of the word does not belong to the data. In a file whose lines end with a line feed alone, the byte
+    // before it does.
+    const bool hasLineFeed = end > start && file_[end - 1] == '\n';
+    const bool endsLinesWithFeed = file_.substr(0, start).ends_with('\n') && !file_.substr(0, start).ends_with("\r\n");
+    if (hasLineFeed)
         --end;
-    if (isMarked && end > start && file_[end - 1] == '\r')
+    if (end > start && file_[end - 1] == '\r' && !(hasLineFeed && endsLinesWithFeed))
         --end;
     return end;
 }
