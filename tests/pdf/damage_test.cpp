@@ -1,3 +1,4 @@
+#include "foundation/filters/flate.h"
 #include "pdf/document/document.h"
 #include "pdf/document/page_copy.h"
 #include "pdf/objects/compare.h"
@@ -77,6 +78,33 @@ TEST(PageCopy, RefusesAPageThatNeedsAnUnreadableObjectStreamOfARepairedFile)
     GODocument part;
     CopyPages(source, 0, 1, part, 0);
     EXPECT_EQ(errorOf([&] { CopyPages(source, 1, 1, part, 0); }), GError::ParserError);
+}
+
+TEST(CrossReference, IsNotTrustedWhenAPartOfItIsLost)
+{
+    const TemporaryFolder folder;
+    const std::string before = makeFile(makePages(1));
+    const std::string contents = "1010 0 obj\n" + makeStream("", "% new") + "\nendobj\n";
+    // Its cross-reference stream should have a row for the new contents.
+    const auto update = [&](const std::string &rows) {
+        const std::string entries = "/Type /XRef /Filter /FlateDecode /W [1 2 0] /Index [1010 1] /Size 1012 /Root 1 0 R /Prev ";
+        const std::string previous = before.substr(before.rfind("startxref") + 10);
+        return before + contents + "1011 0 obj\n" + makeStream(entries + previous.substr(0, previous.find('\n')), rows) +
+               "\nendobj\nstartxref\n" + std::to_string(before.size() + contents.size()) + "\n%%EOF\n";
+    };
+    std::string wrongRow = Deflate(std::string(3, '\0'));
+    ++wrongRow.back();
+    auto objects = makePages(1);
+    objects[1010] = makeStream("", "% new");
+    std::string gap = makeFile(objects);
+    const std::size_t line = gap.find("1010 1\n");
+    gap.erase(line, gap.find("trailer") - line);
+    for (const std::string &bytes : {update(""), update(wrongRow), gap}) {
+        const GADoc document(folder.Write("in.pdf", bytes));
+        const GAObject found = GADict(document.GetObject(10)).Get(kNameContents);
+        ASSERT_EQ(found.GetType(), GAType::Stream) << bytes;
+        EXPECT_EQ(GAStream(found).GetData(), "% new") << bytes;
+    }
 }
 
 TEST(PageTree, IsRefusedWhenAllOfItsPagesAreLost)

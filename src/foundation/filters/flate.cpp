@@ -74,6 +74,21 @@ void GFlateDecode::Restart()
     inflateReset(&imp_->stream);
 }
 
+bool IsIntactFlate(std::string_view data)
+{
+    z_stream stream{};
+    if (inflateInit(&stream) != Z_OK)
+        throw GSimpleException(GError::BadCompressedData);
+    int result = Z_OK;
+    for (std::string out; result == Z_OK; out.clear()) {
+        if (stream.avail_in == 0)
+            give(stream, data);
+        result = appendStep(stream, out, kFlatePiece, [](z_stream *step) { return inflate(step, Z_NO_FLUSH); });
+    }
+    inflateEnd(&stream);
+    return result == Z_STREAM_END;
+}
+
 struct GFlateEncode::Imp
 {
     z_stream stream{};

@@ -18,6 +18,9 @@ private:
     std::unique_ptr<Imp> imp_;
 };
 
+// True when the data can be decoded to their end and match their checksum.
+bool IsIntactFlate(std::string_view data);
+
 // Level 6. Empty data encode to nothing.
 class GFlateEncode : public GFilterStream
 {

@@ -126,7 +126,8 @@ GAObject GADocCore::GetObject(std::uint32_t number)
 
 GAObject GADocCore::Resolve(GAObjectID id)
 {
-    if (id.number == 0 || (id.number > GetMaxObjectNumber() && !IsLost(id)) || id.number > GLimits::Get().objectNumber)
+    const bool isKnown = id.number <= GetMaxObjectNumber() || xref_.LacksEntry(id.number) || IsLost(id);
+    if (id.number == 0 || !isKnown || id.number > GLimits::Get().objectNumber)
         return {};
     GAObject &place = PlaceFor(id.number);
     if (const GANode *node = GANode::Of(place))
@@ -155,7 +156,7 @@ GAObject GADocCore::Resolve(GAObjectID id)
 GAObject GADocCore::Load(GAObjectID id)
 {
     std::optional<GAObject> found = LoadListed(id);
-    if (!found && (xref_.Find(id) || HasWrongGeneration(id)) && Repair())
+    if (!found && (xref_.Find(id) || IsMissingInXRef(id) || HasWrongGeneration(id)) && Repair())
         found = LoadListed(id);
     if (!found && IsLost(id))
         throw GASimpleException(GError::ParserError);
@@ -166,6 +167,15 @@ GAObject GADocCore::Load(GAObjectID id)
     if (GANode *node = GANode::Of(object); node && node->id == id && entry)
         node->packed = entry->kind == GAXRefEntry::Compressed;
     return object;
+}
+
+bool GADocCore::IsMissingInXRef(GAObjectID id)
+{
+    if (!xref_.LacksEntry(id.number))
+        return false;
+    if (!scannedXRef_)
+        scannedXRef_ = GAFileScanner(file, opened_.Size() - file.Size()).BuildXRef(security ? &*security : nullptr);
+    return scannedXRef_->Find(id) != nullptr;
 }
 
 bool GADocCore::HasWrongGeneration(GAObjectID id) const

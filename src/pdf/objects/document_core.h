@@ -124,6 +124,9 @@ private:
     GAObject &PlaceFor(std::uint32_t number);
     GAObject Load(GAObjectID id);
 
+    // True when the file holds the object and the cross-reference does not say so.
+    bool IsMissingInXRef(GAObjectID id);
+
     // True when the cross-reference gives the object another generation than the file has where the object lies.
     bool HasWrongGeneration(GAObjectID id) const;
 
@@ -148,6 +151,9 @@ private:
 
     GADocLink link_{new GADocCell{this}};
     GAXRef xref_;
+
+    // What a scan of the file has found, when the cross-reference has gaps.
+    std::optional<GAXRef> scannedXRef_;
 
     // The cross-reference that a repair has replaced.
     GAXRef declaredXRef_;

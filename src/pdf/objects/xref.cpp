@@ -1,5 +1,6 @@
 #include "pdf/objects/xref.h"
 
+#include "foundation/filters/flate.h"
 #include "pdf/objects/decode_budget.h"
 #include "pdf/objects/filter.h"
 #include "pdf/objects/parser.h"
@@ -38,6 +39,14 @@ std::uint16_t GAXRef::GetGeneration(std::uint32_t number) const
 {
     const GAXRefEntry *entry = FindInUse(number);
     return entry ? entry->generation : 0;
+}
+
+bool GAXRef::LacksEntry(std::uint32_t number) const
+{
+    const std::size_t page = number / std::tuple_size_v<Page>;
+    const bool isListed =
+        page < pages_.size() && pages_[page] && (*pages_[page])[number % std::tuple_size_v<Page>].kind != GAXRefEntry::Unknown;
+    return number < size_ && !isListed;
 }
 
 // A number of generation 0 was never freed, and the file may hold references to it that must stay null.
@@ -262,10 +271,15 @@ GADict GAXRefReader::ReadStream(std::uint64_t offset)
     const std::uint64_t start = parser.GetPosition();
     const std::uint64_t end = GAStreamMeasurer(text_).FindEnd(start, dict.FindInteger(kNameLength));
     sectionEnd_ = end;
-    GSource rows = NewMemoryInStream(file_.Part(start, end - start));
-    for (const GAFilter &filter : ReadFilters(dict))
+    const GBytes data = file_.Part(start, end - start);
+    const std::vector<GAFilter> filters = ReadFilters(dict);
+    GSource rows = NewMemoryInStream(data);
+    for (const GAFilter &filter : filters)
         rows = filter.NewDecodeStream(std::move(rows));
     ReadRows(dict, budget_.ReadAll(*rows));
+    // Otherwise the older states of objects whose entries are damaged would be taken for the current ones.
+    if (filters.size() == 1 && filters[0].kind == GAFilterKind::Flate && !IsIntactFlate(data.View()))
+        throw GASimpleException(GError::CorruptXRef);
     return dict;
 }
 
@@ -293,7 +307,9 @@ void GAXRefReader::ReadRows(const GADict &dict, std::string_view rows)
         std::int64_t number = sections.Get(i).GetInteger64();
         if (number < 0 || number > UINT32_MAX)
             throw GASimpleException(GError::CorruptXRef);
-        for (std::int64_t left = sections.Get(i + 1).GetInteger64(); left > 0 && rowSize > 0 && rows.size() >= rowSize; --left) {
+        for (std::int64_t left = sections.Get(i + 1).GetInteger64(); left > 0; --left) {
+            if (rowSize == 0 || rows.size() < rowSize)
+                throw GASimpleException(GError::CorruptXRef);
             const std::uint64_t type = first > 0 ? takeField(rows, first) : 1;
             const std::uint64_t place = takeField(rows, second);
             AddRow(static_cast<std::uint32_t>(std::min<std::int64_t>(number++, UINT32_MAX)), type, place, takeField(rows, third));

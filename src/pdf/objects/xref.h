@@ -40,6 +40,9 @@ public:
     // Returns the newest trailer. It belongs to no document yet.
     const GADict &GetTrailer() const { return trailer_; }
 
+    // True for a number that the file should tell of and does not, so that a part of the cross-reference must be missing.
+    bool LacksEntry(std::uint32_t number) const;
+
     // Returns the first number that the file has never used.
     std::uint32_t GetSize() const { return std::max(size_, maxNumber_ + 1); }
 
