@@ -300,7 +300,7 @@ void Checkpoint::processCopiedJobs() const
             continue;
         const QString connectionId = ticket->getCopiedForConnection();
         const QString destinationId = ticket->getActiveAction().elementId();
-        if (m_flow->getFlowObject(connectionId).isNull())
+        if (m_flow->getFlowObject(connectionId).sourceId() != getId())
             log_debug(u"Connection has been removed: "_s + connectionId, "Checkpoint::processCopiedJobs");
         else if (m_flow->getFlowObject(destinationId).isNull())
             log_debug(u"Object has been removed: "_s + destinationId, "Checkpoint::processCopiedJobs");

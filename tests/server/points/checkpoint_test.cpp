@@ -120,6 +120,10 @@ TEST_F(Points, JobsWhoseConnectionWasRemovedWaitAgain)
     checkpoint().processCopiedJobs();
     EXPECT_EQ(QStringList({fateOf(first), fateOf(second), fateOf(third)}).join(u' '), "waits Yes waits");
     EXPECT_EQ(checkpoint().getJobs().size(), 2);
+
+    yes.setSourceId(maker.element(u"Checkpoint"_s, u"Other"_s, root + u"/other"_s).getId());
+    checkpoint().processCopiedJobs();
+    EXPECT_EQ(fateOf(second), "waits") << "the connection leaves another checkpoint now";
 }
 
 TEST_F(Points, AFailedStepLeavesTheJobWaitingAsItWas)
