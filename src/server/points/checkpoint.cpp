@@ -222,7 +222,9 @@ bool Checkpoint::send(JobClaim &claim, const QString &source, const QString &nam
 
     const bool isReplaced = source != claim.ticket().getActiveFileName();
     IJT ticket = decided(claim.ticket(), decision);
-    const QString dataset = attachFields(ticket, decision.metadata, "Checkpoint::fireJob");
+    const std::optional<QString> dataset = attachFields(ticket, decision.metadata, "Checkpoint::fireJob");
+    if (!dataset)
+        return false;
     if (!chosen.isEmpty())
         ticket.addOccurrence(occurrence(XMLKey::OCCURRENCEPROCESSED));
     JobStep step(claim);
@@ -234,8 +236,8 @@ bool Checkpoint::send(JobClaim &claim, const QString &source, const QString &nam
     }
     if (!step.commit(Logging::instance())) {
         reportFailedStep(source, job.getActiveFileName(), isReplaced);
-        if (!dataset.isEmpty())
-            QFile::remove(dataset);
+        if (!dataset->isEmpty())
+            QFile::remove(*dataset);
         return false;
     }
     if (chosen.isEmpty())

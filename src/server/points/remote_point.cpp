@@ -68,14 +68,14 @@ void RemotePoint::attachUserAddress(IJT &ticket) const
         ticket.addEmailInfo({EmailInfo{.addresses = {addresses.first()}}});
 }
 
-QString RemotePoint::attachFields(IJT &ticket, const QList<MetadataToFill> &fields, const char *place) const
+std::optional<QString> RemotePoint::attachFields(IJT &ticket, const QList<MetadataToFill> &fields, const char *place) const
 {
     if (fields.isEmpty())
-        return {};
+        return QString();
     MetadataManager &datasets = MetadataManager::instance();
     const QString name = m_element.getFieldAsString(XMLKey::DATASETNAME);
     if (datasets.createDataset(ticket, name, u"XML"_s, MetadataManager::createQuillonMetadata(fields).toXml(1, true)))
         return datasets.getDatasetPath(ticket, name);
     log_assert(u"Failed to attach dataset"_s, place);
-    return {};
+    return std::nullopt;
 }

@@ -7,6 +7,8 @@
 #include <QList>
 #include <QString>
 
+#include <optional>
+
 // What submit points and checkpoints share: an element with a backing folder, which remote users may be allowed to use. An
 // object is made for one request from a snapshot of the flow, and keeps no state. Any thread may use one.
 class RemotePoint
@@ -35,8 +37,10 @@ protected:
     void attachUserAddress(ZECore::IJT &ticket) const;
 
     // Stores the filled-in fields as the element's dataset and returns the path of its file, which the caller removes if the
-    // ticket is not saved. Empty when there are no fields, or when the file can't be written: the job then goes on without.
-    QString attachFields(ZECore::IJT &ticket, const QList<ZECore::MetadataToFill> &fields, const char *place) const;
+    // ticket is not saved. The path is empty when there are no fields. Nothing is returned when the file can't be written: the
+    // user must learn of it, since the job would go its way without what he has filled in.
+    std::optional<QString> attachFields(ZECore::IJT &ticket, const QList<ZECore::MetadataToFill> &fields,
+                                        const char *place) const;
 
     ZECore::FlowObject m_element;
     ZECore::FlowPtr m_flow;

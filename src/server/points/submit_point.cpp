@@ -50,15 +50,17 @@ QString SubmitPoint::fireJob(const Submission &submission) const
     JobStep step(m_flow->getId(), m_flow->getFlowName());
     IJT &ticket = step.putNewJob(submission.path, m_folder, submission.jobName);
     describe(ticket, submission);
-    const QString dataset = attachFields(ticket, submission.metadata, "SubmitPoint::fireJob");
+    const std::optional<QString> dataset = attachFields(ticket, submission.metadata, "SubmitPoint::fireJob");
+    if (!dataset)
+        return {};
     if (!step.commit(Logging::instance())) {
         LogMessage failure = record(LogType::Error, u"Can't rename file '%1' to '%4' in folder '%3'"_s);
         failure.file = QFileInfo(submission.path).fileName();
         failure.outfile = QFileInfo(ticket.getActiveFileName()).fileName();
         failure.outfolder = m_folder;
         Logging::instance().log(failure);
-        if (!dataset.isEmpty())
-            QFile::remove(dataset);
+        if (!dataset->isEmpty())
+            QFile::remove(*dataset);
         return {};
     }
     const IJT job = step.tickets().first();

@@ -139,6 +139,19 @@ TEST_F(Points, AFailedStepLeavesTheJobWaitingAsItWas)
     EXPECT_TRUE(QDir(parts.settings.values()->datasets).isEmpty());
 }
 
+TEST_F(Points, AJobDoesNotGoOnWithoutWhatTheUserHasFilledIn)
+{
+    const QString jobId = addJob(u"a.pdf"_s);
+    const CheckpointDecision decision{.metadata = {{.label = u"Copies"_s}}, .connectionIds = {yes.getId()}};
+    MetadataManager::instance().setDatasetsFolder(root + u"/new/not a folder"_s);
+    writeFile(root + u"/new"_s);
+    EXPECT_FALSE(checkpoint().fireJob(checkpoint().claimJob(jobId), decision, parts.queue));
+    EXPECT_EQ(fateOf(jobId), "waits");
+
+    MetadataManager::instance().setDatasetsFolder(parts.settings.values()->datasets);
+    EXPECT_TRUE(checkpoint().fireJob(checkpoint().claimJob(jobId), decision, parts.queue));
+}
+
 TEST_F(Points, AnotherUsersLockRefusesNoDecision)
 {
     const QString jobId = addJob(u"a.pdf"_s);
@@ -200,6 +213,11 @@ TEST_F(Points, ASubmittedJobKnowsItsUserOrLeavesNothing)
     EXPECT_TRUE(FileManager::instance().getJobIds().isEmpty() && QDir(parts.settings.values()->datasets).isEmpty());
 
     writeFile(submission.path);
+    MetadataManager::instance().setDatasetsFolder(submission.path);
+    EXPECT_EQ(point.fireJob(submission), "");
+    EXPECT_TRUE(FileManager::instance().getJobIds().isEmpty() && QFile::exists(submission.path));
+    MetadataManager::instance().setDatasetsFolder(parts.settings.values()->datasets);
+
     const IJT ticket = FileManager::instance().getFileIJTByPrefix(point.fireJob(submission)).value();
     EXPECT_EQ(ticket.getLocationPath().split(u'/', Qt::SkipEmptyParts).join(u' '), "Ads_Print .._anna");
     EXPECT_EQ(ticket.getEmailList().value(0).addresses.join(u' '), "anna@example.org");
