@@ -124,6 +124,25 @@ TEST(SoapListener, RefusesWhatAWebPageCouldSendAndAttachments)
                   "415");
 }
 
+TEST(SoapListener, OpensItsPortAsSoonAsAConnectionThatUsesItHasEnded)
+{
+    Service other;
+    ASSERT_TRUE(other.listener.start());
+    const int connection = connectSilently(other.listener.port());
+    sockaddr_in own{};
+    socklen_t size = sizeof own;
+    ASSERT_EQ(getsockname(connection, reinterpret_cast<sockaddr *>(&own), &size), 0);
+    Service service(ntohs(own.sin_port));
+    ASSERT_TRUE(service.listener.start());
+    EXPECT_EQ(service.listener.port(), 0);
+    const linger atOnce{.l_onoff = 1, .l_linger = 0};
+    ASSERT_EQ(setsockopt(connection, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce), 0);
+    close(connection);
+    for (int tries = 0; tries < 100 && service.listener.port() == 0; ++tries)
+        std::this_thread::sleep_for(100ms);
+    EXPECT_EQ(ping(service), 0);
+}
+
 TEST(SoapListener, TheAnswerReachesWhoIsStillSending)
 {
     SoapListener service({.namespaces = krp::namespaces, .serve = krp::soap_serve});
