@@ -97,6 +97,9 @@ std::chrono::system_clock::time_point nextCleanUp(const SettingsValues &values)
 {
     const auto period = std::min<std::chrono::seconds>(std::chrono::hours(values.cleanUpEveryHours), std::chrono::years(1));
     QDateTime next(QDate::currentDate(), values.cleanUpAt);
+    // Daylight saving may skip this time today. Nothing can be added to it then.
+    if (!next.isValid())
+        next = QDate::currentDate().startOfDay().addMSecs(values.cleanUpAt.msecsSinceStartOfDay());
     while (next <= QDateTime::currentDateTime())
         next = next.addDuration(period);
     return std::chrono::system_clock::from_time_t(next.toSecsSinceEpoch());

@@ -66,6 +66,17 @@ TEST_F(Restart, AFlowWaitsForItsFolderAndAFolderForItsReturn)
     EXPECT_TRUE(server.stop());
 }
 
+TEST_F(Restart, TheServerStartsOnADayThatSkipsTheTimeOfTheCleanUp)
+{
+    // It is noon, and daylight saving began at two.
+    const QDateTime now = QDateTime::currentDateTimeUtc();
+    const int today = now.date().dayOfYear() - 1;
+    qputenv("TZ", QString("AAA%1BBB,%2/2,%3/2").arg(now.time().hour() - 12).arg(today).arg((today + 100) % 365).toLatin1());
+    EXPECT_TRUE(server.start());
+    qunsetenv("TZ");
+    EXPECT_TRUE(waitFor([&] { return server.answers(); }));
+}
+
 TEST_F(Restart, JobsOfARemovedElementAreReported)
 {
     maker.connect(maker.folder("In", in), maker.folder("Out", out));
