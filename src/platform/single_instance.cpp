@@ -46,12 +46,18 @@ QByteArray readBytes(QLocalSocket &socket, qint64 count)
     return socket.bytesAvailable() < count ? QByteArray() : socket.read(count);
 }
 
+// An id is made of names that the customization may choose freely.
+QString pathOf(QString id, const QString &lockFolder, const char *suffix)
+{
+    return lockFolder + '/' + id.replace('/', '_') + suffix;
+}
+
 } // namespace
 
-SingleInstance::SingleInstance(const QString &id, const QString &lockFolder) : m_socketPath(lockFolder + '/' + id + ".socket")
+SingleInstance::SingleInstance(const QString &id, const QString &lockFolder) : m_socketPath(pathOf(id, lockFolder, ".socket"))
 {
     makeClosedFolder(lockFolder);
-    m_lock = openLock(lockFolder + '/' + id + ".lock");
+    m_lock = openLock(pathOf(id, lockFolder, ".lock"));
     m_running = ::flock(m_lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
     if (m_running)
         return;
@@ -74,7 +80,7 @@ SingleInstance::~SingleInstance()
 // The lock itself is not tested: an instance that starts at that moment would find it taken.
 ProcessRef SingleInstance::owner(const QString &id, const QString &lockFolder)
 {
-    QFile file(lockFolder + '/' + id + ".lock");
+    QFile file(pathOf(id, lockFolder, ".lock"));
     const QList<QByteArray> words = file.open(QIODevice::ReadOnly) ? file.readAll().simplified().split(' ') : QList<QByteArray>();
     const ProcessRef process{words.value(0).toLongLong(), words.value(1).toULongLong()};
     return SystemProcess::isAlive(process) ? process : ProcessRef();

@@ -13,11 +13,11 @@ TEST(SingleInstance, TakesTextsBeforeItDeliversThem)
 {
     QStringList received;
     {
-        SingleInstance first("one"), second("one"), other("another");
+        SingleInstance first("one/two"), second("one/two"), other("another");
         EXPECT_FALSE(first.isRunning());
         EXPECT_TRUE(second.isRunning());
         EXPECT_FALSE(other.isRunning());
-        EXPECT_EQ(SingleInstance::owner("one").pid, QCoreApplication::applicationPid());
+        EXPECT_EQ(SingleInstance::owner("one/two").pid, QCoreApplication::applicationPid());
         EXPECT_TRUE(second.sendMessage("grün", 5000));
         EXPECT_TRUE(second.sendMessage(QString(3'000'000, 'x'), 5000));
 
@@ -30,7 +30,7 @@ TEST(SingleInstance, TakesTextsBeforeItDeliversThem)
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 50);
     }
     EXPECT_EQ(received, QStringList({"grün", QString(3'000'000, 'x'), "last"}));
-    EXPECT_FALSE(SingleInstance("one").isRunning());
+    EXPECT_FALSE(SingleInstance("one/two").isRunning());
 }
 
 TEST(SingleInstance, NobodyTakesATextWhenTheFirstIsGone)
