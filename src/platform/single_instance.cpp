@@ -30,10 +30,17 @@ int openLock(const QString &path)
     return lock >= 0 ? lock : ::open(name, O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
 }
 
+// Start times count from the system's start. After a restart another process may have the same id and time.
+QByteArray systemStart()
+{
+    QFile file("/proc/sys/kernel/random/boot_id");
+    return file.open(QIODevice::ReadOnly) ? file.readAll().trimmed() : QByteArray();
+}
+
 void writeOwner(int lock)
 {
     const ProcessRef self = SystemProcess::of(::getpid());
-    const QByteArray text = QByteArray::number(self.pid) + ' ' + QByteArray::number(self.startTime) + '\n';
+    const QByteArray text = QByteArray::number(self.pid) + ' ' + QByteArray::number(self.startTime) + ' ' + systemStart() + '\n';
     if (::ftruncate(lock, 0) == 0) [[maybe_unused]]
         const ssize_t written = ::pwrite(lock, text, size_t(text.size()), 0);
 }
@@ -83,7 +90,9 @@ ProcessRef SingleInstance::owner(const QString &id, const QString &lockFolder)
     QFile file(pathOf(id, lockFolder, ".lock"));
     const QList<QByteArray> words = file.open(QIODevice::ReadOnly) ? file.readAll().simplified().split(' ') : QList<QByteArray>();
     const ProcessRef process{words.value(0).toLongLong(), words.value(1).toULongLong()};
-    return SystemProcess::isAlive(process) ? process : ProcessRef();
+    // Earlier versions wrote two words only.
+    const bool isOfThisStart = words.value(2, systemStart()) == systemStart();
+    return isOfThisStart && SystemProcess::isAlive(process) ? process : ProcessRef();
 }
 
 bool SingleInstance::isRunning() const

@@ -1,11 +1,13 @@
 #include "platform/single_instance.h"
 
 #include "platform/process.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>
+#include <QTemporaryDir>
 
 using namespace platform;
 
@@ -31,6 +33,17 @@ TEST(SingleInstance, TakesTextsBeforeItDeliversThem)
     }
     EXPECT_EQ(received, QStringList({"grün", QString(3'000'000, 'x'), "last"}));
     EXPECT_FALSE(SingleInstance("one/two").isRunning());
+}
+
+TEST(SingleInstance, AProcessWithTheSameNumbersAfterARestartOfTheSystemIsNotTheOwner)
+{
+    const QTemporaryDir folder;
+    const SingleInstance instance("one", folder.path());
+    const QString lock = folder.filePath("one.lock");
+    const QByteArray text = contentOf(lock);
+    EXPECT_GT(SingleInstance::owner("one", folder.path()).pid, 0);
+    writeFile(lock, text.first(text.lastIndexOf(' ')) + " 5f0b6d1e-0000-4000-8000-000000000000\n");
+    EXPECT_EQ(SingleInstance::owner("one", folder.path()).pid, -1);
 }
 
 TEST(SingleInstance, NobodyTakesATextWhenTheFirstIsGone)
