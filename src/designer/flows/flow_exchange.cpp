@@ -75,12 +75,12 @@ QString packageName(const QString &flowName)
     return packageNameOf(flowName) + u".sflow"_s;
 }
 
-// Different flow names may give the same file name.
+// Different flow names may give the same file name. On many shares and sticks, "ads.sflow" would replace "Ads.sflow".
 QString unusedPackagePath(const QString &folder, const QString &flowName, const QStringList &used)
 {
     QString path = QDir(folder).filePath(packageName(flowName));
     const QString stem = path.section(u'.', 0, -2);
-    for (int number = 1; used.contains(path); ++number)
+    for (int number = 1; used.contains(path, Qt::CaseInsensitive); ++number)
         path = u"%1 %2.sflow"_s.arg(stem, QString::number(number));
     return path;
 }

@@ -80,6 +80,18 @@ TEST(FlowExchange, ExportsWhatIsShownAndImportsItAgain)
               1); // shown, and it came with the edit
 }
 
+TEST(FlowExchange, PackagesDifferInMoreThanTheCaseOfTheirNames)
+{
+    StandIn server({twoFolders(u"Ads"_s), twoFolders(u"ads"_s)});
+    Designer designer(server.port(), server.watchdogPort());
+    ASSERT_TRUE(designer.start());
+    const QTemporaryDir folder;
+    Workspace &workspace = designer.core().workspace();
+    const QFuture<void> exported = workspace.exchange.exportFlows(workspace.flows.flowIds(), folder.path());
+    ASSERT_TRUE(waitFor([&] { return exported.isFinished(); }));
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files, QDir::Name), (QStringList{u"Ads.sflow"_s, u"ads 1.sflow"_s}));
+}
+
 TEST(FlowExchange, AFolderStaysTheTargetWhenOnlyOneFlowIsLeftToExport)
 {
     Exchange flows;
