@@ -88,7 +88,9 @@ std::shared_ptr<LeaveOriginalsList> LeaveOriginalsList::openOrCreate(const QStri
     const auto list = open(file);
     if (!list && QFileInfo::exists(file))
         return nullptr;
-    return list && list->getBackingFolderPath() == backing ? list : create(file, backing);
+    // Users also write a path with a slash at its end.
+    const bool isSamePlace = list && QDir::cleanPath(list->getBackingFolderPath()) == QDir::cleanPath(backing);
+    return isSamePlace ? list : create(file, backing);
 }
 
 std::shared_ptr<LeaveOriginalsList> LeaveOriginalsList::create(const QString &file, const QString &backing)
