@@ -101,11 +101,20 @@ QString keptFolder(const FlowObject &element)
     return folder.isEmpty() ? element.getFieldAsString(internalFolderField) : folder;
 }
 
-// A renamed element still names its folder.
-bool isAnother(const FlowObject &element, const FlowObject &stored)
+// True when the element has the id of another one, or of one that is gone. Whatever its user has changed, an element that comes
+// from the server names its folder. Only an answer that got lost leaves it without one, and as it was.
+bool hasForeignId(const FlowObject &element, const Flow &stored)
 {
-    return element.getType() != stored.getType() ||
-           (element.getName() != stored.getName() && keptFolder(element).isEmpty() && !keptFolder(stored).isEmpty());
+    const FlowObject known = stored.getFlowObject(element.getId());
+    if (element.isConnection() || known.isConnection())
+        return false;
+    const bool namesFolder = !keptFolder(element).isEmpty();
+    if (known.isNull())
+        return !namesFolder && element.getFieldAsString(XMLKey::PATH) == automanagedValue &&
+               element.getId().toULongLong() <= stored.getHeader().getFieldAsString(XMLKey::LASTOBJID).toULongLong();
+    const auto differs = [&](const QString &field) { return element.getFieldAsString(field) != known.getFieldAsString(field); };
+    return differs(XMLKey::TYPE) || (!namesFolder && !keptFolder(known).isEmpty() &&
+                                     (differs(XMLKey::NAME) || differs(XMLKey::XPOS) || differs(XMLKey::YPOS)));
 }
 
 // Two designers who change a flow at the same time give their new elements the same ids. The jobs of the stored element, and the
@@ -113,10 +122,7 @@ bool isAnother(const FlowObject &element, const FlowObject &stored)
 void separateNewElements(Flow &flow, const Flow &stored)
 {
     QList<FlowObject> newcomers = flow.getFlowObjects();
-    newcomers.removeIf([&](const FlowObject &object) {
-        const FlowObject known = stored.getFlowObject(object.getId());
-        return object.isConnection() || known.isNull() || known.isConnection() || !isAnother(object, known);
-    });
+    newcomers.removeIf([&](const FlowObject &object) { return !hasForeignId(object, stored); });
     if (newcomers.isEmpty())
         return;
     quint64 last = 0;
@@ -145,7 +151,7 @@ bool moveOriginalsLists(const Flow &before, const Flow &moved, const SettingsVal
         const QString from = before.getFlowObject(element.getId()).getFieldAsString(XMLKey::PATH);
         const QString to = element.getFieldAsString(XMLKey::PATH);
         const auto list = from == to ? nullptr : LeaveOriginalsList::open(originalsListOf(element, settings));
-        if (list && list->getBackingFolderPath() == from)
+        if (list && QDir::cleanPath(list->getBackingFolderPath()) == QDir::cleanPath(from))
             areMoved &= list->moveTo(to);
     }
     return areMoved;

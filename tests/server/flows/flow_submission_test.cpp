@@ -113,26 +113,32 @@ TEST_F(Submission, AFolderThatAnotherFlowUsesStaysWhenItsFlowIsRemoved)
 TEST_F(Submission, NewElementsOfTwoDesignersDoNotShareTheirJobs)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
-    const auto withFolder = [before = flows.getFlow("1")](const char *name) {
+    const auto withFolder = [before = flows.getFlow("1")](const char *name, const char *position) {
         const auto flow = before->clone();
         FlowObject added = flow->getFlowObject("1").copy();
         added.setProperty("Id", "9");
-        added.getField("Name").setValue(name);
+        setFields(added, {{"Name", name}, {"Xpos", position}});
         added.getField("Path").removeProperty("AutomanagedPath");
-        added = flow->createFlowObject(added);
+        flow->createFlowObject(added);
         for (FlowObject connection : flow->getOutgoingConnections("1"))
             connection.setSourceId("9");
         return flow->toXmlString();
     };
-    ASSERT_TRUE(submission.submitFlow(withFolder("Customer A"), true).done);
-    writeFile(backing("Jobs/automanaged/Customer A/a.pdf"));
-    ASSERT_TRUE(submission.submitFlow(withFolder("Customer B"), true).done);
+    const QString theirs = withFolder("Folder 1", "64");
+    ASSERT_TRUE(submission.submitFlow(theirs, true).done);
+    const QString folder = flows.getFlow("1")->getFlowObject("9").getFolderPath();
+    writeFile(folder + "/a.pdf");
+    ASSERT_TRUE(submission.submitFlow(theirs, true).done);
+    EXPECT_EQ(flows.getFlow("1")->getFlowObject("9").getFolderPath(), folder) << "the answer was lost";
 
-    EXPECT_EQ(contentOf(backing("Jobs/automanaged/Customer A/a.pdf")), "content");
-    const FlowPtr flow = flows.getFlow("1");
-    EXPECT_TRUE(flow->getFlowObject("9").isNull());
-    EXPECT_EQ(flow->getFlowObject("10").getFolderPath(), backing("Jobs/automanaged/Customer B"));
-    EXPECT_EQ(flow->getOutgoingConnections("10").size(), 1);
+    ASSERT_TRUE(submission.submitFlow(withFolder("Folder 1", "200"), true).done);
+    ASSERT_TRUE(submission.submitFlow(withFolder("Customer B", "64"), true).done);
+    EXPECT_EQ(contentOf(folder + "/a.pdf"), "content");
+    EXPECT_EQ(flows.getFlow("1")->getFlowObjects().size(), 4);
+    for (const FlowObject &element : flows.getFlow("1")->getFlowObjects())
+        EXPECT_NE(element.getFolderPath(), folder);
+    EXPECT_TRUE(flows.getFlow("1")->getFlowObject("9").isNull());
+    EXPECT_EQ(flows.getFlow("1")->getOutgoingConnections("9").size(), 0);
 }
 
 TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
@@ -270,6 +276,7 @@ TEST_F(Submission, OriginalsThatMoveWithTheDataAreNotTakenAgain)
     const QString watched = flows.getFlow("1")->getFlowObject("1").getFieldAsString("Path");
     EXPECT_EQ(watched, root + "/hot");
     EXPECT_TRUE(LeaveOriginalsList::openOrCreate(file, watched)->hasFile("a.pdf"));
+    EXPECT_TRUE(LeaveOriginalsList::openOrCreate(file, watched + '/')->hasFile("a.pdf")) << "the same folder";
 }
 
 TEST_F(Submission, JobsAreFoundWhenTheUndoingWasCutShortToo)
