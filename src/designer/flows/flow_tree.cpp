@@ -500,6 +500,8 @@ void FlowTree::dropEvent(QDropEvent *event)
         event->accept();
         return addCopies(selectedRows(), placeAt(itemAt(event->position().toPoint())));
     }
+    // Qt proposes to copy with Ctrl+Shift or Alt, too, which would leave a nameless group.
+    event->setDropAction(Qt::MoveAction);
     GroupedTree::dropEvent(event);
     rememberPlaces();
 }
