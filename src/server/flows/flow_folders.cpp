@@ -171,9 +171,6 @@ QList<Finding> FlowFolders::plan()
     // Of two elements with the same folder the older one keeps it.
     std::stable_sort(elements.begin(), elements.end(),
                      [](const FlowObject &a, const FlowObject &b) { return a.getId().toULongLong() < b.getId().toULongLong(); });
-    for (const FlowObject &element : std::as_const(elements))
-        if (hasForeignId(element))
-            m_foreignIds.insert(element.getId());
     for (const FlowObject &element : elements) {
         for (const Kind &kind : kinds)
             if (kind.isNeeded(m_flow, element))
@@ -256,27 +253,11 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
         planHierarchy(element, folder);
 }
 
-// Two designers may have given the same id to new elements of their own. The one that comes second has another name and nothing
-// from the server yet, and must not get the jobs of the first.
-bool FlowFolders::hasForeignId(const FlowObject &element) const
-{
-    const FlowObject known = m_stored ? m_stored->getFlowObject(element.getId()) : FlowObject();
-    const bool hasFolder = std::ranges::any_of(kinds, [&](const Kind &kind) { return !kind.path(element).isEmpty(); });
-    return !known.isNull() && known.getName() != element.getName() && !hasFolder &&
-           element.getFieldAsString(originalsListField).isEmpty();
-}
-
-// Null for a new element.
-FlowObject FlowFolders::storedVersionOf(const FlowObject &element) const
-{
-    return m_stored && !m_foreignIds.contains(element.getId()) ? m_stored->getFlowObject(element.getId()) : FlowObject();
-}
-
 // The folder that the element has, as it will be named when the flow's folder has its new name. Empty when there is none: it lies
 // outside this flow, or is that of an older element, since copies and imports get folders of their own.
 QString FlowFolders::recordedFolder(const Kind &kind, const FlowObject &element) const
 {
-    const FlowObject known = storedVersionOf(element);
+    const FlowObject known = m_stored ? m_stored->getFlowObject(element.getId()) : FlowObject();
     const bool isKnown = !known.isNull() && known.getType() == element.getType();
     const QString path = QDir::cleanPath(isKnown ? kind.path(known) : kind.path(element));
     const QString place = isKnown ? m_oldBase : base();
@@ -325,7 +306,7 @@ void FlowFolders::planHierarchy(const FlowObject &element, const QString &folder
 // The list of originals already taken belongs to one element.
 void FlowFolders::planList(const FlowObject &element)
 {
-    const FlowObject known = storedVersionOf(element);
+    const FlowObject known = m_stored ? m_stored->getFlowObject(element.getId()) : FlowObject();
     FlowObjectField field = hiddenField(element, originalsListField);
     const QString kept = originalsListOf(known.hasField(originalsListField) ? known : element, m_settings);
     QString folder = parentOf(kept);
@@ -350,7 +331,7 @@ void FlowFolders::resetUnplannedPaths(const FlowObject &object)
             kind.setPath(object, recordedFolder(kind, object));
     }
     if (object.hasField(originalsListField) && (object.isConnection() || !needsList(m_flow, object))) {
-        const FlowObject known = storedVersionOf(object);
+        const FlowObject known = m_stored ? m_stored->getFlowObject(object.getId()) : FlowObject();
         object.getField(originalsListField).setValue(originalsListOf(known, m_settings));
     }
 }

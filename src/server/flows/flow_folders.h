@@ -52,8 +52,6 @@ private:
     void planHierarchy(const ZECore::FlowObject &, const QString &folder);
     void planList(const ZECore::FlowObject &);
     void resetUnplannedPaths(const ZECore::FlowObject &);
-    bool hasForeignId(const ZECore::FlowObject &) const;
-    ZECore::FlowObject storedVersionOf(const ZECore::FlowObject &) const;
     QString recordedFolder(const Kind &, const ZECore::FlowObject &) const;
     QString freeFolder(const QString &root, const QString &name);
     void create(const QString &folder, const Finding &failure);
@@ -65,9 +63,6 @@ private:
     const ZECore::Flow *const m_stored;
     const SettingsValues &m_settings;
     QString m_oldBase;
-
-    // The new elements whose ids the stored flow has given to others.
-    QSet<QString> m_foreignIds;
 
     // The folders that elements have or will have.
     QSet<QString> m_used;

@@ -97,21 +97,6 @@ TEST_F(Submission, AnUnusedFolderStaysWhenItCannotBeSearched)
     EXPECT_FALSE(QFile::exists(backing("Jobs/automanaged/Out")));
 }
 
-// Two designers have each added a folder, under the same id. The second version takes the place of the first.
-TEST_F(Submission, ANewFolderGetsNoJobsOfAnotherOneThatHadItsId)
-{
-    const auto withFolder = [](const QString &name) {
-        FlowMaker maker = twoFolders();
-        maker.element("Folder", name);
-        return maker;
-    };
-    ASSERT_TRUE(submit(withFolder("Customer A")).done);
-    writeFile(backing("Jobs/automanaged/Customer A/a.pdf"));
-    ASSERT_TRUE(submit(withFolder("Customer B")).done);
-    EXPECT_FALSE(QFile::exists(backing("Jobs/automanaged/Customer B/a.pdf")));
-    EXPECT_TRUE(QFile::exists(backing("Jobs/automanaged/Customer A/a.pdf")));
-}
-
 TEST_F(Submission, AFolderThatAnotherFlowUsesStaysWhenItsFlowIsRemoved)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
