@@ -62,7 +62,7 @@ QString edits::connectElements(FlowView &view, const QString &from, const QStrin
 
 bool edits::relocateConnection(FlowView &view, const QString &connection, bool destinationEnd, const QString &to, bool copy)
 {
-    const Allowed allowed = ConnectionRules::canRelocate(*view.flow(), connection, destinationEnd, to);
+    const Allowed allowed = ConnectionRules::canRelocate(*view.flow(), connection, destinationEnd, to, copy);
     if (allowed == Allowed::No)
         return false;
     const bool withFolder = allowed == Allowed::WithFolder;

@@ -85,7 +85,8 @@ Allowed ConnectionRules::canConnect(const Flow &flow, const QString &from, const
     return canEnter(flow, source, target, int(flow.getOutgoingConnections(from).size()));
 }
 
-Allowed ConnectionRules::canRelocate(const Flow &flow, const QString &connection, bool destinationEnd, const QString &to)
+Allowed ConnectionRules::canRelocate(const Flow &flow, const QString &connection, bool destinationEnd, const QString &to,
+                                     bool copies)
 {
     const FlowObject moved = flow.getFlowObject(connection);
     const FlowObject target = flow.getFlowObject(to);
@@ -95,8 +96,11 @@ Allowed ConnectionRules::canRelocate(const Flow &flow, const QString &connection
         return Allowed::No;
     const FlowObject source = flow.getFlowObject(sourceId);
     const FlowObject destination = flow.getFlowObject(destinationId);
+    // Many elements send their jobs over one connection only, and nothing would ever come over a second one.
+    if (destinationEnd && copies && !acceptsOutgoingConnection(flow, sourceId))
+        return Allowed::No;
     if (destinationEnd)
-        return canEnter(flow, source, target, int(flow.getOutgoingConnections(sourceId).size()) - 1);
+        return canEnter(flow, source, target, int(flow.getOutgoingConnections(sourceId).size()) - (copies ? 0 : 1));
     const bool isOfSameKind = target.getType() == source.getType() &&
                               target.getFieldAsString(XMLKey::SCRIPTPACKAGE) == source.getFieldAsString(XMLKey::SCRIPTPACKAGE);
     if (!isOfSameKind || !acceptsOutgoingConnection(flow, to))

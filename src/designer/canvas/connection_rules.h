@@ -12,9 +12,11 @@ struct ConnectionRules
 {
     static Allowed canConnect(const ZECore::Flow &flow, const QString &from, const QString &to);
     static bool acceptsOutgoingConnection(const ZECore::Flow &flow, const QString &from);
-    // Whether an end of the connection may lead to another element. Its source can only become an element of the same kind,
-    // since its fields come from there.
-    static Allowed canRelocate(const ZECore::Flow &flow, const QString &connection, bool destinationEnd, const QString &to);
+
+    // Whether an end of the connection, or of a copy beside it, may lead to another element. Its source can only become an
+    // element of the same kind, since its fields come from there.
+    static Allowed canRelocate(const ZECore::Flow &flow, const QString &connection, bool destinationEnd, const QString &to,
+                               bool copies);
 };
 
 } // namespace Pictora

@@ -13,6 +13,7 @@ class CanvasCommands;
 class FlowView;
 class JobCounter;
 class NameEditor;
+enum class Allowed;
 
 // Shows one flow and lets people draw in it. showFlow() compares with what is shown, by id: it serves the first look, every
 // edit, undo, redo and the server's answers. Mouse and keys go by the mode that the scene is in.
@@ -138,6 +139,7 @@ private:
     void finishConnecting(const QPointF &point);
     void finishMovingEnd(const QPointF &point, bool copy);
     void showAllowed();
+    Allowed allowedAt(const QString &element) const;
     void showCursor(Qt::CursorShape shape);
     QString connectionFor(const QString &newType, const QPointF &point) const;
 
@@ -165,6 +167,10 @@ private:
     bool m_wasSelected = false;
 
     bool m_destinationEnd = false;
+
+    // True while the connection stays and a copy of it is led elsewhere.
+    bool m_copies = false;
+
     QString m_source;
     QString m_hovered;
     QString m_target;

@@ -416,12 +416,15 @@ void FlowScene::startConnection(const QString &source)
 // Dims the elements that cannot be the other end.
 void FlowScene::showAllowed()
 {
-    for (ElementItem *element : std::as_const(m_elements)) {
-        const Allowed allowed = m_mode == Mode::MovingEnd
-                                    ? ConnectionRules::canRelocate(*m_view.flow(), m_pressed, m_destinationEnd, element->id())
-                                    : ConnectionRules::canConnect(*m_view.flow(), m_source, element->id());
-        element->setMark(FlowItem::Forbidden, allowed == Allowed::No && element->id() != m_source);
-    }
+    for (ElementItem *element : std::as_const(m_elements))
+        element->setMark(FlowItem::Forbidden, allowedAt(element->id()) == Allowed::No && element->id() != m_source);
+}
+
+Allowed FlowScene::allowedAt(const QString &element) const
+{
+    return m_mode == Mode::MovingEnd
+               ? ConnectionRules::canRelocate(*m_view.flow(), m_pressed, m_destinationEnd, element, m_copies)
+               : ConnectionRules::canConnect(*m_view.flow(), m_source, element);
 }
 
 void FlowScene::followTarget(const QPointF &point)
@@ -429,8 +432,7 @@ void FlowScene::followTarget(const QPointF &point)
     const QString under = elementAt(point);
     Allowed allowed = Allowed::No;
     if (!under.isEmpty())
-        allowed = m_mode == Mode::MovingEnd ? ConnectionRules::canRelocate(*m_view.flow(), m_pressed, m_destinationEnd, under)
-                                            : ConnectionRules::canConnect(*m_view.flow(), m_source, under);
+        allowed = allowedAt(under);
     const QString target = allowed == Allowed::No ? QString() : under;
     if (ElementItem *left = m_elements.value(m_target); left && m_target != target)
         left->setMark(FlowItem::Target, false);
@@ -447,6 +449,8 @@ void FlowScene::followTarget(const QPointF &point)
 // With Ctrl the connection stays, and a second one leads to the target.
 void FlowScene::showCopying(bool copies)
 {
+    if (std::exchange(m_copies, copies) != copies)
+        showAllowed();
     m_connections[m_pressed]->setMark(FlowItem::Forbidden, !copies);
     m_band->setCopying(copies);
 }
@@ -469,6 +473,7 @@ void FlowScene::finishConnecting(const QPointF &point)
 
 void FlowScene::finishMovingEnd(const QPointF &point, bool copy)
 {
+    showCopying(copy);
     followTarget(point);
     const QString target = m_target;
     leaveMode();

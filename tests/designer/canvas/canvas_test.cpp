@@ -195,6 +195,23 @@ TEST(Canvas, EndsAndCornersOfASelectedConnectionCanBeDragged)
     EXPECT_TRUE(canvas.leads(u"In"_s, u"Other"_s) && canvas.leads(u"In"_s, u"Out"_s)) << "with Ctrl it is copied";
 }
 
+// A second connection would look right and never carry a job.
+TEST(Canvas, AnElementWithOneWayOutGetsNoSecondByCopyingIt)
+{
+    FlowBuilder flow(u"Jobs"_s);
+    const FlowObject zip = flow.add(u"Compress"_s, {64, 96}, {{u"Name"_s, u"Zip"_s}});
+    flow.connect(zip, flow.add(u"Folder"_s, {320, 96}, {{u"Name"_s, u"Out"_s}}));
+    flow.add(u"Folder"_s, {320, 256}, {{u"Name"_s, u"Other"_s}});
+    Canvas canvas(flow.flow());
+    const QPoint out = canvas.place(u"Out"_s);
+    canvas.click((canvas.place(u"Zip"_s) + out) / 2 + QPoint(30, 0));
+    canvas.drag(out - QPoint(45, 0), canvas.place(u"Other"_s), Qt::ControlModifier);
+    EXPECT_TRUE(canvas.leads(u"Zip"_s, u"Out"_s));
+    EXPECT_FALSE(canvas.leads(u"Zip"_s, u"Other"_s));
+    canvas.drag(out - QPoint(45, 0), canvas.place(u"Other"_s));
+    EXPECT_TRUE(canvas.leads(u"Zip"_s, u"Other"_s));
+}
+
 TEST(Canvas, NamesAreEditedInPlace)
 {
     Canvas canvas(threeFolders());
