@@ -39,10 +39,12 @@ QString typeIn(const QMimeData &data)
     return QString::fromUtf8(data.data(formats::elementType));
 }
 
-// Whether a folder can be dropped on the element to become the one that it stands for.
+// Whether a folder can be dropped on the element to become the one that it stands for. The folder of a checkpoint is the
+// server's.
 bool namesFolder(const ZECore::FlowObject &element)
 {
-    return hasBackingFolder(element) && element.hasField(XMLKey::PATH);
+    return hasBackingFolder(element) && element.hasField(XMLKey::PATH) &&
+           element.getField(XMLKey::PATH).getProperty(XMLKey::EDITOR) != XMLValues::HIDE;
 }
 
 } // namespace
@@ -63,10 +65,10 @@ void FlowScene::dragMoveEvent(QGraphicsSceneDragDropEvent *event)
     if (m_view.isEditable()) {
         // Only a running flow takes jobs out of our own panes.
         const bool isOurs = data.hasFormat(formats::fromOurPanes);
-        const bool isFolder = paths.size() == 1 && QFileInfo(paths.first()).isDir() &&
-                              (under.isEmpty() || namesFolder(m_view.flow()->getFlowObject(under)));
+        if (paths.size() == 1 && QFileInfo(paths.first()).isDir())
+            accepted = under.isEmpty() || namesFolder(m_view.flow()->getFlowObject(under));
         accepted = isConnectionTool(type) ? ConnectionRules::acceptsOutgoingConnection(*m_view.flow(), under)
-                                          : data.hasFormat(formats::elementType) || (!isOurs && (isFolder || accepted));
+                                          : data.hasFormat(formats::elementType) || (!isOurs && accepted);
     }
     const bool isNew = accepted && data.hasFormat(formats::elementType) && !isConnectionTool(type);
     QString target;

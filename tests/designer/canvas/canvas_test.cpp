@@ -559,6 +559,19 @@ TEST(Canvas, FilesGoIntoFoldersAndAreScanned)
               QFileInfo(outside.path()).canonicalFilePath());
 }
 
+// Its jobs would wait unseen in the folder that it had before, and no property could bring that back.
+TEST(Canvas, ACheckpointKeepsTheFolderInWhichItsJobsWait)
+{
+    FlowBuilder flow(u"Jobs"_s);
+    flow.add(u"Checkpoint"_s, {64, 96}, {{u"Name"_s, u"Proof"_s}});
+    Canvas canvas(flow.flow());
+    const QTemporaryDir outside;
+    QMimeData data;
+    data.setUrls({QUrl::fromLocalFile(outside.path())});
+    EXPECT_FALSE(canvas.drop(data, canvas.place(u"Proof"_s)));
+    EXPECT_EQ(canvas.find(u"Proof"_s).getFieldAsString(u"Path"_s), automanaged);
+}
+
 TEST(Canvas, ARecreatedFolderIsSeenAtOnce)
 {
     Canvas canvas(threeFolders());
