@@ -1,5 +1,6 @@
 #include "corekit/log/log_manager.h"
 
+#include "corekit/base/time_text.h"
 #include "corekit/base/timer_thread.h"
 #include "corekit/log/log_database.h"
 #include "corekit/log/log_export.h"
@@ -8,6 +9,7 @@
 #include "corekit/log/text_log.h"
 
 #include <atomic>
+#include <thread>
 
 using namespace Qt::StringLiterals;
 
@@ -306,8 +308,13 @@ void LogManager::add(const LogMessage &message)
 
 QList<LogRecord> LogManager::getLogRecords(const QDateTime &after, RecFlags flags, int limit) const
 {
+    // More may still be logged in this millisecond, and the next question would begin after it.
+    const QString now = stampTime(QDateTime::currentDateTime());
+    std::this_thread::sleep_for(1ms);
     m_private->writeQueued();
-    return m_private->database.recordsAfter(after, flags, limit);
+    QList<LogRecord> records = m_private->database.recordsAfter(after, flags, limit);
+    records.removeIf([&](const LogRecord &record) { return record.itemtime > now; });
+    return records;
 }
 
 QList<LogRecord> LogManager::getLogRecords(const QString &jobId) const

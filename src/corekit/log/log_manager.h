@@ -72,8 +72,8 @@ public:
     // Stores the record as it is. This is for implementations of ILogInterface.
     void add(const LogMessage &);
 
-    // The records after that moment in ascending order; all of them for an invalid moment. The limit never separates records of
-    // the same time.
+    // The records after that moment in ascending order; all of them for an invalid moment. Neither the limit nor the present
+    // separates records of the same time, so whoever asks again from the time of the last one misses none.
     QList<LogRecord> getLogRecords(const QDateTime &after, RecFlags, int limit = -1) const;
 
     QList<LogRecord> getLogRecords(const QString &jobId) const;

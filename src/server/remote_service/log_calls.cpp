@@ -52,15 +52,16 @@ LogAccess accessOf(const RemoteCall &call)
     return {call.parts().jobDb, call.parts().server.flows, call.user()};
 }
 
-// The first record only tells from when to ask next. After a full answer that is the time of its last record in both forms, or
-// the client would never get the rest.
+// The first record only tells from when to ask next. After a full answer, or when something was logged meanwhile, that is the
+// time of its last record in both forms: the client would never get the rest, or get some records twice.
 int readLogSince(const RemoteCall &call, const std::string &lastTime, LogForm form, std::vector<LoggedRecord> &list)
 {
     const QDateTime since = form == LogForm::Xml ? fromStampTime(fromWire(lastTime)) : fromTicketTime(fromWire(lastTime));
     QDateTime next = QDateTime::currentDateTime();
     QList<LogRecord> records = LogManager::instance().getLogRecords(since, RecInfo | RecWarning | RecError, logRecordsPerAnswer);
-    if (!records.isEmpty() && (form == LogForm::Xml || records.size() >= logRecordsPerAnswer))
-        next = fromStampTime(records.last().itemtime);
+    const QDateTime last = records.isEmpty() ? QDateTime() : fromStampTime(records.last().itemtime);
+    if (!records.isEmpty() && (form == LogForm::Xml || records.size() >= logRecordsPerAnswer || last > next))
+        next = last;
     list.emplace_back().timeStamp = toWire(form == LogForm::Xml ? stampTime(next) : ticketTime(next));
     LogAccess access = accessOf(call);
     records.removeIf([&](const LogRecord &record) { return !access.mayRead(record); });

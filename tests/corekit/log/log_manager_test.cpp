@@ -59,6 +59,23 @@ TEST_F(LogManagerTest, RecordsAreThereAsSoonAsSomebodyAsks)
     EXPECT_TRUE(text.contains("debug   Test::debug  not in the database\n")) << text.constData();
 }
 
+TEST_F(LogManagerTest, WhoeverAsksAgainFromTheLastTimeMissesNothing)
+{
+    constexpr int count = 3000;
+    const std::jthread logging([this] {
+        for (int i = 0; i < count; ++i)
+            log.add({.type = LogType::Info});
+    });
+    int found = 0;
+    QDateTime last;
+    while (found < count && log.getLogInfo(LogManager::Info::Count, {}) < count) {
+        const auto records = log.getLogRecords(last, allRecords);
+        found += int(records.size());
+        last = records.isEmpty() ? last : fromStampTime(records.last().itemtime);
+    }
+    EXPECT_EQ(found + log.getLogRecords(last, allRecords).size(), count);
+}
+
 TEST_F(LogManagerTest, ALimitNeverPartsRecordsOfOneTime)
 {
     LogDatabase database;
