@@ -1,5 +1,6 @@
 #include "env/env_manager.h"
 #include "platform/service.h"
+#include "platform/single_instance.h"
 #include "watchdog/command_line.h"
 #include "watchdog/commands.h"
 #include "watchdog/dump.h"
@@ -17,6 +18,14 @@ namespace {
 int watch()
 {
     const bool asService = platform::startedAsService();
+    // The port does not tell: it may be another program's for now, or another installation's.
+    const QString machineFolder = platform::specialFolderPath(platform::SpecialFolder::MachineData);
+    const platform::SingleInstance instance(KRDPreferences::serviceName(),
+                                            machineFolder + '/' + ZECore::EnvManager::storageCompany());
+    if (instance.isRunning()) {
+        std::fputs("Another watchdog of this installation is running\n", stderr);
+        return EXIT_FAILURE;
+    }
     OpenLogFile(KRDPreferences::filePath("log.txt"));
     KRDPreferences preferences;
     platform::ShutdownSignals shutdown;
@@ -24,7 +33,7 @@ int watch()
     QObject::connect(&shutdown, &platform::ShutdownSignals::requested, &watchdog, &Watchdog::quit);
     QObject::connect(&watchdog, &Watchdog::finished, qApp, &QCoreApplication::quit, Qt::QueuedConnection);
     if (!watchdog.start()) {
-        std::fprintf(stderr, "Port %d is taken, by another watchdog or another program\n", KRDPreferences::getWatchdogPort());
+        std::fprintf(stderr, "Port %d is taken by another program or installation\n", KRDPreferences::getWatchdogPort());
         return EXIT_FAILURE;
     }
     if (asService)

@@ -12,6 +12,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QTcpServer>
+#include <QTcpSocket>
 #include <QTemporaryDir>
 
 #include <csignal>
@@ -189,6 +190,26 @@ TEST_F(WatchdogTest, EndsAServerWhosePortIsTakenAndSparesThePortsHolder)
     EXPECT_FALSE(SystemProcess::isAlive(running));
     EXPECT_TRUE(log().contains("has sent SIGTERM")) << log().constData();
     EXPECT_FALSE(stranger.waitForNewConnection());
+}
+
+TEST_F(WatchdogTest, WatchesAlsoWhileAConnectionUsesItsPort)
+{
+    QTcpServer peer;
+    ASSERT_TRUE(peer.listen(QHostAddress::LocalHost));
+    QTcpSocket connection;
+    ASSERT_TRUE(connection.bind(QHostAddress::LocalHost, quint16(m_port), QAbstractSocket::DontShareAddress));
+    connection.connectToHost(QHostAddress::LocalHost, peer.serverPort());
+    ASSERT_TRUE(connection.waitForConnected() && peer.waitForNewConnection(1000));
+    start();
+    const ProcessRef first = server(1);
+    SystemProcess::kill(first);
+    server(2);
+    EXPECT_EQ(exitCodeOf({}), 1) << "one is enough";
+    // The system keeps the port of whoever closes first.
+    delete peer.nextPendingConnection();
+    connection.waitForDisconnected();
+    EXPECT_TRUE(waitFor([&] { return ask(krd::soap_call_KRD__Ping); }));
+    EXPECT_EQ(starts(), 2);
 }
 
 TEST_F(WatchdogTest, EndsOnASignalWhenTheServerHasLeft)
