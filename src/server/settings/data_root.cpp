@@ -156,6 +156,9 @@ bool dataRoot::copy(const QString &from, const QString &to)
 
 void dataRoot::remove(const QString &oldRoot, const QString &newRoot)
 {
+    // This was done already. What lies there now is not what was moved.
+    if (!hasMoveMark(oldRoot, newRoot))
+        return;
     QStringList moved = entriesToMove(oldRoot);
     moved.removeIf([&](const QString &name) { return !holds(newRoot, name); });
     removeEntries(oldRoot, moved);

@@ -204,9 +204,19 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
     }
     OstrelSettings third;
     ASSERT_EQ(third.load(), OstrelSettings::Loaded::Ok);
+    const QByteArray unfinished = contentOf(fileOf(third));
     third.finishAppDataMove();
     EXPECT_FALSE(third.getAppDataMoveInfo());
     EXPECT_FALSE(QDir(old + "/flows").exists());
+
+    // The disk was full, so the file does not tell that the move is finished. The old folder is somebody else's by now.
+    writeFile(fileOf(third), unfinished);
+    writeFile(old + "/flows/letter.txt");
+    OstrelSettings again;
+    ASSERT_EQ(again.load(), OstrelSettings::Loaded::Ok);
+    again.finishAppDataMove();
+    EXPECT_FALSE(again.getAppDataMoveInfo());
+    EXPECT_TRUE(QFile::exists(old + "/flows/letter.txt"));
 
     ASSERT_TRUE(place.remove());
     OstrelSettings fourth;
