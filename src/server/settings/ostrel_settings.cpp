@@ -167,7 +167,7 @@ OstrelSettings::Loaded OstrelSettings::load()
     m_current = std::make_shared<SettingsValues>(std::move(values));
 
     if (!store())
-        m_notice = {"Failed save file: " + m_current->settings + '/' + fileName};
+        addNotice("Failed save file: " + m_current->settings + '/' + fileName, LogType::Error);
     machineSettings()->setValue("SettingsFolder", m_current->settings); // This switches to a new root, so it comes last.
     return result;
 }
@@ -243,12 +243,13 @@ void OstrelSettings::takePorts()
         if (number > 0 && number <= std::numeric_limits<quint16>::max())
             m_document.setValue(port.key, QString::number(number));
     }
-    QStringList fallbacks = serverPorts::settle(m_document);
-    if (fallbacks.isEmpty())
-        return;
-    if (!m_notice.text.isEmpty())
-        fallbacks.prepend(m_notice.text);
-    m_notice = {fallbacks.join("; "), LogType::Error};
+    if (const QStringList fallbacks = serverPorts::settle(m_document); !fallbacks.isEmpty())
+        addNotice(fallbacks.join("; "), LogType::Error);
+}
+
+void OstrelSettings::addNotice(const QString &text, LogType type)
+{
+    m_notice = {m_notice.text.isEmpty() ? text : m_notice.text + "; " + text, type};
 }
 
 bool OstrelSettings::store() const

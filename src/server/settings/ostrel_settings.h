@@ -64,6 +64,7 @@ private:
     void takeOldSettings(const QString &folder);
     QString findRoot(const QString &settingsFolder);
     void takePorts();
+    void addNotice(const QString &text, ZECore::LogType type);
     bool store() const;
 
     // Serialises submissions.

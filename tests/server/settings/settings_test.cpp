@@ -80,6 +80,17 @@ TEST_F(ServerSettings, OneBadEntryCostsNothingElse)
     EXPECT_TRUE(contentOf(second.values()->settings + "/settingsNew.bad").contains(">many<"));
 }
 
+TEST_F(ServerSettings, AFileThatCannotBeReadIsReportedAlsoWhenItCannotBeReplaced)
+{
+    OstrelSettings first;
+    ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
+    ASSERT_TRUE(QFile::remove(fileOf(first)) && QDir().mkdir(fileOf(first)));
+    OstrelSettings second;
+    EXPECT_EQ(second.load(), OstrelSettings::Loaded::Repaired);
+    EXPECT_TRUE(second.loadNotice().text.contains("loading default settings")) << second.loadNotice().text;
+    EXPECT_TRUE(second.loadNotice().text.contains("Failed save file"));
+}
+
 TEST_F(ServerSettings, AreFoundInTheStandardFolderWhenTheMachineHasForgottenIt)
 {
     OstrelSettings first;
