@@ -125,10 +125,13 @@ void GroupedTree::keepGroupsWhole(const QItemSelection &selected, const QItemSel
     QList<QTreeWidgetItem *> added = itemsOf(selected);
     QList<QTreeWidgetItem *> gone = itemsOf(deselected);
     const QList<QTreeWidgetItem *> left = selectedTops();
-    if (added.isEmpty() && left.size() == 1 && gone.contains(left.first()->parent()))
+    // True after a click on a group that was selected with all in it.
+    const bool isAlone = selectedItems() == QList<QTreeWidgetItem *>{currentItem()};
+    if (added.isEmpty() && left.size() == 1 && (isAlone || gone.contains(left.first()->parent())))
         added = left;
     gone.removeIf([&](const QTreeWidgetItem *item) {
-        return std::any_of(added.begin(), added.end(), [&](const QTreeWidgetItem *other) { return isInside(other, item); });
+        return std::any_of(added.begin(), added.end(),
+                           [&](const QTreeWidgetItem *other) { return isInside(other, item) || isInside(item, other); });
     });
     QItemSelection noLonger;
     for (const QTreeWidgetItem *item : gone) {

@@ -84,6 +84,11 @@ TEST(FlowPane, AGroupIsSelectedWithAllInIt)
     flows.click(u"Customers"_s);
     flows.click(u"A"_s);
     EXPECT_EQ(flows.shown(), QStringList(u"A"_s));
+    for (int click = 0; click < 2; ++click) {
+        flows.click(u"Customers"_s);
+        EXPECT_TRUE(flows.tree().selectedItems().contains(flows.row(u"Customers"_s))) << click;
+        EXPECT_EQ(flows.shown(), (QStringList{u"A"_s, u"B"_s})) << click;
+    }
 }
 
 TEST(FlowPane, GroupsAndMarkersAreKept)
