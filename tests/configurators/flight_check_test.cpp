@@ -19,6 +19,13 @@ TEST_F(FlightCheck, RoutesByTheWorstFindingWithTheReportsThatAreWanted)
     }
 }
 
+TEST_F(FlightCheck, AResultThatCannotBeReadIsNotAGoodOne)
+{
+    use("FlightCheck", {{"GroundControlsSet", "Newspaper"}});
+    EXPECT_EQ(process("a.indd", QByteArray("X\0 \0E\0r\0r\0o\0r\0", 14)), JobResult::Discard);
+    EXPECT_TRUE(reason().startsWith("Result file '%1' is damaged")) << reason();
+}
+
 TEST_F(FlightCheck, SummarizesInWellFormedXml)
 {
     use("FlightCheck", {{"GroundControlsSet", "Newspaper"}, {"ReportType", "XML summary"}});

@@ -38,7 +38,7 @@ protected:
 
 const Application applications[] = {
     {"PDFEnhancer", "pdf", {}, {"crash", "nothing", "half"}},
-    {"FlightCheck", "indd", {{"GroundControlsSet", "Newspaper"}}, {"crash", "nothing"}},
+    {"FlightCheck", "indd", {{"GroundControlsSet", "Newspaper"}}, {"crash", "nothing", "half"}},
     {"Acrobat", "pdf"},
     {"pdfAutoOptimizer", "pdf"},
     {"InDesign", "indd", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Press]"}}},

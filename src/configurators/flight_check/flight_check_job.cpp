@@ -174,9 +174,10 @@ void FlightCheckJob::runProgram(const QString &marker) const
     if (!program.start(m_program, {"::"_L1 + m_commandFile}, m_programFolder.path()))
         failJob(u"Error while starting FlightCheck"_s);
     program.waitUntil([&] { return QFileInfo::exists(marker); }, m_run.stopToken());
-    // A result file that was cut off may lack just the errors.
-    if (program.hasCrashed() && !QFileInfo::exists(marker))
-        failJob(u"%1 has crashed"_s, u"FlightCheck"_s);
+    // A result file that was cut off may lack just the errors. An empty one says that there are none, if the work was done.
+    const QFileInfo result(m_resultFile);
+    if (!QFileInfo::exists(marker) && (program.hasFailed() || (result.exists() && result.size() == 0)))
+        failJob(u"FlightCheck has ended before its work was done"_s);
     program.letClose(m_run.stopToken());
 }
 

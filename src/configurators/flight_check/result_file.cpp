@@ -51,7 +51,11 @@ ResultFile::ResultFile(const QString &path)
     const std::optional<QByteArray> bytes = FileHandler::readFile(path);
     if (!bytes)
         failJob(u"Can't open result file '%1'"_s, path);
-    m_lines = Helmfern::Encode::decodeUnicodeOrLocal(*bytes).replace(u'\r', u'\n').split(u'\n', Qt::SkipEmptyParts);
+    QString text = Helmfern::Encode::decodeUnicodeOrLocal(*bytes);
+    // The findings of a damaged file, or of one in another encoding, would not be seen.
+    if (text.contains(QChar(0)))
+        failJob(u"Result file '%1' is damaged"_s, path);
+    m_lines = text.replace(u'\r', u'\n').split(u'\n', Qt::SkipEmptyParts);
 }
 
 ResultLevel ResultFile::level() const

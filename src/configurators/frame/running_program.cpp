@@ -46,9 +46,10 @@ void RunningProgram::letClose(const std::stop_token &stop)
     waitUntil([&] { return deadline.hasExpired(); }, stop);
 }
 
-bool RunningProgram::hasCrashed() const
+bool RunningProgram::hasFailed() const
 {
-    return m_process.state() == QProcess::NotRunning && m_process.exitStatus() == QProcess::CrashExit;
+    const bool hasEnded = m_process.state() == QProcess::NotRunning;
+    return hasEnded && (m_process.exitStatus() == QProcess::CrashExit || m_process.exitCode() != 0);
 }
 
 void pause(std::chrono::milliseconds time, const std::stop_token &stop)

@@ -27,7 +27,8 @@ public:
     // Gives the program some time to close by itself.
     void letClose(const std::stop_token &stop);
 
-    bool hasCrashed() const;
+    // True when it has ended by a crash or with an error code.
+    bool hasFailed() const;
 
 private:
     QProcess m_process;

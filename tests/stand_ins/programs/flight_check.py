@@ -32,6 +32,8 @@ else:
 with open(outputs + ".res.txt", "w", encoding="cp1252", newline="\r\n") as result:
     result.write("\n".join(findings))
 
+if "half" in name:
+    sys.exit("No space left")
 if "crash" in name:
     subprocess.Popen(["sleep", "600"])
     os.kill(os.getpid(), signal.SIGKILL)
