@@ -343,7 +343,7 @@ TEST_F(ServerFlows, PreflightOutlivesItsHelpers)
     m_standIns.installEngine(9);
     addFlow("F", preflightType, {{"PDFprofile", "Sheetfed"}});
     const QByteArray pdf = pdfWithWords({"one"});
-    const QStringList failures{"crash.pdf", "crash helper.pdf", "nothing.pdf", "half.pdf", "text.pdf"};
+    const QStringList failures{"crash.pdf", "crash helper.pdf", "nothing.pdf", "half.pdf", "text.pdf", "unlisted warning.pdf"};
     for (const QString &name : failures)
         writeFile(path("F/In/" + name), name == "text.pdf" ? "x" : pdf);
     ASSERT_TRUE(m_server.start());

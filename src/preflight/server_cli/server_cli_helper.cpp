@@ -112,10 +112,14 @@ void ServerCliHelper::listMessages(MessageKind kind)
     if (m_hasLastRunFailed)
         return;
     requireTaskReport();
-    for (const ReportEntry &entry : readEntries(m_xmlReport)) {
-        if (entry.kind == kind)
-            m_protocol.writeMessage(entry.actionId, entry.occurrences, entry.message);
-    }
+    QList<ReportEntry> entries = readEntries(m_xmlReport);
+    entries.removeIf([kind](const ReportEntry &entry) { return entry.kind != kind; });
+    // Findings in a form that we can't read must not make the file look faultless.
+    static const QMap<MessageKind, QString> countNames{{MessageKind::Error, u"Errors"_s}, {MessageKind::Warning, u"Warnings"_s}};
+    if (entries.isEmpty() && readCounts(m_places.taskReport).value(countNames.value(kind)).toInt() > 0)
+        throw CommandError{unreadableReport, u"Cannot open report file for results"_s};
+    for (const ReportEntry &entry : std::as_const(entries))
+        m_protocol.writeMessage(entry.actionId, entry.occurrences, entry.message);
 }
 
 void ServerCliHelper::writeStatistics()

@@ -77,7 +77,8 @@ def preflight(job):
     content = open(source, "rb").read()
     with open(job.findtext("OutputPDF/OutputPath"), "wb") as output:
         output.write(content[:200] if "half" in name else content)
-    write(job.findtext("Reports/ReportXML/ReportPath"), f"<Report>{''.join(fixes + warnings + errors)}</Report>")
+    entries = "" if "unlisted" in name else "".join(fixes + warnings + errors)
+    write(job.findtext("Reports/ReportXML/ReportPath"), f"<Report>{entries}</Report>")
     if job.find("Reports/ReportPDF") is not None:
         write(job.findtext("Reports/ReportPDF/ReportPath"), "Report on " + name)
     finish(Warnings=len(warnings), Errors=len(errors), Fixes=len(fixes))
