@@ -87,6 +87,15 @@ TEST_P(Trouble, OddNamesAreNamesAndNothingElse)
     EXPECT_EQ(QFileInfo(results().firstKey()).completeBaseName(), name);
 }
 
+TEST(JobFiles, OnlySomeFormatsHaveEmptyFiles)
+{
+    const QTemporaryDir folder;
+    for (const QString name : {"a.psd", "a.txt"}) {
+        writeFile(folder.filePath(name), {});
+        EXPECT_EQ(configurators::isCompleteResult(folder.filePath(name)), name == "a.txt");
+    }
+}
+
 // A file for the web, and one that has been changed without being written anew, have an end mark in the middle too.
 TEST(JobFiles, AnEndMarkInTheMiddleDoesNotMakeAPdfComplete)
 {

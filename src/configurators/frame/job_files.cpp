@@ -84,11 +84,18 @@ bool isCompleteResult(const QString &path)
 {
     // Readers tolerate some rubbish behind the end marker, so the search covers more than the last line.
     constexpr qint64 searchedTail = 64 * 1024;
+    // A page without words gives an empty text, and a script may leave an empty file as a sign.
+    static const QStringList neverEmpty = u"pdf ps eps ai svg svgz psd raw tif jpg jpf png indd doc rtf xml html"_s.split(u' ');
     const QFileInfo result(path);
-    if (!result.isFile() || result.suffix().toLower() != "pdf"_L1)
+    const QString suffix = result.suffix().toLower();
+    if (!result.isFile())
         return result.exists();
+    if (result.size() == 0 && neverEmpty.contains(suffix))
+        return false;
+    if (suffix != "pdf"_L1)
+        return true;
     QFile file(path);
-    if (!file.open(QIODevice::ReadOnly) || file.size() == 0)
+    if (!file.open(QIODevice::ReadOnly))
         return false;
     if (file.peek(5) != "%PDF-")
         return true;

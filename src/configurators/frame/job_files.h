@@ -28,7 +28,7 @@ QFileInfoList listCopiedFolder(const QString &folder);
 // The file's name, shortened if need be, so that an application can add a page number and another suffix to it.
 QString workingNameOf(const QString &path);
 
-// False for a result that is missing, and for a PDF file that is empty or was cut off.
+// False for a result that is missing, for an empty file of a format that has no empty files, and for a PDF file that was cut off.
 bool isCompleteResult(const QString &path);
 
 // What a job script reports when it has run.
