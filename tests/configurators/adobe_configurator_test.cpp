@@ -75,6 +75,16 @@ TEST_F(AdobeConfigurator, DeliversWhatTheScriptNames)
     }
 }
 
+TEST_F(AdobeConfigurator, AnApplicationThatEndsWhileItSavesDoesNotSpoilTheJob)
+{
+    writeFile(root.filePath("save.js"), "host.write($infile, 'half'); host.crash();");
+    for (const QString type : {"InDesign", "Photoshop", "Illustrator"}) {
+        use(type, {{"Command", "Use script"}, {"ScriptFileForCommand", root.filePath("save.js")}});
+        EXPECT_EQ(process(type == "InDesign" ? "a.indd" : "a.eps"), JobResult::Discard);
+        EXPECT_EQ(contentOf(run->jobPath()), "job") << type;
+    }
+}
+
 TEST_F(AdobeConfigurator, APackageLendsItsFontsAndIsSavedBack)
 {
     use("InDesign", {{"FailWithUnavailableFonts", "Yes"}, {"FailWithUnavailableImages", "Yes"}});

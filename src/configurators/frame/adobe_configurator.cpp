@@ -185,6 +185,14 @@ static JobResult saveBack(JobRun &run, QStringList results, const QString &docum
     return deliver(run, {.workFolder = run.workFolder(), .inputPath = job, .element = run.element(), .dataPaths = results});
 }
 
+// Applications may save into the file that they have opened. So a file is given to them as a copy: the job stays as it came until
+// its results are delivered, and a retry begins with it. A package and the target of a link are used where they lie.
+static QString inputFor(const JobRun &run)
+{
+    const QFileInfo job(run.jobPath());
+    return job.isSymLink() || job.isDir() ? run.jobPath() : copyJobToWorkFolder(run);
+}
+
 JobResult IAdobeConfigurator::runJob(JobRun &run)
 {
     run.log().log(LogType::Progress, m_application.starting);
@@ -193,7 +201,7 @@ JobResult IAdobeConfigurator::runJob(JobRun &run)
 
     const JobScript script(run, scriptsFolderOf(m_application.library), m_application.readError);
     const QString outputName = QFileInfo(run.jobPath()).completeBaseName() + "temp"_L1;
-    JobScriptParts parts{.inputPath = run.jobPath(),
+    JobScriptParts parts{.inputPath = inputFor(run),
                          .namingPath = run.jobPath(),
                          .outputFolder = makeSubfolder(run, outputName),
                          .open = script.step(XMLKey::OPEN),

@@ -138,7 +138,10 @@ void InDesignPluginBase::completeScript(JobRun &run, const JobScript &script, Jo
     if (isPackage && element.getFieldAsBool(XMLKey::USEFONTSINPACKAGE))
         lendFonts(run, source);
 
-    parts.inputPath = isPackage && opensAutomatically ? findDocumentInFolder(source) : source;
+    if (isPackage && opensAutomatically)
+        parts.inputPath = findDocumentInFolder(source);
+    else if (isLink)
+        parts.inputPath = source;
     if (parts.inputPath.isEmpty())
         failJob(u"Can't find a source file in the folder '%1'"_s, run.jobPath());
     if (!isLink)

@@ -53,11 +53,13 @@ QString IllustratorPlugin::getRunScriptTemplate() const
 void IllustratorPlugin::completeScript(JobRun &run, const JobScript &, JobScriptParts &parts) const
 {
     const FlowObject element = run.element();
-    parts.inputPath = followLink(run.jobPath());
+    const bool isLink = QFileInfo(run.jobPath()).isSymLink();
+    if (isLink)
+        parts.inputPath = followLink(run.jobPath());
     const bool opensAutomatically = element.getFieldAsString(XMLKey::OPEN) == XMLValues::AUTOMATIC;
     const bool keepsFormat = parts.inputPath.endsWith(".ai"_L1, Qt::CaseInsensitive) &&
                              element.getFieldAsString(XMLKey::SAVEAS) == XMLValues::ILLUSTRATOR;
-    if (QFileInfo(run.jobPath()).isSymLink() && opensAutomatically && keepsFormat)
+    if (isLink && opensAutomatically && keepsFormat)
         parts.nativeDocumentPath = parts.inputPath;
 }
 
