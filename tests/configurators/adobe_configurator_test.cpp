@@ -75,6 +75,21 @@ TEST_F(AdobeConfigurator, DeliversWhatTheScriptNames)
     }
 }
 
+TEST_F(AdobeConfigurator, ADocumentThatWasOpenBeforeIsNeverTheJobs)
+{
+    const QString script = root.filePath("open.js");
+    for (const QString type : {"InDesign", "InDesignServer", "Photoshop"}) {
+        use(type,
+            {{"Open", "Use script"}, {"ScriptFileForOpen", script}, {"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Press]"}});
+        const QString job = type == "Photoshop" ? "a.tif" : "a.indd";
+        writeFile(script, "app.open(fileAt($infile));");
+        EXPECT_EQ(process(job), JobResult::Finalize) << reason();
+        EXPECT_TRUE(results().value("a.pdf").startsWith("job")) << type << results().value("a.pdf").constData();
+        writeFile(script, "// This one opens nothing.");
+        EXPECT_EQ(process(job), JobResult::Discard) << type;
+    }
+}
+
 TEST_F(AdobeConfigurator, AnApplicationThatEndsWhileItSavesDoesNotSpoilTheJob)
 {
     writeFile(root.filePath("save.js"), "host.write($infile, 'half'); host.crash();");

@@ -238,9 +238,11 @@ QString IAdobeConfigurator::join(const JobScript &script, const JobScriptParts &
     const QString prologue =
         JobScript::prologue(JobScript::literal(parts.inputPath), parts.outputFolder, naming.completeBaseName(), naming.suffix());
     const QString afterOpen =
-        u"if($error != null) { $doc = null; } else if($doc == null) { $doc = %1; }"_s.arg(m_application.openedDocument);
+        u"if($error != null) { $doc = null; } "
+        "else if($doc == null && app.documents.length > $openBefore) { $doc = %1; }"_s.arg(m_application.openedDocument);
     return QStringList{prologue,
                        m_application.suppressDialogs,
+                       u"var $openBefore = app.documents.length;"_s,
                        parts.open.arguments,
                        parts.open.script,
                        afterOpen,

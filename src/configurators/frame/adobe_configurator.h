@@ -25,7 +25,7 @@ struct ScriptedApplication
     QString readError;
     // The statement that keeps the application from showing dialogs.
     QString suppressDialogs;
-    // The expression for the document that the step Open has opened, when its script does not set $doc.
+    // The expression for the document that the step Open has opened, when its script has opened one without setting $doc.
     QString openedDocument;
     // The property whose choices only the application knows, and the script that lists them, one a line. Both may be empty.
     QString listedProperty;

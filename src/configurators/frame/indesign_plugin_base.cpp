@@ -29,7 +29,7 @@ static ScriptedApplication describeInDesign(const ConfiguratorFacts &facts, cons
             .starting = u"Initializing Adobe InDesign..."_s,
             .readError = u"Error reading script file %1"_s,
             .suppressDialogs = suppressDialogs,
-            .openedDocument = u"app.documents[app.documents.length - 1]"_s,
+            .openedDocument = u"documentBesides($othersOpen)"_s,
             .listedProperty = XMLKey::PRINTPRESET,
             .listScript = u"printPresetLister.js"_s,
             .isLayoutProgram = true};
@@ -152,7 +152,7 @@ void InDesignPluginBase::completeScript(JobRun &run, const JobScript &script, Jo
     if ((isPackage || isLink) && opensAutomatically && keepsFormat)
         parts.nativeDocumentPath = parts.inputPath;
 
-    parts.open.script.prepend("app.updateFonts();\n"_L1);
+    parts.open.script.prepend("app.updateFonts();\nvar $othersOpen = idsOfDocuments();\n"_L1);
     if (isPackage && element.getFieldAsBool(XMLKey::RELINKGRAPHICS))
         parts.open.script += u'\n' + script.shippedScript(u"Open_RelinkGraphics.js"_s);
     if (element.getFieldAsBool(XMLKey::FAILWITHUNAVAILABLEFONTS))

@@ -59,12 +59,20 @@ var standIn = {
     },
 
     // Somebody works at the machine, or an earlier job's script has left its document open.
-    foreignDocument: { story: ["another document"], saved: true, fullName: { fsName: "/dev/null" } },
+    foreignDocument: {
+        id: 1,
+        saved: true,
+        fullName: { fsName: "/dev/null" },
+        saveAs: target => host.write(target.fsName, "another document"),
+        exportFile: (format, target) => host.write(target.fsName, "another document"),
+        close: function () {}
+    },
 
     // A document of a layout or graphics application is a text that tells what was done with it.
     openDocument: function (file, withoutSaving) {
         standIn.beginWork(file.fsName);
         var doc = {
+            id: app.documents.length + 1,
             story: [host.read(file.fsName)],
             writeTo: function (target, how) {
                 if (standIn.asks(file.fsName, "half"))

@@ -16,6 +16,7 @@ var app = {
         var doc = standIn.openDocument(file, SaveOptions.DONOTSAVECHANGES);
         doc.saveAs = (target, options) => doc.writeTo(target, standIn.describe(options));
         doc.exportFile = (target, type, options) => doc.writeTo(target, standIn.describe({ type: type }) + " " + standIn.describe(options));
+        return doc;
     }
 };
 

@@ -18,6 +18,7 @@ standIn.actionSets = [{ name: "Set A", actions: ["Sharpen", "Save"] }, { name: "
 var app = {
     documents: [standIn.foreignDocument],
     get activeDocument() { return this.documents[this.documents.length - 1]; },
+    set activeDocument(doc) { this.documents.push(this.documents.splice(this.documents.indexOf(doc), 1)[0]); },
 
     open: function (file, options) {
         if (app.displayDialogs != DialogModes.NO)
@@ -26,6 +27,7 @@ var app = {
         doc.story.push(standIn.describe(options));
         doc.fullName = file;
         doc.saveAs = (target, saveOptions) => doc.writeTo(target, standIn.describe(saveOptions));
+        return doc;
     },
 
     doAction: function (action, setName) {

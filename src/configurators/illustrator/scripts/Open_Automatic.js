@@ -1,1 +1,1 @@
-step(function () { app.open(fileAt($infile)); });
+step(function () { $doc = app.open(fileAt($infile)); });

@@ -4,7 +4,7 @@ step(function () {
     var isPdf = /^(pdf|pdp|ai)$/.test(extension);
     var isPostScript = /^(ps|eps|epsf|epsp|ai[3-8])$/.test(extension);
     if ($open_resolution == -1 || !(isPdf || isPostScript)) {
-        app.open(fileAt($infile));
+        $doc = app.open(fileAt($infile));
         return;
     }
     var modes = { Gray: "GRAYSCALE", RGB: "RGB", CMYK: "CMYK", Lab: "LAB" };
@@ -12,5 +12,5 @@ step(function () {
     options.resolution = Number($open_resolution);
     options.mode = OpenDocumentMode[modes[$openauto_colorspace]];
     options.antiAlias = $openauto_antialiased;
-    app.open(fileAt($infile), options);
+    $doc = app.open(fileAt($infile), options);
 });
