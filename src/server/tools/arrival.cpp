@@ -116,7 +116,10 @@ FlowObject connectionOfRetry(const JobRun &run)
     if (ticket.getRetryConnection().isEmpty() || history.isEmpty() || history.last().flow != run.flow().getFlowName())
         return {};
     const FlowObject connection = run.flow().getFlowObject(ticket.getRetryConnection());
-    return run.flow().getFlowObject(connection.destinationId()).isNull() ? FlowObject() : connection;
+    const FlowObject source = run.flow().getFlowObject(connection.sourceId());
+    // What an element has made lies in the folder before it, but a folder's own connection may have been led to another one.
+    const bool hasLeftFolder = source.isWatchedFolder() && source.getId() != run.elementId();
+    return hasLeftFolder || run.flow().getFlowObject(connection.destinationId()).isNull() ? FlowObject() : connection;
 }
 
 void noteDuplicate(IJT &copy, const JobRun &run)

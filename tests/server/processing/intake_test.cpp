@@ -324,6 +324,27 @@ TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
     EXPECT_EQ(filesIn("problems").size(), 1);
 }
 
+TEST_F(Intake, ARetriedJobDoesNotFollowItsConnectionToAnotherFolder)
+{
+    const FlowObject toZip = m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    const FlowObject other = m_maker.folder("Other customer", path("other"));
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    const auto run = takeRun("Compress");
+    ASSERT_TRUE(run);
+    ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
+    scan(m_inFolder);
+
+    change([&](Flow &flow) { setFields(flow.createFlowObject(toZip), {{"Destobject", m_out.getId()}}); });
+    change([&](Flow &flow) { setFields(flow.getFlowObject(toZip.getId()), {{"Sourceobject", other.getId()}}); });
+    ProblemJobManager::instance().queueJobForRetry(run->ticket().getJobId());
+    ProblemJobManager::instance().forceProcessingQueuedJobs();
+    passThrough();
+    EXPECT_FALSE(takeRun("Compress"));
+    EXPECT_EQ(filesIn("out").size(), 1);
+}
+
 TEST_F(Intake, ACopyWhoseConnectionIsRemovedDoesNotGoOverTheOthers)
 {
     m_maker.connect(m_in, m_out);
