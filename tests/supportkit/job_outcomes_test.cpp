@@ -185,6 +185,19 @@ TEST_F(JobOutcomes, JobsStayWhenWhatWasMadeOfThemIsNotDelivered)
     EXPECT_TRUE(manager->movedOn.isEmpty());
 }
 
+// Otherwise the script would run again, and make the new job once more.
+TEST_F(JobOutcomes, AJobAndWhatWasMadeOfItGoOnTogether)
+{
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('slip.txt'); File.write(path, 'S');"
+                   "made.sendTo(s.getOutConnections().at(1), path);"
+                   "job.sendTo(s.getOutConnections().at(0), job.getPath())"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(result, JobResult::Finalize);
+    EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
+    EXPECT_EQ(files("waiting") + files("logs"), QStringList{"slip.txt: S"});
+}
+
 TEST_F(JobOutcomes, NewJobsWaitInFrontOfAHeldConnection)
 {
     const auto held = flow->clone();

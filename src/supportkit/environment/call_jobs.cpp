@@ -43,15 +43,21 @@ bool mayCarryOthers(const CallJob &job)
     return sendsData(job) || (job.origin == CallJob::Origin::New && hasFailed);
 }
 
-bool isNewAndSent(const CallJob *job)
+bool isNew(const CallJob *job)
 {
-    const bool isToGoOn = job->outcome == CallJob::Outcome::None || job->outcome == CallJob::Outcome::End;
-    return job->origin == CallJob::Origin::New && isToGoOn && sendsData(*job);
+    return job->origin == CallJob::Origin::New;
 }
 
-bool endsWithoutResult(const CallJob *job)
+bool goesOn(const CallJob *job)
 {
-    return job->outcome == CallJob::Outcome::End && job->outputs.isEmpty() && job->origin != CallJob::Origin::New;
+    const bool mayGoOn = job->outcome == CallJob::Outcome::None || job->outcome == CallJob::Outcome::End;
+    return mayGoOn && sendsData(*job);
+}
+
+// It may leave a report.
+bool endsHere(const CallJob *job)
+{
+    return job->outcome == CallJob::Outcome::End && !sendsData(*job) && !isNew(job);
 }
 
 LogMessage errorMessage(const QString &text, const QString &argument = {})
@@ -141,7 +147,8 @@ void CallJobs::abandon(const LogMessage &reason)
 }
 
 // Jobs that send something come first: what they carry may have come from the others. Those end only when all of it was
-// delivered. Among the first, a job whose own file others send as well goes on after them.
+// delivered. Among the first, new jobs come before the others, since nothing could make them again once those have gone on. A job
+// whose own file others send as well goes on after them.
 JobResult CallJobs::carryOut()
 {
     std::vector<CallJob *> jobs;
@@ -154,9 +161,10 @@ JobResult CallJobs::carryOut()
             m_senders.emplace(output.path, &job);
     }
     const auto others = std::stable_partition(jobs.begin(), jobs.end(), [](const CallJob *job) { return mayCarryOthers(*job); });
-    std::stable_partition(jobs.begin(), others,
+    const auto known = std::stable_partition(jobs.begin(), others, isNew);
+    std::stable_partition(known, others,
                           [this](const CallJob *job) { return !isSentByAnother(*job, job->before.getActiveFileName()); });
-    const auto absorbOthers = [&] { std::copy_if(others, jobs.end(), std::back_inserter(m_absorbed), endsWithoutResult); };
+    const auto absorbOthers = [&] { std::copy_if(others, jobs.end(), std::back_inserter(m_absorbed), endsHere); };
     absorbOthers();
     const bool areSentTogether = sendTogether({jobs.begin(), others});
     m_absorbed.clear();
@@ -189,16 +197,16 @@ JobResult CallJobs::carryOut()
     return result;
 }
 
-// Several new jobs come into being in one step. Otherwise a server that is killed after the first of them would make it once
-// more. False when nothing has happened; then each goes by itself.
+// New jobs come into being in one step, and one job that goes on takes part in it. Otherwise a server that is killed in between
+// would make some of them twice, or none of those that are left. False when nothing has happened; then each goes by itself.
 bool CallJobs::sendTogether(const std::vector<CallJob *> &jobs)
 {
-    const bool areNew = std::ranges::all_of(jobs, isNewAndSent);
-    if (jobs.size() < 2 || !areNew || m_environment.isAborting())
+    const auto known = std::ranges::count_if(jobs, std::not_fn(isNew));
+    if (jobs.size() < 2 || known > 1 || !std::ranges::all_of(jobs, goesOn) || m_environment.isAborting())
         return false;
     for (const CallJob *job : jobs)
         job->ticket->setFailedOnce(false);
-    return commitOutputs(jobs, Delivery::Direct);
+    return commitOutputs(jobs, Delivery::Direct) || commitOutputs(jobs, Delivery::Waiting);
 }
 
 // A job that has arrived would be run again and again for a result that fails each time, so it fails with it.
@@ -269,30 +277,40 @@ JobResult CallJobs::send(CallJob &job)
     return JobResult::Suspend;
 }
 
-// Only new jobs can share a step.
+// At most one of the jobs is not new.
 bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delivery)
 {
-    ZECore::JobStep step = stepOf(*jobs.front());
-    for (CallJob *job : jobs) {
+    const auto known = std::ranges::find_if_not(jobs, isNew);
+    ZECore::JobStep step = stepOf(known == jobs.end() ? *jobs.front() : **known);
+    const auto add = [&](CallJob *job) {
         step.setTicket(ticketForStep(*job));
         addOutputs(step, *job, delivery);
-    }
+    };
+    std::ranges::for_each(jobs, add);
     // Otherwise a server that is killed before these jobs have ended would send their content once more.
-    for (const CallJob *absorbed : std::as_const(m_absorbed))
+    for (CallJob *absorbed : std::as_const(m_absorbed)) {
+        add(absorbed);
         step.removeFileOf(absorbed->before);
+    }
     if (!step.commit(m_environment.log()))
         return false;
-    if (jobs.front()->origin == CallJob::Origin::New)
+    for (CallJob *absorbed : std::as_const(m_absorbed))
+        absorbed->outputs.clear();
+    if (std::ranges::any_of(jobs, isNew))
         reportWaiting(step.tickets());
     return true;
 }
 
-// A new job has no folder yet in which somebody would find it.
+// Nobody would find the jobs in the waiting folder.
 void CallJobs::reportWaiting(const QList<IJT> &tickets)
 {
+    IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
+    const ZECore::FlowPtr flow = m_environment.element().getFlow();
+    if (!manager || !flow)
+        return;
+    const QString folder = manager->getWaitingFolder(*flow);
     for (const IJT &ticket : tickets)
-        if (IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
-            manager && ticket.getState() == ZECore::IJTState::Waiting)
+        if (ticket.getState() == ZECore::IJTState::Waiting && QFileInfo(ticket.getActiveFileName()).path() == folder)
             manager->jobWaits(ticket);
 }
 

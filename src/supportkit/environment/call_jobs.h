@@ -115,7 +115,7 @@ private:
     std::multimap<QString, const CallJob *> m_senders;
 
     // The jobs that end in the same step as the last result, since what they held may have gone into the results.
-    QList<const CallJob *> m_absorbed;
+    QList<CallJob *> m_absorbed;
 
     QStringList m_retried;
     std::optional<ZECore::LogMessage> m_reasonToKeepFiles;

@@ -194,6 +194,26 @@ TEST_F(ExampleScripts, SplitAJobOnceEvenWhenTheServerIsKilled)
     EXPECT_EQ(entries("out").size(), pieces);
 }
 
+// The first page goes on as the job, all others are new.
+TEST_F(ExampleScripts, TakePagesOutOfAJobOnceEvenWhenTheServerIsKilled)
+{
+    constexpr int pages = 40;
+    writeFile(folder("in/book.txt"));
+    startScript(R"(function jobArrived(s, job) {
+        for (let i = 0; i < 40; i++) {
+            const page = i ? s.createNewJob() : job, path = page.createPathWithName('page ' + i + '.txt');
+            File.write(path, 'text');
+            page.sendToSingle(path);
+        }
+    })");
+    ASSERT_TRUE(waitFor([&] { return !entries("out").isEmpty(); }));
+    server.kill();
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return entries("in").isEmpty() && entries("out").size() == pages; }));
+    EXPECT_TRUE(server.stop());
+    EXPECT_EQ(entries("out").size(), pages);
+}
+
 TEST_F(ExampleScripts, AJobThatCrashesTheServerBecomesAProblemAndSparesItsNeighbour)
 {
     writeFile(folder("in/bad.txt"));
