@@ -47,7 +47,15 @@ TEST(PageCopy, RefusesAPageWhoseContentsAreLost)
     const std::string strayWord = damaged(file, "1011 0 obj\n<<  /", "1011 0 obj\n<<x /");
     const std::string noTable = damaged(strayWord, "startxref", "startxxxx");
     const std::string olderState = damaged(noTable, "1 0 obj", "1011 0 obj\n" + makeStream("", "% old") + "\nendobj\n1 0 obj");
-    for (const std::string &bytes : {missing, damaged(missing, "startxref", "startxxxx"), strayWord, noTable, olderState}) {
+    const std::string noStream = damaged(file, "stream\n% page 2", "strxxm\n% page 2");
+    const std::string update = file + "1011 0 obj\n" + makeStream("", "% new") + "\nendobj\n";
+    const std::string offset = std::to_string(file.size());
+    const std::string updated = update + "xref\n1011 1\n" + std::string(10 - offset.size(), '0') + offset +
+                                " 00000 n \ntrailer\n<< /Size 1012 /Root 1 0 R /Prev " + std::to_string(file.rfind("xref\n0")) +
+                                " >>\nstartxref\n" + std::to_string(update.size()) + "\n%%EOF\n";
+    const std::string noUpdate = damaged(updated, "\n%%EOF\n1011 0 obj", "\n%%EOF\n1011 x obj");
+    for (const std::string &bytes :
+         {missing, damaged(missing, "startxref", "startxxxx"), strayWord, noTable, olderState, noStream, noUpdate}) {
         GODocument source(folder.Write("in.pdf", bytes));
         GODocument part;
         CopyPages(source, 0, 1, part, 0);

@@ -158,7 +158,7 @@ GAObject GADocCore::Load(GAObjectID id)
     std::optional<GAObject> found = LoadListed(id);
     if (!found && (xref_.Find(id) || IsMissingInXRef(id) || HasWrongGeneration(id)) && Repair())
         found = LoadListed(id);
-    if (!found && IsLost(id))
+    if (found ? IsOutdated(id) : IsLost(id))
         throw GASimpleException(GError::ParserError);
     if (!found)
         return {};
@@ -185,6 +185,13 @@ bool GADocCore::HasWrongGeneration(GAObjectID id) const
            GAParser(file.View(), entry->offset).TakeHeader() == id;
 }
 
+bool GADocCore::IsOutdated(GAObjectID id) const
+{
+    const GAXRefEntry *const declared = declaredXRef_.Find({id.number, declaredXRef_.GetGeneration(id.number)});
+    const GAXRefEntry *const found = xref_.Find(id);
+    return declared && found && declared->offset != found->offset && found->states < declared->states;
+}
+
 bool GADocCore::IsLost(GAObjectID id) const
 {
     return xref_.Find(id) || declaredXRef_.Find(id) || (scanner && (scanner->HasLostObjects() || scanner->IsUnreadable(id)));
@@ -198,6 +205,12 @@ std::optional<GAObject> GADocCore::LoadListed(GAObjectID id)
     // Copies the entry, because loading may repair the file and replace the table.
     const GAXRefEntry entry = *listed;
     return entry.kind == GAXRefEntry::Compressed ? LoadPacked(id, entry) : LoadPlain(id, entry.offset);
+}
+
+// The keyword in front of a stream's data may be damaged. The dictionary alone would then be taken for the whole object.
+static bool isFollowedByData(GAParser parser)
+{
+    return !parser.TakeKeyword("endobj") && !parser.TakeHeader() && !parser.TakeKeyword("xref") && !parser.TakeKeyword("trailer");
 }
 
 std::optional<GAObject> GADocCore::LoadPlain(GAObjectID id, std::uint64_t offset)
@@ -214,6 +227,8 @@ std::optional<GAObject> GADocCore::LoadPlain(GAObjectID id, std::uint64_t offset
             auto *stream = new GAStreamNode(GADict(object));
             stream->start = parser.GetPosition();
             object = GANode::Handle(stream);
+        } else if (object.IsDict() && GADict(object).HasKey(kNameLength) && isFollowedByData(parser)) {
+            return std::nullopt;
         }
         if (security)
             DecryptStrings(object, id);

@@ -130,6 +130,9 @@ private:
     // True when the cross-reference gives the object another generation than the file has where the object lies.
     bool HasWrongGeneration(GAObjectID id) const;
 
+    // True when a repaired file has lost the newest state of the object, and an older one would be taken in its place.
+    bool IsOutdated(GAObjectID id) const;
+
     // True when the file should hold the object, as opposed to its number being free or unknown.
     bool IsLost(GAObjectID id) const;
     std::optional<GAObject> LoadListed(GAObjectID id);

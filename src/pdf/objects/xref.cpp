@@ -73,8 +73,12 @@ void GAXRef::Add(std::uint32_t number, const GAXRefEntry &entry, bool replace)
     if (!pages_[page])
         pages_[page] = std::make_unique<Page>();
     GAXRefEntry &place = (*pages_[page])[number % std::tuple_size_v<Page>];
+    const bool isOtherState =
+        place.kind >= GAXRefEntry::InUse && entry.kind >= GAXRefEntry::InUse && place.offset != entry.offset;
+    const auto states = isOtherState && place.states < UINT8_MAX ? place.states + 1 : place.states;
     if (place.kind == GAXRefEntry::Unknown || replace)
         place = entry;
+    place.states = static_cast<std::uint8_t>(states);
     maxNumber_ = std::max(maxNumber_, number);
 }
 

@@ -8,6 +8,10 @@
 struct GAXRefEntry
 {
     enum Kind : std::uint8_t { Unknown, Free, InUse, Compressed } kind = Unknown;
+
+    // How many states of the object are known at different places. This is the newest one.
+    std::uint8_t states = 1;
+
     std::uint16_t generation = 0;
 
     // The place of a compressed object in its object stream.
