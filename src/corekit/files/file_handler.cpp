@@ -13,11 +13,14 @@
 #include <QStandardPaths>
 #include <QUuid>
 
+#include <atomic>
 #include <fcntl.h>
 #include <filesystem>
 #include <mutex>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
+#include <vector>
 
 using namespace Qt::StringLiterals;
 
@@ -158,6 +161,33 @@ bool flushFile(const fs::path &path)
     return isSafe;
 }
 
+// The disk takes flushes that come at the same time together. One after the other, those of a folder with thousands of files
+// would take so long that a remote client gives up and sends the job again. After a failure errno says why.
+bool flushFiles(const std::vector<fs::path> &files)
+{
+    constexpr size_t filesPerThread = 50;
+    constexpr size_t mostHelpers = 7;
+    std::atomic<size_t> next = 0;
+    std::atomic<int> error = 0;
+    const auto flushSome = [&] {
+        for (size_t i = next++; i < files.size() && error == 0; i = next++) {
+            if (!flushFile(files[i]))
+                error = errno == 0 ? EIO : errno;
+        }
+    };
+    std::vector<std::jthread> helpers;
+    try {
+        while (helpers.size() < std::min(mostHelpers, files.size() / filesPerThread))
+            helpers.emplace_back(flushSome);
+    } catch (const std::system_error &) {
+        log_debug(u"No further threads for flushing files"_s, "FileHandler::flush");
+    }
+    flushSome();
+    helpers.clear();
+    errno = error;
+    return error == 0;
+}
+
 } // namespace
 
 bool FileHandler::rename(const QString &from, const QString &to, ILogInterface *log)
@@ -237,14 +267,15 @@ bool FileHandler::flush(const QString &path)
     const QFileInfo item(path);
     if (item.isSymLink())
         return true;
-    bool isSafe = true;
+    std::vector<fs::path> files;
     if (item.isDir()) {
         forEachBelow(path, [&](const fs::directory_entry &entry) {
-            isSafe = !isFile(entry) || flushFile(entry.path());
-            return isSafe;
+            if (isFile(entry))
+                files.push_back(entry.path());
+            return true;
         });
     }
-    return isSafe && flushFile(nativePath(path));
+    return flushFiles(files) && flushFile(nativePath(path));
 }
 
 qint64 FileHandler::getByteCount(const QString &path)
