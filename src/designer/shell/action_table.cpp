@@ -132,6 +132,14 @@ bool canShowFullSize(const Situation &now)
     return now.canvasOpen && (now.view || now.isTile);
 }
 
+// The command can still be enabled when the server has just taken the flow, and its answer would overwrite the change.
+template<void (QUndoStack::*step)()>
+void changeHistory(Commands &commands)
+{
+    if (commands.flow()->isEditable())
+        (commands.flow()->undoStack().*step)();
+}
+
 constexpr const char *none = "";
 
 // clang-format off
@@ -168,8 +176,8 @@ std::span<const ActionRow> WorkspaceActions::rows()
         {nullptr, nullptr, nullptr, nullptr, nullptr, "File"},
         {"quitAction", QT_TR_NOOP("&Quit %1"), "quit", QT_TR_NOOP("Ctrl+Q"), none, "File", none, nullptr, [](Commands &c) { c.window().close(); }},
 
-        {"undoAction", QT_TR_NOOP("&Undo"), "undo", QT_TR_NOOP("Ctrl+Z"), none, "Edit", "Undo", canUndo, [](Commands &c) { c.flow()->undoStack().undo(); }},
-        {"redoAction", QT_TR_NOOP("&Redo"), "redo", QT_TR_NOOP("Ctrl+Y"), none, "Edit", "Undo", canRedo, [](Commands &c) { c.flow()->undoStack().redo(); }},
+        {"undoAction", QT_TR_NOOP("&Undo"), "undo", QT_TR_NOOP("Ctrl+Z"), none, "Edit", "Undo", canUndo, changeHistory<&QUndoStack::undo>},
+        {"redoAction", QT_TR_NOOP("&Redo"), "redo", QT_TR_NOOP("Ctrl+Y"), none, "Edit", "Undo", canRedo, changeHistory<&QUndoStack::redo>},
         {nullptr, nullptr, nullptr, nullptr, nullptr, "Edit"},
         {"copyAction", QT_TR_NOOP("&Copy"), "copy", QT_TR_NOOP("Ctrl+C"), none, "Edit", "Edit", canCopy, [](Commands &c) { FlowClipboard::copyElements(*c.flow()); }},
         {"pasteAction", QT_TR_NOOP("&Paste"), "paste", QT_TR_NOOP("Ctrl+V"), none, "Edit", "Edit", canPaste, [](Commands &c) { c.paste(); }},

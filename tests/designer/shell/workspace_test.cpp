@@ -163,6 +163,23 @@ TEST(Workspace, ARefusedFlowStaysEditableAndShowsWhy)
     EXPECT_TRUE(waitFor([&] { return designer.label("warning").contains("Path: Folder is missing"_L1); }));
 }
 
+TEST(Workspace, TakesNoEditBackWhileTheServerHasTheFlow)
+{
+    Running designer;
+    FlowView &flow = *designer.flow();
+    flow.select({flow.flow()->getFlowObjects().first().getId()});
+    edits::removeSelection(flow);
+    ASSERT_TRUE(designer.isEnabled(u"undoAction"_s));
+    const ZECore::FlowPtr sent = flow.flow();
+    {
+        const ZECore::Lease handedOver = flow.handOver();
+        designer.core().actions().action(u"undoAction"_s)->trigger();
+        EXPECT_EQ(flow.flow(), sent);
+    }
+    designer.choose(u"undoAction"_s);
+    EXPECT_NE(flow.flow(), sent);
+}
+
 TEST(Workspace, SaysWhyAFlowCannotBeChanged)
 {
     Running designer;
