@@ -51,7 +51,11 @@ public:
     void setTimerInterval(const QString &flowId, const QString &elementId, int seconds) override;
     UserGlobalData &getUserGlobalData() override { return m_globalData; }
     QString getTempFolderForJob(const ZECore::IJT *ticket, const QString &name, BaseFrameworkEnvironment &environment) override;
+    QString getMovedFilesFolder() const override { return movedFilesFolder(m_temporaryFolder); }
     ZECore::JobResult finishEntryPoint(BaseFrameworkEnvironment &environment) override;
+
+    // The same for a start, which has no manager yet.
+    static QString movedFilesFolder(const QString &temporaryFolder) { return temporaryFolder + "/moved by scripts"; }
 
 protected:
     BaseEntriesManager(const QString &temporaryFolder, const QString &settingsFolder);

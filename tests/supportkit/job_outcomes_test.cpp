@@ -248,14 +248,34 @@ TEST_F(JobOutcomes, AFailureLosesNoOriginal)
     run(javaScript("const moved = job.createPathWithName('moved.txt'); File.move(job.getPath(), moved); job.sendToNull('" +
                    outside + "'); oops()"),
         enter("a.txt", "A"));
-    EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"moved.txt: A"});
+    EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
     EXPECT_TRUE(QFile::exists(outside));
 
     manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
     run(javaScript("const held = s.getJobs().at(0), made = s.createNewJob(); held.sendToNull(held.getPath());"
                    "made.sendToSingle('/no/such/file'); job.setAutoComplete(false)"),
         enter("b.txt", "B"));
-    EXPECT_EQ(files("in"), (QStringList{"b.txt: B", "held.txt: H"}));
+    EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "b.txt: B", "held.txt: H"}));
+}
+
+TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
+{
+    const QString outside = "'" + path("outside.txt") + "'", own = "job.getPath()", piece = own + " + '/piece.txt'";
+    for (const QString &script :
+         {"File.move(" + own + ", path)", "File.move(" + outside + ", path)", "File.move(" + piece + ", path)",
+          "File.remove(" + piece + ")", "Dir.remove(" + own + ")",
+          "File.move(" + piece + ", path); Dir.remove(" + own + "); Dir.create(" + own + "); Dir.remove(" + own + ")"}) {
+        write("outside.txt", "O");
+        write("set/piece.txt", "P");
+        const IJT job = enter("set");
+        run(javaScript("const path = job.createPathWithName('moved.txt'); " + script + "; oops()"), job);
+        EXPECT_EQ(result, JobResult::Discard);
+        EXPECT_EQ(contentOf(path("outside.txt")), "O") << script;
+        EXPECT_EQ(contentOf(job.getActiveFileName() + "/piece.txt"), "P") << script;
+        EXPECT_EQ(QDir(path("in")).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot).size(), 1) << script;
+        EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList()) << script;
+        QDir(job.getActiveFileName()).removeRecursively();
+    }
 }
 
 TEST_F(JobOutcomes, AFolderKeepsItsNameWhenItIsSentWithASlash)

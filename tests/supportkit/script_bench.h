@@ -73,8 +73,15 @@ protected:
 
     ZECore::IJT enter(const QString &name, const QByteArray &content)
     {
+        write(name, content);
+        return enter(name);
+    }
+
+    // Makes a job of a file or folder that is there.
+    ZECore::IJT enter(const QString &name)
+    {
         ZECore::JobStep step(flow->getId(), flow->getFlowName());
-        ZECore::IJT &ticket = step.putNewJob(write(name, content), path("in"), {});
+        ZECore::IJT &ticket = step.putNewJob(path(name), path("in"), {});
         ticket.setNextAction(inId, scriptId, "ScriptElement");
         ZECore::IJTAction action = ticket.getActiveAction();
         action.setProperty("SourceFileName", ticket.getActiveFileName());

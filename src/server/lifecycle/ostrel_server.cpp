@@ -15,6 +15,7 @@
 #include "corekit/xml/xml_node.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "scripthost/base_entries_manager.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/plugin_loader.h"
 #include "server/flows/flow_folders.h"
@@ -218,7 +219,9 @@ bool OstrelServer::openData()
     const auto moved = m_settings.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
     if (!FileManager::instance().open(values->tickets, moved.first, moved.second))
         return fail("Server can't start because job tickets can't be loaded");
-    emptyTemporaryFolder();
+    // What can't be put back now may be reached at the next start.
+    if (MovedFiles::putBackAll(BaseEntriesManager::movedFilesFolder(values->temp)))
+        emptyTemporaryFolder();
     FileHandler::setTempFolder(values->temp);
     if (!UserDBManager::instance().setDatabaseFiles(values->settings))
         return fail("Server can't start because user database can't be initialized");

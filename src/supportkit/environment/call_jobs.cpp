@@ -6,10 +6,12 @@
 #include "corekit/metadata/metadata_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/mounts.h"
 #include "supportkit/environment/entries_manager.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/environment/left_files.h"
 
+#include <QDir>
 #include <QFileInfo>
 
 #include <algorithm>
@@ -125,6 +127,31 @@ QList<std::shared_ptr<IJT>> CallJobs::heldTickets() const
     return tickets;
 }
 
+// Null without a job that has arrived: what a timer leaves becomes problem jobs.
+MovedFiles *CallJobs::movedFiles()
+{
+    const IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
+    const auto &run = m_environment.call().run;
+    if (!m_movedFiles && manager && run)
+        m_movedFiles = std::make_unique<MovedFiles>(manager->getMovedFilesFolder(), run->ticket().getJobId(),
+                                                    run->ticket().getActiveFileName());
+    return m_movedFiles.get();
+}
+
+bool CallJobs::moveFile(const QString &from, const QString &to)
+{
+    MovedFiles *files = m_environment.isTemporary(QDir::cleanPath(to)) ? movedFiles() : nullptr;
+    return files ? files->move(QDir::cleanPath(from), QDir::cleanPath(to), m_environment.log())
+                 : ZECore::FileHandler::rename(from, to, &m_environment.log());
+}
+
+bool CallJobs::hidePart(const QString &path)
+{
+    const auto &run = m_environment.call().run;
+    const QString part = QDir::cleanPath(path);
+    return run && platform::isWithin(part, run->ticket().getActiveFileName()) && movedFiles() && movedFiles()->hide(part);
+}
+
 void CallJobs::abandon(const LogMessage &reason)
 {
     // The error is logged with the job that it fails, or by itself when there is none.
@@ -183,6 +210,8 @@ JobResult CallJobs::carryOut()
             ofJob = carryOut(*job);
         if (mayCarryOthers(*job) && ofJob != JobResult::Finalize)
             undelivered = job;
+        if (job->origin == CallJob::Origin::Arrived)
+            settleMovedFiles(*job, ofJob);
         noteLeftFiles(*job, ofJob);
         if (job->origin == CallJob::Origin::Arrived)
             result = ofJob;
@@ -215,6 +244,21 @@ JobResult CallJobs::stayFor(const CallJob &undelivered, CallJob &job)
     if (undelivered.outcome == CallJob::Outcome::Fail && job.origin == CallJob::Origin::Arrived)
         return fail(job, undelivered.reason);
     return JobResult::Suspend;
+}
+
+// A job that waits keeps what the script has made of it.
+void CallJobs::settleMovedFiles(const CallJob &job, JobResult result)
+{
+    if (!m_movedFiles)
+        return;
+    const bool isThere = ZECore::FileHandler::presenceOf(job.before.getActiveFileName()) == ZECore::Presence::There;
+    const bool waits = result == JobResult::Hold && job.outcome == CallJob::Outcome::None && isThere;
+    if (result == JobResult::Finalize || waits) {
+        for (const QString &path : m_movedFiles->settle())
+            m_environment.markForRemoval(path);
+    } else if (!m_movedFiles->putBack()) {
+        m_reasonToKeepFiles = errorMessage(u"The script has not delivered this file"_s);
+    }
 }
 
 void CallJobs::noteLeftFiles(const CallJob &job, JobResult result)

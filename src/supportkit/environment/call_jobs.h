@@ -4,6 +4,7 @@
 #include "corekit/jobs/job_run.h"
 #include "corekit/log/log_message.h"
 #include "corekit/tickets/ijt.h"
+#include "supportkit/environment/moved_files.h"
 
 #include <QList>
 #include <QStringList>
@@ -73,6 +74,13 @@ public:
     // The tickets of the held jobs, in the order of their arrival.
     QList<std::shared_ptr<ZECore::IJT>> heldTickets() const;
 
+    // Moves a file for the script. What comes into a temporary folder goes back when the job fails.
+    bool moveFile(const QString &from, const QString &to);
+
+    // Removes a part of the job, or all of it, which comes back in the same way. Returns false, and does nothing, for other
+    // files.
+    bool hidePart(const QString &path);
+
     // Discards all that the script has asked for, because it ended with an error.
     void abandon(const ZECore::LogMessage &reason);
 
@@ -93,6 +101,8 @@ private:
     ZECore::JobResult keep(CallJob &job, ZECore::JobResult result);
     ZECore::JobResult fail(CallJob &job, const ZECore::LogMessage &reason);
     ZECore::JobResult stayFor(const CallJob &undelivered, CallJob &job);
+    MovedFiles *movedFiles();
+    void settleMovedFiles(const CallJob &job, ZECore::JobResult result);
     void noteLeftFiles(const CallJob &job, ZECore::JobResult result);
     void reportWaiting(const QList<ZECore::IJT> &tickets);
     bool sendTogether(const std::vector<CallJob *> &jobs);
@@ -116,6 +126,9 @@ private:
 
     // The jobs that end in the same step as the last result, since what they held may have gone into the results.
     QList<CallJob *> m_absorbed;
+
+    // Null until the script moves a file.
+    std::unique_ptr<MovedFiles> m_movedFiles;
 
     QStringList m_retried;
     std::optional<ZECore::LogMessage> m_reasonToKeepFiles;

@@ -29,6 +29,9 @@ public:
     // New each time, and gone after the call; empty when it can't be made.
     virtual QString getTempFolderForJob(const ZECore::IJT *ticket, const QString &name,
                                         BaseFrameworkEnvironment &environment) = 0;
+    // Holds the lists of what scripts have moved.
+    virtual QString getMovedFilesFolder() const = 0;
+
     virtual ZECore::JobResult finishEntryPoint(BaseFrameworkEnvironment &environment) = 0;
 
     // The flow of this name; null when the server has none.

@@ -1,6 +1,7 @@
 #include "supportkit/io/dir.h"
 
 #include "corekit/files/file_handler.h"
+#include "supportkit/environment/framework_environment.h"
 
 ScriptDir::ScriptDir(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path)
     : FrameworkObject(std::move(environment)), m_folder(path)
@@ -21,5 +22,5 @@ QStringList ScriptDir::entryList(const QString &pattern) const
 
 bool DirFunctions::remove(const QString &path) const
 {
-    return exists(path) && ZECore::FileHandler::remove(path);
+    return exists(path) && (environment()->jobs().hidePart(path) || ZECore::FileHandler::remove(path));
 }

@@ -82,12 +82,12 @@ bool FileFunctions::exists(const QString &path) const
 
 bool FileFunctions::remove(const QString &path) const
 {
-    return QFile::remove(path);
+    return (exists(path) && environment()->jobs().hidePart(path)) || QFile::remove(path);
 }
 
 bool FileFunctions::move(const QString &from, const QString &to) const
 {
-    return ZECore::FileHandler::rename(from, to, &environment()->log());
+    return environment()->jobs().moveFile(from, to);
 }
 
 bool FileFunctions::copy(const QString &from, const QString &to) const

@@ -214,6 +214,25 @@ TEST_F(ExampleScripts, TakePagesOutOfAJobOnceEvenWhenTheServerIsKilled)
     EXPECT_EQ(entries("out").size(), pages);
 }
 
+TEST_F(ExampleScripts, WhatAScriptHasMovedOutlivesAKilledServer)
+{
+    writeFile(folder("in/a.txt"), "A");
+    writeFile(folder("outside.txt"), "O");
+    startScript(R"(function jobArrived(s, job) {
+        const set = job.createPathWithName('set', true);
+        File.move(job.getPath(), set + '/a.txt');
+        File.move(root + 'outside.txt', set + '/outside.txt');
+        if (!File.exists(root + 'second start')) s.sleep(60);
+        job.sendToSingle(set);
+    })");
+    ASSERT_TRUE(waitFor([&] { return !QFile::exists(folder("outside.txt")); }));
+    server.kill();
+    writeFile(folder("second start"));
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() == 1; }));
+    EXPECT_EQ(entries("out/" + entries("out").value(0)), (QStringList{"a.txt", "outside.txt"}));
+}
+
 TEST_F(ExampleScripts, AJobThatCrashesTheServerBecomesAProblemAndSparesItsNeighbour)
 {
     writeFile(folder("in/bad.txt"));

@@ -1,0 +1,99 @@
+#include "supportkit/environment/moved_files.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/files/path_text.h"
+#include "corekit/jobs/file_manager.h"
+
+#include <QDir>
+#include <QFile>
+#include <QUuid>
+
+using namespace Qt::StringLiterals;
+using ZECore::FileHandler;
+using ZECore::Presence;
+
+namespace {
+
+bool hasNotGoneOn(const QString &jobId, const QString &jobPath)
+{
+    const auto ticket = ZECore::FileManager::instance().getFileIJTByPrefix(jobId);
+    return ticket && !ticket->hasLeftFlow() && ticket->getActiveFileName() == jobPath;
+}
+
+} // namespace
+
+MovedFiles::MovedFiles(const QString &listFolder, const QString &jobId, const QString &jobPath)
+    : m_list(listFolder + u'/' + jobId), m_jobPath(jobPath)
+{
+}
+
+bool MovedFiles::move(const QString &from, const QString &to, ZECore::ILogInterface &log)
+{
+    return note({from, to}) && FileHandler::rename(from, to, &log);
+}
+
+bool MovedFiles::hide(const QString &path)
+{
+    const QString hidden = ZECore::folderOf(m_jobPath) + "/."_L1 + QUuid::createUuid().toString(QUuid::Id128) + ".part"_L1;
+    if (!note({path, hidden}) || !FileHandler::rename(path, hidden))
+        return false;
+    m_hidden.append(hidden);
+    return true;
+}
+
+// The list holds the path of the job, and then two paths for each move. Each ends with a zero, which no path can hold.
+bool MovedFiles::note(const Move &move)
+{
+    const bool isFirst = m_moves.isEmpty();
+    QStringList paths{move.from, move.to};
+    if (isFirst)
+        paths.prepend(m_jobPath);
+    const QByteArray entry = paths.join(QChar(0)).toUtf8() + '\0';
+    QFile list(m_list);
+    if (isFirst && !QDir().mkpath(ZECore::folderOf(m_list)))
+        return false;
+    if (!list.open(isFirst ? QIODevice::WriteOnly : QIODevice::Append) || list.write(entry) != entry.size() || !list.flush())
+        return false;
+    m_moves.append(move);
+    return true;
+}
+
+// The last move comes first: a folder may have been moved after something had been taken out of it. What the script has put in
+// the place of the original gives way to it.
+bool MovedFiles::putBack()
+{
+    bool isComplete = true;
+    while (!m_moves.isEmpty()) {
+        const Move move = m_moves.takeLast();
+        const bool isGone = FileHandler::presenceOf(move.to) != Presence::There;
+        isComplete = (isGone || FileHandler::replace(move.to, move.from)) && isComplete;
+    }
+    if (isComplete)
+        QFile::remove(m_list);
+    return isComplete;
+}
+
+QStringList MovedFiles::settle()
+{
+    m_moves.clear();
+    QFile::remove(m_list);
+    return std::exchange(m_hidden, {});
+}
+
+bool MovedFiles::putBackAll(const QString &listFolder)
+{
+    bool isComplete = true;
+    for (const QString &jobId : QDir(listFolder).entryList(QDir::Files)) {
+        const QByteArray list = FileHandler::readFile(listFolder + u'/' + jobId).value_or(QByteArray());
+        const QStringList paths = QString::fromUtf8(list).split(QChar(0));
+        MovedFiles files(listFolder, jobId, paths.first());
+        for (qsizetype i = 1; i + 2 < paths.size(); i += 2) {
+            // What stands there may be the result of the job.
+            if (!QFileInfo::exists(paths[i]))
+                files.m_moves.append({paths[i], paths[i + 1]});
+        }
+        if (hasNotGoneOn(jobId, paths.first()))
+            isComplete = files.putBack() && isComplete;
+    }
+    return isComplete;
+}
