@@ -68,25 +68,27 @@ private:
     const bool m_alsoByContent; // A job folder has the type of the files directly in it.
 };
 
-class ExpressionsFilter : public FileFilter // the pattern may match anywhere in the name
+class ExpressionsFilter : public FileFilter // the whole name must match, as the editor says
 {
 public:
     explicit ExpressionsFilter(const QStringList &patterns)
     {
+        m_isValid = std::ranges::all_of(patterns, [](const QString &pattern) { return QRegularExpression(pattern).isValid(); });
         for (const QString &pattern : patterns)
-            m_expressions.emplace_back(pattern);
+            m_names.emplace_back(QRegularExpression::anchoredPattern(pattern), QRegularExpression::DotMatchesEverythingOption);
     }
 
-    bool isValid() const override { return std::ranges::all_of(m_expressions, &QRegularExpression::isValid); }
+    bool isValid() const override { return m_isValid; }
 
     bool matches(const QFileInfo &file, const IJT *, ILogInterface *) const override
     {
         const QString name = comparableName(file);
-        return std::ranges::any_of(m_expressions, [&](const auto &expression) { return expression.match(name).hasMatch(); });
+        return std::ranges::any_of(m_names, [&](const auto &expression) { return expression.match(name).hasMatch(); });
     }
 
 private:
-    QList<QRegularExpression> m_expressions;
+    QList<QRegularExpression> m_names;
+    bool m_isValid = false;
 };
 
 class ComputedFilter : public FileFilter // a condition or a script decides for each job
