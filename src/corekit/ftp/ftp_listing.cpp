@@ -1,5 +1,7 @@
 #include "corekit/ftp/ftp_listing.h"
 
+#include "corekit/base/local_time.h"
+
 #include <QLocale>
 #include <QRegularExpression>
 
@@ -24,16 +26,22 @@ QDateTime parseMlsdTime(const QByteArray &value)
     return time.toLocalTime();
 }
 
-// "May  2 10:15" has no year: it is the latest such day.
+// "May  2 10:15" has no year: it is the latest such day, by a clock that may be a day behind the server's.
 QDateTime parseListTime(const QString &month, int day, const QString &yearOrTime)
 {
     static const QStringList months = u"jan feb mar apr may jun jul aug sep oct nov dec"_s.split(u' ');
+    constexpr int mostYearsBetweenLeapDays = 8;
     const int number = std::max(1, int(months.indexOf(month.toLower())) + 1);
     if (!yearOrTime.contains(u':'))
         return QDate(yearOrTime.toInt(), number, day).startOfDay();
-    const QDateTime now = QDateTime::currentDateTime();
-    const QDateTime time(QDate(now.date().year(), number, day), QTime::fromString(yearOrTime, u"h:mm"_s));
-    return time > now.addDays(1) ? time.addYears(-1) : time;
+    const QDateTime tomorrow = QDateTime::currentDateTime().addDays(1);
+    const QTime time = QTime::fromString(yearOrTime, u"h:mm"_s);
+    for (int year = tomorrow.date().year(); year >= tomorrow.date().year() - mostYearsBetweenLeapDays; --year) {
+        const QDateTime moment = localTime(QDate(year, number, day), time);
+        if (moment.isValid() && moment <= tomorrow)
+            return moment;
+    }
+    return {};
 }
 
 // drwxr-xr-x  2 anna  press  4096 May  2 10:15 name
@@ -74,7 +82,7 @@ std::optional<FtpItem> parseDosLine(const QString &line)
     return FtpItem{.isDir = isDir,
                    .name = match.captured(u"name"),
                    .size = isDir ? FtpItem::unknownSize : match.captured(u"size").toLongLong(),
-                   .modified = QDateTime(day, QLocale::c().toTime(time, time.endsWith(u'M') ? u"hh:mmAP"_s : u"hh:mm"_s))};
+                   .modified = localTime(day, QLocale::c().toTime(time, time.endsWith(u'M') ? u"hh:mmAP"_s : u"hh:mm"_s))};
 }
 
 } // namespace

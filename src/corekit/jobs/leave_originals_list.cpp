@@ -9,6 +9,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QSaveFile>
+#include <QTimeZone>
 
 using namespace Qt::StringLiterals;
 
@@ -45,6 +46,30 @@ QString entryOf(const XmlNode &node)
 {
     const QString path = node.attribute(u"Path"_s);
     return node.attribute(u"Escaped"_s) == u"Yes" ? CDATAFixer::decodeCDATASection(path) : path;
+}
+
+// Of a file that is older than half a year, FTP servers tell the day alone. They tell the time of day of a recent one, but no
+// year; that is guessed by our clock, which may have been wrong.
+bool isSameInListing(const QDateTime &known, const QDateTime &listed)
+{
+    const QDate day = known.date();
+    const QTime time = listed.time();
+    if (time == QTime(0, 0))
+        return day == listed.date();
+    const bool isWholeMinute = time.second() == 0 && time.msec() == 0;
+    return isWholeMinute && time == known.time() && day.day() == listed.date().day() && day.month() == listed.date().month();
+}
+
+// Some servers and file systems show all their times an hour later while daylight saving is in force. New content would have a
+// time after the last change of the clocks.
+bool isMovedByDaylightSaving(const QDateTime &known, const QDateTime &modified)
+{
+    constexpr qint64 hour = 3'600'000;
+    const auto shown = [](const QDateTime &time) { return QDateTime(time.date(), time.time(), Qt::UTC); };
+    if (std::abs(shown(known).msecsTo(shown(modified))) != hour)
+        return false;
+    const QDateTime change = QTimeZone::systemTimeZone().nextTransition(std::max(known, modified)).atUtc;
+    return change.isValid() && change <= QDateTime::currentDateTimeUtc();
 }
 
 } // namespace
@@ -190,12 +215,11 @@ bool LeaveOriginalsList::hasChanged(const QString &entry, const QDateTime &modif
     const auto found = m_entries.constFind(entry);
     if (found == m_entries.cend())
         return false;
-    // Of a file that is older than half a year, FTP servers tell the day alone.
-    const bool isSameDay = modified.time() == QTime(0, 0) && fromStampTime(found->date).date() == modified.date();
     // The date is what a clock showed, and the moment does not depend on it. When this machine gets another time zone, files on
     // its disks keep their moments, and those on FTP servers that tell no zone keep their dates.
     const bool isSameTime = found->date == stampTime(modified) || found->moment == modified.toMSecsSinceEpoch();
-    return !(isSameDay || isSameTime) || found->size != size;
+    const QDateTime known = fromStampTime(found->date);
+    return found->size != size || !(isSameTime || isSameInListing(known, modified) || isMovedByDaylightSaving(known, modified));
 }
 
 bool LeaveOriginalsList::addFile(const QString &entry, const QDateTime &modified, qint64 size)

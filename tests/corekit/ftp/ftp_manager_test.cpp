@@ -272,6 +272,7 @@ TEST(FtpListing, ReadsWhatServersPrint)
     } cases[] = {
         {"drwxr-xr-x   2 anna press     4096 May  2  2023 my folder", "my folder", true, 4096},
         {"-rw-r--r--   1 ftp      ftp        123 Jan 12 10:30  a.pdf", " a.pdf", false, 123},
+        {"-rw-r--r--   1 ftp      ftp        123 Feb 29 10:30 leap.pdf", "leap.pdf", false, 123},
         {"lrwxrwxrwx   1 0 0 5 Jan 12 10:30 in -> /data/in", "in", false, -1},
         {"05-02-24  10:15AM       <DIR>          Jobs", "Jobs", true, -1},
         {"05-02-2024  10:15PM            4711 a b.pdf", "a b.pdf", false, 4711},

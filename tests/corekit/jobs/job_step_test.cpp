@@ -419,6 +419,31 @@ TEST_F(JobSteps, OriginalsAreTheSameInAnotherTimeZone)
     EXPECT_FALSE(reopened->hasChanged(u"remote.pdf"_s, QDateTime(onFtpServer.date(), onFtpServer.time()), 1));
 }
 
+TEST_F(JobSteps, OriginalsAreTheSameWhenOnlyTheirServerTellsAnotherTime)
+{
+    const QByteArray usual = qgetenv("TZ");
+    const Lease restoresZone([&] { qputenv("TZ", usual); });
+    qputenv("TZ", "Europe/Berlin");
+    const auto list = LeaveOriginalsList::create(path("list"), path("in"));
+    ASSERT_TRUE(list->addFile(u"a.pdf"_s, QDateTime(QDate(2024, 7, 2), QTime(10, 15)), 1));
+    const struct
+    {
+        const char *what;
+        QDateTime listed;
+        bool hasChanged;
+    } cases[] = {
+        {"listed without a year, while our clock stood at 1970", QDateTime(QDate(1969, 7, 2), QTime(10, 15)), false},
+        {"listed in winter by a server that moves all times", QDateTime(QDate(2024, 7, 2), QTime(9, 15)), false},
+        {"written anew after ten minutes", QDateTime(QDate(2024, 7, 2), QTime(10, 25)), true},
+        {"written anew in winter", QDateTime(QDate(2024, 12, 2), QTime(10, 15)), true},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(list->hasChanged(u"a.pdf"_s, c.listed, 1), c.hasChanged) << c.what;
+    const QDateTime hourAgo = QDateTime::currentDateTime().addSecs(-3600);
+    ASSERT_TRUE(list->addFile(u"hourly.tif"_s, hourAgo, 1));
+    EXPECT_TRUE(list->hasChanged(u"hourly.tif"_s, hourAgo.addSecs(3600), 1));
+}
+
 TEST_F(JobSteps, AnOriginalWithAControlCharacterInItsNameIsRemembered)
 {
     const QString entry = u"back\\slash\x01.pdf"_s;
