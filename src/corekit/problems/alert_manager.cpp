@@ -11,7 +11,7 @@ namespace ZECore {
 namespace {
 
 constexpr auto checkEvery = std::chrono::seconds(60);
-constexpr qint64 triedForSeconds = 86'400;
+constexpr auto triedFor = std::chrono::days(1);
 
 QString translated(const char *text)
 {
@@ -86,7 +86,7 @@ void AlertManager::addMessage(const QString &text)
 void AlertManager::write(const QString &text)
 {
     for (const EmailInfo &recipient : std::as_const(m_settings.recipients))
-        m_letters << Letter{recipient, text, QDateTime::currentDateTime()};
+        m_letters << Letter{recipient, text, Clock::now()};
 }
 
 void AlertManager::setServerDown(const QString &server, ServerKind kind)
@@ -96,7 +96,7 @@ void AlertManager::setServerDown(const QString &server, ServerKind kind)
     if (m_troubles.contains(key))
         return;
     const Outage &outage = outages[kind];
-    m_troubles.insert(key, {QDateTime::currentDateTime(), outage.limit, translated(outage.text).arg(server)});
+    m_troubles.insert(key, {Clock::now(), outage.limit, translated(outage.text).arg(server)});
 }
 
 void AlertManager::setServerUp(const QString &server, ServerKind kind)
@@ -142,8 +142,7 @@ Lease AlertManager::setLongProcessStart(const QString &module, const QString &fl
         return Lease([] {});
     const QString key = u"process %1"_s.arg(++m_lastProcess);
     const QString text = translated("Processing takes a long time; process: '%1', flow: '%2', element: '%3'\n");
-    m_troubles.insert(
-        key, {QDateTime::currentDateTime(), &AlertSettings::longProcessMinutes, text.arg(module, flowName, elementName)});
+    m_troubles.insert(key, {Clock::now(), &AlertSettings::longProcessMinutes, text.arg(module, flowName, elementName)});
     return Lease([this, key] {
         const std::lock_guard lock(m_mutex);
         m_troubles.remove(key);
@@ -152,14 +151,14 @@ Lease AlertManager::setLongProcessStart(const QString &module, const QString &fl
 
 void AlertManager::sendDueAlerts(std::stop_token stop)
 {
-    const QDateTime now = QDateTime::currentDateTime();
+    const Clock::time_point now = Clock::now();
     QList<Letter> letters;
     AlertSettings settings;
     {
         const std::lock_guard lock(m_mutex);
         for (Trouble &trouble : m_troubles) {
             const auto limit = limitOf(m_settings, trouble.limit);
-            if (trouble.isReported || limit.count() <= 0 || trouble.since.secsTo(now) < limit.count())
+            if (trouble.isReported || limit.count() <= 0 || now - trouble.since < limit)
                 continue;
             trouble.isReported = true;
             write(trouble.text);
@@ -171,7 +170,7 @@ void AlertManager::sendDueAlerts(std::stop_token stop)
         return;
     for (const Letter &letter : send(settings, letters, stop)) {
         const std::lock_guard lock(m_mutex);
-        if (letter.written.secsTo(now) < triedForSeconds)
+        if (now - letter.written < triedFor)
             m_letters << letter;
         else
             log_debug(u"Alert could not be sent: "_s + letter.text, "AlertManager::sendDueAlerts");

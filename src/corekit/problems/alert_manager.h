@@ -4,11 +4,11 @@
 #include "corekit/base/timer_thread.h"
 #include "corekit/values/value_document.h"
 
-#include <QDateTime>
 #include <QHash>
 #include <QList>
 #include <QString>
 
+#include <chrono>
 #include <mutex>
 
 namespace ZECore {
@@ -60,10 +60,12 @@ public:
     Lease setLongProcessStart(const QString &module, const QString &flowName, const QString &elementName);
 
 private:
+    using Clock = std::chrono::steady_clock;
+
     // An outage or a long run. It is reported once, when it has lasted longer than its limit.
     struct Trouble
     {
-        QDateTime since;
+        Clock::time_point since;
 
         // The setting that holds the limit. It is read at each check, so that changes apply at once.
         int AlertSettings::*limit = nullptr;
@@ -77,7 +79,7 @@ private:
     {
         EmailInfo recipient;
         QString text;
-        QDateTime written;
+        Clock::time_point written;
     };
     AlertManager();
 
