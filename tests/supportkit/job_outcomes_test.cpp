@@ -198,6 +198,21 @@ TEST_F(JobOutcomes, AJobAndWhatWasMadeOfItGoOnTogether)
     EXPECT_EQ(files("waiting") + files("logs"), QStringList{"slip.txt: S"});
 }
 
+TEST_F(JobOutcomes, JobsAndWhatWasMadeOfThemGoOnTogether)
+{
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    run(javaScript("for (const one of [job, s.getJobs().at(0)]) {"
+                   "const made = s.createNewJob(), path = made.createPathWithName('slip.txt'); File.write(path, one.getName());"
+                   "made.sendTo(s.getOutConnections().at(1), path);"
+                   "one.sendTo(s.getOutConnections().at(0), one.getPath()) }"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(result, JobResult::Finalize);
+    EXPECT_EQ(manager->movedOn.size(), 1);
+    EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "held.txt: H"}));
+    EXPECT_EQ(files("waiting") + files("logs"), (QStringList{"slip.txt: a.txt", "slip.txt: held.txt"}));
+}
+
 TEST_F(JobOutcomes, NewJobsWaitInFrontOfAHeldConnection)
 {
     const auto held = flow->clone();

@@ -200,7 +200,7 @@ JobResult CallJobs::carryOut()
     for (CallJob *job : jobs) {
         const bool isSent = areSentTogether && mayCarryOthers(*job);
         const bool isLastSender = others != jobs.begin() && job == *std::prev(others);
-        if (isLastSender && !isSent && !undelivered)
+        if (isLastSender && !areSentTogether && !undelivered)
             absorbOthers();
         const bool mustStay = undelivered && !mayCarryOthers(*job) && job->outcome == CallJob::Outcome::End;
         JobResult ofJob = JobResult::Finalize;
@@ -226,12 +226,11 @@ JobResult CallJobs::carryOut()
     return result;
 }
 
-// New jobs come into being in one step, and one job that goes on takes part in it. Otherwise a server that is killed in between
+// New jobs come into being in one step, and the jobs that go on take part in it. Otherwise a server that is killed in between
 // would make some of them twice, or none of those that are left. False when nothing has happened; then each goes by itself.
 bool CallJobs::sendTogether(const std::vector<CallJob *> &jobs)
 {
-    const auto known = std::ranges::count_if(jobs, std::not_fn(isNew));
-    if (jobs.size() < 2 || known > 1 || !std::ranges::all_of(jobs, goesOn) || m_environment.isAborting())
+    if (jobs.size() < 2 || !std::ranges::any_of(jobs, isNew) || !std::ranges::all_of(jobs, goesOn) || m_environment.isAborting())
         return false;
     for (const CallJob *job : jobs)
         job->ticket->setFailedOnce(false);
@@ -321,25 +320,30 @@ JobResult CallJobs::send(CallJob &job)
     return JobResult::Suspend;
 }
 
-// At most one of the jobs is not new.
+// A step continues one job. Of further ones that are not new the results go on as new jobs with the same history, while they
+// themselves end.
 bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delivery)
 {
     const auto known = std::ranges::find_if_not(jobs, isNew);
     ZECore::JobStep step = stepOf(known == jobs.end() ? *jobs.front() : **known);
+    std::vector<CallJob *> ending(m_absorbed.begin(), m_absorbed.end());
+    if (known != jobs.end())
+        std::copy_if(std::next(known), jobs.end(), std::back_inserter(ending), std::not_fn(isNew));
     const auto add = [&](CallJob *job) {
         step.setTicket(ticketForStep(*job));
         addOutputs(step, *job, delivery);
     };
     std::ranges::for_each(jobs, add);
+    std::ranges::for_each(m_absorbed, add);
     // Otherwise a server that is killed before these jobs have ended would send their content once more.
-    for (CallJob *absorbed : std::as_const(m_absorbed)) {
-        add(absorbed);
-        step.removeFileOf(absorbed->before);
-    }
+    for (const CallJob *job : ending)
+        step.removeFileOf(job->before);
     if (!step.commit(m_environment.log()))
         return false;
-    for (CallJob *absorbed : std::as_const(m_absorbed))
-        absorbed->outputs.clear();
+    for (CallJob *job : ending) {
+        job->outputs.clear();
+        job->outcome = CallJob::Outcome::End;
+    }
     if (std::ranges::any_of(jobs, isNew))
         reportWaiting(step.tickets());
     return true;
