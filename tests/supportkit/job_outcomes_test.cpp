@@ -277,8 +277,8 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
 {
     const QString outside = "'" + path("outside.txt") + "'", own = "job.getPath()", piece = own + " + '/piece.txt'";
     for (const QString &script :
-         {"File.move(" + own + ", path)", "File.move(" + outside + ", path)", "File.move(" + piece + ", path)",
-          "File.remove(" + piece + ")", "Dir.remove(" + own + ")",
+         {"File.move(" + own + ", path)", "File.move(" + own + ", path); Dir.remove(path)", "File.move(" + outside + ", path)",
+          "File.move(" + piece + ", path)", "File.remove(" + piece + ")", "Dir.remove(" + own + ")",
           "File.move(" + piece + ", path); Dir.remove(" + own + "); Dir.create(" + own + "); Dir.remove(" + own + ")"}) {
         write("outside.txt", "O");
         write("set/piece.txt", "P");
@@ -291,6 +291,29 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
         EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList()) << script;
         QDir(job.getActiveFileName()).removeRecursively();
     }
+}
+
+TEST_F(JobOutcomes, AFailureSparesAFileThatHasArrivedMeanwhile)
+{
+    const QString outside = "'" + write("outside/a.txt", "first") + "'";
+    run(javaScript("File.move(" + outside + ", job.createPathWithName('a.txt')); File.write(" + outside + ", 'next'); oops()"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(contentOf(path("outside/a.txt")), "next");
+    EXPECT_TRUE(files("outside").join(u' ').contains("first"));
+}
+
+// Each job has its own fate, whatever becomes of the one that has arrived.
+TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
+{
+    for (const char *name : {"moved.txt", "removed.txt"})
+        manager->held.push_back(FileManager::instance().claim(enter(name, "H").getJobId()));
+    run(javaScript("for (const held of [s.getJobs().at(0), s.getJobs().at(1)])"
+                   "if (held.getName() == 'moved.txt') File.move(held.getPath(), job.createPathWithName('x'));"
+                   "else File.remove(held.getPath());"
+                   "job.sendToSingle(job.getPath())"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(result, JobResult::Finalize);
+    EXPECT_EQ(files("in"), QStringList{"moved.txt: H"});
 }
 
 TEST_F(JobOutcomes, AFolderKeepsItsNameWhenItIsSentWithASlash)

@@ -148,6 +148,11 @@ void JobStep::removeFileOf(const IJT &absorbed)
         m_absorbed << companion;
 }
 
+void JobStep::removeWithStep(const QString &path)
+{
+    m_absorbed << path;
+}
+
 bool JobStep::jobGoesOn() const
 {
     return std::ranges::any_of(m_items, [](const Item &item) { return item.kind != Item::New; });

@@ -68,6 +68,9 @@ public:
     // on that job and ends it afterwards.
     void removeFileOf(const IJT &absorbed);
 
+    // Removes a file or folder that somebody may need until the step is decided, but nobody afterwards.
+    void removeWithStep(const QString &path);
+
     // True when keepJob() or putJob() was called.
     bool jobGoesOn() const;
 
@@ -142,7 +145,7 @@ private:
     // The job's extent when keepLateAdditions() was called.
     std::optional<Extent> m_listed;
 
-    // The files of jobs that end with this step.
+    // What else goes with this step, such as the files of jobs that end with it.
     QStringList m_absorbed;
 
     OpenStep m_step;

@@ -127,29 +127,44 @@ QList<std::shared_ptr<IJT>> CallJobs::heldTickets() const
     return tickets;
 }
 
-// Null without a job that has arrived: what a timer leaves becomes problem jobs.
-MovedFiles *CallJobs::movedFiles()
+// The job that the path belongs to, wherever the script has moved it. Null for other files.
+CallJob *CallJobs::ownerOf(const QString &path)
 {
-    const IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
-    const auto &run = m_environment.call().run;
-    if (!m_movedFiles && manager && run)
-        m_movedFiles = std::make_unique<MovedFiles>(manager->getMovedFilesFolder(), run->ticket().getJobId(),
-                                                    run->ticket().getActiveFileName());
-    return m_movedFiles.get();
+    for (auto &[id, job] : m_jobs)
+        if (job.movedFiles && job.movedFiles->hasBrought(path))
+            return &job;
+    for (auto &[id, job] : m_jobs)
+        if (!isNew(&job) && platform::isWithin(path, job.before.getActiveFileName()))
+            return &job;
+    return nullptr;
 }
 
+MovedFiles *CallJobs::movedFilesOf(CallJob *job)
+{
+    const IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
+    if (job && !job->movedFiles && manager)
+        job->movedFiles =
+            std::make_unique<MovedFiles>(manager->getMovedFilesFolder(), job->before.getJobId(), job->before.getActiveFileName());
+    return job ? job->movedFiles.get() : nullptr;
+}
+
+// What a timer has moved from elsewhere becomes a problem job when it fails.
 bool CallJobs::moveFile(const QString &from, const QString &to)
 {
-    MovedFiles *files = m_environment.isTemporary(QDir::cleanPath(to)) ? movedFiles() : nullptr;
-    return files ? files->move(QDir::cleanPath(from), QDir::cleanPath(to), m_environment.log())
-                 : ZECore::FileHandler::rename(from, to, &m_environment.log());
+    const QString source = QDir::cleanPath(from);
+    const QString target = QDir::cleanPath(to);
+    CallJob *owner = ownerOf(source);
+    if (!owner && m_environment.call().run)
+        owner = find(m_environment.call().run->ticket().getJobId());
+    MovedFiles *files = m_environment.isTemporary(target) ? movedFilesOf(owner) : nullptr;
+    return files ? files->move(source, target, m_environment.log()) : ZECore::FileHandler::rename(from, to, &m_environment.log());
 }
 
 bool CallJobs::hidePart(const QString &path)
 {
-    const auto &run = m_environment.call().run;
     const QString part = QDir::cleanPath(path);
-    return run && platform::isWithin(part, run->ticket().getActiveFileName()) && movedFiles() && movedFiles()->hide(part);
+    MovedFiles *files = movedFilesOf(ownerOf(part));
+    return files && files->hide(part);
 }
 
 void CallJobs::abandon(const LogMessage &reason)
@@ -210,8 +225,7 @@ JobResult CallJobs::carryOut()
             ofJob = carryOut(*job);
         if (mayCarryOthers(*job) && ofJob != JobResult::Finalize)
             undelivered = job;
-        if (job->origin == CallJob::Origin::Arrived)
-            settleMovedFiles(*job, ofJob);
+        settleMovedFiles(*job, ofJob);
         noteLeftFiles(*job, ofJob);
         if (job->origin == CallJob::Origin::Arrived)
             result = ofJob;
@@ -245,17 +259,19 @@ JobResult CallJobs::stayFor(const CallJob &undelivered, CallJob &job)
     return JobResult::Suspend;
 }
 
-// A job that waits keeps what the script has made of it.
-void CallJobs::settleMovedFiles(const CallJob &job, JobResult result)
+// A job that waits keeps what the script has made of it, and one that was waiting may have been removed on purpose. For one that
+// has gone on there is nothing left to do.
+void CallJobs::settleMovedFiles(CallJob &job, JobResult result)
 {
-    if (!m_movedFiles)
+    if (!job.movedFiles)
         return;
-    const bool isThere = ZECore::FileHandler::presenceOf(job.before.getActiveFileName()) == ZECore::Presence::There;
-    const bool waits = result == JobResult::Hold && job.outcome == CallJob::Outcome::None && isThere;
-    if (result == JobResult::Finalize || waits) {
-        for (const QString &path : m_movedFiles->settle())
+    const QString own = job.before.getActiveFileName();
+    const bool isRemoved = job.origin == CallJob::Origin::Held && job.movedFiles->hides(own);
+    const bool isAsWanted = isRemoved || ZECore::FileHandler::presenceOf(own) == ZECore::Presence::There;
+    if (result == JobResult::Hold && job.outcome == CallJob::Outcome::None && isAsWanted) {
+        for (const QString &path : job.movedFiles->settle())
             m_environment.markForRemoval(path);
-    } else if (!m_movedFiles->putBack()) {
+    } else if (!job.movedFiles->putBack()) {
         m_reasonToKeepFiles = errorMessage(u"The script has not delivered this file"_s);
     }
 }
@@ -332,6 +348,8 @@ bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delive
     const auto add = [&](CallJob *job) {
         step.setTicket(ticketForStep(*job));
         addOutputs(step, *job, delivery);
+        if (job->movedFiles)
+            std::ranges::for_each(job->movedFiles->leftovers(), [&](const QString &path) { step.removeWithStep(path); });
     };
     std::ranges::for_each(jobs, add);
     std::ranges::for_each(m_absorbed, add);
@@ -344,6 +362,9 @@ bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delive
         job->outputs.clear();
         job->outcome = CallJob::Outcome::End;
     }
+    for (const auto &sent : {jobs, ending})
+        for (CallJob *job : sent)
+            job->movedFiles.reset();
     if (std::ranges::any_of(jobs, isNew))
         reportWaiting(step.tickets());
     return true;

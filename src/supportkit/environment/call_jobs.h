@@ -60,6 +60,9 @@ struct CallJob
 
     // The ticket as it was before the call.
     ZECore::IJT before;
+
+    // Null until the script moves a file of this job.
+    std::unique_ptr<MovedFiles> movedFiles;
 };
 
 // The jobs of one call. Scripts and C++ elements say what is to happen; nothing moves before carryOut, and then all that was
@@ -77,8 +80,8 @@ public:
     // Moves a file for the script. What comes into a temporary folder goes back when the job fails.
     bool moveFile(const QString &from, const QString &to);
 
-    // Removes a part of the job, or all of it, which comes back in the same way. Returns false, and does nothing, for other
-    // files.
+    // Removes a part of a job, or all of it, wherever the script has moved it; it comes back in the same way. Returns false, and
+    // does nothing, for other files.
     bool hidePart(const QString &path);
 
     // Discards all that the script has asked for, because it ended with an error.
@@ -101,8 +104,9 @@ private:
     ZECore::JobResult keep(CallJob &job, ZECore::JobResult result);
     ZECore::JobResult fail(CallJob &job, const ZECore::LogMessage &reason);
     ZECore::JobResult stayFor(const CallJob &undelivered, CallJob &job);
-    MovedFiles *movedFiles();
-    void settleMovedFiles(const CallJob &job, ZECore::JobResult result);
+    CallJob *ownerOf(const QString &path);
+    MovedFiles *movedFilesOf(CallJob *job);
+    void settleMovedFiles(CallJob &job, ZECore::JobResult result);
     void noteLeftFiles(const CallJob &job, ZECore::JobResult result);
     void reportWaiting(const QList<ZECore::IJT> &tickets);
     bool sendTogether(const std::vector<CallJob *> &jobs);
@@ -126,9 +130,6 @@ private:
 
     // The jobs that end in the same step as the last result, since what they held may have gone into the results.
     QList<CallJob *> m_absorbed;
-
-    // Null until the script moves a file.
-    std::unique_ptr<MovedFiles> m_movedFiles;
 
     QStringList m_retried;
     std::optional<ZECore::LogMessage> m_reasonToKeepFiles;

@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/file_manager.h"
+#include "platform/mounts.h"
 
 #include <QDir>
 #include <QFile>
@@ -58,19 +59,44 @@ bool MovedFiles::note(const Move &move)
     return true;
 }
 
-// The last move comes first: a folder may have been moved after something had been taken out of it. What the script has put in
-// the place of the original gives way to it.
+// The last move comes first: a folder may have been moved after something had been taken out of it.
 bool MovedFiles::putBack()
 {
     bool isComplete = true;
     while (!m_moves.isEmpty()) {
         const Move move = m_moves.takeLast();
-        const bool isGone = FileHandler::presenceOf(move.to) != Presence::There;
-        isComplete = (isGone || FileHandler::replace(move.to, move.from)) && isComplete;
+        isComplete = putBack(move) && isComplete;
     }
     if (isComplete)
         QFile::remove(m_list);
     return isComplete;
+}
+
+// What the script has put in the place of a part of its job gives way to the original. Elsewhere it may be the next file of a
+// customer, so both stay.
+bool MovedFiles::putBack(const Move &move) const
+{
+    if (FileHandler::presenceOf(move.to) != Presence::There)
+        return true;
+    if (platform::isWithin(move.from, m_jobPath) || hasBrought(move.from))
+        return FileHandler::replace(move.to, move.from);
+    return FileHandler::rename(move.to, move.from) ||
+           FileHandler::rename(move.to, FileHandler::getTempFilePath(ZECore::fileNameOf(move.from), ZECore::folderOf(move.from)));
+}
+
+bool MovedFiles::hides(const QString &path) const
+{
+    return std::ranges::any_of(m_moves, [&](const Move &move) { return move.from == path && m_hidden.contains(move.to); });
+}
+
+bool MovedFiles::hasBrought(const QString &path) const
+{
+    return std::ranges::any_of(m_moves, [&](const Move &move) { return platform::isWithin(path, move.to); });
+}
+
+QStringList MovedFiles::leftovers() const
+{
+    return QStringList(m_list) + m_hidden;
 }
 
 QStringList MovedFiles::settle()
@@ -87,11 +113,8 @@ bool MovedFiles::putBackAll(const QString &listFolder)
         const QByteArray list = FileHandler::readFile(listFolder + u'/' + jobId).value_or(QByteArray());
         const QStringList paths = QString::fromUtf8(list).split(QChar(0));
         MovedFiles files(listFolder, jobId, paths.first());
-        for (qsizetype i = 1; i + 2 < paths.size(); i += 2) {
-            // What stands there may be the result of the job.
-            if (!QFileInfo::exists(paths[i]))
-                files.m_moves.append({paths[i], paths[i + 1]});
-        }
+        for (qsizetype i = 1; i + 2 < paths.size(); i += 2)
+            files.m_moves.append({paths[i], paths[i + 1]});
         if (hasNotGoneOn(jobId, paths.first()))
             isComplete = files.putBack() && isComplete;
     }

@@ -221,6 +221,7 @@ TEST_F(ExampleScripts, WhatAScriptHasMovedOutlivesAKilledServer)
     startScript(R"(function jobArrived(s, job) {
         const set = job.createPathWithName('set', true);
         File.move(job.getPath(), set + '/a.txt');
+        File.write(job.getPath(), 'half a result');
         File.move(root + 'outside.txt', set + '/outside.txt');
         if (!File.exists(root + 'second start')) s.sleep(60);
         job.sendToSingle(set);
@@ -230,7 +231,9 @@ TEST_F(ExampleScripts, WhatAScriptHasMovedOutlivesAKilledServer)
     writeFile(folder("second start"));
     ASSERT_TRUE(server.start());
     EXPECT_TRUE(waitFor([&] { return entries("out").size() == 1; }));
-    EXPECT_EQ(entries("out/" + entries("out").value(0)), (QStringList{"a.txt", "outside.txt"}));
+    const QString set = "out/" + entries("out").value(0);
+    EXPECT_EQ(entries(set), (QStringList{"a.txt", "outside.txt"}));
+    EXPECT_EQ(contentOf(folder(set + "/a.txt")), "A");
 }
 
 TEST_F(ExampleScripts, AJobThatCrashesTheServerBecomesAProblemAndSparesItsNeighbour)
