@@ -220,7 +220,7 @@ EditorRequest editorRequest(const IProperty &property, const QString &editor)
     const std::shared_ptr<IPropertyParent> owner = property.owner();
     const QString ownerType = owner ? owner->typeName() : QString();
     return {.editorId = editor,
-            .value = property.value(),
+            .value = editor == XMLValues::EDITOR_CHOOSEDIR ? property.value() : property.typedValue(),
             .title = editorTitle(editor, property.type()) + ": "_L1 + translateWithContext("PropertyTagName", property.name()),
             .help = editorHelp(editor, property.type(), ownerType, property.tag()),
             .propertyType = property.type(),

@@ -265,7 +265,10 @@ QFuture<void> PropertiesExplorer::run(QString tag, QString editor)
     m_isRunning = true;
     const auto edited = co_await m_runner(request);
     m_isRunning = false;
-    if (edited)
+    // A dismissed editor hands back what it was given, which is not always what one would type.
+    const bool isDismissed =
+        edited && edited->value == request.value && edited->editor == request.currentEditor && edited->extra.isEmpty();
+    if (edited && !isDismissed)
         enter(tag, *edited);
     if (auto waiting = std::exchange(m_waiting, {}))
         showProperties(std::move(*waiting));
