@@ -215,6 +215,7 @@ std::unique_ptr<QValidator> IProperty::makeValidator() const
 
 void IProperty::empty()
 {
+    m_isEmptied = true;
     m_definition.value.clear();
     m_definition.editor = editors().contains(XMLValues::EDITOR_INLINE) ? XMLValues::EDITOR_INLINE : QString();
 }
@@ -229,8 +230,11 @@ bool IProperty::enter(const EditedValue &edited)
         return value.isEmpty() && this->value().isEmpty();
     if (isRemotePath() && edited.editor == XMLValues::EDITOR_INLINE)
         value = storedRemotePath(value);
-    if (value == m_definition.value && edited.editor == editor() && edited.extra.isEmpty())
+    // An editor that opened empty because the values differ, and was left so, must not take them all away.
+    const bool isUntouched = m_isEmptied && value.isEmpty() && edited.editor != XMLValues::EDITOR_NONE;
+    if (edited.extra.isEmpty() && (isUntouched || (value == m_definition.value && edited.editor == editor())))
         return true;
+    m_isEmptied = false;
     m_extraValues = edited.extra;
     m_definition.value = value;
     m_definition.editor = edited.editor;

@@ -155,6 +155,7 @@ private:
     bool isRemotePath() const;
 
     PropertyDefinition m_definition;
+    bool m_isEmptied = false;
     QMap<QString, QString> m_extraValues;
     std::shared_ptr<IPropertyParent> m_owner;
 };

@@ -186,6 +186,11 @@ TEST(Properties, SeveralElementsAreChangedTogether)
     EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s) + pane.value(u"Out"_s, u"JobState"_s), "WaitingWaiting");
     pane.view.undoStack().undo();
     EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s) + pane.value(u"Out"_s, u"JobState"_s), "New");
+
+    // Looking into an editor, which is empty since they differ, empties nothing.
+    pane.chooseEditor(u"JobState"_s, u"sltextwithvar"_s);
+    pane.pressOk();
+    EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s), "New");
 }
 
 TEST(Properties, AFolderHasTheFieldsThatItsConnectionsNeed)
