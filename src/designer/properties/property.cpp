@@ -9,6 +9,7 @@
 #include "env/xml_values.h"
 
 #include <QIntValidator>
+#include <QLocale>
 
 using namespace Qt::StringLiterals;
 using ZECore::FlowObject, ZECore::FlowObjectField, ZECore::XMLValues, ZECore::XMLKey;
@@ -36,9 +37,16 @@ std::unique_ptr<QValidator> numberValidator(const QString &tag)
         {XMLValues::UP_IC_PICTORAPORT, 49152, 65535},
         {{}, 0, 999999},
     };
-    for (const Range &range : ranges)
-        if (range.tag.isEmpty() || range.tag == tag)
-            return std::make_unique<QIntValidator>(range.lowest, range.highest);
+    // The server would read "1.000" as 1 and "1,000" as no number.
+    QLocale plain = QLocale::c();
+    plain.setNumberOptions(QLocale::RejectGroupSeparator);
+    for (const Range &range : ranges) {
+        if (!range.tag.isEmpty() && range.tag != tag)
+            continue;
+        auto validator = std::make_unique<QIntValidator>(range.lowest, range.highest);
+        validator->setLocale(plain);
+        return validator;
+    }
     return nullptr;
 }
 

@@ -224,8 +224,10 @@ TEST(Properties, WhatOneTypesGoesWhereOneTypedIt)
 
     pane.chooseEditor(u"ScanEvery"_s, u"inline"_s);
     line = pane.cell<QLineEdit>(u"ScanEvery"_s);
-    pane.type(u"ScanEvery"_s, u"soon"_s);
-    EXPECT_EQ(pane.value(u"Out"_s, u"ScanEvery"_s), "0") << "is refused";
+    for (const QString &refused : {u"1,000"_s, u"1.000"_s, u"soon"_s}) {
+        pane.type(u"ScanEvery"_s, refused);
+        EXPECT_EQ(pane.value(u"Out"_s, u"ScanEvery"_s), "0") << refused;
+    }
     QTest::keyClick(line, Qt::Key_Escape);
     EXPECT_EQ(line->text(), "0");
     pane.chooseEditor(u"ScanEvery"_s, u"inline"_s);
