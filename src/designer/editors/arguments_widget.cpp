@@ -1,6 +1,7 @@
 #include "designer/editors/arguments_widget.h"
 
 #include "designer/editors/variable_catalogue.h"
+#include "designer/widgets/entered_text.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
@@ -52,7 +53,7 @@ QString argumentIn(const QWidget *input)
 {
     if (const auto *box = qobject_cast<const QComboBox *>(input))
         return box->currentData().toString();
-    return static_cast<const QLineEdit *>(input)->text();
+    return enteredText(*static_cast<const QLineEdit *>(input));
 }
 
 void showArgument(QWidget *input, const QString &value)

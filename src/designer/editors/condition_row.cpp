@@ -1,6 +1,7 @@
 #include "designer/editors/condition_row.h"
 
 #include "designer/editors/variable_catalogue.h"
+#include "designer/widgets/entered_text.h"
 #include "designer/widgets/entry_list.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
@@ -157,8 +158,8 @@ void ConditionRow::connectInputs()
         m_term.operation = VariableOperation(m_operation->currentData().toInt());
         noteEdit();
     });
-    connect(m_value, &QLineEdit::textChanged, this, [this](const QString &text) {
-        m_term.value = text;
+    connect(m_value, &QLineEdit::textChanged, this, [this] {
+        m_term.value = enteredText(*m_value);
         noteEdit();
     });
     connect(m_junction, &QComboBox::currentIndexChanged, this, &ConditionRow::changed);

@@ -92,8 +92,13 @@ void VariablesTextDialog::insertVariable()
 
 QString VariablesTextDialog::value() const
 {
-    const QString text = enteredText(*m_text);
-    return m_isOneLine ? QString(text).replace(u'\n', u' ') : text;
+    QString text = enteredText(*m_text);
+    if (!m_isOneLine)
+        return text;
+    // A copied line brings its end along.
+    while (text.endsWith(u'\n'))
+        text.chop(1);
+    return text.replace(u'\n', u' ');
 }
 
 } // namespace GuiLib

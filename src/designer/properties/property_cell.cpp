@@ -1,6 +1,7 @@
 #include "designer/properties/property_cell.h"
 
 #include "designer/properties/property_values.h"
+#include "designer/widgets/entered_text.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
@@ -152,8 +153,8 @@ void PropertyCell::commit()
     if (!m_line || !m_line->isModified())
         return;
     m_line->setModified(false);
-    if (m_line->text() != m_value)
-        emit entered({m_line->text(), XMLValues::EDITOR_INLINE});
+    if (const QString text = enteredText(*m_line); text != m_value)
+        emit entered({text, XMLValues::EDITOR_INLINE});
 }
 
 void PropertyCell::runLastEditor()

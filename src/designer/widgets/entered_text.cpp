@@ -1,5 +1,6 @@
 #include "designer/widgets/entered_text.h"
 
+#include <QLineEdit>
 #include <QPlainTextEdit>
 
 QString GuiLib::enteredText(const QPlainTextEdit &input)
@@ -7,5 +8,13 @@ QString GuiLib::enteredText(const QPlainTextEdit &input)
     QString text = input.document()->toRawText();
     for (const QChar lineEnd : {QChar(QChar::ParagraphSeparator), QChar(QChar::LineSeparator)})
         text.replace(lineEnd, u'\n');
+    return text;
+}
+
+QString GuiLib::enteredText(const QLineEdit &input)
+{
+    QString text = input.text();
+    while (text.endsWith(u'\n') || text.endsWith(u'\r'))
+        text.chop(1);
     return text;
 }

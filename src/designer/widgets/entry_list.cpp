@@ -252,7 +252,7 @@ QWidget *EntryList::makeInput(const EntryField &field)
     auto *line = new QLineEdit;
     if (field.kind == EntryField::Secret)
         line->setEchoMode(QLineEdit::Password);
-    connect(line, &QLineEdit::textChanged, this, [this, key](const QString &text) { change(key, text); });
+    connect(line, &QLineEdit::textChanged, this, [this, key, line] { change(key, enteredText(*line)); });
     return line;
 }
 
