@@ -56,7 +56,7 @@ QString valueOf(const EditorRequest &request, const QString &text)
     const QStringList lines = text.split(u'\n', Qt::SkipEmptyParts);
     if (text.isEmpty())
         return {};
-    if (request.editorId == XMLValues::EDITOR_REGEXP || request.editorId == XMLValues::EDITOR_SCRIPTEXP)
+    if (request.editorId == XMLValues::EDITOR_SCRIPTEXP)
         return XMLValueProcessor::generateXMLValue(request.editorId, QStringList{text});
     if (const QString type = documentsOfLines().value(request.editorId); !type.isEmpty())
         return lines.isEmpty() ? QString() : XMLValueProcessor::generateXMLValue(type, lines);
@@ -70,7 +70,12 @@ QString errorIn(const QString &editor, const QString &text)
     const ZECore::FilePatternsValidator patterns;
     if (documentsOfLines().value(editor) == XMLValues::EDITOR_PATTERNS && !ZECore::isAcceptable(patterns, text))
         return ValidatedTextDialog::tr("Syntax error");
-    const QRegularExpression expression(editor == XMLValues::EDITOR_REGEXP ? text : QString());
+    if (editor != XMLValues::EDITOR_REGEXP)
+        return {};
+    // The line ends would belong to the expression, and no name has them.
+    if (text.split(u'\n', Qt::SkipEmptyParts).size() > 1)
+        return ValidatedTextDialog::tr("Syntax error");
+    const QRegularExpression expression(text);
     return expression.isValid() ? QString() : ValidatedTextDialog::tr("Syntax error: %1").arg(expression.errorString());
 }
 

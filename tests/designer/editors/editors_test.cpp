@@ -96,6 +96,16 @@ TEST(Editors, AnEditLeavesTheNoBreakSpacesOfTheRest)
     }
 }
 
+TEST(Editors, ALineEndIsNoPartOfARegularExpression)
+{
+    Editing editing("regexp");
+    auto &text = user::shown<QPlainTextEdit>(*editing, "text");
+    text.setPlainText(u"ad.*\nflyer.*"_s);
+    EXPECT_FALSE(user::canPressOk(*editing));
+    text.setPlainText(u"ad.*\n"_s);
+    EXPECT_EQ(XMLValueProcessor(editing.pressOk().value).values(), QStringList(u"ad.*"_s));
+}
+
 TEST(Editors, ATextDoesNotBeginWithTheXmlOfACondition)
 {
     for (const QString &editor : {u"sltextwithvar"_s, u"description"_s}) {
