@@ -87,6 +87,9 @@ SelectFromLibraryDialog::SelectFromLibraryDialog(const EditorRequest &request)
     const auto filter = [this](const QStringList &terms) {
         for (int i = 0; i < m_list->count(); ++i)
             m_list->item(i)->setHidden(!isFoundBy(m_list->item(i)->text(), terms));
+        // OK must not take a row that the search has hidden.
+        if (!m_list->currentItem() || m_list->currentItem()->isHidden())
+            m_list->setCurrentItem(firstFound(*m_list));
     };
     content()->addWidget(searchFor(m_list, filter, [this] { m_list->setFocus(); }));
     content()->addWidget(m_frame, 1);

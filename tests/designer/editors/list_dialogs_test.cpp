@@ -1,6 +1,7 @@
 #include "designer/editors/list_dialogs.h"
 
 #include "corekit/values/value_document.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -24,4 +25,17 @@ TEST(ListDialogs, ReturnInTheSearchTakesTheFirstFoundInsteadOfClosing)
     const QStringList types = ZECore::XMLValueProcessor(dialog.value()).values();
     ASSERT_EQ(types.size(), 2);
     EXPECT_TRUE(types[0].startsWith(u"PDF"_s) && types[1].startsWith(u"JPEG"_s)) << types.join(u'|');
+}
+
+TEST(ListDialogs, OkTakesNoRowThatTheSearchHides)
+{
+    GuiLib::EditorRequest request;
+    request.editorId = u"filetype"_s;
+    GuiLib::SelectFromLibraryDialog dialog(request);
+    dialog.show();
+    auto *search = dialog.findChild<QLineEdit *>();
+    QTest::keyClicks(search, u"jpeg"_s);
+    EXPECT_TRUE(waitFor([&dialog] { return dialog.value().startsWith(u"JPEG"_s); })) << dialog.value();
+    QTest::keyClicks(search, u"?"_s);
+    EXPECT_TRUE(waitFor([&dialog] { return dialog.value().isEmpty(); })) << dialog.value();
 }
