@@ -4,6 +4,7 @@
 #include "designer/editors/sorted_row.h"
 #include "designer/properties/property_values.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/entered_text.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
@@ -207,8 +208,8 @@ QWidget *FTPDirectoryDialog::makeLists()
 QMap<QString, QString> FTPDirectoryDialog::enteredFields() const
 {
     return {{XMLKey::FTPSERVER, m_host->text().trimmed()},
-            {XMLKey::FTPLOGIN, m_user->text()},
-            {XMLKey::FTPPASSWORD, m_password->text()},
+            {XMLKey::FTPLOGIN, enteredText(*m_user)},
+            {XMLKey::FTPPASSWORD, enteredText(*m_password)},
             {XMLKey::FTPPORT, m_port->text().trimmed()},
             {XMLKey::FTPPASSIVE, m_passive->isChecked() ? XMLValues::YES : XMLValues::NO}};
 }
@@ -395,7 +396,7 @@ void FTPDirectoryDialog::log(const QString &line)
 QString FTPDirectoryDialog::value() const
 {
     const bool isTyped = m_path->text() != readableRemotePath(m_chosen);
-    return isTyped ? storedRemotePath(m_path->text()) : m_chosen;
+    return isTyped ? storedRemotePath(enteredText(*m_path)) : m_chosen;
 }
 
 } // namespace GuiLib
