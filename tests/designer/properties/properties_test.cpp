@@ -253,8 +253,9 @@ TEST(Properties, AFolderOnAnFtpServerIsStoredInItsBytes)
     // Looking into an editor leaves the folder as it is.
     for (const QString &editor : {u"choosedir"_s, u"sltextwithvar"_s}) {
         pane.chooseEditor(u"FTPDirectory"_s, editor);
-        if (const auto *text = pane.inDialog<QPlainTextEdit>(u"text"_s))
+        if (const auto *text = pane.inDialog<QPlainTextEdit>(u"text"_s)) {
             EXPECT_EQ(text->toPlainText(), u"/Auftr\u00e4ge"_s);
+        }
         pane.inDialog<QDialogButtonBox>({})->button(QDialogButtonBox::Cancel)->click();
         settle();
         EXPECT_EQ(pane.value(u"Send"_s, u"FTPDirectory"_s), u"/Auftr\u00c3\u00a4ge"_s) << editor;
