@@ -293,6 +293,18 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
     }
 }
 
+TEST_F(JobOutcomes, AFailurePutsBackTheHeldJobs)
+{
+    for (const char *name : {"changed.txt", "removed.txt"})
+        manager->held.push_back(FileManager::instance().claim(enter(name, "H").getJobId()));
+    run(javaScript("for (const held of [s.getJobs().at(0), s.getJobs().at(1)])"
+                   "if (held.getName() == 'removed.txt') File.remove(held.getPath());"
+                   "else { File.move(held.getPath(), job.createPathWithName('x')); File.write(held.getPath(), 'half') }"
+                   "oops()"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "changed.txt: H", "removed.txt: H"}));
+}
+
 TEST_F(JobOutcomes, AFailureSparesAFileThatHasArrivedMeanwhile)
 {
     const QString outside = "'" + write("outside/a.txt", "first") + "'";

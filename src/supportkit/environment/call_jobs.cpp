@@ -180,6 +180,9 @@ void CallJobs::abandon(const LogMessage &reason)
             *job.ticket = job.before;
             job.outputs.clear();
             job.outcome = CallJob::Outcome::None;
+            // It would look like a job that the script wants to keep as it is now.
+            if (job.movedFiles && !job.movedFiles->putBack())
+                m_reasonToKeepFiles = reason;
         }
     }
     if (!isReported)
@@ -268,7 +271,7 @@ void CallJobs::settleMovedFiles(CallJob &job, JobResult result)
     const QString own = job.before.getActiveFileName();
     const bool isRemoved = job.origin == CallJob::Origin::Held && job.movedFiles->hides(own);
     const bool isAsWanted = isRemoved || ZECore::FileHandler::presenceOf(own) == ZECore::Presence::There;
-    if (result == JobResult::Hold && job.outcome == CallJob::Outcome::None && isAsWanted) {
+    if (result == JobResult::Hold && job.outcome == CallJob::Outcome::None && isAsWanted && !m_environment.isAborting()) {
         for (const QString &path : job.movedFiles->settle())
             m_environment.markForRemoval(path);
     } else if (!job.movedFiles->putBack()) {
