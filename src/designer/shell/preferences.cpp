@@ -268,10 +268,15 @@ bool Preferences::movesData() const
 QString Preferences::serverXml() const
 {
     XmlNode document = m_server;
-    for (XmlNode &group : document.children)
-        for (XmlNode &entry : group.children)
-            if (const Preference *preference = find(entry.attribute(XMLKey::UP_QSETTINGSKEY)); preference && !preference->isOurs)
-                entry.text = preference->definition.value;
+    for (XmlNode &group : document.children) {
+        std::erase_if(group.children, [this](XmlNode &entry) {
+            const Preference *preference = find(entry.attribute(XMLKey::UP_QSETTINGSKEY));
+            if (!preference || preference->isOurs || !preference->isChanged())
+                return true;
+            entry.text = preference->definition.value;
+            return false;
+        });
+    }
     return QString::fromUtf8(document.toXml());
 }
 

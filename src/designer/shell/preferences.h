@@ -70,7 +70,7 @@ public:
     bool needsServerRestart() const;
     bool movesData() const;
 
-    // The server's document as it came, with the changed values replaced.
+    // What was changed, as the server's document names it. The rest stays out: another designer may have changed that meanwhile.
     QString serverXml() const;
 
     // Stores our preferences, and those of the server that we need: ports and FTP proxy. False when the proxy's password could

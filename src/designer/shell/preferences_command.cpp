@@ -84,9 +84,11 @@ QFuture<void> PreferencesCommand::followWatchdog(Preferences preferences)
     const quint16 worked = port.before.toUShort();
     GuiLib::writeDesignerSetting(key, worked);
     m_workspace.watchdog.setPort(worked);
-    preferences.setValue(key, {port.before, port.definition.editor});
+    const auto settings = co_await m_workspace.connection.getServerSettings();
+    Preferences taken(settings.value_or(QString()));
+    taken.setValue(key, {port.before, port.definition.editor});
     QStringList details{ServerChecks::tr("%1: %2 instead of %3").arg(port.definition.name).arg(worked).arg(wanted)};
-    const auto isTaken = co_await m_workspace.connection.submitSettings(preferences.serverXml());
+    const auto isTaken = co_await m_workspace.connection.submitSettings(taken.serverXml());
     if (isTaken != true)
         details << tr("%1 does not answer.").arg(EnvManager::displayServerName());
     ServerChecks::tellFallback(EnvManager::displayWatchdogName(), details);

@@ -41,7 +41,7 @@ QString shippedDocument()
 
 } // namespace
 
-TEST(Preferences, GoBackAsTheyCameButForWhatWasChanged)
+TEST(Preferences, OnlyWhatWasChangedGoesBack)
 {
     PreferencesDialog dialog(serverDocument);
     dialog.show();
@@ -60,9 +60,9 @@ TEST(Preferences, GoBackAsTheyCameButForWhatWasChanged)
     const XmlNode sent = XmlNode::parse(dialog.preferences().serverXml().toUtf8()).value(),
                   came = XmlNode::parse(serverDocument.toUtf8()).value();
     const XmlNode &group = sent.children.at(0);
+    ASSERT_EQ(group.children.size(), 1); // another designer may have changed the rest
     EXPECT_EQ(group.children.at(0).text, "No");
-    EXPECT_EQ(group.children.at(1).text, "a\\nb"); // hidden now, and kept to the letter
-    EXPECT_EQ(group.children.at(1).attributes, came.children.at(0).children.at(1).attributes);
+    EXPECT_EQ(group.children.at(0).attributes, came.children.at(0).children.at(0).attributes);
 }
 
 TEST(Preferences, AWrongValueIsNamedAndHoldsBackOk)
