@@ -243,7 +243,9 @@ QFuture<bool> FlowActivation::isAnyFlowActiveNow()
     // A flow that was handed over may be about to start.
     if (std::ranges::any_of(m_flows.flows(), [](const FlowView *flow) { return flow->isActive() || flow->isHandedOver(); }))
         co_return true;
-    for (const QString &id : m_flows.flowIds()) {
+    // Another designer may have made one that we have not seen yet.
+    const auto ids = co_await m_connection.getFlowList();
+    for (const QString &id : ids.value_or(QStringList())) {
         const auto text = co_await m_connection.getFlowStatus(id);
         if (!text)
             co_return false;

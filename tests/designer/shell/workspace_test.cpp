@@ -422,6 +422,19 @@ TEST(Workspace, AsksBeforeItStopsAFlowThatHasStartedSinceTheLastPoll)
     EXPECT_FALSE(designer.server.wasAsked(u"ShutdownServer"_s));
 }
 
+TEST(Workspace, AsksBeforeItStopsTheNewFlowOfAnotherDesigner)
+{
+    Running designer;
+    const auto theirs = twoFolders(u"Theirs"_s);
+    theirs->setId(u"77"_s);
+    designer.server.submit(u"SubmitFlow"_s, theirs->toXmlString(), false);
+    designer.server.setState(u"77"_s, u"Running"_s);
+    designer.window().close();
+    designer.answer(u"Keep processing?"_s, u"Yes"_s);
+    EXPECT_TRUE(waitFor([&] { return !designer.window().isVisible(); }));
+    EXPECT_FALSE(designer.server.wasAsked(u"ShutdownServer"_s));
+}
+
 TEST(Workspace, EndsAnIdleServerWithoutAsking)
 {
     Running designer;
