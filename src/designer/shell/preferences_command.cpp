@@ -146,8 +146,10 @@ QFuture<bool> PreferencesCommand::replaceServer()
 QFuture<void> PreferencesCommand::reloadFromServer()
 {
     const auto settings = co_await m_workspace.connection.getServerSettings();
-    if (settings)
+    if (settings) {
         m_workspace.checks.checkPorts(*settings);
+        ServerChecks::checkDataRoot(*settings);
+    }
     const auto flows = co_await m_workspace.connection.getAllFlows();
     if (flows) {
         co_await m_workspace.flows.loadFlows(*flows);

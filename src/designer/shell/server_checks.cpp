@@ -1,6 +1,7 @@
 #include "designer/shell/server_checks.h"
 
 #include "corekit/base/sqlite_file.h"
+#include "designer/canvas/backing_folders.h"
 #include "designer/connection/ostrel_connection.h"
 #include "designer/shell/preferences.h"
 #include "designer/widgets/designer_settings.h"
@@ -12,7 +13,7 @@
 #include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
-using ZECore::EnvManager;
+using ZECore::EnvManager, ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -56,6 +57,18 @@ void ServerChecks::tellFallback(const QString &program, const QStringList &ports
 {
     GuiLib::tell(tr("Port not changed"), tr("%1 could not open a new port, and goes on with the one that worked.").arg(program),
                  ports);
+}
+
+void ServerChecks::checkDataRoot(const QString &serverSettings)
+{
+    const Preferences preferences(serverSettings);
+    const Preference *wanted = preferences.find(XMLValues::UP_AD_APPDATAROOT);
+    const QString present = serverDataRoot();
+    if (wanted && !present.isEmpty() && wanted->before != present)
+        GuiLib::tell(tr("Application data not moved"),
+                     tr("%1 could not move its data to '%2'. They are still in '%3'. See the log messages for the reason.\n\n"
+                        "Each start of %1 tries it again, until you choose another folder in the preferences.")
+                         .arg(EnvManager::displayServerName(), wanted->before, present));
 }
 
 QFuture<void> ServerChecks::checkDatabases()

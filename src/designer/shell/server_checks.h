@@ -20,6 +20,9 @@ public:
     // Tells that the program goes on with its old ports, which are given one a line.
     static void tellFallback(const QString &program, const QStringList &ports);
 
+    // Tells when the server was started to move its data, but has left them where they were.
+    static void checkDataRoot(const QString &serverSettings);
+
     // Tells when the log messages, or else the statistics, cannot be read.
     QFuture<void> checkDatabases();
 

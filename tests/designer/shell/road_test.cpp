@@ -17,6 +17,7 @@
 
 #include <QApplication>
 #include <QDir>
+#include <QMessageBox>
 #include <QTcpServer>
 #include <QTemporaryDir>
 #include <QTest>
@@ -174,6 +175,24 @@ TEST_F(Road, TheWatchdogMovesToANewPortOrStaysWhereItWorks)
     const QFuture<bool> answers = designer.workspace().watchdog.ping();
     AtWork::finish(QFuture<void>(answers));
     EXPECT_TRUE(answers.result());
+}
+
+TEST_F(Road, SaysWhenTheDataStayWhereTheyWere)
+{
+    const QTemporaryDir place;
+    AtWork designer;
+    designer.choose(u"preferencesAction"_s);
+    PreferencesForm form;
+    form.enter(XMLValues::UP_AD_APPDATAROOT, place.path(), u"choosefolder"_s);
+    form.accept();
+    ASSERT_TRUE(designer.message(u"Proceed with moving the application data?"_s));
+    writeFile(place.path() + u"/logs/letter.txt"_s); // somebody else uses the folder by now
+    designer.answer(u"Proceed with moving the application data?"_s, u"Proceed"_s);
+    const QMessageBox *message = designer.message(u"Application data not moved"_s);
+    ASSERT_TRUE(message);
+    EXPECT_TRUE(message->text().contains(place.path()) && message->text().contains(companyFolder())) << message->text();
+    designer.answer(u"Application data not moved"_s, u"OK"_s);
+    EXPECT_TRUE(designer.comesToRun());
 }
 
 TEST_F(Road, ALockAndUnsentEditsOutliveAnExportAndAMoveOfTheData)
