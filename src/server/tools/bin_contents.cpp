@@ -1,5 +1,6 @@
 #include "server/tools/bin_contents.h"
 
+#include "corekit/base/clock_watch.h"
 #include "corekit/base/time_text.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
@@ -11,28 +12,38 @@
 #include <QDir>
 
 using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 using namespace ZECore;
 
 namespace {
 
 constexpr qint64 bytesPerBinMegabyte = 1 << 20;
-constexpr qint64 secondsPerBinHour = 3600;
+constexpr std::chrono::hours longestAge{100 * 365 * 24};
 
 QStringList namesInBin(const QString &folder)
 {
     return QDir(folder).entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot, QDir::Unsorted);
 }
 
-// The job's ticket may have been cleaned up long ago. A file that was never a job counts as the oldest.
-QDateTime arrivalInBin(const QFileInfo &job)
+// The job's ticket may have been cleaned up long ago. A file that was never a job has no arrival.
+std::optional<QDateTime> arrivalInBin(const QFileInfo &job)
 {
     const QString jobId = JobName::getPrefix(job.fileName());
     if (jobId.isEmpty()) {
         log_debug(u"Recycle bin contains jobs without unique prefix: "_s + job.fileName(), "RecycleBin::init");
-        return QDateTime::fromSecsSinceEpoch(0, Qt::UTC);
+        return std::nullopt;
     }
     const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
-    return (ticket ? fromTicketTime(ticket->getActiveFileNameTime()) : job.metadataChangeTime()).toUTC();
+    return ticket ? fromTicketTime(ticket->getActiveFileNameTime()) : job.metadataChangeTime();
+}
+
+// What never arrived counts as the oldest, and what arrived while the clock was wrong as new.
+std::chrono::milliseconds ageOf(const std::optional<QDateTime> &arrival)
+{
+    if (!arrival)
+        return longestAge;
+    const bool isKnown = arrival->isValid() && !isFromUnsetClock(*arrival);
+    return std::chrono::milliseconds(isKnown ? std::max(0LL, arrival->msecsTo(QDateTime::currentDateTime())) : 0);
 }
 
 } // namespace
@@ -40,21 +51,25 @@ QDateTime arrivalInBin(const QFileInfo &job)
 BinContents::BinContents(const FlowObject &element, std::shared_ptr<ILogInterface> log)
     : m_folder(element.getFolderPath()), m_maxJobs(element.getFieldAsInt(XMLKey::SAVENROFJOBS)),
       m_maxBytes(element.getFieldAsInt(XMLKey::SAVEMBOFJOBS) * bytesPerBinMegabyte),
-      m_maxHours(element.getFieldAsInt(XMLKey::SAVEHOURSOFJOBS)), m_usesSystemBin(element.getFieldAsBool(XMLKey::SYSTEMRECBIN)),
+      m_maxAge(std::min(std::chrono::hours(element.getFieldAsInt(XMLKey::SAVEHOURSOFJOBS)), longestAge)),
+      m_usesSystemBin(element.getFieldAsBool(XMLKey::SYSTEMRECBIN)),
       m_stripsPrefix(element.getFieldAsBool(XMLKey::STRIPUNIKNAME)), m_log(std::move(log))
 {
     const bool isOwnFolder = element.getFieldAsString(XMLKey::PATH) == automanagedValue;
+    std::multimap<std::optional<QDateTime>, QString> names; // Those of one age stay in this order.
     for (const QString &name : m_folder.isEmpty() ? QStringList() : namesInBin(m_folder)) {
         if (isOwnFolder || !JobName::getPrefix(name).isEmpty())
-            add(name, arrivalInBin(QFileInfo(m_folder + u'/' + name)));
+            names.emplace(arrivalInBin(QFileInfo(m_folder + u'/' + name)), name);
     }
+    for (const auto &[arrival, name] : names)
+        add(name, Clock::now() - ageOf(arrival));
 }
 
 void BinContents::addArrived(const QString &name)
 {
     {
         const std::lock_guard lock(m_mutex);
-        add(name, QDateTime::currentDateTimeUtc());
+        add(name, Clock::now());
     }
     applyLimits();
 }
@@ -72,7 +87,7 @@ void BinContents::applyLimits()
     }
 }
 
-void BinContents::add(const QString &name, const QDateTime &arrival)
+void BinContents::add(const QString &name, Clock::time_point arrival)
 {
     if (const auto earlier = m_byName.constFind(name); earlier != m_byName.cend())
         forget(*earlier);
@@ -89,12 +104,12 @@ BinContents::Jobs::iterator BinContents::forget(Jobs::iterator job)
 }
 
 // A bin without limits keeps nothing.
-bool BinContents::exceedsLimits(const QDateTime &arrival) const
+bool BinContents::exceedsLimits(Clock::time_point arrival) const
 {
-    if (m_maxJobs <= 0 && m_maxBytes <= 0 && m_maxHours <= 0)
+    if (m_maxJobs <= 0 && m_maxBytes <= 0 && m_maxAge <= 0h)
         return true;
     return (m_maxJobs > 0 && m_jobs.size() > size_t(m_maxJobs)) || (m_maxBytes > 0 && m_bytes > m_maxBytes) ||
-           (m_maxHours > 0 && arrival.addSecs(m_maxHours * secondsPerBinHour) < QDateTime::currentDateTimeUtc());
+           (m_maxAge > 0h && Clock::now() - arrival > m_maxAge);
 }
 
 // Jobs that the user has taken out must not count against the limits. So that a full bin stays quick, the folder is listed during
@@ -104,7 +119,7 @@ bool BinContents::forgetMissingJobs()
     constexpr int pauseFactor = 50;
     if (!QFileInfo::exists(m_folder))
         return false;
-    const auto began = std::chrono::steady_clock::now();
+    const auto began = Clock::now();
     if (began < m_nextListing)
         return true;
     const QStringList names = namesInBin(m_folder);
@@ -115,7 +130,7 @@ bool BinContents::forgetMissingJobs()
         else
             job = forget(job);
     }
-    const auto ended = std::chrono::steady_clock::now();
+    const auto ended = Clock::now();
     m_nextListing = ended + pauseFactor * (ended - began);
     return true;
 }

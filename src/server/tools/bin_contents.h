@@ -3,7 +3,6 @@
 #include "corekit/flow/flow_object.h"
 #include "corekit/log/log_interface.h"
 
-#include <QDateTime>
 #include <QHash>
 
 #include <chrono>
@@ -29,11 +28,14 @@ private:
         QString name;
         qint64 bytes = 0;
     };
-    using Jobs = std::multimap<QDateTime, Job>;
 
-    void add(const QString &name, const QDateTime &arrival);
+    // Not by the machine's clock: it may be set while jobs lie here.
+    using Clock = std::chrono::steady_clock;
+    using Jobs = std::multimap<Clock::time_point, Job>;
+
+    void add(const QString &name, Clock::time_point arrival);
     Jobs::iterator forget(Jobs::iterator);
-    bool exceedsLimits(const QDateTime &arrival) const;
+    bool exceedsLimits(Clock::time_point arrival) const;
     bool forgetMissingJobs();
     bool dispose(const QString &name) const;
     bool takeAway(const QString &path) const;
@@ -41,7 +43,7 @@ private:
     const QString m_folder;
     const int m_maxJobs;
     const qint64 m_maxBytes;
-    const int m_maxHours;
+    const std::chrono::hours m_maxAge;
     const bool m_usesSystemBin;
     const bool m_stripsPrefix;
     const std::shared_ptr<ZECore::ILogInterface> m_log;
@@ -50,5 +52,5 @@ private:
     Jobs m_jobs;
     QHash<QString, Jobs::iterator> m_byName;
     qint64 m_bytes = 0;
-    std::chrono::steady_clock::time_point m_nextListing;
+    Clock::time_point m_nextListing;
 };
