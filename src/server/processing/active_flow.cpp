@@ -113,8 +113,8 @@ void launch(const ActiveFlow &active, const FlowObject &application, GAInputFold
         return;
     }
     if (input && application.getFieldAsBool(XMLKey::GENAPPABORT))
-        input->setApplication(*process,
-                              QDateTime::currentDateTime().addSecs(60 * active.settings->values()->abortProcessesMinutes));
+        input->setApplication(*process, std::chrono::steady_clock::now() +
+                                            std::chrono::minutes(active.settings->values()->abortProcessesMinutes));
 }
 
 std::shared_ptr<WatchFolder> makeFolder(const ActiveFlow &active, const FlowObject &element, const QString &path, int period)

@@ -33,7 +33,7 @@ bool GAInputFolder::hasStopped() const
     return !m_timer.isRunning();
 }
 
-void GAInputFolder::setApplication(const ProcessRef &application, const QDateTime &killTime)
+void GAInputFolder::setApplication(const ProcessRef &application, std::chrono::steady_clock::time_point killTime)
 {
     const std::lock_guard lock(m_mutex);
     m_application = application;
@@ -45,7 +45,7 @@ void GAInputFolder::killExternalApp()
     ProcessRef application;
     {
         const std::lock_guard lock(m_mutex);
-        if (m_application.pid < 0 || QDateTime::currentDateTime() < m_killTime)
+        if (m_application.pid < 0 || std::chrono::steady_clock::now() < m_killTime)
             return;
         application = std::exchange(m_application, {});
     }
@@ -70,12 +70,9 @@ void GAInputFolder::notifyOutput(const QString &jobId)
 // then, and the application has not had its time.
 bool GAInputFolder::clockHasJumped()
 {
-    using namespace std::chrono;
-    const auto now = steady_clock::now();
-    const auto difference = system_clock::now().time_since_epoch() - now.time_since_epoch();
-    const auto before = std::exchange(m_clockDifference, difference);
-    if (before && difference - *before > seconds(10))
-        m_clockCountsFrom = now + minutes(m_afterMinutes);
+    const auto now = std::chrono::steady_clock::now();
+    if (m_clock.jump() > std::chrono::seconds(0))
+        m_clockCountsFrom = now + std::chrono::minutes(m_afterMinutes);
     return now < m_clockCountsFrom;
 }
 

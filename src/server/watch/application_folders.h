@@ -1,10 +1,11 @@
 #pragma once
 
+#include "corekit/base/clock_watch.h"
 #include "corekit/base/timer_thread.h"
 #include "platform/process.h"
 #include "server/watch/watch_folder.h"
 
-#include <QDateTime>
+#include <chrono>
 
 namespace ZECore {
 
@@ -20,7 +21,7 @@ public:
     bool hasStopped() const override;
     RunnableType getType() const override { return RunnableType::ApplicationInput; }
 
-    void setApplication(const ProcessRef &, const QDateTime &killTime);
+    void setApplication(const ProcessRef &, std::chrono::steady_clock::time_point killTime);
 
     // Does nothing before the kill time.
     void killExternalApp();
@@ -39,11 +40,11 @@ private:
     const int m_afterMinutes;
     std::mutex m_mutex;
     ProcessRef m_application;
-    QDateTime m_killTime;
+    std::chrono::steady_clock::time_point m_killTime;
     QHash<QString, int> m_outputsOfJob;
 
-    // Only the timer's thread uses these two. The difference is that of the clock and the time that the machine has run.
-    std::optional<std::chrono::nanoseconds> m_clockDifference;
+    // Only the timer's thread uses these two.
+    ClockWatch m_clock;
     std::chrono::steady_clock::time_point m_clockCountsFrom;
 
     TimerThread m_timer;

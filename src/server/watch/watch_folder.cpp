@@ -112,6 +112,8 @@ milliseconds WatchFolder::scan()
     const std::lock_guard lock(m_mutex);
     if (isStopping())
         return m_period;
+    if (m_clock.jump() > 0s)
+        m_fileTimesCountFrom = Clock::now() + restWhenWriterIsUnknown;
     const bool isForced = m_isForced.exchange(false);
     if (KnownMounts::isUnmounted(getFolder()))
         disconnect();
@@ -360,10 +362,11 @@ void WatchFolder::passOver(Candidate &candidate)
 }
 
 // An item has rested when we have seen it unchanged for that long, or when its own time says so on a disk that shares our clock.
+// That time misleads after the clock was set forward, and when the machine has slept while a file was being written.
 WatchFolder::Clock::duration WatchFolder::restLeft(const Candidate &candidate, seconds rest) const
 {
     Clock::duration rested = Clock::now() - candidate.unchangedSince;
-    if (m_isLocal)
+    if (m_isLocal && Clock::now() >= m_fileTimesCountFrom)
         rested =
             std::max<Clock::duration>(rested, system_clock::now().time_since_epoch() - nanoseconds(candidate.extent.changed));
     return rest - rested;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "corekit/base/clock_watch.h"
 #include "corekit/base/lease.h"
 #include "corekit/files/extent.h"
 #include "corekit/log/log_message.h"
@@ -114,6 +115,8 @@ private:
 
     // A share has a clock of its own, and no inotify for what other machines write.
     bool m_isLocal = false;
+    ClockWatch m_clock;
+    Clock::time_point m_fileTimesCountFrom;
     Lease m_followedWriters;
     int m_scans = 0;
     QHash<QByteArray, qint64> m_folderTimes;
