@@ -13,15 +13,18 @@
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
+#include <ctime>
 #include <memory>
 
 using namespace Qt::StringLiterals;
 
 namespace {
 
-constexpr long secondsPerDay = 24 * 3600;
 constexpr int clientPasswordBytes = 16;
 constexpr int certificateDays = 20 * 365;
+
+// The first day of 2026: a clock that shows an earlier one is wrong.
+constexpr std::time_t firstDayOfUse = 1'767'225'600;
 
 // A key and the certificate for it.
 struct TlsIdentity
@@ -46,15 +49,17 @@ bool addExtensions(X509 *certificate, X509 *issuer, const TlsExtensions &extensi
     return true;
 }
 
-// The certificate is valid from yesterday, since the clock of a client may be behind.
+// The keys are valid from 1970 on, since the clock of a client may be behind, and ours may start there or be ahead today.
 bool certify(const TlsIdentity &subject, const char *name, const TlsIdentity &issuer, TlsExtensions extensions)
 {
+    std::time_t begin = 0;
+    std::time_t latestBegin = std::max(firstDayOfUse, std::time(nullptr));
     X509 *certificate = subject.certificate.get();
     extensions << TlsExtensions{{"subjectKeyIdentifier", "hash"}, {"authorityKeyIdentifier", "keyid"}};
     return certificate && subject.key && X509_set_version(certificate, X509_VERSION_3) &&
            ASN1_INTEGER_set_uint64(X509_get_serialNumber(certificate), QRandomGenerator::system()->generate64()) &&
-           X509_gmtime_adj(X509_getm_notBefore(certificate), -secondsPerDay) &&
-           X509_time_adj_ex(X509_getm_notAfter(certificate), certificateDays, 0, nullptr) &&
+           X509_time_adj_ex(X509_getm_notBefore(certificate), 0, 0, &begin) &&
+           X509_time_adj_ex(X509_getm_notAfter(certificate), certificateDays, 0, &latestBegin) &&
            X509_NAME_add_entry_by_txt(X509_get_subject_name(certificate), "CN", MBSTRING_UTF8,
                                       reinterpret_cast<const unsigned char *>(name), -1, -1, 0) &&
            X509_set_issuer_name(certificate, X509_get_subject_name(issuer.certificate.get())) &&

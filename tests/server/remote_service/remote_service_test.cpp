@@ -10,6 +10,7 @@
 
 #include <QDir>
 #include <QRandomGenerator>
+#include <QSslCertificate>
 #include <QTcpSocket>
 
 using namespace ZECore;
@@ -232,6 +233,8 @@ TEST(RemoteService, WithTlsOnlyTheHoldersOfItsCertificateAreServed)
     EXPECT_EQ(submitPointsByCurl(installation.url(u"http"_s)), "");
     for (const QFileInfo &key : QDir(keysOf(installation)).entryInfoList(QDir::Files))
         EXPECT_FALSE(key.permissions() & (QFile::ReadGroup | QFile::ReadOther)) << key.fileName();
+    const QSslCertificate authority(contentOf(keysOf(installation) + u"cacert.pem"_s));
+    EXPECT_EQ(authority.effectiveDate().date(), QDate(1970, 1, 1)) << "the clock may have been ahead when it was made";
 
     ASSERT_TRUE(installation.server.stop());
     writeFile(keysOf(installation) + u"server.pem"_s, "damaged");
