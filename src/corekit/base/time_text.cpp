@@ -1,5 +1,7 @@
 #include "corekit/base/time_text.h"
 
+#include "corekit/base/local_time.h"
+
 #include <cstdio>
 
 namespace ZECore {
@@ -30,7 +32,16 @@ QDateTime toDateTime(const Moment &m)
 {
     const QDate date(m.year, m.month, m.day);
     const QTime time(m.hour, m.minute, m.second, m.millisecond);
-    return date.isValid() && time.isValid() ? QDateTime(date, time) : QDateTime();
+    return date.isValid() && time.isValid() ? localTime(date, time) : QDateTime();
+}
+
+// Of the hour that comes twice when daylight saving ends, a text may mean either. What waits since then must not count as an hour
+// older than it is.
+QDateTime latestSuchTime(const QDateTime &time)
+{
+    constexpr int hour = 3600;
+    const QDateTime again = time.addSecs(hour);
+    return again.time() == time.time() && again <= QDateTime::currentDateTime() ? again : time;
 }
 
 } // namespace
@@ -50,7 +61,7 @@ QDateTime fromTicketTime(const QString &text)
     Moment m;
     const int read = std::sscanf(text.toLatin1(), "%2d.%2d.%4d %2d:%2d:%2d.%3d", &m.day, &m.month, &m.year, &m.hour, &m.minute,
                                  &m.second, &m.millisecond);
-    return read >= 6 ? toDateTime(m) : QDateTime();
+    return read >= 6 ? latestSuchTime(toDateTime(m)) : QDateTime();
 }
 
 QString stampTime(const QDateTime &moment)

@@ -1,5 +1,7 @@
 #include "supportkit/base/typed_text.h"
 
+#include "corekit/base/local_time.h"
+
 #include <QLocale>
 
 #include <cmath>
@@ -101,10 +103,11 @@ TypedDate readDate(const QVariant &value)
     if (text.size() > 10 && text[10] == u' ')
         text[10] = u'T';
     // The default date format ends in a literal Z, although it shows local time. In any other form Z means UTC.
-    if (QLocale::c().toDateTime(text, u"yyyy-MM-ddThh:mm:ss.zzz'Z'"_s).isValid())
+    if (QLocale::c().toDateTime(text, u"yyyy-MM-ddThh:mm:ss.zzz'Z'"_s).date().isValid())
         text.chop(1);
     for (const DateForm &form : dateForms) {
-        const QDateTime time = QLocale::c().toDateTime(text, QLatin1StringView(form.form));
+        const QDateTime read = QLocale::c().toDateTime(text, QLatin1StringView(form.form));
+        const QDateTime time = ZECore::localTime(read.date(), read.time());
         if (time.isValid())
             return {time, endOf(time, form.unit)};
     }

@@ -1,3 +1,4 @@
+#include "corekit/base/local_time.h"
 #include "corekit/base/time_text.h"
 
 #include <gtest/gtest.h>
@@ -16,4 +17,15 @@ TEST(TimeText, BothFormsHoldLocalTimeToTheMillisecond)
         EXPECT_FALSE(fromTicketTime(bad).isValid()) << bad;
         EXPECT_FALSE(fromStampTime(bad).isValid()) << bad;
     }
+}
+
+TEST(TimeText, AnHourThatComesTwiceMakesNothingOlderAndOneThatIsSkippedExists)
+{
+    const QByteArray usual = qgetenv("TZ");
+    qputenv("TZ", "Europe/Berlin");
+    constexpr qint64 halfPastTwoInWinterTime = 1'761'442'200;
+    EXPECT_EQ(fromTicketTime("26.10.2025 02:30:00.000").toSecsSinceEpoch(), halfPastTwoInWinterTime);
+    EXPECT_EQ(localTime(QDate(2026, 3, 29), QTime(2, 30)).time(), QTime(3, 30));
+    EXPECT_FALSE(localTime(QDate(2026, 2, 29), QTime(2, 30)).isValid());
+    usual.isNull() ? qunsetenv("TZ") : qputenv("TZ", usual);
 }
