@@ -67,6 +67,9 @@ constexpr auto onlyWhenAsked = std::chrono::years(10);
 // The server may have been off at the time that is set for the clean-up.
 constexpr auto firstCleanUpAfter = 1min;
 
+// The clock also jumps forward while the machine sleeps, and that time counts for people who are to check jobs.
+constexpr auto longestSleep = std::chrono::days(30);
+
 constexpr quint64 bytesPerMB = 1 << 20;
 constexpr auto idleAfter = 5s;
 constexpr auto forceQuitAfter = 10s;
@@ -373,9 +376,14 @@ void OstrelServer::cleanUp(std::stop_token stop)
 
 void OstrelServer::sendOverdueCheckpointJobs(std::stop_token stop)
 {
-    for (const QString &flowId : m_flows.getFlowIdList())
-        if (const FlowPtr flow = m_flows.getFlow(flowId); flow && m_flows.isFlowRunning(flowId))
+    const bool clockWasSet = m_checkpointClock.jump() > longestSleep;
+    for (const QString &flowId : m_flows.getFlowIdList()) {
+        const FlowPtr flow = m_flows.getFlow(flowId);
+        if (flow && clockWasSet)
+            restartTimeOuts(*flow);
+        if (flow && m_flows.isFlowRunning(flowId))
             sendOverdueJobs(*flow, m_queue, stop);
+    }
 }
 
 void OstrelServer::checkDiskSpace()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "corekit/base/clock_watch.h"
 #include "corekit/jobs/ijt_queue.h"
 #include "scripthost/evaluators.h"
 #include "server/designer_service/designer_service.h"
@@ -97,6 +98,9 @@ private:
     // Tasks that must be punctual, and tasks that may take long, each on their own thread.
     Maintenance m_maintenance;
     Maintenance m_housekeeping;
+
+    // Only the housekeeping uses it.
+    ZECore::ClockWatch m_checkpointClock;
 
     ElementQuestions m_questions;
     FlowSubmission m_submission;

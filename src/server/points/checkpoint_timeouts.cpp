@@ -1,5 +1,6 @@
 #include "server/points/checkpoint_timeouts.h"
 
+#include "corekit/base/clock_watch.h"
 #include "corekit/base/time_text.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "env/xml_key.h"
@@ -33,6 +34,11 @@ void restartWaitingTime(const Checkpoint &checkpoint, const QString &jobId)
         log_assert(u"Job ticket can't be saved: "_s + jobId, "sendOverdueJobs");
 }
 
+bool hasTimeOut(const FlowObject &checkpoint)
+{
+    return checkpoint.getFieldAsBool(XMLKey::FAILJOBSAFTERTIMEOUT) && checkpoint.getFieldAsInt(XMLKey::TIMEOUTDELAY) != 0;
+}
+
 CheckpointDecision timeOutDecision(const Checkpoint &checkpoint, const FlowObject &element, const IJT &ticket)
 {
     CheckpointDecision decision;
@@ -55,7 +61,8 @@ void sendOverdueJobsOf(const FlowObject &element, IJTQueue &queue, const std::st
         if (stop.stop_requested())
             return;
         const QDateTime entered = fromTicketTime(ticket.getCheckpointEnterTime());
-        if (!entered.isValid()) {
+        // A time to come was noted before the clock was set back.
+        if (!entered.isValid() || entered > now || isFromUnsetClock(entered)) {
             restartWaitingTime(*checkpoint, ticket.getJobId());
         } else if (hasTimedOut(element, entered, now)) {
             const CheckpointDecision decision = timeOutDecision(*checkpoint, element, ticket);
@@ -69,6 +76,15 @@ void sendOverdueJobsOf(const FlowObject &element, IJTQueue &queue, const std::st
 void sendOverdueJobs(const Flow &flow, IJTQueue &queue, std::stop_token stop, const QDateTime &now)
 {
     for (const FlowObject &element : flow.getFlowObjects(ElementType::Checkpoint))
-        if (element.getFieldAsBool(XMLKey::FAILJOBSAFTERTIMEOUT) && element.getFieldAsInt(XMLKey::TIMEOUTDELAY) != 0)
+        if (hasTimeOut(element))
             sendOverdueJobsOf(element, queue, stop, now);
+}
+
+void restartTimeOuts(const Flow &flow)
+{
+    for (const FlowObject &element : flow.getFlowObjects(ElementType::Checkpoint)) {
+        const std::optional<Checkpoint> checkpoint = hasTimeOut(element) ? Checkpoint::of(element) : std::nullopt;
+        for (const IJT &ticket : checkpoint ? checkpoint->getJobs() : QList<IJT>())
+            restartWaitingTime(*checkpoint, ticket.getJobId());
+    }
 }

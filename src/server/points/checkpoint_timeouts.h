@@ -11,3 +11,6 @@
 // become problem jobs. A job whose entry time is unreadable counts from now, and a delay in an unknown unit never ends.
 void sendOverdueJobs(const ZECore::Flow &flow, ZECore::IJTQueue &queue, std::stop_token stop = {},
                      const QDateTime &now = QDateTime::currentDateTime());
+
+// For a clock that was set forward: nobody knows how long the jobs have waited, so they count from now.
+void restartTimeOuts(const ZECore::Flow &flow);

@@ -107,6 +107,20 @@ TEST_F(Points, AJobWithoutEntryTimeWaitsFromNow)
     EXPECT_EQ(fateOf(jobId), "No");
 }
 
+TEST_F(Points, AJobFromAWrongClockWaitsFromNow)
+{
+    setFields(element, {{"FailJobsAfterTimeout", "Yes"}, {"TimeoutDelay", "1"}, {"Unit", "Hours"}, {"FailConnection", "No"}});
+    const QString jobId = addJob(u"a.pdf"_s);
+    const auto enterTime = [&] { return FileManager::instance().getFileIJTByPrefix(jobId)->getCheckpointEnterTime(); };
+    const QString noted = enterTime();
+    sendOverdueJobs(maker.flow(), parts.queue, {}, QDateTime::currentDateTime().addYears(-1));
+    const QString notedAfterSettingBack = enterTime();
+    EXPECT_NE(notedAfterSettingBack, noted);
+    restartTimeOuts(maker.flow());
+    EXPECT_NE(enterTime(), notedAfterSettingBack);
+    EXPECT_EQ(fateOf(jobId), "waits");
+}
+
 TEST_F(Points, JobsWhoseConnectionWasRemovedWaitAgain)
 {
     const QString first = addJob(u"a.pdf"_s);
