@@ -124,6 +124,19 @@ TEST(FileOutStream, ReplacesItsTargetOnlyWhenDone)
     EXPECT_EQ(folder.List(), std::vector<std::string>{"out.pdf"});
 }
 
+TEST(FileOutStream, KeepsAFileThatAppearedMeanwhile)
+{
+    const TemporaryFolder folder;
+    GFileOutStream out(folder / "out.pdf", GExisting::Keep);
+    out.Write("mine");
+    folder.Write("out.pdf", "another's");
+    EXPECT_THROW(out.Commit(), GSystemException);
+    EXPECT_EQ(readAll(folder / "out.pdf"), "another's");
+    std::filesystem::remove((folder / "out.pdf").GetNativeString());
+    out.Commit();
+    EXPECT_EQ(readAll(folder / "out.pdf"), "mine");
+}
+
 TEST(FileOutStream, LeavesNothingBehindWhenItsProgramIsKilled)
 {
     const TemporaryFolder folder;

@@ -21,12 +21,15 @@ struct GFileOutStream::Imp
     GPathName target;
     // The path is empty while the file has no name. Such a file vanishes however the program ends.
     GUniqueFile file;
+    GExisting existing;
     std::string buffer;
     bool committed = false;
 
     void WriteOut(std::string_view more);
     void KeepOwnerAndMode(const struct stat &replaced) const;
     bool GiveName(const GPathName &name) const;
+    bool TakeFreePlace() const;
+    void TakePlace();
 };
 
 static GPathName getTemporaryPattern(const GPathName &target)
@@ -56,13 +59,13 @@ static std::optional<struct stat> getReplaceable(const GPathName &target)
     return status;
 }
 
-GFileOutStream::GFileOutStream(const GPathName &target)
+GFileOutStream::GFileOutStream(const GPathName &target, GExisting existing)
 {
     const GExceptionContext context(target.GetNativeString());
     // The file that a link leads to is replaced, not the link.
     const GPathName real = target.ResolveIfLink();
     getReplaceable(real);
-    imp_ = std::make_unique<Imp>(real, openBeside(real));
+    imp_ = std::make_unique<Imp>(real, openBeside(real), existing);
     imp_->buffer.reserve(kBufferSize);
 }
 
@@ -157,6 +160,46 @@ bool GFileOutStream::Imp::GiveName(const GPathName &name) const
     return false;
 }
 
+// Returns false when there is a file at the target.
+bool GFileOutStream::Imp::TakeFreePlace() const
+{
+    if (file.path.IsEmpty())
+        return GiveName(target);
+    const auto &from = file.path.GetNativeString();
+    const auto &to = target.GetNativeString();
+    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return true;
+    if (errno == EEXIST)
+        return false;
+    // Network disks don't know this flag.
+    if (errno != EINVAL)
+        throw GSystemException();
+    if (getReplaceable(target))
+        return false;
+    if (::rename(from.c_str(), to.c_str()) != 0)
+        throw GSystemException();
+    return true;
+}
+
+void GFileOutStream::Imp::TakePlace()
+{
+    if (const auto replaced = getReplaceable(target)) {
+        KeepOwnerAndMode(*replaced);
+        if (::fdatasync(file.descriptor) != 0)
+            throw GSystemException();
+    }
+    while (file.path.IsEmpty()) {
+        if (GiveName(target))
+            return;
+        const GPathName name = MakeUniqueTempPath(getTemporaryPattern(target));
+        name.DeleteFile();
+        if (GiveName(name))
+            file.path = name;
+    }
+    if (::rename(file.path.GetNativeString().c_str(), target.GetNativeString().c_str()) != 0)
+        throw GSystemException();
+}
+
 void GFileOutStream::Commit()
 {
     const GExceptionContext context(imp_->target.GetNativeString());
@@ -164,25 +207,10 @@ void GFileOutStream::Commit()
     // A network disk reports a failed write only when a descriptor of the file is closed.
     if (const int copy = ::dup(imp_->file.descriptor); copy < 0 || ::close(copy) != 0)
         throw GSystemException();
-    if (const auto replaced = getReplaceable(imp_->target)) {
-        imp_->KeepOwnerAndMode(*replaced);
-        if (::fdatasync(imp_->file.descriptor) != 0)
-            throw GSystemException();
-    }
-    while (imp_->file.path.IsEmpty()) {
-        if (imp_->GiveName(imp_->target)) {
-            imp_->committed = true;
-            return;
-        }
-        const GPathName name = MakeUniqueTempPath(getTemporaryPattern(imp_->target));
-        name.DeleteFile();
-        if (imp_->GiveName(name))
-            imp_->file.path = name;
-    }
-    const auto &from = imp_->file.path.GetNativeString();
-    const auto &to = imp_->target.GetNativeString();
-    if (::rename(from.c_str(), to.c_str()) != 0)
-        throw GSystemException();
+    if (imp_->existing == GExisting::Replace)
+        imp_->TakePlace();
+    else if (!imp_->TakeFreePlace())
+        throw GSystemException(EEXIST);
     imp_->committed = true;
 }
 

@@ -3,13 +3,16 @@
 #include "foundation/files/bytes.h"
 #include "foundation/streams/stream.h"
 
+// What a new file does to one that is at its path already. Keep makes Commit throw.
+enum class GExisting { Replace, Keep };
+
 // A file that is written beside its target: without a name, or as "NAME_SavingDoc_XXXXX" where the disk knows no files
 // without one. The target changes only in Commit, at once and whole; a replaced file keeps its mode and owner. Without
 // Commit nothing stays.
 class GFileOutStream : public GOutStream
 {
 public:
-    explicit GFileOutStream(const GPathName &target);
+    explicit GFileOutStream(const GPathName &target, GExisting existing = GExisting::Replace);
     ~GFileOutStream() override;
 
     // Writes through a buffer of 1 MB. Long pieces go to the system directly.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/streams/output_file.h"
 #include "foundation/text/date_time.h"
 #include "foundation/text/messages.h"
 #include "pdf/objects/security.h"
@@ -52,6 +53,9 @@ struct GADocSaveParams
 {
     // The target. An empty path means the document's own file.
     GPathName path;
+
+    // With Keep, a full save fails when there is a file at the path, even one that appeared meanwhile.
+    GExisting existing = GExisting::Replace;
 
     bool mergeDuplicates = false;
 

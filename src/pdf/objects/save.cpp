@@ -115,7 +115,7 @@ private:
 
 GASavedFile FileSaver::SaveFull()
 {
-    GFileOutStream out(target_);
+    GFileOutStream out(target_, params_.existing);
     GALinearizedWriter writer(core_.GetHandle(), params_.mergeDuplicates, security_);
     if (params_.linearized)
         writer.WriteLinearized(out);

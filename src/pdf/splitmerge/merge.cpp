@@ -54,8 +54,10 @@ void RunMerge(const GSplitMergeOptions &options)
             merged.target.GetGADoc().SetVersion(*merged.version);
         if (merged.info)
             merged.info->ApplyTo(merged.target);
-        merged.target.Save({.path = options.outPath, .mergeDuplicates = true});
+        merged.target.Save({.path = options.outPath, .existing = GExisting::Keep, .mergeDuplicates = true});
     } catch (const GException &) {
-        throw GSplitMergeException(GExitCode::OutputFailed);
+        // Another run may have put a file there meanwhile.
+        const bool isTaken = FindPathKind(options.outPath) == GPathKind::File;
+        throw GSplitMergeException(isTaken ? GExitCode::OutputExists : GExitCode::OutputFailed);
     }
 }

@@ -1,6 +1,6 @@
 #include "pdf/splitmerge/part_name.h"
 
-#include "foundation/files/path_name.h"
+#include "pdf/splitmerge/options.h"
 
 static std::string padded(int number, int total)
 {
@@ -34,13 +34,18 @@ std::string BuildSplitFileName(const std::string &baseName, const std::string &p
     return GPathName::ReplaceIllegalFileNameChars(name, '#');
 }
 
-std::string GPartNames::MakeUnique(const std::string &name, const GPartNumbers &numbers)
+bool GPartNames::Take(const std::string &name)
 {
-    if (taken_.insert(name).second)
-        return name;
+    return taken_.insert(name).second && FindPathKind(folder_.Join(name)) == GPathKind::Missing;
+}
+
+GPathName GPartNames::MakeUnique(const std::string &name, const GPartNumbers &numbers)
+{
+    if (Take(name))
+        return folder_.Join(name);
     std::string other = name.substr(0, name.size() - (sizeof extension - 1));
     do
         other.append("_").append(padded(numbers.index, numbers.total));
-    while (!taken_.insert(other + extension).second);
-    return other + extension;
+    while (!Take(other + extension));
+    return folder_.Join(other + extension);
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "foundation/files/path_name.h"
+
 #include <set>
 #include <string>
 
@@ -17,12 +19,18 @@ struct GPartNumbers
 std::string BuildSplitFileName(const std::string &baseName, const std::string &prefix, const std::string &suffix,
                                const GPartNumbers &numbers);
 
-// Keeps parts of one run from taking the same name.
+// Keeps parts of one run from taking the same name, also on a disk that takes "a.pdf" and "A.pdf" for one.
 class GPartNames
 {
 public:
-    std::string MakeUnique(const std::string &name, const GPartNumbers &numbers);
+    explicit GPartNames(GPathName folder) : folder_(std::move(folder)) {}
+
+    // Returns the path for a part, whose name may get the number of its first page.
+    GPathName MakeUnique(const std::string &name, const GPartNumbers &numbers);
 
 private:
+    bool Take(const std::string &name);
+
+    GPathName folder_;
     std::set<std::string> taken_;
 };

@@ -24,10 +24,19 @@ static void savePart(GODocument &part, const GPathName &path)
 {
     const GExceptionContext context(path.GetNativeString());
     try {
-        part.Save({.path = path, .mergeDuplicates = true});
+        part.Save({.path = path, .existing = GExisting::Keep, .mergeDuplicates = true});
     } catch (const GException &) {
         throw GSplitMergeException(GExitCode::OutputFailed);
     }
+}
+
+// Another run may have made the folder since the paths were checked. The parts of two files would mix there.
+static void createOutputFolder(const GPathName &folder)
+{
+    const GExceptionContext context(folder.GetNativeString());
+    // When a file has that name, writing the first part reports it.
+    if (!folder.IsFile() && !folder.CreateFolder())
+        throw GSplitMergeException(GExitCode::OutputExists);
 }
 
 static void splitFile(const GSplitMergeOptions &options)
@@ -36,10 +45,8 @@ static void splitFile(const GSplitMergeOptions &options)
     const int total = source.GetPageCount();
     const GKeptInfo info(source);
     const GAVersion version = source.GetGADoc().GetVersion();
-    // When a file has that name, writing the first part reports it.
-    if (!options.outPath.IsFile())
-        options.outPath.CreateFolder();
-    GPartNames names;
+    createOutputFolder(options.outPath);
+    GPartNames names(options.outPath);
     const std::string suffix = options.prefix.empty() && options.suffix.empty() ? "[Index]" : options.suffix;
     for (int first = 0, count = 0; first < total; first += count) {
         count = std::min(options.pagesPerFile, total - first);
@@ -53,7 +60,7 @@ static void splitFile(const GSplitMergeOptions &options)
             numbers.lastLabel = source.GetPageLabel(first + count - 1).GetText();
         }
         const std::string name = BuildSplitFileName(options.inPath.GetBaseName(), options.prefix, suffix, numbers);
-        savePart(part, options.outPath.Join(names.MakeUnique(name, numbers)));
+        savePart(part, names.MakeUnique(name, numbers));
     }
 }
 
