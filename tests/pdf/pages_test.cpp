@@ -251,6 +251,20 @@ TEST(CopiedPages, BringTheirLayersInTheStateTheyHad)
     EXPECT_TRUE(used.IsSame(layers->GetGroups()[4].dictionary));
 }
 
+TEST(CopiedPages, ShowEverythingWhenTheListOfLayersIsGone)
+{
+    auto objects = makePages(1, "/Resources << /Properties << /MC0 40 0 R >> >>");
+    objects[40] = "<< /Type /OCMD /OCGs 41 0 R >>";
+    objects[41] = "<< /Type /OCG /Name (Stamp) >>";
+    const TemporaryFolder folder;
+    GODocument source(folder.Write("in.pdf", makeFile(objects)));
+    GODocument target;
+    CopyPages(source, 0, 1, target, 0);
+    const GADict stamp = target.GetPage(0).GetDictionary().GetDict(kNameResources).GetDict(GNameAtom("Properties"));
+    EXPECT_TRUE(stamp.GetDict(GNameAtom("MC0")).Get(kNameType).IsNull());
+    EXPECT_TRUE(stamp.GetDict(GNameAtom("MC0")).GetDict(kNameOCGs).Get(kNameType).IsNull());
+}
+
 TEST(CopiedPages, KeepWhatAConfigurationChanges)
 {
     const auto makeLayers = [](const std::string &name, const std::string &states) {

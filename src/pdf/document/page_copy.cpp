@@ -15,7 +15,11 @@ namespace {
 class PageCloneStrategy : public GACloneStrategy
 {
 public:
-    PageCloneStrategy(GODocument &source, const GADoc &target) : GACloneStrategy(target), source_(source) {}
+    PageCloneStrategy(GODocument &source, const GADoc &target)
+        : GACloneStrategy(target), source_(source),
+          hasLayers_(source.GetGADoc().GetRoot().FindDict(kNameOCProperties).has_value())
+    {
+    }
 
     GAObject CloneEntry(GNameAtom key, const GAObject &value)
     {
@@ -27,6 +31,10 @@ private:
     {
         // The elements of a document's structure lead to all its other pages, and a form field to its widgets on them.
         if ((key == kNameSD && IsDestination(value)) || key == kNameStructTreeRoot || (key == kNameKids && IsFieldList(value)))
+            return GACopy::Skip;
+        // Programs that take pages out of a file leave its list of layers behind, and everything is shown. Beside the layers of
+        // another file, what belongs to an unlisted one would be hidden.
+        if (!hasLayers_ && key == kNameType && (value == kNameOCG || value == kNameOCMD))
             return GACopy::Skip;
         return value.IsIndirect() && value.IsDict() && IsForeign(GADict(value)) ? GACopy::Skip : GACopy::Deep;
     }
@@ -50,6 +58,7 @@ private:
     }
 
     GODocument &source_;
+    bool hasLayers_;
 };
 
 class PageCopier
