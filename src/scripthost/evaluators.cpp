@@ -200,12 +200,18 @@ QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Fl
 
     // Each evaluation has an engine of its own, so that no job sees what the expression of another has left behind.
     const auto engine = ScriptEngine::create(ScriptLanguage::JavaScript, subject.environment);
-    engine->onError = [&warn](const ScriptError &error) { warn(error.message); };
+    bool hasFailed = false;
+    engine->onError = [&](const ScriptError &error) {
+        hasFailed = true;
+        warn(error.message);
+    };
     if (subject.root)
         engine->setObject(u"s"_s, *subject.root);
     engine->setObject(u"job"_s, *subject.job);
     const QString value = engine->evaluate(expression, property).toString();
     if (subject.environment->isAborting())
         warn(u"It takes too long"_s);
-    return value;
+    if (hasFailed || subject.environment->isAborting())
+        return {};
+    return value.isNull() ? u""_s : value;
 }

@@ -98,7 +98,14 @@ public:
 
     bool matches(const QFileInfo &file, const IJT *ijt, ILogInterface *log) const override
     {
+        return decide(file, ijt, log).value_or(false);
+    }
+
+    std::optional<bool> decide(const QFileInfo &file, const IJT *ijt, ILogInterface *log) const override
+    {
         const QString answer = ijt ? m_object.getFieldAsString(m_field, ijt, log) : QString();
+        if (answer.isNull())
+            return std::nullopt;
         for (const auto &[word, decision] :
              {std::pair(u"yes"_s, true), {u"true"_s, true}, {u"no"_s, false}, {u"false"_s, false}}) {
             if (answer.compare(word, Qt::CaseInsensitive) == 0)

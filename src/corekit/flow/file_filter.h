@@ -6,6 +6,7 @@
 #include <QStringList>
 
 #include <memory>
+#include <optional>
 
 namespace ZECore {
 
@@ -28,6 +29,12 @@ public:
     // False when the mask holds a regular expression that cannot be read. Such a filter matches nothing.
     virtual bool isValid() const { return true; }
     virtual bool matches(const QFileInfo &, const IJT * = nullptr, ILogInterface * = nullptr) const = 0;
+
+    // None when the mask's script expression has failed for this job, so that nobody knows whether it means the file.
+    virtual std::optional<bool> decide(const QFileInfo &file, const IJT *ijt, ILogInterface *log) const
+    {
+        return matches(file, ijt, log);
+    }
 };
 
 // Like getMetadataFilter, but cached for all fields that hold the same mask.

@@ -31,11 +31,11 @@ bool isUsable(const FileFilter &filter, const FlowObject &object, const QString 
     return filter.isValid();
 }
 
-// A mask that cannot be read lets nothing through, whether it includes or excludes.
+// A mask that cannot be read or worked out lets nothing through, whether it includes or excludes.
 bool maskPasses(const FlowObject &connection, const QString &field, bool includes, const QFileInfo &file, const Item &item)
 {
     const std::shared_ptr<const FileFilter> filter = sharedFilter(connection, field);
-    return !filter || (isUsable(*filter, connection, field, item.log) && filter->matches(file, &item.ijt, item.log) == includes);
+    return !filter || (isUsable(*filter, connection, field, item.log) && filter->decide(file, &item.ijt, item.log) == includes);
 }
 
 // The innermost subfolder in which the job was found; a job from the top level has none.

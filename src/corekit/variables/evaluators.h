@@ -37,6 +37,8 @@ public:
     virtual ~IScriptExpressionEvaluator() = default;
     static IScriptExpressionEvaluator *instance();
     static void setInstance(IScriptExpressionEvaluator *);
+
+    // Null when the expression has failed.
     virtual QVariant evaluate(const QString &expression, const Flow *, const QString &elementId, const IJT *,
                               const QString &property, ILogInterface *) = 0;
 };

@@ -2,6 +2,7 @@
 #include "corekit/flow/flow.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/tickets/ijt.h"
+#include "corekit/variables/evaluators.h"
 
 #include <gtest/gtest.h>
 
@@ -81,6 +82,28 @@ TEST_F(Masks, JudgeTheNameWithoutItsPrefix)
             EXPECT_FALSE(passes(connection, job)) << include << ' ' << job;
         flow->removeFlowObject(connection.getId());
     }
+}
+
+TEST_F(Masks, AFailedExpressionLetsNothingThrough)
+{
+    struct Scripts : IScriptExpressionEvaluator
+    {
+        QVariant evaluate(const QString &expression, const Flow *, const QString &, const IJT *, const QString &,
+                          ILogInterface *) override
+        {
+            return expression == "fails"_L1 ? QVariant() : QVariant(expression);
+        }
+    } scripts;
+    IScriptExpressionEvaluator *before = IScriptExpressionEvaluator::instance();
+    IScriptExpressionEvaluator::setInstance(nullptr);
+    IScriptExpressionEvaluator::setInstance(&scripts);
+    for (const QString &mask : {u"IncludeMask"_s, u"ExcludeMask"_s}) {
+        EXPECT_FALSE(passes(connect({{mask, document(u"scriptexp"_s, {u"fails"_s})}}), u"a"_s)) << mask;
+        const bool includes = mask == "IncludeMask"_L1;
+        EXPECT_EQ(passes(connect({{mask, document(u"scriptexp"_s, {u"true"_s})}}), u"a"_s), includes);
+    }
+    IScriptExpressionEvaluator::setInstance(nullptr);
+    IScriptExpressionEvaluator::setInstance(before);
 }
 
 TEST_F(Masks, JobFoldersHaveTheTypeOfTheirFiles)
