@@ -93,7 +93,8 @@ void appendToRecord(const QString &path, const QByteArray &marks)
 
 } // namespace
 
-ScriptCrashRecord::ScriptCrashRecord(const QString &folder) : m_folder(folder)
+ScriptCrashRecord::ScriptCrashRecord(const QString &folder, std::chrono::milliseconds longestTurn)
+    : m_folder(folder), m_longestTurn(longestTurn)
 {
     m_folder.mkpath(u"."_s);
     chargeUnfinishedCalls();
@@ -149,8 +150,9 @@ void ScriptCrashRecord::prepareThread()
 ScriptCrashRecord::Call::Call(ScriptCrashRecord &record, const QString &key, std::stop_token stop)
     : m_folder(record.m_folder.path()), m_key(key), m_encodedKey(key.toUtf8()), m_turn(record.m_chargedCalls, std::defer_lock)
 {
+    const auto end = std::chrono::steady_clock::now() + record.m_longestTurn;
     if (m_folder.exists(key + chargesSuffix))
-        while (!m_turn.try_lock_for(100ms) && !stop.stop_requested())
+        while (!m_turn.try_lock_for(100ms) && !stop.stop_requested() && std::chrono::steady_clock::now() < end)
             continue;
     prepareThread();
     appendToRecord(m_folder.filePath(key + runningSuffix), {});

@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QString>
 
+#include <chrono>
 #include <mutex>
 #include <stop_token>
 
@@ -10,7 +11,7 @@
 // not run again at every start. A call is named by a key, such as its job's id. There is one record in a process; any thread.
 //
 // A crash is told from a kill or a power cut by a signal handler. When it happens on the thread of a call, only that call is
-// charged; otherwise all running calls are. Charged calls run one at a time, so that the next crash charges only one of them.
+// charged; otherwise all running calls are. Charged calls begin one at a time, so that the next crash charges only one of them.
 class ScriptCrashRecord
 {
 public:
@@ -18,7 +19,7 @@ public:
     class Call
     {
     public:
-        // A call that has been charged first waits for the other charged ones, or for a stop request.
+        // A call that has been charged first waits for the other charged ones, but not for long, or for a stop request.
         Call(ScriptCrashRecord &record, const QString &key, std::stop_token stop);
         ~Call();
         Q_DISABLE_COPY(Call)
@@ -30,8 +31,9 @@ public:
         std::unique_lock<std::timed_mutex> m_turn;
     };
 
-    // Charges the calls that the last run of the server left unfinished, and starts watching for crashes.
-    explicit ScriptCrashRecord(const QString &folder);
+    // Charges the calls that the last run of the server left unfinished, and starts watching for crashes. A script that has run
+    // for `longestTurn` is hardly the one that ends the server, and those that wait for it would run out of time.
+    explicit ScriptCrashRecord(const QString &folder, std::chrono::milliseconds longestTurn = std::chrono::seconds(20));
     ~ScriptCrashRecord();
     Q_DISABLE_COPY(ScriptCrashRecord)
 
@@ -47,5 +49,6 @@ private:
     void removeOldCharges();
 
     const QDir m_folder;
+    const std::chrono::milliseconds m_longestTurn;
     std::timed_mutex m_chargedCalls;
 };
