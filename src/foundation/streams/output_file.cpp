@@ -167,15 +167,13 @@ bool GFileOutStream::Imp::TakeFreePlace() const
         return GiveName(target);
     const auto &from = file.path.GetNativeString();
     const auto &to = target.GetNativeString();
-    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+    // Network disks don't know this flag. A link doesn't replace a file either.
+    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0 ||
+        (errno == EINVAL && ::link(from.c_str(), to.c_str()) == 0 && ::unlink(from.c_str()) == 0))
         return true;
-    if (errno == EEXIST)
+    if (errno == EEXIST || getReplaceable(target))
         return false;
-    // Network disks don't know this flag.
-    if (errno != EINVAL)
-        throw GSystemException();
-    if (getReplaceable(target))
-        return false;
+    // Some disks have no links, so that this check is all there is.
     if (::rename(from.c_str(), to.c_str()) != 0)
         throw GSystemException();
     return true;
