@@ -74,6 +74,20 @@ TEST(PageCopy, TakesNoOlderStateOfAPageWhenAnUpdateIsCutOff)
     }
 }
 
+TEST(PageCopy, TakesNoOlderStateOfAPageWhenAnUpdateHasLostItsCrossReference)
+{
+    const TemporaryFolder folder;
+    auto packed = makePages(2);
+    packed[5] = makeStream("/Type /ObjStm /N 1 /First 7", "1011 0 << /Private (older state) >>");
+    packed.erase(1011);
+    const std::string update =
+        "\n1011 0 obj\n" + makeStream("", "% new") + "\nendobj\n" + std::string(99, '\0') + "startxref\n9\n%%EOF\n";
+    for (const std::string &before : {makeFile(makePages(2)), makeFile(packed)}) {
+        const GPathName file = folder.Write("in.pdf", before + update);
+        EXPECT_EQ(errorOf([&] { GODocument source(file); }), GError::UnexpectedEnd) << before;
+    }
+}
+
 TEST(PageCopy, RefusesAPageThatNeedsAnUnreadableObjectStreamOfARepairedFile)
 {
     const TemporaryFolder folder;

@@ -209,19 +209,24 @@ bool GAFileScanner::IsCut() const
 
 // New states of some objects follow the last complete state of the file, but no cross-reference does. More of them may be
 // missing.
-bool GAFileScanner::IsUpdateCut() const
+bool GAFileScanner::IsUpdateDamaged(const GAXRef &xref) const
 {
-    const std::size_t end = text_.rfind("%%EOF");
-    if (!IsCut() || end == text_.npos)
+    constexpr std::string_view mark = "%%EOF";
+    std::size_t end = text_.rfind(mark);
+    const bool isCut = IsCut();
+    if (!isCut && end != text_.npos)
+        end = end > 0 ? text_.rfind(mark, end - 1) : text_.npos;
+    if (objects_.empty() || end == text_.npos)
         return false;
-    const std::string_view last = text_.substr(objects_.back().offset);
-    if (last.find("xref") != last.npos || last.find("XRef") != last.npos)
+    const std::string_view last = text_.substr(isCut ? objects_.back().offset : end);
+    WordFinder tables(last, "xref");
+    const std::size_t table = isCut ? tables.From(0) : findTable(last, tables, 0);
+    if (table != last.npos || last.find("XRef") != last.npos)
         return false;
-    const auto update = std::ranges::upper_bound(objects_, end, {}, &Found::offset);
-    std::set<std::uint32_t> older;
-    for (auto object = objects_.begin(); object != update; ++object)
-        older.insert(object->id.number);
-    return std::any_of(update, objects_.end(), [&](const Found &object) { return older.contains(object.id.number); });
+    return std::any_of(std::ranges::upper_bound(objects_, end, {}, &Found::offset), objects_.end(), [&](const Found &object) {
+        const GAXRefEntry *entry = xref.Find({object.id.number, xref.GetGeneration(object.id.number)});
+        return entry && entry->states > 1;
+    });
 }
 
 GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security)
@@ -230,8 +235,6 @@ GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security)
     // ones.
     if (!security && !trailer_ && !encrypt_ && disguised_ > compressed_)
         throw GAExLowLevel(GError::BadEncryptDictionary);
-    if (IsUpdateCut())
-        throw GSimpleException(GError::UnexpectedEnd);
     hasLostObjects_ = IsCut();
     GAXRef xref;
     GADecodeBudget budget(text_.size());
@@ -248,6 +251,8 @@ GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security)
         xref.Add(id.number, {.kind = GAXRefEntry::InUse, .generation = id.generation, .offset = offset}, true);
     }
     enterPackedBefore(objects_.size());
+    if (IsUpdateDamaged(xref))
+        throw GSimpleException(GError::UnexpectedEnd);
     GADict trailer = trailer_.value_or(rootlessTrailer_);
     if (!trailer_ && catalog)
         GANode::Of<GADictNode>(trailer).Set(kNameRoot, GANode::Reference(*catalog));

@@ -61,7 +61,7 @@ private:
     void EnterPacked(GAXRef &xref, const PackedObjects &packed, const GAStandardSecurityHandler *security, GADecodeBudget &budget,
                      std::optional<GAObjectID> &catalog);
     bool IsCut() const;
-    bool IsUpdateCut() const;
+    bool IsUpdateDamaged(const GAXRef &xref) const;
     std::string_view NextWindow(std::uint64_t position) const;
 
     GBytes file_;
