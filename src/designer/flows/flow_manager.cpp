@@ -32,6 +32,9 @@ const QString dataRootKey = u"General/LastApplicationDataRoot"_s;
 
 constexpr int saveAgainMilliseconds = 10000;
 constexpr int followMilliseconds = 10000;
+
+// Waiting for the next turn instead might take for ever, since the timers of all who poll run in step.
+constexpr int whileBusyMilliseconds = 100;
 constexpr int flowsPerMillisecondOfPause = 4;
 
 QString reasons(const FlowValidator &validator)
@@ -73,7 +76,9 @@ FlowManager::FlowManager(FlowStore &store, OstrelConnection &connection, ServerO
     connect(nextTry, &QTimer::timeout, this, &FlowManager::saveAgain);
     nextTry->start(saveAgainMilliseconds);
     connect(m_follow, &QTimer::timeout, this, [this] {
-        if (!m_isFollowing && !m_dialog.isHeld() && !m_connection.isRequestPending())
+        const bool isWaiting = !m_isFollowing && m_connection.isRequestPending();
+        m_follow->start(isWaiting ? whileBusyMilliseconds : followMilliseconds);
+        if (!m_isFollowing && !isWaiting && !m_dialog.isHeld())
             followOthers();
     });
 }

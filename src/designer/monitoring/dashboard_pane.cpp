@@ -252,9 +252,11 @@ void DashboardPane::showEvent(QShowEvent *event)
 
 QFuture<void> DashboardPane::refresh()
 {
-    if (m_isAsking || m_connection.isRequestPending())
+    if (m_isAsking)
         co_return;
     m_isAsking = true;
+    while (m_connection.isRequestPending())
+        co_await pause(PolledPane::whileBusy);
     const int retriesBefore = m_retries;
     const auto answer = co_await m_connection.getDashboardData();
     if (answer && *answer != m_lastAnswer) {

@@ -79,9 +79,11 @@ ProgressPane::ProgressPane(OstrelConnection &connection, QWidget *parent)
 
 QFuture<void> ProgressPane::refresh()
 {
-    if (m_isAsking || m_connection.isRequestPending())
+    if (m_isAsking)
         co_return;
     m_isAsking = true;
+    while (m_connection.isRequestPending())
+        co_await GuiLib::pause(whileBusy);
     const auto answer = co_await m_connection.getProgressInfo();
     m_isAsking = false;
     m_frame->setBusy(false);

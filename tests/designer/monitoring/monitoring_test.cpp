@@ -115,6 +115,18 @@ TEST(Dashboard, KeepsItsRowsAndRetriesThem)
     EXPECT_TRUE(waitFor([&] { return pane.topLevelItem(0)->childCount() == 1; })) << "the server still names the job";
 }
 
+TEST(Dashboard, AsksAsSoonAsTheConnectionIsFree)
+{
+    Server server;
+    server.standIn.setAnswer(u"GetDashboardData"_s, u"<DashboardData><Job ID='a' Job='a.pdf'/></DashboardData>"_s);
+    server.standIn.delay(u"GetProgressInfo"_s, 300);
+    GuiLib::DashboardPane pane(server.connection);
+    const QFuture<QString> progress = server.connection.getProgressInfo();
+    pane.show();
+    pane.hide(); // so that it does not poll
+    EXPECT_TRUE(waitFor([&] { return pane.topLevelItem(0)->childCount() == 1; }));
+}
+
 TEST(Dashboard, SortsGroupsAndLeavesQueuedJobsAlone)
 {
     Server server;
