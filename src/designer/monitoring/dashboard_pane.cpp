@@ -157,7 +157,7 @@ private:
 };
 
 DashboardPane::DashboardPane(OstrelConnection &connection, QWidget *parent)
-    : QTreeWidget(parent), m_connection(connection), m_isGrouped(readDesignerSetting(groupingKey, false).toBool())
+    : SteadyTree(parent), m_connection(connection), m_isGrouped(readDesignerSetting(groupingKey, false).toBool())
 {
     setFrameShape(QFrame::NoFrame);
     setItemDelegate(new WrappingCells(this));
@@ -232,7 +232,7 @@ void DashboardPane::makeHeader()
 
 void DashboardPane::changeEvent(QEvent *event)
 {
-    QTreeWidget::changeEvent(event);
+    SteadyTree::changeEvent(event);
     if (event->type() == QEvent::PaletteChange && topLevelItemCount() > 0)
         showCounts();
 }
@@ -241,12 +241,12 @@ void DashboardPane::mousePressEvent(QMouseEvent *event)
 {
     if (!indexAt(event->pos()).isValid())
         selectionModel()->clear();
-    QTreeWidget::mousePressEvent(event);
+    SteadyTree::mousePressEvent(event);
 }
 
 void DashboardPane::showEvent(QShowEvent *event)
 {
-    QTreeWidget::showEvent(event);
+    SteadyTree::showEvent(event);
     refresh();
 }
 

@@ -2,9 +2,9 @@
 
 #include "designer/connection/ostrel_connection.h"
 #include "designer/monitoring/dashboard_problems.h"
+#include "designer/monitoring/steady_tree.h"
 
 #include <QMap>
-#include <QTreeWidget>
 
 #include <array>
 #include <utility>
@@ -15,7 +15,7 @@ class PaneMenu;
 
 // What is in trouble: jobs, transfers and programs, with retries. The server is asked every 2500 ms also while the pane is
 // hidden, since the canvas shows the problems too.
-class DashboardPane : public QTreeWidget
+class DashboardPane : public SteadyTree
 {
     Q_OBJECT
 

@@ -49,7 +49,7 @@ QTreeWidgetItem *childNamed(const QTreeWidgetItem *row, const QString &name)
 
 } // namespace
 
-FoldersExplorer::FoldersExplorer(QWidget *parent) : QTreeWidget(parent)
+FoldersExplorer::FoldersExplorer(QWidget *parent) : SteadyTree(parent)
 {
     setFrameShape(QFrame::NoFrame);
     setHeaderHidden(true);
@@ -75,7 +75,7 @@ FoldersExplorer::FoldersExplorer(QWidget *parent) : QTreeWidget(parent)
 
 void FoldersExplorer::showEvent(QShowEvent *event)
 {
-    QTreeWidget::showEvent(event);
+    SteadyTree::showEvent(event);
     scrollToItem(currentItem());
 }
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "designer/monitoring/folder_watch.h"
+#include "designer/monitoring/steady_tree.h"
 
 #include <QFuture>
-#include <QTreeWidget>
 
 namespace GuiLib {
 class PaneMenu;
@@ -12,7 +12,7 @@ class PaneMenu;
 namespace Pictora {
 
 // The folders of the machine, each read when it is opened. It starts where the user left it.
-class FoldersExplorer : public QTreeWidget
+class FoldersExplorer : public GuiLib::SteadyTree
 {
     Q_OBJECT
 

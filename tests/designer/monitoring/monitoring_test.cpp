@@ -115,6 +115,22 @@ TEST(Dashboard, KeepsItsRowsAndRetriesThem)
     EXPECT_TRUE(waitFor([&] { return pane.topLevelItem(0)->childCount() == 1; })) << "the server still names the job";
 }
 
+TEST(Dashboard, ASecondClickOnRetryTakesNoOtherJob)
+{
+    Server server;
+    server.standIn.setAnswer(u"GetDashboardData"_s, u"<DashboardData><Job ID='a' Job='a.pdf'/><Job ID='b' Job='b.pdf'/>"
+                                                    "<Job ID='c' Job='c.pdf'/></DashboardData>"_s);
+    GuiLib::DashboardPane pane(server.connection);
+    pane.show();
+    const QTreeWidgetItem *jobs = pane.topLevelItem(0);
+    ASSERT_TRUE(waitFor([&] { return jobs->childCount() == 3; }));
+    pane.setCurrentItem(jobs->child(1));
+    pane.retryCurrentSelection();
+    EXPECT_FALSE(pane.canRetrySelection());
+    pane.retryCurrentSelection();
+    EXPECT_EQ(jobs->childCount(), 2);
+}
+
 TEST(Dashboard, AsksAsSoonAsTheConnectionIsFree)
 {
     Server server;
@@ -395,6 +411,21 @@ TEST(Folders, ComeAndGoAsOnTheDisk)
     EXPECT_EQ(pathsOnClipboard(), QStringList(place.path()));
     folders.selectPath(disk.filePath(u"not/there"_s));
     EXPECT_EQ(FoldersExplorer().currentItem()->text(0), disk.dirName());
+}
+
+TEST(Folders, DeleteAsksForNoOtherFolderThanTheChosenOne)
+{
+    const QTemporaryDir place;
+    QDir disk(place.path());
+    ASSERT_TRUE(disk.mkpath(u"a/old"_s) && disk.mkpath(u"b"_s));
+    FoldersExplorer folders;
+    folders.show();
+    for (const QString &chosen : {u"a/old"_s, u"a"_s}) {
+        folders.selectPath(disk.filePath(chosen));
+        ASSERT_TRUE(disk.rename(u"a"_s, u"c"_s));
+        EXPECT_TRUE(waitFor([&] { return !folders.currentItem(); })) << chosen.toStdString();
+        ASSERT_TRUE(disk.rename(u"c"_s, u"a"_s));
+    }
 }
 
 TEST(Folders, TheMenuActsOnTheRowUnderTheMouse)
