@@ -1,7 +1,6 @@
 #include "designer/monitoring/file_commands.h"
 
 #include "corekit/files/file_handler.h"
-#include "corekit/files/job_name.h"
 #include "designer/monitoring/pane_menus.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/file_copier.h"
@@ -50,7 +49,8 @@ QString deleteQuestion(const QStringList &paths, bool areFolders)
     if (paths.size() > 1)
         return areFolders ? FileCommands::tr("Are you sure you want to delete the selected folders?")
                           : FileCommands::tr("Are you sure you want to delete the selected files?");
-    const QString name = ZECore::JobName::fileNameWithoutPrefix(QFileInfo(paths.first()).fileName());
+    // With its prefix, since another job may have the same name.
+    const QString name = QFileInfo(paths.first()).fileName();
     return areFolders ? FileCommands::tr("Are you sure you want to delete the %1 directory and all of its contents?").arg(name)
                       : FileCommands::tr("Are you sure you want to delete %1?").arg(name);
 }

@@ -257,7 +257,7 @@ QString FilesModel::textOf(const Node &node, int column) const
     }
     switch (column) {
     case Name:
-        return JobName::fileNameWithoutPrefix(node.name);
+        return m_isOfElements ? JobName::fileNameWithoutPrefix(node.name) : node.name;
     case Size:
         return node.file.isFolder ? QString() : locale.formattedDataSize(node.file.size);
     case Type:
@@ -333,6 +333,7 @@ void FilesModel::setFolders(const QList<BackingFolderInfo> &folders)
     m_root = std::make_unique<Node>();
     m_topRows.clear();
     m_wanted.clear();
+    m_isOfElements = !folders.value(0).elementId.isEmpty();
     for (const BackingFolderInfo &folder : folders) {
         Node &top = *m_root->children.emplace_back(std::make_unique<Node>());
         top.parent = m_root.get();

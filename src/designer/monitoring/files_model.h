@@ -50,6 +50,7 @@ public:
     QVariant headerData(int section, Qt::Orientation orientation, int role = Qt::DisplayRole) const override;
     void sort(int column, Qt::SortOrder order) override;
 
+    // Plain folders belong to no element. In them names are whole, since no column tells jobs of the same name apart.
     void setFolders(const QList<BackingFolderInfo> &folders);
     void open(const QModelIndex &folder);
     void close(const QModelIndex &folder);
@@ -110,6 +111,7 @@ private:
     // By ids, which outlast the wait for a listing where pointers might not.
     QHash<int, Node *> m_openFolders;
     int m_lastFolderId = 0;
+    bool m_isOfElements = true;
 
     GuiLib::FolderWatch m_watch;
     QList<ZECore::JobInfoPair> m_customValues;

@@ -364,6 +364,21 @@ TEST(Files, PlainFoldersHaveFourColumnsAndTheChoiceOfColumnsIsKept)
     EXPECT_EQ(shownColumns(Files()), 8);
 }
 
+TEST(Files, JobsOfOneNameAreToldApart)
+{
+    Files files;
+    const QString job = u"_0009T6T_a.pdf"_s;
+    writeFile(files.folder.filePath(job));
+    writeFile(files.folder.filePath(u"_0009T72_a.pdf"_s));
+    ASSERT_TRUE(files.shows("a.pdf a.pdf"));
+    files.select(0);
+    QTest::keyClick(&files.tree, Qt::Key_Delete);
+    EXPECT_EQ(qobject_cast<QMessageBox *>(user::frontDialog())->text(), u"Are you sure you want to delete %1?"_s.arg(job));
+    user::press(*user::frontDialog(), u"No"_s);
+    files.view.showFolder(files.folder.path());
+    EXPECT_TRUE(files.shows("_0009T6T_a.pdf _0009T72_a.pdf")) << "there is no column for the prefix";
+}
+
 TEST(Statistics, TellShortTimesApart)
 {
     const QTemporaryDir folder;
