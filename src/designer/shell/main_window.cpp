@@ -139,6 +139,11 @@ QHash<QString, QWidget *> WorkspaceWindow::makePanes()
                 files->parentWidget()->raise(); // it may lie behind the dashboard
                 files->showJob(path);
             });
+    // A plain folder may have taken the place of the jobs of an element that is still selected.
+    connect(m_canvas, &FlowDesignArea::folderChosen, files, [this, files] {
+        if (const FlowView *view = m_workspace.shown.current())
+            files->showBackingFolders(view->selectedBackingFolders());
+    });
     connect(&m_workspace.shown, &ShownFlows::changed, files, [this, files] {
         m_shownFolders.reset();
         const FlowView *view = m_workspace.shown.current();

@@ -6,6 +6,7 @@
 #include "designer/elements/elements_pane.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/monitoring/dashboard_pane.h"
+#include "designer/monitoring/files_view.h"
 #include "designer/monitoring/log_line.h"
 #include "designer/monitoring/message_pane.h"
 #include "designer/shell/designer.h"
@@ -282,6 +283,22 @@ TEST(Workspace, ShowJobSelectsTheProblemJobsElement)
     dashboard.setCurrentItem(row);
     ASSERT_TRUE(user::chooseFromMenu(*dashboard.viewport(), u"Show job"_s, dashboard.visualItemRect(row).center()));
     EXPECT_EQ(designer.flow(u"Jobs"_s)->selectedIds(), QStringList(problems));
+}
+
+TEST(Workspace, AClickOnASelectedElementBringsItsJobsBack)
+{
+    Running designer;
+    const ZECore::FlowObject folder = designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Folder).first();
+    const FlowDesignArea &canvas = designer.window().canvas();
+    const QPoint picture = canvas.mapFromScene(folder.getFieldAsInt(u"Xpos"_s) + 16, folder.getFieldAsInt(u"Ypos"_s) + 16);
+    auto &files = *designer.window().findChild<FilesView *>();
+    const auto heading = [&files] { return files.findChild<QTreeView *>(u"files"_s)->model()->index(0, 0).data().toString(); };
+    QTest::mouseClick(canvas.viewport(), Qt::LeftButton, {}, picture);
+    ASSERT_TRUE(heading().startsWith(folder.getName()));
+    files.showFolder(QDir::tempPath());
+    ASSERT_FALSE(heading().startsWith(folder.getName()));
+    QTest::mouseClick(canvas.viewport(), Qt::LeftButton, {}, picture);
+    EXPECT_TRUE(heading().startsWith(folder.getName()));
 }
 
 TEST(Workspace, RetriesWhatFailsAtTheSelectedElement)
