@@ -426,6 +426,7 @@ void DashboardPane::retry(const QStringList &ids)
     ++m_retries;
     m_lastAnswer.clear();
     m_connection.retryDashboardItems(ids);
+    emit problemsChanged();
 }
 
 void DashboardPane::addGroupingOption(PaneMenu &menu)

@@ -137,7 +137,10 @@ void Commands::retry()
 {
     if (m_window.inHand() == &m_window.dashboard() && m_window.dashboard().canRetrySelection())
         return m_window.dashboard().retryCurrentSelection();
-    flow()->scene().retry(flow()->selectedIds().first());
+    // What could be retried may have gone since the command was enabled.
+    const QStringList selected = flow() ? flow()->selectedIds() : QStringList();
+    if (selected.size() == 1)
+        flow()->scene().retry(selected.first());
 }
 
 QFuture<void> Commands::createFlow()

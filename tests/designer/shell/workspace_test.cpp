@@ -315,6 +315,20 @@ TEST(Workspace, RetriesWhatFailsAtTheSelectedElement)
     EXPECT_TRUE(waitFor([&] { return designer.server.wasAsked(u"RetryDashboardItems Process_1_"_s + element); }));
 }
 
+TEST(Workspace, ASecondClickOnRetryDoesNothing)
+{
+    Running designer;
+    designer.server.setAnswer(u"GetDashboardData"_s, u"<DashboardData><Job ID='a' Job='a.pdf'/></DashboardData>"_s);
+    designer.choose(u"runViewAction"_s);
+    GuiLib::DashboardPane &dashboard = designer.window().dashboard();
+    ASSERT_TRUE(waitFor([&] { return dashboard.topLevelItem(0)->childCount() == 1; }));
+    designer.server.setAnswer(u"GetDashboardData"_s, u"no more news"_s);
+    dashboard.setFocus();
+    dashboard.setCurrentItem(dashboard.topLevelItem(0));
+    designer.choose(u"retryAction"_s);
+    EXPECT_FALSE(designer.isEnabled(u"retryAction"_s));
+}
+
 TEST(Workspace, CancelEndsTheRetryingOfJobs)
 {
     Running designer;
