@@ -368,7 +368,7 @@ void FilesModel::close(const QModelIndex &index)
         return;
     const auto isSameFolder = [&folder](const Node *other) { return other->path == folder.path; };
     if (std::none_of(m_openFolders.begin(), m_openFolders.end(), isSameFolder))
-        m_watch.removePath(folder.path);
+        m_watch.forget(folder.path);
 }
 
 void FilesModel::forget(Node &node)

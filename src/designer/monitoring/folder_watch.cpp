@@ -2,9 +2,21 @@
 
 #include "corekit/files/file_handler.h"
 
+#include <QFileInfo>
 #include <QTimer>
 
+using ZECore::FileHandler;
+
 namespace GuiLib {
+
+namespace {
+
+QString folderAbove(const QString &path)
+{
+    return QFileInfo(path).path();
+}
+
+} // namespace
 
 FolderWatch::FolderWatch() : m_throttle(new QTimer(this))
 {
@@ -20,11 +32,26 @@ FolderWatch::FolderWatch() : m_throttle(new QTimer(this))
 
 bool FolderWatch::watch(const QString &path)
 {
-    if (ZECore::FileHandler::isReachable(path))
-        return directories().contains(path) || addPath(path);
-    // A folder that comes back has another inode, and needs a new watch.
-    removePath(path);
-    return false;
+    if (!FileHandler::isReachable(path)) {
+        forget(path);
+        return false;
+    }
+    const FileIdentity found = identityOf(path);
+    if (std::exchange(m_folders[path], found) != found)
+        removePath(path);
+    addPath(folderAbove(path));
+    return directories().contains(path) || addPath(path);
+}
+
+void FolderWatch::forget(const QString &path)
+{
+    m_folders.remove(path);
+    QSet<QString> needed;
+    for (const QString &folder : m_folders.keys())
+        needed << folder << folderAbove(folder);
+    for (const QString &folder : directories())
+        if (!needed.contains(folder))
+            removePath(folder);
 }
 
 void FolderWatch::lookAgain(const QString &path)
@@ -39,7 +66,11 @@ void FolderWatch::reportChanges()
     if (m_changed.isEmpty())
         return;
     m_throttle->start();
-    for (const QString &path : std::exchange(m_changed, {}))
+    QSet<QString> changed = std::exchange(m_changed, {});
+    for (const auto &[folder, found] : m_folders.asKeyValueRange())
+        if (changed.contains(folderAbove(folder)) && FileHandler::answers(folder) && identityOf(folder) != found)
+            changed.insert(folder);
+    for (const QString &path : std::as_const(changed))
         emit folderChanged(path);
 }
 

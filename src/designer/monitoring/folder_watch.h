@@ -1,6 +1,9 @@
 #pragma once
 
+#include "designer/monitoring/file_identity.h"
+
 #include <QFileSystemWatcher>
+#include <QHash>
 #include <QSet>
 
 class QTimer;
@@ -18,6 +21,8 @@ public:
     // False when the folder is not there, or its share does not answer.
     bool watch(const QString &path);
 
+    void forget(const QString &path);
+
     // Reports the folder again in a second, since files that grow do not change their folder.
     void lookAgain(const QString &path);
 
@@ -26,6 +31,10 @@ signals:
 
 private:
     void reportChanges();
+
+    // The folders as they were found. The system says nothing to a folder that is renamed, and another one may take its place;
+    // so the folders above are watched, too.
+    QHash<QString, FileIdentity> m_folders;
 
     QTimer *m_throttle;
     QSet<QString> m_changed;

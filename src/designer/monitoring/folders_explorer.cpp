@@ -60,7 +60,7 @@ FoldersExplorer::FoldersExplorer(QWidget *parent) : SteadyTree(parent)
         m_watch.watch(folderOf(row));
         load(folderOf(row));
     });
-    connect(this, &QTreeWidget::itemCollapsed, this, [this](const QTreeWidgetItem *row) { m_watch.removePath(folderOf(row)); });
+    connect(this, &QTreeWidget::itemCollapsed, this, [this](const QTreeWidgetItem *row) { m_watch.forget(folderOf(row)); });
     connect(&m_watch, &GuiLib::FolderWatch::folderChanged, this, &FoldersExplorer::load);
     connect(this, &QTreeWidget::itemClicked, this, [this](const QTreeWidgetItem *row) { emit folderSelected(folderOf(row)); });
     GuiLib::takeMenuKeys(*this, copyKeys + pasteKeys + deleteKeys + refreshKeys, [this] { return makeMenu(); });

@@ -3,11 +3,9 @@
 #include "corekit/base/time_text.h"
 #include "corekit/log/log_fields.h"
 
-#include <QFile>
 #include <QtConcurrentRun>
 
 #include <algorithm>
-#include <sys/stat.h>
 
 using ZECore::LogRecordField;
 using ZECore::logRecordFields;
@@ -74,13 +72,6 @@ LogRecord recordOf(const QVariantList &row)
 void putOldestFirst(LogPage &page)
 {
     std::reverse(page.lines.begin(), page.lines.end());
-}
-
-std::pair<quint64, quint64> identityOf(const QString &path)
-{
-    struct stat file;
-    return ::stat(QFile::encodeName(path), &file) == 0 ? std::pair<quint64, quint64>(file.st_dev, file.st_ino)
-                                                       : std::pair<quint64, quint64>();
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "corekit/base/sqlite_file.h"
+#include "designer/monitoring/file_identity.h"
 #include "designer/monitoring/log_filter.h"
 
 #include <QDateTime>
@@ -76,8 +77,8 @@ private:
     const QString m_path;
     ZECore::SqliteFile m_file;
 
-    // Device and inode of the file that is open.
-    std::pair<quint64, quint64> m_identity;
+    // Of the file that is open.
+    FileIdentity m_identity;
 
     QThreadPool m_thread;
     std::atomic_bool m_ending = false;

@@ -209,6 +209,13 @@ TEST(Files, JobsAppearInTheFoldersOfTheElements)
     writeFile(files.folder.filePath(u"c.pdf"_s));
     EXPECT_TRUE(files.shows("c.pdf"));
 
+    // Somebody renames the folder, and another one takes its place.
+    const QTemporaryDir elsewhere;
+    ASSERT_TRUE(QDir().rename(files.folder.path(), elsewhere.filePath(u"yesterday"_s)) && QDir().mkdir(files.folder.path()));
+    EXPECT_TRUE(files.shows(""));
+    writeFile(files.folder.filePath(u"c.pdf"_s));
+    EXPECT_TRUE(files.shows("c.pdf"));
+
     files.tree.collapse(files.top());
     writeFile(files.folder.filePath(u"d.pdf"_s));
     EXPECT_TRUE(waitFor([&] { return files.top().data().toString().startsWith("In [2]"_L1); }));
