@@ -314,6 +314,16 @@ TEST_F(JobOutcomes, AFailureSparesAFileThatHasArrivedMeanwhile)
     EXPECT_TRUE(files("outside").join(u' ').contains("first"));
 }
 
+// Below the mount point of a share nobody would find it again.
+TEST_F(JobOutcomes, AFailurePutsNothingIntoAFolderThatIsAway)
+{
+    const QString outside = "'" + write("outside/a.txt", "O") + "'";
+    run(javaScript("File.move(" + outside + ", job.createPathWithName('a.txt')); Dir.remove('" + path("outside") + "'); oops()"),
+        enter("b.txt", "B"));
+    EXPECT_FALSE(QDir(path("outside")).exists());
+    EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"a.txt: O"});
+}
+
 // Each job has its own fate, whatever becomes of the one that has arrived.
 TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
 {

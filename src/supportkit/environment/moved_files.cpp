@@ -78,10 +78,16 @@ bool MovedFiles::putBack(const Move &move) const
 {
     if (FileHandler::presenceOf(move.to) != Presence::There)
         return true;
+    const Presence successor = FileHandler::presenceOf(move.from);
+    // A file that is put below the mount point of a share vanishes when the share is back.
+    if (successor == Presence::Unknown)
+        return false;
     if (platform::isWithin(move.from, m_jobPath) || hasBrought(move.from))
         return FileHandler::replace(move.to, move.from);
-    return FileHandler::rename(move.to, move.from) ||
-           FileHandler::rename(move.to, FileHandler::getTempFilePath(ZECore::fileNameOf(move.from), ZECore::folderOf(move.from)));
+    const QString freeName = successor == Presence::Gone
+                                 ? move.from
+                                 : FileHandler::getTempFilePath(ZECore::fileNameOf(move.from), ZECore::folderOf(move.from));
+    return FileHandler::rename(move.to, freeName);
 }
 
 bool MovedFiles::hides(const QString &path) const
