@@ -324,6 +324,23 @@ TEST_F(JobOutcomes, AFailurePutsNothingIntoAFolderThatIsAway)
     EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"a.txt: O"});
 }
 
+// After a power cut a server may be back before the shares are.
+TEST_F(JobOutcomes, AStartPutsBackWhatTheLastOneCouldNotReach)
+{
+    const QString lists = manager->getMovedFilesFolder(), outside = write("outside/a.txt", "O");
+    const IJT job = enter("b.txt", "B");
+    const auto move = [&](const QString &from, const QString &to) {
+        return MovedFiles(lists, job.getJobId(), job.getActiveFileName()).move(from, path(to), Logging::instance());
+    };
+    ASSERT_TRUE(move(outside, "temp/a.txt"));
+    ASSERT_TRUE(QDir().rename(path("outside"), path("away")));
+    EXPECT_FALSE(MovedFiles::putBackAll(lists));
+    ASSERT_TRUE(move(job.getActiveFileName(), "temp/b.txt"));
+    ASSERT_TRUE(QDir().rename(path("away"), path("outside")));
+    EXPECT_TRUE(MovedFiles::putBackAll(lists));
+    EXPECT_EQ(files("outside") + files("in"), (QStringList{"a.txt: O", "b.txt: B"}));
+}
+
 // Each job has its own fate, whatever becomes of the one that has arrived.
 TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
 {

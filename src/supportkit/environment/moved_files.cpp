@@ -15,6 +15,8 @@ using ZECore::Presence;
 
 namespace {
 
+constexpr auto unfinishedSuffix = ".unfinished"_L1;
+
 bool hasNotGoneOn(const QString &jobId, const QString &jobPath)
 {
     const auto ticket = ZECore::FileManager::instance().getFileIJTByPrefix(jobId);
@@ -112,17 +114,22 @@ QStringList MovedFiles::settle()
     return std::exchange(m_hidden, {});
 }
 
+// A list that could not be finished gets a name of its own, because its job goes on without it.
 bool MovedFiles::putBackAll(const QString &listFolder)
 {
     bool isComplete = true;
-    for (const QString &jobId : QDir(listFolder).entryList(QDir::Files)) {
-        const QByteArray list = FileHandler::readFile(listFolder + u'/' + jobId).value_or(QByteArray());
-        const QStringList paths = QString::fromUtf8(list).split(QChar(0));
-        MovedFiles files(listFolder, jobId, paths.first());
+    for (const QString &name : QDir(listFolder).entryList(QDir::Files)) {
+        const QString list = listFolder + u'/' + name;
+        const QStringList paths = QString::fromUtf8(FileHandler::readFile(list).value_or(QByteArray())).split(QChar(0));
+        MovedFiles files(listFolder, name, paths.first());
         for (qsizetype i = 1; i + 2 < paths.size(); i += 2)
             files.m_moves.append({paths[i], paths[i + 1]});
-        if (hasNotGoneOn(jobId, paths.first()))
-            isComplete = files.putBack() && isComplete;
+        const bool isUnfinished = name.endsWith(unfinishedSuffix);
+        if ((!isUnfinished && !hasNotGoneOn(name, paths.first())) || files.putBack())
+            continue;
+        isComplete = false;
+        if (!isUnfinished)
+            (void)FileHandler::rename(list, list + u'.' + QUuid::createUuid().toString(QUuid::Id128) + unfinishedSuffix);
     }
     return isComplete;
 }
