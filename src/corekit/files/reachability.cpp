@@ -34,7 +34,11 @@ public:
         if (m_hanging.contains(mountPoint))
             return std::nullopt;
         const auto answer = std::make_shared<std::optional<bool>>();
-        std::thread([this, answer, path, mountPoint] { askAndTell(path, mountPoint, *answer); }).detach();
+        try {
+            std::thread([this, answer, path, mountPoint] { askAndTell(path, mountPoint, *answer); }).detach();
+        } catch (const std::system_error &) { // The system has no thread to spare.
+            return std::nullopt;
+        }
         if (!m_answered.wait_for(lock, patience, [&] { return answer->has_value(); }))
             m_hanging.insert(mountPoint);
         return *answer;

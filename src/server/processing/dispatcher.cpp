@@ -18,6 +18,7 @@ namespace {
 
 constexpr int mostRuns = 50;
 constexpr auto fullScanEvery = 5s;
+constexpr auto askForThreadsAgainAfter = 1s;
 constexpr auto graceTime = 30s;
 constexpr auto runsEndWithin = 10s;
 constexpr auto longestRun = 24h;
@@ -40,8 +41,6 @@ Dispatcher::Dispatcher(IJTQueue &queue, const ToolRegistry &tools, TaskSlots &ta
           offerAgain(m_tools.elementTypes(TaskCategory::Internal) + m_tools.elementTypes(TaskCategory::ShortProcess));
       })
 {
-    m_pool.setMaxThreadCount(mostRuns);
-    m_copyPool.setMaxThreadCount(CopyPlaces::placesOfAllRoutes);
 }
 
 Dispatcher::~Dispatcher()
@@ -67,9 +66,7 @@ void Dispatcher::stop()
     m_slots.setFreed({});
     m_thread.request_stop();
     m_thread.join();
-    const QDeadlineTimer deadline(runsEndWithin);
-    for (QThreadPool *pool : {&m_pool, &m_copyPool})
-        pool->waitForDone(int(deadline.remainingTime()));
+    m_threads.waitForTasks(runsEndWithin);
 }
 
 void Dispatcher::wake(const QStringList &elementTypes)
@@ -97,7 +94,8 @@ void Dispatcher::work(std::stop_token stop)
             m_queue.offerAgain();
             nextFullScan = Clock::now() + fullScanEvery;
         }
-        if (!stop.stop_requested())
+        // A dropped run makes its element type due again at once. The next full scan comes to all that is passed over here.
+        if (!stop.stop_requested() && Clock::now() >= m_threadsLackUntil)
             dispatch(types);
     }
 }
@@ -121,9 +119,9 @@ void Dispatcher::dispatch(TaskCategory category, const QStringList &elementTypes
     for (int round = 0; round < mostRuns; ++round) {
         // Set before the count is read, so that a run that ends in between wakes us.
         m_isPoolFull = true;
-        const int freeThreads = mostRuns - m_pool.activeThreadCount();
-        m_isPoolFull = freeThreads <= 0;
-        const int free = std::min(freeThreads, m_slots.freeSlots(category));
+        const int threads = freeThreads();
+        m_isPoolFull = threads <= 0;
+        const int free = std::min(threads, m_slots.freeSlots(category));
         if (free <= 0)
             return;
         const auto runs = m_queue.getExecutableIJTs(elementTypes, free);
@@ -160,12 +158,25 @@ void Dispatcher::begin(const std::shared_ptr<JobRun> &run)
     }
     const auto log = LogManager::instance().createLogInterface(tool->getShortName(), &ticket, flow.get());
     run->prepare(flow, log, timeOutFor(*tool), m_settings.values()->temp);
-    const Active active{run, tool, copyRoute.isEmpty() ? &m_pool : &m_copyPool};
-    {
-        const std::lock_guard lock(m_mutex);
-        m_active.push_back(active);
-    }
-    active.pool->start([this, active] { runJob(active); });
+    const Active active{run, tool, !copyRoute.isEmpty()};
+    std::unique_lock lock(m_mutex);
+    m_active.push_back(active);
+    if (m_threads.run([this, active] { runJob(active); }))
+        return;
+    m_active.pop_back();
+    lock.unlock();
+    run->prepare({}, {}, longestRun, {}); // As one that was dropped before it was prepared, its job is offered again soon.
+    m_threadsLackUntil = Clock::now() + askForThreadsAgainAfter;
+    reportLackOfThreads();
+}
+
+// It may last all night; one record an hour is enough.
+void Dispatcher::reportLackOfThreads()
+{
+    if (m_reportedLackAt && Clock::now() - *m_reportedLackAt < 1h)
+        return;
+    m_reportedLackAt = Clock::now();
+    Logging::instance().log(LogType::Error, u"The system allows no further threads; jobs wait until it does"_s);
 }
 
 // Acquires the element, its execution group and a task slot (or a copy place): all of them or none.
@@ -200,7 +211,20 @@ void Dispatcher::offerAgain(const QStringList &elementTypes)
     wake(elementTypes);
 }
 
-// Making a problem job touches files, so it is left to a thread of the pool.
+// Those with a copy place have threads of their own.
+int Dispatcher::freeThreads() const
+{
+    const std::lock_guard lock(m_mutex);
+    return mostRuns - m_refusals - int(std::ranges::count(m_active, false, &Active::hasCopyPlace));
+}
+
+void Dispatcher::threadGotFree()
+{
+    if (m_isPoolFull.exchange(false))
+        wake(m_tools.elementTypes());
+}
+
+// Making a problem job touches files, so it is left to a thread of its own.
 void Dispatcher::refuse(JobRun &run, FlowPtr flow, const QString &why)
 {
     const QString type = run.ticket().getActiveActionType();
@@ -213,11 +237,16 @@ void Dispatcher::refuse(JobRun &run, FlowPtr flow, const QString &why)
     problem.flowId = flow->getId();
     problem.elementId = run.elementId();
     problem.module = u"Control"_s;
-    m_copyPool.start([run = run.shared_from_this(), problem] {
+    ++m_refusals;
+    const auto makeProblemJob = [this, run = run.shared_from_this(), problem] {
         run->close(JobResult::Discard, [&](JobClaim &claim) {
             return ProblemJobManager::instance().moveProblemFile(claim, problem, run->flow(), run->log());
         });
-    });
+        --m_refusals;
+        threadGotFree();
+    };
+    if (!m_threads.run(makeProblemJob))
+        --m_refusals;
 }
 
 std::chrono::seconds Dispatcher::timeOutFor(const IDawnlitPlugin &tool) const
@@ -240,12 +269,8 @@ void Dispatcher::runJob(const Active &active)
     run.log().log(LogType::Started, u"Job was started"_s);
     const bool isClosed = active.tool->finalizeJobExecution(run, execute(run, *active.tool));
     ended(run);
-    if (isClosed) {
+    if (isClosed) // Otherwise closeOverdueRuns() has given up on it.
         run.log().log(LogType::Finished, u"Job was finished"_s);
-        return;
-    }
-    // closeOverdueRuns() gave up on this thread and let the pool start one more. Undo that, now that it has returned.
-    active.pool->reserveThread();
 }
 
 // A job whose share is away waits for it. One whose file is gone waits no more; should it come back, its folder reports it.
@@ -283,8 +308,7 @@ void Dispatcher::ended(const JobRun &run)
         const std::lock_guard lock(m_mutex);
         std::erase_if(m_active, [&](const Active &active) { return active.run.get() == &run; });
     }
-    if (m_isPoolFull.exchange(false))
-        wake(m_tools.elementTypes());
+    threadGotFree();
 }
 
 QList<RunningJob> Dispatcher::runningJobs(const QString &flowId) const
@@ -345,6 +369,4 @@ void Dispatcher::abandonRun(const Active &active)
         return;
     active.run->log().log(LogType::Finished, u"Job was finished"_s);
     ended(*active.run);
-    // Its thread may never return, so the pool may start another.
-    active.pool->releaseThread();
 }

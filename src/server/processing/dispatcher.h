@@ -4,12 +4,12 @@
 #include "server/tools/copy_places.h"
 #include "server/tools/task_slots.h"
 #include "server/tools/tool_registry.h"
+#include "services/worker_threads.h"
 
 #include <QList>
 #include <QSet>
 #include <QString>
 #include <QStringList>
-#include <QThreadPool>
 
 #include <atomic>
 #include <condition_variable>
@@ -30,8 +30,8 @@ struct RunningJob
     QString fileName;
 };
 
-// Takes the jobs that can run now and gives each to a thread of a pool. Its own thread sleeps until an element type has something
-// to do, and never touches a job's file system, so a busy element or a dead share holds up no other. Any thread.
+// Takes the jobs that can run now and gives each to a thread. Its own thread sleeps until an element type has something to do,
+// and never touches a job's file system, so a busy element or a dead share holds up no other. Any thread.
 class Dispatcher
 {
 public:
@@ -65,7 +65,9 @@ private:
     {
         std::shared_ptr<ZECore::JobRun> run;
         IDawnlitPlugin *tool = nullptr;
-        QThreadPool *pool = nullptr;
+
+        // Such a run doesn't count against the limit of the others.
+        bool hasCopyPlace = false;
         std::optional<Clock::time_point> abortedAt;
     };
 
@@ -76,6 +78,9 @@ private:
     bool acquireLeases(ZECore::JobRun &, IDawnlitPlugin &, const QString &copyRoute);
     void offerAgain(const QStringList &elementTypes);
     void refuse(ZECore::JobRun &, ZECore::FlowPtr, const QString &why);
+    void reportLackOfThreads();
+    int freeThreads() const;
+    void threadGotFree();
     std::chrono::seconds timeOutFor(const IDawnlitPlugin &) const;
     void runJob(const Active &);
     bool closeIfFileIsMissing(ZECore::JobRun &);
@@ -97,9 +102,13 @@ private:
     std::atomic<bool> m_isPoolFull = false;
     std::atomic<Clock::time_point> m_lastRunEnded = Clock::time_point();
     std::vector<Active> m_active;
-    QThreadPool m_pool;
 
-    // For the runs that have a copy place. They don't count against the limit of the others.
-    QThreadPool m_copyPool;
+    // Only the dispatcher's own thread uses these two.
+    Clock::time_point m_threadsLackUntil;
+    std::optional<Clock::time_point> m_reportedLackAt;
+
+    // The runs that are just being turned into problem jobs.
+    std::atomic<int> m_refusals = 0;
+    WorkerThreads m_threads;
     std::jthread m_thread;
 };

@@ -297,8 +297,12 @@ milliseconds WatchFolder::checkCandidates()
             check(*due[index]);
     };
     std::vector<std::jthread> helpers;
-    while (helpers.size() + 1 < std::min(mostIntakeThreads, due.size() / candidatesPerThread))
-        helpers.emplace_back(checkNext);
+    try {
+        while (helpers.size() + 1 < std::min(mostIntakeThreads, due.size() / candidatesPerThread))
+            helpers.emplace_back(checkNext);
+    } catch (const std::system_error &) {
+        log_debug(u"No further threads for new files"_s, "WatchFolder::checkCandidates");
+    }
     checkNext();
     helpers.clear();
 

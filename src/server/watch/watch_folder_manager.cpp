@@ -26,6 +26,7 @@ constexpr int mostWorkersForOneShare = 4;
 constexpr auto takesLongAfter = 200ms;
 constexpr auto idleWorkerEndsAfter = 1min;
 constexpr auto workersEndWithin = 5s;
+constexpr auto askForThreadAgainAfter = 1s;
 
 // Scans that can wait are taken together: a thousand quiet folders wake the workers once a second, not a hundred times.
 ScanClock::time_point onTheSecond(ScanClock::time_point due)
@@ -211,8 +212,8 @@ private:
             m_waiting.erase(m_waiting.begin());
             if (hasAllItsWorkers(watched->share))
                 m_waitingForShare[watched->share].insert(watched);
-            else
-                start(watched);
+            else if (!start(watched))
+                return waitForThread(watched);
         }
     }
 
@@ -227,17 +228,35 @@ private:
             enqueue(watched);
     }
 
-    void start(const WatchedPtr &watched)
+    // False when all workers are busy and the system has no thread to spare.
+    bool start(const WatchedPtr &watched)
     {
+        if (m_workers <= m_workedOn.size() && !addWorker())
+            return false;
         watched->isWorkedOn = true;
         watched->began = ScanClock::now();
         m_workedOn.push_back(watched);
         m_started.push_back(watched);
-        if (m_workers >= m_workedOn.size())
-            return m_workCame.notify_one();
+        m_workCame.notify_one();
+        return true;
+    }
+
+    bool addWorker()
+    {
+        try {
+            // It can't be joined: it may hang in a share for good. stop() waits for it instead.
+            std::thread([self = shared_from_this()] { self->work(); }).detach();
+        } catch (const std::system_error &) {
+            return false;
+        }
         ++m_workers;
-        // It can't be joined: it may hang in a share for good. stop() waits for it instead.
-        std::thread([self = shared_from_this()] { self->work(); }).detach();
+        return true;
+    }
+
+    void waitForThread(const WatchedPtr &watched)
+    {
+        m_waiting.insert(watched);
+        wakeTimerAt(ScanClock::now() + askForThreadAgainAfter);
     }
 
     void wakeTimerAt(ScanClock::time_point moment)
