@@ -6,6 +6,7 @@
 #include "corekit/text/name_text.h"
 #include "corekit/values/value_document.h"
 #include "corekit/xml/xml_node.h"
+#include "env/env_manager.h"
 #include "env/xml_key.h"
 #include "platform/files.h"
 #include "platform/paths.h"
@@ -429,6 +430,32 @@ QList<Finding> findUnreachableFolders(const Flow &flow)
         if (keepsJobs(element) && path != automanagedValue && !path.isEmpty() && !FileHandler::isReachable(path))
             findings.append(
                 {.text = "User-managed backing folder does not exist", .objectId = element.getId(), .fieldName = "Path"});
+    }
+    return findings;
+}
+
+QList<Finding> findFoldersOfOurs(const Flow &flow, const SettingsValues &settings)
+{
+    const auto canonical = [](const QString &path) { return QFileInfo(path).canonicalFilePath(); };
+    const QString machine = platform::specialFolderPath(platform::SpecialFolder::MachineData);
+    const QString company = machine + '/' + EnvManager::storageCompany();
+    QList<Finding> findings;
+    for (const FlowObject &element : flow.getFlowObjects()) {
+        const QString path = element.getFieldAsString(XMLKey::PATH);
+        if (!keepsJobs(element) || path == automanagedValue || path.isEmpty() || !FileHandler::isReachable(path))
+            continue;
+        const QString folder = canonical(path);
+        const auto isHere = [&](const QString &ours) { return canonical(ours) == folder; };
+        const auto isHereOrAbove = [&](const QString &ours) {
+            const QString place = canonical(ours); // empty while it is missing
+            return !place.isEmpty() && (folder + '/').startsWith(place + '/');
+        };
+        if (std::ranges::any_of(QStringList{machine, company, settings.root}, isHere) ||
+            std::ranges::any_of(QStringList{settings.flows, settings.settings, settings.tickets, settings.datasets,
+                                            settings.propertySets, settings.logs, settings.temp},
+                                isHereOrAbove))
+            findings.append(
+                {.text = "The server keeps its own data in this folder", .objectId = element.getId(), .fieldName = "Path"});
     }
     return findings;
 }

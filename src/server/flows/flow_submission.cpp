@@ -228,7 +228,7 @@ QList<Finding> FlowSubmission::check(const Flow &submitted, const Progress &prog
                                  .text = "Flow '%1' was successfully validated",
                                  .argument = flow.getFlowName(),
                                  .flow = flow.getFlowName()});
-    return validator.findings() + findUnreachableFolders(flow);
+    return validator.findings() + findUnreachableFolders(flow) + findFoldersOfOurs(flow, *values);
 }
 
 bool FlowSubmission::restoreFolders(const QString &id)

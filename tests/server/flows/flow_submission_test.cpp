@@ -151,14 +151,18 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
         edit(*flow);
         return flow->toXmlString();
     };
+    const auto withInput = [&](const QString &path) {
+        return edited([&](Flow &flow) { flow.getFlowObject("1").getField("Path").setValue(path); });
+    };
     const std::pair<QString, const char *> refused[] = {
         {"<Flow", "Invalid flow syntax"},
         {edited([](Flow &flow) { flow.setFlowName(" "); }), "Flow name is empty"},
         {edited([](Flow &flow) { flow.setFlowName("Other"); }), "Flow with name 'Other' already exists"},
         {edited([](Flow &flow) { flow.getFlowObject("2").setProperty("Id", "1"); }),
          "several flow objects have the same internal ID"},
-        {edited([](Flow &flow) { flow.getFlowObject("1").getField("Path").setValue("/not/there"); }),
-         "User-managed backing folder does not exist"},
+        {withInput("/not/there"), "User-managed backing folder does not exist"},
+        {withInput(settings.values()->flows), "The server keeps its own data in this folder"},
+        {withInput(settings.values()->root), "The server keeps its own data in this folder"},
         {edited([](Flow &flow) { flow.getFlowObject("1").getField("Type").setValue("Unheard"); }),
          "Specified tool is not available on the server"},
     };
