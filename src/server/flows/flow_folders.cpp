@@ -450,7 +450,8 @@ QList<Finding> findFoldersOfOurs(const Flow &flow, const SettingsValues &setting
             const QString place = canonical(ours); // empty while it is missing
             return !place.isEmpty() && (folder + '/').startsWith(place + '/');
         };
-        if (std::ranges::any_of(QStringList{machine, company, settings.root}, isHere) ||
+        // The root of the machine is ours as well: its first jobs would be the folders of the system.
+        if (std::ranges::any_of(QStringList{QDir::rootPath(), machine, company, settings.root}, isHere) ||
             std::ranges::any_of(QStringList{settings.flows, settings.settings, settings.tickets, settings.datasets,
                                             settings.propertySets, settings.logs, settings.temp},
                                 isHereOrAbove))

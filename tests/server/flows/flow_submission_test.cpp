@@ -163,6 +163,7 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
         {withInput("/not/there"), "User-managed backing folder does not exist"},
         {withInput(settings.values()->flows), "The server keeps its own data in this folder"},
         {withInput(settings.values()->root), "The server keeps its own data in this folder"},
+        {withInput("/"), "The server keeps its own data in this folder"},
         {edited([](Flow &flow) { flow.getFlowObject("1").getField("Type").setValue("Unheard"); }),
          "Specified tool is not available on the server"},
     };
