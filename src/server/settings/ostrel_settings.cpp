@@ -289,7 +289,10 @@ bool OstrelSettings::submit(const QString &xml)
     if (const QString key = serverPorts::findDuplicate(next); !key.isEmpty())
         unfit << key;
     const QString unfinishedFrom = getAppDataMoveInfo().value_or(std::pair<QString, QString>()).first;
-    if (!unfit.isEmpty() || !chooseRoot(next, m_current->root, unfinishedFrom) || !chooseExportFolder(next, m_current->root)) {
+    // A move that has failed is tried again at the next start. Until then it must not hold up the other preferences.
+    const bool keepsRoot = next.value(rootKey) == m_document.value(rootKey);
+    if (!unfit.isEmpty() || !(keepsRoot || chooseRoot(next, m_current->root, unfinishedFrom)) ||
+        !chooseExportFolder(next, m_current->root)) {
         Logging::instance().log(LogType::Error, "Server settings are refused: %1", unfit.value(0, rootKey));
         return false;
     }

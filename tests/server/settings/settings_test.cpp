@@ -247,6 +247,10 @@ TEST_F(ServerSettings, AnotherRootThatSomebodyHasUsedMeanwhileIsLeftAlone)
     EXPECT_EQ(second.values()->root, first.values()->root);
     EXPECT_EQ(contentOf(place.path() + "/logs/letter.txt"), "a letter");
     EXPECT_EQ(QDir(place.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot).join(' '), "logs");
+
+    // Meanwhile the other preferences can be changed.
+    EXPECT_TRUE(second.submit(submission({{"MailSend/SMTPServerAddress", "smtp"}})));
+    EXPECT_EQ(second.values()->root, first.values()->root);
 }
 
 TEST_F(ServerSettings, AnotherRootTakesAlsoWhatArrivesWhileTheDataAreCopied)
