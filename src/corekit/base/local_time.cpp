@@ -5,7 +5,8 @@ namespace ZECore {
 QDateTime localTime(QDate day, QTime time)
 {
     const QDateTime moment(day, time);
-    return moment.isValid() ? moment : QDateTime(day.addDays(-1), time).addDays(1);
+    const bool isSkipped = !moment.isValid() && day.isValid() && time.isValid();
+    return isSkipped ? QDateTime(day.addDays(-1), time).addDays(1) : moment;
 }
 
 } // namespace ZECore
