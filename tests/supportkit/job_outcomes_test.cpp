@@ -279,6 +279,8 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
     for (const QString &script :
          {"File.move(" + own + ", path)", "File.move(" + own + ", path); Dir.remove(path)", "File.move(" + outside + ", path)",
           "File.move(" + piece + ", path)", "File.remove(" + piece + ")", "Dir.remove(" + own + ")",
+          "File.write(path, 'X'); File.move(" + piece + ", path)",
+          "File.move(" + piece + ", path + '/x'); Dir.create(path); File.write(path + '/x', 'X')",
           "File.move(" + piece + ", path); Dir.remove(" + own + "); Dir.create(" + own + "); Dir.remove(" + own + ")"}) {
         write("outside.txt", "O");
         write("set/piece.txt", "P");

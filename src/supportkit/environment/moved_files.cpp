@@ -7,6 +7,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <QUuid>
 
 using namespace Qt::StringLiterals;
@@ -32,16 +33,32 @@ MovedFiles::MovedFiles(const QString &listFolder, const QString &jobId, const QS
 
 bool MovedFiles::move(const QString &from, const QString &to, ZECore::ILogInterface &log)
 {
-    return note({from, to}) && FileHandler::rename(from, to, &log);
+    return moveNoted({from, to}, &log);
 }
 
 bool MovedFiles::hide(const QString &path)
 {
     const QString hidden = ZECore::folderOf(m_jobPath) + "/."_L1 + QUuid::createUuid().toString(QUuid::Id128) + ".part"_L1;
-    if (!note({path, hidden}) || !FileHandler::rename(path, hidden))
+    if (!moveNoted({path, hidden}, nullptr))
         return false;
     m_hidden.append(hidden);
     return true;
+}
+
+// Only a move that has happened stays noted. Otherwise something else that is at its target, or that the script puts there later,
+// would be put back in the place of the original.
+bool MovedFiles::moveNoted(const Move &move, ZECore::ILogInterface *log)
+{
+    if (FileHandler::presenceOf(move.to) == Presence::There)
+        return FileHandler::rename(move.from, move.to, log);
+    const qint64 listed = m_moves.isEmpty() ? 0 : QFileInfo(m_list).size();
+    if (note(move)) {
+        if (FileHandler::rename(move.from, move.to, log))
+            return true;
+        m_moves.removeLast();
+    }
+    QFile::resize(m_list, listed);
+    return false;
 }
 
 // The list holds the path of the job, and then two paths for each move. Each ends with a zero, which no path can hold.

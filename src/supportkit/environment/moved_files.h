@@ -43,6 +43,7 @@ private:
         QString to;
     };
 
+    bool moveNoted(const Move &move, ZECore::ILogInterface *log);
     bool note(const Move &move);
     bool putBack(const Move &move) const;
 
