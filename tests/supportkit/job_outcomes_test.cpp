@@ -343,6 +343,21 @@ TEST_F(JobOutcomes, AStartPutsBackWhatTheLastOneCouldNotReach)
     EXPECT_EQ(files("outside") + files("in"), (QStringList{"a.txt: O", "b.txt: B"}));
 }
 
+// The script had removed its job, but the server was killed before that counted.
+TEST_F(JobOutcomes, ARemovedJobIsStillThereWhenItsShareIsBackAfterAStart)
+{
+    const QString lists = manager->getMovedFilesFolder();
+    const IJT job = enter("a.txt", "A");
+    ASSERT_TRUE(MovedFiles(lists, job.getJobId(), job.getActiveFileName()).hide(job.getActiveFileName()));
+    ASSERT_TRUE(QDir().rename(path("in"), path("away")));
+    ASSERT_TRUE(FileManager::instance().open(path("tickets")));
+    EXPECT_FALSE(MovedFiles::putBackAll(lists));
+    ASSERT_TRUE(QDir().rename(path("away"), path("in")));
+    EXPECT_TRUE(FileManager::instance().settleStagedCopies(path("in")));
+    EXPECT_TRUE(MovedFiles::putBackAll(lists));
+    EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
+}
+
 // Each job has its own fate, whatever becomes of the one that has arrived.
 TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
 {

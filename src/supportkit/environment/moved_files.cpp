@@ -36,9 +36,10 @@ bool MovedFiles::move(const QString &from, const QString &to, ZECore::ILogInterf
     return moveNoted({from, to}, &log);
 }
 
+// The name is none of those that the server clears away as unfinished copies: after a kill it may be all that is left of the job.
 bool MovedFiles::hide(const QString &path)
 {
-    const QString hidden = ZECore::folderOf(m_jobPath) + "/."_L1 + QUuid::createUuid().toString(QUuid::Id128) + ".part"_L1;
+    const QString hidden = ZECore::folderOf(m_jobPath) + "/."_L1 + QUuid::createUuid().toString(QUuid::Id128) + ".hidden"_L1;
     if (!moveNoted({path, hidden}, nullptr))
         return false;
     m_hidden.append(hidden);
@@ -95,12 +96,13 @@ bool MovedFiles::putBack()
 // customer, so both stay.
 bool MovedFiles::putBack(const Move &move) const
 {
-    if (FileHandler::presenceOf(move.to) != Presence::There)
-        return true;
+    const Presence moved = FileHandler::presenceOf(move.to);
     const Presence successor = FileHandler::presenceOf(move.from);
-    // A file that is put below the mount point of a share vanishes when the share is back.
-    if (successor == Presence::Unknown)
+    // A file that is put below the mount point of a share vanishes when the share is back. What is hidden there is away, too.
+    if (successor == Presence::Unknown && moved != Presence::Gone)
         return false;
+    if (moved != Presence::There)
+        return true;
     if (platform::isWithin(move.from, m_jobPath) || hasBrought(move.from))
         return FileHandler::replace(move.to, move.from);
     const QString freeName = successor == Presence::Gone
