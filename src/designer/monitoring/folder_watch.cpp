@@ -70,8 +70,12 @@ void FolderWatch::reportChanges()
     for (const auto &[folder, found] : m_folders.asKeyValueRange())
         if (changed.contains(folderAbove(folder)) && FileHandler::answers(folder) && identityOf(folder) != found)
             changed.insert(folder);
-    for (const QString &path : std::as_const(changed))
+    for (const QString &path : std::as_const(changed)) {
+        // A folder that has taken the place of another one has no watch yet.
+        if (m_folders.contains(path) && FileHandler::isReachable(path))
+            watch(path);
         emit folderChanged(path);
+    }
 }
 
 } // namespace GuiLib

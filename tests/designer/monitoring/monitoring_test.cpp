@@ -450,6 +450,20 @@ TEST(Folders, DeleteAsksForNoOtherFolderThanTheChosenOne)
     }
 }
 
+TEST(Folders, AFolderThatHasTakenThePlaceOfAnotherIsFollowed)
+{
+    const QTemporaryDir place;
+    QDir disk(place.path());
+    ASSERT_TRUE(disk.mkpath(u"a"_s));
+    FoldersExplorer folders;
+    folders.show();
+    folders.selectPath(disk.filePath(u"a"_s));
+    ASSERT_TRUE(disk.rename(u"a"_s, u"b"_s) && disk.mkpath(u"a/1"_s));
+    EXPECT_TRUE(waitFor([&] { return folders.currentItem()->childCount() == 1; }));
+    ASSERT_TRUE(disk.mkpath(u"a/2"_s));
+    EXPECT_TRUE(waitFor([&] { return folders.currentItem()->childCount() == 2; }));
+}
+
 TEST(Folders, TheMenuActsOnTheRowUnderTheMouse)
 {
     const QTemporaryDir place;
