@@ -113,7 +113,7 @@ milliseconds WatchFolder::scan()
     if (isStopping())
         return m_period;
     if (m_clock.jump() > 0s)
-        m_fileTimesCountFrom = Clock::now() + restWhenWriterIsUnknown;
+        m_fileTimesCountFrom = Clock::now() + std::max(restWhenWriterIsUnknown, checkSizeThenMovePeriod());
     const bool isForced = m_isForced.exchange(false);
     if (KnownMounts::isUnmounted(getFolder()))
         disconnect();
