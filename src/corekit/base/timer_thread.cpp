@@ -21,9 +21,10 @@ void TimerThread::start()
     m_due = true;
     if (m_alive)
         return;
-    m_alive = true;
-    // The assignment joins the previous thread, which has left its loop.
+    // The assignment joins the previous thread, which has left its loop. The new one waits for the lock. Without a thread to
+    // spare this throws, and a later start may succeed.
     m_thread = std::jthread([this] { loop(); });
+    m_alive = true;
 }
 
 void TimerThread::stop()

@@ -9,6 +9,7 @@
 #include <deque>
 #include <exception>
 #include <mutex>
+#include <system_error>
 
 namespace {
 
@@ -32,7 +33,6 @@ struct ElementThread::Shared
     std::mutex mutex;
     std::condition_variable_any changed;
     std::deque<std::shared_ptr<Task>> tasks;
-    bool isStarted = false;
     bool isEnding = false;
     bool hasEnded = false;
 
@@ -116,10 +116,16 @@ ElementThread::~ElementThread()
         m_thread.detach();
 }
 
-void ElementThread::start()
+// False when the system has no thread to spare.
+bool ElementThread::start()
 {
-    if (!std::exchange(m_shared->isStarted, true))
-        m_thread = std::thread([shared = m_shared] { shared->run(); });
+    try {
+        if (!m_thread.joinable())
+            m_thread = std::thread([shared = m_shared] { shared->run(); });
+    } catch (const std::system_error &) {
+        return false;
+    }
+    return true;
 }
 
 ElementThread::Result ElementThread::ask(const Call &call, const std::function<void()> &question)
@@ -127,7 +133,8 @@ ElementThread::Result ElementThread::ask(const Call &call, const std::function<v
     const auto task = std::make_shared<Shared::Task>();
     task->work = question;
     std::unique_lock lock(m_shared->mutex);
-    start();
+    if (!start())
+        return Result::Stopped;
     m_shared->tasks.push_back(task);
     m_shared->changed.notify_all();
     if (!m_shared->changed.wait(lock, call->stopToken(), [&] { return task->isStarted; })) {

@@ -16,7 +16,8 @@ class ElementThread
 public:
     using Call = std::shared_ptr<BaseFrameworkEnvironment>;
 
-    // Stopped means that the call was aborted while it waited for its turn.
+    // Stopped means that the call was aborted while it waited for its turn, or that the system has no thread for the element. Its
+    // job is tried again.
     enum class Result { Done, Stopped, NotInitialized };
 
     explicit ElementThread(std::shared_ptr<FlowElementInterface> element);
@@ -38,7 +39,7 @@ public:
 
 private:
     struct Shared;
-    void start();
+    bool start();
 
     const std::shared_ptr<Shared> m_shared;
     std::thread m_thread;

@@ -1,4 +1,5 @@
 #include "corekit/base/timer_thread.h"
+#include "support/thread_shortage.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -54,4 +55,16 @@ TEST(TimerThread, MayStopItselfFromWithinWork)
     timer.start();
     EXPECT_TRUE(waitFor([&] { return !timer.isRunning(); }));
     EXPECT_EQ(calls, 3);
+}
+
+TEST(TimerThread, CanBeStartedAfterALackOfThreads)
+{
+    std::atomic<int> calls = 0;
+    TimerThread timer(1h, [&](std::stop_token) { ++calls; });
+    {
+        const ThreadShortage shortage;
+        EXPECT_THROW(timer.start(), std::system_error);
+    }
+    timer.start();
+    EXPECT_TRUE(waitFor([&] { return calls == 1; }));
 }

@@ -14,6 +14,7 @@
 #include "server/elements/plugin_loader.h"
 #include "server/elements/scripted_flow_element.h"
 #include "server/tools/task_slots.h"
+#include "support/thread_shortage.h"
 #include "support/wait.h"
 #include "supportkit/element/brandex_plugin.h"
 #include "supportkit/objects/job.h"
@@ -209,6 +210,21 @@ TEST_F(FrameworkElements, PersistentOnesLiveOnOneThread)
     EXPECT_EQ(scripts.getUserGlobalData().value("log", "calls"), "begin fired fired");
     adaptor.finalize();
     EXPECT_EQ(scripts.getUserGlobalData().value("log", "calls"), "begin fired fired end");
+}
+
+TEST_F(FrameworkElements, APersistentOneStartsWhenTheSystemHasThreadsAgain)
+{
+    const QString element = addFlow();
+    FlowElementAdaptor adaptor(scripted("function timerFired(s) { s.setGlobalData('log', 'call', 'fired'); }",
+                                        "<ExecutionMode>Persistent</ExecutionMode>"),
+                               parts.settings);
+    {
+        const ThreadShortage shortage;
+        EXPECT_NO_THROW(adaptor.runTimerFired(parts.flows.getFlow("1"), element));
+    }
+    EXPECT_EQ(scripts.getUserGlobalData().value("log", "call"), "");
+    adaptor.runTimerFired(parts.flows.getFlow("1"), element);
+    EXPECT_EQ(scripts.getUserGlobalData().value("log", "call"), "fired");
 }
 
 TEST_F(FrameworkElements, AnswerTheDesigner)
