@@ -358,6 +358,17 @@ TEST_F(JobOutcomes, ARemovedJobIsStillThereWhenItsShareIsBackAfterAStart)
     EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
 }
 
+// A move to another disk is a copy first.
+TEST_F(JobOutcomes, AStartDoublesNoFileWhoseMoveWasKilled)
+{
+    const QString lists = manager->getMovedFilesFolder(), outside = write("outside/a.txt", "O"), copy = path("temp/a.txt");
+    const IJT job = enter("b.txt", "B");
+    ASSERT_TRUE(MovedFiles(lists, job.getJobId(), job.getActiveFileName()).move(outside, copy, Logging::instance()));
+    ASSERT_TRUE(FileHandler::copy(copy, outside));
+    EXPECT_TRUE(MovedFiles::putBackAll(lists));
+    EXPECT_EQ(files("outside"), QStringList{"a.txt: O"});
+}
+
 // Each job has its own fate, whatever becomes of the one that has arrived.
 TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
 {

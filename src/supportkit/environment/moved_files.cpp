@@ -5,6 +5,7 @@
 #include "corekit/jobs/file_manager.h"
 #include "platform/mounts.h"
 
+#include <QDateTime>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -22,6 +23,15 @@ bool hasNotGoneOn(const QString &jobId, const QString &jobPath)
 {
     const auto ticket = ZECore::FileManager::instance().getFileIJTByPrefix(jobId);
     return ticket && !ticket->hasLeftFlow() && ticket->getActiveFileName() == jobPath;
+}
+
+// True when both are files with the same size and time, as a copy has them. A link may lead to the only file that is left.
+bool isCopyOf(const QString &copy, const QString &original)
+{
+    const QFileInfo one(copy);
+    const QFileInfo other(original);
+    const bool areFiles = one.isFile() && other.isFile() && !other.isSymLink();
+    return areFiles && one.size() == other.size() && one.lastModified() == other.lastModified();
 }
 
 } // namespace
@@ -143,6 +153,9 @@ bool MovedFiles::putBackAll(const QString &listFolder)
         MovedFiles files(listFolder, name, paths.first());
         for (qsizetype i = 1; i + 2 < paths.size(); i += 2)
             files.m_moves.append({paths[i], paths[i + 1]});
+        // The last move may have been killed between the copy to another disk and the removal of the original.
+        if (!files.m_moves.isEmpty() && isCopyOf(files.m_moves.last().to, files.m_moves.last().from))
+            (void)FileHandler::remove(files.m_moves.last().to);
         const bool isUnfinished = name.endsWith(unfinishedSuffix);
         if ((!isUnfinished && !hasNotGoneOn(name, paths.first())) || files.putBack())
             continue;
