@@ -295,6 +295,16 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
     }
 }
 
+// As on a full disk.
+TEST_F(JobOutcomes, NothingIsRemovedThatCouldNotBePutBack)
+{
+    writeFile(manager->getMovedFilesFolder(), "in the way");
+    write("set/piece.txt", "P");
+    const IJT job = enter("set");
+    run(javaScript("File.remove(job.getPath() + '/piece.txt'); Dir.remove(job.getPath()); oops()"), job);
+    EXPECT_EQ(contentOf(job.getActiveFileName() + "/piece.txt"), "P");
+}
+
 TEST_F(JobOutcomes, AFailurePutsBackTheHeldJobs)
 {
     for (const char *name : {"changed.txt", "removed.txt"})

@@ -160,11 +160,11 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     return files ? files->move(source, target, m_environment.log()) : ZECore::FileHandler::rename(from, to, &m_environment.log());
 }
 
-bool CallJobs::hidePart(const QString &path)
+std::optional<bool> CallJobs::hidePart(const QString &path)
 {
     const QString part = QDir::cleanPath(path);
     MovedFiles *files = movedFilesOf(ownerOf(part));
-    return files && files->hide(part);
+    return files ? std::optional(files->hide(part)) : std::nullopt;
 }
 
 void CallJobs::abandon(const LogMessage &reason)

@@ -80,9 +80,9 @@ public:
     // Moves a file for the script. What comes into a temporary folder goes back when the job fails.
     bool moveFile(const QString &from, const QString &to);
 
-    // Removes a part of a job, or all of it, wherever the script has moved it; it comes back in the same way. Returns false, and
-    // does nothing, for other files.
-    bool hidePart(const QString &path);
+    // Removes a part of a job, or all of it, wherever the script has moved it; it comes back in the same way. Returns nothing,
+    // and does nothing, for other files.
+    std::optional<bool> hidePart(const QString &path);
 
     // Discards all that the script has asked for, because it ended with an error.
     void abandon(const ZECore::LogMessage &reason);

@@ -22,5 +22,8 @@ QStringList ScriptDir::entryList(const QString &pattern) const
 
 bool DirFunctions::remove(const QString &path) const
 {
-    return exists(path) && (environment()->jobs().hidePart(path) || ZECore::FileHandler::remove(path));
+    if (!exists(path))
+        return false;
+    const std::optional<bool> isHidden = environment()->jobs().hidePart(path);
+    return isHidden ? *isHidden : ZECore::FileHandler::remove(path);
 }

@@ -82,7 +82,8 @@ bool FileFunctions::exists(const QString &path) const
 
 bool FileFunctions::remove(const QString &path) const
 {
-    return (exists(path) && environment()->jobs().hidePart(path)) || QFile::remove(path);
+    const std::optional<bool> isHidden = exists(path) ? environment()->jobs().hidePart(path) : std::nullopt;
+    return isHidden ? *isHidden : QFile::remove(path);
 }
 
 bool FileFunctions::move(const QString &from, const QString &to) const
