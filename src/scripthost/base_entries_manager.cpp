@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/text/name_text.h"
 #include "supportkit/element/framework_constants.h"
+#include "supportkit/environment/call_watch.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/environment.h"
 
@@ -49,6 +50,7 @@ std::unique_ptr<ScriptEngine> loadedEngine(const ScriptCodeAndLangStruct &code, 
 BaseEntriesManager::BaseEntriesManager(const QString &temporaryFolder, const QString &settingsFolder)
     : m_temporaryFolder(temporaryFolder), m_globalData(settingsFolder + "/UserGlobalData.xml"_L1)
 {
+    CallWatch::start();
 }
 
 BaseEntriesManager *BaseEntriesManager::instanceSE()

@@ -60,10 +60,20 @@ private:
     std::jthread m_thread{[this](std::stop_token stop) { run(stop); }};
 };
 
+Watcher &watcher()
+{
+    static Watcher instance;
+    return instance;
+}
+
 } // namespace
+
+void CallWatch::start()
+{
+    watcher();
+}
 
 std::shared_ptr<void> CallWatch::watch(std::function<void()> check)
 {
-    static Watcher watcher;
-    return watcher.add(std::move(check));
+    return watcher().add(std::move(check));
 }
