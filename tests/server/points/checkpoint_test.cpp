@@ -112,10 +112,13 @@ TEST_F(Points, AJobFromAWrongClockWaitsFromNow)
     setFields(element, {{"FailJobsAfterTimeout", "Yes"}, {"TimeoutDelay", "1"}, {"Unit", "Hours"}, {"FailConnection", "No"}});
     const QString jobId = addJob(u"a.pdf"_s);
     const auto enterTime = [&] { return FileManager::instance().getFileIJTByPrefix(jobId)->getCheckpointEnterTime(); };
+    const auto waitForANewTime = [&] { return waitFor([&] { return ticketTime() != enterTime(); }); };
     const QString noted = enterTime();
+    ASSERT_TRUE(waitForANewTime());
     sendOverdueJobs(maker.flow(), parts.queue, {}, QDateTime::currentDateTime().addYears(-1));
     const QString notedAfterSettingBack = enterTime();
     EXPECT_NE(notedAfterSettingBack, noted);
+    ASSERT_TRUE(waitForANewTime());
     restartTimeOuts(maker.flow());
     EXPECT_NE(enterTime(), notedAfterSettingBack);
     EXPECT_EQ(fateOf(jobId), "waits");
