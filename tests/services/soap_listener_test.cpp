@@ -77,10 +77,14 @@ int ping(const Service &service)
     return krp::soap_call_KRP__Ping(client.get(), service.url().c_str(), nullptr, answer) ? client->error : answer;
 }
 
+// The client binds its port, so that no other connection has it, not even one that has ended a minute ago.
 int connectSilently(int port)
 {
     const int client = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in own{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
     sockaddr_in address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
+    if (bind(client, reinterpret_cast<sockaddr *>(&own), sizeof own))
+        return -1;
     return connect(client, reinterpret_cast<sockaddr *>(&address), sizeof address) ? -1 : client;
 }
 
