@@ -218,8 +218,12 @@ bool LeaveOriginalsList::hasChanged(const QString &entry, const QDateTime &modif
     // The date is what a clock showed, and the moment does not depend on it. When this machine gets another time zone, files on
     // its disks keep their moments, and those on FTP servers that tell no zone keep their dates.
     const bool isSameTime = found->date == stampTime(modified) || found->moment == modified.toMSecsSinceEpoch();
+    if (found->size != size)
+        return true;
+    if (isSameTime)
+        return false;
     const QDateTime known = fromStampTime(found->date);
-    return found->size != size || !(isSameTime || isSameInListing(known, modified) || isMovedByDaylightSaving(known, modified));
+    return !isSameInListing(known, modified) && !isMovedByDaylightSaving(known, modified);
 }
 
 bool LeaveOriginalsList::addFile(const QString &entry, const QDateTime &modified, qint64 size)
