@@ -368,6 +368,16 @@ TEST_F(JobOutcomes, ARemovedJobIsStillThereWhenItsShareIsBackAfterAStart)
     EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
 }
 
+TEST_F(JobOutcomes, ARemovedHeldJobComesBackWhenItsShareWentBeforeTheFailure)
+{
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    run(javaScript("File.remove(s.getJobs().at(0).getPath()); File.move('" + path("in") + "', '" + path("away") + "'); oops()"),
+        enter("a.txt", "A"));
+    ASSERT_TRUE(QDir().rename(path("away"), path("in")));
+    EXPECT_TRUE(MovedFiles::putBackAll(manager->getMovedFilesFolder()));
+    EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "held.txt: H"}));
+}
+
 // A move to another disk is a copy first.
 TEST_F(JobOutcomes, AStartDoublesNoFileWhoseMoveWasKilled)
 {

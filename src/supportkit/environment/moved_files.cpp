@@ -89,7 +89,8 @@ bool MovedFiles::note(const Move &move)
     return true;
 }
 
-// The last move comes first: a folder may have been moved after something had been taken out of it.
+// The last move comes first: a folder may have been moved after something had been taken out of it. A list that could not be
+// finished gets a name of its own, because its job goes on without it.
 bool MovedFiles::putBack()
 {
     bool isComplete = true;
@@ -99,6 +100,8 @@ bool MovedFiles::putBack()
     }
     if (isComplete)
         QFile::remove(m_list);
+    else if (!m_list.endsWith(unfinishedSuffix))
+        (void)FileHandler::rename(m_list, m_list + u'.' + QUuid::createUuid().toString(QUuid::Id128) + unfinishedSuffix);
     return isComplete;
 }
 
@@ -143,25 +146,20 @@ QStringList MovedFiles::settle()
     return std::exchange(m_hidden, {});
 }
 
-// A list that could not be finished gets a name of its own, because its job goes on without it.
 bool MovedFiles::putBackAll(const QString &listFolder)
 {
     bool isComplete = true;
     for (const QString &name : QDir(listFolder).entryList(QDir::Files)) {
-        const QString list = listFolder + u'/' + name;
-        const QStringList paths = QString::fromUtf8(FileHandler::readFile(list).value_or(QByteArray())).split(QChar(0));
+        const QByteArray list = FileHandler::readFile(listFolder + u'/' + name).value_or(QByteArray());
+        const QStringList paths = QString::fromUtf8(list).split(QChar(0));
         MovedFiles files(listFolder, name, paths.first());
         for (qsizetype i = 1; i + 2 < paths.size(); i += 2)
             files.m_moves.append({paths[i], paths[i + 1]});
         // The last move may have been killed between the copy to another disk and the removal of the original.
         if (!files.m_moves.isEmpty() && isCopyOf(files.m_moves.last().to, files.m_moves.last().from))
             (void)FileHandler::remove(files.m_moves.last().to);
-        const bool isUnfinished = name.endsWith(unfinishedSuffix);
-        if ((!isUnfinished && !hasNotGoneOn(name, paths.first())) || files.putBack())
-            continue;
-        isComplete = false;
-        if (!isUnfinished)
-            (void)FileHandler::rename(list, list + u'.' + QUuid::createUuid().toString(QUuid::Id128) + unfinishedSuffix);
+        if (name.endsWith(unfinishedSuffix) || hasNotGoneOn(name, paths.first()))
+            isComplete = files.putBack() && isComplete;
     }
     return isComplete;
 }
