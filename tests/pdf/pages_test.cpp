@@ -206,6 +206,43 @@ TEST(CopiedPages, LeadToEachOtherAndToNoOtherPage)
     EXPECT_TRUE(widgets.Get(1).IsSame(second.GetArray(kNameAnnots).Get(0)));
 }
 
+TEST(CopiedPages, BringTheFormThatDrawsTheirFields)
+{
+    const TemporaryFolder folder;
+    const auto open = [&folder](const std::string &font, const std::string &formEntries, const std::string &widgetEntries) {
+        auto objects = makePages(1, "/Annots [ 20 0 R ]",
+                                 "/AcroForm << /Fields [ 20 0 R ] /DR << /Font << /F 21 0 R >> >> " + formEntries + " >>");
+        objects[20] = "<< /Subtype /Widget /T (name) /DA (/F 9 Tf 0 g) " + widgetEntries + " >>";
+        objects[21] = "<< /Type /Font /BaseFont /" + font + " >>";
+        return GODocument(folder.Write(font + ".pdf", makeFile(objects)));
+    };
+    const std::string drawn = "/AP << /N 21 0 R >> ";
+    GODocument sources[] = {
+        open("Drawn", "", "/FT /Tx " + drawn),
+        open("Signed", "", "/FT /Sig"),
+        open("Missing", "/Q 1", "/FT /Tx"),
+        open("Outdated", "/NeedAppearances true /DA (/F 0 Tf)", "/FT /Tx " + drawn),
+    };
+    GODocument target;
+    for (GODocument &source : sources)
+        CopyPages(source, 0, 1, target, target.GetPageCount());
+
+    const GADict form = target.GetGADoc().GetRoot().GetDict(kNameAcroForm);
+    EXPECT_TRUE(form.Get(kNameNeedAppearances).AsBool());
+    EXPECT_EQ(form.Get(kNameQ).GetInteger(), 1);
+    const GAArray fields = form.GetArray(kNameFields);
+    ASSERT_EQ(fields.GetCount(), 2);
+    const auto widgetOf = [&target](int page) { return target.GetPage(page).GetDictionary().GetArray(kNameAnnots).GetDict(0); };
+    EXPECT_TRUE(fields.Get(0).IsSame(widgetOf(2)));
+    EXPECT_TRUE(fields.GetDict(1).GetArray(kNameKids).Get(0).IsSame(widgetOf(3)));
+    EXPECT_NE(GOInteractiveFormField(widgetOf(3)).GetFullName(), "name") << "Two fields of one name would share their value.";
+    EXPECT_EQ(fields.GetDict(1).GetString(kNameDA).GetBytes(), "/F_1 0 Tf");
+    EXPECT_EQ(widgetOf(3).GetString(kNameDA).GetBytes(), "/F_1 9 Tf 0 g");
+    const GADict fonts = form.GetDict(kNameDR).GetDict(kNameFont);
+    EXPECT_EQ(fonts.GetDict(GNameAtom("F")).GetName(kNameBaseFont), GNameAtom("Missing"));
+    EXPECT_EQ(fonts.GetDict(GNameAtom("F_1")).GetName(kNameBaseFont), GNameAtom("Outdated"));
+}
+
 TEST(CopiedPages, StayApartWhenTheyAreEqualAndMistyped)
 {
     auto objects = makePages(2);

@@ -63,8 +63,7 @@ bool GOInteractiveFormField::HasWidget() const
 
 // ---- GOInteractiveFormManager
 
-// Returns the dictionaries and all below them, widgets included, down to the greatest depth that is allowed.
-static std::vector<GADict> collectFieldTrees(const std::vector<GADict> &roots)
+std::vector<GADict> CollectFieldTrees(const std::vector<GADict> &roots)
 {
     std::vector<GADict> all;
     GAVisitedSet visited;
@@ -110,7 +109,7 @@ std::vector<GOInteractiveFormField> GOInteractiveFormManager::GetFields(GNameAto
 std::vector<GOInteractiveFormField> GOInteractiveFormManager::GetAllFields() const
 {
     std::vector<GOInteractiveFormField> fields;
-    for (const GADict &dictionary : collectFieldTrees(GetDicts(GetFormEntry(kNameFields))))
+    for (const GADict &dictionary : CollectFieldTrees(GetDicts(GetFormEntry(kNameFields))))
         if (!isBareWidget(dictionary))
             fields.emplace_back(dictionary);
     return fields;
@@ -169,7 +168,7 @@ GOInteractiveFormField GOInteractiveFormManager::CopyField(const GOInteractiveFo
 
 void GOInteractiveFormManager::RemoveField(const GOInteractiveFormField &field)
 {
-    const std::vector<GADict> tree = collectFieldTrees({field.GetDictionary()});
+    const std::vector<GADict> tree = CollectFieldTrees({field.GetDictionary()});
     std::unordered_set<std::uint32_t> numbers;
     for (const GADict &member : tree)
         if (member.IsIndirect())

@@ -34,6 +34,9 @@ private:
     GADict dictionary_;
 };
 
+// Returns the dictionaries and all below them, widgets included, down to the greatest depth that is allowed.
+std::vector<GADict> CollectFieldTrees(const std::vector<GADict> &roots);
+
 // The bits of a form's SigFlags.
 namespace GOSigFlags {
 enum : int { SignaturesExist = 1, AppendOnly = 2 };

@@ -1,6 +1,7 @@
 #include "pdf/document/page_copy.h"
 
 #include "pdf/document/document.h"
+#include "pdf/document/form_copy.h"
 #include "pdf/document/layer_copy.h"
 #include "pdf/document/page_tree.h"
 #include "pdf/objects/containers.h"
@@ -99,6 +100,9 @@ void PageCopier::Run(int first, int count, int index)
         FillPage(first + i, copies[i]);
     for (const GADict &copy : copies)
         FollowAnnotations(copy);
+    // A damaged form matters only to pages that have fields.
+    if (!listed_.empty())
+        CopyForm(source_.GetGADoc(), target_.GetGADoc(), strategy_);
     for (int i = 0; i < count && source_.HasPageLabels(); ++i)
         target_.SetPageLabel(index + i, source_.GetPageLabel(first + i));
 }

@@ -73,6 +73,17 @@ std::optional<GAObject> GACloneStrategy::FindCopy(const GAObject &source) const
     return copy ? std::optional(*copy) : std::nullopt;
 }
 
+std::vector<GAObject> GACloneStrategy::FindCopiesOfElements(const GAArray &source) const
+{
+    std::vector<GAObject> copies;
+    const auto &array = GANode::Of<GAArrayNode>(source);
+    for (const GAObject &stored : array.elements)
+        if (GANode::IsReference(stored))
+            if (const GAObject *const copy = imp_->Find(array.link, GANode::IDOf(stored).number))
+                copies.push_back(*copy);
+    return copies;
+}
+
 // Containers wait in a list until it is their turn: however long a chain of objects is, it takes no stack.
 GAObject GACloneStrategy::Clone(const GAObject &source)
 {

@@ -25,6 +25,9 @@ public:
 
     std::optional<GAObject> FindCopy(const GAObject &source) const;
 
+    // Finds the copies of those elements that are indirect, without loading any element.
+    std::vector<GAObject> FindCopiesOfElements(const GAArray &source) const;
+
 protected:
     // Asked for values that have no copy yet; key is empty for array elements.
     virtual GACopy Decide(GNameAtom key, const GAObject &value);

@@ -1,0 +1,133 @@
+#include "pdf/document/form_copy.h"
+
+#include "pdf/document/form.h"
+#include "pdf/objects/compare.h"
+#include "pdf/objects/containers.h"
+#include "pdf/objects/parser.h"
+#include "pdf/objects/syntax.h"
+
+#include <algorithm>
+
+namespace {
+// Takes the fonts along that default appearances such as "/Helv 12 Tf 0 g" name.
+class FormFonts
+{
+public:
+    FormFonts(const GADict &form, const GADict &resources, GACloneStrategy &strategy)
+        : source_(form.FindDict(kNameDR).value_or(GADict()).FindDict(kNameFont).value_or(GADict())),
+          target_(GetOrCreateDict(resources, kNameFont)), strategy_(strategy)
+    {
+    }
+
+    // Gives the dictionary's default appearance the names that the fonts have in the target.
+    void Translate(GADict holder);
+
+private:
+    GNameAtom Take(GNameAtom name);
+
+    GADict source_;
+    GADict target_;
+    GACloneStrategy &strategy_;
+    std::map<std::string_view, GNameAtom> names_;
+};
+} // namespace
+
+// Another file's font may have the name already.
+GNameAtom FormFonts::Take(GNameAtom name)
+{
+    const GAObject font = source_.Get(name);
+    if (font.IsNull())
+        return name;
+    const auto [place, isNew] = names_.try_emplace(name.GetText(), name);
+    if (!isNew)
+        return place->second;
+    GNameAtom &taken = place->second;
+    for (int i = target_.GetCount(); target_.HasKey(taken) && !IsEquivalent(target_.Get(taken), font); ++i)
+        taken = GNameAtom(std::string(name.GetText()) + "_" + std::to_string(i));
+    if (!target_.HasKey(taken))
+        target_.Put(taken, strategy_.Clone(font));
+    return taken;
+}
+
+void FormFonts::Translate(GADict holder)
+{
+    const auto appearance = FindString(holder, kNameDA);
+    if (!appearance)
+        return;
+    const std::string &text = appearance->GetBytes();
+    std::string translated;
+    std::uint64_t position = 0;
+    for (std::size_t name; (name = text.find('/', position)) != text.npos;) {
+        GAParser parser(text, name);
+        const GNameAtom font = Take(parser.ParseObject().GetName());
+        translated.append(text, position, name - position).append("/").append(EscapeName(font.GetText()));
+        position = parser.GetPosition();
+    }
+    translated.append(text, position);
+    if (translated != text)
+        holder.Put(kNameDA, GAString(translated));
+}
+
+// Signatures are never drawn by readers. Listed, they would be reported as broken.
+static bool isDrawnByReaders(const GADict &field, bool isOutdated)
+{
+    const GAObject appearance = field.FindDict(kNameAP).value_or(GADict()).Get(kNameN);
+    return field.Get(kNameSubtype) == kNameWidget && (isOutdated || appearance.IsNull()) &&
+           GOInteractiveFormField(field).GetFieldType() != kNameSig;
+}
+
+// The fields of one file may have the names of another one's, which would make them one field with one value. So each further
+// file gets a field of its own around them.
+static GADict makeGroup(const GADoc &target, GAArray fields, const GADict &resources)
+{
+    const std::string name = "Form " + std::to_string(fields.GetCount() + 1);
+    GADict group(target.AddIndirect(GADict{{kNameT, GAString::FromText(name)}}));
+    // Some readers look for the fonts of a field that has a parent only there.
+    if (resources.IsIndirect())
+        group.Put(kNameDR, resources);
+    fields.Append(group);
+    return group;
+}
+
+// Returns the copied top-level fields, each followed by all below it, that readers draw.
+static std::vector<std::vector<GADict>> findDrawnFields(const GADict &form, const GACloneStrategy &strategy, bool isOutdated)
+{
+    std::vector<std::vector<GADict>> drawn;
+    GAVisitedSet visited;
+    for (const GAObject &copy : strategy.FindCopiesOfElements(form.FindArray(kNameFields).value_or(GAArray()))) {
+        if (!copy.IsDict() || !visited.Enter(copy))
+            continue;
+        std::vector<GADict> tree = CollectFieldTrees({GADict(copy)});
+        if (std::ranges::any_of(tree, [&](const GADict &member) { return isDrawnByReaders(member, isOutdated); }))
+            drawn.push_back(std::move(tree));
+    }
+    return drawn;
+}
+
+void CopyForm(const GADoc &source, const GADoc &target, GACloneStrategy &strategy)
+{
+    const GADict from = source.GetRoot().FindDict(kNameAcroForm).value_or(GADict());
+    const bool isOutdated = FindBool(from, kNameNeedAppearances).value_or(false);
+    const std::vector<std::vector<GADict>> drawn = findDrawnFields(from, strategy, isOutdated);
+    if (drawn.empty())
+        return;
+    GADict form = GetOrCreateDict(target.GetRoot(), kNameAcroForm, GAPlacement::Indirect);
+    if (isOutdated)
+        form.Put(kNameNeedAppearances, true);
+    const GADict resources = GetOrCreateDict(form, kNameDR, GAPlacement::Indirect);
+    const GAArray fields = GetOrCreateArray(form, kNameFields);
+    const bool isFirst = fields.GetCount() == 0;
+    GADict holder = isFirst ? form : makeGroup(target, fields, resources);
+    for (const GNameAtom inherited : {kNameDA, kNameQ})
+        holder.Put(inherited, strategy.Clone(from.Get(inherited)));
+    FormFonts fonts(from, resources, strategy);
+    fonts.Translate(holder);
+    GAArray list = isFirst ? fields : GetOrCreateArray(holder, kNameKids);
+    for (const std::vector<GADict> &tree : drawn) {
+        for (const GADict &member : tree)
+            fonts.Translate(member);
+        list.Append(tree.front());
+        if (!isFirst)
+            GADict(tree.front()).Put(kNameParent, holder);
+    }
+}
