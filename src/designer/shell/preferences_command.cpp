@@ -1,5 +1,6 @@
 #include "designer/shell/preferences_command.h"
 
+#include "designer/canvas/backing_folders.h"
 #include "designer/elements/elements_pane.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/shell/preferences_dialog.h"
@@ -84,12 +85,8 @@ QFuture<void> PreferencesCommand::followWatchdog(Preferences preferences)
     const quint16 worked = port.before.toUShort();
     GuiLib::writeDesignerSetting(key, worked);
     m_workspace.watchdog.setPort(worked);
-    const auto settings = co_await m_workspace.connection.getServerSettings();
-    Preferences taken(settings.value_or(QString()));
-    taken.setValue(key, {port.before, port.definition.editor});
     QStringList details{ServerChecks::tr("%1: %2 instead of %3").arg(port.definition.name).arg(worked).arg(wanted)};
-    const auto isTaken = co_await m_workspace.connection.submitSettings(taken.serverXml());
-    if (isTaken != true)
+    if (const auto isTaken = co_await putBack(key, port.before); isTaken != true)
         details << tr("%1 does not answer.").arg(EnvManager::displayServerName());
     ServerChecks::tellFallback(EnvManager::displayWatchdogName(), details);
 }
@@ -97,6 +94,8 @@ QFuture<void> PreferencesCommand::followWatchdog(Preferences preferences)
 QFuture<void> PreferencesCommand::restartServer(bool movesData)
 {
     const auto answer = co_await askAboutRestart(movesData);
+    if (answer != 0 && movesData)
+        co_await keepDataRoot();
     if (answer != 0)
         co_return;
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("restarting processing"));
@@ -112,6 +111,25 @@ QFuture<void> PreferencesCommand::restartServer(bool movesData)
         co_await reloadFromServer();
     if (wasProcessing)
         co_await m_workspace.activation.startProcessing();
+}
+
+// The server has taken the new folder already, and would move its data there at its next start, whenever that is.
+QFuture<void> PreferencesCommand::keepDataRoot()
+{
+    const ZECore::Lease hold = m_workspace.dialog.hold(tr("saving preferences"));
+    if (const auto isTaken = co_await putBack(XMLValues::UP_AD_APPDATAROOT, serverDataRoot()); isTaken != true)
+        GuiLib::tell(tr("User preferences"), tr("%1 does not answer. It will still move its data when it starts the next time, "
+                                                "unless you choose the old folder again.")
+                                                 .arg(EnvManager::displayServerName()));
+}
+
+QFuture<bool> PreferencesCommand::putBack(QString key, QString value)
+{
+    const auto settings = co_await m_workspace.connection.getServerSettings();
+    Preferences present(settings.value_or(QString()));
+    present.setValue(key, {value, {}});
+    const auto isTaken = co_await m_workspace.connection.submitSettings(present.serverXml());
+    co_return isTaken == true;
 }
 
 QFuture<int> PreferencesCommand::askAboutRestart(bool movesData)

@@ -21,6 +21,8 @@ private:
     QFuture<void> putInForce(Preferences preferences);
     QFuture<void> followWatchdog(Preferences preferences);
     QFuture<void> restartServer(bool movesData);
+    QFuture<void> keepDataRoot();
+    QFuture<bool> putBack(QString key, QString value);
     QFuture<int> askAboutRestart(bool movesData);
     QFuture<bool> replaceServer();
     QFuture<void> reloadFromServer();

@@ -1,5 +1,6 @@
 // The way of a new user, with the real watchdog and server: from an empty installation to a file that has moved through a
 // flow that was drawn by hand.
+#include "designer/canvas/backing_folders.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_lock.h"
 #include "designer/shell/designer.h"
@@ -175,6 +176,21 @@ TEST_F(Road, TheWatchdogMovesToANewPortOrStaysWhereItWorks)
     const QFuture<bool> answers = designer.workspace().watchdog.ping();
     AtWork::finish(QFuture<void>(answers));
     EXPECT_TRUE(answers.result());
+}
+
+TEST_F(Road, CancelLeavesTheDataWhereTheyAre)
+{
+    const QTemporaryDir place;
+    AtWork designer;
+    designer.choose(u"preferencesAction"_s);
+    PreferencesForm form;
+    form.enter(XMLValues::UP_AD_APPDATAROOT, place.path(), u"choosefolder"_s);
+    form.accept();
+    designer.answer(u"Proceed with moving the application data?"_s, u"Cancel"_s);
+    const auto isMoveAhead = [&] {
+        return contentOf(serverDataRoot() + u"/settings/settingsNew.xml"_s).contains(place.path().toUtf8());
+    };
+    EXPECT_TRUE(waitFor([&] { return !isMoveAhead(); }));
 }
 
 TEST_F(Road, SaysWhenTheDataStayWhereTheyWere)
