@@ -66,7 +66,7 @@ QFuture<void> PreferencesCommand::putInForce(Preferences preferences)
         GuiLib::tell(tr("%1 restart required").arg(product),
                      tr("You must restart %1 before the new settings will take effect.").arg(product));
     else if (preferences.movesData() || preferences.needsServerRestart())
-        restartServer(preferences.movesData());
+        restartServer(preferences);
 }
 
 // The watchdog moves to a new port by itself. When another program has taken that port meanwhile, the old one is put back, since
@@ -91,15 +91,19 @@ QFuture<void> PreferencesCommand::followWatchdog(Preferences preferences)
     ServerChecks::tellFallback(EnvManager::displayWatchdogName(), details);
 }
 
-QFuture<void> PreferencesCommand::restartServer(bool movesData)
+QFuture<void> PreferencesCommand::restartServer(Preferences preferences)
 {
-    const auto answer = co_await askAboutRestart(movesData);
-    if (answer != 0 && movesData)
+    const auto answer = co_await askAboutRestart(preferences.movesData());
+    if (answer != 0 && preferences.movesData())
         co_await keepDataRoot();
     if (answer != 0)
         co_return;
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("restarting processing"));
-    const bool wasProcessing = FlowActivation::isProcessing();
+    // The server itself stops its flows and starts them again, also when this program ends meanwhile. Only where the preferences
+    // keep it from that, we do it.
+    const Preference *reactivates = preferences.find(XMLValues::UP_PR_REACTIVATEFLOWS);
+    const bool isLeftToServer = reactivates && reactivates->definition.value == XMLValues::YES;
+    const bool wasProcessing = !isLeftToServer && FlowActivation::isProcessing();
     if (wasProcessing)
         co_await m_workspace.activation.stopProcessing(false);
     const auto isReplaced = co_await replaceServer();

@@ -20,7 +20,7 @@ public:
 private:
     QFuture<void> putInForce(Preferences preferences);
     QFuture<void> followWatchdog(Preferences preferences);
-    QFuture<void> restartServer(bool movesData);
+    QFuture<void> restartServer(Preferences preferences);
     QFuture<void> keepDataRoot();
     QFuture<bool> putBack(QString key, QString value);
     QFuture<int> askAboutRestart(bool movesData);

@@ -178,6 +178,25 @@ TEST_F(Road, TheWatchdogMovesToANewPortOrStaysWhereItWorks)
     EXPECT_TRUE(answers.result());
 }
 
+TEST_F(Road, FlowsRunAgainAlsoWhenTheDesignerEndsDuringARestart)
+{
+    QStringList folders;
+    {
+        AtWork designer;
+        for (const BackingFolderInfo &folder : designer.flow(u"Jobs"_s)->backingFolders())
+            folders << folder.folderPath;
+        const ProcessRef before = runningServer();
+        designer.choose(u"preferencesAction"_s);
+        PreferencesForm form;
+        form.type(XMLValues::UP_IC_QUILLONPORT, QString::number(unusedPort()));
+        form.accept();
+        designer.answer(restartQuestion, u"Proceed"_s);
+        ASSERT_TRUE(waitFor([&] { return !SystemProcess::isAlive(before); }));
+    }
+    writeFile(folders.first() + u"/page.txt"_s);
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(folders.last() + u"/page.txt"_s); }));
+}
+
 TEST_F(Road, CancelLeavesTheDataWhereTheyAre)
 {
     const QTemporaryDir place;
