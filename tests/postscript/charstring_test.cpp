@@ -29,6 +29,8 @@ TEST(Charstrings, Type1IsDrawnOrRefusedWithItsCode)
     const std::pair<std::string, std::string> cases[] = {
         {"20 600 hsbw 30 100 10 65 194 seac", "600: M 20 0 L 120 0 L 120 700 Z M 120 730 L 160 790 L 180 790 Z"},
         {"0 100 hsbw 0 hmoveto " + kFlex + "9 vlineto endchar", "100: M 0 0 C 20 0 30 -3 50 -3 C 70 -3 80 0 100 0 L 100 9 Z"},
+        {"0 90 hsbw 10 hmoveto 20 30 rlineto 5 hlineto closepath 7 vlineto 5 hlineto endchar",
+         "90: M 10 0 L 30 30 L 35 30 Z M 10 0 L 35 37 L 40 37 Z"},
         {"1 2 70 0 sbw 1 2 2 12 callothersubr 0 13 callothersubr 3 4 callsubr 98304 65536 div hlineto", "70: M 1 2 L 2.5 2 Z"},
         {"1 rlineto", "1300001: Corrupt font: Type 1 charstring stack underflow (Corrupt font: Type 1 charstring stack "
                       "underflow. Operator:  rlineto)"},

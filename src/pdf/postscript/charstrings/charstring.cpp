@@ -125,7 +125,7 @@ private:
             return true;
         case CharstringOp::SetCurrentPoint:
             stack_.Need(2, op);
-            pen_.current = {origin_.x + Operand(0), origin_.y + Operand(1)};
+            pen_.SetCurrentPoint({origin_.x + Operand(0), origin_.y + Operand(1)});
             return true;
         case CharstringOp::Seac:
             stack_.Need(5, op);

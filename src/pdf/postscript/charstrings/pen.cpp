@@ -52,15 +52,26 @@ void CharstringPen::Draw(CharstringOp op, const CharstringCalculator &stack)
 
 void CharstringPen::MoveTo(GPoint point)
 {
-    if (flex_.empty())
+    if (flex_.empty()) {
         Close();
+        start_.reset();
+    }
+    current = point;
+}
+
+void CharstringPen::SetCurrentPoint(GPoint point)
+{
+    if (!isOpen_)
+        start_.reset();
     current = point;
 }
 
 void CharstringPen::Open()
 {
-    if (!isOpen_)
-        visitor_.Segment({GPathSegment::MoveTo, {current}});
+    if (isOpen_)
+        return;
+    start_ = start_.value_or(current);
+    visitor_.Segment({GPathSegment::MoveTo, {*start_}});
     isOpen_ = true;
 }
 

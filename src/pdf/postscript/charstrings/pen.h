@@ -14,6 +14,9 @@ public:
     // Inside a flex this only moves the current point.
     void MoveTo(GPoint point);
 
+    // An open subpath stays open.
+    void SetCurrentPoint(GPoint point);
+
     void Close();
 
     void BeginFlex() { flex_ = {current}; }
@@ -37,6 +40,10 @@ private:
 
     CharstringVisitor &visitor_;
     bool isOpen_ = false;
+
+    // Where the last subpath began. One that follows it without a move begins there too, though its operands still count from
+    // the current point.
+    std::optional<GPoint> start_;
 
     // Empty outside a flex.
     std::vector<GPoint> flex_;
