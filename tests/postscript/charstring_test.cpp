@@ -110,6 +110,10 @@ TEST(Charstrings, HintingPutsStemsAndHeightsOnPixels)
             text += std::to_string(step) + " vlineto ";
         return text + "endchar";
     };
+    // Shaded glyphs declare thousands of stems.
+    std::string shaded;
+    for (int stem = 0; stem < 5000; ++stem)
+        shaded += "0 80 hstem ";
     const GMatrix small{0.02, 0, 0, 0.02, 0, 0};
     const GMatrix tiny{0.004, 0, 0, 0.004, 0, 0};
     const std::tuple<std::string, GMatrix, std::string> cases[] = {
@@ -132,6 +136,7 @@ TEST(Charstrings, HintingPutsStemsAndHeightsOnPixels)
         // Six edges in three pixels: only the outer two are fitted.
         {rise("0 80 hstem 300 80 hstem 620 80 hstem", 0, {80, 220, 80, 240, 80}), tiny,
          "4: M 0 0 L 0 0.32 L 0 1.2 L 0 1.52 L 0 2.68 L 0 3 Z"},
+        {rise(shaded, 0, {80}), small, "20: M 0 0 L 0 2 Z"},
         // Outer edges that round to the same pixel are parted, upward from 1.04 and downward from 0.84.
         {rise("260 30 hstem 310 30 hstem", 260, {80}), tiny, "4: M 0 1 L 0 2 Z"},
         {rise("210 30 hstem 260 30 hstem", 210, {80}), tiny, "4: M 0 0 L 0 1 Z"},

@@ -4,6 +4,7 @@
 #include "pdf/postscript/rounding.h"
 
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -25,7 +26,7 @@ public:
 
     void Stems(GFStemDirection direction, std::span<const GFStem> stems) override
     {
-        budget_.Spend(kStepsPerFitting);
+        budget_.Spend(std::exchange(fitted_, false) ? kStepsPerFitting : kStepsPerStem);
         (direction == GFStemDirection::Horizontal ? rows_ : columns_).Add(stems);
     }
 
@@ -34,6 +35,7 @@ public:
         budget_.Spend(kStepsPerFitting);
         columns_.Reset();
         rows_.Reset();
+        fitted_ = true;
     }
 
     void Segment(const GPathSegment &segment) override
@@ -75,6 +77,7 @@ private:
     enum FlexPoint { kReference = 1, kAfterStart, kBeforeJoint, kJoint, kAfterJoint, kBeforeEnd, kEnd };
 
     static constexpr std::uint64_t kStepsPerFitting = 5000;
+    static constexpr std::uint64_t kStepsPerStem = 100;
     static constexpr double kFlexTolerance = 0.00001;
 
     // The joint moves onto the reference point, and the control points follow in proportion.
@@ -106,6 +109,7 @@ private:
     {
         columns_.Fit();
         rows_.Fit();
+        fitted_ = true;
     }
 
     // A coordinate that does not change keeps its pixel, so straight lines stay straight when hints are replaced.
@@ -135,6 +139,9 @@ private:
     CharstringBudget &budget_;
     StemGrid columns_;
     StemGrid rows_;
+
+    // False while there are stems that the next point has to wait for. Fitting costs much more than adding a stem.
+    bool fitted_ = true;
     GPoint lastPoint_;
     GPoint lastPixel_;
 };
