@@ -221,6 +221,8 @@ std::shared_ptr<JobRun> IJTQueue::makeRun(const IJT &wanted)
     if (hasTicket && claim.ticket().getActiveFileName() != wanted.getActiveFileName())
         claim.noteMovedTo(wanted.getActiveFileName());
     IJT ticket = hasTicket ? claim.ticket() : wanted;
+    if (ticket.getFlowId() != wanted.getFlowId())
+        ticket.setRetryConnection({}); // Another flow may have a connection of this id, too.
     ticket.setFlowInfo(wanted.getFlowId(), wanted.getFlowName());
     ticket.setActiveAction(wanted.getActiveAction());
     return std::make_shared<JobRun>(std::move(claim), ticket, [this](const JobRun::End &end) { runEnded(end); });

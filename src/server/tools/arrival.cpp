@@ -111,11 +111,7 @@ QList<FlowObject> takersOf(const JobRun &run, const IJT &ticket)
 // copies. Null for any other job, and when the connection is no longer part of this flow.
 FlowObject connectionOfRetry(const JobRun &run)
 {
-    const IJT &ticket = run.ticket();
-    const QList<OccurrenceFullInfo> history = ticket.getOccurrences();
-    if (ticket.getRetryConnection().isEmpty() || history.isEmpty() || history.last().flow != run.flow().getFlowName())
-        return {};
-    const FlowObject connection = run.flow().getFlowObject(ticket.getRetryConnection());
+    const FlowObject connection = run.flow().getFlowObject(run.ticket().getRetryConnection());
     const FlowObject source = run.flow().getFlowObject(connection.sourceId());
     // What an element has made lies in the folder before it, but a folder's own connection may have been led to another one.
     const bool hasLeftFolder = source.isWatchedFolder() && source.getId() != run.elementId();

@@ -310,6 +310,7 @@ TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
     ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
     scan(m_inFolder);
 
+    change([](Flow &flow) { flow.setFlowName("Renamed"); });
     ProblemJobManager::instance().queueJobForRetry(run->ticket().getJobId());
     ProblemJobManager::instance().forceProcessingQueuedJobs();
     passThrough();
@@ -322,6 +323,34 @@ TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
     runArrivalsAndMoves();
     EXPECT_EQ(filesIn("out").size(), 1);
     EXPECT_EQ(filesIn("problems").size(), 1);
+}
+
+// The ids of connections are those of one flow only.
+TEST_F(Intake, ARetriedJobThatAnotherFlowTakesGoesOverAllItsConnections)
+{
+    const FlowObject toZip = m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    const auto run = takeRun("Compress");
+    ASSERT_TRUE(run);
+    ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
+
+    FlowMaker other("2", "Other");
+    const FlowObject in = other.folder("In", path("in"));
+    const FlowObject first = other.folder("First", path("first"));
+    const FlowObject second = other.folder("Second", path("second"));
+    ASSERT_EQ(other.connect(in, first).getId(), toZip.getId());
+    other.connect(in, second);
+    activate(other);
+    WatchFolder folder(path("in"), 10);
+    watch(folder, "2", in);
+    ProblemJobManager::instance().queueJobForRetry(run->ticket().getJobId());
+    ProblemJobManager::instance().forceProcessingQueuedJobs();
+    scan(folder);
+    runArrivalsAndMoves();
+    EXPECT_EQ(filesIn("first").size(), 1);
+    EXPECT_EQ(filesIn("second").size(), 1);
 }
 
 TEST_F(Intake, ARetriedJobDoesNotFollowItsConnectionToAnotherFolder)
