@@ -144,7 +144,8 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
     const bool addsExtension = m_settings.values()->addExtension;
 
     const bool attaches = dismantler.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO);
-    const QList<EmailInfo> emails = dismantler.getEmailInfoFromMap(jobName, &run.ticket(), &run.log());
+    const QList<EmailInfo> emails = dismantler.getEmailInfoFromMap(u"<all>"_s, &run.ticket(), &run.log()) +
+                                    dismantler.getEmailInfoFromMap(jobName, &run.ticket(), &run.log());
     for (const Piece &piece : pieces) {
         QString name = QFileInfo(piece.path).fileName();
         if (addsExtension)

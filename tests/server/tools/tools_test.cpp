@@ -1,6 +1,7 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/values/value_document.h"
 #include "server/support/flow_bench.h"
 #include "server/tools/dismantle_job.h"
 #include "server/tools/file_type.h"
@@ -218,6 +219,22 @@ TEST_F(ToolFlow, DismantlerKeepsNamesThatAreNotUtf8)
     std::ofstream(folder / "Broschüre.pdf") << "UTF-8";
     start();
     expectResults({"Broschüre-2.pdf", "Broschüre.pdf"});
+}
+
+TEST_F(ToolFlow, DismantlerAttachesTheMailEntriesForAllJobsAndForItsJob)
+{
+    const auto mails = XMLValueProcessor::generateXMLValue(
+        "mapeinfoedit", QList<EmailInfo>{{{"all@x"}, {}, false, "<all>"}, {{"ads@x"}, {}, false, "Ads"}});
+    build("JobDismantler", {{"EmailInfo", mails}});
+    writeFile(in() + "/Ads/a.txt");
+    start();
+    expectResults({"a.txt"});
+    const QString tickets = server.dataFolder("tickets");
+    const QStringList files = FileHandler::getFileList(tickets);
+    EXPECT_TRUE(std::ranges::any_of(files, [&](const QString &file) {
+        const QByteArray ticket = contentOf(tickets + '/' + file);
+        return ticket.contains("all@x") && ticket.contains("ads@x");
+    }));
 }
 
 TEST_F(ToolFlow, DismantlerFailsAJobWithAClosedFolder)
