@@ -129,13 +129,15 @@ QList<EmailInfo> FlowObject::createEmailInfoList(const QString &addresses, const
     return {EmailInfo{.addresses = list, .bodyText = bodyText}};
 }
 
+// Keys are compared composed, since the name of a folder may come decomposed from another system.
 QList<EmailInfo> FlowObject::getEmailInfoFromMap(const QString &key, const IJT *ijt, ILogInterface *log) const
 {
+    const QString wanted = key.normalized(QString::NormalizationForm_C);
     const QList<EmailInfo> map = XMLValueProcessor(getFieldAsString(XMLKey::EMAILINFO)).emailInfos();
     QList<EmailInfo> result;
     for (const Qt::CaseSensitivity sensitivity : {Qt::CaseSensitive, Qt::CaseInsensitive}) {
         for (const EmailInfo &info : map) {
-            if (info.key.compare(key, sensitivity) == 0)
+            if (info.key.normalized(QString::NormalizationForm_C).compare(wanted, sensitivity) == 0)
                 result.append(info);
         }
         if (!result.isEmpty())

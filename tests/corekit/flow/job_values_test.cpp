@@ -83,7 +83,8 @@ TEST(JobValues, MailTextsAreFoundByTheirKey)
         .setValue(
             XMLValueProcessor::generateXMLValue(u"mapeinfoedit"_s, QList<EmailInfo>{{{u"all@x"_s}, u"A"_s, false, u"<all>"_s},
                                                                                     {{u"ads@x"_s}, u"B"_s, false, u"Ads"_s},
-                                                                                    {{u"low@x"_s}, u"C"_s, false, u"ads"_s}}));
+                                                                                    {{u"low@x"_s}, u"C"_s, false, u"ads"_s},
+                                                                                    {{u"mac@x"_s}, u"D"_s, false, u"Köln"_s}}));
     const auto addresses = [&](const QString &key) {
         QStringList found;
         for (const EmailInfo &info : hierarchy.getEmailInfoFromMap(key))
@@ -93,6 +94,7 @@ TEST(JobValues, MailTextsAreFoundByTheirKey)
     EXPECT_EQ(addresses(u"ads"_s), QStringList(u"low@x"_s));
     EXPECT_EQ(addresses(u"ADS"_s), (QStringList{u"ads@x"_s, u"low@x"_s}));
     EXPECT_EQ(addresses(u"<all>"_s), QStringList(u"all@x"_s));
+    EXPECT_EQ(addresses(u"Köln"_s.normalized(QString::NormalizationForm_D)), QStringList(u"mac@x"_s)) << "from a Mac";
     EXPECT_TRUE(addresses(u"x"_s).isEmpty());
 }
 
