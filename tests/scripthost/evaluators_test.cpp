@@ -22,6 +22,7 @@ protected:
         ticket.setLocationPath("/ads/small");
         ticket.setPrivateData("ratio", "0.375");
         ticket.setPrivateData("quote", "a/\"b\\\n");
+        ticket.setPrivateData("fromMac", QString("Köln").normalized(QString::NormalizationForm_D));
         job = ticket;
     }
 
@@ -74,6 +75,8 @@ TEST_F(Evaluators, CompareByTheKindOfTheValue)
     EXPECT_FALSE(meets("Job.Name", Op::Contains, "day"));
     EXPECT_TRUE(meets("Job.Path", Op::Matches, "/in/_.*txt$"));
     EXPECT_TRUE(meets("Job.PrivateData:Tag=\"quote\"", Op::Equal, "a/\"b\\\n"));
+    EXPECT_TRUE(meets("Job.PrivateData:Tag=\"fromMac\"", Op::Equal, "Köln"));
+    EXPECT_TRUE(meets("Job.PrivateData:Tag=\"fromMac\"", Op::Matches, "^K.ln$"));
     EXPECT_FALSE(meets("Job.Name", Op::Matches, "("));
     EXPECT_FALSE(meets("Job.Name", Op::NotMatches, "("));
     EXPECT_TRUE(meets("Job.Size", Op::Greater, "9", VariableType::Integer));

@@ -34,18 +34,20 @@ bool isMissing(const QVariant &operand)
     return operand.isNull() || (operand.typeId() == QMetaType::QDateTime && !operand.toDateTime().isValid());
 }
 
+// Both sides are compared composed, since the name of a folder may come decomposed from another system.
 std::optional<bool> compareText(const QVariant &operand, const ConditionTerm &term, Operation operation)
 {
-    const QString text = applyArguments(operand, term.variable.arguments);
+    const QString text = applyArguments(operand, term.variable.arguments).normalized(QString::NormalizationForm_C);
+    const QString wanted = term.value.normalized(QString::NormalizationForm_C);
     switch (operation) {
     case Operation::Equal:
-        return text == term.value;
+        return text == wanted;
     case Operation::Contains:
-        return text.contains(term.value);
+        return text.contains(wanted);
     case Operation::StartsWith:
-        return text.startsWith(term.value);
+        return text.startsWith(wanted);
     case Operation::Matches: {
-        const QRegularExpression pattern(term.value);
+        const QRegularExpression pattern(wanted);
         return pattern.isValid() ? std::optional(pattern.match(text).hasMatch()) : std::nullopt;
     }
     default:
