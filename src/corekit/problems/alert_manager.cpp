@@ -83,10 +83,16 @@ void AlertManager::addMessage(const QString &text)
     m_thread.wake();
 }
 
+// Each address gets a letter of its own, since a server that refuses one address would take the letter for none of them.
 void AlertManager::write(const QString &text)
 {
-    for (const EmailInfo &recipient : std::as_const(m_settings.recipients))
-        m_letters << Letter{recipient, text, Clock::now()};
+    for (const EmailInfo &recipient : std::as_const(m_settings.recipients)) {
+        for (const QString &address : recipient.addresses) {
+            EmailInfo single = recipient;
+            single.addresses = {address};
+            m_letters << Letter{single, text, Clock::now()};
+        }
+    }
 }
 
 void AlertManager::setServerDown(const QString &server, ServerKind kind)
