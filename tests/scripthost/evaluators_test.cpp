@@ -21,6 +21,7 @@ protected:
         IJT ticket = enter("Day.One.txt", "0123456789");
         ticket.setLocationPath("/ads/small");
         ticket.setPrivateData("ratio", "0.375");
+        ticket.setPrivateData("order", "4500123457");
         ticket.setPrivateData("quote", "a/\"b\\\n");
         ticket.setPrivateData("fromMac", QString("Köln").normalized(QString::NormalizationForm_D));
         job = ticket;
@@ -81,6 +82,8 @@ TEST_F(Evaluators, CompareByTheKindOfTheValue)
     EXPECT_FALSE(meets("Job.Name", Op::NotMatches, "("));
     EXPECT_TRUE(meets("Job.Size", Op::Greater, "9", VariableType::Integer));
     EXPECT_TRUE(meets("Job.Size", Op::Equal, "20/2", VariableType::Integer));
+    EXPECT_FALSE(meets("Job.PrivateData:Tag=\"order\"", Op::Equal, "4500123456", VariableType::Integer));
+    EXPECT_TRUE(meets("Job.PrivateData:Tag=\"order\"", Op::Greater, "4500123456", VariableType::Integer));
     EXPECT_FALSE(meets("Job.Size", Op::Less, "many", VariableType::Integer));
     EXPECT_TRUE(meets("Job.IsFolder", Op::False, {}, VariableType::Boolean));
     const QString today = QDate::currentDate().toString(Qt::ISODate);

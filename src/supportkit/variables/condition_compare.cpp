@@ -3,6 +3,7 @@
 
 #include <QRegularExpression>
 
+#include <algorithm>
 #include <cmath>
 
 using ZECore::ConditionTerm;
@@ -55,6 +56,14 @@ std::optional<bool> compareText(const QVariant &operand, const ConditionTerm &te
     }
 }
 
+// "0.333333333" is 1/3, but order numbers of ten digits that differ by one are two numbers.
+bool isSameNumber(double one, double other)
+{
+    constexpr double closeness = 1e-9;
+    constexpr double largestScale = 1000;
+    return std::abs(one - other) <= closeness * std::clamp(std::abs(other), 1.0, largestScale);
+}
+
 std::optional<bool> compareNumber(const QVariant &operand, const ConditionTerm &term, Operation operation)
 {
     const auto wanted = readNumber(term.value);
@@ -63,7 +72,7 @@ std::optional<bool> compareNumber(const QVariant &operand, const ConditionTerm &
     const auto number = operand.isNull() ? std::nullopt : readNumber(operand);
     if (!number)
         return false;
-    const bool isEqual = std::abs(*number - *wanted) <= 1e-9 * std::max(1.0, std::abs(*wanted));
+    const bool isEqual = isSameNumber(*number, *wanted);
     switch (operation) {
     case Operation::Equal:
         return isEqual;
