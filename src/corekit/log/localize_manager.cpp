@@ -35,7 +35,6 @@ struct LocalizeManager::Private
 
     std::shared_mutex mutex;
     std::vector<std::unique_ptr<QTranslator>> catalogues;
-    QLocale locale;
     // The key is made of context and text.
     QHash<std::pair<QString, QString>, QString> known;
 };
@@ -66,7 +65,6 @@ void LocalizeManager::setLanguage(const QString &folder, const QString &language
     }
     const std::lock_guard lock(m_private->mutex);
     m_private->catalogues = std::move(catalogues);
-    m_private->locale = languageCode.size() == 4 ? QLocale(languageCode.left(2) + u'_' + languageCode.mid(2)) : QLocale();
     m_private->known.clear();
 }
 
@@ -98,8 +96,7 @@ QString LocalizeManager::getTimeText(const QString &itemtime) const
     const QDateTime time = fromStampTime(itemtime);
     if (!time.isValid())
         return itemtime;
-    const std::shared_lock lock(m_private->mutex);
-    return m_private->locale.toString(time.date(), QLocale::ShortFormat) + time.toString(u" hh:mm:ss"_s);
+    return QLocale().toString(time.date(), QLocale::ShortFormat) + time.toString(u" hh:mm:ss"_s);
 }
 
 QString LocalizeManager::getTypeText(const QString &typeKey) const

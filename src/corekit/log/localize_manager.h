@@ -22,7 +22,10 @@ public:
 
     QString translate(const QString &text, const QString &context, int n = -1) const;
     QString getMessage(const LogRecord &, const QString &context = QStringLiteral("Logging")) const;
+
+    // Written as the system writes dates, whatever the language is.
     QString getTimeText(const QString &itemtime) const;
+
     QString getTypeText(const QString &typeKey) const;
     QString getModuleText(const QString &module) const;
 

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QLocale>
+
 using namespace ZECore;
 
 TEST(LogInterface, KnowsWhyAJobEnded)
@@ -36,4 +38,14 @@ TEST(LogMessage, PlaceholdersAreFilledInOnePass)
     EXPECT_EQ(filled("'%1'", ""), "'file'");
     EXPECT_EQ(filled("%12|%11|%13|%10", conv("a,b\\") + ',' + conv("c")), "c|a,b\\||a\\,b\\\\,c0");
     EXPECT_EQ(filled("100% of 5%", "x"), "100% of 5%");
+}
+
+TEST(LogMessage, TheDateIsWrittenAsTheSystemWritesIt)
+{
+    LocalizeManager::instance().setLanguage({}, "enUS");
+    QLocale::setDefault(QLocale(QLocale::German, QLocale::Germany));
+    const QString time = LocalizeManager::instance().getTimeText("2026-04-12T12:30:00.000Z");
+    QLocale::setDefault(QLocale::system());
+    LocalizeManager::finalize();
+    EXPECT_TRUE(time.startsWith("12.04.26")) << time;
 }
