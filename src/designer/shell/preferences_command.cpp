@@ -164,9 +164,12 @@ QFuture<bool> PreferencesCommand::replaceServer()
     co_return isReplaced == true;
 }
 
-// Ports, the paths in the flows and the places of the databases may all have changed.
+// Ports, elements, the paths in the flows and the places of the databases may all have changed.
 QFuture<void> PreferencesCommand::reloadFromServer()
 {
+    const auto elements = co_await m_workspace.connection.getUIXml();
+    if (elements)
+        m_workspace.catalogue.addServerDeclarations(*elements);
     const auto settings = co_await m_workspace.connection.getServerSettings();
     if (settings) {
         m_workspace.checks.checkPorts(*settings);

@@ -1,5 +1,6 @@
 // The way of a new user, with the real watchdog and server: from an empty installation to a file that has moved through a
 // flow that was drawn by hand.
+#include "corekit/flow/script_package.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_lock.h"
@@ -90,6 +91,18 @@ struct AtWork : Designer
     {
         return waitFor([&] { return !workspace().dialog.isHeld() && flow(u"Jobs"_s)->state() == FlowState::Running; });
     }
+
+    // Changes a preference that needs it, and waits until the old server has ended.
+    void restartServer()
+    {
+        const ProcessRef before = runningServer();
+        choose(u"preferencesAction"_s);
+        PreferencesForm form;
+        form.type(XMLValues::UP_IC_QUILLONPORT, QString::number(unusedPort()));
+        form.accept();
+        answer(restartQuestion, u"Proceed"_s);
+        ASSERT_TRUE(waitFor([&] { return !SystemProcess::isAlive(before); }));
+    }
 };
 
 } // namespace
@@ -131,13 +144,7 @@ TEST_F(Road, SaysWhenTheServerDoesNotAcceptItsPassword)
 TEST_F(Road, CancelEndsOnlyTheWaitForARestart)
 {
     AtWork designer;
-    const ProcessRef before = runningServer();
-    designer.choose(u"preferencesAction"_s);
-    PreferencesForm form;
-    form.type(XMLValues::UP_IC_QUILLONPORT, QString::number(unusedPort()));
-    form.accept();
-    designer.answer(restartQuestion, u"Proceed"_s);
-    ASSERT_TRUE(waitFor([&] { return !SystemProcess::isAlive(before); }));
+    designer.restartServer();
     QDialog &wait = designer.workspace().dialog;
     wait.reject();
 
@@ -185,16 +192,22 @@ TEST_F(Road, FlowsRunAgainAlsoWhenTheDesignerEndsDuringARestart)
         AtWork designer;
         for (const BackingFolderInfo &folder : designer.flow(u"Jobs"_s)->backingFolders())
             folders << folder.folderPath;
-        const ProcessRef before = runningServer();
-        designer.choose(u"preferencesAction"_s);
-        PreferencesForm form;
-        form.type(XMLValues::UP_IC_QUILLONPORT, QString::number(unusedPort()));
-        form.accept();
-        designer.answer(restartQuestion, u"Proceed"_s);
-        ASSERT_TRUE(waitFor([&] { return !SystemProcess::isAlive(before); }));
+        designer.restartServer();
     }
     writeFile(folders.first() + u"/page.txt"_s);
     EXPECT_TRUE(waitFor([&] { return QFile::exists(folders.last() + u"/page.txt"_s); }));
+}
+
+TEST_F(Road, ARestartBringsTheElementsOfNewPackages)
+{
+    AtWork designer;
+    const QDir folder(serverDataRoot() + u"/third-party-plugins/Stamp"_s);
+    ASSERT_TRUE(folder.mkpath(u"."_s));
+    ASSERT_TRUE(ZECore::ScriptPackageManager::create(folder.filePath(u"Stamp.sscript"_s),
+                                                     u"<Object><ElementFields><Name>Stamp</Name></ElementFields></Object>"_s,
+                                                     u"function jobArrived(s, job) {}"_s, true, {}));
+    designer.restartServer();
+    EXPECT_TRUE(waitFor([&] { return designer.workspace().catalogue.find(u"Stamp"_s); }));
 }
 
 TEST_F(Road, CancelLeavesTheDataWhereTheyAre)
