@@ -218,7 +218,6 @@ TEST(CopiedPages, BringTheFormThatDrawsTheirFields)
     };
     const std::string drawn = "/AP << /N 21 0 R >> ";
     GODocument sources[] = {
-        open("Drawn", "", "/FT /Tx " + drawn),
         open("Signed", "", "/FT /Sig"),
         open("Missing", "/Q 1", "/FT /Tx"),
         open("Outdated", "/NeedAppearances true /DA (/F 0 Tf)", "/FT /Tx " + drawn),
@@ -229,15 +228,18 @@ TEST(CopiedPages, BringTheFormThatDrawsTheirFields)
 
     const GADict form = target.GetGADoc().GetRoot().GetDict(kNameAcroForm);
     EXPECT_TRUE(form.Get(kNameNeedAppearances).AsBool());
+    GODocument current = open("Current", "", "/FT /Tx " + drawn);
+    CopyPages(current, 0, 1, target, 3);
+    EXPECT_FALSE(form.HasKey(kNameNeedAppearances)) << "Readers would draw the current field anew, too.";
     EXPECT_EQ(form.Get(kNameQ).GetInteger(), 1);
     const GAArray fields = form.GetArray(kNameFields);
     ASSERT_EQ(fields.GetCount(), 2);
     const auto widgetOf = [&target](int page) { return target.GetPage(page).GetDictionary().GetArray(kNameAnnots).GetDict(0); };
-    EXPECT_TRUE(fields.Get(0).IsSame(widgetOf(2)));
-    EXPECT_TRUE(fields.GetDict(1).GetArray(kNameKids).Get(0).IsSame(widgetOf(3)));
-    EXPECT_NE(GOInteractiveFormField(widgetOf(3)).GetFullName(), "name") << "Two fields of one name would share their value.";
+    EXPECT_TRUE(fields.Get(0).IsSame(widgetOf(1)));
+    EXPECT_TRUE(fields.GetDict(1).GetArray(kNameKids).Get(0).IsSame(widgetOf(2)));
+    EXPECT_NE(GOInteractiveFormField(widgetOf(2)).GetFullName(), "name") << "Two fields of one name would share their value.";
     EXPECT_EQ(fields.GetDict(1).GetString(kNameDA).GetBytes(), "/F_1 0 Tf");
-    EXPECT_EQ(widgetOf(3).GetString(kNameDA).GetBytes(), "/F_1 9 Tf 0 g");
+    EXPECT_EQ(widgetOf(2).GetString(kNameDA).GetBytes(), "/F_1 9 Tf 0 g");
     const GADict fonts = form.GetDict(kNameDR).GetDict(kNameFont);
     EXPECT_EQ(fonts.GetDict(GNameAtom("F")).GetName(kNameBaseFont), GNameAtom("Missing"));
     EXPECT_EQ(fonts.GetDict(GNameAtom("F_1")).GetName(kNameBaseFont), GNameAtom("Outdated"));

@@ -1,6 +1,6 @@
 #include "pdf/document/form_copy.h"
 
-#include "pdf/document/form.h"
+#include "pdf/document/document.h"
 #include "pdf/objects/compare.h"
 #include "pdf/objects/containers.h"
 #include "pdf/objects/parser.h"
@@ -104,16 +104,10 @@ static std::vector<std::vector<GADict>> findDrawnFields(const GADict &form, cons
     return drawn;
 }
 
-void CopyForm(const GADoc &source, const GADoc &target, GACloneStrategy &strategy)
+static void addFields(const std::vector<std::vector<GADict>> &trees, const GADict &from, const GADoc &target,
+                      GACloneStrategy &strategy)
 {
-    const GADict from = source.GetRoot().FindDict(kNameAcroForm).value_or(GADict());
-    const bool isOutdated = FindBool(from, kNameNeedAppearances).value_or(false);
-    const std::vector<std::vector<GADict>> drawn = findDrawnFields(from, strategy, isOutdated);
-    if (drawn.empty())
-        return;
-    GADict form = GetOrCreateDict(target.GetRoot(), kNameAcroForm, GAPlacement::Indirect);
-    if (isOutdated)
-        form.Put(kNameNeedAppearances, true);
+    const GADict form = GetOrCreateDict(target.GetRoot(), kNameAcroForm, GAPlacement::Indirect);
     const GADict resources = GetOrCreateDict(form, kNameDR, GAPlacement::Indirect);
     const GAArray fields = GetOrCreateArray(form, kNameFields);
     const bool isFirst = fields.GetCount() == 0;
@@ -123,11 +117,41 @@ void CopyForm(const GADoc &source, const GADoc &target, GACloneStrategy &strateg
     FormFonts fonts(from, resources, strategy);
     fonts.Translate(holder);
     GAArray list = isFirst ? fields : GetOrCreateArray(holder, kNameKids);
-    for (const std::vector<GADict> &tree : drawn) {
+    for (const std::vector<GADict> &tree : trees) {
         for (const GADict &member : tree)
             fonts.Translate(member);
         list.Append(tree.front());
         if (!isFirst)
             GADict(tree.front()).Put(kNameParent, holder);
     }
+}
+
+// True when one of these pages has a field with an appearance.
+static bool showFields(GODocument &document, int first, int end)
+{
+    for (int i = first; i < end; ++i)
+        for (const GADict &annotation : GetDicts(document.GetPage(i).GetDictionary().Get(kNameAnnots)))
+            if (annotation.Get(kNameSubtype) == kNameWidget && annotation.HasKey(kNameAP))
+                return true;
+    return false;
+}
+
+void CopyForm(GODocument &source, GODocument &target, int index, int count, GACloneStrategy &strategy)
+{
+    const GADict from = source.GetGADoc().GetRoot().FindDict(kNameAcroForm).value_or(GADict());
+    const bool isOutdated = FindBool(from, kNameNeedAppearances).value_or(false);
+    const std::vector<std::vector<GADict>> drawn = findDrawnFields(from, strategy, isOutdated);
+    if (!drawn.empty())
+        addFields(drawn, from, target.GetGADoc(), strategy);
+    auto form = target.GetGADoc().GetRoot().FindDict(kNameAcroForm);
+    if (!form)
+        return;
+    // Readers draw either all fields of a file anew or none. Those of other files may look different then.
+    const int end = index + count;
+    bool isRedrawn = FindBool(*form, kNameNeedAppearances).value_or(false);
+    if (isOutdated)
+        isRedrawn = isRedrawn || !(showFields(target, 0, index) || showFields(target, end, target.GetPageCount()));
+    else
+        isRedrawn = isRedrawn && !showFields(target, index, end);
+    form->Put(kNameNeedAppearances, isRedrawn ? GAObject(true) : GAObject());
 }

@@ -102,7 +102,7 @@ void PageCopier::Run(int first, int count, int index)
         FollowAnnotations(copy);
     // A damaged form matters only to pages that have fields.
     if (!listed_.empty())
-        CopyForm(source_.GetGADoc(), target_.GetGADoc(), strategy_);
+        CopyForm(source_, target_, index, count, strategy_);
     for (int i = 0; i < count && source_.HasPageLabels(); ++i)
         target_.SetPageLabel(index + i, source_.GetPageLabel(first + i));
 }
