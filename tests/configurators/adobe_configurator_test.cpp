@@ -75,6 +75,24 @@ TEST_F(AdobeConfigurator, DeliversWhatTheScriptNames)
     }
 }
 
+// Such as a sheet of terms that goes along with each job.
+TEST_F(AdobeConfigurator, AFileThatWasThereBeforeTheJobStays)
+{
+    const QString terms = root.filePath("terms.txt"), made = root.filePath("made.txt");
+    writeFile(terms, "terms");
+    writeFile(root.filePath("mine.js"),
+              "$outfiles.push('" + terms.toUtf8() + "', '" + made.toUtf8() + "'); host.write('" + made.toUtf8() + "', 'new');");
+    for (const QString type : {"Illustrator", "InDesign"}) {
+        const QString step = type == "InDesign" ? "Command" : "SaveAs";
+        use(type, {{step, "Use script"}, {"ScriptFileFor" + step, root.filePath("mine.js")}});
+        EXPECT_EQ(process(type == "InDesign" ? "a.indd" : "a.ai"), JobResult::Finalize) << reason();
+        EXPECT_EQ(results().value("terms.txt"), "terms") << type;
+        EXPECT_EQ(results().value("made.txt"), "new") << type;
+        EXPECT_TRUE(QFile::exists(terms)) << type;
+        EXPECT_FALSE(QFile::exists(made)) << type;
+    }
+}
+
 TEST_F(AdobeConfigurator, ADocumentThatWasOpenBeforeIsNeverTheJobs)
 {
     const QString script = root.filePath("open.js");

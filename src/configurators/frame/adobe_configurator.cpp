@@ -168,8 +168,9 @@ static bool replaceDocument(const QString &document, const QString &saved)
 }
 
 // The step "Save as" reports the document last. What a script has reported before that travels on beside the job.
-static JobResult saveBack(JobRun &run, QStringList results, const QString &document)
+static JobResult saveBack(JobRun &run, QStringList results, const JobScriptParts &parts)
 {
+    const QString document = parts.nativeDocumentPath;
     const QString saved = results.isEmpty() ? QString() : results.takeLast();
     if (!QFileInfo(saved).isFile() || QFileInfo(saved).size() == 0)
         failJob(u"Can't find script execution result file %1"_s, saved);
@@ -181,6 +182,7 @@ static JobResult saveBack(JobRun &run, QStringList results, const QString &docum
         failJob(u"Can't save document '%1'"_s, document);
     const QString job = run.jobPath();
     results.removeAll(document);
+    results = keepOlderFiles(run, results, parts.outputFolder);
     results.prepend(job);
     return deliver(run, {.workFolder = run.workFolder(), .inputPath = job, .element = run.element(), .dataPaths = results});
 }
@@ -213,7 +215,7 @@ JobResult IAdobeConfigurator::runJob(JobRun &run)
     if (!outcome.error.isEmpty())
         failJob(u"Script execution error: %1"_s, outcome.error);
     if (!parts.nativeDocumentPath.isEmpty())
-        return saveBack(run, outcome.files, parts.nativeDocumentPath);
+        return saveBack(run, outcome.files, parts);
     return deliverOutcome(run, outcome, parts.outputFolder);
 }
 

@@ -2,10 +2,12 @@
 
 #include "configurators/frame/job_failure.h"
 #include "corekit/element/delivery.h"
+#include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
 #include "corekit/text/name_text.h"
+#include "platform/mounts.h"
 
 #include <QDir>
 #include <QFile>
@@ -160,6 +162,25 @@ static void gatherInFolder(const QStringList &files, const QString &folder, ILog
     }
 }
 
+QStringList keepOlderFiles(const JobRun &run, const QStringList &results, const QString &outputFolder)
+{
+    const QDateTime begin = QFileInfo(outputFolder).birthTime();
+    QStringList files;
+    for (const QString &path : results) {
+        const auto extent = Extent::of(QFile::encodeName(path));
+        const bool isNew = begin.isValid() && extent && extent->changedAt() >= begin;
+        if (isNew || platform::isWithin(path, run.jobPath()) || platform::isWithin(path, workFolderOf(run))) {
+            files.append(path);
+            continue;
+        }
+        const QString name = QFileInfo(path).fileName();
+        files.append(FileHandler::createTempFolderForFile(name, workFolderOf(run)) + u'/' + name);
+        if (!FileHandler::copy(path, files.last()))
+            failJobAboutFiles(u"Can't copy file '%1' to file '%4' in folder '%3'"_s, path, files.last());
+    }
+    return files;
+}
+
 static QString makeSafeFileName(const QString &name)
 {
     return sanitizeNameKeepTail(name.normalized(QString::NormalizationForm_C));
@@ -170,7 +191,7 @@ JobResult deliverOutcome(JobRun &run, const ScriptOutcome &outcome, const QStrin
     CustomPartData data{.workFolder = run.workFolder(), .inputPath = run.jobPath(), .element = run.element()};
     const QStringList files = completeFiles(outcome.files);
     if (outcome.folderName.isEmpty()) {
-        data.dataPaths = files;
+        data.dataPaths = keepOlderFiles(run, files, outputFolder);
         for (const QString &path : files)
             data.dataNames.append(makeSafeFileName(QFileInfo(path).fileName()));
     } else {

@@ -45,6 +45,10 @@ struct ScriptOutcome
     static ScriptOutcome fromFields(const QList<Field> &fields);
 };
 
+// A script may name a file that lay elsewhere before it began, and that the next job needs too. This puts a copy in its place.
+// `outputFolder` was made just before.
+QStringList keepOlderFiles(const ZECore::JobRun &run, const QStringList &results, const QString &outputFolder);
+
 // Checks that each file is complete, and delivers them: one by one, or the whole `outputFolder` as a job folder.
 ZECore::JobResult deliverOutcome(ZECore::JobRun &run, const ScriptOutcome &outcome, const QString &outputFolder);
 
