@@ -48,7 +48,8 @@ std::unique_ptr<ScriptEngine> loadedEngine(const ScriptCodeAndLangStruct &code, 
 } // namespace
 
 BaseEntriesManager::BaseEntriesManager(const QString &temporaryFolder, const QString &settingsFolder)
-    : m_temporaryFolder(temporaryFolder), m_globalData(settingsFolder + "/UserGlobalData.xml"_L1)
+    : m_temporaryFolder(temporaryFolder), m_settingsFolder(settingsFolder),
+      m_globalData(settingsFolder + "/UserGlobalData.xml"_L1)
 {
     CallWatch::start();
 }

@@ -51,11 +51,11 @@ public:
     void setTimerInterval(const QString &flowId, const QString &elementId, int seconds) override;
     UserGlobalData &getUserGlobalData() override { return m_globalData; }
     QString getTempFolderForJob(const ZECore::IJT *ticket, const QString &name, BaseFrameworkEnvironment &environment) override;
-    QString getMovedFilesFolder() const override { return movedFilesFolder(m_temporaryFolder); }
+    QString getMovedFilesFolder() const override { return movedFilesFolder(m_settingsFolder); }
     ZECore::JobResult finishEntryPoint(BaseFrameworkEnvironment &environment) override;
 
     // The same for a start, which has no manager yet.
-    static QString movedFilesFolder(const QString &temporaryFolder) { return temporaryFolder + "/moved by scripts"; }
+    static QString movedFilesFolder(const QString &settingsFolder) { return settingsFolder + "/moved by scripts"; }
 
 protected:
     BaseEntriesManager(const QString &temporaryFolder, const QString &settingsFolder);
@@ -73,6 +73,7 @@ private:
     QString folderFor(const ZECore::IJT *ticket, const QString &name) const;
 
     const QString m_temporaryFolder;
+    const QString m_settingsFolder;
     UserGlobalData m_globalData;
     const std::shared_ptr<Timers> m_timers = std::make_shared<Timers>();
     std::mutex m_mutex;

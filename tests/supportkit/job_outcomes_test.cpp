@@ -281,11 +281,16 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
           "File.move(" + piece + ", path)", "File.remove(" + piece + ")", "Dir.remove(" + own + ")",
           "File.write(path, 'X'); File.move(" + piece + ", path)",
           "File.move(" + piece + ", path + '/x'); Dir.create(path); File.write(path + '/x', 'X')",
-          "File.move(" + piece + ", path); Dir.remove(" + own + "); Dir.create(" + own + "); Dir.remove(" + own + ")"}) {
+          "File.move(" + piece + ", path); Dir.remove(" + own + "); Dir.create(" + own + "); Dir.remove(" + own + ")",
+          "File.move(" + own + ", path); Dir.remove(folder)", "File.move(" + outside + ", path); Dir.remove(folder)",
+          "File.move(" + piece + ", path); File.write(path, 'X')",
+          "File.move(" + piece + ", path); File.move(path, " + piece + "); File.write(path, 'X')"}) {
         write("outside.txt", "O");
         write("set/piece.txt", "P");
         const IJT job = enter("set");
-        run(javaScript("const path = job.createPathWithName('moved.txt'); " + script + "; oops()"), job);
+        run(javaScript("const path = job.createPathWithName('moved.txt'), folder = path.slice(0, path.lastIndexOf('/'));" +
+                       script + "; oops()"),
+            job);
         EXPECT_EQ(result, JobResult::Discard);
         EXPECT_EQ(contentOf(path("outside.txt")), "O") << script;
         EXPECT_EQ(contentOf(job.getActiveFileName() + "/piece.txt"), "P") << script;
@@ -326,67 +331,69 @@ TEST_F(JobOutcomes, AFailureSparesAFileThatHasArrivedMeanwhile)
     EXPECT_TRUE(files("outside").join(u' ').contains("first"));
 }
 
-// Below the mount point of a share nobody would find it again.
-TEST_F(JobOutcomes, AFailurePutsNothingIntoAFolderThatIsAway)
+// A script may fetch all that is in a folder, and then remove it.
+TEST_F(JobOutcomes, AFailurePutsBackAFolderThatTheScriptHasEmptied)
 {
     const QString outside = "'" + write("outside/a.txt", "O") + "'";
     run(javaScript("File.move(" + outside + ", job.createPathWithName('a.txt')); Dir.remove('" + path("outside") + "'); oops()"),
         enter("b.txt", "B"));
-    EXPECT_FALSE(QDir(path("outside")).exists());
-    EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"a.txt: O"});
+    EXPECT_EQ(files("outside"), QStringList{"a.txt: O"});
 }
 
-// After a power cut a server may be back before the shares are.
-TEST_F(JobOutcomes, AStartPutsBackWhatTheLastOneCouldNotReach)
+TEST_F(JobOutcomes, WhatAnotherJobHasTakenAlongDoesNotComeBack)
+{
+    const QString fetched = write("outside/a.txt", "O");
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    run(javaScript("for (const original of [s.getJobs().at(0).getPath(), '" + fetched +
+                   "']) {"
+                   "const made = s.createNewJob(), path = made.createPathWithName('x'), other = made.createPathWithName('y');"
+                   "File.move(original, path); File.move(path, other); made.sendToSingle(other) }"
+                   "job.fail('no')"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("in") + files("outside"), QStringList{"a.txt: A"});
+    EXPECT_EQ(files("out"), (QStringList{"y: H", "y: O"}));
+}
+
+TEST_F(JobOutcomes, WhatAScriptHasMovedToItsPlaceStaysThere)
+{
+    const QString fetched = write("outside/a.txt", "O");
+    run(javaScript("const path = job.createPathWithName('a.txt'); File.move('" + fetched + "', path); File.move(path, '" +
+                   path("logs/a.txt") + "'); oops()"),
+        enter("b.txt", "B"));
+    EXPECT_EQ(files("outside") + files("logs"), QStringList{"a.txt: O"});
+}
+
+// A share may be away when a script fails, and after a power cut the server may be back before it.
+TEST_F(JobOutcomes, OriginalsComeBackWhenTheirFolderCanBeReached)
 {
     const QString lists = manager->getMovedFilesFolder(), outside = write("outside/a.txt", "O");
-    const IJT job = enter("b.txt", "B");
-    const auto move = [&](const QString &from, const QString &to) {
-        return MovedFiles(lists, job.getJobId(), job.getActiveFileName()).move(from, path(to), Logging::instance());
-    };
-    ASSERT_TRUE(move(outside, "temp/a.txt"));
-    ASSERT_TRUE(QDir().rename(path("outside"), path("away")));
-    EXPECT_FALSE(MovedFiles::putBackAll(lists));
-    ASSERT_TRUE(move(job.getActiveFileName(), "temp/b.txt"));
-    ASSERT_TRUE(QDir().rename(path("away"), path("outside")));
-    EXPECT_TRUE(MovedFiles::putBackAll(lists));
-    EXPECT_EQ(files("outside") + files("in"), (QStringList{"a.txt: O", "b.txt: B"}));
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    run(javaScript("File.remove(s.getJobs().at(0).getPath()); File.move('" + outside +
+                   "', job.createPathWithName('a.txt'));"
+                   "for (const folder of ['in', 'outside']) File.move('" +
+                   root.path() + "/' + folder, '" + path("away ") + "' + folder); oops()"),
+        enter("a.txt", "A"));
+    MovedFiles::putBackAll(lists);
+    for (const char *folder : {"in", "outside"})
+        ASSERT_TRUE(QDir().rename(path("away ") + folder, path(folder)));
+    MovedFiles::putBackRest(lists);
+    EXPECT_EQ(files("in") + files("outside"), (QStringList{"a.txt: A", "held.txt: H", "a.txt: O"}));
+    EXPECT_TRUE(QDir(lists).isEmpty());
 }
 
-// The script had removed its job, but the server was killed before that counted.
-TEST_F(JobOutcomes, ARemovedJobIsStillThereWhenItsShareIsBackAfterAStart)
+TEST_F(JobOutcomes, AStartPutsBackWhatWasMovedForJobsThatHaveNotGoneOn)
 {
     const QString lists = manager->getMovedFilesFolder();
     const IJT job = enter("a.txt", "A");
-    ASSERT_TRUE(MovedFiles(lists, job.getJobId(), job.getActiveFileName()).hide(job.getActiveFileName()));
-    ASSERT_TRUE(QDir().rename(path("in"), path("away")));
-    ASSERT_TRUE(FileManager::instance().open(path("tickets")));
-    EXPECT_FALSE(MovedFiles::putBackAll(lists));
-    ASSERT_TRUE(QDir().rename(path("away"), path("in")));
-    EXPECT_TRUE(FileManager::instance().settleStagedCopies(path("in")));
-    EXPECT_TRUE(MovedFiles::putBackAll(lists));
-    EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
-}
-
-TEST_F(JobOutcomes, ARemovedHeldJobComesBackWhenItsShareWentBeforeTheFailure)
-{
-    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
-    run(javaScript("File.remove(s.getJobs().at(0).getPath()); File.move('" + path("in") + "', '" + path("away") + "'); oops()"),
-        enter("a.txt", "A"));
-    ASSERT_TRUE(QDir().rename(path("away"), path("in")));
-    EXPECT_TRUE(MovedFiles::putBackAll(manager->getMovedFilesFolder()));
-    EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "held.txt: H"}));
-}
-
-// A move to another disk is a copy first.
-TEST_F(JobOutcomes, AStartDoublesNoFileWhoseMoveWasKilled)
-{
-    const QString lists = manager->getMovedFilesFolder(), outside = write("outside/a.txt", "O"), copy = path("temp/a.txt");
-    const IJT job = enter("b.txt", "B");
-    ASSERT_TRUE(MovedFiles(lists, job.getJobId(), job.getActiveFileName()).move(outside, copy, Logging::instance()));
-    ASSERT_TRUE(FileHandler::copy(copy, outside));
-    EXPECT_TRUE(MovedFiles::putBackAll(lists));
-    EXPECT_EQ(files("outside"), QStringList{"a.txt: O"});
+    const auto fetch = [&](const QString &name, const QString &jobPath) {
+        return MovedFiles(lists, job.getJobId(), jobPath).move(write("outside/" + name, "O"), path("temp/" + name), *log);
+    };
+    log = LogManager::instance().createLogInterface("Script", &job, flow.get());
+    ASSERT_TRUE(fetch("killed.txt", job.getActiveFileName()));
+    ASSERT_TRUE(fetch("sent.txt", path("before/a.txt")));
+    MovedFiles::putBackAll(lists);
+    EXPECT_EQ(files("outside"), QStringList{"killed.txt: O"});
+    EXPECT_TRUE(QDir(lists).isEmpty());
 }
 
 // Each job has its own fate, whatever becomes of the one that has arrived.

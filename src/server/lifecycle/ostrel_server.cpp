@@ -222,9 +222,8 @@ bool OstrelServer::openData()
     const auto moved = m_settings.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
     if (!FileManager::instance().open(values->tickets, moved.first, moved.second))
         return fail("Server can't start because job tickets can't be loaded");
-    // What can't be put back now may be reached at the next start.
-    if (MovedFiles::putBackAll(BaseEntriesManager::movedFilesFolder(values->temp)))
-        emptyTemporaryFolder();
+    MovedFiles::putBackAll(BaseEntriesManager::movedFilesFolder(values->settings));
+    emptyTemporaryFolder();
     FileHandler::setTempFolder(values->temp);
     if (!UserDBManager::instance().setDatabaseFiles(values->settings))
         return fail("Server can't start because user database can't be initialized");
@@ -342,6 +341,7 @@ void OstrelServer::addHousekeeping()
         m_housekeeping.wake(foldersTask);
     });
     m_housekeeping.add(foldersTask, onlyWhenAsked, [this](std::stop_token) {
+        MovedFiles::putBackRest(BaseEntriesManager::movedFilesFolder(m_settings.values()->settings));
         m_folderCheck.check(m_processor.getActiveFlowIds() + m_schedule.recalledFlows());
     });
     m_housekeeping.add("log", logPurgePeriod, [this](std::stop_token) { purgeLog(*m_settings.values()); });

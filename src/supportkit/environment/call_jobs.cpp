@@ -127,12 +127,9 @@ QList<std::shared_ptr<IJT>> CallJobs::heldTickets() const
     return tickets;
 }
 
-// The job that the path belongs to, wherever the script has moved it. Null for other files.
+// The job that the path belongs to; null for other files.
 CallJob *CallJobs::ownerOf(const QString &path)
 {
-    for (auto &[id, job] : m_jobs)
-        if (job.movedFiles && job.movedFiles->hasBrought(path))
-            return &job;
     for (auto &[id, job] : m_jobs)
         if (!isNew(&job) && platform::isWithin(path, job.before.getActiveFileName()))
             return &job;
@@ -153,17 +150,30 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
 {
     const QString source = QDir::cleanPath(from);
     const QString target = QDir::cleanPath(to);
-    CallJob *owner = ownerOf(source);
-    if (!owner && m_environment.call().run)
+    const bool comesIn = m_environment.isTemporary(target) && !m_environment.isTemporary(source);
+    CallJob *owner = comesIn ? ownerOf(source) : nullptr;
+    if (comesIn && !owner && m_environment.call().run)
         owner = find(m_environment.call().run->ticket().getJobId());
-    MovedFiles *files = m_environment.isTemporary(target) ? movedFilesOf(owner) : nullptr;
-    return files ? files->move(source, target, m_environment.log()) : ZECore::FileHandler::rename(from, to, &m_environment.log());
+    if (MovedFiles *files = movedFilesOf(owner))
+        return files->move(source, target, m_environment.log());
+    if (!ZECore::FileHandler::rename(from, to, &m_environment.log()))
+        return false;
+    const bool isFinal = !m_environment.isTemporary(target) && !ownerOf(target);
+    for (auto &[id, job] : m_jobs)
+        if (job.movedFiles)
+            job.movedFiles->follow(source, target, isFinal);
+    return true;
 }
 
 std::optional<bool> CallJobs::hidePart(const QString &path)
 {
     const QString part = QDir::cleanPath(path);
-    MovedFiles *files = movedFilesOf(ownerOf(part));
+    CallJob *owner = ownerOf(part);
+    // The originals of what was fetched from a folder lie in it, and go with it.
+    for (auto &[id, job] : m_jobs)
+        if (!owner && job.movedFiles && job.movedFiles->hasOriginalsIn(part))
+            owner = &job;
+    MovedFiles *files = movedFilesOf(owner);
     return files ? std::optional(files->hide(part)) : std::nullopt;
 }
 
@@ -181,8 +191,8 @@ void CallJobs::abandon(const LogMessage &reason)
             job.outputs.clear();
             job.outcome = CallJob::Outcome::None;
             // It would look like a job that the script wants to keep as it is now.
-            if (job.movedFiles && !job.movedFiles->putBack())
-                m_reasonToKeepFiles = reason;
+            if (job.movedFiles)
+                job.movedFiles->putBack();
         }
     }
     if (!isReported)
@@ -272,10 +282,10 @@ void CallJobs::settleMovedFiles(CallJob &job, JobResult result)
     const bool isRemoved = job.origin == CallJob::Origin::Held && job.movedFiles->hides(own);
     const bool isAsWanted = isRemoved || ZECore::FileHandler::presenceOf(own) == ZECore::Presence::There;
     if (result == JobResult::Hold && job.outcome == CallJob::Outcome::None && isAsWanted && !m_environment.isAborting()) {
-        for (const QString &path : job.movedFiles->settle())
-            m_environment.markForRemoval(path);
-    } else if (!job.movedFiles->putBack()) {
-        m_reasonToKeepFiles = errorMessage(u"The script has not delivered this file"_s);
+        for (const QString &path : job.movedFiles->leftovers())
+            (void)ZECore::FileHandler::remove(path);
+    } else {
+        job.movedFiles->putBack();
     }
 }
 
@@ -351,8 +361,7 @@ bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delive
     const auto add = [&](CallJob *job) {
         step.setTicket(ticketForStep(*job));
         addOutputs(step, *job, delivery);
-        if (job->movedFiles)
-            std::ranges::for_each(job->movedFiles->leftovers(), [&](const QString &path) { step.removeWithStep(path); });
+        std::ranges::for_each(originalsOf(*job), [&](const QString &path) { step.removeWithStep(path); });
     };
     std::ranges::for_each(jobs, add);
     std::ranges::for_each(m_absorbed, add);
@@ -371,6 +380,17 @@ bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delive
     if (std::ranges::any_of(jobs, isNew))
         reportWaiting(step.tickets());
     return true;
+}
+
+// What nobody needs once the job has gone on: all that was moved for it, and what it sends although it was moved for another job.
+QStringList CallJobs::originalsOf(const CallJob &job) const
+{
+    QStringList originals = job.movedFiles ? job.movedFiles->leftovers() : QStringList();
+    for (const auto &[id, other] : m_jobs)
+        for (const JobOutput &output : job.outputs)
+            if (other.movedFiles)
+                originals += other.movedFiles->originalsOf(output.path);
+    return originals;
 }
 
 // Nobody would find the jobs in the waiting folder.

@@ -80,8 +80,7 @@ public:
     // Moves a file for the script. What comes into a temporary folder goes back when the job fails.
     bool moveFile(const QString &from, const QString &to);
 
-    // Removes a part of a job, or all of it, wherever the script has moved it; it comes back in the same way. Returns nothing,
-    // and does nothing, for other files.
+    // Removes a part of a job, or all of it; it comes back in the same way. Returns nothing, and does nothing, for other files.
     std::optional<bool> hidePart(const QString &path);
 
     // Discards all that the script has asked for, because it ended with an error.
@@ -106,6 +105,7 @@ private:
     ZECore::JobResult stayFor(const CallJob &undelivered, CallJob &job);
     CallJob *ownerOf(const QString &path);
     MovedFiles *movedFilesOf(CallJob *job);
+    QStringList originalsOf(const CallJob &job) const;
     void settleMovedFiles(CallJob &job, ZECore::JobResult result);
     void noteLeftFiles(const CallJob &job, ZECore::JobResult result);
     void reportWaiting(const QList<ZECore::IJT> &tickets);

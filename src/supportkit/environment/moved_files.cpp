@@ -1,14 +1,14 @@
 #include "supportkit/environment/moved_files.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/file_manager.h"
+#include "platform/files.h"
 #include "platform/mounts.h"
 
-#include <QDateTime>
 #include <QDir>
 #include <QFile>
-#include <QFileInfo>
 #include <QUuid>
 
 using namespace Qt::StringLiterals;
@@ -19,147 +19,174 @@ namespace {
 
 constexpr auto unfinishedSuffix = ".unfinished"_L1;
 
-bool hasNotGoneOn(const QString &jobId, const QString &jobPath)
+QString uniqueName()
 {
-    const auto ticket = ZECore::FileManager::instance().getFileIJTByPrefix(jobId);
-    return ticket && !ticket->hasLeftFlow() && ticket->getActiveFileName() == jobPath;
+    return QUuid::createUuid().toString(QUuid::Id128);
 }
 
-// True when both are files with the same size and time, as a copy has them. A link may lead to the only file that is left.
-bool isCopyOf(const QString &copy, const QString &original)
+// A job without a ticket comes back, too: nobody knows what has become of it.
+bool hasGoneOn(const QString &jobId, const QString &jobPath)
 {
-    const QFileInfo one(copy);
-    const QFileInfo other(original);
-    const bool areFiles = one.isFile() && other.isFile() && !other.isSymLink();
-    return areFiles && one.size() == other.size() && one.lastModified() == other.lastModified();
+    const auto ticket = ZECore::FileManager::instance().getFileIJTByPrefix(jobId);
+    return ticket && (ticket->hasLeftFlow() || ticket->getActiveFileName() != jobPath);
 }
 
 } // namespace
 
+// A call that was given up may still be running when the next one for its job begins, so each has a list of its own.
 MovedFiles::MovedFiles(const QString &listFolder, const QString &jobId, const QString &jobPath)
-    : m_list(listFolder + u'/' + jobId), m_jobPath(jobPath)
+    : m_list(listFolder + u'/' + jobId + u'.' + uniqueName()), m_jobPath(jobPath)
 {
+}
+
+// The list holds the path of the job, and then two paths for each original. Each ends with a zero, which no path can hold.
+MovedFiles::MovedFiles(const QString &list) : m_list(list)
+{
+    const QStringList paths = QString::fromUtf8(FileHandler::readFile(list).value_or(QByteArray())).split(QChar(0));
+    m_jobPath = paths.first();
+    for (qsizetype i = 1; i + 2 < paths.size(); i += 2)
+        m_originals.append({paths[i], paths[i + 1], {}});
+}
+
+bool MovedFiles::note(const Original &original) const
+{
+    const QString folder = ZECore::folderOf(m_list);
+    QFile list(m_list);
+    if (!QDir().mkpath(folder) || !list.open(QIODevice::Append))
+        return false;
+    const qint64 size = list.size();
+    QStringList paths{original.path, original.hidden};
+    if (size == 0)
+        paths.prepend(m_jobPath);
+    const QByteArray entry = paths.join(QChar(0)).toUtf8() + '\0';
+    const bool isWritten = list.write(entry) == entry.size() && list.flush() && platform::flushFile(list.handle());
+    if (isWritten && (size > 0 || platform::flushFolder(folder)))
+        return true;
+    list.resize(size);
+    return false;
+}
+
+// Parts of a job are hidden beside it, because they must not go along with it. The name is none of those that the server clears
+// away as unfinished copies.
+bool MovedFiles::hide(const QString &path)
+{
+    const QString neighbour = platform::isWithin(path, m_jobPath) ? m_jobPath : path;
+    const Original original{path, ZECore::folderOf(neighbour) + "/."_L1 + uniqueName() + ".hidden"_L1, {}};
+    // Otherwise an empty mount point would look as if the original had been removed.
+    ZECore::KnownMounts::note(ZECore::folderOf(original.hidden));
+    if (!note(original) || !FileHandler::rename(original.path, original.hidden))
+        return false;
+    m_originals.append(original);
+    return true;
 }
 
 bool MovedFiles::move(const QString &from, const QString &to, ZECore::ILogInterface &log)
 {
-    return moveNoted({from, to}, &log);
-}
-
-// The name is none of those that the server clears away as unfinished copies: after a kill it may be all that is left of the job.
-bool MovedFiles::hide(const QString &path)
-{
-    const QString hidden = ZECore::folderOf(m_jobPath) + "/."_L1 + QUuid::createUuid().toString(QUuid::Id128) + ".hidden"_L1;
-    if (!moveNoted({path, hidden}, nullptr))
-        return false;
-    m_hidden.append(hidden);
-    return true;
-}
-
-// Only a move that has happened stays noted. Otherwise something else that is at its target, or that the script puts there later,
-// would be put back in the place of the original.
-bool MovedFiles::moveNoted(const Move &move, ZECore::ILogInterface *log)
-{
-    if (FileHandler::presenceOf(move.to) == Presence::There)
-        return FileHandler::rename(move.from, move.to, log);
-    const qint64 listed = m_moves.isEmpty() ? 0 : QFileInfo(m_list).size();
-    if (note(move)) {
-        if (FileHandler::rename(move.from, move.to, log))
-            return true;
-        m_moves.removeLast();
+    const bool isFree = FileHandler::presenceOf(to) == Presence::Gone;
+    const bool isHidden = isFree && hide(from);
+    if (isHidden && FileHandler::copy(m_originals.last().hidden, to)) {
+        m_originals.last().copy = to;
+        return true;
     }
-    QFile::resize(m_list, listed);
+    if (isHidden && putBack(m_originals.last()))
+        m_originals.removeLast();
+    log.log(ZECore::LogType::Warning, u"Failed to move %1"_s, u"'%1' to '%2'"_s.arg(from, to));
     return false;
 }
 
-// The list holds the path of the job, and then two paths for each move. Each ends with a zero, which no path can hold.
-bool MovedFiles::note(const Move &move)
+void MovedFiles::follow(const QString &from, const QString &to, bool isFinal)
 {
-    const bool isFirst = m_moves.isEmpty();
-    QStringList paths{move.from, move.to};
-    if (isFirst)
-        paths.prepend(m_jobPath);
-    const QByteArray entry = paths.join(QChar(0)).toUtf8() + '\0';
-    QFile list(m_list);
-    if (isFirst && !QDir().mkpath(ZECore::folderOf(m_list)))
-        return false;
-    if (!list.open(isFirst ? QIODevice::WriteOnly : QIODevice::Append) || list.write(entry) != entry.size() || !list.flush())
-        return false;
-    m_moves.append(move);
-    return true;
+    for (Original &original : m_originals) {
+        if (original.copy.isEmpty() || !platform::isWithin(original.copy, from))
+            continue;
+        original.copy.replace(0, from.size(), to);
+        if (isFinal) {
+            original.copy.clear();
+            (void)FileHandler::remove(original.hidden);
+        }
+    }
 }
 
-// The last move comes first: a folder may have been moved after something had been taken out of it. A list that could not be
-// finished gets a name of its own, because its job goes on without it.
-bool MovedFiles::putBack()
+// The last one comes first: a folder may have been removed after something had been taken out of it.
+void MovedFiles::putBack()
 {
-    bool isComplete = true;
-    while (!m_moves.isEmpty()) {
-        const Move move = m_moves.takeLast();
-        isComplete = putBack(move) && isComplete;
+    QString missing;
+    while (!m_originals.isEmpty()) {
+        const Original original = m_originals.takeLast();
+        if (!putBack(original))
+            missing = original.path;
     }
-    if (isComplete)
+    if (missing.isEmpty()) {
         QFile::remove(m_list);
-    else if (!m_list.endsWith(unfinishedSuffix))
-        (void)FileHandler::rename(m_list, m_list + u'.' + QUuid::createUuid().toString(QUuid::Id128) + unfinishedSuffix);
-    return isComplete;
+    } else if (!m_list.endsWith(unfinishedSuffix)) {
+        (void)FileHandler::rename(m_list, m_list + unfinishedSuffix);
+        ZECore::Logging::instance().log(
+            {.type = ZECore::LogType::Warning,
+             .text = u"A script has moved or removed '%1'; it comes back when its folder can be reached"_s,
+             .argument = missing});
+    }
 }
 
 // What the script has put in the place of a part of its job gives way to the original. Elsewhere it may be the next file of a
 // customer, so both stay.
-bool MovedFiles::putBack(const Move &move) const
+bool MovedFiles::putBack(const Original &original) const
 {
-    const Presence moved = FileHandler::presenceOf(move.to);
-    const Presence successor = FileHandler::presenceOf(move.from);
-    // A file that is put below the mount point of a share vanishes when the share is back. What is hidden there is away, too.
-    if (successor == Presence::Unknown && moved != Presence::Gone)
-        return false;
-    if (moved != Presence::There)
-        return true;
-    if (platform::isWithin(move.from, m_jobPath) || hasBrought(move.from))
-        return FileHandler::replace(move.to, move.from);
-    const QString freeName = successor == Presence::Gone
-                                 ? move.from
-                                 : FileHandler::getTempFilePath(ZECore::fileNameOf(move.from), ZECore::folderOf(move.from));
-    return FileHandler::rename(move.to, freeName);
+    if (!original.copy.isEmpty())
+        (void)FileHandler::remove(original.copy);
+    const Presence hidden = FileHandler::presenceOf(original.hidden);
+    if (hidden != Presence::There)
+        return hidden == Presence::Gone;
+    if (platform::isWithin(original.path, m_jobPath))
+        return FileHandler::replace(original.hidden, original.path);
+    const bool isFree = FileHandler::presenceOf(original.path) == Presence::Gone;
+    const QString folder = ZECore::folderOf(original.path);
+    return FileHandler::rename(original.hidden,
+                               isFree ? original.path : FileHandler::getTempFilePath(ZECore::fileNameOf(original.path), folder));
 }
 
 bool MovedFiles::hides(const QString &path) const
 {
-    return std::ranges::any_of(m_moves, [&](const Move &move) { return move.from == path && m_hidden.contains(move.to); });
+    return std::ranges::any_of(m_originals,
+                               [&](const Original &original) { return original.path == path && original.copy.isEmpty(); });
 }
 
-bool MovedFiles::hasBrought(const QString &path) const
+bool MovedFiles::hasOriginalsIn(const QString &folder) const
 {
-    return std::ranges::any_of(m_moves, [&](const Move &move) { return platform::isWithin(path, move.to); });
+    return std::ranges::any_of(m_originals,
+                               [&](const Original &original) { return platform::isWithin(original.hidden, folder); });
+}
+
+QStringList MovedFiles::originalsOf(const QString &copy) const
+{
+    QStringList originals;
+    for (const Original &original : m_originals) {
+        if (!original.copy.isEmpty() && platform::isWithin(original.copy, copy))
+            originals.append(original.hidden);
+    }
+    return originals;
 }
 
 QStringList MovedFiles::leftovers() const
 {
-    return QStringList(m_list) + m_hidden;
+    QStringList paths{m_list};
+    for (const Original &original : m_originals)
+        paths.append(original.hidden);
+    return paths;
 }
 
-QStringList MovedFiles::settle()
+void MovedFiles::putBackAll(const QString &listFolder)
 {
-    m_moves.clear();
-    QFile::remove(m_list);
-    return std::exchange(m_hidden, {});
-}
-
-bool MovedFiles::putBackAll(const QString &listFolder)
-{
-    bool isComplete = true;
     for (const QString &name : QDir(listFolder).entryList(QDir::Files)) {
-        const QByteArray list = FileHandler::readFile(listFolder + u'/' + name).value_or(QByteArray());
-        const QStringList paths = QString::fromUtf8(list).split(QChar(0));
-        MovedFiles files(listFolder, name, paths.first());
-        for (qsizetype i = 1; i + 2 < paths.size(); i += 2)
-            files.m_moves.append({paths[i], paths[i + 1]});
-        // The last move may have been killed between the copy to another disk and the removal of the original.
-        if (!files.m_moves.isEmpty() && isCopyOf(files.m_moves.last().to, files.m_moves.last().from))
-            (void)FileHandler::remove(files.m_moves.last().to);
-        if (name.endsWith(unfinishedSuffix) || hasNotGoneOn(name, paths.first()))
-            isComplete = files.putBack() && isComplete;
+        MovedFiles files(listFolder + u'/' + name);
+        if (!name.endsWith(unfinishedSuffix) && hasGoneOn(name.section(u'.', 0, 0), files.m_jobPath))
+            QFile::remove(files.m_list);
+        else
+            files.putBack();
     }
-    return isComplete;
+}
+
+void MovedFiles::putBackRest(const QString &listFolder)
+{
+    for (const QString &name : QDir(listFolder).entryList({u'*' + unfinishedSuffix}, QDir::Files))
+        MovedFiles(listFolder + u'/' + name).putBack();
 }

@@ -4,10 +4,12 @@
 
 #include <QList>
 #include <QString>
+#include <QStringList>
 
-// What a script has moved out of a job or removed from it, and for the job that has arrived also what it has moved from
-// elsewhere. All of it is put back when the job fails. The moves are also listed on disk, each before it happens, so that the
-// next start puts back what a killed server has left. The list is removed in the step in which the job goes on.
+// The originals of what a script has moved out of a job or removed from it, and for the job that has arrived also of what it has
+// fetched from elsewhere. Each of them stays on its disk under a hidden name, and the script works with a copy. When the job
+// fails, they get their names back. They are also listed on disk, so that the next start does the same for a killed server.
+// Originals and list are removed in the step in which the job goes on.
 class MovedFiles
 {
 public:
@@ -16,39 +18,50 @@ public:
 
     [[nodiscard]] bool move(const QString &from, const QString &to, ZECore::ILogInterface &log);
 
-    // Moves what the script removes to a hidden place.
+    // Afterwards nothing has this name.
     [[nodiscard]] bool hide(const QString &path);
 
-    // False when something could not be put back.
-    [[nodiscard]] bool putBack();
+    // For what the script moves otherwise, since it may be a copy, or a folder with copies. When the move is final, these need no
+    // originals any more.
+    void follow(const QString &from, const QString &to, bool isFinal);
 
+    // What can't be put back now stays on the list.
+    void putBack();
+
+    // True when the script has removed the path.
     bool hides(const QString &path) const;
 
-    // True when an earlier move has brought the path, or a folder around it, to where it is.
-    bool hasBrought(const QString &path) const;
+    // True when originals lie below the folder.
+    bool hasOriginalsIn(const QString &folder) const;
 
-    // The list and what was hidden. Nobody needs them once the job has gone on.
+    // The originals of a copy, or of those in a folder.
+    QStringList originalsOf(const QString &copy) const;
+
+    // The list, then all originals. Nobody needs them once the job has gone on.
     QStringList leftovers() const;
 
-    // Forgets the moves, and returns what was hidden.
-    QStringList settle();
+    // For a start: puts back the originals of all jobs that have not gone on.
+    static void putBackAll(const QString &listFolder);
 
-    // For a start: puts back what was moved for jobs that have not gone on. False when some of it is still missing.
-    [[nodiscard]] static bool putBackAll(const QString &listFolder);
+    // Tries again what could not be put back, because a share was away for instance.
+    static void putBackRest(const QString &listFolder);
 
 private:
-    struct Move
+    struct Original
     {
-        QString from;
-        QString to;
+        QString path;
+        QString hidden;
+
+        // Empty when the script has none.
+        QString copy;
     };
 
-    bool moveNoted(const Move &move, ZECore::ILogInterface *log);
-    bool note(const Move &move);
-    bool putBack(const Move &move) const;
+    explicit MovedFiles(const QString &list);
 
-    const QString m_list;
-    const QString m_jobPath;
-    QList<Move> m_moves;
-    QStringList m_hidden;
+    bool note(const Original &original) const;
+    bool putBack(const Original &original) const;
+
+    QString m_list;
+    QString m_jobPath;
+    QList<Original> m_originals;
 };

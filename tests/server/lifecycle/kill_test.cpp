@@ -1,3 +1,5 @@
+#include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/flow/script_package.h"
 #include "server/support/flow_maker.h"
 #include "server/support/numbered_jobs.h"
 #include "server/support/server_process.h"
@@ -27,6 +29,11 @@ protected:
     // Kills it again and again at any moment, then lets it finish.
     void killOften(int files, const QList<QString> &ends)
     {
+        killOften([=] { return std::ranges::none_of(ends, [&](const QString &end) { return filesIn(end).size() < files; }); });
+    }
+
+    void killOften(const std::function<bool()> &isDone)
+    {
         ASSERT_TRUE(maker_.save(server_.dataFolder("flows")));
         server_.reactivate("1");
         for (int kills = numberFromEnvironment("NEVARO_KILLS", 8); kills > 0; --kills) {
@@ -36,8 +43,7 @@ protected:
             server_.kill();
         }
         ASSERT_TRUE(server_.start());
-        const auto isMissing = [&](const QString &end) { return filesIn(end).size() < files; };
-        EXPECT_TRUE(waitFor([&] { return std::ranges::none_of(ends, isMissing); }));
+        EXPECT_TRUE(waitFor(isDone));
         QThread::msleep(1000); // A job that was doubled gets time to arrive too.
         EXPECT_TRUE(server_.stop());
     }
@@ -84,4 +90,41 @@ TEST_F(KilledServer, LosesAndDoublesNoFileOnItsWayThroughTools)
     killOften(files, {folder("out")});
     expectEachJobOnce(folder("out"), files);
     EXPECT_TRUE(QDir(folder("in")).isEmpty());
+}
+
+// Each job fetches a file, and puts something else in its own place meanwhile. A job that is in its script at two kills is given
+// up.
+TEST_F(KilledServer, LosesAndDoublesNoFileThatAScriptMoves)
+{
+    const int jobs = numberFromEnvironment("NEVARO_KILL_FILES", 50);
+    const QString declaration =
+        "<Object><ElementFields><Name>Own</Name><ExecutionMode>Concurrent</ExecutionMode></ElementFields></Object>";
+    const QString script = "const fetched = '" + folder("fetched/") + R"(';
+        function jobArrived(s, job) {
+            const made = s.createNewJob(), path = job.createPathWithName(job.getName());
+            File.move(job.getPath(), path);
+            File.write(job.getPath(), 'half');
+            const other = made.createPathWithName(job.getName());
+            if (File.move(fetched + job.getName(), other))
+                made.sendToSingle(other);
+            job.sendToSingle(path);
+        })";
+    ASSERT_TRUE(ZECore::ScriptPackageManager::create(server_.dataFolder("third-party-plugins/Own") + "/Own.sscript", declaration,
+                                                     script, true, {}));
+    ASSERT_TRUE(ZECore::FlowStaticInfoManager::instance().setStaticPlugin(declaration, {}));
+    auto element = maker_.element("Own", "Script");
+    element.createField("OutgoingConnections").setProperty("Editor", "hide");
+    maker_.connect(maker_.folder("In", folder("in")), element);
+    maker_.connect(element, maker_.folder("Out", folder("out")), "Move");
+    for (int i = 0; i < jobs; ++i) {
+        drop(u"%1.txt"_s.arg(i), i);
+        writeFile(folder("fetched/") + u"%1.txt"_s.arg(i), contentOfJob(jobs + i));
+    }
+    const QString problems = server_.dataFolder("ProblemFiles") + "/Killed";
+    killOften([&] { return filesIn(folder("in")).isEmpty(); });
+    for (const QString &rest : {problems, folder("fetched")}) {
+        for (const QString &name : filesIn(rest))
+            QFile::rename(rest + '/' + name, folder("out/") + QFileInfo(rest).fileName() + ' ' + name);
+    }
+    expectEachJobOnce(folder("out"), 2 * jobs);
 }
