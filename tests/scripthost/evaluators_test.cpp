@@ -22,6 +22,8 @@ protected:
         ticket.setLocationPath("/ads/small");
         ticket.setPrivateData("ratio", "0.375");
         ticket.setPrivateData("order", "4500123457");
+        EXPECT_TRUE(
+            MetadataManager::instance().createDataset(ticket, "Parcel", "XML", QByteArray("<parcel id='340434161094012345'/>")));
         ticket.setPrivateData("quote", "a/\"b\\\n");
         ticket.setPrivateData("fromMac", QString("Köln").normalized(QString::NormalizationForm_D));
         job = ticket;
@@ -62,6 +64,7 @@ TEST_F(Evaluators, PutValuesInThePlacesOfVariables)
              {"[Job.Name:Case=\"upper\",After=\"y\",Before=\".t\"]", ".ONE"},
              {"[Job.Name:Segment=\"1-3\"][Job.Name:Search=\"O..\"]", "DayOne"},
              {"[Job.State]|[Job.PrivateData:Tag=\"ratio\"]", "|0.375"},
+             {"[Metadata.Integer:Dataset=\"Parcel\",Path=\"/parcel/@id\"]", "340434161094012345"},
              {"[Iptc.Title]|[Metadata.Rational:Dataset=\"\",Path=\"dc:title\"]", "|"}})
         EXPECT_EQ(text(value), expected) << value;
     EXPECT_EQ(variables.evaluateText("<b>[Job.PrivateData:Tag=\"quote\"]</b>", "Name", flow.get(), scriptId, &job,
@@ -84,6 +87,9 @@ TEST_F(Evaluators, CompareByTheKindOfTheValue)
     EXPECT_TRUE(meets("Job.Size", Op::Equal, "20/2", VariableType::Integer));
     EXPECT_FALSE(meets("Job.PrivateData:Tag=\"order\"", Op::Equal, "4500123456", VariableType::Integer));
     EXPECT_TRUE(meets("Job.PrivateData:Tag=\"order\"", Op::Greater, "4500123456", VariableType::Integer));
+    const char *parcel = "Metadata.Integer:Dataset=\"Parcel\",Path=\"/parcel/@id\"";
+    EXPECT_TRUE(meets(parcel, Op::Equal, "340434161094012345", VariableType::Integer));
+    EXPECT_FALSE(meets(parcel, Op::Equal, "340434161094012346", VariableType::Integer));
     EXPECT_FALSE(meets("Job.Size", Op::Less, "many", VariableType::Integer));
     EXPECT_TRUE(meets("Job.IsFolder", Op::False, {}, VariableType::Boolean));
     const QString today = QDate::currentDate().toString(Qt::ISODate);

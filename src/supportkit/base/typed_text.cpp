@@ -24,6 +24,12 @@ std::optional<double> readNumber(const QVariant &value)
     return isNumber && isDivisor && divisor != 0 ? std::optional(number / divisor) : std::nullopt;
 }
 
+bool hasAllDigits(double number)
+{
+    constexpr double firstInexactNumber = 9007199254740992;
+    return std::abs(number) < firstInexactNumber;
+}
+
 bool readTruth(const QVariant &value)
 {
     const QString text = value.toString().trimmed().toLower();

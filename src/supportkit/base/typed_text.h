@@ -10,6 +10,9 @@
 // Reads decimals and fractions: "0.375" and "3/8".
 std::optional<double> readNumber(const QVariant &value);
 
+// False for numbers so long that a double changes their last digits, such as those of parcels.
+bool hasAllDigits(double number);
+
 // True for "true", "yes" and "1"; false for everything else.
 bool readTruth(const QVariant &value);
 

@@ -50,6 +50,8 @@ QVariant typed(const QStringList &texts, const VariableDefinition &definition)
     case VariableType::Integer:
     case VariableType::Rational: {
         const auto number = readNumber(text);
+        if (number && !hasAllDigits(*number))
+            return text.trimmed();
         return number ? QVariant(*number) : QVariant(QMetaType::fromType<double>());
     }
     case VariableType::Date:

@@ -75,7 +75,7 @@ std::optional<bool> compareNumber(const QVariant &operand, const ConditionTerm &
     const bool isEqual = isSameNumber(*number, *wanted);
     switch (operation) {
     case Operation::Equal:
-        return isEqual;
+        return isEqual && (hasAllDigits(*wanted) || operand.toString() == term.value.trimmed());
     case Operation::Less:
         return *number < *wanted && !isEqual;
     case Operation::LessOrEqual:
