@@ -248,7 +248,11 @@ bool FileManager::fileIsMobile(const IJT &ticket, const Flow &flow) const
 
 bool FileManager::hasVanished(const IJT &ticket) const
 {
-    return FileHandler::presenceOf(ticket.getActiveFileName()) == Presence::Gone;
+    const QString path = ticket.getActiveFileName();
+    if (const Presence presence = FileHandler::presenceOf(path); presence != Presence::Unknown)
+        return presence == Presence::Gone;
+    const IFlowManager *flows = IFlowManager::instance();
+    return flows && !flows->getFlow(ticket.getFlowId()) && FileHandler::exists(folderOf(path)) == false;
 }
 
 bool FileManager::hasLeftovers(const IJT &ticket) const

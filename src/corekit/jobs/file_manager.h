@@ -65,7 +65,8 @@ public:
     // False in end folders and archives, and once the file is gone: nothing more happens to the job.
     bool fileIsMobile(const IJT &, const Flow &) const;
 
-    // True when the job's file is gone although its folder is there: somebody has taken it away.
+    // True when the job's file is gone although its folder is there: somebody has taken it away. Also when the folder is gone
+    // with its flow; otherwise it may only lie on a share that is away.
     bool hasVanished(const IJT &) const;
 
     // True while something that the job's last step was to remove is still there. Without its ticket that would become a new job.

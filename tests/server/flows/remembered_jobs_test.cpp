@@ -81,3 +81,19 @@ TEST_F(RememberedJobs, AJobInTheFolderOfARemovedElementIsAProblemJob)
     start();
     EXPECT_TRUE(waitFor([&] { return problemFiles().size() == 1; }));
 }
+
+TEST_F(RememberedJobs, ProblemJobsLeaveTheDashboardWithTheirFlow)
+{
+    build("Uncompress");
+    writeFile(in() + "/broken.zip", "no archive");
+    start();
+    ASSERT_EQ(dashboardItem().attribute("Module"), "Uncompress");
+    bool isDone = false;
+    Designer{server}(soap_call_ostrelservice__StopFlow, "1", isDone);
+    ASSERT_TRUE(waitFor([&] {
+        Designer{server}(soap_call_ostrelservice__RemoveFlow, "1", isDone);
+        return isDone;
+    }));
+    EXPECT_TRUE(problemFiles().isEmpty());
+    EXPECT_TRUE(dashboard().children.empty()) << dashboard().toXml().constData();
+}
