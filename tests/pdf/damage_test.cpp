@@ -64,6 +64,21 @@ TEST(PageCopy, RefusesAPageWhoseContentsAreLost)
     }
 }
 
+TEST(PageCopy, NeedsADamagedFormOnlyForFieldsWithoutAnAppearance)
+{
+    const TemporaryFolder folder;
+    const auto copy = [&folder](const std::string &widgetEntries) {
+        auto objects = makePages(1, "/Annots [5 0 R]", "/AcroForm 4 0 R");
+        objects[4] = "<< damaged /Fields [5 0 R] >>";
+        objects[5] = "<< /Subtype /Widget /FT /Tx " + widgetEntries + " >>";
+        GODocument source(folder.Write("in.pdf", makeFile(objects)));
+        GODocument part;
+        CopyPages(source, 0, 1, part, 0);
+    };
+    EXPECT_NO_THROW(copy("/AP << /N 1010 0 R >>"));
+    EXPECT_EQ(errorOf([&] { copy(""); }), GError::ParserError);
+}
+
 TEST(PageCopy, TakesNoOlderStateOfAPageWhenAnUpdateIsCutOff)
 {
     const TemporaryFolder folder;

@@ -126,19 +126,34 @@ static void addFields(const std::vector<std::vector<GADict>> &trees, const GADic
     }
 }
 
-// True when one of these pages has a field with an appearance.
-static bool showFields(GODocument &document, int first, int end)
+// True when one of these pages has a field with an appearance, or one without.
+static bool hasField(GODocument &document, int first, int end, bool hasAppearance)
 {
     for (int i = first; i < end; ++i)
         for (const GADict &annotation : GetDicts(document.GetPage(i).GetDictionary().Get(kNameAnnots)))
-            if (annotation.Get(kNameSubtype) == kNameWidget && annotation.HasKey(kNameAP))
+            if (annotation.Get(kNameSubtype) == kNameWidget && annotation.HasKey(kNameAP) == hasAppearance)
                 return true;
     return false;
 }
 
+// Readers cannot read a damaged form either. It is only needed for fields without an appearance.
+static GADict readForm(const GODocument &source, GODocument &target, int index, int end)
+{
+    try {
+        GADict form = source.GetGADoc().GetRoot().FindDict(kNameAcroForm).value_or(GADict());
+        form.Get(kNameFields);
+        return form;
+    } catch (const GException &) {
+        if (hasField(target, index, end, false))
+            throw;
+        return {};
+    }
+}
+
 void CopyForm(GODocument &source, GODocument &target, int index, int count, GACloneStrategy &strategy)
 {
-    const GADict from = source.GetGADoc().GetRoot().FindDict(kNameAcroForm).value_or(GADict());
+    const int end = index + count;
+    const GADict from = readForm(source, target, index, end);
     const bool isOutdated = FindBool(from, kNameNeedAppearances).value_or(false);
     const std::vector<std::vector<GADict>> drawn = findDrawnFields(from, strategy, isOutdated);
     if (!drawn.empty())
@@ -147,11 +162,10 @@ void CopyForm(GODocument &source, GODocument &target, int index, int count, GACl
     if (!form)
         return;
     // Readers draw either all fields of a file anew or none. Those of other files may look different then.
-    const int end = index + count;
     bool isRedrawn = FindBool(*form, kNameNeedAppearances).value_or(false);
     if (isOutdated)
-        isRedrawn = isRedrawn || !(showFields(target, 0, index) || showFields(target, end, target.GetPageCount()));
+        isRedrawn = isRedrawn || !(hasField(target, 0, index, true) || hasField(target, end, target.GetPageCount(), true));
     else
-        isRedrawn = isRedrawn && !showFields(target, index, end);
+        isRedrawn = isRedrawn && !hasField(target, index, end, true);
     form->Put(kNameNeedAppearances, isRedrawn ? GAObject(true) : GAObject());
 }
