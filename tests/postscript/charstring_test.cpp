@@ -136,6 +136,8 @@ TEST(Charstrings, HintingPutsStemsAndHeightsOnPixels)
         // Six edges in three pixels: only the outer two are fitted.
         {rise("0 80 hstem 300 80 hstem 620 80 hstem", 0, {80, 220, 80, 240, 80}), tiny,
          "4: M 0 0 L 0 0.32 L 0 1.2 L 0 1.52 L 0 2.68 L 0 3 Z"},
+        // An accent that begins just before its width ends.
+        {"394 401 hsbw 0 54 vstem 141 54 vstem 0 hmoveto 195 hlineto 100 vlineto endchar", small, "8: M 7 0 L 12 0 L 12 2 Z"},
         {rise(shaded, 0, {80}), small, "20: M 0 0 L 0 2 Z"},
         // Outer edges that round to the same pixel are parted, upward from 1.04 and downward from 0.84.
         {rise("260 30 hstem 310 30 hstem", 260, {80}), tiny, "4: M 0 1 L 0 2 Z"},

@@ -335,15 +335,21 @@ void StemGrid::ShareRoom(std::span<Stem> stems) const
     }
 }
 
-// The stems are spread between the pixels of the side bearing and the advance width.
+// The stems are spread between the pixels of the side bearing and the advance width. Beyond these the plain scale holds, because
+// the two can be nearly the same, as in an accent that stands behind its width.
 void StemGrid::FitVertical()
 {
     const double start = IFloor(scale_ * sideBearing_ + offset_);
     const double end = IFloor(scale_ * width_ + offset_);
     const bool isSpread = end >= 1 && end != start;
     const auto spread = [&](double pixel) {
+        if (!isSpread)
+            return pixel;
         const double position = (pixel - offset_) / scale_;
-        return isSpread ? start + (position - sideBearing_) * (end - start) / (width_ - sideBearing_) : pixel;
+        const double share = (position - sideBearing_) / (width_ - sideBearing_);
+        if (share < 0)
+            return start + scale_ * (position - sideBearing_);
+        return share > 1 ? end + scale_ * (position - width_) : std::lerp(start, end, share);
     };
     const auto gapsDiffer = [this] {
         return (stems_[2].low.pixel - stems_[1].high.pixel) - (stems_[1].low.pixel - stems_[0].high.pixel);
