@@ -136,6 +136,8 @@ TEST(Charstrings, HintingPutsStemsAndHeightsOnPixels)
         // Six edges in three pixels: only the outer two are fitted.
         {rise("0 80 hstem 300 80 hstem 620 80 hstem", 0, {80, 220, 80, 240, 80}), tiny,
          "4: M 0 0 L 0 0.32 L 0 1.2 L 0 1.52 L 0 2.68 L 0 3 Z"},
+        // Two stems within one pixel don't decide on the slant of the whole glyph.
+        {rise("0 20 hstem 40 20 hstem", 0, {60, 640}), {0.02, 0, 0.004, 0.02, 0, 0}, "20: M 0 0 L 1 1 L 3.56 13.8 Z"},
         // An accent that begins just before its width ends.
         {"394 401 hsbw 0 54 vstem 141 54 vstem 0 hmoveto 195 hlineto 100 vlineto endchar", small, "8: M 7 0 L 12 0 L 12 2 Z"},
         {rise(shaded, 0, {80}), small, "20: M 0 0 L 0 2 Z"},

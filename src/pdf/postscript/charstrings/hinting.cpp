@@ -3,6 +3,7 @@
 #include "pdf/postscript/charstrings/stem_grid.h"
 #include "pdf/postscript/rounding.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -123,16 +124,21 @@ private:
         return lastPixel_;
     }
 
-    // With two stems or more, the slant moves the lowest and the highest edge by whole pixels.
+    // With two stems or more, the slant moves the lowest and the highest edge by whole pixels. Beyond these the plain slant
+    // holds, because the two can lie so close together that a whole pixel means another angle.
     GPoint Slant(GPoint pixel) const
     {
+        const double plainSlant = matrix_.c / matrix_.d;
         const std::vector<StemGrid::Edge> &edges = rows_.GetEdges();
         if (edges.size() < 4 || edges.front().pixel == edges.back().pixel)
-            return {pixel.x + (pixel.y - matrix_.f) * matrix_.c / matrix_.d, pixel.y};
+            return {pixel.x + (pixel.y - matrix_.f) * plainSlant, pixel.y};
         const double bottom = rows_.Map(edges.front().position);
+        const double top = rows_.Map(edges.back().position);
+        const double between = std::clamp(pixel.y, std::min(bottom, top), std::max(bottom, top));
         const double height = std::copysign(edges.back().pixel - edges.front().pixel, matrix_.d);
         const double slant = RoundAwayFromZero(matrix_.c * (edges.back().position - edges.front().position)) / height;
-        return {pixel.x + (pixel.y - bottom) * slant + IRound(matrix_.c * edges.front().position), pixel.y};
+        const double shift = (between - bottom) * slant + (pixel.y - between) * plainSlant;
+        return {pixel.x + shift + IRound(matrix_.c * edges.front().position), pixel.y};
     }
 
     GMatrix matrix_;
