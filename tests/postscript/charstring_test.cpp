@@ -114,6 +114,10 @@ TEST(Charstrings, HintingPutsStemsAndHeightsOnPixels)
     std::string shaded;
     for (int stem = 0; stem < 5000; ++stem)
         shaded += "0 80 hstem ";
+    // Stems that each replace the one before, less than a pixel away.
+    std::string row = "0 1000 hsbw 0 hmoveto ";
+    for (int left = 0; left < 400; left += 40)
+        row += "3 1 3 callothersubr pop callsubr " + std::to_string(left) + " 10 vstem 40 hlineto ";
     const GMatrix small{0.02, 0, 0, 0.02, 0, 0};
     const GMatrix tiny{0.004, 0, 0, 0.004, 0, 0};
     const std::tuple<std::string, GMatrix, std::string> cases[] = {
@@ -138,6 +142,8 @@ TEST(Charstrings, HintingPutsStemsAndHeightsOnPixels)
          "4: M 0 0 L 0 0.32 L 0 1.2 L 0 1.52 L 0 2.68 L 0 3 Z"},
         // Two stems within one pixel don't decide on the slant of the whole glyph.
         {rise("0 20 hstem 40 20 hstem", 0, {60, 640}), {0.02, 0, 0.004, 0.02, 0, 0}, "20: M 0 0 L 1 1 L 3.56 13.8 Z"},
+        {row + "100 vlineto endchar", small,
+         "20: M 0 0 L 1.6 0 L 2.6 0 L 3.6 0 L 4.6 0 L 5.6 0 L 6.6 0 L 7.6 0 L 8.6 0 L 8.6 2 Z"},
         // An accent that begins just before its width ends.
         {"394 401 hsbw 0 54 vstem 141 54 vstem 0 hmoveto 195 hlineto 100 vlineto endchar", small, "8: M 7 0 L 12 0 L 12 2 Z"},
         {rise(shaded, 0, {80}), small, "20: M 0 0 L 0 2 Z"},

@@ -163,10 +163,13 @@ void StemGrid::Reset()
 {
     static constexpr std::size_t kMostRetained = 192;
     Fit();
-    for (const Edge &edge : edges_)
-        if (!horizontal_ && retainedEdges_.size() < kMostRetained &&
-            std::ranges::count(retainedEdges_, edge.position, &Edge::position) == 0)
-            retainedEdges_.push_back(edge);
+    // An edge that has its pixel from an earlier one does not pass it on, or a row of close stems would end up in one place.
+    if (!horizontal_) {
+        std::vector<Edge> own;
+        std::ranges::copy_if(edges_, std::back_inserter(own), [this](const Edge &edge) { return !FindRetained(edge); });
+        own.resize(std::min(own.size(), kMostRetained - retainedEdges_.size()));
+        std::ranges::copy(own, std::back_inserter(retainedEdges_));
+    }
     previousEdges_ = std::exchange(edges_, {});
     stems_.clear();
     hasThree_ = false;
@@ -372,15 +375,21 @@ void StemGrid::FitVertical()
         stems_[2].Shift(-gapsDiffer());
 }
 
+// Returns the nearest retained edge that is less than a pixel away, or null.
+const StemGrid::Edge *StemGrid::FindRetained(const Edge &edge) const
+{
+    const auto distance = [&](const Edge &earlier) { return scale_ * std::abs(earlier.position - edge.position); };
+    const auto nearest = std::ranges::min_element(retainedEdges_, {}, distance);
+    return nearest != retainedEdges_.end() && distance(*nearest) < 1 ? &*nearest : nullptr;
+}
+
 // Each edge takes the pixel of an earlier one that is less than a pixel away, but the stem does not vanish by that.
 void StemGrid::TakeRetainedPixels(Stem &stem) const
 {
     const double width = stem.GetPixelWidth();
     const auto take = [this](Edge &edge) {
-        const auto distance = [&](const Edge &earlier) { return scale_ * std::abs(earlier.position - edge.position); };
-        const auto nearest = std::ranges::min_element(retainedEdges_, {}, distance);
-        if (nearest != retainedEdges_.end() && distance(*nearest) < 1)
-            edge.pixel = nearest->pixel;
+        if (const Edge *retained = FindRetained(edge))
+            edge.pixel = retained->pixel;
     };
     take(stem.low);
     take(stem.high);

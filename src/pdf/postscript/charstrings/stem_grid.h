@@ -66,6 +66,7 @@ private:
     void FitBetweenLimits(std::span<Stem> stems);
     void ShareRoom(std::span<Stem> stems) const;
     void FitVertical();
+    const Edge *FindRetained(const Edge &edge) const;
     void TakeRetainedPixels(Stem &stem) const;
     void CollectEdges();
 
@@ -82,7 +83,7 @@ private:
     // The edges of the set before this one.
     std::vector<Edge> previousEdges_;
 
-    // The vertical edges of all earlier sets.
+    // The vertical edges of all earlier sets that have a pixel of their own.
     std::vector<Edge> retainedEdges_;
 
     bool changed_ = false;
