@@ -11,6 +11,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <malloc.h>
 #include <sys/stat.h>
 #include <syslog.h>
 #include <thread>
@@ -23,6 +24,10 @@ namespace {
 
 // Files that the server makes can be changed by the members of its group, who run the designer.
 constexpr mode_t groupMayWrite = 0002;
+
+// Larger blocks go back to the system when they are freed. By itself the C library raises this limit to 32 MB, and then the heap
+// of each thread keeps that much for good.
+constexpr int largestBlockOnHeaps = 1 << 20;
 
 // Reports a problem while the log is not open.
 void reportToSystem(const QString &sentence)
@@ -67,6 +72,7 @@ void nameTimeZone()
 
 int main(int argc, char **argv)
 {
+    mallopt(M_MMAP_THRESHOLD, largestBlockOnHeaps);
     ::umask(groupMayWrite);
     // Whoever reads our output may close the pipe.
     std::signal(SIGPIPE, SIG_IGN);
