@@ -23,6 +23,15 @@ constexpr std::chrono::milliseconds earlyFtpScan = 1min;
 // Somebody may just have made an empty folder in order to fill it.
 constexpr auto emptyFtpFolderStaysFor = 1min;
 
+// Lines to other companies pause for longer than programs on this machine do, and no server tells whether an upload has ended.
+// What comes after the file has been fetched and removed is lost. A rest that the user has set counts at least.
+std::chrono::seconds restOfUpload(std::chrono::seconds rest)
+{
+    constexpr int timesLonger = 6;
+    constexpr std::chrono::seconds longEnough = 30s;
+    return std::max(rest, std::min(timesLonger * rest, longEnough));
+}
+
 const QString cannotListText = u"Can't list the folder on the FTP server; error message: %1"_s;
 
 // Hidden files and companions are no jobs, and neither is a file that a client like ours is still sending.
@@ -181,7 +190,7 @@ void FtpWatchFolder::scanWith(FtpManager &server, std::stop_token stop)
     std::optional<FtpTree> now = before;
     const auto isNew = [&](const auto &item) { return !isDone(item.first, item.second); };
     if (std::any_of(before->keyValueBegin(), before->keyValueEnd(), isNew)) {
-        if (!sleepUnlessStopped(stop, checkSizeThenMovePeriod()))
+        if (!sleepUnlessStopped(stop, restOfUpload(checkSizeThenMovePeriod())))
             return;
         now = list(server);
     }

@@ -9,7 +9,10 @@
 #include <QDir>
 #include <QTemporaryDir>
 
+#include <thread>
+
 using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 using namespace ZECore;
 
 namespace {
@@ -105,6 +108,19 @@ TEST_F(FtpWatchFolderTest, AnnouncesEachJobOnceUntilItIsUnmarked)
     EXPECT_EQ(nextEvents(), QStringList{"0 /in/a.pdf"});
     folder.stop();
     EXPECT_TRUE(waitFor([&] { return folder.hasStopped(); }));
+}
+
+TEST_F(FtpWatchFolderTest, AnUploadMayPauseForLongerThanALocalProgram)
+{
+    BasicWatchFolder::setCheckSizeThenMovePeriod(1);
+    folder.start();
+    QStringList events;
+    for (QByteArray upload = "x"; events.isEmpty() && upload.size() < 30; upload += 'x') {
+        write("a.pdf", upload);
+        std::this_thread::sleep_for(2s);
+        events = listener->takeEvents();
+    }
+    EXPECT_EQ(events, (QStringList{"0 /in/ads/c.pdf", "0 /in/ads/job"}));
 }
 
 TEST_F(FtpWatchFolderTest, OriginalsLeftInPlaceComeAgainOnlyWhenTheyChange)
