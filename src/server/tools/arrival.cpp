@@ -108,7 +108,7 @@ QList<FlowObject> takersOf(const JobRun &run, const IJT &ticket)
 }
 
 // A problem job that is retried has been here before: it has what the folder attaches, and the other connections have their
-// copies. Null for any other job, and when the connection is no longer part of this flow.
+// copies. Null when the connection no longer leads on from here.
 FlowObject connectionOfRetry(const JobRun &run)
 {
     const FlowObject connection = run.flow().getFlowObject(run.ticket().getRetryConnection());
@@ -140,13 +140,15 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, u"Job arrived; performing filtering tasks..."_s);
     const QString info = run.ticket().getActiveAction().getProperty(XMLKey::INFO);
-    if (info == removedConnectionInfo) {
+    IJT ticket = run.ticket();
+    const bool isRetried = !ticket.getRetryConnection().isEmpty();
+    const FlowObject retried = isRetried ? connectionOfRetry(run) : FlowObject();
+    if (info == removedConnectionInfo || (isRetried && retried.isNull() && ticket.hasSiblings())) {
         run.log().log(LogType::Error, u"The connection on which this job waited has been removed"_s, LogWeight::Decisive);
         return JobResult::Discard;
     }
-    IJT ticket = run.ticket();
-    if (const FlowObject connection = connectionOfRetry(run); !connection.isNull())
-        return queueForTakers(run, ticket, {connection});
+    if (!retried.isNull())
+        return queueForTakers(run, ticket, {retried});
     const FlowObject element = run.element();
     if (element.is(ElementType::Folder))
         attachFolderInfo(ticket, element, run.log());

@@ -115,6 +115,12 @@ protected:
         runArrivalsAndMoves();
     }
 
+    static void retry(const QString &jobIdOrFile)
+    {
+        ProblemJobManager::instance().queueJobForRetry(jobIdOrFile);
+        ProblemJobManager::instance().forceProcessingQueuedJobs();
+    }
+
     // A job of flow 1 that no folder has been told of.
     IJT enter(const QString &folder)
     {
@@ -311,8 +317,7 @@ TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
     scan(m_inFolder);
 
     change([](Flow &flow) { flow.setFlowName("Renamed"); });
-    ProblemJobManager::instance().queueJobForRetry(run->ticket().getJobId());
-    ProblemJobManager::instance().forceProcessingQueuedJobs();
+    retry(run->ticket().getJobId());
     passThrough();
     EXPECT_EQ(filesIn("out").size(), 1);
     EXPECT_TRUE(takeRun("Compress"));
@@ -321,6 +326,11 @@ TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
     change([&](Flow &flow) { flow.removeFlowObject(toZip.getId()); });
     resumeWaiting(m_queue, FileManager::instance().getFileIJT(firstFileIn("in")).value(), *m_flows.getFlow("1"));
     runArrivalsAndMoves();
+    EXPECT_EQ(filesIn("out").size(), 1);
+    EXPECT_EQ(filesIn("problems").size(), 1);
+    scan(m_inFolder);
+    retry(run->ticket().getJobId());
+    passThrough();
     EXPECT_EQ(filesIn("out").size(), 1);
     EXPECT_EQ(filesIn("problems").size(), 1);
 }
@@ -345,8 +355,7 @@ TEST_F(Intake, ARetriedJobThatAnotherFlowTakesGoesOverAllItsConnections)
     activate(other);
     WatchFolder folder(path("in"), 10);
     watch(folder, "2", in);
-    ProblemJobManager::instance().queueJobForRetry(run->ticket().getJobId());
-    ProblemJobManager::instance().forceProcessingQueuedJobs();
+    retry(run->ticket().getJobId());
     scan(folder);
     runArrivalsAndMoves();
     EXPECT_EQ(filesIn("first").size(), 1);
@@ -367,8 +376,7 @@ TEST_F(Intake, ARetriedJobDoesNotFollowItsConnectionToAnotherFolder)
 
     change([&](Flow &flow) { setFields(flow.createFlowObject(toZip), {{"Destobject", m_out.getId()}}); });
     change([&](Flow &flow) { setFields(flow.getFlowObject(toZip.getId()), {{"Sourceobject", other.getId()}}); });
-    ProblemJobManager::instance().queueJobForRetry(run->ticket().getJobId());
-    ProblemJobManager::instance().forceProcessingQueuedJobs();
+    retry(run->ticket().getJobId());
     passThrough();
     EXPECT_FALSE(takeRun("Compress"));
     EXPECT_EQ(filesIn("out").size(), 1);
