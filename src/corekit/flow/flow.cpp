@@ -10,6 +10,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QHash>
+#include <QRandomGenerator>
 
 #include <algorithm>
 #include <mutex>
@@ -327,7 +328,7 @@ QString Flow::findFolderObjectId(const QString &path) const
 FlowObject Flow::createFromXml(const QString &definition)
 {
     const FlowObject object = FlowObject::fromXml(definition);
-    return object.isNull() || !beginChange("Flow::createFromXml") ? FlowObject() : add(object.m_data, takeNewId());
+    return object.isNull() || !beginChange("Flow::createFromXml") ? FlowObject() : addNew(object.m_data);
 }
 
 FlowObject Flow::createFlowObject(const FlowObject &object)
@@ -337,7 +338,13 @@ FlowObject Flow::createFlowObject(const FlowObject &object)
     const QString id = object.getId();
     const bool keepsId = !id.isEmpty() && !tables().byId.contains(id);
     m_idsAreCounted = m_idsAreCounted && !keepsId;
-    return add(object.m_data->copy(), keepsId ? id : takeNewId());
+    return keepsId ? add(object.m_data->copy(), id) : addNew(object.m_data->copy());
+}
+
+FlowObject Flow::addNew(std::shared_ptr<ObjectData> object)
+{
+    setAttribute(object->properties, birthMark, QString::number(QRandomGenerator::global()->generate64(), 36));
+    return add(std::move(object), takeNewId());
 }
 
 FlowObject Flow::add(std::shared_ptr<ObjectData> object, const QString &id)

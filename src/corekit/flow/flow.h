@@ -110,6 +110,7 @@ private:
     FlowObject handle(const std::shared_ptr<ObjectData> &) const;
     QList<FlowObject> handles(const std::vector<std::shared_ptr<ObjectData>> &) const;
     FlowObject add(std::shared_ptr<ObjectData>, const QString &id);
+    FlowObject addNew(std::shared_ptr<ObjectData>);
     void remove(const QList<FlowObject> &);
     QString takeNewId();
     void rememberIds();

@@ -14,6 +14,9 @@ using Attributes = std::vector<std::pair<QString, QString>>;
 
 using SharedAttributes = std::shared_ptr<const Attributes>;
 
+// The attribute that tells objects apart to which two designers have given the same id.
+inline const QString birthMark = QStringLiteral("BirthMark");
+
 struct FieldData
 {
     QString name;

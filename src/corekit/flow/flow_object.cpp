@@ -27,6 +27,11 @@ bool FlowObject::hasSameContent(const FlowObject &other) const
            (m_data->fields == other.m_data->fields || std::ranges::equal(*m_data->fields, *other.m_data->fields, same));
 }
 
+bool FlowObject::isVersionOf(const FlowObject &other) const
+{
+    return getId() == other.getId() && getProperty(birthMark) == other.getProperty(birthMark);
+}
+
 QString FlowObject::getId() const
 {
     return getProperty(XMLKey::ID_);

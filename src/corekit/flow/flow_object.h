@@ -41,6 +41,9 @@ public:
     // Compares properties and fields. This is quick for an object that a clone has left alone.
     bool hasSameContent(const FlowObject &other) const;
 
+    // True when both are versions of one object. Two designers may give the same id to different ones.
+    bool isVersionOf(const FlowObject &other) const;
+
     QString getId() const;
     QString getType() const;
     bool is(ElementType type) const;

@@ -101,25 +101,20 @@ QString keptFolder(const FlowObject &element)
     return folder.isEmpty() ? element.getFieldAsString(internalFolderField) : folder;
 }
 
-// True when the element has the id of another one, or of one that is gone. Whatever its user has changed, an element that comes
-// from the server names its folder. Only an answer that got lost leaves it without one, and as it was.
-bool hasForeignId(const FlowObject &element, const Flow &stored)
+// True when the object has the id of another one, or of an element that is gone.
+bool hasForeignId(const FlowObject &object, const Flow &stored)
 {
-    const FlowObject known = stored.getFlowObject(element.getId());
-    if (element.isConnection() || known.isConnection())
-        return false;
-    const bool namesFolder = !keptFolder(element).isEmpty();
-    if (known.isNull())
-        return !namesFolder && element.getFieldAsString(XMLKey::PATH) == automanagedValue &&
-               element.getId().toULongLong() <= stored.getHeader().getFieldAsString(XMLKey::LASTOBJID).toULongLong();
-    const auto differs = [&](const QString &field) { return element.getFieldAsString(field) != known.getFieldAsString(field); };
-    return differs(XMLKey::TYPE) || (!namesFolder && !keptFolder(known).isEmpty() &&
-                                     (differs(XMLKey::NAME) || differs(XMLKey::XPOS) || differs(XMLKey::YPOS)));
+    const FlowObject known = stored.getFlowObject(object.getId());
+    if (!known.isNull())
+        return !object.isVersionOf(known) || (!object.isConnection() && object.getType() != known.getType());
+    // An element that was removed and has come back names its folder.
+    return !object.isConnection() && keptFolder(object).isEmpty() && object.getFieldAsString(XMLKey::PATH) == automanagedValue &&
+           object.getId().toULongLong() <= stored.getHeader().getFieldAsString(XMLKey::LASTOBJID).toULongLong();
 }
 
-// Two designers who change a flow at the same time give their new elements the same ids. The jobs of the stored element, and the
-// rights of its remote users, must not pass to the other one.
-void separateNewElements(Flow &flow, const Flow &stored)
+// Two designers who change a flow at the same time give the same ids to what they add. The jobs of the stored element or
+// connection, and the rights of its remote users, must not pass to the other one.
+void separateNewObjects(Flow &flow, const Flow &stored)
 {
     QList<FlowObject> newcomers = flow.getFlowObjects();
     newcomers.removeIf([&](const FlowObject &object) { return !hasForeignId(object, stored); });
@@ -131,14 +126,14 @@ void separateNewElements(Flow &flow, const Flow &stored)
         for (const FlowObject &object : each->getFlowObjects())
             last = std::max(last, object.getId().toULongLong());
     }
-    for (FlowObject &element : newcomers) {
-        const QString id = element.getId();
+    for (FlowObject &object : newcomers) {
+        const QString id = object.getId();
         const QString ownId = QString::number(++last);
         for (FlowObject connection : flow.getOutgoingConnections(id))
             connection.setSourceId(ownId);
         for (FlowObject connection : flow.getIncomingConnections(id))
             connection.setDestinationId(ownId);
-        element.setProperty(XMLKey::ID_, ownId);
+        object.setProperty(XMLKey::ID_, ownId);
     }
     flow.getHeader().createField(XMLKey::LASTOBJID).setValue(QString::number(last));
 }
@@ -266,7 +261,7 @@ bool FlowSubmission::store(Call &call)
     if (const FlowPtr other = hasNewName ? findNamesake(flow.getId(), name) : nullptr)
         return refuse({refusal("Flow with name '%1' already exists", {other->getFlowName()})});
     if (call.stored)
-        separateNewElements(flow, *call.stored);
+        separateNewObjects(flow, *call.stored);
     separateLists(flow);
     FlowFolders folders(flow, call.stored.get(), *m_settings.values());
     const QList<Finding> findings = folders.plan() + call.findings;

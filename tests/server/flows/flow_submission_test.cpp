@@ -110,35 +110,37 @@ TEST_F(Submission, AFolderThatAnotherFlowUsesStaysWhenItsFlowIsRemoved)
 }
 
 // Both designers have begun with the same flow.
-TEST_F(Submission, NewElementsOfTwoDesignersDoNotShareTheirJobs)
+TEST_F(Submission, WhatTwoDesignersAddIsKeptApart)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
-    const auto withFolder = [before = flows.getFlow("1")](const char *name, const char *position) {
+    const auto withCustomer = [before = flows.getFlow("1")](const QString &path) {
         const auto flow = before->clone();
-        FlowObject added = flow->getFlowObject("1").copy();
-        added.setProperty("Id", "9");
-        setFields(added, {{"Name", name}, {"Xpos", position}});
-        added.getField("Path").removeProperty("AutomanagedPath");
-        flow->createFlowObject(added);
-        for (FlowObject connection : flow->getOutgoingConnections("1"))
-            connection.setSourceId("9");
-        return flow->toXmlString();
+        const auto addLike = [&](const char *id) {
+            FlowObject added = flow->getFlowObject(id).copy();
+            added.setProperty("Id", {});
+            return flow->createFlowObject(added);
+        };
+        const FlowObject folder = addLike("1");
+        setFields(folder, {{"Name", "Customer"}, {"Path", path}});
+        folder.getField("Path").removeProperty("AutomanagedPath");
+        addLike("3").setDestinationId(folder.getId());
+        return flow;
     };
-    const QString theirs = withFolder("Folder 1", "64");
-    ASSERT_TRUE(submission.submitFlow(theirs, true).done);
-    const QString folder = flows.getFlow("1")->getFlowObject("9").getFolderPath();
-    writeFile(folder + "/a.pdf");
-    ASSERT_TRUE(submission.submitFlow(theirs, true).done);
-    EXPECT_EQ(flows.getFlow("1")->getFlowObject("9").getFolderPath(), folder) << "the answer was lost";
+    const auto theirs = withCustomer("#automanaged#");
+    ASSERT_TRUE(submission.submitFlow(theirs->toXmlString(), true).done);
+    writeFile(backing("Jobs/automanaged/Customer/a.pdf"));
+    setFields(theirs->getFlowObject("4"), {{"Name", "Customer A"}}); // The answer was lost, and the user has gone on.
+    ASSERT_TRUE(submission.submitFlow(theirs->toXmlString(), true).done);
+    EXPECT_TRUE(QFile::exists(backing("Jobs/automanaged/Customer A/a.pdf")));
 
-    ASSERT_TRUE(submission.submitFlow(withFolder("Folder 1", "200"), true).done);
-    ASSERT_TRUE(submission.submitFlow(withFolder("Customer B", "64"), true).done);
-    EXPECT_EQ(contentOf(folder + "/a.pdf"), "content");
-    EXPECT_EQ(flows.getFlow("1")->getFlowObjects().size(), 4);
-    for (const FlowObject &element : flows.getFlow("1")->getFlowObjects())
-        EXPECT_NE(element.getFolderPath(), folder);
-    EXPECT_TRUE(flows.getFlow("1")->getFlowObject("9").isNull());
-    EXPECT_EQ(flows.getFlow("1")->getOutgoingConnections("9").size(), 0);
+    const QString chosen = settings.values()->root + "/chosen";
+    ASSERT_TRUE(QDir().mkpath(chosen));
+    ASSERT_TRUE(submission.submitFlow(withCustomer(chosen)->toXmlString(), true).done);
+    const FlowPtr flow = flows.getFlow("1");
+    EXPECT_EQ(flow->getFlowObjects().size(), 5);
+    EXPECT_TRUE(flow->getFlowObject("4").isNull() && flow->getFlowObject("5").isNull());
+    EXPECT_EQ(flow->getFlowObject(flow->getOutgoingConnections("1").last().destinationId()).getFolderPath(), chosen);
+    EXPECT_TRUE(QFile::exists(backing("Jobs/automanaged/Customer A/a.pdf")));
 }
 
 TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)

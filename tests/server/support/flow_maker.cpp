@@ -14,6 +14,12 @@ void setFields(FlowObject object, const Fields &fields)
         object.createField(name).setValue(value);
 }
 
+// Flows that are made alike count as versions of one flow.
+static void forgetBirth(FlowObject object)
+{
+    object.setProperty(u"BirthMark"_s, {});
+}
+
 FlowMaker::FlowMaker(const QString &id, const QString &name) : flow_(Flow::createEmptyFlow(name))
 {
     flow_->setId(id);
@@ -23,6 +29,7 @@ FlowMaker::FlowMaker(const QString &id, const QString &name) : flow_(Flow::creat
 FlowObject FlowMaker::element(const QString &type, const QString &name, const QString &folder)
 {
     FlowObject element = flow_->createFlowObject(FlowStaticInfoManager::instance().getStaticObject(type));
+    forgetBirth(element);
     element.createField(u"Name"_s).setValue(name);
     if (!folder.isEmpty()) {
         QDir().mkpath(folder);
@@ -40,6 +47,7 @@ FlowObject FlowMaker::folder(const QString &name, const QString &path)
 FlowObject FlowMaker::connect(const FlowObject &from, const FlowObject &to, const QString &type)
 {
     FlowObject connection = flow_->createFlowObject(FlowStaticInfoManager::instance().getStaticConnection(from.getType(), type));
+    forgetBirth(connection);
     connection.createField(u"Sourceobject"_s).setValue(from.getId());
     connection.createField(u"Destobject"_s).setValue(to.getId());
     return connection;
