@@ -152,8 +152,9 @@ const FlowFolders::Kind FlowFolders::kinds[2] = {
      .oldOneMissing = "Old HiddenAutomanaged folder does not exist: "},
 };
 
-FlowFolders::FlowFolders(Flow &flow, const Flow *stored, const SettingsValues &settings)
-    : m_flow(flow), m_stored(stored), m_settings(settings),
+FlowFolders::FlowFolders(Flow &flow, const Flow *stored, const SettingsValues &settings,
+                         std::function<bool(const QString &)> isShared)
+    : m_flow(flow), m_stored(stored), m_settings(settings), m_isShared(std::move(isShared)),
       m_oldBase(stored ? stored->getFlowBaseFolder(settings.backing) : QString())
 {
 }
@@ -188,9 +189,10 @@ QList<Finding> FlowFolders::plan()
 
 bool FlowFolders::planBase()
 {
-    const QString name =
-        m_flow.getFlowName().trimmed().isEmpty() ? QString() : sanitizeNameKeepTail(m_flow.getFlowName().trimmed());
+    const QString flowName = m_flow.getFlowName().trimmed();
     const QString oldName = m_stored ? m_stored->getFolderName() : QString();
+    const bool stays = !m_oldBase.isEmpty() && m_isShared(m_oldBase);
+    const QString name = flowName.isEmpty() ? QString() : stays ? oldName : sanitizeNameKeepTail(flowName);
     const QString folder = m_settings.backing + '/' + name;
     const QString problems = m_settings.problemFiles + '/' + name;
     if (name.isEmpty())
@@ -237,7 +239,7 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
     const QString root = base() + '/' + kind.folder;
     const QString wanted = name.isEmpty() ? u"[EmptyName]"_s : shortenName(sanitizeNameKeepTail(name), longestName);
     const QString recorded = recordedFolder(kind, element);
-    const bool stays = !recorded.isEmpty() && belongsTo(recorded, wanted);
+    const bool stays = !recorded.isEmpty() && (belongsTo(recorded, wanted) || m_isShared(recorded));
     const QString folder = stays ? recorded : freeFolder(root, wanted);
     create(root, {.text = kind.cannotCreateRoot});
     // The flow's own folder is renamed first, if at all.
@@ -410,7 +412,7 @@ void FlowFolders::removeUnused()
         const QDir root(base() + '/' + kind.folder);
         for (const QString &name : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
             const QString folder = root.filePath(name);
-            if (m_used.contains(folder))
+            if (m_used.contains(folder) || m_isShared(folder))
                 continue;
             removeIfEmpty(folder);
             if (&kind == &kinds[0] && QFileInfo::exists(folder))

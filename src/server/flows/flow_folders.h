@@ -7,6 +7,8 @@
 #include <QHash>
 #include <QSet>
 
+#include <functional>
+
 struct SettingsValues;
 
 // What one flow needs on disk: computed, checked, carried out, or taken back.
@@ -18,8 +20,11 @@ struct SettingsValues;
 class FlowFolders
 {
 public:
-    // `stored` is the server's present definition of the flow, or null for a new flow.
-    FlowFolders(ZECore::Flow &, const ZECore::Flow *stored, const SettingsValues &);
+    // `stored` is the server's present definition of the flow, or null for a new flow. A folder that other flows use, too, is
+    // shared: it keeps its name and stays, since they would not follow.
+    FlowFolders(
+        ZECore::Flow &, const ZECore::Flow *stored, const SettingsValues &,
+        std::function<bool(const QString &folder)> isShared = [](const QString &) { return false; });
 
     // Writes the paths into the flow and touches nothing on disk. "Abort" findings concern the whole flow.
     QList<Finding> plan();
@@ -62,6 +67,7 @@ private:
     ZECore::Flow &m_flow;
     const ZECore::Flow *const m_stored;
     const SettingsValues &m_settings;
+    const std::function<bool(const QString &)> m_isShared;
     QString m_oldBase;
 
     // The folders that elements have or will have.

@@ -49,6 +49,14 @@ QStringList foldersOfElements(const Flow &flow)
     return folders;
 }
 
+// True when one of the sorted folders is this one or lies below it.
+bool holdsAny(const QString &folder, const QStringList &folders)
+{
+    const QString below = folder + '/';
+    const auto next = std::ranges::lower_bound(folders, below);
+    return std::ranges::binary_search(folders, folder) || (next != folders.end() && next->startsWith(below));
+}
+
 void reportUnreadable(const QString &name, const QDir &folder)
 {
     Logging::instance().log({.type = LogType::Warning,
@@ -103,15 +111,16 @@ bool FlowRegistry::isFlowRunning(const QString &id) const
 
 bool FlowRegistry::isFolderOfElement(const QString &folder) const
 {
-    const QString below = folder + '/';
     std::shared_lock lock(m_mutex);
-    if (m_folder.startsWith(below))
-        return true;
-    return std::ranges::any_of(m_flows, [&](const auto &entry) {
-        const QStringList &folders = entry.second.folders;
-        const auto next = std::ranges::lower_bound(folders, below);
-        return std::ranges::binary_search(folders, folder) || (next != folders.end() && next->startsWith(below));
-    });
+    return m_folder.startsWith(folder + '/') ||
+           std::ranges::any_of(m_flows, [&](const auto &entry) { return holdsAny(folder, entry.second.folders); });
+}
+
+bool FlowRegistry::isFolderOfOtherFlow(const QString &folder, const QString &flowId) const
+{
+    std::shared_lock lock(m_mutex);
+    return std::ranges::any_of(
+        m_flows, [&](const auto &entry) { return entry.first != flowId && holdsAny(folder, entry.second.folders); });
 }
 
 FlowPtr FlowRegistry::findFlowByName(const QString &name) const

@@ -30,6 +30,10 @@ public:
     ZECore::FlowPtr getFlow(const QString &id) const override;
     bool isFlowRunning(const QString &id) const override;
     bool isFolderOfElement(const QString &folder) const override;
+
+    // True when an element of another flow has its jobs in the folder or below it.
+    bool isFolderOfOtherFlow(const QString &folder, const QString &flowId) const;
+
     ZECore::FlowPtr findFlowByName(const QString &name) const;
 
     // The ids are sorted as texts: "10" comes before "2".

@@ -94,6 +94,11 @@ QString newFileName(const QDir &folder)
     return "Flow_" + QString::number(n) + ".xml";
 }
 
+QString folderNameOf(const QString &flowName)
+{
+    return sanitizeNameKeepTail(flowName.trimmed());
+}
+
 // The place in which the server keeps jobs for the element.
 QString keptFolder(const FlowObject &element)
 {
@@ -258,12 +263,16 @@ bool FlowSubmission::store(Call &call)
     const QString name = flow.getFlowName();
     const bool hasNewName = !call.stored || call.stored->getFlowName() != name;
     // Otherwise its user would be told to remove the folder, in which the other flow has its jobs.
-    if (const FlowPtr other = hasNewName ? findNamesake(flow.getId(), name) : nullptr)
-        return refuse({refusal("Flow with name '%1' already exists", {other->getFlowName()})});
+    if (const FlowPtr other = hasNewName ? findNamesake(flow.getId(), name) : nullptr) {
+        const bool hasItsName = folderNameOf(other->getFlowName()) == folderNameOf(name);
+        return refuse({refusal(hasItsName ? "Flow with name '%1' already exists" : "Flow '%1' still uses the folder of this name",
+                               {other->getFlowName()})});
+    }
     if (call.stored)
         separateNewObjects(flow, *call.stored);
     separateLists(flow);
-    FlowFolders folders(flow, call.stored.get(), *m_settings.values());
+    const auto isShared = [&](const QString &folder) { return m_flows.isFolderOfOtherFlow(folder, flow.getId()); };
+    FlowFolders folders(flow, call.stored.get(), *m_settings.values(), isShared);
     const QList<Finding> findings = folders.plan() + call.findings;
     if (call.isStrict ? !findings.isEmpty() : std::any_of(findings.begin(), findings.end(), isAbort))
         return refuse(findings);
@@ -308,13 +317,14 @@ void FlowSubmission::separateLists(Flow &flow) const
             object.getField(originalsListField).setValue({});
 }
 
-// Another flow whose folder has this name.
+// Another flow that has this name, or whose folder has it still.
 FlowPtr FlowSubmission::findNamesake(const QString &id, const QString &name) const
 {
-    const QString folder = sanitizeNameKeepTail(name.trimmed());
+    const QString folder = folderNameOf(name);
     for (const QString &otherId : m_flows.getFlowIdList())
         if (const FlowPtr other = m_flows.getFlow(otherId);
-            other && otherId != id && !folder.isEmpty() && other->getFolderName() == folder)
+            other && otherId != id && !folder.isEmpty() &&
+            (other->getFolderName() == folder || folderNameOf(other->getFlowName()) == folder))
             return other;
     return nullptr;
 }
@@ -328,7 +338,7 @@ void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
     flow.setId(QString::number(id));
     const QString name = flow.getFlowName();
     QString free = name;
-    for (int n = 1; m_flows.findFlowByName(free); ++n)
+    for (int n = 1; findNamesake(flow.getId(), free); ++n)
         free = name + " (" + QString::number(n) + ')';
     if (free == name)
         return;

@@ -143,6 +143,29 @@ TEST_F(Submission, WhatTwoDesignersAddIsKeptApart)
     EXPECT_TRUE(QFile::exists(backing("Jobs/automanaged/Customer A/a.pdf")));
 }
 
+TEST_F(Submission, AFolderThatAnotherFlowUsesKeepsItsName)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    const QString shared = backing("Jobs/automanaged/Out");
+    FlowMaker next("2", "Next");
+    next.connect(next.folder("In", shared), next.element("Folder", "Out"));
+    ASSERT_TRUE(submit(next).done);
+    const auto renamed = flows.getFlow("1")->clone();
+    renamed->setFlowName("Ads");
+    for (const char *id : {"1", "2"})
+        setFields(renamed->getFlowObject(id), {{"Name", "New"}});
+    ASSERT_TRUE(submission.renameFlow(renamed->toXmlString()).done);
+    EXPECT_EQ(flows.getFlow("1")->getFlowObject("1").getFolderPath(), backing("Jobs/automanaged/New"));
+    EXPECT_EQ(flows.getFlow("1")->getFlowObject("2").getFolderPath(), shared);
+    EXPECT_TRUE(QFile::exists(shared));
+
+    EXPECT_TRUE(submit(twoFolders("3", "Jobs")).resultXml.contains("Flow 'Ads' still uses the folder of this name"));
+    EXPECT_TRUE(submit(twoFolders("3", "Ads")).resultXml.contains("Flow with name 'Ads' already exists"));
+    ASSERT_TRUE(submission.removeFlow("2"));
+    ASSERT_TRUE(submission.submitFlow(renamed->toXmlString(), true).done);
+    EXPECT_FALSE(QFile::exists(backing("Jobs")));
+}
+
 TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
