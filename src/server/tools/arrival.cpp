@@ -2,6 +2,7 @@
 
 #include "corekit/base/time_text.h"
 #include "corekit/files/path_text.h"
+#include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_manager.h"
 #include "env/xml_key.h"
 #include "server/tools/move.h"
@@ -111,7 +112,12 @@ QList<FlowObject> takersOf(const JobRun &run, const IJT &ticket)
 // copies. Null when the connection no longer leads on from here.
 FlowObject connectionOfRetry(const JobRun &run)
 {
-    const FlowObject connection = run.flow().getFlowObject(run.ticket().getRetryConnection());
+    FlowObject connection = run.flow().getFlowObject(run.ticket().getRetryConnection());
+    if (connection.isNull()) {
+        // The stored ticket still has the way on which the job failed.
+        const IJT stored = FileManager::instance().getFileIJTByPrefix(run.ticket().getJobId()).value_or(IJT());
+        connection = connectionBetween(run.flow(), stored.getActiveAction().sourceId(), stored.getActiveAction().elementId());
+    }
     const FlowObject source = run.flow().getFlowObject(connection.sourceId());
     // What an element has made lies in the folder before it, but a folder's own connection may have been led to another one.
     const bool hasLeftFolder = source.isWatchedFolder() && source.getId() != run.elementId();

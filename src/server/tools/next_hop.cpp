@@ -47,17 +47,27 @@ static void arriveAgain(IJT &waiting, const Flow &flow)
     waiting.setActiveAction(action);
 }
 
+FlowObject connectionBetween(const Flow &flow, const QString &sourceId, const QString &destinationId)
+{
+    const QList<FlowObject> connections = flow.getOutgoingConnections(sourceId);
+    const auto found = std::ranges::find(connections, destinationId, &FlowObject::destinationId);
+    return found == connections.end() ? FlowObject() : *found;
+}
+
 void resumeWaiting(IJTQueue &queue, IJT waiting, const Flow &flow)
 {
-    const FlowObject connection = flow.getFlowObject(waiting.getCopiedForConnection());
+    const IJTAction way = waiting.getActiveAction();
+    FlowObject connection = flow.getFlowObject(waiting.getCopiedForConnection());
+    if (connection.isNull() || connection.sourceId() != way.sourceId())
+        connection = connectionBetween(flow, way.sourceId(), way.elementId());
     const FlowObject destination = flow.getFlowObject(connection.destinationId());
-    if (connection.isNull() || connection.sourceId() != waiting.getActiveAction().sourceId()) {
+    if (connection.isNull()) {
         log_debug("Connection no longer starts here: "_L1 + waiting.getCopiedForConnection(), "resumeWaiting");
         arriveAgain(waiting, flow);
     } else if (destination.isNull()) {
-        log_debug("Object has been removed: "_L1 + waiting.getActiveAction().elementId(), "resumeWaiting");
+        log_debug("Object has been removed: "_L1 + way.elementId(), "resumeWaiting");
         arriveAgain(waiting, flow);
-    } else if (destination.getId() != waiting.getActiveAction().elementId()) {
+    } else if (destination.getId() != way.elementId() || connection.getId() != waiting.getCopiedForConnection()) {
         sendOver(waiting, flow, connection, waiting.getActiveFileName());
     } else {
         renewHold(waiting, flow);

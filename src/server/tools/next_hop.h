@@ -11,6 +11,10 @@ ZECore::IJT &sendOver(ZECore::IJT &ticket, const ZECore::Flow &, const ZECore::F
 // go over the others: they have their copies, or it is a result that belongs behind its element.
 inline constexpr QLatin1StringView removedConnectionInfo{"RemovedConnection"};
 
+// The first connection that leads from one element to the other, or null. One that its user has drawn anew takes over the jobs of
+// the one before.
+ZECore::FlowObject connectionBetween(const ZECore::Flow &, const QString &sourceId, const QString &destinationId);
+
 // Queues a job whose next step was decided earlier. The flow as it is now counts: a hold may have been set or lifted since, and
 // the connection may lead elsewhere, start elsewhere or be gone.
 void resumeWaiting(ZECore::IJTQueue &, ZECore::IJT waiting, const ZECore::Flow &);

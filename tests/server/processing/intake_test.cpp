@@ -394,6 +394,26 @@ TEST_F(Intake, ACopyWhoseConnectionIsRemovedDoesNotGoOverTheOthers)
     passThrough();
     EXPECT_EQ(filesIn("out").size(), 1);
     EXPECT_EQ(filesIn("problems").size(), 1);
+
+    // Its user draws the connection anew, before the retry and after it.
+    const auto drawAnew = [&](const char *hold) {
+        change([&](Flow &flow) {
+            for (const FlowObject &connection : flow.getIncomingConnections(held.destinationId()))
+                flow.removeFlowObject(connection.getId());
+            FlowObject again = held.copy();
+            again.setProperty("Id", {});
+            setFields(flow.createFlowObject(again), {{"Hold", hold}});
+        });
+    };
+    drawAnew("Yes");
+    scan(m_inFolder);
+    retry(firstFileIn("problems"));
+    passThrough();
+    drawAnew("No");
+    resumeWaiting(m_queue, FileManager::instance().getFileIJT(firstFileIn("in")).value(), *m_flows.getFlow("1"));
+    runArrivalsAndMoves();
+    EXPECT_EQ(filesIn("held").size(), 1);
+    EXPECT_EQ(filesIn("out").size(), 1);
 }
 
 TEST_F(Intake, ALoneJobWhoseConnectionIsRemovedGoesOverAnother)
