@@ -40,10 +40,9 @@ void ProblemJobManager::startScanning()
 }
 
 // Empty when the job failed before a connection was chosen for it.
-static QString connectionOfFailure(const IJT &ticket, const Flow &flow)
+static QString connectionOfFailure(const IJT &ticket)
 {
-    const bool failedOnItsWay = ticket.getState() == IJTState::Waiting && ticket.getFlowId() == flow.getId();
-    return failedOnItsWay ? ticket.getCopiedForConnection() : ticket.getRetryConnection();
+    return ticket.getState() == IJTState::Waiting ? ticket.getCopiedForConnection() : ticket.getRetryConnection();
 }
 
 bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &info, const Flow &flow, ILogInterface &log)
@@ -59,7 +58,7 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
     const auto fill = [&](IJT &ticket) {
         ProblemJobInfo problem = info;
         problem.jobPath = path;
-        problem.connectionId = connectionOfFailure(claim.ticket(), flow);
+        problem.connectionId = connectionOfFailure(claim.ticket());
         if (problem.time.isEmpty())
             problem.time = ticketTime();
         ticket.setProblem(problem);

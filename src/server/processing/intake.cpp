@@ -75,6 +75,14 @@ bool belongsToAnotherFlow(const IJT &ticket, const Flow &flow)
     return ticket.getFlowId() != flow.getId() && IFlowManager::instance()->getFlow(ticket.getFlowId());
 }
 
+// True for a copy that still had its own connection to take when its flow was removed. The other copies have been sent on.
+bool isLeftCopy(const IJT &ticket, const QString &path)
+{
+    const bool hasConnection = ticket.getState() == IJTState::Waiting || !ticket.getRetryConnection().isEmpty();
+    return hasConnection && ticket.hasSiblings() && ticket.getActiveFileName() == path &&
+           !IFlowManager::instance()->getFlow(ticket.getFlowId());
+}
+
 // The element whose folder this is. Where several elements of a flow have one folder, a job that was sent to one of them arrives
 // there, whichever has found it.
 FlowObject reachedElement(const IJT &ticket, const Flow &flow, const FlowObject &finder)
@@ -179,6 +187,7 @@ bool WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flo
 {
     if (folder.leavesOriginals())
         return takeNewJob(folder, flow, path, ticket);
+    const QString info = isLeftCopy(ticket, path) ? removedConnectionInfo : QString();
     if (ticket.getActiveFileName() != path) {
         if (auto *output = dynamic_cast<GAOutputFolder *>(&folder))
             return takeOutputOfApplication(*output, flow, path);
@@ -191,7 +200,7 @@ bool WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flo
                   intakeSource);
     if (ticket.getState() == IJTState::EndedBadly)
         log_debug("Handling failed job: "_L1 + path, intakeSource);
-    arrive(ticket, flow, reachedElement(ticket, flow, flow.getFlowObject(folder.flowObjectId())));
+    arrive(ticket, flow, reachedElement(ticket, flow, flow.getFlowObject(folder.flowObjectId())), info);
     return true;
 }
 
@@ -269,13 +278,14 @@ bool WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const 
     return true;
 }
 
-void WatchFolderObserver::arrive(IJT ticket, const Flow &flow, const FlowObject &element)
+void WatchFolderObserver::arrive(IJT ticket, const Flow &flow, const FlowObject &element, const QString &info)
 {
     ticket.setFlowInfo(flow.getId(), flow.getFlowName());
     ticket.setNextAction(element.getId(), element.getId(), IJTAction::arrivalType);
-    if (element.is(ElementType::ProblemFilesFolder)) {
+    const bool isProblem = element.is(ElementType::ProblemFilesFolder);
+    if (isProblem || !info.isEmpty()) {
         IJTAction action = ticket.getActiveAction();
-        action.setProperty(XMLKey::INFO, element.getType());
+        action.setProperty(XMLKey::INFO, isProblem ? element.getType() : info);
         ticket.setActiveAction(action);
     }
     m_queue.addIJT(ticket);

@@ -50,7 +50,7 @@ private:
     bool takeNewJob(ZECore::BasicWatchFolder &, const ZECore::Flow &, const QString &path, const ZECore::IJT &origin = {});
 
     bool takeOutputOfApplication(ZECore::GAOutputFolder &, const ZECore::Flow &, const QString &path);
-    void arrive(ZECore::IJT, const ZECore::Flow &, const ZECore::FlowObject &element);
+    void arrive(ZECore::IJT, const ZECore::Flow &, const ZECore::FlowObject &element, const QString &info = {});
     bool mayReportFailure(const QString &path);
 
     ZECore::IJTQueue &m_queue;

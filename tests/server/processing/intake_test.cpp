@@ -416,6 +416,30 @@ TEST_F(Intake, ACopyWhoseConnectionIsRemovedDoesNotGoOverTheOthers)
     EXPECT_EQ(filesIn("out").size(), 1);
 }
 
+TEST_F(Intake, ACopyOfARemovedFlowIsNotSentOverAllConnectionsOfItsSuccessor)
+{
+    m_maker.connect(m_in, m_out);
+    setFields(m_maker.connect(m_in, m_maker.folder("Held", path("held"))), {{"Hold", "Yes"}});
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    FlowMaker successor("2", "Imported");
+    const FlowObject in = successor.folder("In", path("in"));
+    successor.connect(in, successor.folder("Out", path("out")));
+    m_flows.forget("1");
+    activate(successor);
+    WatchFolder folder(path("in"), 10);
+    watch(folder, "2", in);
+    for (int i = 0; i < 2; ++i) {
+        scan(folder);
+        runArrivalsAndMoves();
+        EXPECT_EQ(filesIn("out").size(), 1);
+        ASSERT_EQ(filesIn("problems").size(), 1);
+        scan(folder);
+        retry(firstFileIn("problems"));
+    }
+}
+
 TEST_F(Intake, ALoneJobWhoseConnectionIsRemovedGoesOverAnother)
 {
     const FlowObject held = m_maker.connect(m_in, m_maker.folder("Held", path("held")));
