@@ -110,6 +110,22 @@ TEST(Document, RefusesAnEncryptedFileThatHasLostItsEncryptDictionary)
     }
 }
 
+TEST(Document, ReadsWholeBlocksOfAnEncryptedStreamWhoseLengthIsWrong)
+{
+    const TemporaryFolder folder;
+    constexpr int pages = 300; // enough for some whose encrypted data end with a line feed
+    const GPathName plain = folder.Write("plain.pdf", makeFile(makePages(pages)));
+    const GPathName encrypted = folder / "encrypted.pdf";
+    ASSERT_TRUE(qpdf("--static-id --static-aes-iv --stream-data=preserve --encrypt '' owner 128 --use-aes=y --" + quoted(plain) +
+                     quoted(encrypted)));
+    std::string file = readAll(encrypted);
+    for (std::size_t found = 0; (found = file.find("/Length 32 >>\nstream", found)) != file.npos; ++found)
+        file[found + 8] = '9';
+    GODocument document(folder.Write("wrong.pdf", file));
+    for (int i = 0; i < pages; ++i)
+        EXPECT_EQ(GAStream(document.GetPage(i).GetDictionary().Get(kNameContents)).GetData(), "% page " + std::to_string(i + 1));
+}
+
 TEST(Document, PrefersTheHiddenObjectsOfHybridFiles)
 {
     // The table calls object 5 free; only the cross-reference stream beside it knows where it lies.

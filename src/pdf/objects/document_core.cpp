@@ -385,6 +385,17 @@ static std::optional<std::int64_t> findStatedLength(const GADict &stream)
     }
 }
 
+// Data that are encrypted with AES consist of whole blocks. That tells whether a line end behind them belongs to them.
+static std::uint64_t findEndOfBlocks(std::string_view file, std::uint64_t start, std::uint64_t end)
+{
+    constexpr std::uint64_t blockSize = 16;
+    constexpr std::uint64_t longestLineEnd = 2;
+    const std::uint64_t last = end + longestLineEnd - (end + longestLineEnd - start) % blockSize;
+    const std::string_view between = file.substr(std::min(last, end), std::max(last, end) - std::min(last, end));
+    const bool isLineEnd = between.size() <= longestLineEnd && between.find_first_not_of("\r\n") == between.npos;
+    return isLineEnd ? last : end;
+}
+
 GBytes GADocCore::ReadStreamData(const GAStreamNode &stream)
 {
     const std::uint64_t end = measurer_->FindEnd(stream.start, findStatedLength(stream.dict));
@@ -403,6 +414,8 @@ GBytes GADocCore::ReadStreamData(const GAStreamNode &stream)
         return data;
     if (!IsEncrypted(stream.dict, mayBeMetadata && stream.id == GetMetadataID(), *security))
         return data;
+    if (security->EncryptsStreamsWithAES())
+        data = file.Part(stream.start, findEndOfBlocks(file.View(), stream.start, end) - stream.start);
     const GSource plain = security->NewDecryptStream(NewMemoryInStream(std::move(data)), stream.id);
     return GBytes(plain->ReadAll(std::numeric_limits<std::uint64_t>::max()));
 }

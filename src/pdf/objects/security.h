@@ -42,6 +42,8 @@ public:
     int GetPermissionBits() const { return permissions_; }
     bool UsesAES() const { return HasCryptFilters() && (streams_ == Method::AES || strings_ == Method::AES); }
 
+    bool EncryptsStreamsWithAES() const { return EffectiveMethod(streams_) == Method::AES; }
+
     // Only the versions with crypt filters can leave the metadata readable.
     bool EncryptsMetadata() const { return encryptMetadata_ || !HasCryptFilters(); }
 
