@@ -71,6 +71,7 @@ TEST(PSInterpreter, ComputesWhatGhostscriptComputes)
         // The scanner.
         "1e2 -.5 +7 8#17 36#z (a\\)b\\101\\\n(c)) <41 424> <~87cURDZ~> /1e /a.b {1 {2} /x} % comment\n 3",
         "/v 5 def {//v} (12 /a {b}) token pop exch token pop exch token pop exch token ( ) token",
+        "ISOLatin1Encoding {} forall StandardEncoding {} forall",
         // Memory.
         "/a [1] def /s (x) def /n 1 def save a 0 2 put s 0 89 put /n 2 def save /n 3 def restore n exch restore a s n",
         "true setglobal 1 array false setglobal dup save exch 0 7 put restore dup gcheck 1 array gcheck 1 gcheck currentglobal",

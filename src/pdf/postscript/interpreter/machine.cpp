@@ -32,6 +32,22 @@ PSMachine::PSMachine(std::string_view program, GOutStream *output, PSSystemParam
     InitUserDict();
 }
 
+// Fonts may take ISOLatin1Encoding for their own. It has accents where the character set has control codes.
+static std::string_view latin1GlyphName(int code)
+{
+    static constexpr int kFirstLatin1Code = 0xa0;
+    static constexpr std::pair<int, std::string_view> kOwnNames[] = {
+        {'-', "minus"},  {0x90, "dotlessi"}, {0x91, "grave"},        {0x92, "acute"},     {0x93, "circumflex"},
+        {0x94, "tilde"}, {0x95, "macron"},   {0x96, "breve"},        {0x97, "dotaccent"}, {0x98, "dieresis"},
+        {0x9a, "ring"},  {0x9b, "cedilla"},  {0x9d, "hungarumlaut"}, {0x9e, "ogonek"},    {0x9f, "caron"},
+        {0xa0, "space"}, {0xad, "hyphen"},
+    };
+    for (const auto &[ownCode, name] : kOwnNames)
+        if (ownCode == code)
+            return name;
+    return CodeToGlyphName(code < kFirstLatin1Code ? GEncoding::Standard : GEncoding::WinAnsi, code);
+}
+
 void PSMachine::FillSystemDict()
 {
     systemDict = memory.NewDict(1024);
@@ -39,12 +55,17 @@ void PSMachine::FillSystemDict()
     memory.Restrict(globalFonts.Dict(), kReadAccess);
     dicts = {systemDict, memory.NewDict(64), {}};
 
-    standardEncoding = memory.NewArray(256);
-    standardEncoding.access = kReadAccess;
-    for (std::uint32_t code = 0; code < standardEncoding.length; ++code) {
-        const std::string_view glyph = CodeToGlyphName(GEncoding::Standard, static_cast<int>(code));
-        standardEncoding.Elements()[code] = memory.Name(glyph.empty() ? ".notdef" : glyph);
-    }
+    const auto encodingArray = [this](auto nameOfCode) {
+        PSObject array = memory.NewArray(256);
+        array.access = kReadAccess;
+        for (std::uint32_t code = 0; code < array.length; ++code) {
+            const std::string_view glyph = nameOfCode(static_cast<int>(code));
+            array.Elements()[code] = memory.Name(glyph.empty() ? ".notdef" : glyph);
+        }
+        return array;
+    };
+    standardEncoding = encodingArray([](int code) { return CodeToGlyphName(GEncoding::Standard, code); });
+    Define(systemDict, "ISOLatin1Encoding", encodingArray(latin1GlyphName));
 
     const auto constantText = [this](std::string_view text) {
         PSObject string = memory.NewString(text);
