@@ -319,7 +319,10 @@ std::optional<quint64> FileHandler::getFreeSpace(const QString &path)
 std::optional<QByteArray> FileHandler::readFile(const QString &path)
 {
     QFile file(path);
-    return !path.isEmpty() && file.open(QIODevice::ReadOnly) ? std::optional(file.readAll()) : std::nullopt;
+    if (path.isEmpty() || !file.open(QIODevice::ReadOnly))
+        return std::nullopt;
+    const QByteArray content = file.readAll();
+    return file.error() == QFileDevice::NoError ? std::optional(content) : std::nullopt;
 }
 
 QString FileHandler::createTempFolderForFile(const QString &name, const QString &parent)

@@ -69,8 +69,11 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
     if (!store.open(ticketFolder))
         return false;
     KnownMounts::open(ticketFolder + "/mounts.list"_L1);
-    store.read(TicketStore::Shelf::OnTheirWay);
-    if (!oldRoot.isEmpty() && oldRoot != newRoot && !moveTickets(oldRoot, newRoot))
+    const auto found = store.read(TicketStore::Shelf::OnTheirWay);
+    if (!found)
+        return false;
+    const bool hasMoved = !oldRoot.isEmpty() && oldRoot != newRoot;
+    if (hasMoved && (!found->unread.isEmpty() || !moveTickets(oldRoot, newRoot)))
         return false;
 
     // A job whose file is gone keeps its ticket until the clean-up: an application may have taken it and bring its result.
@@ -81,6 +84,8 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
         if (JobClaim decider = claim(ticket.getJobId()); decider && !completeStep(decider))
             postponeStep(std::move(decider), tickets);
     }
+    if (!found->unread.isEmpty())
+        postponeReading(found->unread, tickets);
     for (const IJT &ticket : tickets) {
         if (ticket.hasLeftFlow() && ticket.openStep().isEmpty())
             store.finish(ticket.getJobId());
@@ -97,7 +102,10 @@ bool FileManager::moveTickets(const QString &oldRoot, const QString &newRoot)
         if (ticket.updatePath(oldRoot, newRoot) && !store.write(ticket, TicketStore::Flush::No))
             return false;
     }
-    for (IJT ticket : store.read(TicketStore::Shelf::Finished)) {
+    const auto finished = store.read(TicketStore::Shelf::Finished);
+    if (!finished || !finished->unread.isEmpty())
+        return false;
+    for (IJT ticket : finished->tickets) {
         if (!ticket.updatePath(oldRoot, newRoot))
             continue;
         // It lies among the others for a moment, where a start would repeat its step.
@@ -109,10 +117,14 @@ bool FileManager::moveTickets(const QString &oldRoot, const QString &newRoot)
     return true;
 }
 
-// False when the step has to wait for a folder.
+// False when the step has to wait for a folder, or its ticket still can't be read.
 bool FileManager::completeStep(JobClaim &decider)
 {
+    if (decider.ticket().isNull() && !readTicketOf(decider))
+        return false;
     IJT ticket = decider.ticket();
+    if (ticket.isNull())
+        return true;
     const auto flush = ticket.openStep().drops.isEmpty() ? TicketStore::Flush::No : TicketStore::Flush::Yes;
     if (!StepWork::complete(ticket))
         return false;
@@ -123,15 +135,43 @@ bool FileManager::completeStep(JobClaim &decider)
     return true;
 }
 
+bool FileManager::readTicketOf(JobClaim &job)
+{
+    if (!TicketStore::instance().readAgain(job.m_jobId))
+        return false;
+    job.m_ticket = TicketStore::instance().find(job.m_jobId).value_or(IJT());
+    return true;
+}
+
+void FileManager::claimFurtherJobs(UnfinishedStep &step, const QList<IJT> &tickets)
+{
+    for (const IJT &further : tickets) {
+        if (further.getMakerId() == step.decider.m_jobId)
+            step.furtherJobs.push_back(claim(further.getJobId()));
+    }
+}
+
+// Without its ticket a job would begin anew, also after its results have gone on.
+void FileManager::postponeReading(const QStringList &jobIds, const QList<IJT> &tickets)
+{
+    Logging::instance().log(LogType::Warning, u"The tickets of these jobs can't be read; the jobs wait until they can: %1"_s,
+                            jobIds.join(u' '));
+    for (const QString &jobId : jobIds) {
+        UnfinishedStep step{claim(jobId)};
+        if (!step.decider)
+            continue;
+        claimFurtherJobs(step, tickets);
+        const std::lock_guard lock(m_mutex);
+        m_unfinished.push_back(std::move(step));
+    }
+}
+
 void FileManager::postponeStep(JobClaim decider, const QList<IJT> &tickets)
 {
     const IJT ticket = decider.ticket();
     UnfinishedStep step{std::move(decider)};
     if (ticket.openStep().puts.size() > 1 || !ticket.openStep().drops.isEmpty() || ticket.needsFlush()) {
-        for (const IJT &further : tickets) {
-            if (further.getMakerId() == ticket.getJobId())
-                step.furtherJobs.push_back(claim(further.getJobId()));
-        }
+        claimFurtherJobs(step, tickets);
         Logging::instance().log({.type = LogType::Warning,
                                  .text = u"The job waits until folder '%1' can be reached"_s,
                                  .argument = folderOf(ticket.openStep().puts.first().to),

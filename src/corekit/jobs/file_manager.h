@@ -86,7 +86,8 @@ public:
     bool settleStagedCopies(const QString &folder);
 
 private:
-    // A step that a start could not complete. Its jobs stay claimed, so that no folder takes their sources for newcomers.
+    // A step that a start could not complete, or whose ticket it could not read. Its jobs stay claimed, so that no folder takes
+    // their sources for newcomers.
     struct UnfinishedStep
     {
         JobClaim decider;
@@ -97,7 +98,10 @@ private:
 
     bool moveTickets(const QString &oldRoot, const QString &newRoot);
     bool completeStep(JobClaim &);
+    bool readTicketOf(JobClaim &);
     void postponeStep(JobClaim decider, const QList<IJT> &tickets);
+    void postponeReading(const QStringList &jobIds, const QList<IJT> &tickets);
+    void claimFurtherJobs(UnfinishedStep &, const QList<IJT> &tickets);
     void retryUnfinishedSteps();
     void dropUnfinishedSteps();
     bool settleStagedCopy(const QString &path);

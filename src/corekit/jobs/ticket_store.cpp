@@ -1,12 +1,13 @@
 #include "corekit/jobs/ticket_store.h"
 
+#include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/path_text.h"
 #include "corekit/log/log_message.h"
 #include "platform/files.h"
 #include "platform/mounts.h"
 
 #include <QDir>
-#include <QDirIterator>
 #include <QFile>
 #include <QFileInfo>
 
@@ -25,6 +26,7 @@ using Flush = TicketStore::Flush;
 
 // Tickets are spread over subfolders that are named after the end of the prefix, and are made when first needed.
 constexpr int groupNameLength = 2;
+constexpr auto ticketSuffix = ".xml"_L1;
 
 bool makeGroupFolderOf(const QString &path)
 {
@@ -57,8 +59,8 @@ bool writeOver(const QString &path, const QString &sparePath, const QByteArray &
 
 std::optional<IJT> readTicketFile(const QString &path)
 {
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? IJT::fromXml(file.readAll()) : std::nullopt;
+    const std::optional<QByteArray> content = FileHandler::readFile(path);
+    return content ? IJT::fromXml(*content) : std::nullopt;
 }
 
 void setAsideTicket(const QString &path)
@@ -66,8 +68,18 @@ void setAsideTicket(const QString &path)
     // An empty one was made by a server that ended before it could write; there is nothing in it to keep.
     if (QFileInfo(path).size() == 0 && QFile::remove(path))
         return;
-    log_debug("Unreadable job ticket is set aside: "_L1 + path, "TicketStore::read");
+    log_debug("Damaged job ticket is set aside: "_L1 + path, "TicketStore::read");
     QFile::rename(path, path + ".bad"_L1);
+}
+
+// Sets the file aside when it holds no ticket, or that of another job.
+std::optional<IJT> parseOrSetAside(const QByteArray &content, const QString &path)
+{
+    const std::optional<IJT> ticket = IJT::fromXml(content);
+    if (ticket && ticket->getJobId() + ticketSuffix == fileNameOf(path))
+        return ticket;
+    setAsideTicket(path);
+    return std::nullopt;
 }
 
 } // namespace
@@ -110,31 +122,49 @@ QString TicketStore::fileOf(const QString &jobId, Shelf shelf) const
     lock.unlock();
     if (folder.isEmpty() || jobId.isEmpty())
         return {};
-    return folder + (shelf == Shelf::Finished ? "/done/"_L1 : "/"_L1) + jobId.right(groupNameLength) + u'/' + jobId + ".xml"_L1;
+    return folder + (shelf == Shelf::Finished ? "/done/"_L1 : "/"_L1) + jobId.right(groupNameLength) + u'/' + jobId +
+           ticketSuffix;
 }
 
-QList<IJT> TicketStore::read(Shelf shelf)
+std::optional<TicketStore::Content> TicketStore::read(Shelf shelf)
 {
-    QList<IJT> tickets;
-    const QString root = shelf == Shelf::Finished ? m_folder + "/done"_L1 : m_folder;
-    const QStringList groups = QDir(root).entryList({QString(groupNameLength, u'?')}, QDir::Dirs | QDir::NoDotAndDotDot);
-    for (const QString &group : groups) {
-        for (QDirIterator files(root + u'/' + group, QDir::Files); files.hasNext();) {
-            const QString path = files.next();
-            if (!path.endsWith(".xml"_L1))
+    Content found;
+    const auto groups = listFolder(diskPath(shelf == Shelf::Finished ? m_folder + "/done"_L1 : m_folder));
+    if (!groups)
+        return std::nullopt;
+    for (const FolderEntry &group : *groups) {
+        if (!group.isFolder() || group.name.size() != groupNameLength)
+            continue;
+        const auto files = listFolder(group.path);
+        if (!files)
+            return std::nullopt;
+        for (const FolderEntry &file : *files) {
+            if (!file.name.endsWith(ticketSuffix))
                 continue;
-            const std::optional<IJT> ticket = readTicketFile(path);
-            if (ticket && ticket->getJobId() + ".xml"_L1 == fileNameOf(path))
-                tickets << *ticket;
-            else
-                setAsideTicket(path);
+            const QString path = QString::fromStdString(file.path.string());
+            const std::optional<QByteArray> content = FileHandler::readFile(path);
+            if (!content)
+                found.unread << file.name.chopped(ticketSuffix.size());
+            else if (const std::optional<IJT> ticket = parseOrSetAside(*content, path))
+                found.tickets << *ticket;
         }
     }
     if (shelf == Shelf::OnTheirWay) {
-        for (const IJT &ticket : std::as_const(tickets))
+        for (const IJT &ticket : std::as_const(found.tickets))
             remember(ticket, {}, Flush::No);
     }
-    return tickets;
+    return found;
+}
+
+bool TicketStore::readAgain(const QString &jobId)
+{
+    const QString path = fileOf(jobId, Shelf::OnTheirWay);
+    const std::optional<QByteArray> content = FileHandler::readFile(path);
+    if (!content)
+        return FileHandler::presenceOf(path) == Presence::Gone;
+    if (const std::optional<IJT> ticket = parseOrSetAside(*content, path))
+        remember(*ticket, {}, Flush::No);
+    return true;
 }
 
 std::optional<IJT> TicketStore::find(const QString &jobId) const

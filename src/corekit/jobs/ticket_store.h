@@ -20,6 +20,14 @@ public:
 
     enum class Shelf { OnTheirWay, Finished };
 
+    struct Content
+    {
+        QList<IJT> tickets;
+
+        // The jobs whose tickets are there but can't be read now: the disk fails, or the system has no file handle to spare.
+        QStringList unread;
+    };
+
     // Never destroyed.
     static TicketStore &instance();
 
@@ -28,8 +36,12 @@ public:
     void close();
     bool isOpen() const;
 
-    // Reads the tickets from disk, and keeps those of jobs on their way in memory. An unreadable one is set aside as ".bad".
-    QList<IJT> read(Shelf);
+    // Reads the tickets from disk, and keeps those of jobs on their way in memory. A damaged one is set aside as ".bad". Empty
+    // when a folder can't be listed.
+    std::optional<Content> read(Shelf);
+
+    // Tries again to read the ticket of a job on its way. False when it still can't be read.
+    bool readAgain(const QString &jobId);
 
     std::optional<IJT> find(const QString &jobId) const;
 

@@ -359,6 +359,18 @@ TEST_F(JobSteps, AnUnreadableTicketIsSetAside)
     EXPECT_EQ(FileManager::instance().identify(job.getActiveFileName()), Newcomer::NewJob);
 }
 
+TEST_F(JobSteps, AJobWhoseTicketCannotBeReadAtTheStartWaitsForIt)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    const QString ticket = path("tickets/" + job.getJobId().right(2) + '/' + job.getJobId() + ".xml");
+    ASSERT_TRUE(QFile::rename(ticket, path("kept")));
+    ASSERT_TRUE(QFile::link(ticket, ticket)) << "a link to itself can't be opened, not even by root";
+    restart();
+    EXPECT_EQ(FileManager::instance().identify(job.getActiveFileName()), Newcomer::Busy);
+    ASSERT_TRUE(QFile::remove(ticket) && QFile::rename(path("kept"), ticket));
+    EXPECT_TRUE(waitFor([&] { return FileManager::instance().identify(job.getActiveFileName()) == Newcomer::KnownJob; }));
+}
+
 // Otherwise the original would become a job again at every look.
 TEST_F(JobSteps, AnOriginalEntersOnlyWithItsEntryInTheList)
 {
