@@ -3,6 +3,10 @@
 #include "corekit/jobs/step_gate.h"
 #include "env/xml_key.h"
 
+#include <QFile>
+
+#include <sys/stat.h>
+
 using namespace Qt::StringLiterals;
 using namespace std::chrono;
 
@@ -65,8 +69,13 @@ ILogInterface &JobRun::log() const
 QString JobRun::workFolder() const
 {
     const std::lock_guard lock(m_mutex);
-    if (m_workFolder.isEmpty())
-        m_workFolder = FileHandler::createTempFolderForFile(m_ticket.getJobId(), m_tempFolder);
+    if (m_workFolder.isEmpty()) {
+        // The path stays when the folder can't be made. An empty one would send the element's files to the root of the machine.
+        m_workFolder = FileHandler::getTempFilePath(m_ticket.getJobId(), m_tempFolder);
+        if (m_workFolder.isEmpty())
+            m_workFolder = m_tempFolder + u'/' + m_ticket.getJobId();
+        ::mkdir(QFile::encodeName(m_workFolder), 0700);
+    }
     return m_workFolder;
 }
 

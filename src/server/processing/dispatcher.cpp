@@ -5,10 +5,13 @@
 #include "corekit/log/log_manager.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/problem_managers.h"
+#include "platform/file_handles.h"
 #include "platform/files.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
 #include "server/tools/next_hop.h"
+
+#include <QFileInfo>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -31,6 +34,16 @@ bool isBuiltInWork(TaskCategory category)
 void reportTimeOut(JobRun &run)
 {
     run.log().log(LogType::Error, u"Configurator was terminated because the operation timed out"_s, LogWeight::Decisive);
+}
+
+// Whether the element could perhaps not write its result, whatever it says itself.
+bool lacksMeans(const JobRun &run, const QString &temporaryFolder)
+{
+    if (!QFileInfo::exists(run.workFolder())) {
+        run.log().log(LogType::Error, u"Folder '%1' can't be created"_s, run.workFolder());
+        return true;
+    }
+    return platform::isDiskFull(temporaryFolder) || platform::lacksFileHandles();
 }
 
 } // namespace
@@ -296,8 +309,8 @@ JobResult Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
         return JobResult::Discard;
     }
     // Whatever an element says when it can't write its result, that is not the job's fault.
-    if (result == JobResult::Discard && platform::isDiskFull(m_settings.values()->temp) && run.presence() == Presence::There)
-        return holdForLackOfSpace(run);
+    if (result == JobResult::Discard && lacksMeans(run, m_settings.values()->temp) && run.presence() == Presence::There)
+        return holdForShortage(run);
     return result;
 }
 

@@ -9,6 +9,7 @@
 #include "corekit/log/log_manager.h"
 #include "env/xml_key.h"
 #include "server/settings/ostrel_settings.h"
+#include "server/tools/move_failure.h"
 #include "server/tools/next_hop.h"
 #include "server/transfer/ftp_download.h"
 #include "server/watch/application_folders.h"
@@ -227,7 +228,7 @@ bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, const Flow &flow,
         if (!isStillWritten && Extent::of(folder.pathOnDisk(path)) && mayReportFailure(path))
             Logging::instance().log(recordFor(LogType::Error, "Failed to add unique name prefix", path, flow, element));
         if (step.failure() == JobStep::Failure::NoSpace && mayReportFailure({}))
-            Logging::instance().log(LogType::Error, u"There is not enough free disk space"_s);
+            Logging::instance().log(LogType::Error, describeShortage());
         return false;
     }
     const IJT job = step.tickets().first();

@@ -35,7 +35,7 @@ JobResult Compress::executeJobImpl(JobRun &run)
     takeArchiveLackOfSpace();
     if (!ZipHelper::compressItem(run.jobPath(), archive, password, level, JobName::fileNameWithoutPrefix(name))) {
         if (takeArchiveLackOfSpace())
-            return holdForLackOfSpace(run);
+            return holdForShortage(run);
         record.type = LogType::Error;
         record.text = u"Job can't be compressed: internal library error"_s;
         run.log().log(record, LogWeight::Decisive);

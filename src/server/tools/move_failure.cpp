@@ -1,6 +1,7 @@
 #include "server/tools/move_failure.h"
 
 #include "corekit/problems/problem_managers.h"
+#include "platform/file_handles.h"
 
 #include <QFileInfo>
 
@@ -17,13 +18,19 @@ QString reasonFor(JobStep::Failure failure)
     case JobStep::Failure::NoPermission:
         return u"Failed to move job; no write permission for target folder"_s;
     case JobStep::Failure::NoSpace:
-        return u"Failed to move file; insufficient disk space on target volume"_s;
+        return platform::lacksFileHandles() ? describeShortage()
+                                            : u"Failed to move file; insufficient disk space on target volume"_s;
     default:
         return {};
     }
 }
 
 } // namespace
+
+QString describeShortage()
+{
+    return platform::lacksFileHandles() ? u"The system allows no further open files"_s : u"There is not enough free disk space"_s;
+}
 
 JobResult holdForRetry(JobRun &run, const QString &message)
 {
@@ -39,9 +46,9 @@ JobResult holdForRetry(JobRun &run, const QString &message)
     return JobResult::Hold;
 }
 
-JobResult holdForLackOfSpace(JobRun &run)
+JobResult holdForShortage(JobRun &run)
 {
-    const QString reason = u"There is not enough free disk space"_s;
+    const QString reason = describeShortage();
     run.log().log(LogType::Error, reason, LogWeight::Decisive);
     return holdForRetry(run, reason);
 }

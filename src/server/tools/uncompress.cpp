@@ -121,7 +121,7 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
     takeArchiveLackOfSpace();
     if (!QDir().mkpath(folder) || !unpackWithAny(packing, run, folder)) {
         if (takeArchiveLackOfSpace())
-            return holdForLackOfSpace(run);
+            return holdForShortage(run);
         if (isProtected(packing, run.jobPath()))
             run.log().log(LogType::Warning, u"The archive is protected, and no password of this element opens it"_s);
         run.log().log(LogType::Error, u"Failed to uncompress file or folder: internal library error"_s, LogWeight::Decisive);

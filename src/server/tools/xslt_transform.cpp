@@ -204,7 +204,7 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
     const auto failure = QFileInfo(stylesheet).isFile() ? transform(run.jobPath(), stylesheet, output, access)
                                                         : Failure{u"XSLT stylesheet '%1' does not exist"_s, stylesheet};
     if (failure && failure->lacksSpace)
-        return holdForLackOfSpace(run);
+        return holdForShortage(run);
     if (failure) {
         for (const QString &address : access.refusedAddresses())
             run.log().log(LogType::Warning, u"File '%1' is missing, or the transformation is not allowed to read it"_s, address);

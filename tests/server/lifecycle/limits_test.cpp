@@ -1,4 +1,5 @@
 // What the system withholds from the server for a while.
+#include "server/support/flow_bench.h"
 #include "server/support/flow_maker.h"
 #include "server/support/numbered_jobs.h"
 #include "server/support/server_process.h"
@@ -49,4 +50,32 @@ TEST(Limits, JobsGoOnWhenTheSystemHasThreadsAgain)
     limitAddressSpace(server.processId(), RLIM_INFINITY);
     EXPECT_TRUE(waitFor([&] { return filesIn(path("out")).size() == 30; }));
     expectEachJobOnce(path("out"), 30);
+}
+
+// The job would fail anyway, but as long as something is lacking, nobody can tell.
+TEST(Limits, AFailedJobIsTriedAgainWhereFileHandlesOrTheTemporaryFolderWereLacking)
+{
+    FlowBench bench;
+    bench.build("Compress");
+    bench.start();
+    const auto dropUnfitJob = [&](const QString &name) {
+        const QString job = bench.server.root() + '/' + name;
+        ASSERT_TRUE(QDir().mkdir(job) && QFile::link("nowhere", job + "/link") && QDir().rename(job, bench.in() + '/' + name));
+    };
+    writeFile(bench.in() + "/a.txt");
+    bench.expectResults({"a.txt.zip"});
+    const QString temporary = bench.server.dataFolder("temp");
+    ASSERT_TRUE(QDir().rename(temporary, temporary + " is away"));
+    writeFile(temporary);
+    dropUnfitJob("b");
+    EXPECT_TRUE(waitFor([&] { return bench.server.logHolds("can't be created"); }));
+    ASSERT_TRUE(QFile::remove(temporary) && QDir().rename(temporary + " is away", temporary));
+
+    const pid_t process = pid_t(bench.server.processId());
+    const auto handles = rlim_t(QDir(QStringLiteral("/proc/%1/fd").arg(process)).count());
+    const rlimit limit{handles + 20, 1024};
+    ASSERT_EQ(::prlimit(process, RLIMIT_NOFILE, &limit, nullptr), 0);
+    dropUnfitJob("c");
+    EXPECT_TRUE(waitFor([&] { return bench.server.logHolds("The system allows no further open files"); }));
+    EXPECT_EQ(bench.problemFiles().join(' '), "");
 }
