@@ -77,11 +77,14 @@ bool removeDrop(const QString &path, const std::optional<Extent> &copied, ILogIn
 class Leftovers
 {
 public:
+    // When a removal fails, the system may have no thread to spare, so the timer runs before.
+    Leftovers() { startRetries(); }
+
     void add(const QString &path, const std::optional<Extent> &copied)
     {
         const std::lock_guard lock(m_mutex);
         m_files.insert(path, {copied, Clock::now()});
-        m_retry.start();
+        startRetries();
     }
 
     void forget(const QString &path)
@@ -105,20 +108,26 @@ private:
         Clock::time_point failedAt;
     };
 
+    void startRetries()
+    {
+        try {
+            m_retry.start();
+        } catch (const std::system_error &) {
+            log_debug(u"No thread for removing leftovers yet"_s, "StepWork::remove");
+        }
+    }
+
     void tryAgain()
     {
         std::unique_lock lock(m_mutex);
         const auto leftovers = m_files;
         lock.unlock();
         for (const auto &[path, leftover] : leftovers.asKeyValueRange()) {
-            // The timer calls for the first time at once, when the removal has only just failed.
+            // The removal may have only just failed.
             const bool isDue = Clock::now() - leftover.failedAt >= shortestPause;
             if (isDue && contains(path) && removeDrop(path, leftover.copied, Logging::instance()))
                 forget(path);
         }
-        lock.lock();
-        if (m_files.isEmpty())
-            m_retry.stop();
     }
 
     static constexpr auto shortestPause = std::chrono::seconds(30);

@@ -52,7 +52,11 @@ void ProblemProcessManager::finalize()
     instance().setQueue(nullptr);
 }
 
-ProblemProcessManager::ProblemProcessManager() : m_retry(std::chrono::seconds(20), [this](std::stop_token) { retryDue(); }) {}
+// The timer runs from the start: when there is a problem, the system may have no thread to spare.
+ProblemProcessManager::ProblemProcessManager() : m_retry(std::chrono::seconds(20), [this](std::stop_token) { retryDue(); })
+{
+    m_retry.start();
+}
 
 void ProblemProcessManager::setQueue(IJTQueue *queue)
 {
@@ -79,7 +83,7 @@ void ProblemProcessManager::addProblemObject(const ProblemProcessInfo &info)
     m_objects << info;
     if (!m_objects.last().time.isValid())
         m_objects.last().time = QDateTime::currentDateTime();
-    m_retry.start();
+    m_retry.wake();
 }
 
 void ProblemProcessManager::resetFlow(const QString &flowId)
@@ -106,8 +110,6 @@ void ProblemProcessManager::retryDue()
     {
         const std::lock_guard lock(m_mutex);
         due = takeDue(m_objects, [this](const ProblemProcessInfo &object) { return isDue(object.time, intervalFor(object)); });
-        if (m_objects.isEmpty())
-            m_retry.stop();
     }
     for (const ProblemProcessInfo &object : std::as_const(due))
         release(object);
@@ -157,7 +159,10 @@ void ProblemTransferManager::finalize()
     instance().setFtpMailManager(nullptr);
 }
 
-ProblemTransferManager::ProblemTransferManager() : m_retry(std::chrono::seconds(20), [this](std::stop_token) { retryDue(); }) {}
+ProblemTransferManager::ProblemTransferManager() : m_retry(std::chrono::seconds(20), [this](std::stop_token) { retryDue(); })
+{
+    m_retry.start();
+}
 
 void ProblemTransferManager::setFtpMailManager(IFtpMailManager *manager)
 {
@@ -176,7 +181,7 @@ void ProblemTransferManager::addProblemObject(const QString &flowId, const QStri
                                               const QString &module, const ProblemTransferJobInfo &job)
 {
     const std::lock_guard lock(m_mutex);
-    m_retry.start();
+    m_retry.wake();
     for (ProblemTransferInfo &object : m_objects) {
         if (object.flowId != flowId || object.elementId != elementId)
             continue;
@@ -211,8 +216,6 @@ void ProblemTransferManager::retryDue()
         due = takeDue(m_objects, [this](const ProblemTransferInfo &object) {
             return isDue(object.time, object.elementType.startsWith(mailKind) ? m_mailMinutes : m_ftpMinutes);
         });
-        if (m_objects.isEmpty())
-            m_retry.stop();
     }
     for (const ProblemTransferInfo &object : std::as_const(due))
         check(object);
