@@ -3,6 +3,7 @@
 #include "platform/settings_store.h"
 #include "platform/single_instance.h"
 #include "server/lifecycle/ostrel_server.h"
+#include "server/settings/unreadable_settings.h"
 
 #include <QCoreApplication>
 #include <QDateTime>
@@ -51,7 +52,11 @@ bool waitWhile(QString (*findFolder)(), const QString &what)
 // would soon give up on it.
 bool waitForData()
 {
-    return waitWhile(OstrelSettings::missingRoot, u"Waiting for the folder with the data: %1"_s) &&
+    const QString unreadable = u"Waiting until this file can be read: %1"_s;
+    // The first settings tell where the others lie.
+    return waitWhile(findUnreadableSettings, unreadable) &&
+           waitWhile(OstrelSettings::missingRoot, u"Waiting for the folder with the data: %1"_s) &&
+           waitWhile(findUnreadableSettings, unreadable) &&
            waitWhile(OstrelSettings::fullRoot, u"Waiting for free disk space for the data in %1"_s);
 }
 

@@ -66,6 +66,17 @@ TEST_F(Restart, AFlowWaitsForItsFolderAndAFolderForItsReturn)
     EXPECT_TRUE(server.stop());
 }
 
+TEST_F(Restart, SettingsThatCannotBeReadAreWaitedForAndNotReplaced)
+{
+    const QString settings = server.dataFolder("settings") + "/settingsNew.xml";
+    ASSERT_TRUE(QFile::rename(settings, server.root() + "/kept"));
+    ASSERT_TRUE(QFile::link(settings, settings)) << "a link to itself can't be opened, not even by root";
+    ASSERT_TRUE(server.start());
+    std::this_thread::sleep_for(1s); // A server that waits does nothing that could be awaited.
+    ASSERT_TRUE(QFile::remove(settings) && QFile::rename(server.root() + "/kept", settings));
+    EXPECT_TRUE(waitFor([&] { return server.answers(); })) << "its port stands in the settings";
+}
+
 TEST_F(Restart, TheServerStartsOnADayThatSkipsTheTimeOfTheCleanUp)
 {
     // It is noon, and daylight saving began at two.

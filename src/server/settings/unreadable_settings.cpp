@@ -1,0 +1,35 @@
+#include "server/settings/unreadable_settings.h"
+
+#include "corekit/files/file_handler.h"
+#include "env/env_manager.h"
+#include "platform/settings_store.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QSettings>
+
+#include <unistd.h>
+
+using namespace Qt::StringLiterals;
+
+using platform::SettingsScope;
+using ZECore::EnvManager;
+
+static bool isMissing(const QString &path)
+{
+    return ::access(QFile::encodeName(path), F_OK) != 0 && errno == ENOENT;
+}
+
+QString findUnreadableSettings()
+{
+    const auto machine = platform::openSettings(SettingsScope::Machine, EnvManager::serverId());
+    const QString folder = machine->value(u"SettingsFolder"_s).toString();
+    QStringList files{machine->fileName(), platform::openSettings(SettingsScope::User, EnvManager::serverId())->fileName()};
+    if (!folder.isEmpty())
+        files << folder + u"/settingsNew.xml"_s << QFileInfo(folder).path() + u"/tickets/mounts.list"_s;
+    for (const QString &file : std::as_const(files)) {
+        if (!isMissing(file) && !ZECore::FileHandler::readFile(file))
+            return file;
+    }
+    return {};
+}

@@ -1,0 +1,7 @@
+#pragma once
+
+#include <QString>
+
+// The first file with settings that is there but can't be read, else empty. A start would take it for missing and write a new one
+// in its place. The reason may pass: the system has no file handle to spare, or the disk fails.
+QString findUnreadableSettings();
