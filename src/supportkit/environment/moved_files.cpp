@@ -42,7 +42,12 @@ MovedFiles::MovedFiles(const QString &listFolder, const QString &jobId, const QS
 // The list holds the path of the job, and then two paths for each original. Each ends with a zero, which no path can hold.
 MovedFiles::MovedFiles(const QString &list) : m_list(list)
 {
-    const QStringList paths = QString::fromUtf8(FileHandler::readFile(list).value_or(QByteArray())).split(QChar(0));
+    const std::optional<QByteArray> content = FileHandler::readFile(list);
+    if (!content) {
+        m_list.clear(); // So that nobody removes it. The next start may be able to read it.
+        return;
+    }
+    const QStringList paths = QString::fromUtf8(*content).split(QChar(0));
     m_jobPath = paths.first();
     for (qsizetype i = 1; i + 2 < paths.size(); i += 2)
         m_originals.append({paths[i], paths[i + 1], {}});
