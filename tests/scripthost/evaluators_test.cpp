@@ -13,6 +13,17 @@ using namespace ZECore;
 
 namespace {
 
+struct Records : ILogInterface
+{
+    QString moduleName() const override { return {}; }
+    QString jobName() const override { return {}; }
+    LogMessage lastRecord() const override { return {}; }
+    void attach(std::shared_ptr<ILogInterface>) override {}
+    void write(const LogMessage &record, LogWeight) override { arguments << record.argument; }
+
+    QStringList arguments;
+};
+
 class Evaluators : public ScriptBench
 {
 protected:
@@ -22,8 +33,8 @@ protected:
         ticket.setLocationPath("/ads/small");
         ticket.setPrivateData("ratio", "0.375");
         ticket.setPrivateData("order", "4500123457");
-        EXPECT_TRUE(
-            MetadataManager::instance().createDataset(ticket, "Parcel", "XML", QByteArray("<parcel id='340434161094012345'/>")));
+        EXPECT_TRUE(MetadataManager::instance().createDataset(ticket, "Parcel", "XML",
+                                                              QByteArray("<parcel id='340434161094012345' width='2,5'/>")));
         ticket.setPrivateData("quote", "a/\"b\\\n");
         ticket.setPrivateData("fromMac", QString("Köln").normalized(QString::NormalizationForm_D));
         job = ticket;
@@ -99,6 +110,16 @@ TEST_F(Evaluators, CompareByTheKindOfTheValue)
     EXPECT_TRUE(meets("Job.Submitted", Op::Equal, {}, VariableType::Date));
     EXPECT_FALSE(meets("Job.Submitted", Op::NotEqual, {}, VariableType::Date));
     EXPECT_TRUE(meets("Server.Now", Op::NotEqual, {}, VariableType::Date));
+}
+
+TEST_F(Evaluators, ReportAValueThatCannotBeCompared)
+{
+    Condition condition;
+    condition.terms = {{*readVariable("Metadata.Rational:Dataset=\"Parcel\",Path=\"/parcel/@width\""), VariableOperation::Greater,
+                        "2", VariableType::Rational}};
+    Records log;
+    variables.evaluateCondition(VariableManager::getXMLfromCondition(condition), "Mask", flow.get(), scriptId, &job, &log);
+    EXPECT_EQ(log.arguments, QStringList("2,5"));
 }
 
 TEST_F(Evaluators, JoinAnswersByPrecedence)

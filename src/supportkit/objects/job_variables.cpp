@@ -39,7 +39,7 @@ ZECore::IJFSubmitInfo submitInfo(const Lookup &lookup)
 }
 
 // What metadata holds as text becomes what the variable promises; what can't be read is not there.
-QVariant typed(const QStringList &texts, const VariableDefinition &definition)
+QVariant readAs(const VariableDefinition &definition, const QStringList &texts)
 {
     if (definition.isList)
         return texts;
@@ -61,6 +61,17 @@ QVariant typed(const QStringList &texts, const VariableDefinition &definition)
     }
 }
 
+// A condition takes an unreadable number, such as "2,5", for a missing one, and sends the job another way than one would expect.
+QVariant typed(const QStringList &texts, const Lookup &lookup)
+{
+    const QVariant value = readAs(lookup.definition, texts);
+    const bool isMissing = value.isNull() || (value.typeId() == QMetaType::QDateTime && !value.toDateTime().isValid());
+    if (const QString text = texts.value(0).trimmed(); isMissing && !text.isEmpty())
+        lookup.job.environment()->log().log(ZECore::LogType::Warning,
+                                            u"The value '%1' can't be read as a number or date and counts as missing"_s, text);
+    return value;
+}
+
 QVariant metadataValue(const Lookup &lookup)
 {
     const QString name = lookup.argument("Dataset"_L1);
@@ -71,16 +82,16 @@ QVariant metadataValue(const Lookup &lookup)
     if (dataset && !name.isEmpty() && !model.isEmpty() && model != dataset->getModel())
         dataset = newDataset(environment, model, dataset->getPath());
     if (!dataset)
-        return typed({}, lookup.definition);
+        return typed({}, lookup);
     const QString path = lookup.argument("Path"_L1);
-    return typed(lookup.definition.isList ? dataset->itemsAt(path) : dataset->valuesAt(path), lookup.definition);
+    return typed(lookup.definition.isList ? dataset->itemsAt(path) : dataset->valuesAt(path), lookup);
 }
 
 // The value of a variable whose XMP path stands in the catalogue.
 QVariant embeddedValue(const Lookup &lookup)
 {
     const auto dataset = openEmbeddedDataset(lookup.job.environment(), lookup.job.getPath(), false);
-    return typed(dataset->valuesAt(lookup.definition.path), lookup.definition);
+    return typed(dataset->valuesAt(lookup.definition.path), lookup);
 }
 
 using Getter = QVariant (*)(const Lookup &);
