@@ -191,7 +191,7 @@ bool FlowFolders::planBase()
 {
     const QString flowName = m_flow.getFlowName().trimmed();
     const QString oldName = m_stored ? m_stored->getFolderName() : QString();
-    const bool stays = !m_oldBase.isEmpty() && m_isShared(m_oldBase);
+    const bool stays = !m_oldBase.isEmpty() && (m_stored->getFlowName() == m_flow.getFlowName() || m_isShared(m_oldBase));
     const QString name = flowName.isEmpty() ? QString() : stays ? oldName : sanitizeNameKeepTail(flowName);
     const QString folder = m_settings.backing + '/' + name;
     const QString problems = m_settings.problemFiles + '/' + name;
@@ -239,7 +239,8 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
     const QString root = base() + '/' + kind.folder;
     const QString wanted = name.isEmpty() ? u"[EmptyName]"_s : shortenName(sanitizeNameKeepTail(name), longestName);
     const QString recorded = recordedFolder(kind, element);
-    const bool stays = !recorded.isEmpty() && (belongsTo(recorded, wanted) || m_isShared(recorded));
+    const bool isRenamed = !m_stored || m_stored->getFlowObject(id).getName() != element.getName();
+    const bool stays = !recorded.isEmpty() && (!isRenamed || belongsTo(recorded, wanted) || m_isShared(recorded));
     const QString folder = stays ? recorded : freeFolder(root, wanted);
     create(root, {.text = kind.cannotCreateRoot});
     // The flow's own folder is renamed first, if at all.

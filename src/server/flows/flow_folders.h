@@ -21,7 +21,7 @@ class FlowFolders
 {
 public:
     // `stored` is the server's present definition of the flow, or null for a new flow. A folder that other flows use, too, is
-    // shared: it keeps its name and stays, since they would not follow.
+    // shared: it keeps its name and stays, since they would not follow. Later it is renamed only together with its owner.
     FlowFolders(
         ZECore::Flow &, const ZECore::Flow *stored, const SettingsValues &,
         std::function<bool(const QString &folder)> isShared = [](const QString &) { return false; });

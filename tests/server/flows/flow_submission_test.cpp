@@ -162,8 +162,11 @@ TEST_F(Submission, AFolderThatAnotherFlowUsesKeepsItsName)
     EXPECT_TRUE(submit(twoFolders("3", "Jobs")).resultXml.contains("Flow 'Ads' still uses the folder of this name"));
     EXPECT_TRUE(submit(twoFolders("3", "Ads")).resultXml.contains("Flow with name 'Ads' already exists"));
     ASSERT_TRUE(submission.removeFlow("2"));
-    ASSERT_TRUE(submission.submitFlow(renamed->toXmlString(), true).done);
-    EXPECT_FALSE(QFile::exists(backing("Jobs")));
+    ASSERT_TRUE(submission.restoreFolders("1"));
+    EXPECT_TRUE(QFile::exists(shared)) << "others may know the path";
+    renamed->setFlowName("More ads");
+    ASSERT_TRUE(submission.renameFlow(renamed->toXmlString()).done);
+    EXPECT_TRUE(QFile::exists(backing("More ads/automanaged/Out")));
 }
 
 TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
