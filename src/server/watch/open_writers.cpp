@@ -2,6 +2,7 @@
 
 #include "corekit/files/job_name.h"
 #include "corekit/jobs/step_work.h"
+#include "corekit/log/log_message.h"
 
 #include <QFile>
 
@@ -56,15 +57,12 @@ OpenWriters::~OpenWriters()
 Lease OpenWriters::follow(const QByteArray &folder)
 {
     const std::lock_guard lock(m_mutex);
-    if (m_inotify < 0) {
-        m_inotify = ::inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
-        if (m_inotify < 0)
-            return {};
-        m_wakeUp = ::eventfd(0, EFD_CLOEXEC);
-        m_thread = std::jthread([this](std::stop_token stop) { run(stop); });
-    }
-    ++m_leasesOfRoot[folder];
+    if (m_inotify < 0 && !start())
+        return {};
     addWatches(folder, Content::Unknown);
+    if (!m_watchOfPath.contains(folder))
+        return {};
+    ++m_leasesOfRoot[folder];
     return Lease([this, folder] {
         const std::lock_guard lock(m_mutex);
         if (--m_leasesOfRoot[folder] > 0)
@@ -72,6 +70,24 @@ Lease OpenWriters::follow(const QByteArray &folder)
         m_leasesOfRoot.remove(folder);
         removeWatches(folder);
     });
+}
+
+// False when the system has no handle or thread to spare.
+bool OpenWriters::start()
+{
+    m_inotify = ::inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    m_wakeUp = ::eventfd(0, EFD_CLOEXEC);
+    try {
+        if (m_inotify >= 0 && m_wakeUp >= 0)
+            m_thread = std::jthread([this](std::stop_token stop) { run(stop); });
+    } catch (const std::system_error &) {
+        log_debug("No thread for following open files", "OpenWriters::start");
+    }
+    if (m_thread.joinable())
+        return true;
+    ::close(std::exchange(m_inotify, -1));
+    ::close(std::exchange(m_wakeUp, -1));
+    return false;
 }
 
 Writing OpenWriters::stateOf(const QByteArray &path)

@@ -22,7 +22,7 @@ public:
     OpenWriters() = default;
     ~OpenWriters();
 
-    // Follows the folder, and all below it but jobs, as long as the lease lasts.
+    // Follows the folder, and all below it but jobs, as long as the lease lasts. Empty when the system allows no further watch.
     Lease follow(const QByteArray &folder);
 
     // Unknown for a file that was there before its folder was followed and has not been closed since.
@@ -51,6 +51,7 @@ private:
     void run(std::stop_token);
 
     // The callers of all that follow hold the lock.
+    bool start();
     void addWatches(const QByteArray &path, Content);
     void removeWatches(const QByteArray &path);
     void readEvents();

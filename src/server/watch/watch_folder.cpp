@@ -39,7 +39,7 @@ constexpr auto shortestWait = 100ms;
 constexpr auto askWriterAgainAfter = 1s;
 constexpr auto longestRetryPause = 32s;
 
-// For another user's file that was there before we could follow who writes it.
+// For another user's file that was there before we could follow who writes it, or when the system does not let us.
 constexpr auto restWhenWriterIsUnknown = 30s;
 
 // So many candidates are worth one more thread.
@@ -119,6 +119,8 @@ milliseconds WatchFolder::scan()
         disconnect();
     if (!m_isConnected && !connect())
         return m_period;
+    if (m_writers && m_isLocal && !m_followedWriters)
+        m_followedWriters = m_writers->follow(QFile::encodeName(getFolder()));
     if (!isOpenNow())
         return std::min<milliseconds>(m_period, 1min);
     if (isForced || ++m_scans % listAnywayEvery == 0 || !isListingCurrent()) {
@@ -143,8 +145,6 @@ bool WatchFolder::connect()
         return false;
     KnownMounts::note(getFolder());
     m_isLocal = KnownMounts::mountOf(getFolder()).isLocal;
-    if (m_writers && m_isLocal)
-        m_followedWriters = m_writers->follow(QFile::encodeName(getFolder()));
     m_isConnected = true;
     return true;
 }
@@ -390,7 +390,7 @@ WatchFolder::Clock::duration WatchFolder::timeUntilComplete(Candidate &candidate
             u"Can't always tell whether files in folder '%1' are still open for writing; then only the time for which they have "
             u"not changed counts"_s,
             getFolder());
-    if (!m_followedWriters)
+    if (!m_writers || !m_isLocal)
         return 0s;
     return std::min<Clock::duration>(restLeft(candidate, restWhenWriterIsUnknown), askWriterAgainAfter);
 }

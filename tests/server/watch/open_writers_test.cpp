@@ -1,11 +1,14 @@
 #include "server/watch/open_writers.h"
 
 #include "support/files.h"
+#include "support/thread_shortage.h"
 
 #include <gtest/gtest.h>
 
 #include <QDir>
 #include <QTemporaryDir>
+
+#include <sys/resource.h>
 
 using namespace ZECore;
 using platform::Writing;
@@ -31,4 +34,21 @@ TEST(OpenWriters, FollowsAFileFromItsFirstByteToItsClose)
     EXPECT_EQ(stateOf("order/a.pdf"), Writing::Open) << "file and folder have new names";
     file.close();
     EXPECT_EQ(stateOf("order/a.pdf"), Writing::Closed);
+}
+
+TEST(OpenWriters, FollowsAFolderAsSoonAsTheSystemAllowsIt)
+{
+    const QTemporaryDir root;
+    OpenWriters writers;
+    rlimit usual;
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+    const rlimit noFurtherHandle{0, usual.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &noFurtherHandle), 0);
+    EXPECT_FALSE(writers.follow(root.path().toUtf8()));
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &usual), 0);
+    {
+        const ThreadShortage shortage;
+        EXPECT_FALSE(writers.follow(root.path().toUtf8()));
+    }
+    EXPECT_TRUE(writers.follow(root.path().toUtf8()));
 }
