@@ -223,7 +223,8 @@ bool isDiskFull(const QString &folder)
     if (::statvfs(QFile::encodeName(folder), &space) != 0)
         return false;
     const bool lacksInodes = space.f_files > 0 && space.f_favail == 0;
-    return lacksInodes || quint64(space.f_bavail) * space.f_frsize < leastUsefulBytes;
+    const bool isReadOnly = space.f_flag & ST_RDONLY;
+    return isReadOnly || lacksInodes || quint64(space.f_bavail) * space.f_frsize < leastUsefulBytes;
 }
 
 } // namespace platform

@@ -36,7 +36,7 @@ bool meansNoSpace(int error);
 // The bytes that an ordinary user may still write there. The folder need not exist yet.
 [[nodiscard]] std::optional<quint64> freeDiskSpace(const QString &path);
 
-// True when the folder's volume has next to no bytes left, or no inode.
+// True when the folder's volume has next to no bytes left or no inode, or is read-only.
 [[nodiscard]] bool isDiskFull(const QString &folder);
 
 } // namespace platform

@@ -57,7 +57,7 @@ bool waitForData()
     return waitWhile(findUnreadableSettings, unreadable) &&
            waitWhile(OstrelSettings::missingRoot, u"Waiting for the folder with the data: %1"_s) &&
            waitWhile(findUnreadableSettings, unreadable) &&
-           waitWhile(OstrelSettings::fullRoot, u"Waiting for free disk space for the data in %1"_s);
+           waitWhile(OstrelSettings::fullRoot, u"Waiting until the disk takes files, in the folder with the data: %1"_s);
 }
 
 // While TZ is unset, the C library checks /etc/localtime each time that it is asked for the local time. The programs that we

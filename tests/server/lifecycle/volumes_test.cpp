@@ -1,6 +1,7 @@
 // What a print shop does to a server: power cuts, shares that come late or hang, full disks. These tests mount file systems in a
 // mount namespace of their own, so they need root. To run them longer:
 //   NEVARO_CUTS=20 NEVARO_KILLS=25 NEVARO_ROUND_FILES=300 server_tests --gtest_filter=Volumes.*
+#include "platform/files.h"
 #include "server/support/flow_maker.h"
 #include "server/support/numbered_jobs.h"
 #include "server/support/scratch_volume.h"
@@ -196,6 +197,14 @@ TEST_F(Volumes, AShareThatHangsHoldsUpNoOtherFlow)
     EXPECT_TRUE(waitFor([&] { return visibleFilesIn(path("local out")) == 2; }, 7s));
     fuse.close();
     ::umount2(QFile::encodeName(path("share")), MNT_DETACH);
+}
+
+// A disk with errors becomes read-only. The server then waits for it, as for a full one.
+TEST_F(Volumes, AReadOnlyDiskCountsAsFull)
+{
+    ScratchVolume disk = ScratchVolume::memory(path("disk"), "ro");
+    ASSERT_TRUE(disk.mount());
+    EXPECT_TRUE(platform::isDiskFull(path("disk")));
 }
 
 TEST_F(Volumes, AFullDiskMakesNoProblemJobs)
