@@ -2,6 +2,7 @@
 
 #include "corekit/problems/problem_managers.h"
 #include "platform/file_handles.h"
+#include "platform/spare_process.h"
 
 #include <QFileInfo>
 
@@ -29,7 +30,9 @@ QString reasonFor(JobStep::Failure failure)
 
 QString describeShortage()
 {
-    return platform::lacksFileHandles() ? u"The system allows no further open files"_s : u"There is not enough free disk space"_s;
+    if (platform::lacksFileHandles())
+        return u"The system allows no further open files"_s;
+    return platform::mayStartProcess() ? u"There is not enough free disk space"_s : u"The system allows no further processes"_s;
 }
 
 JobResult holdForRetry(JobRun &run, const QString &message)
