@@ -282,14 +282,16 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
           "File.write(path, 'X'); File.move(" + piece + ", path)",
           "File.move(" + piece + ", path + '/x'); Dir.create(path); File.write(path + '/x', 'X')",
           "File.move(" + piece + ", path); Dir.remove(" + own + "); Dir.create(" + own + "); Dir.remove(" + own + ")",
-          "File.move(" + own + ", path); Dir.remove(folder)", "File.move(" + outside + ", path); Dir.remove(folder)",
-          "File.move(" + piece + ", path); File.write(path, 'X')",
+          "File.move(" + own + ", " + own + " + '.x')", "File.move(" + own + ", beside)",
+          "File.move(" + own + ", beside); File.move(beside, beside + '.x')", "File.move(" + own + ", path); Dir.remove(folder)",
+          "File.move(" + outside + ", path); Dir.remove(folder)", "File.move(" + piece + ", path); File.write(path, 'X')",
           "File.move(" + piece + ", path); File.move(path, " + piece + "); File.write(path, 'X')"}) {
         write("outside.txt", "O");
         write("set/piece.txt", "P");
         const IJT job = enter("set");
-        run(javaScript("const path = job.createPathWithName('moved.txt'), folder = path.slice(0, path.lastIndexOf('/'));" +
-                       script + "; oops()"),
+        run(javaScript(
+                "const path = job.createPathWithName('moved.txt'), folder = path.slice(0, path.lastIndexOf('/')), beside = '" +
+                path("in/b") + "';" + script + "; oops()"),
             job);
         EXPECT_EQ(result, JobResult::Discard);
         EXPECT_EQ(contentOf(path("outside.txt")), "O") << script;
@@ -352,6 +354,21 @@ TEST_F(JobOutcomes, WhatAnotherJobHasTakenAlongDoesNotComeBack)
         enter("a.txt", "A"));
     EXPECT_EQ(files("in") + files("outside"), QStringList{"a.txt: A"});
     EXPECT_EQ(files("out"), (QStringList{"y: H", "y: O"}));
+}
+
+// What stays there comes in as a new job, and the script runs again.
+TEST_F(JobOutcomes, AResultBesideTheJobLeavesItsFolder)
+{
+    write("in/earlier.txt", "E");
+    for (const char *script : {"File.move(job.getPath(), made)", "File.write(made, 'A')"}) {
+        run(javaScript("const made = '" + path("in/made.txt") + "', earlier = '" + path("in/earlier.txt") + "';" + script +
+                       "; job.sendToData(1, made); job.sendToData(1, earlier)"),
+            enter("a.txt", "A"));
+        EXPECT_EQ(files("out"), (QStringList{"earlier.txt: E", "made.txt: A"})) << script;
+        EXPECT_EQ(files("in"), QStringList{"earlier.txt: E"}) << script;
+        QDir(path("out")).removeRecursively();
+        QDir(root.path()).mkpath("out");
+    }
 }
 
 TEST_F(JobOutcomes, WhatAScriptHasMovedToItsPlaceStaysThere)

@@ -1,7 +1,9 @@
 #include "supportkit/environment/call_jobs.h"
 
 #include "corekit/element/delivery.h"
+#include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/path_text.h"
 #include "corekit/flow/flow.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "env/xml_key.h"
@@ -159,9 +161,14 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     if (!ZECore::FileHandler::rename(from, to, &m_environment.log()))
         return false;
     const bool isFinal = !m_environment.isTemporary(target) && !ownerOf(target);
-    for (auto &[id, job] : m_jobs)
+    for (auto &[id, job] : m_jobs) {
         if (job.movedFiles)
             job.movedFiles->follow(source, target, isFinal);
+        const QString own = job.before.getActiveFileName();
+        const bool isTheJob = source == own || source == job.renamedTo;
+        if (isTheJob && ZECore::folderOf(target) == ZECore::folderOf(own))
+            job.renamedTo = target;
+    }
     return true;
 }
 
@@ -238,6 +245,8 @@ JobResult CallJobs::carryOut()
             ofJob = carryOut(*job);
         if (mayCarryOthers(*job) && ofJob != JobResult::Finalize)
             undelivered = job;
+        if (job->origin == CallJob::Origin::Arrived && ofJob != JobResult::Finalize)
+            takeBackName(*job);
         settleMovedFiles(*job, ofJob);
         noteLeftFiles(*job, ofJob);
         if (job->origin == CallJob::Origin::Arrived)
@@ -270,6 +279,14 @@ JobResult CallJobs::stayFor(const CallJob &undelivered, CallJob &job)
     if (undelivered.outcome == CallJob::Outcome::Fail && job.origin == CallJob::Origin::Arrived)
         return fail(job, undelivered.reason);
     return JobResult::Suspend;
+}
+
+// Under its new name the job would come in again, and the script would run without end.
+void CallJobs::takeBackName(const CallJob &job)
+{
+    const QString own = job.before.getActiveFileName();
+    if (!job.renamedTo.isEmpty() && ZECore::FileHandler::presenceOf(own) == ZECore::Presence::Gone)
+        (void)ZECore::FileHandler::rename(job.renamedTo, own, &m_environment.log());
 }
 
 // A job that waits keeps what the script has made of it, and one that was waiting may have been removed on purpose. For one that
@@ -487,13 +504,20 @@ ZECore::JobStep::Take CallJobs::takeOf(const CallJob &job, qsizetype output) con
     return isOurs && isFirstUse && !goesWithFolder ? ZECore::JobStep::Take::Move : ZECore::JobStep::Take::Copy;
 }
 
-// Scripts write results beside the job, such as "<path of the job>.pdf". Left there, they would come in as new jobs.
+// Scripts write results beside the job, such as "<path of the job>.pdf". Left there, they would come in as new jobs. A file
+// without a prefix that is older than the call has arrived by itself, and becomes a job of its own.
 bool CallJobs::isMadeBesideJob(const QString &path) const
 {
     const QFileInfo made(path);
+    const QString prefix = ZECore::JobName::getPrefix(made.fileName());
+    const auto isYoung = [&] {
+        const auto extent = ZECore::Extent::of(QFile::encodeName(path));
+        return extent && extent->changedAt() >= m_begin;
+    };
     return std::ranges::any_of(m_jobs, [&](const auto &entry) {
         const QString own = entry.second.before.getActiveFileName();
-        return path != own && made.path() == QFileInfo(own).path() && ZECore::JobName::getPrefix(made.fileName()) == entry.first;
+        const bool isBeside = path != own && made.path() == QFileInfo(own).path();
+        return isBeside && (prefix == entry.first || (prefix.isEmpty() && isYoung()));
     });
 }
 

@@ -6,6 +6,7 @@
 #include "corekit/tickets/ijt.h"
 #include "supportkit/environment/moved_files.h"
 
+#include <QDateTime>
 #include <QList>
 #include <QStringList>
 
@@ -61,6 +62,9 @@ struct CallJob
     // The ticket as it was before the call.
     ZECore::IJT before;
 
+    // Set when the script has given the job's file another name in its folder.
+    QString renamedTo;
+
     // Null until the script moves a file of this job.
     std::unique_ptr<MovedFiles> movedFiles;
 };
@@ -106,6 +110,7 @@ private:
     CallJob *ownerOf(const QString &path);
     MovedFiles *movedFilesOf(CallJob *job);
     QStringList originalsOf(const CallJob &job) const;
+    void takeBackName(const CallJob &job);
     void settleMovedFiles(CallJob &job, ZECore::JobResult result);
     void noteLeftFiles(const CallJob &job, ZECore::JobResult result);
     void reportWaiting(const QList<ZECore::IJT> &tickets);
@@ -121,6 +126,7 @@ private:
     void closeHeldJob(CallJob &job, ZECore::JobResult result);
 
     BaseFrameworkEnvironment &m_environment;
+    const QDateTime m_begin = QDateTime::currentDateTime();
 
     // The key is the job id.
     std::map<QString, CallJob> m_jobs;
