@@ -165,6 +165,34 @@ void FtpWatchFolder::setUnmarked(const QString &remote)
 void FtpWatchFolder::scan(std::stop_token stop)
 {
     m_timer.setInterval(m_interval);
+    // These may be removed by their download, and unmarked, while they still stand in our listing.
+    const QSet<QString> inWork = [this] {
+        const std::lock_guard lock(m_mutex);
+        return m_marked;
+    }();
+    FtpTree before;
+    bool hasNew = false;
+    useServer(stop, [&](FtpManager &server) {
+        const std::optional<FtpTree> found = list(server);
+        if (!found)
+            return;
+        before = *found;
+        const auto isNew = [&](const auto &item) { return !isDone(item.first, item.second); };
+        hasNew = std::any_of(before.keyValueBegin(), before.keyValueEnd(), isNew);
+        if (!hasNew)
+            forgetRemoved(before);
+    });
+    if (!hasNew || !sleepUnlessStopped(stop, restOfUpload(checkSizeThenMovePeriod())))
+        return;
+    useServer(stop, [&](FtpManager &server) {
+        if (const std::optional<FtpTree> now = list(server))
+            announceUnchanged(server, before, *now, inWork, stop);
+    });
+}
+
+// Opens a session for one piece of work. None is kept while uploads rest: servers close idle ones, and downloads may need it.
+void FtpWatchFolder::useServer(std::stop_token stop, const std::function<void(FtpManager &)> &work)
+{
     const Lease connection = isOpenNow() ? FtpServersAcquisition::instance().acquire(m_access.server) : Lease();
     if (!connection)
         return scanAgainSoon();
@@ -172,35 +200,19 @@ void FtpWatchFolder::scan(std::stop_token stop)
     const std::stop_callback abortOnStop(stop, [&] { server.abort(); });
     m_firstError = logInToFtp(server, m_access, FtpDirection::Receive);
     if (!m_firstError)
-        scanWith(server, stop);
+        work(server);
     if (!stop.stop_requested())
         reportErrors();
 }
 
-void FtpWatchFolder::scanWith(FtpManager &server, std::stop_token stop)
+void FtpWatchFolder::announceUnchanged(FtpManager &server, const FtpTree &before, const FtpTree &now, const QSet<QString> &inWork,
+                                       std::stop_token stop)
 {
-    // These may be removed by their download, and unmarked, while they still stand in our listing.
-    const QSet<QString> inWork = [this] {
-        const std::lock_guard lock(m_mutex);
-        return m_marked;
-    }();
-    const std::optional<FtpTree> before = list(server);
-    if (!before)
-        return;
-    std::optional<FtpTree> now = before;
-    const auto isNew = [&](const auto &item) { return !isDone(item.first, item.second); };
-    if (std::any_of(before->keyValueBegin(), before->keyValueEnd(), isNew)) {
-        if (!sleepUnlessStopped(stop, restOfUpload(checkSizeThenMovePeriod())))
-            return;
-        now = list(server);
-    }
-    if (!now)
-        return;
-    forgetRemoved(*now);
-    for (auto item = now->cbegin(); item != now->cend() && !stop.stop_requested(); ++item) {
+    forgetRemoved(now);
+    for (auto item = now.cbegin(); item != now.cend() && !stop.stop_requested(); ++item) {
         if (inWork.contains(item.key()) || isDone(item.key(), *item))
             continue;
-        if (before->value(item.key()) == *item)
+        if (before.value(item.key()) == *item)
             announce(server, item.key(), *item);
         else
             scanAgainSoon();

@@ -11,6 +11,7 @@
 #include <QUrl>
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -53,7 +54,8 @@ public:
 
 private:
     void scan(std::stop_token);
-    void scanWith(FtpManager &, std::stop_token);
+    void useServer(std::stop_token, const std::function<void(FtpManager &)> &work);
+    void announceUnchanged(FtpManager &, const FtpTree &before, const FtpTree &now, const QSet<QString> &inWork, std::stop_token);
     std::optional<FtpTree> list(FtpManager &);
     bool search(FtpManager &, const QString &folder, int level, FtpTree &found);
     bool addItem(FtpManager &, const QString &path, FtpItem, FtpTree &found);

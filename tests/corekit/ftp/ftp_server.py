@@ -1,7 +1,8 @@
-"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [old] [windows] [falters]
+"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [old] [windows] [falters] [impatient]
 
 FOLDER is its root; "anna" with the password "secret" lands in /home/anna. With "old" it knows no MLSD and no EPSV.
-With "falters" it breaks off at the first PASV. With "windows" it does not tell upper from lower case in the last part of a path.
+With "falters" it breaks off at the first PASV, and with "impatient" after three idle seconds. With "windows" it does not tell
+upper from lower case in the last part of a path.
 Prints its port and serves until its input ends.
 """
 import os
@@ -19,6 +20,7 @@ BROKEN_OFF = set()
 
 class Session(socketserver.StreamRequestHandler):
     disable_nagle_algorithm = True
+    timeout = 3 if "impatient" in sys.argv[2:] else None
 
     def reply(self, text):
         self.wfile.write(text.encode("latin-1") + b"\r\n")
@@ -36,6 +38,8 @@ class Session(socketserver.StreamRequestHandler):
             self.converse()
         except ConnectionError:  # a client may leave when it likes
             pass
+        except TimeoutError:
+            self.reply("421 idle for too long")
 
     def converse(self):
         self.folder, self.user, self.logged_in, self.listener, self.peer, self.renamed = b"/home/anna", b"", False, None, None, None

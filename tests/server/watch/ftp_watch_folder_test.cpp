@@ -87,7 +87,7 @@ protected:
 
     int scans = 0;
     QTemporaryDir root;
-    const TestServer server{"ftp/ftp_server.py", {root.path()}};
+    const TestServer server{"ftp/ftp_server.py", {root.path(), "impatient"}};
     const std::shared_ptr<Listener> listener = std::make_shared<Listener>();
     const std::shared_ptr<LeaveOriginalsList> originals = LeaveOriginalsList::create(root.filePath("list.xml"), "in");
     const FtpAccess access{.server = "127.0.0.1", .login = "anna", .password = "secret", .directory = "/in", .port = server.port};
