@@ -201,6 +201,9 @@ bool FlowFolders::planBase()
         m_found.append(refusal("Flow base folder does not exist; restart Tidewell to solve the problem"));
     else if (!QFileInfo(m_settings.problemFiles).isDir())
         m_found.append(refusal("Problem jobs base folder does not exist; restart Tidewell to solve the problem"));
+    else if (name != oldName && isTaken(folder) && m_isShared(folder))
+        // Its own flow has been removed.
+        m_found.append(refusal("Another flow still uses the folder of this name; choose another name"));
     else if (name != oldName && isTaken(folder))
         m_found.append(
             refusal("Folder with the same name as flow already exists in Server application data root; remove this folder "

@@ -107,6 +107,7 @@ TEST_F(Submission, AFolderThatAnotherFlowUsesStaysWhenItsFlowIsRemoved)
     writeFile(shared + "/a.pdf");
     EXPECT_TRUE(submission.removeFlow("1"));
     EXPECT_TRUE(QFile::exists(shared + "/a.pdf"));
+    EXPECT_TRUE(submit(twoFolders()).resultXml.contains("Another flow still uses the folder of this name"));
 }
 
 // Both designers have begun with the same flow.
