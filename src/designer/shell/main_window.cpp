@@ -244,11 +244,13 @@ bool WorkspaceWindow::focusNextPrevChild(bool next)
     const auto isBehind = [this](const QDockWidget *dock) {
         return dock->isAncestorOf(focusWidget()) && dock->visibleRegion().isEmpty();
     };
-    const QWidget *before = focusWidget();
-    bool hasMoved = false;
-    do
+    // While panes are rearranged, none may be in sight, and the field that is being hidden is not reached again.
+    QSet<const QWidget *> passed{focusWidget()};
+    bool hasMoved = QMainWindow::focusNextPrevChild(next);
+    while (hasMoved && !passed.contains(focusWidget()) && std::ranges::any_of(docks, isBehind)) {
+        passed.insert(focusWidget());
         hasMoved = QMainWindow::focusNextPrevChild(next);
-    while (hasMoved && focusWidget() != before && std::ranges::any_of(docks, isBehind));
+    }
     return hasMoved;
 }
 

@@ -27,6 +27,7 @@
 
 #include <QApplication>
 #include <QCheckBox>
+#include <QDockWidget>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenuBar>
@@ -114,6 +115,20 @@ TEST(Workspace, EachViewKeepsItsPanes)
     EXPECT_TRUE(designer.window().isOpen(u"Elements"_s));
     designer.choose(u"runViewAction"_s);
     EXPECT_TRUE(designer.window().isOpen(u"Properties"_s));
+}
+
+TEST(Workspace, ThePaneInHandCanBeHiddenWhileNoOtherCanBeSeen)
+{
+    Running designer;
+    designer.choose(u"messagesViewAction"_s);
+    auto *pane = designer.window().findChild<QDockWidget *>(u"Messages"_s);
+    ASSERT_TRUE(waitFor([&] { return pane->isAncestorOf(designer.window().focusWidget()); }));
+    QWidget cover(&designer.window());
+    cover.setAttribute(Qt::WA_OpaquePaintEvent);
+    cover.setGeometry(designer.window().rect());
+    cover.show();
+    pane->hide();
+    EXPECT_FALSE(pane->isAncestorOf(designer.window().focusWidget()));
 }
 
 TEST(Workspace, EveryMenuOpens)
