@@ -165,6 +165,10 @@ void FtpWatchFolder::setUnmarked(const QString &remote)
 void FtpWatchFolder::scan(std::stop_token stop)
 {
     m_timer.setInterval(m_interval);
+    // Kept while uploads rest: on a busy site that allows a single connection, the second listing might never get it.
+    const Lease connection = isOpenNow() ? FtpServersAcquisition::instance().acquire(m_access.server) : Lease();
+    if (!connection)
+        return scanAgainSoon();
     // These may be removed by their download, and unmarked, while they still stand in our listing.
     const QSet<QString> inWork = [this] {
         const std::lock_guard lock(m_mutex);
@@ -190,12 +194,9 @@ void FtpWatchFolder::scan(std::stop_token stop)
     });
 }
 
-// Opens a session for one piece of work. None is kept while uploads rest: servers close idle ones, and downloads may need it.
+// Opens a session for one piece of work. None is kept while uploads rest, since servers close idle ones.
 void FtpWatchFolder::useServer(std::stop_token stop, const std::function<void(FtpManager &)> &work)
 {
-    const Lease connection = isOpenNow() ? FtpServersAcquisition::instance().acquire(m_access.server) : Lease();
-    if (!connection)
-        return scanAgainSoon();
     FtpManager server;
     const std::stop_callback abortOnStop(stop, [&] { server.abort(); });
     m_firstError = logInToFtp(server, m_access, FtpDirection::Receive);
