@@ -25,6 +25,7 @@
 #include <QMenu>
 #include <QMenuBar>
 #include <QScreen>
+#include <QSet>
 
 using namespace Qt::StringLiterals;
 using GuiLib::readDesignerSetting;
