@@ -7,6 +7,7 @@
 #include "corekit/problems/problem_managers.h"
 #include "platform/file_handles.h"
 #include "platform/files.h"
+#include "platform/spare_memory.h"
 #include "platform/spare_process.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
@@ -44,7 +45,8 @@ bool lacksMeans(const JobRun &run, const QString &temporaryFolder)
         run.log().log(LogType::Error, u"Folder '%1' can't be created"_s, run.workFolder());
         return true;
     }
-    return platform::isDiskFull(temporaryFolder) || platform::lacksFileHandles() || !platform::mayStartProcess();
+    return platform::isDiskFull(temporaryFolder) || platform::lacksFileHandles() || platform::lacksMemory() ||
+           !platform::mayStartProcess();
 }
 
 } // namespace

@@ -166,7 +166,7 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
     }
     if (!step.commit(run.log())) {
         run.log().log(LogType::Error, u"Can't rename file %1 from the job"_s, run.jobPath(), LogWeight::Decisive);
-        return step.failure() == JobStep::Failure::RunClosed ? JobResult::Suspend : JobResult::Discard;
+        return explainFailedMove(run, step, folder);
     }
     run.log().log(LogType::Info, u"Job dismantler operation completed"_s);
     return JobResult::Finalize;

@@ -2,6 +2,7 @@
 
 #include "corekit/problems/problem_managers.h"
 #include "platform/file_handles.h"
+#include "platform/spare_memory.h"
 #include "platform/spare_process.h"
 
 #include <QFileInfo>
@@ -32,6 +33,8 @@ QString describeShortage()
 {
     if (platform::lacksFileHandles())
         return u"The system allows no further open files"_s;
+    if (platform::lacksMemory())
+        return u"The system has no memory left"_s;
     return platform::mayStartProcess() ? u"There is not enough free disk space"_s : u"The system allows no further processes"_s;
 }
 
