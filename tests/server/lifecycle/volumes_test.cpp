@@ -229,3 +229,20 @@ TEST_F(Volumes, AFullDiskMakesNoProblemJobs)
     EXPECT_EQ(filesIn(path("in")).size(), 1);
     EXPECT_EQ(filesIn(path("to pack")).size(), 1);
 }
+
+TEST_F(Volumes, AJobWaitsWhenThereIsNoRoomToTakeItApart)
+{
+    const QString pieces = m_server.dataFolder("backing/Shop/internal/pieces");
+    ScratchVolume hidden = ScratchVolume::memory(pieces, "nr_inodes=1");
+    ASSERT_TRUE(hidden.mount());
+    const auto takeApart = m_maker.element("JobDismantler", "Take apart");
+    setFields(takeApart, {{"InjectedPath", pieces}});
+    m_maker.connect(m_maker.folder("In", path("in")), takeApart);
+    m_maker.connect(takeApart, m_maker.folder("Out", path("out")));
+    activate(m_maker);
+    writeFile(path("in/a.pdf"));
+    ASSERT_TRUE(m_server.start());
+    EXPECT_TRUE(waitFor([&] { return m_server.logHolds("Can't rename file %1 from the job"); }));
+    EXPECT_TRUE(m_server.stop());
+    EXPECT_EQ(filesIn(path("in")).size(), 1);
+}
