@@ -7,8 +7,6 @@
 
 #include <QDir>
 
-#include <condition_variable>
-
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
@@ -55,15 +53,6 @@ bool isAtOrBelowAny(QString path, const FtpTree &items)
     while (!path.isEmpty() && !items.contains(path))
         path.truncate(path.lastIndexOf(u'/'));
     return !path.isEmpty();
-}
-
-// Returns false when a stop request came first.
-bool sleepUnlessStopped(std::stop_token stop, std::chrono::milliseconds time)
-{
-    std::mutex mutex;
-    std::unique_lock lock(mutex);
-    std::condition_variable_any().wait_for(lock, stop, time, [] { return false; });
-    return !stop.stop_requested();
 }
 
 } // namespace
@@ -165,58 +154,44 @@ void FtpWatchFolder::setUnmarked(const QString &remote)
 void FtpWatchFolder::scan(std::stop_token stop)
 {
     m_timer.setInterval(m_interval);
-    // Kept while uploads rest: on a busy site that allows a single connection, the second listing might never get it.
     const Lease connection = isOpenNow() ? FtpServersAcquisition::instance().acquire(m_access.server) : Lease();
     if (!connection)
-        return scanAgainSoon();
+        return scanAgainWithin(earlyFtpScan);
+    FtpManager server;
+    const std::stop_callback abortOnStop(stop, [&] { server.abort(); });
+    m_firstError = logInToFtp(server, m_access, FtpDirection::Receive);
+    if (!m_firstError)
+        scanWith(server, stop);
+    if (!stop.stop_requested())
+        reportErrors();
+}
+
+void FtpWatchFolder::scanWith(FtpManager &server, std::stop_token stop)
+{
     // These may be removed by their download, and unmarked, while they still stand in our listing.
     const QSet<QString> inWork = [this] {
         const std::lock_guard lock(m_mutex);
         return m_marked;
     }();
-    FtpTree before;
-    bool hasNew = false;
-    useServer(stop, [&](FtpManager &server) {
-        const std::optional<FtpTree> found = list(server);
-        if (!found)
-            return;
-        before = *found;
-        const auto isNew = [&](const auto &item) { return !isDone(item.first, item.second); };
-        hasNew = std::any_of(before.keyValueBegin(), before.keyValueEnd(), isNew);
-        if (!hasNew)
-            forgetRemoved(before);
-    });
-    if (!hasNew || !sleepUnlessStopped(stop, restOfUpload(checkSizeThenMovePeriod())))
+    const std::optional<FtpTree> present = list(server);
+    if (!present)
         return;
-    useServer(stop, [&](FtpManager &server) {
-        if (const std::optional<FtpTree> now = list(server))
-            announceUnchanged(server, before, *now, inWork, stop);
-    });
-}
-
-// Opens a session for one piece of work. None is kept while uploads rest, since servers close idle ones.
-void FtpWatchFolder::useServer(std::stop_token stop, const std::function<void(FtpManager &)> &work)
-{
-    FtpManager server;
-    const std::stop_callback abortOnStop(stop, [&] { server.abort(); });
-    m_firstError = logInToFtp(server, m_access, FtpDirection::Receive);
-    if (!m_firstError)
-        work(server);
-    if (!stop.stop_requested())
-        reportErrors();
-}
-
-void FtpWatchFolder::announceUnchanged(FtpManager &server, const FtpTree &before, const FtpTree &now, const QSet<QString> &inWork,
-                                       std::stop_token stop)
-{
-    forgetRemoved(now);
-    for (auto item = now.cbegin(); item != now.cend() && !stop.stop_requested(); ++item) {
+    forgetRemoved(*present);
+    const auto rest = restOfUpload(checkSizeThenMovePeriod());
+    const QHash<QString, Upload> known = std::exchange(m_uploads, {});
+    for (auto item = present->cbegin(); item != present->cend() && !stop.stop_requested(); ++item) {
         if (inWork.contains(item.key()) || isDone(item.key(), *item))
             continue;
-        if (before.value(item.key()) == *item)
+        const auto now = std::chrono::steady_clock::now();
+        const auto earlier = known.constFind(item.key());
+        const bool isUnchanged = earlier != known.cend() && earlier->item == *item;
+        const auto unchangedSince = isUnchanged ? earlier->unchangedSince : now;
+        if (isUnchanged && now - unchangedSince >= rest) {
             announce(server, item.key(), *item);
-        else
-            scanAgainSoon();
+        } else {
+            m_uploads.insert(item.key(), {*item, unchangedSince});
+            scanAgainWithin(ceil<std::chrono::milliseconds>(unchangedSince + rest - now));
+        }
     }
 }
 
@@ -347,9 +322,9 @@ bool FtpWatchFolder::isMarked(const QString &path) const
     return m_marked.contains(path);
 }
 
-void FtpWatchFolder::scanAgainSoon()
+void FtpWatchFolder::scanAgainWithin(std::chrono::milliseconds time)
 {
-    m_timer.setInterval(std::min(m_interval, earlyFtpScan));
+    m_timer.setInterval(std::min(m_timer.interval(), time));
 }
 
 // An error, which ends the scan, takes precedence over warnings.

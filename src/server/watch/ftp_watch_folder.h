@@ -11,7 +11,6 @@
 #include <QUrl>
 
 #include <chrono>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -19,9 +18,9 @@
 namespace ZECore {
 
 // A folder on an FTP server, scanned by a thread of its own. Files, and folders below the levels to search, are announced by
-// their remote paths ("<directory>/a/b.pdf") once two listings in a row show them unchanged. An announced item stays marked until
-// setUnmarked. Unless originals stay, an item that is in the list of originals was received before and is removed from the
-// server.
+// their remote paths ("<directory>/a/b.pdf") once their listings have shown them unchanged for a while. An announced item stays
+// marked until setUnmarked. Unless originals stay, an item that is in the list of originals was received before and is removed
+// from the server.
 class FtpWatchFolder : public BasicWatchFolder
 {
 public:
@@ -53,9 +52,14 @@ public:
     void setUnmarked(const QString &remote);
 
 private:
+    struct Upload
+    {
+        FtpItem item;
+        std::chrono::steady_clock::time_point unchangedSince;
+    };
+
     void scan(std::stop_token);
-    void useServer(std::stop_token, const std::function<void(FtpManager &)> &work);
-    void announceUnchanged(FtpManager &, const FtpTree &before, const FtpTree &now, const QSet<QString> &inWork, std::stop_token);
+    void scanWith(FtpManager &, std::stop_token);
     std::optional<FtpTree> list(FtpManager &);
     bool search(FtpManager &, const QString &folder, int level, FtpTree &found);
     bool addItem(FtpManager &, const QString &path, FtpItem, FtpTree &found);
@@ -66,7 +70,7 @@ private:
     void announce(FtpManager &, const QString &path, const FtpItem &);
     bool isDone(const QString &path, const FtpItem &) const;
     bool isMarked(const QString &path) const;
-    void scanAgainSoon();
+    void scanAgainWithin(std::chrono::milliseconds);
     void noteError(const LogMessage &);
     void reportErrors();
 
@@ -77,7 +81,8 @@ private:
     std::optional<int> m_cleanUpFromLevel;
     QString m_downloadFolder;
 
-    // These belong to the scanning thread.
+    // These belong to the scanning thread. The uploads are those that must rest before they are announced.
+    QHash<QString, Upload> m_uploads;
     QHash<QString, std::chrono::steady_clock::time_point> m_emptySince;
     QStringList m_unreadableFolders;
     std::optional<LogMessage> m_firstError;
