@@ -337,13 +337,20 @@ void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
         ++id;
     flow.setId(QString::number(id));
     const QString name = flow.getFlowName();
+    // A removed flow may have left a folder from which another one takes its jobs.
+    const auto hasUsedFolder = [&, backing = m_settings.values()->backing](const QString &flowName) {
+        return m_flows.isFolderOfOtherFlow(backing + '/' + folderNameOf(flowName), flow.getId());
+    };
     QString free = name;
-    for (int n = 1; findNamesake(flow.getId(), free); ++n)
+    for (int n = 1; findNamesake(flow.getId(), free) || hasUsedFolder(free); ++n)
         free = name + " (" + QString::number(n) + ')';
     if (free == name)
         return;
     flow.setFlowName(free);
-    findings.append({.text = "Flow with name '%1' already exists", .arguments = {name}, .kind = XMLKey::ALERT});
+    const bool hasNamesake = findNamesake(flow.getId(), name) != nullptr;
+    findings.append({.text = hasNamesake ? "Flow with name '%1' already exists" : "Another flow still uses the folder named '%1'",
+                     .arguments = {name},
+                     .kind = XMLKey::ALERT});
 }
 
 bool FlowSubmission::removeFlow(const QString &id)

@@ -108,6 +108,9 @@ TEST_F(Submission, AFolderThatAnotherFlowUsesStaysWhenItsFlowIsRemoved)
     EXPECT_TRUE(submission.removeFlow("1"));
     EXPECT_TRUE(QFile::exists(shared + "/a.pdf"));
     EXPECT_TRUE(submit(twoFolders()).resultXml.contains("Another flow still uses the folder of this name"));
+    QList<Finding> findings;
+    EXPECT_TRUE(submission.addImported(twoFolders().flow().clone(), findings).done) << "nobody can choose another name";
+    EXPECT_EQ(flows.getFlow("1")->getFlowName(), "Jobs (1)");
 }
 
 // Both designers have begun with the same flow.
