@@ -122,6 +122,19 @@ bool hasJobs(const FlowView &view)
     return std::ranges::any_of(view.backingFolders(), isFilled) || countFilesOf(*view.flow()) > 0;
 }
 
+// True when another flow takes its jobs from a folder that the server keeps for this one. It would not follow to the folders of a
+// new flow.
+bool feedsAnother(const FlowView &view, const QList<FlowView *> &flows)
+{
+    const ZECore::FlowPtr own = view.flow();
+    const auto isOurs = [&](const BackingFolderInfo &folder) {
+        const ZECore::FlowObject keeper = own->getFlowObject(own->findFolderObjectId(folder.folderPath));
+        return keeper.getFieldAsString(XMLKey::PATH) == XMLValues::AUTOMANAGED;
+    };
+    return std::ranges::any_of(
+        flows, [&](const FlowView *other) { return other != &view && std::ranges::any_of(other->backingFolders(), isOurs); });
+}
+
 // A server that runs as a service cannot reach the folders of this user, so packages pass through its folder for temporary files,
 // which is open to all who use the designer. Empty when the server runs as this user.
 QString pathForBoth(const QString &package, ZECore::FileAutoCleaner &places)
@@ -452,7 +465,8 @@ QFuture<bool> FlowExchange::backupFlowsAfterVersionChange()
     co_return true;
 }
 
-// Renews one flow at a time, and reads its package back before removing it. Flows that hold jobs are skipped.
+// Renews one flow at a time, and reads its package back before removing it. Flows that hold jobs, or whose folders others use,
+// are skipped.
 QFuture<void> FlowExchange::renewAll(QString folder)
 {
     const QStringList ids = m_flows.flowIds();
@@ -469,13 +483,16 @@ QFuture<void> FlowExchange::renewAll(QString folder)
     emit successorComes({});
     if (!left.isEmpty())
         tell(versionChangeQuestion().title,
-             tr("These flows stay as they are: they have jobs in their folders, or could not be exported and imported."), left);
+             tr("These flows stay as they are: they have jobs in their folders, other flows use their folders, or they could not "
+                "be "
+                "exported and imported."),
+             left);
 }
 
 QFuture<bool> FlowExchange::renewOne(QString id, QString path)
 {
     const FlowView *view = m_flows.flow(id);
-    if (!view || view->isActive() || hasJobs(*view) || m_dialog.wasCancelled())
+    if (!view || view->isActive() || hasJobs(*view) || feedsAnother(*view, m_flows.flows()) || m_dialog.wasCancelled())
         co_return false;
     const auto exported = co_await exportOne(id, path);
     const auto packed = flowInPackage(path);

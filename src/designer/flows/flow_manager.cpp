@@ -279,8 +279,8 @@ QString FlowManager::uniqueFlowName(const QString &name, const QString &exceptId
 {
     QStringList taken;
     for (const auto &[id, view] : m_flows)
-        if (id != exceptId)
-            taken << view->flowName();
+        if (id != exceptId) // A flow whose folder others use keeps that folder's name when it is renamed.
+            taken << view->flowName() << view->flow()->getFolderName();
     const QString base = name.isEmpty() ? tr("New flow") : name;
     QString unique = base;
     for (int number = 1; taken.contains(unique); ++number)

@@ -384,6 +384,26 @@ TEST(FlowExchange, AChangeOfVersionSparesJobsThatNoElementShows)
     EXPECT_EQ(flows.server.timesAsked(u"RemoveFlow"_s), 0);
 }
 
+TEST(FlowExchange, AFlowFromWhichAnotherTakesItsJobsStaysAsItIs)
+{
+    Exchange flows;
+    const QString before = flows.id(u"A"_s);
+    const auto foldersOf = [&](const QString &name) {
+        return flows.designer.flow(name)->flow()->getFlowObjects(ZECore::ElementType::Folder);
+    };
+    edits::changeFields(*flows.designer.flow(u"B"_s), {foldersOf(u"B"_s).first().getId()},
+                        {{u"Path"_s, foldersOf(u"A"_s).last().getFolderPath(), {}}});
+    serverSettings()->setValue("VersionChanged", u"Yes"_s);
+    const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
+    flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
+    ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
+    EXPECT_EQ(flows.id(u"A"_s), before);
+    EXPECT_EQ(flows.server.timesAsked(u"RemoveFlow"_s), 1);
+
+    edits::changeHeader(*flows.designer.flow(u"A"_s), u"Name"_s, u"C"_s);
+    EXPECT_EQ(flows.designer.core().workspace().flows.uniqueFlowName(u"A"_s), u"A 1"_s) << "its folder is still named A";
+}
+
 TEST(FlowExchange, TellsBeforeFilesAreDeletedWithTheirFlow)
 {
     Exchange flows;
