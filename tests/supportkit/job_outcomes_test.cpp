@@ -371,6 +371,17 @@ TEST_F(JobOutcomes, AResultBesideTheJobLeavesItsFolder)
     }
 }
 
+// The date of the file may seem to be earlier than the beginning of the call.
+TEST_F(JobOutcomes, AResultBesideTheJobLeavesItsFolderHoweverShortTheScriptIs)
+{
+    for (int i = 0; i < 12; ++i) {
+        const QString way = i % 2 ? "move" : "copy";
+        run(vbScript("made = \"" + path("in/made.txt") + "\"\nFile." + way + " job.getPath, made\njob.sendToData 1, made"),
+            enter("a.txt", "A"));
+        ASSERT_EQ(files("in"), QStringList()) << way;
+    }
+}
+
 TEST_F(JobOutcomes, WhatAScriptHasMovedToItsPlaceStaysThere)
 {
     const QString fetched = write("outside/a.txt", "O");

@@ -17,6 +17,7 @@
 #include <QFileInfo>
 
 #include <algorithm>
+#include <ctime>
 
 using namespace Qt::StringLiterals;
 
@@ -93,12 +94,22 @@ LogMessage asWarning(LogMessage message)
     return message;
 }
 
+// Disks date their files by this clock. It may be some milliseconds behind the exact one, and a short script takes less.
+QDateTime diskTime()
+{
+    timespec time;
+    ::clock_gettime(CLOCK_REALTIME_COARSE, &time);
+    return QDateTime::fromMSecsSinceEpoch(time.tv_sec * 1000 + time.tv_nsec / 1'000'000);
+}
+
 } // namespace
 
 bool CallJob::isChanged() const
 {
     return ticket->toXml() != before.toXml();
 }
+
+CallJobs::CallJobs(BaseFrameworkEnvironment &environment) : m_environment(environment), m_begin(diskTime()) {}
 
 CallJob &CallJobs::add(std::shared_ptr<IJT> ticket, CallJob::Origin origin, ZECore::JobClaim claim)
 {
@@ -517,7 +528,8 @@ bool CallJobs::isMadeBesideJob(const QString &path) const
     return std::ranges::any_of(m_jobs, [&](const auto &entry) {
         const QString own = entry.second.before.getActiveFileName();
         const bool isBeside = path != own && made.path() == QFileInfo(own).path();
-        return isBeside && (prefix == entry.first || (prefix.isEmpty() && isYoung()));
+        const bool isKnown = prefix == entry.first || path == entry.second.renamedTo;
+        return isBeside && (isKnown || (prefix.isEmpty() && isYoung()));
     });
 }
 

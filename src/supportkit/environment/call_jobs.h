@@ -74,7 +74,7 @@ struct CallJob
 class CallJobs
 {
 public:
-    explicit CallJobs(BaseFrameworkEnvironment &environment) : m_environment(environment) {}
+    explicit CallJobs(BaseFrameworkEnvironment &environment);
     CallJob &add(std::shared_ptr<ZECore::IJT> ticket, CallJob::Origin origin, ZECore::JobClaim claim = {});
     CallJob *find(const QString &jobId);
 
@@ -126,7 +126,7 @@ private:
     void closeHeldJob(CallJob &job, ZECore::JobResult result);
 
     BaseFrameworkEnvironment &m_environment;
-    const QDateTime m_begin = QDateTime::currentDateTime();
+    const QDateTime m_begin;
 
     // The key is the job id.
     std::map<QString, CallJob> m_jobs;
