@@ -427,15 +427,16 @@ TEST_F(JobOutcomes, AStartPutsBackWhatWasMovedForJobsThatHaveNotGoneOn)
 // Each job has its own fate, whatever becomes of the one that has arrived.
 TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
 {
-    for (const char *name : {"moved.txt", "removed.txt"})
+    for (const char *name : {"moved.txt", "removed.txt", "renamed.txt"})
         manager->held.push_back(FileManager::instance().claim(enter(name, "H").getJobId()));
-    run(javaScript("for (const held of [s.getJobs().at(0), s.getJobs().at(1)])"
+    run(javaScript("for (const held of [s.getJobs().at(0), s.getJobs().at(1), s.getJobs().at(2)])"
                    "if (held.getName() == 'moved.txt') File.move(held.getPath(), job.createPathWithName('x'));"
+                   "else if (held.getName() == 'renamed.txt') File.move(held.getPath(), held.getPath() + '.x');"
                    "else File.remove(held.getPath());"
                    "job.sendToSingle(job.getPath())"),
         enter("a.txt", "A"));
     EXPECT_EQ(result, JobResult::Finalize);
-    EXPECT_EQ(files("in"), QStringList{"moved.txt: H"});
+    EXPECT_EQ(files("in"), (QStringList{"moved.txt: H", "renamed.txt: H"}));
 }
 
 TEST_F(JobOutcomes, AFolderKeepsItsNameWhenItIsSentWithASlash)

@@ -256,7 +256,7 @@ JobResult CallJobs::carryOut()
             ofJob = carryOut(*job);
         if (mayCarryOthers(*job) && ofJob != JobResult::Finalize)
             undelivered = job;
-        if (job->origin == CallJob::Origin::Arrived && ofJob != JobResult::Finalize)
+        if (ofJob != JobResult::Finalize)
             takeBackName(*job);
         settleMovedFiles(*job, ofJob);
         noteLeftFiles(*job, ofJob);
