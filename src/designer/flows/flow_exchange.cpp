@@ -484,8 +484,7 @@ QFuture<void> FlowExchange::renewAll(QString folder)
     if (!left.isEmpty())
         tell(versionChangeQuestion().title,
              tr("These flows stay as they are: they have jobs in their folders, other flows use their folders, or they could not "
-                "be "
-                "exported and imported."),
+                "be exported and imported."),
              left);
 }
 
