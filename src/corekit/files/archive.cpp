@@ -29,7 +29,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr size_t packedPieceSize = 1 << 20;
+constexpr qint64 packedPieceSize = 1 << 20;
 
 // Packs what is on disk by the bytes of its names. A link, a device or a pipe fails the archive.
 class ZipWriter
@@ -111,7 +111,8 @@ private:
         const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
         m_isGood = m_isGood && handle >= 0 && file.open(handle, QIODevice::ReadOnly, QFileDevice::AutoCloseHandle);
         while (m_isGood) {
-            const QByteArray piece = file.read(packedPieceSize);
+            // QFile makes room for all that is asked for, which takes longer than to pack a small file.
+            const QByteArray piece = file.read(std::min(packedPieceSize, bytesLeft + 1));
             bytesLeft -= piece.size();
             if (piece.isEmpty())
                 break;

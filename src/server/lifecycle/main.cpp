@@ -27,8 +27,9 @@ namespace {
 constexpr mode_t groupMayWrite = 0002;
 
 // Larger blocks go back to the system when they are freed. By itself the C library raises this limit to 32 MB, and then the heap
-// of each thread keeps that much for good.
-constexpr int largestBlockOnHeaps = 1 << 20;
+// of each thread keeps that much for good. Smaller ones stay: to get them anew each time takes long.
+constexpr int largestBlockOnHeaps = 4 << 20;
+constexpr int mostFreeBytesAtHeapEnd = 2 * largestBlockOnHeaps;
 
 // Reports a problem while the log is not open.
 void reportToSystem(const QString &sentence)
@@ -78,6 +79,7 @@ void nameTimeZone()
 int main(int argc, char **argv)
 {
     mallopt(M_MMAP_THRESHOLD, largestBlockOnHeaps);
+    mallopt(M_TRIM_THRESHOLD, mostFreeBytesAtHeapEnd);
     ::umask(groupMayWrite);
     // Whoever reads our output may close the pipe.
     std::signal(SIGPIPE, SIG_IGN);

@@ -251,6 +251,20 @@ TEST_F(ToolFlow, DismantlerFailsAJobWithAClosedFolder)
     EXPECT_EQ(problemFiles().size(), 2);
 }
 
+TEST_F(ToolFlow, ManySmallFilesArePackedQuickly)
+{
+    build("Compress");
+    const QString order = server.root() + "/order";
+    for (int number = 0; number < 4000; ++number)
+        writeFile(order + '/' + QString::number(number));
+    start();
+    ASSERT_TRUE(waitFor([&] { return server.answers(); }));
+    const double forTheStart = server.processorSeconds();
+    ASSERT_TRUE(QDir().rename(order, in() + "/order"));
+    expectResults({"order.zip"});
+    EXPECT_LT(server.processorSeconds(), 5 * forTheStart);
+}
+
 TEST_F(ToolFlow, RecycleBinKeepsItsNumberOfJobsAndAllThatIsNoJob)
 {
     build("RecycleBin", {{"SaveNrOfJobs", "1"}, {"SaveHoursOfJobs", "24"}});
