@@ -72,6 +72,11 @@ void setAsideTicket(const QString &path)
     QFile::rename(path, path + ".bad"_L1);
 }
 
+bool isGroup(const FolderEntry &entry)
+{
+    return entry.isFolder() && entry.name.size() == groupNameLength;
+}
+
 // Sets the file aside when it holds no ticket, or that of another job.
 std::optional<IJT> parseOrSetAside(const QByteArray &content, const QString &path)
 {
@@ -133,7 +138,7 @@ std::optional<TicketStore::Content> TicketStore::read(Shelf shelf)
     if (!groups)
         return std::nullopt;
     for (const FolderEntry &group : *groups) {
-        if (!group.isFolder() || group.name.size() != groupNameLength)
+        if (!isGroup(group))
             continue;
         const auto files = listFolder(group.path);
         if (!files)
@@ -154,6 +159,16 @@ std::optional<TicketStore::Content> TicketStore::read(Shelf shelf)
             remember(ticket, {}, Flush::No);
     }
     return found;
+}
+
+QString TicketStore::findUnreadableFolder(const QString &folder)
+{
+    const auto groups = listFolder(diskPath(folder));
+    if (!groups)
+        return folder;
+    const auto unreadable =
+        std::ranges::find_if(*groups, [](const FolderEntry &group) { return isGroup(group) && !listFolder(group.path); });
+    return unreadable == groups->end() ? QString() : folder + u'/' + unreadable->name;
 }
 
 bool TicketStore::readAgain(const QString &jobId)

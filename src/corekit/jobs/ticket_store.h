@@ -40,6 +40,9 @@ public:
     // when a folder can't be listed.
     std::optional<Content> read(Shelf);
 
+    // The first folder with tickets on their way that can't be listed, else empty. The store need not be open.
+    static QString findUnreadableFolder(const QString &folder);
+
     // Tries again to read the ticket of a job on its way. False when it still can't be read.
     bool readAgain(const QString &jobId);
 

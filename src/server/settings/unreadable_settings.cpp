@@ -1,6 +1,7 @@
 #include "server/settings/unreadable_settings.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/jobs/ticket_store.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
 
@@ -31,5 +32,6 @@ QString findUnreadableSettings()
         if (!isMissing(file) && !ZECore::FileHandler::readFile(file))
             return file;
     }
-    return {};
+    const QString tickets = QFileInfo(folder).path() + u"/tickets"_s;
+    return folder.isEmpty() || isMissing(tickets) ? QString() : ZECore::TicketStore::findUnreadableFolder(tickets);
 }

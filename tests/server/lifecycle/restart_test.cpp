@@ -77,6 +77,18 @@ TEST_F(Restart, SettingsThatCannotBeReadAreWaitedForAndNotReplaced)
     EXPECT_TRUE(waitFor([&] { return server.answers(); })) << "its port stands in the settings";
 }
 
+TEST_F(Restart, TicketsThatCannotBeListedAreWaitedFor)
+{
+    const QString tickets = server.dataFolder("tickets/1A");
+    const QFile::Permissions usual = QFile::permissions(tickets);
+    ASSERT_TRUE(QFile::setPermissions(tickets, {}));
+    server.obeyFilePermissions();
+    ASSERT_TRUE(server.start());
+    std::this_thread::sleep_for(1s); // A server that waits does nothing that could be awaited.
+    ASSERT_TRUE(QFile::setPermissions(tickets, usual));
+    EXPECT_TRUE(waitFor([&] { return server.answers(); }));
+}
+
 TEST_F(Restart, TheServerStartsOnADayThatSkipsTheTimeOfTheCleanUp)
 {
     // It is noon, and daylight saving began at two.
