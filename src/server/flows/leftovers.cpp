@@ -16,10 +16,11 @@ using namespace ZECore;
 
 namespace {
 
-void removeFoldersOfNobody(const QString &root, const QSet<QString> &inUse)
+// Another flow may take its jobs from a folder whose own flow or element has been removed.
+void removeFoldersOfNobody(const FlowRegistry &flows, const QString &root, const QSet<QString> &inUse)
 {
     for (const QFileInfo &folder : QDir(root).entryInfoList(QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot)) {
-        if (inUse.contains(folder.fileName()))
+        if (inUse.contains(folder.fileName()) || flows.isFolderOfElement(folder.filePath()))
             continue;
         if (isMarkedForDeletion(folder.filePath()))
             removeMarkedFolder(folder.filePath());
@@ -63,10 +64,10 @@ void removeLeftovers(const FlowRegistry &flows, const SettingsValues &settings)
         noteNamedSets(*flow, propertySets);
         if (const QString base = flow->getFlowBaseFolder(settings.backing); !base.isEmpty())
             for (const char *place : {"/automanaged", "/internal"})
-                removeFoldersOfNobody(base + place, elementFolders(*flow));
+                removeFoldersOfNobody(flows, base + place, elementFolders(*flow));
     }
-    removeFoldersOfNobody(settings.backing, flowFolders);
-    removeFoldersOfNobody(settings.problemFiles, flowFolders);
+    removeFoldersOfNobody(flows, settings.backing, flowFolders);
+    removeFoldersOfNobody(flows, settings.problemFiles, flowFolders);
     if (flowFolders.isEmpty()) // The flow files may have been moved away for a while.
         return;
     static const QRegularExpression ours("^[0-9]+$");

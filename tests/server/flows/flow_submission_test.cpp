@@ -106,7 +106,9 @@ TEST_F(Submission, AFolderThatAnotherFlowUsesStaysWhenItsFlowIsRemoved)
     ASSERT_TRUE(submit(next).done);
     writeFile(shared + "/a.pdf");
     EXPECT_TRUE(submission.removeFlow("1"));
-    EXPECT_TRUE(QFile::exists(shared + "/a.pdf"));
+    EXPECT_TRUE(QFile::remove(shared + "/a.pdf"));
+    removeLeftovers(flows, *settings.values());
+    EXPECT_TRUE(QFile::exists(shared)) << "also when it is empty at the next start";
     EXPECT_TRUE(submit(twoFolders()).resultXml.contains("Another flow still uses the folder of this name"));
     QList<Finding> findings;
     EXPECT_TRUE(submission.addImported(twoFolders().flow().clone(), findings).done) << "nobody can choose another name";
