@@ -100,6 +100,7 @@ TEST_F(Evaluators, CompareByTheKindOfTheValue)
     EXPECT_TRUE(meets("Job.PrivateData:Tag=\"order\"", Op::Greater, "4500123456", VariableType::Integer));
     const char *parcel = "Metadata.Integer:Dataset=\"Parcel\",Path=\"/parcel/@id\"";
     EXPECT_TRUE(meets(parcel, Op::Equal, "340434161094012345", VariableType::Integer));
+    EXPECT_TRUE(meets(parcel, Op::Equal, "00340434161094012345", VariableType::Integer)) << "with leading zeros";
     EXPECT_FALSE(meets(parcel, Op::Equal, "340434161094012346", VariableType::Integer));
     EXPECT_FALSE(meets("Job.Size", Op::Less, "many", VariableType::Integer));
     EXPECT_TRUE(meets("Job.IsFolder", Op::False, {}, VariableType::Boolean));

@@ -64,6 +64,13 @@ bool isSameNumber(double one, double other)
     return std::abs(one - other) <= closeness * std::clamp(std::abs(other), 1.0, largestScale);
 }
 
+// Long numbers are compared by their digits. Carriers print them with and without leading zeros.
+QString digitsOf(const QVariant &number)
+{
+    const QString text = number.toString().trimmed();
+    return text.mid(std::ranges::find_if(text, [](QChar letter) { return letter != u'0'; }) - text.begin());
+}
+
 std::optional<bool> compareNumber(const QVariant &operand, const ConditionTerm &term, Operation operation)
 {
     const auto wanted = readNumber(term.value);
@@ -75,7 +82,7 @@ std::optional<bool> compareNumber(const QVariant &operand, const ConditionTerm &
     const bool isEqual = isSameNumber(*number, *wanted);
     switch (operation) {
     case Operation::Equal:
-        return isEqual && (hasAllDigits(*wanted) || operand.toString() == term.value.trimmed());
+        return isEqual && (hasAllDigits(*wanted) || digitsOf(operand) == digitsOf(term.value));
     case Operation::Less:
         return *number < *wanted && !isEqual;
     case Operation::LessOrEqual:
