@@ -16,7 +16,7 @@ namespace {
 
 constexpr int deepestFtpSearch = 100;
 constexpr std::chrono::milliseconds shortestFtpInterval = 1s;
-constexpr std::chrono::milliseconds earlyFtpScan = 1min;
+constexpr std::chrono::milliseconds timeWindowCheck = 1min;
 
 // Somebody may just have made an empty folder in order to fill it.
 constexpr auto emptyFtpFolderStaysFor = 1min;
@@ -154,9 +154,12 @@ void FtpWatchFolder::setUnmarked(const QString &remote)
 void FtpWatchFolder::scan(std::stop_token stop)
 {
     m_timer.setInterval(m_interval);
-    const Lease connection = isOpenNow() ? FtpServersAcquisition::instance().acquire(m_access.server) : Lease();
+    if (!isOpenNow())
+        return scanAgainWithin(timeWindowCheck);
+    // Between two transfers a busy site is free for a moment only, and each upload needs two scans.
+    const Lease connection = FtpServersAcquisition::instance().acquire(m_access.server);
     if (!connection)
-        return scanAgainWithin(earlyFtpScan);
+        return scanAgainWithin(shortestFtpInterval);
     FtpManager server;
     const std::stop_callback abortOnStop(stop, [&] { server.abort(); });
     m_firstError = logInToFtp(server, m_access, FtpDirection::Receive);
@@ -190,7 +193,9 @@ void FtpWatchFolder::scanWith(FtpManager &server, std::stop_token stop)
             announce(server, item.key(), *item);
         } else {
             m_uploads.insert(item.key(), {*item, unchangedSince});
-            scanAgainWithin(ceil<std::chrono::milliseconds>(unchangedSince + rest - now));
+            // Without a rest, the site would be scanned all the time while an upload grows.
+            const auto shortest = earlier == known.cend() ? 0ms : shortestFtpInterval;
+            scanAgainWithin(std::max(shortest, ceil<std::chrono::milliseconds>(unchangedSince + rest - now)));
         }
     }
 }

@@ -123,6 +123,19 @@ TEST_F(FtpWatchFolderTest, AnUploadMayPauseForLongerThanALocalProgram)
     EXPECT_EQ(events, (QStringList{"0 /in/ads/c.pdf", "0 /in/ads/job"}));
 }
 
+TEST_F(FtpWatchFolderTest, ABusySiteIsScannedAsSoonAsItIsFree)
+{
+    FtpServersAcquisition &sites = FtpServersAcquisition::instance();
+    sites.setMaxConnections(1);
+    Lease download = sites.acquire(access.server);
+    folder.start();
+    std::this_thread::sleep_for(500ms);
+    EXPECT_EQ(listener->takeEvents(), QStringList());
+    download.release();
+    EXPECT_TRUE(waitFor([&] { return !listener->takeEvents().isEmpty(); }, 30s));
+    sites.setMaxConnections(0);
+}
+
 TEST_F(FtpWatchFolderTest, OriginalsLeftInPlaceComeAgainOnlyWhenTheyChange)
 {
     nextEvents();
