@@ -8,9 +8,12 @@
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
 #include "server/settings/settings_values.h"
+#include "server/watch/ftp_watch_folder.h"
 #include "server/watch/watch_folder.h"
 
 #include <QSettings>
+
+#include <algorithm>
 
 using namespace ZECore;
 
@@ -25,6 +28,16 @@ void exportLog(const SettingsValues &values)
         since = QDate::currentDate();
     remembered->setValue("XmlExportingActivated", values.exportLog ? since.toString(Qt::ISODate) : QString());
     LogManager::instance().setXMLExport(values.exportLog, values.serverName, values.logExportFolder, since);
+}
+
+// Lines to other companies pause for longer than programs on this machine do, and no server tells whether an upload has ended.
+// What comes after the file has been fetched and removed is lost. A longer rest that the user has set counts.
+std::chrono::seconds uploadsRestFor(std::chrono::seconds filesRestFor)
+{
+    constexpr int timesLonger = 6;
+    constexpr std::chrono::seconds least(6);
+    constexpr std::chrono::seconds longEnough(30);
+    return std::max(filesRestFor, std::clamp(timesLonger * filesRestFor, least, longEnough));
 }
 
 } // namespace
@@ -47,6 +60,7 @@ void putInForce(const SettingsValues &values)
     ProblemTransferManager::instance().setRetryIntervals(values.retryFtpMinutes, values.retryMailMinutes);
 
     BasicWatchFolder::setCheckSizeThenMovePeriod(values.fileRestsSeconds);
+    FtpWatchFolder::setRestOfUploads(uploadsRestFor(std::chrono::seconds(values.fileRestsSeconds)));
     const bool isAutomatic = values.ftpConnections == "Automatic";
     FtpServersAcquisition::instance().setMaxConnections(isAutomatic ? values.fileTransfers
                                                                     : std::max(1, values.ftpConnections.toInt()));

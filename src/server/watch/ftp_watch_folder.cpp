@@ -7,6 +7,8 @@
 
 #include <QDir>
 
+#include <atomic>
+
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
@@ -21,14 +23,7 @@ constexpr std::chrono::milliseconds timeWindowCheck = 1min;
 // Somebody may just have made an empty folder in order to fill it.
 constexpr auto emptyFtpFolderStaysFor = 1min;
 
-// Lines to other companies pause for longer than programs on this machine do, and no server tells whether an upload has ended.
-// What comes after the file has been fetched and removed is lost. A rest that the user has set counts at least.
-std::chrono::seconds restOfUpload(std::chrono::seconds rest)
-{
-    constexpr int timesLonger = 6;
-    constexpr std::chrono::seconds longEnough = 30s;
-    return std::max(rest, std::min(timesLonger * rest, longEnough));
-}
+std::atomic<std::chrono::seconds> restOfUploads = 30s;
 
 const QString cannotListText = u"Can't list the folder on the FTP server; error message: %1"_s;
 
@@ -151,6 +146,11 @@ void FtpWatchFolder::setUnmarked(const QString &remote)
     m_marked.remove(remote);
 }
 
+void FtpWatchFolder::setRestOfUploads(std::chrono::seconds rest)
+{
+    restOfUploads = rest;
+}
+
 void FtpWatchFolder::scan(std::stop_token stop)
 {
     m_timer.setInterval(m_interval);
@@ -180,7 +180,7 @@ void FtpWatchFolder::scanWith(FtpManager &server, std::stop_token stop)
     if (!present)
         return;
     forgetRemoved(*present);
-    const auto rest = restOfUpload(checkSizeThenMovePeriod());
+    const std::chrono::seconds rest = restOfUploads;
     const QHash<QString, Upload> known = std::exchange(m_uploads, {});
     for (auto item = present->cbegin(); item != present->cend() && !stop.stop_requested(); ++item) {
         if (inWork.contains(item.key()) || isDone(item.key(), *item))

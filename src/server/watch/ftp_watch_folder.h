@@ -51,6 +51,9 @@ public:
     QDateTime getItemLastModified(const QString &remote) const;
     void setUnmarked(const QString &remote);
 
+    // For how long a file must not have grown before it is announced.
+    static void setRestOfUploads(std::chrono::seconds);
+
 private:
     struct Upload
     {

@@ -41,7 +41,7 @@ class FtpWatchFolderTest : public testing::Test
 protected:
     void SetUp() override
     {
-        BasicWatchFolder::setCheckSizeThenMovePeriod(0);
+        FtpWatchFolder::setRestOfUploads(0s);
         write("a.pdf");
         write(".hidden");
         write("b.pdf.part");
@@ -56,7 +56,7 @@ protected:
     void TearDown() override
     {
         folder.stop();
-        BasicWatchFolder::setCheckSizeThenMovePeriod(5);
+        FtpWatchFolder::setRestOfUploads(30s);
     }
 
     void write(const QString &name, const QByteArray &content = "x")
@@ -110,9 +110,9 @@ TEST_F(FtpWatchFolderTest, AnnouncesEachJobOnceUntilItIsUnmarked)
     EXPECT_TRUE(waitFor([&] { return folder.hasStopped(); }));
 }
 
-TEST_F(FtpWatchFolderTest, AnUploadMayPauseForLongerThanALocalProgram)
+TEST_F(FtpWatchFolderTest, AnUploadMayPause)
 {
-    BasicWatchFolder::setCheckSizeThenMovePeriod(1);
+    FtpWatchFolder::setRestOfUploads(6s);
     folder.start();
     QStringList events;
     for (QByteArray upload = "x"; events.isEmpty() && upload.size() < 30; upload += 'x') {
