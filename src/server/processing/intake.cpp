@@ -1,5 +1,6 @@
 #include "server/processing/intake.h"
 
+#include "corekit/base/lease.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
 #include "corekit/files/path_text.h"
@@ -148,8 +149,11 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
         return true;
     case Newcomer::Busy:
         return false;
-    case Newcomer::NewJob:
-        return takeNewJob(folder, *flow, path);
+    case Newcomer::NewJob: {
+        // A script that is still running may have given this name to its job.
+        const Lease lock = NamedLock::acquire(path);
+        return lock && takeNewJob(folder, *flow, path);
+    }
     case Newcomer::KnownJob:
         break;
     }

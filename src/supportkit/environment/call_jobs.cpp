@@ -177,8 +177,10 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
             job.movedFiles->follow(source, target, isFinal);
         const QString own = job.before.getActiveFileName();
         const bool isTheJob = source == own || source == job.renamedTo;
-        if (isTheJob && ZECore::folderOf(target) == ZECore::folderOf(own))
+        if (isTheJob && ZECore::folderOf(target) == ZECore::folderOf(own)) {
             job.renamedTo = target;
+            job.newcomerLock = ZECore::NamedLock::acquire(target);
+        }
     }
     return true;
 }

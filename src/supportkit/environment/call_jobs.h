@@ -1,5 +1,6 @@
 #pragma once
 
+#include "corekit/base/lease.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_run.h"
 #include "corekit/log/log_message.h"
@@ -62,8 +63,10 @@ struct CallJob
     // The ticket as it was before the call.
     ZECore::IJT before;
 
-    // Set when the script has given the job's file another name in its folder.
+    // Set when the script has given the job's file another name in its folder. As long as the lock is held, no folder takes that
+    // file for a newcomer.
     QString renamedTo;
+    ZECore::Lease newcomerLock;
 
     // Null until the script moves a file of this job.
     std::unique_ptr<MovedFiles> movedFiles;

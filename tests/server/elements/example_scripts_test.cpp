@@ -331,6 +331,15 @@ TEST_F(ExampleScripts, WhatAScriptMakesBesideItsJobIsSentOnce)
     EXPECT_EQ(entries("in"), QStringList());
 }
 
+TEST_F(ExampleScripts, AJobThatAScriptHasRenamedIsNoNewcomerWhileTheScriptRuns)
+{
+    startScript("function jobArrived(s, job) { const named = root + 'in/named.txt'; File.move(job.getPath(), named); s.sleep(8);"
+                " job.sendToSingle(named); }");
+    writeFile(folder("in/a.txt"), "A");
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() == 1; }, 30s));
+    EXPECT_EQ(entries("in"), QStringList());
+}
+
 TEST_F(ExampleScripts, APackageMakesWayForABuiltInTool)
 {
     ASSERT_TRUE(ScriptPackageManager::create(server.dataFolder("scripted-plugins/own") + "/own.sscript",
