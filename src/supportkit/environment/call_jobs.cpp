@@ -310,7 +310,9 @@ void CallJobs::settleMovedFiles(CallJob &job, JobResult result)
         return;
     const QString own = job.before.getActiveFileName();
     const bool isRemoved = job.origin == CallJob::Origin::Held && job.movedFiles->hides(own);
-    const bool isAsWanted = isRemoved || ZECore::FileHandler::presenceOf(own) == ZECore::Presence::There;
+    // What the script has written into the job must have reached the disk before the originals go.
+    const bool isThere = ZECore::FileHandler::presenceOf(own) == ZECore::Presence::There && ZECore::FileHandler::flush(own);
+    const bool isAsWanted = isRemoved || isThere;
     if (result == JobResult::Hold && job.outcome == CallJob::Outcome::None && isAsWanted && !m_environment.isAborting()) {
         for (const QString &path : job.movedFiles->leftovers())
             (void)ZECore::FileHandler::remove(path);

@@ -105,7 +105,9 @@ void MovedFiles::follow(const QString &from, const QString &to, bool isFinal)
         if (original.copy.isEmpty() || !platform::isWithin(original.copy, from))
             continue;
         original.copy.replace(0, from.size(), to);
-        if (isFinal) {
+        const bool isOnDisk =
+            isFinal && FileHandler::flush(original.copy) && platform::flushFolder(ZECore::folderOf(original.copy));
+        if (isOnDisk) {
             original.copy.clear();
             (void)FileHandler::remove(original.hidden);
         }
