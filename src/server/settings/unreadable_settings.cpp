@@ -21,17 +21,29 @@ static bool isMissing(const QString &path)
     return ::access(QFile::encodeName(path), F_OK) != 0 && errno == ENOENT;
 }
 
+// Empty before the first start.
+static QString settingsFolder()
+{
+    return platform::openSettings(SettingsScope::Machine, EnvManager::serverId())->value(u"SettingsFolder"_s).toString();
+}
+
 QString findUnreadableSettings()
 {
-    const auto machine = platform::openSettings(SettingsScope::Machine, EnvManager::serverId());
-    const QString folder = machine->value(u"SettingsFolder"_s).toString();
-    QStringList files{machine->fileName(), platform::openSettings(SettingsScope::User, EnvManager::serverId())->fileName()};
-    if (!folder.isEmpty())
+    QStringList files;
+    for (const SettingsScope scope : {SettingsScope::Machine, SettingsScope::User})
+        files << platform::openSettings(scope, EnvManager::serverId())->fileName();
+    if (const QString folder = settingsFolder(); !folder.isEmpty())
         files << folder + u"/settingsNew.xml"_s << QFileInfo(folder).path() + u"/tickets/mounts.list"_s;
     for (const QString &file : std::as_const(files)) {
         if (!isMissing(file) && !ZECore::FileHandler::readFile(file))
             return file;
     }
+    return {};
+}
+
+QString findUnreadableTickets()
+{
+    const QString folder = settingsFolder();
     const QString tickets = QFileInfo(folder).path() + u"/tickets"_s;
     return folder.isEmpty() || isMissing(tickets) ? QString() : ZECore::TicketStore::findUnreadableFolder(tickets);
 }

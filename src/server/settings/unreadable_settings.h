@@ -3,6 +3,8 @@
 #include <QString>
 
 // The first file with settings that is there but can't be read, else empty. A start would take it for missing and write a new one
-// in its place. Also a folder with job tickets, without which no start succeeds. The reason may pass: the system has no file
-// handle to spare, or the disk fails.
+// in its place. The reason may pass: the system has no file handle to spare, or the disk fails.
 QString findUnreadableSettings();
+
+// The same for folders with job tickets, without which no start succeeds.
+QString findUnreadableTickets();
