@@ -6,10 +6,10 @@
 // Registers the element as a problem process; the job waits where it is until the element is tried again.
 ZECore::JobResult holdForRetry(ZECore::JobRun &, const QString &message);
 
-// What the machine lacks: file handles or disk space. For whoever can't write a file, the two look alike.
+// What the machine lacks: file handles, memory, processes or else disk space. For whoever can't write a file, they look alike.
 QString describeShortage();
 
-// The same for an element that could not write its result because a disk or quota is full, or the system has no file handle left.
+// As holdForRetry(), for an element that could not write its result because of such a lack.
 ZECore::JobResult holdForShortage(ZECore::JobRun &);
 
 // Logs why the step into this folder failed and says what becomes of the job. Where the reason may pass, the job waits.
