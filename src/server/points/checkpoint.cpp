@@ -21,10 +21,12 @@ QString argumentPair(const QString &first, const QString &second)
     return conv(first) + u',' + conv(second);
 }
 
-// The job keeps its base name. A file brings its own suffix, and a folder has none: "Ad 1.2" and "Ad 1.3" stay apart.
+// The job keeps its base name. A file brings its own suffix, and a folder has none: "Ad 1.2" and "Ad 1.3" stay apart. A dot at
+// the start of the name begins no suffix.
 QString nameOfReplacement(const QFileInfo &job, const QFileInfo &replacement)
 {
-    const QString baseName = job.isDir() ? job.fileName() : job.completeBaseName();
+    const bool hasSuffix = !job.isDir() && JobName::fileNameWithoutPrefix(job.fileName()).lastIndexOf(u'.') > 0;
+    const QString baseName = hasSuffix ? job.completeBaseName() : job.fileName();
     if (replacement.isFile() && !job.isDir() && replacement.suffix() == job.suffix())
         return job.fileName();
     if (replacement.isFile() && !replacement.suffix().isEmpty())

@@ -192,7 +192,8 @@ TEST_F(Points, AReplacementKeepsTheNameOfTheJob)
         const char *result;
     } cases[] = {
         {"a.b.tif", false, "x.pdf", "a.b.pdf"}, {"a.tif", false, "folder", "a"},         {"a.pdf", false, "x.pdf", "a.pdf"},
-        {"Ad 1.2", true, "folder", "Ad 1.2"},   {"Ad 1.2", true, "x.pdf", "Ad 1.2.pdf"},
+        {"Ad 1.2", true, "folder", "Ad 1.2"},   {"Ad 1.2", true, "x.pdf", "Ad 1.2.pdf"}, {".new", false, "folder", ".new"},
+        {".new", false, "x.pdf", ".new.pdf"},
     };
     for (const auto &[job, isFolder, replacement, result] : cases) {
         const QString jobId = addJob(QString::fromLatin1(job));
