@@ -257,6 +257,24 @@ TEST_F(JobOutcomes, WhatATickHasFetchedIsKeptWhenItGoesWrong)
     }
 }
 
+TEST_F(JobOutcomes, WhatWasSentFromElsewhereGoesOnThoughItIsMovedOrRemoved)
+{
+    for (const char *then : {"File.remove(found)", "Dir.remove(folder)", "File.move(found, folder + '/archived')"}) {
+        QDir(root.path()).mkpath("elsewhere");
+        const QString found = write("elsewhere/found.txt", "F");
+        run(javaScript("const folder = '" + path("elsewhere") +
+                       "', found = folder + '/found.txt';"
+                       "s.createNewJob().sendToSingle(found); " +
+                       then + "; job.sendToNull(job.getPath())"),
+            enter("a.txt", "A"));
+        EXPECT_EQ(result, JobResult::Finalize) << then;
+        EXPECT_FALSE(QFile::exists(found)) << then;
+        EXPECT_EQ(files("out"), QStringList{"found.txt: F"}) << then;
+        QDir(path("out")).removeRecursively();
+        QDir(root.path()).mkpath("out");
+    }
+}
+
 TEST_F(JobOutcomes, AFailureLosesNoOriginal)
 {
     const QString outside = write("outside.txt", "O");

@@ -167,10 +167,14 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     CallJob *owner = comesIn ? ownerOf(source) : nullptr;
     if (comesIn && !owner && m_environment.call().run)
         owner = find(m_environment.call().run->ticket().getJobId());
-    if (MovedFiles *files = movedFilesOf(owner))
-        return files->move(source, target, m_environment.log());
-    if (!ZECore::FileHandler::rename(from, to, &m_environment.log()))
+    MovedFiles *const files = movedFilesOf(owner);
+    const bool isMoved =
+        files ? files->move(source, target, m_environment.log()) : ZECore::FileHandler::rename(from, to, &m_environment.log());
+    if (!isMoved)
         return false;
+    followOutputs(source, target);
+    if (files)
+        return true;
     const bool isFinal = !m_environment.isTemporary(target) && !ownerOf(target);
     for (auto &[id, job] : m_jobs) {
         if (job.movedFiles)
@@ -185,6 +189,20 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     return true;
 }
 
+// Scripts send a file and then move it into an archive. It goes on from there, under the name that it had.
+void CallJobs::followOutputs(const QString &from, const QString &to)
+{
+    for (auto &[id, job] : m_jobs) {
+        for (JobOutput &output : job.outputs) {
+            if (!platform::isWithin(output.path, from))
+                continue;
+            if (output.path == from && output.name.isEmpty())
+                output.name = ZECore::fileNameOf(from);
+            output.path.replace(0, from.size(), to);
+        }
+    }
+}
+
 std::optional<bool> CallJobs::hidePart(const QString &path)
 {
     const QString part = QDir::cleanPath(path);
@@ -193,8 +211,24 @@ std::optional<bool> CallJobs::hidePart(const QString &path)
     for (auto &[id, job] : m_jobs)
         if (!owner && job.movedFiles && job.movedFiles->hasOriginalsIn(part))
             owner = &job;
-    MovedFiles *files = movedFilesOf(owner);
-    return files ? std::optional(files->hide(part)) : std::nullopt;
+    if (MovedFiles *files = movedFilesOf(owner))
+        return files->hide(part);
+    return keepOutputs(part);
+}
+
+// Scripts send a file that they have found somewhere, and then remove it. Nothing else may be left of it, so it waits in a
+// temporary folder until it goes on.
+std::optional<bool> CallJobs::keepOutputs(const QString &path)
+{
+    const auto sendsIt = [&](const auto &entry) {
+        return std::ranges::any_of(entry.second.outputs,
+                                   [&](const JobOutput &output) { return platform::isWithin(output.path, path); });
+    };
+    const auto sender = std::ranges::find_if(m_jobs, sendsIt);
+    if (sender == m_jobs.end() || m_environment.isTemporary(path))
+        return std::nullopt;
+    const QString folder = m_environment.createTemporaryFolder(sender->second.ticket.get());
+    return !folder.isEmpty() && moveFile(path, folder + u'/' + ZECore::fileNameOf(path));
 }
 
 void CallJobs::abandon(const LogMessage &reason)

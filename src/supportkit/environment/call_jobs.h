@@ -87,7 +87,8 @@ public:
     // Moves a file for the script. What comes into a temporary folder goes back when the job fails.
     bool moveFile(const QString &from, const QString &to);
 
-    // Removes a part of a job, or all of it; it comes back in the same way. Returns nothing, and does nothing, for other files.
+    // Removes a part of a job, or all of it; it comes back in the same way. What was sent goes on nevertheless. Returns nothing,
+    // and does nothing, for other files.
     std::optional<bool> hidePart(const QString &path);
 
     // Discards all that the script has asked for, because it ended with an error.
@@ -111,6 +112,8 @@ private:
     ZECore::JobResult fail(CallJob &job, const ZECore::LogMessage &reason);
     ZECore::JobResult stayFor(const CallJob &undelivered, CallJob &job);
     CallJob *ownerOf(const QString &path);
+    void followOutputs(const QString &from, const QString &to);
+    std::optional<bool> keepOutputs(const QString &path);
     MovedFiles *movedFilesOf(CallJob *job);
     QStringList originalsOf(const CallJob &job) const;
     void takeBackName(const CallJob &job);
