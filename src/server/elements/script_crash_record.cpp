@@ -142,6 +142,11 @@ bool ScriptCrashRecord::takeVerdict(const QString &key)
     return true;
 }
 
+bool ScriptCrashRecord::isCharged(const QString &key) const
+{
+    return m_folder.exists(key + chargesSuffix);
+}
+
 void ScriptCrashRecord::prepareThread()
 {
     thread_local const CrashHandlerStack stack;

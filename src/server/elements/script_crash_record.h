@@ -41,6 +41,9 @@ public:
     // when somebody asks for that.
     [[nodiscard]] bool takeVerdict(const QString &key);
 
+    // True when an earlier run of the server left the call unfinished, and it has not run to its end since.
+    bool isCharged(const QString &key) const;
+
     // Lets a crash on the calling thread be recorded even when the thread has run out of stack. Call does this by itself.
     static void prepareThread();
 

@@ -31,6 +31,12 @@ ScriptCrashRecord &ScriptEntriesManager::crashRecord()
     return static_cast<ScriptEntriesManager *>(instance())->m_crashRecord;
 }
 
+bool ScriptEntriesManager::wasCutOff(const QString &jobId)
+{
+    const auto *manager = dynamic_cast<ScriptEntriesManager *>(instance());
+    return manager && manager->m_crashRecord.isCharged(jobId);
+}
+
 FlowPtr ScriptEntriesManager::getFlowByName(const QString &name)
 {
     return m_flows.findFlowByName(name);

@@ -30,6 +30,9 @@ public:
     // The crash record of the server's manager, which must exist.
     static ScriptCrashRecord &crashRecord();
 
+    // True for a job whose script was cut off by the end of the server and has yet to run again.
+    static bool wasCutOff(const QString &jobId);
+
 private:
     const OstrelSettings &m_settings;
     ZECore::IJTQueue &m_queue;

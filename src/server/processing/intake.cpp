@@ -9,6 +9,7 @@
 #include "corekit/jobs/job_step.h"
 #include "corekit/log/log_manager.h"
 #include "env/xml_key.h"
+#include "server/elements/scripted_flow_element.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
 #include "server/tools/next_hop.h"
@@ -150,6 +151,9 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
     case Newcomer::Busy:
         return false;
     case Newcomer::NewJob: {
+        // The script had made this beside its job. It will make it again and send it.
+        if (ticket && ScriptEntriesManager::wasCutOff(ticket->getJobId()))
+            return false;
         // A script that is still running may have given this name to its job.
         const Lease lock = NamedLock::acquire(path);
         return lock && takeNewJob(folder, *flow, path);

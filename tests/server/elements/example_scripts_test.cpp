@@ -331,6 +331,21 @@ TEST_F(ExampleScripts, WhatAScriptMakesBesideItsJobIsSentOnce)
     EXPECT_EQ(entries("in"), QStringList());
 }
 
+// After the start, other jobs may be in the script before the one that was cut off.
+TEST_F(ExampleScripts, WhatAScriptMakesBesideItsJobIsSentOnceEvenWhenTheServerIsKilled)
+{
+    constexpr int jobs = 12;
+    for (int i = 0; i < jobs; ++i)
+        writeFile(folder("in/%1.txt").arg(i));
+    startScript("function jobArrived(s, job) { const made = job.getPath() + '.csv'; File.write(made, 'M');"
+                " s.sleep(1.5); job.sendToSingle(job.getPath()); job.sendToSingle(made); }");
+    ASSERT_TRUE(waitFor([&] { return entries("in").size() == jobs + 2; }));
+    server.kill();
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return entries("in").isEmpty(); }, 60s));
+    EXPECT_EQ(entries("out").size(), 2 * jobs);
+}
+
 TEST_F(ExampleScripts, AJobThatAScriptHasRenamedIsNoNewcomerWhileTheScriptRuns)
 {
     startScript("function jobArrived(s, job) { const named = root + 'in/named.txt'; File.move(job.getPath(), named); s.sleep(8);"
