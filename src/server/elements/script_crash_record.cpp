@@ -1,6 +1,7 @@
 #include "server/elements/script_crash_record.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_interface.h"
 
 #include <QDateTime>
@@ -91,6 +92,20 @@ void appendToRecord(const QString &path, const QByteArray &marks)
         ZECore::log_debug(u"Can't write '%1': %2"_s.arg(path, file.errorString()), "ScriptCrashRecord");
 }
 
+// The script has moved the file out of the flow, and can't send it any more. Nobody else would tell that the job is missing.
+void reportIfGone(const QString &jobId)
+{
+    const auto ticket = ZECore::FileManager::instance().getFileIJTByPrefix(jobId);
+    const QString path = ticket && !ticket->hasLeftFlow() ? ticket->getActiveFileName() : QString();
+    if (path.isEmpty() || ZECore::FileHandler::presenceOf(path) != ZECore::Presence::Gone)
+        return;
+    ZECore::Logging::instance().log({.type = ZECore::LogType::Error,
+                                     .text = u"The server ended after a script had moved '%1' away; this job does not go on"_s,
+                                     .argument = path,
+                                     .ticket = jobId,
+                                     .flow = ticket->getFlowName()});
+}
+
 } // namespace
 
 ScriptCrashRecord::ScriptCrashRecord(const QString &folder, std::chrono::milliseconds longestTurn)
@@ -119,6 +134,7 @@ void ScriptCrashRecord::chargeUnfinishedCalls()
         if (chargesAll || *crashedCall == key.toUtf8())
             appendToRecord(m_folder.filePath(key + chargesSuffix), mark);
         QFile::remove(running.filePath());
+        reportIfGone(key);
     }
     QFile::remove(m_folder.filePath(crashFileName));
 }

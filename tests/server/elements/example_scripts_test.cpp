@@ -346,6 +346,16 @@ TEST_F(ExampleScripts, WhatAScriptMakesBesideItsJobIsSentOnceEvenWhenTheServerIs
     EXPECT_EQ(entries("out").size(), 2 * jobs);
 }
 
+TEST_F(ExampleScripts, AJobIsMissedWhenTheServerEndsAfterTheScriptHasMovedIt)
+{
+    startScript("function jobArrived(s, job) { File.move(job.getPath(), root + 'moved.txt'); s.sleep(30); }");
+    writeFile(folder("in/a.txt"), "A");
+    ASSERT_TRUE(waitFor([&] { return QFile::exists(folder("moved.txt")); }));
+    server.kill();
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return server.logHolds("this job does not go on"); }));
+}
+
 TEST_F(ExampleScripts, AJobThatAScriptHasRenamedIsNoNewcomerWhileTheScriptRuns)
 {
     startScript("function jobArrived(s, job) { const named = root + 'in/named.txt'; File.move(job.getPath(), named); s.sleep(8);"
