@@ -1,9 +1,13 @@
 #include "corekit/base/time_text.h"
+#include "corekit/files/path_text.h"
+#include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/ticket_store.h"
 #include "corekit/log/log_manager.h"
+#include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/problem_managers.h"
+#include "platform/mounts.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -120,6 +124,38 @@ void ProblemJobManager::forceProcessingQueuedJobs()
     }
 }
 
+// True when no element takes jobs from the place in which this one failed: its element has been removed, or it came from a
+// script's temporary folder.
+bool ProblemJobManager::hasNoWayBack(const IJT &ticket) const
+{
+    const QString path = ticket.getProblem().jobPath;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (platform::isWithin(path, m_folder)) // A flow may take its jobs from there, too.
+            return false;
+    }
+    const IFlowManager *flows = IFlowManager::instance();
+    const FlowPtr flow = flows ? flows->getFlow(ticket.getFlowId()) : nullptr;
+    return flow && flow->findFolderObjectId(path).isEmpty() && !flows->isFolderOfElement(folderOf(path));
+}
+
+// The dashboard and the log say what to do.
+static void explainStay(JobClaim &claim, ILogInterface &log)
+{
+    IJT ticket = claim.ticket();
+    ProblemJobInfo problem = ticket.getProblem();
+    log.log(
+        LogType::Error,
+        u"No element takes jobs from the folder in which this job failed; move it by hand from '%1' to the folder in which it is "
+        "to go on"_s,
+        ticket.getActiveFileName());
+    problem.logMessage = log.lastRecord();
+    problem.message = fillMessage(problem.logMessage);
+    ticket.setProblem(problem);
+    if (!claim.save(ticket))
+        log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "ProblemJobManager::sendBack");
+}
+
 // Returns false when the job is claimed just now and must stay in the queue.
 bool ProblemJobManager::sendBack(const QString &jobId)
 {
@@ -130,7 +166,11 @@ bool ProblemJobManager::sendBack(const QString &jobId)
     if (ticket.isNull() || ticket.getState() != IJTState::EndedBadly)
         return true;
     const auto log = LogManager::instance().createLogInterface(u"Problem jobs"_s, &ticket);
-    const QString folder = QFileInfo(ticket.getProblem().jobPath).path();
+    const QString folder = folderOf(ticket.getProblem().jobPath);
+    if (hasNoWayBack(ticket)) {
+        explainStay(claim, *log);
+        return true;
+    }
     if (!QFileInfo::exists(folder)) {
         log->log(LogType::Error, u"Failed to move job to folder '%1'"_s, folder);
         return true;

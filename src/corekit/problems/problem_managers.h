@@ -66,6 +66,7 @@ public:
 
 private:
     ProblemJobManager();
+    bool hasNoWayBack(const IJT &) const;
     bool sendBack(const QString &jobId);
 
     mutable std::mutex m_mutex;

@@ -150,7 +150,11 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
     const bool isRetried = !ticket.getRetryConnection().isEmpty();
     const FlowObject retried = isRetried ? connectionOfRetry(run) : FlowObject();
     if (info == removedConnectionInfo || (isRetried && retried.isNull() && ticket.hasSiblings())) {
-        run.log().log(LogType::Error, u"The connection on which this job waited has been removed"_s, LogWeight::Decisive);
+        run.log().log(
+            LogType::Error,
+            u"The connection on which this job waited has been removed; move the job by hand to the folder in which it is "
+            "to go on"_s,
+            LogWeight::Decisive);
         return JobResult::Discard;
     }
     if (!retried.isNull())
@@ -167,7 +171,12 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
         // What no connection takes on from there stays a problem job.
         if (info == elementTypeText(ElementType::ProblemFilesFolder))
             return JobResult::Finalize;
-        run.log().log(LogType::Error, u"No outgoing connection accepts this job"_s, LogWeight::Decisive);
+        run.log().log(LogType::Error,
+                      element.isNull()
+                          ? u"The element in whose folder this job lay has been removed; move the job by hand to the "
+                            "folder in which it is to go on"_s
+                          : u"No outgoing connection accepts this job"_s,
+                      LogWeight::Decisive);
         return JobResult::Discard;
     }
 

@@ -382,6 +382,25 @@ TEST_F(Intake, ARetriedJobDoesNotFollowItsConnectionToAnotherFolder)
     EXPECT_EQ(filesIn("out").size(), 1);
 }
 
+// Its folder is still there, for example because it holds other jobs.
+TEST_F(Intake, ARetriedJobStaysWhenItsElementHasBeenRemoved)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    const auto run = takeRun("Compress");
+    ASSERT_TRUE(run);
+    ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
+    change([&](Flow &flow) { flow.removeFlowObject(m_in.getId()); });
+    retry(run->ticket().getJobId());
+    const QString file = firstFileIn("problems");
+    const QList<ProblemJobDetails> problems = ProblemJobManager::instance().getDisplayData();
+    ASSERT_EQ(problems.size(), 1);
+    EXPECT_TRUE(QFile::exists(file));
+    EXPECT_TRUE(problems[0].message.contains(file)) << "its user has to move it";
+}
+
 TEST_F(Intake, ACopyWhoseConnectionIsRemovedDoesNotGoOverTheOthers)
 {
     m_maker.connect(m_in, m_out);
