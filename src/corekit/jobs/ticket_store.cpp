@@ -99,6 +99,7 @@ bool TicketStore::open(const QString &folder)
 {
     const std::lock_guard lock(m_mutex);
     m_tickets.clear();
+    m_unread.clear();
     m_jobsOfFlow.clear();
     m_claimed.clear();
     m_sparesByFolder.clear();
@@ -157,6 +158,8 @@ std::optional<TicketStore::Content> TicketStore::read(Shelf shelf)
     if (shelf == Shelf::OnTheirWay) {
         for (const IJT &ticket : std::as_const(found.tickets))
             remember(ticket, {}, Flush::No);
+        const std::lock_guard lock(m_mutex);
+        m_unread = QSet<QString>(found.unread.begin(), found.unread.end());
     }
     return found;
 }
@@ -175,10 +178,12 @@ bool TicketStore::readAgain(const QString &jobId)
 {
     const QString path = fileOf(jobId, Shelf::OnTheirWay);
     const std::optional<QByteArray> content = FileHandler::readFile(path);
-    if (!content)
-        return FileHandler::presenceOf(path) == Presence::Gone;
-    if (const std::optional<IJT> ticket = parseOrSetAside(*content, path))
+    if (!content && FileHandler::presenceOf(path) != Presence::Gone)
+        return false;
+    if (const std::optional<IJT> ticket = content ? parseOrSetAside(*content, path) : std::nullopt)
         remember(*ticket, {}, Flush::No);
+    const std::lock_guard lock(m_mutex);
+    m_unread.remove(jobId);
     return true;
 }
 
@@ -191,6 +196,20 @@ std::optional<IJT> TicketStore::find(const QString &jobId) const
     }
     const QString finished = fileOf(jobId, Shelf::Finished);
     return finished.isEmpty() ? std::nullopt : readTicketFile(finished);
+}
+
+bool TicketStore::has(const QString &jobId) const
+{
+    if (isOnItsWay(jobId))
+        return true;
+    const QString finished = fileOf(jobId, Shelf::Finished);
+    return !finished.isEmpty() && (::access(QFile::encodeName(finished), F_OK) == 0 || errno != ENOENT);
+}
+
+bool TicketStore::isComplete() const
+{
+    const std::lock_guard lock(m_mutex);
+    return !m_folder.isEmpty() && m_unread.isEmpty();
 }
 
 QStringList TicketStore::jobIds(const QString &flowId) const

@@ -48,6 +48,13 @@ public:
 
     std::optional<IJT> find(const QString &jobId) const;
 
+    // True when the job has a ticket, also one that can't be read now.
+    bool has(const QString &jobId) const;
+
+    // False while the ticket of some job on its way can't be read, and nobody knows what that job needs. Also when the store is
+    // closed.
+    bool isComplete() const;
+
     // Of the jobs on their way in one flow, or in all when the id is empty.
     QStringList jobIds(const QString &flowId) const;
 
@@ -92,6 +99,10 @@ private:
     QString m_folder;
     QHash<QString, Spares> m_sparesByFolder;
     QHash<QString, IJT> m_tickets;
+
+    // The jobs on their way whose tickets could not be read yet.
+    QSet<QString> m_unread;
+
     QHash<QString, QSet<QString>> m_jobsOfFlow;
     QSet<QString> m_claimed;
 };

@@ -153,18 +153,19 @@ QList<JobDataset> MetadataManager::getJobDatasets(const IJT &ijt, bool withBody)
 void MetadataManager::removeUnreferenced()
 {
     const QString place = datasetsFolder();
-    if (place.isEmpty())
+    const TicketStore &tickets = TicketStore::instance();
+    if (place.isEmpty() || !tickets.isComplete())
         return;
     const QDateTime yesterday = QDateTime::currentDateTime().addDays(-1);
     QStringList candidates;
     for (const QFileInfo &file : QDir(place).entryInfoList(QDir::Files)) {
-        if (file.lastModified() < yesterday && !FileManager::instance().getFileIJTByPrefix(file.fileName().section(u'-', 0, 0)))
+        if (file.lastModified() < yesterday && !tickets.has(file.fileName().section(u'-', 0, 0)))
             candidates.append(file.fileName());
     }
     if (candidates.isEmpty())
         return;
     QSet<QString> needed;
-    for (const IJT &ijt : TicketStore::instance().all()) {
+    for (const IJT &ijt : tickets.all()) {
         for (const DatasetEntry &entry : ijt.getDatasets())
             needed.insert(entry.file);
     }

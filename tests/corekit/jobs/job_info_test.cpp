@@ -86,15 +86,17 @@ TEST_F(JobInfo, ThePacketIsThatOfTheFileAsItIsNow)
     }
 }
 
+static bool makeOld(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadWrite) &&
+           file.setFileTime(QDateTime::currentDateTime().addDays(-2), QFileDevice::FileModificationTime);
+}
+
 TEST_F(JobInfo, OnlyOldDatasetsThatNobodyNamesAreRemoved)
 {
     IJT job = makeJob(write(u"a.txt"_s, "a")), other = makeJob(write(u"b.txt"_s, "b"));
     MetadataManager &manager = MetadataManager::instance();
-    const auto makeOld = [](const QString &path) {
-        QFile file(path);
-        return file.open(QIODevice::ReadWrite) &&
-               file.setFileTime(QDateTime::currentDateTime().addDays(-2), QFileDevice::FileModificationTime);
-    };
     ASSERT_TRUE(manager.createDataset(job, u"Shared"_s, u"XML"_s, QByteArray("1")));
     ASSERT_TRUE(manager.createDataset(job, u"Own"_s, u"XML"_s, QByteArray("2")));
     const QString shared = manager.getDatasetPath(job, u"Shared"_s);
@@ -110,4 +112,20 @@ TEST_F(JobInfo, OnlyOldDatasetsThatNobodyNamesAreRemoved)
     manager.removeUnreferenced();
     EXPECT_TRUE(QFile::exists(shared));
     EXPECT_FALSE(QFile::exists(own));
+}
+
+TEST_F(JobInfo, DatasetsStayWhileTheTicketOfTheirJobCannotBeRead)
+{
+    IJT job = makeJob(write(u"a.txt"_s, "a"));
+    MetadataManager &manager = MetadataManager::instance();
+    ASSERT_TRUE(manager.createDataset(job, u"Order"_s, u"XML"_s, QByteArray("1")));
+    const QString dataset = manager.getDatasetPath(job, u"Order"_s);
+    ASSERT_TRUE(makeOld(dataset));
+    // Not even root can read a folder as a file.
+    const QString ticket = root.filePath(u"tickets/%1/%2.xml"_s.arg(job.getJobId().right(2), job.getJobId()));
+    ASSERT_TRUE(QFile::remove(ticket));
+    ASSERT_TRUE(QDir().mkdir(ticket));
+    ASSERT_TRUE(FileManager::instance().open(root.filePath(u"tickets"_s)));
+    manager.removeUnreferenced();
+    EXPECT_TRUE(QFile::exists(dataset));
 }
