@@ -1,5 +1,6 @@
 #include "server/flows/flow_registry.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_interface.h"
 
@@ -89,10 +90,38 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
         else
             loaded.duplicates.append(opened[i]->getFlowName());
     }
+    for (const QString &name : std::as_const(loaded.unreadable))
+        if (name.endsWith(".xml"))
+            m_unreadFiles << folder.absoluteFilePath(name);
     lock.unlock();
     for (const QString &name : loaded.unreadable)
         reportUnreadable(name, folder);
     return loaded;
+}
+
+QStringList FlowRegistry::unreadFiles() const
+{
+    std::shared_lock lock(m_mutex);
+    return m_unreadFiles;
+}
+
+bool FlowRegistry::readAgain()
+{
+    bool isAnyAdded = false;
+    for (const QString &path : unreadFiles()) {
+        const auto flow = Flow::open(path);
+        if (!flow && QFileInfo::exists(path) && !FileHandler::readFile(path))
+            continue;
+        std::unique_lock lock(m_mutex);
+        m_unreadFiles.removeOne(path);
+        const bool isAdded = flow && m_flows.try_emplace(flow->getId(), Record{flow->freeze(), foldersOfElements(*flow)}).second;
+        lock.unlock();
+        isAnyAdded |= isAdded;
+        if (flow)
+            Logging::instance().log(LogType::Info, isAdded ? "Loaded flows: %1" : "Following duplicate flows can't be loaded: %1",
+                                    flow->getFlowName());
+    }
+    return isAnyAdded;
 }
 
 FlowPtr FlowRegistry::getFlow(const QString &id) const

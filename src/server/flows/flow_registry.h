@@ -27,6 +27,12 @@ public:
     // Parses the files in parallel. Nothing is returned when the folder is missing.
     [[nodiscard]] std::optional<Loaded> loadFlows(const QString &folder);
 
+    // The flows that loadFlows() could not read. The reason may pass: the system has no file handle to spare, or the disk fails.
+    QStringList unreadFiles() const;
+
+    // Tries again to read them, and returns whether a flow has been added. Damaged files are not tried once more.
+    bool readAgain();
+
     ZECore::FlowPtr getFlow(const QString &id) const override;
     bool isFlowRunning(const QString &id) const override;
     bool isFolderOfElement(const QString &folder) const override;
@@ -75,4 +81,5 @@ private:
 
     mutable std::shared_mutex m_mutex;
     std::map<QString, Record> m_flows;
+    QStringList m_unreadFiles;
 };

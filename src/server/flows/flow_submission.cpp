@@ -333,6 +333,8 @@ void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
 {
     quint64 id = std::max(flow.getId().toULongLong(), 1ull);
     const QStringList takenIds = takenFlowIds(m_flows);
+    if (!m_flows.unreadFiles().isEmpty()) // One of them may be this flow, and will come back with its id.
+        id = CountManager::instance().getNextFlowId(takenIds);
     while (takenIds.contains(QString::number(id)) || m_promisedIds.contains(QString::number(id)))
         ++id;
     flow.setId(QString::number(id));

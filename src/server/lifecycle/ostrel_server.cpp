@@ -178,6 +178,8 @@ bool OstrelServer::startWork()
         alert("Execution log was not properly finalized; probably the server was terminated unexpectedly\n"
               "The problem was detected during server startup at: %1\n",
               QDateTime::currentDateTime().toString(u"yyyy-MM-dd hh:mm:ss"_s));
+    if (const QStringList files = m_flows.unreadFiles(); !files.isEmpty())
+        alert("These flow files can't be read, so their flows don't run: %1", files.join(u"; "_s));
     if (const auto [text, type] = m_settings.loadNotice(); !text.isEmpty())
         report(type, u"Server settings notification: %1"_s, text);
     AlertManager::instance().start(m_settings.values()->serverName); // The name is the subject of its mails.
@@ -332,10 +334,12 @@ void OstrelServer::addMaintenance()
 void OstrelServer::addHousekeeping()
 {
     m_housekeeping.add(reactivationTask, onlyWhenAsked, [this](std::stop_token) {
+        if (m_flows.readAgain() && !m_submission.repairPaths())
+            log_debug(u"A renamed folder is still to be put back"_s, "OstrelServer::addHousekeeping");
         const bool mayStart = !m_waitsForDiskSpace; // Otherwise checkDiskSpace() wakes this task later.
         if (mayStart)
             m_schedule.reactivateFlows([this](const Flow &flow) { return readinessOf(flow); });
-        if (mayStart && !m_schedule.recalledFlows().isEmpty())
+        if ((mayStart && !m_schedule.recalledFlows().isEmpty()) || !m_flows.unreadFiles().isEmpty())
             m_housekeeping.setNext(reactivationTask, std::chrono::system_clock::now() + reactivationRetry);
         m_schedule.startRemembering();
         m_housekeeping.wake(foldersTask);

@@ -303,11 +303,12 @@ void FlowSchedule::recallFlows(bool lastRunWasKilled)
     const QStringList heldUpTheStop = settings->value(toSkip).toString().split(u';', Qt::SkipEmptyParts);
     for (const QString &id : settings->value(toReactivate).toString().split(u';', Qt::SkipEmptyParts)) {
         const FlowPtr flow = m_flows.getFlow(id);
-        if (!flow) {
+        const QString name = flow ? flow->getFlowName() : id;
+        if (!flow && m_flows.unreadFiles().isEmpty()) {
             reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is no longer registered", id);
         } else if (lastRunWasKilled && heldUpTheStop.contains(id)) {
             reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since the server was terminated unexpectedly",
-                       flow->getFlowName(), flow->getFlowName());
+                       name, name);
         } else {
             const std::lock_guard lock(m_mutex);
             m_recalled << id;
@@ -322,8 +323,8 @@ void FlowSchedule::reactivateFlows(const Check &check)
         if (!hasDiskSpace())
             return;
         const FlowPtr flow = m_flows.getFlow(id);
-        // A paused flow may still wait for its last jobs.
-        if (flow && m_flows.getFlowState(id) == FlowState::Stopping)
+        // A paused flow may still wait for its last jobs, and the file of an unknown one may not have been read yet.
+        if (flow ? m_flows.getFlowState(id) == FlowState::Stopping : !m_flows.unreadFiles().isEmpty())
             continue;
         const Readiness readiness = flow ? check(*flow) : Readiness::Invalid;
         const bool wasStoppedMeanwhile = !recalledFlows().contains(id);

@@ -89,6 +89,22 @@ TEST_F(Restart, TicketsThatCannotBeListedAreWaitedFor)
     EXPECT_TRUE(waitFor([&] { return server.answers(); }));
 }
 
+TEST_F(Restart, AFlowWhoseFileCannotBeReadRunsAsSoonAsItCan)
+{
+    maker.connect(maker.folder("In", in), maker.folder("Out", out));
+    ASSERT_TRUE(maker.save(server.dataFolder("flows")));
+    const QString file = server.dataFolder("flows/Flow_1.xml");
+    const QFile::Permissions usual = QFile::permissions(file);
+    ASSERT_TRUE(QFile::setPermissions(file, {}));
+    server.obeyFilePermissions();
+    server.reactivate("1");
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return server.logHolds("can't be opened"); }));
+    ASSERT_TRUE(QFile::setPermissions(file, usual));
+    write("a.txt");
+    EXPECT_TRUE(waitFor([&] { return arrived() == 1; }));
+}
+
 TEST_F(Restart, TheServerStartsOnADayThatSkipsTheTimeOfTheCleanUp)
 {
     // It is noon, and daylight saving began at two.
