@@ -268,6 +268,8 @@ bool FlowSubmission::store(Call &call)
         return refuse({refusal(hasItsName ? "Flow with name '%1' already exists" : "Flow '%1' still uses the folder of this name",
                                {other->getFlowName()})});
     }
+    if (hasNewName)
+        (void)makeRoomFor(name); // FlowFolders says what its user can do.
     if (call.stored)
         separateNewObjects(flow, *call.stored);
     separateLists(flow);
@@ -329,6 +331,19 @@ FlowPtr FlowSubmission::findNamesake(const QString &id, const QString &name) con
     return nullptr;
 }
 
+// A removed flow has left its folder when another one took jobs from there. An empty one that nobody uses any more goes now;
+// false when it has to stay.
+bool FlowSubmission::makeRoomFor(const QString &flowName) const
+{
+    const QString name = folderNameOf(flowName);
+    const QString folder = m_settings.values()->backing + '/' + name;
+    if (name.isEmpty())
+        return true;
+    if (!m_flows.isFolderOfElement(folder))
+        removeIfEmpty(folder);
+    return !QFileInfo::exists(folder) || isMarkedForDeletion(folder);
+}
+
 void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
 {
     quint64 id = std::max(flow.getId().toULongLong(), 1ull);
@@ -339,20 +354,19 @@ void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
         ++id;
     flow.setId(QString::number(id));
     const QString name = flow.getFlowName();
-    // A removed flow may have left a folder from which another one takes its jobs.
-    const auto hasUsedFolder = [&, backing = m_settings.values()->backing](const QString &flowName) {
-        return m_flows.isFolderOfOtherFlow(backing + '/' + folderNameOf(flowName), flow.getId());
-    };
     QString free = name;
-    for (int n = 1; findNamesake(flow.getId(), free) || hasUsedFolder(free); ++n)
+    for (int n = 1; findNamesake(flow.getId(), free) || !makeRoomFor(free); ++n)
         free = name + " (" + QString::number(n) + ')';
     if (free == name)
         return;
     flow.setFlowName(free);
     const bool hasNamesake = findNamesake(flow.getId(), name) != nullptr;
-    findings.append({.text = hasNamesake ? "Flow with name '%1' already exists" : "Another flow still uses the folder named '%1'",
-                     .arguments = {name},
-                     .kind = XMLKey::ALERT});
+    findings.append(
+        {.text = hasNamesake ? "Flow with name '%1' already exists"
+                             : "A removed flow named '%1' has left its folder: it holds files, or another flow takes its jobs "
+                               "from there",
+         .arguments = {name},
+         .kind = XMLKey::ALERT});
 }
 
 bool FlowSubmission::removeFlow(const QString &id)

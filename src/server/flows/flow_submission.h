@@ -65,6 +65,7 @@ private:
     bool save(const ZECore::Flow &, const ZECore::Flow *stored);
     void separateLists(ZECore::Flow &) const;
     ZECore::FlowPtr findNamesake(const QString &id, const QString &name) const;
+    bool makeRoomFor(const QString &flowName) const;
     void chooseIdAndName(ZECore::Flow &, QList<Finding> &) const;
     void releaseJobs(const ZECore::Flow &);
 

@@ -115,6 +115,28 @@ TEST_F(Submission, AFolderThatAnotherFlowUsesStaysWhenItsFlowIsRemoved)
     EXPECT_EQ(flows.getFlow("1")->getFlowName(), "Jobs (1)");
 }
 
+TEST_F(Submission, FlowsThatFeedEachOtherCanBeImportedInAnyOrder)
+{
+    const QString shared = backing("Jobs/automanaged/Out");
+    FlowMaker next("2", "Next");
+    next.connect(next.folder("In", shared), next.element("Folder", "Out"));
+    ASSERT_TRUE(QDir(backing("Jobs")).removeRecursively()); // as on another machine
+    const auto import = [&](FlowMaker maker) {
+        QList<Finding> findings;
+        EXPECT_TRUE(submission.addImported(maker.flow().clone(), findings).done);
+    };
+    const auto isInItsPlace = [&] {
+        const FlowPtr flow = flows.getFlow("1");
+        return flow->getFlowName() == "Jobs" && flow->getFlowObject("2").getFolderPath() == shared;
+    };
+    import(next);
+    import(twoFolders());
+    EXPECT_TRUE(isInItsPlace());
+    EXPECT_TRUE(submission.removeFlow("1") && submission.removeFlow("2"));
+    import(twoFolders());
+    EXPECT_TRUE(isInItsPlace());
+}
+
 // Both designers have begun with the same flow.
 TEST_F(Submission, WhatTwoDesignersAddIsKeptApart)
 {
