@@ -416,12 +416,16 @@ void FlowFolders::removeUnused()
         const QDir root(base() + '/' + kind.folder);
         for (const QString &name : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
             const QString folder = root.filePath(name);
-            if (m_used.contains(folder) || m_isShared(folder))
+            if (m_used.contains(folder))
                 continue;
-            removeIfEmpty(folder);
+            const bool isShared = m_isShared(folder);
+            if (!isShared)
+                removeIfEmpty(folder);
             if (&kind == &kinds[0] && QFileInfo::exists(folder))
                 Logging::instance().log({.type = LogType::Warning,
-                                         .text = u"Folder '%1' still holds jobs of an element that has been removed"_s,
+                                         .text = isShared ? u"Another flow takes its jobs from folder '%1', but the element that "
+                                                            "filled it has been removed"_s
+                                                          : u"Folder '%1' still holds jobs of an element that has been removed"_s,
                                          .argument = folder,
                                          .flow = m_flow.getFlowName()});
         }
