@@ -326,6 +326,7 @@ void OstrelServer::addMaintenance()
     m_maintenance.add("overdue runs", overdueRunsPeriod, [this](std::stop_token) {
         m_dispatcher.closeOverdueRuns();
         m_processor.endOverdueApplications();
+        m_processor.startRest();
     });
     m_maintenance.add(diskSpaceTask, diskSpacePeriod, [this](std::stop_token) { checkDiskSpace(); });
     m_schedule.setWakeUp([this] { m_maintenance.wake(flowsTask); });

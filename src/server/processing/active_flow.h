@@ -19,6 +19,10 @@ struct ActiveFlow
 {
     ZECore::FlowPtr flow;
     std::vector<std::shared_ptr<ZECore::Runnable>> runnables;
+
+    // Those of them for which the system had no thread to spare. Only for the thread that starts and stops flows.
+    std::vector<std::shared_ptr<ZECore::Runnable>> unstarted;
+
     std::vector<ZECore::Lease> leases;
     std::shared_ptr<ZECore::Observer> folderObserver;
     std::shared_ptr<ZECore::Observer> ftpObserver;

@@ -14,6 +14,7 @@
 #include "supportkit/element/framework_constants.h"
 
 #include <ranges>
+#include <system_error>
 
 using namespace Qt::StringLiterals;
 
@@ -62,6 +63,16 @@ void warnOfSharedFolders(const Flow &flow)
         record.element = element.getName();
         record.folder = folder;
         Logging::instance().log(record);
+    }
+}
+
+bool startIfThreadIsFree(Runnable &runnable)
+{
+    try {
+        runnable.start();
+        return true;
+    } catch (const std::system_error &) {
+        return false;
     }
 }
 
@@ -120,18 +131,34 @@ bool FlowProcessor::process(FlowPtr flow)
             m_watchFolders.registerWatchFolder(folder);
         }
         if (runnable->getType() != RunnableType::ElementTimer)
-            runnable->start();
+            start(*active, runnable);
     }
     return true;
 }
 
 void FlowProcessor::startRunnables(const QString &id)
 {
-    if (!findActive(id))
-        log_assert(u"Flow is not running: "_s + id, "FlowProcessor::process");
-    for (const auto &runnable : runnablesOf(id))
+    const std::shared_ptr<ActiveFlow> active = findActive(id);
+    if (!active)
+        return log_assert(u"Flow is not running: "_s + id, "FlowProcessor::process");
+    for (const auto &runnable : active->runnables)
         if (runnable->getType() == RunnableType::ElementTimer)
-            runnable->start();
+            start(*active, runnable);
+}
+
+void FlowProcessor::start(ActiveFlow &active, const std::shared_ptr<Runnable> &runnable)
+{
+    if (startIfThreadIsFree(*runnable))
+        return;
+    if (active.unstarted.empty())
+        report(LogType::Error, "The system allows no further threads; jobs wait until it does", active.flow->getFlowName());
+    active.unstarted.push_back(runnable);
+}
+
+void FlowProcessor::startRest()
+{
+    for (const QString &id : getActiveFlowIds())
+        std::erase_if(findActive(id)->unstarted, [](const auto &runnable) { return startIfThreadIsFree(*runnable); });
 }
 
 // Two flows that take jobs from one folder share them by chance: most often one is a copy of the other.
@@ -198,6 +225,7 @@ bool FlowProcessor::deactivateFlow(const QString &id)
         if (IDawnlitPlugin *tool = m_tools.findTool(element.getType()))
             tool->stop(id);
     }
+    active->unstarted.clear();
     for (const auto &runnable : active->runnables | std::views::reverse) {
         runnable->stop();
         if (const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable))

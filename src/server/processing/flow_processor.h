@@ -16,7 +16,7 @@
 #include <memory>
 #include <mutex>
 
-// The active flows and what they consist of. `process` is called by one thread, everything else by any.
+// The active flows and what they consist of. One thread starts and stops them; everything else is called by any.
 class FlowProcessor : public ZECore::IFtpMailManager
 {
 public:
@@ -29,6 +29,9 @@ public:
 
     // Starts the element timers. The flow must count as running by now, or their scripts would think that it is stopping.
     void startRunnables(const QString &id);
+
+    // Starts what had to wait until the system has threads again.
+    void startRest();
 
     // Stops taking new jobs. False when the flow is not active.
     bool deactivateFlow(const QString &id);
@@ -64,6 +67,7 @@ private:
     void warnOfRival(const ZECore::Flow &, const ZECore::BasicWatchFolder &) const;
     void addElementTimers(ActiveFlow &) const;
     void takeUpWaitingJobs(const ZECore::Flow &);
+    static void start(ActiveFlow &, const std::shared_ptr<ZECore::Runnable> &);
 
     ZECore::IJTQueue &m_queue;
     const ToolRegistry &m_tools;

@@ -7,6 +7,8 @@
 
 #include <QFileInfo>
 
+#include <system_error>
+
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
@@ -26,7 +28,7 @@ Lease RecycleBins::open(const QString &flowId, const QString &elementId)
         const std::lock_guard lock(m_mutex);
         m_bins.insert_or_assign(key, bin);
     }
-    m_timer.start();
+    startTimer();
     m_timer.wake();
     return Lease([this, key] {
         const std::lock_guard lock(m_mutex);
@@ -34,6 +36,16 @@ Lease RecycleBins::open(const QString &flowId, const QString &elementId)
         if (m_bins.empty())
             m_timer.stop();
     });
+}
+
+// When the system has no thread to spare, the next job tries again.
+void RecycleBins::startTimer()
+{
+    try {
+        m_timer.start();
+    } catch (const std::system_error &) {
+        log_debug(u"The system allows no further threads"_s, "RecycleBins::startTimer");
+    }
 }
 
 void RecycleBins::clean()
@@ -60,6 +72,7 @@ JobResult RecycleBins::acceptJob(JobRun &run)
         }
         bin = found->second;
     }
+    startTimer();
     JobStep step = run.step();
     IJT &ticket = step.putJob(run.jobPath(), bin->folder());
     ticket.setState(IJTState::New);

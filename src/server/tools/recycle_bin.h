@@ -24,6 +24,7 @@ public:
     ZECore::JobResult acceptJob(ZECore::JobRun &);
 
 private:
+    void startTimer();
     void clean();
 
     std::mutex m_mutex;

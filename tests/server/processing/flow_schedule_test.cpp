@@ -1,7 +1,10 @@
+#include "corekit/problems/problem_managers.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
 #include "server/support/flow_maker.h"
 #include "server/support/idle_server.h"
+#include "support/thread_shortage.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -75,4 +78,35 @@ TEST_F(Schedule, AFlowThatCannotStartOnAFullDiskIsTriedAgain)
         schedule.reactivateFlows([](const Flow &) { return FlowSchedule::Readiness::Ready; });
         EXPECT_EQ(flows.getFlowState("1"), state) << megabytes;
     }
+}
+
+TEST_F(Schedule, WhatLacksAThreadAtTheStartOfItsFlowIsStartedLater)
+{
+    FlowMaker maker("1", "Inbox");
+    const FlowObject folder = maker.element("Folder", "In");
+    maker.connect(maker.element("FTPReceive", "FTP"), folder);
+    maker.connect(maker.element("MailReceive", "Mail"), folder);
+    maker.connect(folder, maker.element("RecycleBin", "Bin"));
+    ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done);
+    const auto elementsWithTrouble = [] { return ProblemTransferManager::instance().getProblemObjects().size(); };
+    IFlowManager::setInstance(&flows);
+    EXPECT_TRUE(schedule.startFlowById("1"));
+    // In a running server, these have had their threads since its start.
+    ProblemProcessManager::instance();
+    EXPECT_EQ(elementsWithTrouble(), 0);
+    {
+        const ThreadShortage shortage;
+        schedule.processScheduledFlows();
+        processor.startRest();
+    }
+    EXPECT_EQ(flows.getFlowState("1"), FlowState::Running);
+    EXPECT_EQ(elementsWithTrouble(), 0);
+    processor.startRest();
+    EXPECT_TRUE(waitFor([&] { return elementsWithTrouble() == 2; })); // They have no server.
+    EXPECT_TRUE(schedule.stopFlowById("1"));
+    EXPECT_TRUE(waitFor([&] {
+        schedule.processScheduledFlows();
+        return flows.getFlowState("1") == FlowState::Ready;
+    }));
+    IFlowManager::setInstance(nullptr);
 }
