@@ -161,6 +161,7 @@ bool FtpManager::listDir(const QString &folder, QList<FtpItem> &items)
     const auto lines = checkPath(folder) ? fetchListing(folder) : std::nullopt;
     if (!lines)
         return false;
+    m_isListingCut = m_connection->lastReply().contains("truncated");
     for (QByteArray line : lines->split('\n')) {
         if (line.endsWith('\r'))
             line.chop(1);
@@ -226,6 +227,8 @@ bool FtpManager::addToTree(const QString &folder, int depth, FtpTree &tree)
     QList<FtpItem> items;
     if (!listDir(folder, items))
         return false;
+    if (m_isListingCut)
+        return m_connection->refuse(u"The server lists only a part of the folder"_s);
     for (const FtpItem &item : std::as_const(items)) {
         const QString path = childPath(folder, item.name);
         tree.insert(path, item);
@@ -269,9 +272,9 @@ bool FtpManager::isFileExists(const QString &path, bool *failed)
     };
     if (isListedAs(Qt::CaseSensitive))
         return true;
-    if (!isListedAs(Qt::CaseInsensitive))
+    if (!isListedAs(Qt::CaseInsensitive) && !(isListed && m_isListingCut))
         return false;
-    // A Windows server takes "a.pdf" for "A.PDF". Nothing is renamed by the question alone.
+    // A Windows server takes "a.pdf" for "A.PDF", and not every server lists all files. Nothing is renamed by the question alone.
     const bool isSameFile = m_connection->command({ftpCommand("RNFR", path)});
     if (failed)
         *failed = !isSameFile && !wasRefused();

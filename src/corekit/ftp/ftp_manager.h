@@ -81,10 +81,13 @@ public:
     // Lists hidden entries too, but never "." and "..".
     [[nodiscard]] bool listDir(const QString &folder, QList<FtpItem> &items);
 
+    // True when the server has left something out of the last listing, as pure-ftpd does where a folder holds 10,000 files.
+    bool isListingCut() const { return m_isListingCut; }
+
     // True when the times of a listing have seconds.
     bool listsExactTimes() const { return m_knowsMlsd; }
 
-    // Everything below the folder.
+    // Everything below the folder, or nothing.
     std::optional<FtpTree> listTree(const QString &folder);
 
     // The size and time of one file, as exact as the server can tell them. Listings often give the time only to the minute.
@@ -150,6 +153,7 @@ private:
     const std::unique_ptr<FtpConnection> m_connection;
     bool m_knowsMlsd = true;
     bool m_knowsListOptions = true;
+    bool m_isListingCut = false;
     std::optional<bool> m_mayRename;
     QString m_leftBehind;
 };

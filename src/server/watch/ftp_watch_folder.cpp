@@ -215,6 +215,11 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
     QList<FtpItem> entries;
     if (!server.listDir(folder, entries))
         return level > 1 && skipUnreadable(server, folder);
+    if (server.isListingCut()) { // What is not listed may still be there.
+        noteError({LogType::Warning, cannotListText,
+                   readableRemotePath(folder) + ": "_L1 + u"The server lists only a part of the folder"_s});
+        m_unreadableFolders.append(folder);
+    }
     for (const FtpItem &entry : std::as_const(entries)) {
         if (isNoRemoteJob(entry))
             continue;

@@ -201,6 +201,17 @@ TEST_F(FtpManagerTest, OnWindowsAFileExistsInAnyCase)
     EXPECT_FALSE(Client(other).isFileExists("/flyer.pdf"));
 }
 
+TEST_F(FtpManagerTest, AFileCanExistWithoutBeingListed)
+{
+    writeFile(home + "/a.pdf");
+    writeFile(home + "/b.pdf");
+    const TestServer server("ftp/ftp_server.py", {root.path(), "cuts"});
+    Client client(server);
+    EXPECT_TRUE(client.isFileExists("/b.pdf"));
+    EXPECT_FALSE(client.isFileExists("/c.pdf"));
+    EXPECT_FALSE(client.listTree("/")) << "as if it were whole";
+}
+
 TEST_F(FtpManagerTest, AWholeFileCountsEvenIfTheServerNeverConfirmsIt)
 {
     const TestServer server("ftp/ftp_server.py", {root.path(), "old"});

@@ -1,8 +1,8 @@
-"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [old] [windows] [falters] [impatient]
+"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [old] [windows] [falters] [impatient] [cuts]
 
 FOLDER is its root; "anna" with the password "secret" lands in /home/anna. With "old" it knows no MLSD and no EPSV.
 With "falters" it breaks off at the first PASV, and with "impatient" after three idle seconds. With "windows" it does not tell
-upper from lower case in the last part of a path.
+upper from lower case in the last part of a path. With "cuts" it lists only the first entry of a folder, and says so.
 Prints its port and serves until its input ends.
 """
 import os
@@ -15,6 +15,7 @@ import time
 ROOT = os.fsencode(sys.argv[1])
 OLD = "old" in sys.argv[2:]
 WINDOWS = "windows" in sys.argv[2:]
+CUTS = "cuts" in sys.argv[2:]
 BROKEN_OFF = set()
 
 
@@ -122,12 +123,12 @@ class Session(socketserver.StreamRequestHandler):
     def send(self, content):
         with self.data() as connection:
             connection.sendall(content)
-        self.reply("226 done")
+        self.reply("226 Output truncated to 1 matches" if CUTS else "226 done")
 
     def entries(self, path):
         if path.strip(b"/").endswith(b"lost+found"):
             raise PermissionError(13, "Permission denied")
-        for name in sorted(os.listdir(self.disk(path))):
+        for name in sorted(os.listdir(self.disk(path)))[:1 if CUTS else None]:
             yield name, os.stat(os.path.join(self.disk(path), name))
 
     def do_MLSD(self, path):
