@@ -442,6 +442,14 @@ void FtpManager::removePartialFile(const QString &path)
         m_leftBehind = path;
 }
 
+bool FtpManager::replaceTabs(const QString &path)
+{
+    const QString target = getParentDir(path) + path.section(u'/', -1).replace(u'\t', u'_');
+    bool isUnknown = false;
+    const bool isFree = checkPath(target) && !isFileExists(target, &isUnknown) && !isUnknown;
+    return isFree && m_connection->command({ftpCommand("RNFR", path), ftpCommand("RNTO", target)});
+}
+
 // Removal
 
 bool FtpManager::del(const QString &path)

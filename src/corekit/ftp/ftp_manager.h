@@ -124,6 +124,9 @@ public:
 
     [[nodiscard]] bool del(const QString &path);
 
+    // Gives a file a name that can be asked for: libcurl refuses tabs. False when another file has that name.
+    [[nodiscard]] bool replaceTabs(const QString &path);
+
     // Refuses "", "/" and any path with "..".
     [[nodiscard]] bool removeTree(const QString &folder);
 

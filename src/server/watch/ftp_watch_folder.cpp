@@ -299,6 +299,9 @@ void FtpWatchFolder::forgetRemoved(const FtpTree &present)
 
 void FtpWatchFolder::announce(FtpManager &server, const QString &path, const FtpItem &item)
 {
+    // The next scan finds it under its new name.
+    if (item.name.contains(u'\t') && !leavesOriginals() && server.replaceTabs(path))
+        return forceUpdate();
     const auto originals = getLeaveOriginals();
     const bool wasReceived = originals && originals->hasFile(path);
     if (wasReceived && !leavesOriginals()) {

@@ -110,6 +110,18 @@ TEST_F(FtpWatchFolderTest, AnnouncesEachJobOnceUntilItIsUnmarked)
     EXPECT_TRUE(waitFor([&] { return folder.hasStopped(); }));
 }
 
+TEST_F(FtpWatchFolderTest, AFileWithATabInItsNameIsRenamedWhereThatReplacesNoOther)
+{
+    folder.setLeaveOriginals(originals, false, false);
+    write("a\tb.pdf");
+    write("c\td.pdf");
+    write("c_d.pdf", "another");
+    QStringList events = nextEvents();
+    EXPECT_TRUE(events.contains("0 /in/c\td.pdf") && events.contains("0 /in/c_d.pdf")) << events.join(' ');
+    EXPECT_TRUE(waitFor([&] { return (events += nextEvents()).contains("0 /in/a_b.pdf"); }));
+    EXPECT_FALSE(events.contains("0 /in/a\tb.pdf"));
+}
+
 TEST_F(FtpWatchFolderTest, AnUploadMayPause)
 {
     FtpWatchFolder::setRestOfUploads(6s);
