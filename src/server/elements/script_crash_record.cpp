@@ -92,18 +92,20 @@ void appendToRecord(const QString &path, const QByteArray &marks)
         ZECore::log_debug(u"Can't write '%1': %2"_s.arg(path, file.errorString()), "ScriptCrashRecord");
 }
 
-// The script has moved the file out of the flow, and can't send it any more. Nobody else would tell that the job is missing.
+// When the script had moved the file out of the flow, the job never goes on, and nobody else would tell. Its content may also
+// have gone on in other jobs just before.
 void reportIfGone(const QString &jobId)
 {
     const auto ticket = ZECore::FileManager::instance().getFileIJTByPrefix(jobId);
     const QString path = ticket && !ticket->hasLeftFlow() ? ticket->getActiveFileName() : QString();
     if (path.isEmpty() || ZECore::FileHandler::presenceOf(path) != ZECore::Presence::Gone)
         return;
-    ZECore::Logging::instance().log({.type = ZECore::LogType::Error,
-                                     .text = u"The server ended after a script had moved '%1' away; this job does not go on"_s,
-                                     .argument = path,
-                                     .ticket = jobId,
-                                     .flow = ticket->getFlowName()});
+    ZECore::Logging::instance().log(
+        {.type = ZECore::LogType::Warning,
+         .text = u"The server ended while a script had this job, and '%1' is gone; the script may have moved it away"_s,
+         .argument = path,
+         .ticket = jobId,
+         .flow = ticket->getFlowName()});
 }
 
 } // namespace

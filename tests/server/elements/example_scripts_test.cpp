@@ -353,7 +353,7 @@ TEST_F(ExampleScripts, AJobIsMissedWhenTheServerEndsAfterTheScriptHasMovedIt)
     ASSERT_TRUE(waitFor([&] { return QFile::exists(folder("moved.txt")); }));
     server.kill();
     ASSERT_TRUE(server.start());
-    EXPECT_TRUE(waitFor([&] { return server.logHolds("this job does not go on"); }));
+    EXPECT_TRUE(waitFor([&] { return server.logHolds("the script may have moved it away"); }));
 }
 
 TEST_F(ExampleScripts, AJobThatAScriptHasRenamedIsNoNewcomerWhileTheScriptRuns)
