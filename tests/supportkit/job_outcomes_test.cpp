@@ -185,6 +185,20 @@ TEST_F(JobOutcomes, JobsStayWhenWhatWasMadeOfThemIsNotDelivered)
     EXPECT_TRUE(manager->movedOn.isEmpty());
 }
 
+// Otherwise there would be nothing to try again.
+TEST_F(JobOutcomes, AJobThatWasArchivedComesBackWhenItIsNotDelivered)
+{
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    for (const char *script : {"File.move(job.getPath(), archived); job.sendToSingle(archived)",
+                               "job.sendToSingle(job.getPath()); File.move(job.getPath(), archived)"}) {
+        run(javaScript("const archived = '" + path("archived.txt") + "';" + script), enter("a.txt", "A"));
+        EXPECT_EQ(result, JobResult::Suspend) << script;
+        EXPECT_EQ(files("in"), QStringList{"a.txt: A"}) << script;
+        QDir(path("in")).removeRecursively();
+        QDir(root.path()).mkpath("in");
+    }
+}
+
 // Otherwise the script would run again, and make the new job once more.
 TEST_F(JobOutcomes, AJobAndWhatWasMadeOfItGoOnTogether)
 {

@@ -180,11 +180,11 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
         if (job.movedFiles)
             job.movedFiles->follow(source, target, isFinal);
         const QString own = job.before.getActiveFileName();
-        const bool isTheJob = source == own || source == job.renamedTo;
-        if (isTheJob && ZECore::folderOf(target) == ZECore::folderOf(own)) {
-            job.renamedTo = target;
+        if (source != own && source != job.renamedTo)
+            continue;
+        job.renamedTo = target;
+        if (ZECore::folderOf(target) == ZECore::folderOf(own))
             job.newcomerLock = ZECore::NamedLock::acquire(target);
-        }
     }
     return true;
 }
@@ -293,7 +293,7 @@ JobResult CallJobs::carryOut()
         if (mayCarryOthers(*job) && ofJob != JobResult::Finalize)
             undelivered = job;
         if (ofJob != JobResult::Finalize)
-            takeBackName(*job);
+            takeBackName(*job, ofJob);
         settleMovedFiles(*job, ofJob);
         noteLeftFiles(*job, ofJob);
         if (job->origin == CallJob::Origin::Arrived)
@@ -328,11 +328,13 @@ JobResult CallJobs::stayFor(const CallJob &undelivered, CallJob &job)
     return JobResult::Suspend;
 }
 
-// Under its new name the job would come in again, and the script would run without end.
-void CallJobs::takeBackName(const CallJob &job)
+// Under a new name in its folder the job would come in again, and the script would run without end. One that is tried again needs
+// its file, wherever the script has moved it.
+void CallJobs::takeBackName(const CallJob &job, JobResult result)
 {
     const QString own = job.before.getActiveFileName();
-    if (!job.renamedTo.isEmpty() && ZECore::FileHandler::presenceOf(own) == ZECore::Presence::Gone)
+    const bool isNeeded = result == JobResult::Suspend || ZECore::folderOf(job.renamedTo) == ZECore::folderOf(own);
+    if (!job.renamedTo.isEmpty() && isNeeded && ZECore::FileHandler::presenceOf(own) == ZECore::Presence::Gone)
         (void)ZECore::FileHandler::rename(job.renamedTo, own, &m_environment.log());
 }
 

@@ -63,8 +63,8 @@ struct CallJob
     // The ticket as it was before the call.
     ZECore::IJT before;
 
-    // Set when the script has given the job's file another name in its folder. As long as the lock is held, no folder takes that
-    // file for a newcomer.
+    // Set when the script has renamed the job's file or moved it away. In the job's own folder no newcomer is made of it as long
+    // as the lock is held.
     QString renamedTo;
     ZECore::Lease newcomerLock;
 
@@ -116,7 +116,7 @@ private:
     std::optional<bool> keepOutputs(const QString &path);
     MovedFiles *movedFilesOf(CallJob *job);
     QStringList originalsOf(const CallJob &job) const;
-    void takeBackName(const CallJob &job);
+    void takeBackName(const CallJob &job, ZECore::JobResult result);
     void settleMovedFiles(CallJob &job, ZECore::JobResult result);
     void noteLeftFiles(const CallJob &job, ZECore::JobResult result);
     void reportWaiting(const QList<ZECore::IJT> &tickets);
