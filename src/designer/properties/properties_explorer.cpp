@@ -124,6 +124,9 @@ void PropertiesExplorer::build(QList<Row> rows)
     const QString current = currentItem() ? currentItem()->data(0, Qt::UserRole).toString() : QString();
     const bool hadFocus = m_cell && m_cell->isAncestorOf(focusWidget());
     const QSignalBlocker quiet(this);
+    // The view still lays out a cell that it has not been told to forget.
+    if (m_cell && m_cellItem)
+        removeItemWidget(m_cellItem, 1);
     delete m_cell.data();
     m_cellItem = nullptr;
     clear();

@@ -299,6 +299,22 @@ TEST(Properties, WhileAnEditorRunsTheRowsStay)
     EXPECT_EQ(explorer.topLevelItemCount(), 0);
 }
 
+TEST(Properties, TheRowsGoBeforeTheirNewCellIsLaidOut)
+{
+    GuiLib::PropertiesExplorer explorer({});
+    explorer.show();
+    const GuiLib::PropertyDefinition name{.tag = u"Name"_s, .name = u"Name"_s, .type = u"string"_s, .editors = u"inline"_s};
+    explorer.showProperties(std::make_unique<GuiLib::PropertyCollection>(u"Flow"_s, QList{name}, nullptr));
+    explorer.select(u"Name"_s);
+    settle();
+    explorer.setReadOnly(true);
+    explorer.setReadOnly(false);
+    ASSERT_TRUE(explorer.findChild<QLineEdit *>());
+    explorer.showProperties(nullptr);
+    settle();
+    EXPECT_EQ(explorer.topLevelItemCount(), 0);
+}
+
 TEST(Properties, AnOutsideProgramEditsACopyOfTheFile)
 {
     const QTemporaryDir folder;
