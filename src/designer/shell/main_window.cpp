@@ -14,6 +14,7 @@
 #include "designer/shell/workspace.h"
 #include "designer/users/users_pane.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/screen_room.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 
@@ -64,7 +65,7 @@ WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
       m_dashboard(new GuiLib::DashboardPane(workspace.connection)),
       m_users(new UsersPane(workspace.flows, workspace.connection, this)), m_server(new QLabel)
 {
-    setMinimumSize(leastWindowSize);
+    setMinimumSize(leastWindowSize.boundedTo(GuiLib::roomOnScreen(*this)));
     setDockNestingEnabled(true);
     setCorner(Qt::BottomLeftCorner, Qt::BottomDockWidgetArea);
     setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);

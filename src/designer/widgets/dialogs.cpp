@@ -2,6 +2,7 @@
 
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/screen_room.h"
 #include "designer/widgets/tones.h"
 
 #include <QApplication>
@@ -226,7 +227,7 @@ void DialogFrame::setNotice(const QString &notice)
 // Wrapped texts need their height at this width.
 void DialogFrame::makeRoom()
 {
-    resize(width(), std::max(height(), layout()->totalHeightForWidth(width())));
+    resize(QSize(width(), std::max(height(), layout()->totalHeightForWidth(width()))).boundedTo(roomOnScreen(*this)));
 }
 
 void DialogFrame::rememberAs(const QString &settingsKey)

@@ -1,6 +1,7 @@
 #include "designer/wizard/flow_wizard.h"
 
 #include "designer/widgets/dialogs.h"
+#include "designer/widgets/screen_room.h"
 #include "designer/widgets/tones.h"
 #include "designer/wizard/receive_pages.h"
 #include "designer/wizard/sorting_pages.h"
@@ -59,7 +60,7 @@ FlowWizard::FlowWizard(QWidget *parent)
     layout->setSpacing(space(4));
     layout->addWidget(m_stack, 1);
     layout->addLayout(buttons);
-    resize(space(205), space(145));
+    resize(QSize(space(205), space(145)).boundedTo(GuiLib::roomOnScreen(*this)));
     chooseStart();
     m_start->setFocus();
 }

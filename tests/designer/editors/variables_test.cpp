@@ -42,12 +42,12 @@ TEST(VariablesText, ShowsSampleValuesForTheJobThatWasChosenLast)
         clickRow(*editing, "sampleJobs", u"poster"_s);
         clickRow(*editing, "variables", u"Name"_s);
         EXPECT_TRUE(waitFor([&] { return textOf(*editing, "variableValue") == "poster.pdf"_L1; }));
-        (*editing).resize(900, 720);
+        (*editing).resize(780, 700);
         editing.pressOk();
     }
     Editing again("mltextwithvar", u"[Job.Name]"_s);
     EXPECT_TRUE(waitFor([&] { return textOf(*again, "sampleValue") == "poster.pdf"_L1; }));
-    EXPECT_EQ((*again).size(), QSize(900, 720));
+    EXPECT_EQ((*again).size(), QSize(780, 700));
 }
 
 TEST(VariablesText, WarnsOfUnknownVariablesAndRefusesBrokenOnes)

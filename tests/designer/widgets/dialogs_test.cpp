@@ -8,6 +8,7 @@
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QPushButton>
+#include <QScreen>
 #include <QTemporaryDir>
 
 using namespace Qt::StringLiterals;
@@ -26,4 +27,12 @@ TEST(Choose, AFileIsSavedWithItsSuffix)
         ASSERT_TRUE(waitFor([&] { return chosen.isFinished(); }));
         EXPECT_EQ(chosen.result(), QStringList(folder.filePath(QLatin1String(saved)))) << name;
     }
+}
+
+TEST(DialogFrame, KeepsItsButtonsOnASmallScreen)
+{
+    DialogFrame dialog(u"Large"_s, {}, nullptr);
+    dialog.resize(dialog.screen()->size() * 2);
+    dialog.show();
+    EXPECT_EQ(dialog.size(), dialog.size().boundedTo(dialog.screen()->availableSize()));
 }
