@@ -55,7 +55,9 @@ void ServerChecks::checkPorts(const QString &serverSettings)
 
 void ServerChecks::tellFallback(const QString &program, const QStringList &ports)
 {
-    GuiLib::tell(tr("Port not changed"), tr("%1 could not open a new port, and goes on with the one that worked.").arg(program),
+    GuiLib::tell(tr("Port not changed"),
+                 tr("%1 does not use the port that was chosen here. It could not be opened, or another designer has changed it.")
+                     .arg(program),
                  ports);
 }
 
