@@ -57,7 +57,7 @@ bool waitForData()
     // The first settings tell where the others lie.
     return waitWhile(findUnreadableSettings, unreadable) &&
            waitWhile(OstrelSettings::missingRoot, u"Waiting for the folder with the data: %1"_s) &&
-           waitWhile(findUnreadableSettings, unreadable) && waitWhile(findUnreadableTickets, unreadable) &&
+           waitWhile(findUnreadableSettings, unreadable) && waitWhile(findUnreadableFolder, unreadable) &&
            waitWhile(OstrelSettings::fullRoot, u"Waiting until the disk takes files, in the folder with the data: %1"_s);
 }
 

@@ -1,6 +1,7 @@
 #include "server/settings/unreadable_settings.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/jobs/ticket_store.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
@@ -41,9 +42,14 @@ QString findUnreadableSettings()
     return {};
 }
 
-QString findUnreadableTickets()
+QString findUnreadableFolder()
 {
-    const QString folder = settingsFolder();
-    const QString tickets = QFileInfo(folder).path() + u"/tickets"_s;
-    return folder.isEmpty() || isMissing(tickets) ? QString() : ZECore::TicketStore::findUnreadableFolder(tickets);
+    const QString settings = settingsFolder();
+    if (settings.isEmpty())
+        return {};
+    const QString flows = QFileInfo(settings).path() + u"/flows"_s;
+    if (!isMissing(flows) && !ZECore::listFolder(ZECore::diskPath(flows)))
+        return flows;
+    const QString tickets = QFileInfo(settings).path() + u"/tickets"_s;
+    return isMissing(tickets) ? QString() : ZECore::TicketStore::findUnreadableFolder(tickets);
 }

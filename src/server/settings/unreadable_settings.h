@@ -6,5 +6,6 @@
 // in its place. The reason may pass: the system has no file handle to spare, or the disk fails.
 QString findUnreadableSettings();
 
-// The same for folders with job tickets, without which no start succeeds.
-QString findUnreadableTickets();
+// The same for the folder with the flows, without which they would all be off, and for those with job tickets, without which no
+// start succeeds.
+QString findUnreadableFolder();

@@ -77,16 +77,23 @@ TEST_F(Restart, SettingsThatCannotBeReadAreWaitedForAndNotReplaced)
     EXPECT_TRUE(waitFor([&] { return server.answers(); })) << "its port stands in the settings";
 }
 
-TEST_F(Restart, TicketsThatCannotBeListedAreWaitedFor)
+TEST_F(Restart, TicketsAndFlowsThatCannotBeListedAreWaitedFor)
 {
-    const QString tickets = server.dataFolder("tickets/1A");
-    const QFile::Permissions usual = QFile::permissions(tickets);
-    ASSERT_TRUE(QFile::setPermissions(tickets, {}));
+    maker.connect(maker.folder("In", in), maker.folder("Out", out));
+    ASSERT_TRUE(maker.save(server.dataFolder("flows")));
+    server.reactivate("1");
+    write("a.txt");
+    const QStringList folders{server.dataFolder("tickets/1A"), server.dataFolder("flows")};
+    const QFile::Permissions usual = QFile::permissions(folders[0]);
+    for (const QString &folder : folders)
+        ASSERT_TRUE(QFile::setPermissions(folder, {}));
     server.obeyFilePermissions();
     ASSERT_TRUE(server.start());
-    std::this_thread::sleep_for(1s); // A server that waits does nothing that could be awaited.
-    ASSERT_TRUE(QFile::setPermissions(tickets, usual));
-    EXPECT_TRUE(waitFor([&] { return server.answers(); }));
+    for (const QString &folder : folders) {
+        std::this_thread::sleep_for(1s); // A server that waits does nothing that could be awaited.
+        ASSERT_TRUE(QFile::setPermissions(folder, usual));
+    }
+    EXPECT_TRUE(waitFor([&] { return arrived() == 1; }));
 }
 
 TEST_F(Restart, AFlowWhoseFileCannotBeReadRunsAsSoonAsItCan)
