@@ -1,6 +1,8 @@
 #include "designer/connection/watchdog_connection.h"
 
 #include "env/env_manager.h"
+#include "env/ports.h"
+#include "env/xml_values.h"
 #include "platform/paths.h"
 #include "platform/process.h"
 #include "services/krdH.h"
@@ -69,11 +71,26 @@ QFuture<bool> WatchdogConnection::ensureRunning()
     constexpr std::chrono::seconds startLimit(15);
     if (const auto answer = co_await ping(); answer == true)
         co_return true;
+    if (const auto answer = co_await findAtPortInForce(); answer == true)
+        co_return true;
     const QString program = QCoreApplication::applicationDirPath() + u"/NevaroWatchdog"_s;
     if (!SystemProcess::startDetached(program, {u"standalone"_s}))
         co_return false;
     const auto answers = co_await awaitAnswer(startLimit);
     co_return answers == true;
+}
+
+QFuture<bool> WatchdogConnection::findAtPortInForce()
+{
+    const quint16 own = m_caller.port();
+    const quint16 inForce = ZECore::ports::inForce(ZECore::XMLValues::UP_IC_WATCHDOGPORT);
+    if (inForce == 0 || inForce == own)
+        co_return false;
+    setPort(inForce);
+    if (const auto answer = co_await ping(); answer == true)
+        co_return true;
+    setPort(own);
+    co_return false;
 }
 
 QFuture<bool> WatchdogConnection::awaitAnswer(std::chrono::seconds limit)

@@ -30,5 +30,8 @@ public:
     QFuture<bool> awaitAnswer(std::chrono::seconds limit);
 
 private:
+    // This user's settings name an old port when somebody else has changed it since.
+    QFuture<bool> findAtPortInForce();
+
     SoapCaller m_caller;
 };

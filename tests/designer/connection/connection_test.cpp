@@ -2,6 +2,8 @@
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/connection/watchdog_connection.h"
 #include "designer/stand_in/stand_in.h"
+#include "env/ports.h"
+#include "env/xml_values.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -117,6 +119,15 @@ TEST(Connection, WatchdogAnswersItsOrders)
     EXPECT_EQ(answerOf(watchdog.ensureRunning()), true);
     EXPECT_EQ(answerOf(watchdog.restartWatchedProcesses()), true);
     EXPECT_EQ(server.asked(), (QStringList{u"Ping"_s, u"RestartWatchedProcesses"_s}));
+}
+
+TEST(Connection, FindsAWatchdogWhosePortSomebodyElseHasChanged)
+{
+    StandIn server;
+    ZECore::ports::publish(ZECore::XMLValues::UP_IC_WATCHDOGPORT, server.watchdogPort());
+    WatchdogConnection watchdog(1);
+    EXPECT_EQ(answerOf(watchdog.ensureRunning()), true);
+    EXPECT_EQ(answerOf(watchdog.ping()), true);
 }
 
 TEST(ServerOperation, KeepsClicksFromAllButDialogs)
