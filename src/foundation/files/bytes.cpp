@@ -10,7 +10,7 @@
 #include <atomic>
 
 static constexpr std::size_t kMappedFrom = 64 * 1024;
-static constexpr std::size_t kReleasedFrom = 32 << 20;
+static constexpr std::size_t kReleasedFrom = 512 << 20;
 
 // The size of all files that the process has mapped.
 static std::atomic<std::size_t> mappedBytes = 0;
