@@ -144,6 +144,24 @@ TEST(CrossReference, IsNotTrustedWhenAPartOfItIsLost)
     }
 }
 
+TEST(FileScanner, RefusesAFileWhoseTransferAsTextHasDamagedItsData)
+{
+    const TemporaryFolder folder;
+    std::string noise;
+    for (std::uint32_t state = 1; noise.size() < 8192; state = state * 1664525 + 1013904223)
+        noise += static_cast<char>(state >> 24);
+    auto objects = makePages(1);
+    objects[1010] = makeStream("", "% " + noise);
+    std::string file = makeFile(objects);
+    file.replace(file.find("startxref"), 9, "startxxxx");
+    EXPECT_EQ(GODocument(folder.Write("in.pdf", file)).GetPageCount(), 1);
+    std::string sentAsText;
+    for (const char character : makeFile(objects))
+        sentAsText += character == '\n' ? std::string("\r\n") : std::string(1, character);
+    const GPathName damaged = folder.Write("in.pdf", sentAsText);
+    EXPECT_EQ(errorOf([&] { GODocument(damaged).GetPageCount(); }), GError::BadCompressedData);
+}
+
 TEST(PageTree, IsRefusedWhenAllOfItsPagesAreLost)
 {
     const TemporaryFolder folder;

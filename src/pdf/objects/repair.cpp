@@ -229,8 +229,31 @@ bool GAFileScanner::IsUpdateDamaged(const GAXRef &xref) const
     });
 }
 
+// Programs that transfer a file as text put a carriage return before each line feed, also within compressed data. Those data hold
+// both characters by chance, so a file with many of them has line feeds that stand alone.
+static bool wasTransferredAsText(std::string_view file)
+{
+    constexpr int fewestBinary = 2048;
+    constexpr int fewestReturns = 8;
+    int binary = 0;
+    int loneReturns = 0;
+    char last = 0;
+    for (const char character : file) {
+        if (character == '\n' && last != '\r')
+            return false;
+        if (last == '\r' && character != '\n')
+            ++loneReturns;
+        if (static_cast<signed char>(character) < 0)
+            ++binary;
+        last = character;
+    }
+    return binary >= fewestBinary && loneReturns >= fewestReturns;
+}
+
 GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security)
 {
+    if (wasTransferredAsText(text_))
+        throw GSimpleException(GError::BadCompressedData);
     // The end of an encrypted file often holds all that tells of the encryption. Without it, its pages would be taken for plain
     // ones.
     if (!security && !trailer_ && !encrypt_ && disguised_ > compressed_)
