@@ -80,6 +80,8 @@ int main(int argc, char **argv)
 {
     mallopt(M_MMAP_THRESHOLD, largestBlockOnHeaps);
     mallopt(M_TRIM_THRESHOLD, mostFreeBytesAtHeapEnd);
+    // By itself the C library makes eight times as many heaps, and each keeps the most that a thread has ever needed.
+    mallopt(M_ARENA_MAX, int(std::thread::hardware_concurrency()));
     ::umask(groupMayWrite);
     // Whoever reads our output may close the pipe.
     std::signal(SIGPIPE, SIG_IGN);
