@@ -1,6 +1,7 @@
 #include "server/remote_service/attachments.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/log/log_interface.h"
 #include "server/settings/settings_values.h"
 
 #include <QDir>
@@ -31,6 +32,13 @@ std::optional<AttachmentKind> attachmentKind(const char *type)
         if (qstrcmp(type, dimeType(kind)) == 0)
             return kind;
     return std::nullopt;
+}
+
+void reportTransfer(const QString &user, LogType type, const QString &text, const QString &argument)
+{
+    LogMessage record{type, text, argument};
+    record.user = user;
+    Logging::instance().log(record);
 }
 
 TransferFolder::TransferFolder(const SettingsValues &settings)

@@ -1,6 +1,8 @@
 // What uploads and downloads share.
 #pragma once
 
+#include "corekit/log/log_message.h"
+
 #include <QString>
 
 #include <optional>
@@ -15,6 +17,9 @@ const char *dimeType(AttachmentKind kind);
 
 // Empty for any other type, and for null.
 std::optional<AttachmentKind> attachmentKind(const char *type);
+
+// Logs something about a file that the user sends or fetches. The record may name it, so it belongs to him: see LogAccess.
+void reportTransfer(const QString &user, ZECore::LogType type, const QString &text, const QString &argument);
 
 // A folder of one call in the server's temporary folder. It is made at first use and removed with this object.
 class TransferFolder

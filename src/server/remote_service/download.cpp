@@ -15,21 +15,19 @@ constexpr qint64 largestDownload = std::numeric_limits<int>::max();
 
 const QString downloadArchiveName = u"DownloadingFile.dwl.tmp"_s;
 
-void reportFailedDownload(const QString &reason)
-{
-    Logging::instance().log(LogType::Error, u"Download of a client failed: %1"_s, reason);
-}
-
 } // namespace
 
-Download::Download(const SettingsValues &settings, PromisedBytes &promised) : m_promised(promised), m_folder(settings) {}
+Download::Download(const SettingsValues &settings, PromisedBytes &promised, const QString &user)
+    : m_promised(promised), m_user(user), m_folder(settings)
+{
+}
 
 // The file is opened now, so the job may move on while it is sent.
 bool Download::setFile(const QString &path)
 {
     m_file.setFileName(path);
     if (!m_file.open(QIODevice::ReadOnly)) {
-        reportFailedDownload(u"Can't open %1 file for read"_s.arg(path));
+        reportFailure(u"Can't open %1 file for read"_s.arg(path));
         return false;
     }
     m_size = m_file.size();
@@ -60,7 +58,7 @@ bool Download::setStream(const QString &path)
 {
     m_stream.emplace(path);
     if (!m_stream->isOk())
-        reportFailedDownload(m_stream->getError());
+        reportFailure(m_stream->getError());
     m_size = m_stream->getFullSize();
     return m_stream->isOk() && m_size <= largestDownload;
 }
@@ -80,8 +78,13 @@ Lease Download::reserveRoomFor(const QString &path)
     Lease reservation([this, bytes] { m_promised -= bytes; });
     if (bytes <= largestDownload && promisedToAll <= m_folder.room())
         return reservation;
-    reportFailedDownload(u"'%1' is too large, or there is not enough free disk space for a copy"_s.arg(path));
+    reportFailure(u"'%1' is too large, or there is not enough free disk space for a copy"_s.arg(path));
     return {};
+}
+
+void Download::reportFailure(const QString &reason) const
+{
+    reportTransfer(m_user, LogType::Error, u"Download of a client failed: %1"_s, reason);
 }
 
 qint64 Download::read(char *buffer, qint64 size)
@@ -89,6 +92,6 @@ qint64 Download::read(char *buffer, qint64 size)
     const qint64 bytes = m_stream ? m_stream->getData(buffer, size) : m_file.read(buffer, size);
     if (bytes > 0)
         return bytes;
-    reportFailedDownload(m_stream ? m_stream->getError() : u"Can't read from file %1"_s.arg(m_file.fileName()));
+    reportFailure(m_stream ? m_stream->getError() : u"Can't read from file %1"_s.arg(m_file.fileName()));
     return 0;
 }

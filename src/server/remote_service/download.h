@@ -17,7 +17,7 @@ using PromisedBytes = std::atomic<qint64>;
 class Download
 {
 public:
-    Download(const SettingsValues &settings, PromisedBytes &promised);
+    Download(const SettingsValues &settings, PromisedBytes &promised, const QString &user);
 
     // The file as it is.
     [[nodiscard]] bool setFile(const QString &path);
@@ -42,8 +42,10 @@ public:
 
 private:
     ZECore::Lease reserveRoomFor(const QString &path);
+    void reportFailure(const QString &reason) const;
 
     PromisedBytes &m_promised;
+    const QString m_user;
     TransferFolder m_folder;
     QFile m_file;
     std::optional<FilesStreamer> m_stream;

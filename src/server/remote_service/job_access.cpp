@@ -1,7 +1,6 @@
 #include "server/remote_service/job_access.h"
 
 #include "corekit/files/path_text.h"
-#include "corekit/users/user_db.h"
 #include "platform/files.h"
 #include "server/flows/flow_registry.h"
 #include "server/points/checkpoint.h"
@@ -39,13 +38,13 @@ bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QSt
 
 LogAccess::LogAccess(const JobDBManager &submittedJobs, const FlowRegistry &flows, const QString &user)
     : m_submittedJobs(submittedJobs), m_flows(flows), m_user(user),
-      m_seesAllJobs(UserDBManager::instance().selectUserJobUsers(user).all)
+      m_seenUsers(UserDBManager::instance().selectUserJobUsers(user))
 {
 }
 
 bool LogAccess::maySeeJob(const QString &jobId)
 {
-    if (m_seesAllJobs)
+    if (m_seenUsers.all)
         return true;
     const auto known = m_jobs.constFind(jobId);
     return known != m_jobs.cend() ? *known : *m_jobs.insert(jobId, ::maySeeJob(m_submittedJobs, m_user, jobId));
@@ -53,10 +52,12 @@ bool LogAccess::maySeeJob(const QString &jobId)
 
 bool LogAccess::mayRead(const LogRecord &record)
 {
-    if (m_seesAllJobs)
+    if (m_seenUsers.all)
         return true;
     if (!record.ticket.isEmpty())
         return maySeeJob(record.ticket);
+    if (!record.user.isEmpty())
+        return m_seenUsers.allows(record.user);
     return record.flow.isEmpty() || mayUseFlow(record.flow);
 }
 

@@ -4,6 +4,7 @@
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_message.h"
 #include "corekit/tickets/ijt.h"
+#include "corekit/users/user_db.h"
 #include "server/remote_service/job_db_manager.h"
 
 #include <QHash>
@@ -17,8 +18,9 @@ ZECore::FlowPtr loadedFlow(const QString &flowId);
 // True for a job that the user or one of the users he watches has submitted, and for one at a checkpoint that he may use.
 bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId);
 
-// Which records of the log a remote user may read: those of the jobs that he sees, and the others of the flows in which he may
-// use a point, or of the server itself. It remembers its answers, so each call makes a new one.
+// Which records of the log a remote user may read: those of the jobs that he sees, those about transfers of the users whose jobs
+// he sees, and the others of the flows in which he may use a point, or of the server itself. It remembers its answers, so each
+// call makes a new one.
 class LogAccess
 {
 public:
@@ -33,7 +35,7 @@ private:
     const JobDBManager &m_submittedJobs;
     const FlowRegistry &m_flows;
     const QString m_user;
-    const bool m_seesAllJobs;
+    const ZECore::Permission m_seenUsers;
     QHash<QString, bool> m_jobs;
     QHash<QString, bool> m_flowNames;
 };

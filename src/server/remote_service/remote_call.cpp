@@ -41,7 +41,7 @@ void *RemoteCall::openUpload(soap *context, const char *, const char *type, cons
     RemoteCall &call = of(context);
     const std::optional<AttachmentKind> kind = attachmentKind(type);
     if (kind && call.isLoggedIn() && !call.m_upload) {
-        call.m_upload = std::make_unique<Upload>(*kind, *call.settings());
+        call.m_upload = std::make_unique<Upload>(*kind, *call.settings(), call.user());
         if (call.m_upload->begin(qint64(context->dime.size)))
             return call.m_upload.get();
     }
@@ -92,7 +92,7 @@ Upload *RemoteCall::upload(const quillon::xsd__base64Binary &member, AttachmentK
 Download &RemoteCall::download()
 {
     if (!m_download)
-        m_download = std::make_unique<Download>(*settings(), parts().promisedToDownloads);
+        m_download = std::make_unique<Download>(*settings(), parts().promisedToDownloads, m_user);
     return *m_download;
 }
 

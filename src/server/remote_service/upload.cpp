@@ -16,7 +16,10 @@ const QString noRoomText = u"There is not enough free disk space"_s;
 
 } // namespace
 
-Upload::Upload(AttachmentKind kind, const SettingsValues &settings) : m_kind(kind), m_folder(settings) {}
+Upload::Upload(AttachmentKind kind, const SettingsValues &settings, const QString &user)
+    : m_kind(kind), m_user(user), m_folder(settings)
+{
+}
 
 bool Upload::begin(qint64 announcedBytes)
 {
@@ -53,7 +56,7 @@ void Upload::finish()
         return;
     m_stream->endWork();
     for (const QString &warning : m_stream->getWarnings())
-        Logging::instance().log(LogType::Warning, u"Upload of a client: %1"_s, warning);
+        reportTransfer(m_user, LogType::Warning, u"Upload of a client: %1"_s, warning);
     if (!m_stream->isOk())
         fail(m_stream->getError());
 }
@@ -97,6 +100,6 @@ bool Upload::extractArchive()
 bool Upload::fail(const QString &reason)
 {
     if (!std::exchange(m_hasFailed, true))
-        Logging::instance().log(LogType::Error, u"Upload of a client was refused: %1"_s, reason);
+        reportTransfer(m_user, LogType::Error, u"Upload of a client was refused: %1"_s, reason);
     return false;
 }

@@ -12,7 +12,7 @@
 class Upload
 {
 public:
-    Upload(AttachmentKind kind, const SettingsValues &settings);
+    Upload(AttachmentKind kind, const SettingsValues &settings, const QString &user);
 
     AttachmentKind kind() const { return m_kind; }
 
@@ -37,6 +37,7 @@ private:
     bool fail(const QString &reason);
 
     const AttachmentKind m_kind;
+    const QString m_user;
     TransferFolder m_folder;
 
     // The folder that receives the stream or the content of the archive.

@@ -220,16 +220,19 @@ class DetailsOfJobs(Scenario):
         flood = "<RequestList>" + "".join(f'<Request Type="100" Id="{i}"/>' for i in range(2000)) + "</RequestList>"
         self.assertIn("Error", anna.text("SendClientRequest", requestStr=flood))
 
+        self.submit("b", {"What?": b""})  # the log tells that it is stored as "What_"
         log = anna.call("GetLogData07", lastTime="")
         self.assertEqual(log[0].findtext("timeStamp"), log[-1].findtext("timeStamp"))
         self.assertIn("travel unencrypted", "".join(anna.call("GetLogData", lastTime="").itertext()))
         self.assertIn(job_id, anna.call("GetLogData09", inLogId={"requestType": 0, "queryStr": job_id}).findtext("recList/message"))
         self.assertEqual(anna.call("GetLogData09", inLogId={"requestType": 2, "queryStr": "' OR 1 --"}).findtext("totalNum"), "0")
-        self.assertIn("a.pdf", "".join(log.itertext()))
+        for name in ("a.pdf", "What?"):
+            self.assertIn(name, "".join(log.itertext()))
         for operation in ("GetLogData", "GetLogData07"):
             answer = "".join(carl.call(operation, lastTime="").itertext())
             self.assertIn("travel unencrypted", answer)
             self.assertNotIn("a.pdf", answer)
+            self.assertNotIn("What?", answer)
         self.assertFalse(carl.call("GetLogData09", inLogId={"requestType": 0, "queryStr": job_id}).findall("recList"))
 
 
