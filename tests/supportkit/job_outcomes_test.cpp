@@ -289,6 +289,18 @@ TEST_F(JobOutcomes, WhatWasSentFromElsewhereGoesOnThoughItIsMovedOrRemoved)
     }
 }
 
+TEST_F(JobOutcomes, WhatWasArchivedButNotDeliveredComesBackOnce)
+{
+    const QString found = write("there/found.txt", "F");
+    for (const char *then : {"File.move(found, archived); oops()", "File.move(found, archived); made.fail('no')",
+                             "File.remove(found); oops()", "File.move(found, job.createPathWithName('x')); oops()"}) {
+        run(javaScript("const found = '" + found + "', archived = found + '.archived', made = s.createNewJob();" +
+                       "made.sendToSingle(found); job.sendToSingle(job.getPath());" + then),
+            enter("a.txt", "A"));
+        EXPECT_EQ(files("there"), QStringList{"found.txt: F"}) << then;
+    }
+}
+
 TEST_F(JobOutcomes, AFailureLosesNoOriginal)
 {
     const QString outside = write("outside.txt", "O");

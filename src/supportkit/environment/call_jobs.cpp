@@ -198,8 +198,20 @@ void CallJobs::followOutputs(const QString &from, const QString &to)
                 continue;
             if (output.path == from && output.name.isEmpty())
                 output.name = ZECore::fileNameOf(from);
+            if (output.path == from && output.sentFrom.isEmpty() && !m_environment.isTemporary(from))
+                output.sentFrom = from;
             output.path.replace(0, from.size(), to);
         }
+    }
+}
+
+// In an archive nobody would look for what was not delivered. Temporary folders are taken care of by others.
+void CallJobs::takeBackOutputs(const CallJob &job)
+{
+    for (const JobOutput &output : job.outputs) {
+        const bool isAway = !output.sentFrom.isEmpty() && !m_environment.isTemporary(output.path);
+        if (isAway && ZECore::FileHandler::presenceOf(output.sentFrom) == ZECore::Presence::Gone)
+            (void)ZECore::FileHandler::rename(output.path, output.sentFrom, &m_environment.log());
     }
 }
 
@@ -241,6 +253,7 @@ void CallJobs::abandon(const LogMessage &reason)
             job.reason = reason;
             isReported = true;
         } else if (job.origin != CallJob::Origin::Arrived) {
+            takeBackOutputs(job);
             *job.ticket = job.before;
             job.outputs.clear();
             job.outcome = CallJob::Outcome::None;
@@ -292,8 +305,10 @@ JobResult CallJobs::carryOut()
             ofJob = carryOut(*job);
         if (mayCarryOthers(*job) && ofJob != JobResult::Finalize)
             undelivered = job;
-        if (ofJob != JobResult::Finalize)
+        if (ofJob != JobResult::Finalize) {
+            takeBackOutputs(*job);
             takeBackName(*job, ofJob);
+        }
         settleMovedFiles(*job, ofJob);
         noteLeftFiles(*job, ofJob);
         if (job->origin == CallJob::Origin::Arrived)
