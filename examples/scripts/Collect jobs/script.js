@@ -7,7 +7,8 @@ function timerFired(s) {
         return;
 
     const batch = s.createNewJob();
-    const folder = batch.createPathWithName("Batch", true);
+    // Each batch gets a name of its own; otherwise it would replace the last one in the folder where it arrives.
+    const folder = batch.createPathWithName("Batch " + jobs.at(0).getUniqueNamePrefix(), true);
     let copied = 0;
     for (let i = 0; i < jobs.length; i++) {
         const job = jobs.at(i);

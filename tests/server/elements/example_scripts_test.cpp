@@ -49,6 +49,21 @@ protected:
         start(maker);
     }
 
+    // Starts a flow that collects the jobs of "in" into batches, which arrive in "out" under their plain names.
+    void startCollecting()
+    {
+        installExample("Collect jobs", "script.js");
+        FlowMaker maker("1", "Batches");
+        auto collector = maker.element("Collect jobs", "Collect");
+        collector.getField("Minutes").setValue("0.05");
+        collector.getField("Minutes").setProperty("Validation", "None"); // nobody else is in such a hurry
+        maker.connect(maker.folder("In", folder("in")), collector);
+        auto out = maker.folder("Out", folder("out"));
+        out.getField("StripUnikName").setValue("Yes");
+        maker.connect(collector, out, "Move");
+        start(maker);
+    }
+
     // Does the watchdog's part until the condition holds, and returns the number of restarts.
     int restartsUntil(const std::function<bool()> &condition)
     {
@@ -112,20 +127,22 @@ TEST_F(ExampleScripts, CallAProgram)
     EXPECT_TRUE(contentOf(folder("out/" + entries("out").value(0))).startsWith("\x89PNG"));
 }
 
+TEST_F(ExampleScripts, CollectBatchesThatLieSideBySide)
+{
+    startCollecting();
+    for (int batch = 1; batch <= 2; ++batch) {
+        writeFile(folder("in/job %1.txt").arg(batch));
+        EXPECT_TRUE(waitFor([&] { return entries("in").isEmpty() && entries("out").size() == batch; }));
+    }
+}
+
 // The server is killed as soon as a batch has arrived, while the jobs in it still wait for their end.
 TEST_F(ExampleScripts, CollectEachJobOnceEvenWhenTheServerIsKilled)
 {
     constexpr int jobs = 40;
-    installExample("Collect jobs", "script.js");
-    FlowMaker maker("1", "Batches");
-    auto collector = maker.element("Collect jobs", "Collect");
-    collector.getField("Minutes").setValue("0.05");
-    collector.getField("Minutes").setProperty("Validation", "None"); // nobody else is in such a hurry
-    maker.connect(maker.folder("In", folder("in")), collector);
-    maker.connect(collector, maker.folder("Out", folder("out")), "Move");
     for (int i = 0; i < jobs; ++i)
         writeFile(folder("in/job %1.txt").arg(i));
-    start(maker);
+    startCollecting();
     ASSERT_TRUE(waitFor([&] { return !entries("out").isEmpty(); }));
     server.kill();
     ASSERT_TRUE(server.start());
