@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/jobs/leave_originals_list.h"
+#include "corekit/jobs/ticket_store.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/text/name_text.h"
 #include "corekit/tickets/count_manager.h"
@@ -80,10 +81,15 @@ std::shared_ptr<Flow> parse(const QString &flowXml)
     return flow;
 }
 
-// A flow that took the id of a deleted one would be open to the remote users of that flow.
-QStringList takenFlowIds(const FlowRegistry &flows)
+// A flow that took the id of a deleted one would be open to the remote users of that flow, and would send on the jobs that it has
+// left in folders of its user's choice, perhaps to another customer. Only a new version of it, which has its name, may do so.
+QStringList takenFlowIds(const FlowRegistry &flows, const QString &name = {})
 {
-    return flows.getFlowIdList() + UserDBManager::instance().getFlowIdsWithRights();
+    QSet<QString> idsOfJobs;
+    for (const IJT &ticket : TicketStore::instance().all())
+        if (ticket.getFlowName() != name)
+            idsOfJobs.insert(ticket.getFlowId());
+    return flows.getFlowIdList() + UserDBManager::instance().getFlowIdsWithRights() + idsOfJobs.values();
 }
 
 QString newFileName(const QDir &folder)
@@ -347,7 +353,7 @@ bool FlowSubmission::makeRoomFor(const QString &flowName) const
 void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
 {
     quint64 id = std::max(flow.getId().toULongLong(), 1ull);
-    const QStringList takenIds = takenFlowIds(m_flows);
+    const QStringList takenIds = takenFlowIds(m_flows, flow.getFlowName());
     if (!m_flows.unreadFiles().isEmpty()) // One of them may be this flow, and will come back with its id.
         id = CountManager::instance().getNextFlowId(takenIds);
     while (takenIds.contains(QString::number(id)) || m_promisedIds.contains(QString::number(id)))

@@ -137,6 +137,21 @@ TEST_F(Submission, FlowsThatFeedEachOtherCanBeImportedInAnyOrder)
     EXPECT_TRUE(isInItsPlace());
 }
 
+// They still name the connections of the removed flow, and another customer's flow may have connections of these ids.
+TEST_F(Submission, JobsThatARemovedFlowHasLeftDoNotPassToAnotherFlow)
+{
+    writeFile(backing("a.pdf"));
+    JobStep step("1", "Jobs");
+    step.putNewJob(backing("a.pdf"), settings.values()->root);
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    QList<Finding> findings;
+    EXPECT_TRUE(submission.addImported(twoFolders("1", "Other customer").flow().clone(), findings).done);
+    EXPECT_FALSE(flows.getFlow("1"));
+    EXPECT_NE(submission.getUniqueId(), 1);
+    EXPECT_TRUE(submission.addImported(twoFolders().flow().clone(), findings).done);
+    EXPECT_TRUE(flows.getFlow("1")) << "a new version of the flow";
+}
+
 // Both designers have begun with the same flow.
 TEST_F(Submission, WhatTwoDesignersAddIsKeptApart)
 {
