@@ -144,22 +144,28 @@ TEST(CrossReference, IsNotTrustedWhenAPartOfItIsLost)
     }
 }
 
-TEST(FileScanner, RefusesAFileWhoseTransferAsTextHasDamagedItsData)
+TEST(FileScanner, RefusesAFileWhoseBytesWereChangedAsText)
 {
     const TemporaryFolder folder;
     std::string noise;
     for (std::uint32_t state = 1; noise.size() < 8192; state = state * 1664525 + 1013904223)
         noise += static_cast<char>(state >> 24);
-    auto objects = makePages(1);
-    objects[1010] = makeStream("", "% " + noise);
-    std::string file = makeFile(objects);
-    file.replace(file.find("startxref"), 9, "startxxxx");
-    EXPECT_EQ(GODocument(folder.Write("in.pdf", file)).GetPageCount(), 1);
-    std::string sentAsText;
-    for (const char character : makeFile(objects))
-        sentAsText += character == '\n' ? std::string("\r\n") : std::string(1, character);
-    const GPathName damaged = folder.Write("in.pdf", sentAsText);
-    EXPECT_EQ(errorOf([&] { GODocument(damaged).GetPageCount(); }), GError::BadCompressedData);
+    auto objects = makePages(2);
+    objects[1010] = objects[1011] = makeStream("/Filter /FlateDecode", Deflate(noise));
+    const std::string file = makeFile(objects);
+    std::string unreferenced = file;
+    unreferenced.replace(file.find("startxref"), 9, "startxxxx");
+    EXPECT_EQ(GODocument(folder.Write("in.pdf", unreferenced)).GetPageCount(), 2);
+
+    std::string withReturns;
+    std::string asUTF8;
+    for (const char character : file) {
+        withReturns += character == '\n' ? std::string("\r\n") : std::string(1, character);
+        const auto byte = static_cast<unsigned char>(character);
+        asUTF8 += byte < 0x80 ? std::string(1, character) : std::string{char(0xC0 | byte >> 6), char(0x80 | (byte & 0x3F))};
+    }
+    for (const std::string &damaged : {withReturns, asUTF8})
+        EXPECT_EQ(errorOf([&] { GODocument(folder.Write("in.pdf", damaged)).GetPageCount(); }), GError::BadCompressedData);
 }
 
 TEST(PageTree, IsRefusedWhenAllOfItsPagesAreLost)

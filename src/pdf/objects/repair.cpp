@@ -252,17 +252,19 @@ static bool wasTransferredAsText(std::string_view file)
 
 GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security)
 {
-    if (wasTransferredAsText(text_))
-        throw GSimpleException(GError::BadCompressedData);
     // The end of an encrypted file often holds all that tells of the encryption. Without it, its pages would be taken for plain
     // ones.
     if (!security && !trailer_ && !encrypt_ && disguised_ > compressed_)
         throw GAExLowLevel(GError::BadEncryptDictionary);
+    const bool isReadable = security || !(trailer_ ? trailer_->HasKey(kNameEncrypt) : encrypt_.has_value());
+    // Where nothing is encrypted, a program has taken the bytes for text and changed them, into UTF-8 for example. A single
+    // damaged stream tells nothing of the others.
+    if ((!security && isReadable && disguised_ > compressed_ + 1) || wasTransferredAsText(text_))
+        throw GSimpleException(GError::BadCompressedData);
     hasLostObjects_ = IsCut();
     GAXRef xref;
     GADecodeBudget budget(text_.size());
     std::optional<GAObjectID> catalog = catalog_;
-    const bool isReadable = security || !(trailer_ ? trailer_->HasKey(kNameEncrypt) : encrypt_.has_value());
     auto packed = packed_.begin();
     const auto enterPackedBefore = [&](std::size_t object) {
         for (; isReadable && packed != packed_.end() && packed->after <= object; ++packed)
