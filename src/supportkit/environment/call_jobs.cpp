@@ -209,7 +209,8 @@ void CallJobs::followOutputs(const QString &from, const QString &to)
 void CallJobs::takeBackOutputs(const CallJob &job)
 {
     for (const JobOutput &output : job.outputs) {
-        const bool isAway = !output.sentFrom.isEmpty() && !m_environment.isTemporary(output.path);
+        const bool isAway =
+            !output.sentFrom.isEmpty() && !m_environment.isTemporary(output.path) && !isSentByAnother(job, output.path);
         if (isAway && ZECore::FileHandler::presenceOf(output.sentFrom) == ZECore::Presence::Gone)
             (void)ZECore::FileHandler::rename(output.path, output.sentFrom, &m_environment.log());
     }
@@ -305,10 +306,12 @@ JobResult CallJobs::carryOut()
             ofJob = carryOut(*job);
         if (mayCarryOthers(*job) && ofJob != JobResult::Finalize)
             undelivered = job;
-        if (ofJob != JobResult::Finalize) {
+        // A job that waits on purpose may have sent a report.
+        const bool waits = ofJob == JobResult::Hold && job->outcome == CallJob::Outcome::None && !m_environment.isAborting();
+        if (ofJob != JobResult::Finalize && !waits)
             takeBackOutputs(*job);
+        if (ofJob != JobResult::Finalize)
             takeBackName(*job, ofJob);
-        }
         settleMovedFiles(*job, ofJob);
         noteLeftFiles(*job, ofJob);
         if (job->origin == CallJob::Origin::Arrived)
