@@ -151,8 +151,8 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
     case Newcomer::Busy:
         return false;
     case Newcomer::NewJob: {
-        // The script had made this beside its job. It will make it again and send it.
-        if (ticket && ScriptEntriesManager::wasCutOff(ticket->getJobId()))
+        // The script had made this beside its job. It will make it again and send it, unless the job has gone on without it.
+        if (ticket && !ticket->hasLeftFlow() && ScriptEntriesManager::wasCutOff(ticket->getJobId()))
             return false;
         // A script that is still running may have given this name to its job.
         const Lease lock = NamedLock::acquire(path);

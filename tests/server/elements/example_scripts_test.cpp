@@ -373,6 +373,25 @@ TEST_F(ExampleScripts, AJobIsMissedWhenTheServerEndsAfterTheScriptHasMovedIt)
     EXPECT_TRUE(waitFor([&] { return server.logHolds("the script may have moved it away"); }));
 }
 
+// Its script hung, so somebody has killed the server and taken the script out of the flow.
+TEST_F(ExampleScripts, WhatACutOffScriptHasMadeGoesOnWhenItsJobHasLeftWithoutTheScript)
+{
+    writeFile(folder("in/a.txt"));
+    startScript("function jobArrived(s, job) { File.write(job.getPath() + '.csv', 'M'); while (true) s.sleep(1); }");
+    ASSERT_TRUE(waitFor([&] { return entries("in").size() == 2; }));
+    server.kill();
+    const QString file = server.dataFolder("flows/Flow_1.xml");
+    const auto flow = Flow::open(file);
+    const FlowObject script = flow->getFlowObjects("Own").value(0);
+    const FlowObject toOut = flow->getOutgoingConnections(script.getId()).value(0);
+    flow->getIncomingConnections(script.getId())[0].setDestinationId(toOut.destinationId());
+    flow->removeFlowObject(toOut.getId());
+    flow->removeFlowObject(script.getId());
+    ASSERT_TRUE(flow->save(file, true));
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() == 2; }));
+}
+
 TEST_F(ExampleScripts, AJobThatAScriptHasRenamedIsNoNewcomerWhileTheScriptRuns)
 {
     startScript("function jobArrived(s, job) { const named = root + 'in/named.txt'; File.move(job.getPath(), named); s.sleep(8);"
