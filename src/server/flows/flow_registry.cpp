@@ -109,9 +109,13 @@ bool FlowRegistry::readAgain()
 {
     bool isAnyAdded = false;
     for (const QString &path : unreadFiles()) {
-        const auto flow = Flow::open(path);
-        if (!flow && QFileInfo::exists(path) && !FileHandler::readFile(path))
+        // Read once: the next attempt may succeed, or fail, whatever this one did.
+        const auto content = FileHandler::readFile(path);
+        if (!content && QFileInfo::exists(path))
             continue;
+        const auto flow = Flow::openFromString(QString::fromUtf8(content.value_or(QByteArray())));
+        if (flow)
+            flow->setFileName(QFileInfo(path).fileName());
         std::unique_lock lock(m_mutex);
         m_unreadFiles.removeOne(path);
         const bool isAdded = flow && m_flows.try_emplace(flow->getId(), Record{flow->freeze(), foldersOfElements(*flow)}).second;

@@ -14,6 +14,9 @@
 
 #include <QDirIterator>
 
+#include <sys/resource.h>
+#include <thread>
+
 using namespace ZECore;
 
 namespace {
@@ -150,6 +153,32 @@ TEST_F(Submission, JobsThatARemovedFlowHasLeftDoNotPassToAnotherFlow)
     EXPECT_NE(submission.getUniqueId(), 1);
     EXPECT_TRUE(submission.addImported(twoFolders().flow().clone(), findings).done);
     EXPECT_TRUE(flows.getFlow("1")) << "a new version of the flow";
+}
+
+// The system has a file handle to spare at one moment, and none at the next.
+TEST_F(Submission, AFlowFileThatCanBeReadNowAndThenIsNotTakenForDamaged)
+{
+    const QString folder = settings.values()->flows;
+    rlimit usual{};
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+    const rlimit none{.rlim_cur = 3, .rlim_max = usual.rlim_max};
+    for (int round = 0; round < 100; ++round) {
+        FlowRegistry registry;
+        writeFile(folder + "/Flow_1.xml", "cut");
+        ASSERT_TRUE(registry.loadFlows(folder));
+        ASSERT_TRUE(twoFolders().save(folder));
+        std::jthread shortage([&](std::stop_token stop) {
+            while (!stop.stop_requested()) {
+                ::setrlimit(RLIMIT_NOFILE, &none);
+                ::setrlimit(RLIMIT_NOFILE, &usual);
+            }
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        while (!registry.unreadFiles().isEmpty())
+            (void)registry.readAgain();
+        shortage = {};
+        ASSERT_TRUE(registry.getFlow("1")) << "round " << round;
+    }
 }
 
 // Both designers have begun with the same flow.
