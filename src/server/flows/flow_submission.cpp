@@ -338,14 +338,14 @@ FlowPtr FlowSubmission::findNamesake(const QString &id, const QString &name) con
 }
 
 // A removed flow has left its folder when another one took jobs from there. An empty one that nobody uses any more goes now;
-// false when it has to stay.
+// false when it has to stay, perhaps for a flow whose file has not been read yet.
 bool FlowSubmission::makeRoomFor(const QString &flowName) const
 {
     const QString name = folderNameOf(flowName);
     const QString folder = m_settings.values()->backing + '/' + name;
     if (name.isEmpty())
         return true;
-    if (!m_flows.isFolderOfElement(folder))
+    if (!m_flows.isFolderOfElement(folder) && m_flows.unreadFiles().isEmpty())
         removeIfEmpty(folder);
     return !QFileInfo::exists(folder) || isMarkedForDeletion(folder);
 }

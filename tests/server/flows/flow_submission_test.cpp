@@ -155,6 +155,26 @@ TEST_F(Submission, JobsThatARemovedFlowHasLeftDoNotPassToAnotherFlow)
     EXPECT_TRUE(flows.getFlow("1")) << "a new version of the flow";
 }
 
+// Its user misses it, imports its backup, and deletes that again when the flow has come back.
+TEST_F(Submission, AFlowWhoseFileHasNotBeenReadKeepsItsFolders)
+{
+    ASSERT_EQ(submission.getUniqueId(), 1);
+    ASSERT_TRUE(submit(twoFolders()).done);
+    flows.forget("1");
+    const QString file = settings.values()->flows + "/Flow_1.xml";
+    const QByteArray content = contentOf(file);
+    writeFile(file, "cut");
+    ASSERT_TRUE(flows.loadFlows(settings.values()->flows));
+    QList<Finding> findings;
+    const SubmitAnswer backup = submission.addImported(twoFolders().flow().clone(), findings);
+    writeFile(file, content);
+    ASSERT_TRUE(flows.readAgain());
+    const QString problemJob = settings.values()->problemFiles + "/Jobs/a.pdf";
+    writeFile(problemJob);
+    EXPECT_TRUE(submission.removeFlow(Flow::openFromString(backup.outputFlowXml)->getId()));
+    EXPECT_TRUE(QFile::exists(problemJob));
+}
+
 // The system has a file handle to spare at one moment, and none at the next.
 TEST_F(Submission, AFlowFileThatCanBeReadNowAndThenIsNotTakenForDamaged)
 {
