@@ -353,9 +353,11 @@ bool FlowSubmission::makeRoomFor(const QString &flowName) const
 void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
 {
     quint64 id = std::max(flow.getId().toULongLong(), 1ull);
-    const QStringList takenIds = takenFlowIds(m_flows, flow.getFlowName());
-    if (!m_flows.unreadFiles().isEmpty()) // One of them may be this flow, and will come back with its id.
+    QStringList takenIds = takenFlowIds(m_flows, flow.getFlowName());
+    if (!m_flows.unreadFiles().isEmpty()) { // One of them may be this flow, and will come back with its id.
+        takenIds << QString::number(id);
         id = CountManager::instance().getNextFlowId(takenIds);
+    }
     while (takenIds.contains(QString::number(id)) || m_promisedIds.contains(QString::number(id)))
         ++id;
     flow.setId(QString::number(id));

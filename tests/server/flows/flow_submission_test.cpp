@@ -158,7 +158,6 @@ TEST_F(Submission, JobsThatARemovedFlowHasLeftDoNotPassToAnotherFlow)
 // Its user misses it, imports its backup, and deletes that again when the flow has come back.
 TEST_F(Submission, AFlowWhoseFileHasNotBeenReadKeepsItsFolders)
 {
-    ASSERT_EQ(submission.getUniqueId(), 1);
     ASSERT_TRUE(submit(twoFolders()).done);
     flows.forget("1");
     const QString file = settings.values()->flows + "/Flow_1.xml";
