@@ -289,6 +289,21 @@ TEST_F(JobOutcomes, WhatWasSentFromElsewhereGoesOnThoughItIsMovedOrRemoved)
     }
 }
 
+TEST_F(JobOutcomes, WhatTheScriptPutsInThePlaceOfWhatItHasSentGoesOn)
+{
+    for (const char *place : {"job.getPath()", "made"}) {
+        run(javaScript("const made = job.createPathWithName('made'); File.write(made, 'M'); const place = " + QString(place) +
+                       "; job.sendToSingle(place, '1'); job.sendToSingle(place, '2');"
+                       "File.move(place, '" +
+                       path("archived") + "'); File.write(place, 'better')"),
+            enter("a.txt", "A"));
+        EXPECT_EQ(files("out"), (QStringList{"1: better", "2: better"})) << place;
+        QDir(path("out")).removeRecursively();
+        QDir(root.path()).mkpath("out");
+        QFile::remove(path("archived"));
+    }
+}
+
 TEST_F(JobOutcomes, WhatWasArchivedButNotDeliveredComesBackOnce)
 {
     const QString found = write("there/found.txt", "F");

@@ -15,6 +15,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QSet>
 
 #include <algorithm>
 #include <ctime>
@@ -198,19 +199,37 @@ void CallJobs::followOutputs(const QString &from, const QString &to)
                 continue;
             if (output.path == from && output.name.isEmpty())
                 output.name = ZECore::fileNameOf(from);
-            if (output.path == from && output.sentFrom.isEmpty() && !m_environment.isTemporary(from))
+            if (output.path == from && output.sentFrom.isEmpty())
                 output.sentFrom = from;
             output.path.replace(0, from.size(), to);
         }
     }
 }
 
+// Scripts send their job, move it away, and write a better version in its place: that is what goes on. Elsewhere the new file may
+// come from a customer.
+void CallJobs::sendReplacements()
+{
+    QSet<QString> sent;
+    for (const auto &[id, job] : m_jobs)
+        for (const JobOutput &output : job.outputs)
+            sent.insert(output.path);
+    const auto isReplaced = [&](const QString &path) {
+        return !path.isEmpty() && !sent.contains(path) && ZECore::FileHandler::presenceOf(path) == ZECore::Presence::There &&
+               (ownerOf(path) || m_environment.isTemporary(path));
+    };
+    for (auto &[id, job] : m_jobs)
+        for (JobOutput &output : job.outputs)
+            if (isReplaced(output.sentFrom))
+                output.path = std::exchange(output.sentFrom, {});
+}
+
 // In an archive nobody would look for what was not delivered. Temporary folders are taken care of by others.
 void CallJobs::takeBackOutputs(const CallJob &job)
 {
     for (const JobOutput &output : job.outputs) {
-        const bool isAway =
-            !output.sentFrom.isEmpty() && !m_environment.isTemporary(output.path) && !isSentByAnother(job, output.path);
+        const bool isAway = !output.sentFrom.isEmpty() && !m_environment.isTemporary(output.sentFrom) &&
+                            !m_environment.isTemporary(output.path) && !isSentByAnother(job, output.path);
         if (isAway && ZECore::FileHandler::presenceOf(output.sentFrom) == ZECore::Presence::Gone)
             (void)ZECore::FileHandler::rename(output.path, output.sentFrom, &m_environment.log());
     }
@@ -274,6 +293,7 @@ void CallJobs::abandon(const LogMessage &reason)
 // whose own file others send as well goes on after them.
 JobResult CallJobs::carryOut()
 {
+    sendReplacements();
     std::vector<CallJob *> jobs;
     // A call without a run has only read its job.
     for (auto &[id, job] : m_jobs) {

@@ -28,7 +28,7 @@ struct JobOutput
     // The model of a log that becomes a dataset.
     QString model;
 
-    // Where the file lay when it was sent, if the script has moved it since. Empty for temporary files.
+    // Where the file lay when it was sent, if the script has moved it since.
     QString sentFrom;
 };
 
@@ -116,6 +116,7 @@ private:
     ZECore::JobResult stayFor(const CallJob &undelivered, CallJob &job);
     CallJob *ownerOf(const QString &path);
     void followOutputs(const QString &from, const QString &to);
+    void sendReplacements();
     void takeBackOutputs(const CallJob &job);
     std::optional<bool> keepOutputs(const QString &path);
     MovedFiles *movedFilesOf(CallJob *job);
