@@ -289,6 +289,16 @@ TEST_F(JobOutcomes, WhatWasSentFromElsewhereGoesOnThoughItIsMovedOrRemoved)
     }
 }
 
+TEST_F(JobOutcomes, AJobThatWasSentGoesOnThoughTheScriptThenRemovesIt)
+{
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    run(javaScript("const held = s.getJobs().at(0).getPath(); s.createNewJob().sendToSingle(held, 'held'); File.remove(held);"
+                   "job.sendToSingle(job.getPath()); File.remove(job.getPath())"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("out"), (QStringList{"a.txt: A", "held: H"}));
+    EXPECT_EQ(files("in"), QStringList());
+}
+
 TEST_F(JobOutcomes, WhatTheScriptPutsInThePlaceOfWhatItHasSentGoesOn)
 {
     for (const char *place : {"job.getPath()", "made"}) {

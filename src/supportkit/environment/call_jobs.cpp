@@ -238,6 +238,8 @@ void CallJobs::takeBackOutputs(const CallJob &job)
 std::optional<bool> CallJobs::hidePart(const QString &path)
 {
     const QString part = QDir::cleanPath(path);
+    if (const std::optional<bool> isKept = keepOutputs(part))
+        return isKept;
     CallJob *owner = ownerOf(part);
     // The originals of what was fetched from a folder lie in it, and go with it.
     for (auto &[id, job] : m_jobs)
@@ -245,11 +247,10 @@ std::optional<bool> CallJobs::hidePart(const QString &path)
             owner = &job;
     if (MovedFiles *files = movedFilesOf(owner))
         return files->hide(part);
-    return keepOutputs(part);
+    return std::nullopt;
 }
 
-// Scripts send a file that they have found somewhere, and then remove it. Nothing else may be left of it, so it waits in a
-// temporary folder until it goes on.
+// Scripts send a file, and then remove it. Nothing else may be left of it, so it waits in a temporary folder until it goes on.
 std::optional<bool> CallJobs::keepOutputs(const QString &path)
 {
     const auto sendsIt = [&](const auto &entry) {
@@ -257,7 +258,7 @@ std::optional<bool> CallJobs::keepOutputs(const QString &path)
                                    [&](const JobOutput &output) { return platform::isWithin(output.path, path); });
     };
     const auto sender = std::ranges::find_if(m_jobs, sendsIt);
-    if (sender == m_jobs.end() || m_environment.isTemporary(path))
+    if (sender == m_jobs.end() || m_environment.isTemporary(path) || ZECore::FileHandler::getFileCount(path) == 0)
         return std::nullopt;
     const QString folder = m_environment.createTemporaryFolder(sender->second.ticket.get());
     return !folder.isEmpty() && moveFile(path, folder + u'/' + ZECore::fileNameOf(path));
