@@ -429,6 +429,7 @@ TEST_F(JobOutcomes, WhatAnotherJobHasTakenAlongDoesNotComeBack)
 TEST_F(JobOutcomes, AResultBesideTheJobLeavesItsFolder)
 {
     write("in/earlier.txt", "E");
+    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // the disk's clock moves in steps
     for (const char *script : {"File.move(job.getPath(), made)", "File.write(made, 'A')"}) {
         run(javaScript("const made = '" + path("in/made.txt") + "', earlier = '" + path("in/earlier.txt") + "';" + script +
                        "; job.sendToData(1, made); job.sendToData(1, earlier)"),
