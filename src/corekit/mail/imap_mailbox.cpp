@@ -127,14 +127,24 @@ bool ImapMailbox::deleteMessage(int message)
     return true;
 }
 
-// Where the server can do that, only our own messages are expunged, since a person may have marked others.
+// Where the server can do that, only our own messages are expunged, since a person may have marked others. Servers refuse
+// commands that are too long.
+bool ImapMailbox::expunge(const QList<QByteArray> &uids)
+{
+    constexpr int mostInOneCommand = 500;
+    for (qsizetype first = 0; first < uids.size(); first += mostInOneCommand)
+        if (!command("UID EXPUNGE " + uids.mid(first, mostInOneCommand).join(',')))
+            return command("EXPUNGE");
+    return true;
+}
+
 bool ImapMailbox::disconnectFromHost()
 {
     const QList<QByteArray> gone = std::exchange(m_deleted, {});
     if (!m_connection.isOpen())
         return gone.isEmpty();
     m_connection.beginLogout();
-    const bool areGone = gone.isEmpty() || command("UID EXPUNGE " + gone.join(',')) || command("EXPUNGE");
+    const bool areGone = expunge(gone);
     const bool isOut = command("LOGOUT");
     m_connection.close();
     return areGone && isOut;

@@ -28,6 +28,7 @@ private:
 
     bool command(const QByteArray &text, const Answer & = {});
     bool search(const QByteArray &criteria, QList<QByteArray> &found);
+    bool expunge(const QList<QByteArray> &uids);
 
     MailConnection m_connection{MailProtocol::Imap4};
     MailboxLogin m_account;

@@ -16,6 +16,7 @@ PROTOCOL, FOLDER = sys.argv[1], sys.argv[2]
 SAVING = threading.Lock()
 PLAIN = "plain" in sys.argv[3:]
 CHALLENGE = b"<1.2@test>"
+LONGEST_COMMAND = 3000
 BROKEN_OFF = set()
 
 
@@ -157,8 +158,9 @@ class Session(socketserver.StreamRequestHandler):
                 self.reply(")")
             elif command == "UID STORE" and not read_only:
                 deleted.append(int(words[2]) - 100)
-            elif command == "UID EXPUNGE":
-                self.remove(messages[n][0] for n in deleted)
+            elif command == "UID EXPUNGE" and len(text) < LONGEST_COMMAND:
+                gone = [int(uid) - 100 for uid in words[2].split(",")]
+                self.remove(messages[n][0] for n in gone if n in deleted)
             elif command == "LOGOUT":
                 self.reply("* BYE")
             else:

@@ -152,6 +152,21 @@ TEST_P(MailboxTest, AStopEndsTheWorkButKeepsWhatWasDeleted)
     EXPECT_EQ(QDir(box.path()).entryList(QDir::Files), QStringList{"2"});
 }
 
+TEST_P(MailboxTest, ThousandsOfMessagesGoAtOnce)
+{
+    constexpr int messages = 1200;
+    const QTemporaryDir box;
+    for (int i = 0; i < messages; ++i)
+        writeFile(box.filePath(QString::number(i)), "Subject: one\r\n\r\n");
+    const TestServer server("mail/mail_server.py", {QString(GetParam()).left(4).toLower(), box.path()});
+    const auto mailbox = MailProtocolManager::create(GetParam());
+    ASSERT_TRUE(mailbox->connectToHost({.server = serverAt(server), .login = "anna", .password = "secret"}, {}));
+    for (int i = 1; i <= messages; ++i)
+        ASSERT_TRUE(mailbox->deleteMessage(i));
+    EXPECT_TRUE(mailbox->disconnectFromHost()) << mailbox->getLastError();
+    EXPECT_TRUE(box.isValid() && QDir(box.path()).isEmpty());
+}
+
 INSTANTIATE_TEST_SUITE_P(Protocols, MailboxTest, testing::Values("POP3", "IMAP4"),
                          [](const auto &info) { return std::string(info.param); });
 
