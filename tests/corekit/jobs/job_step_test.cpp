@@ -1,4 +1,5 @@
 #include "corekit/base/lease.h"
+#include "corekit/base/timer_thread.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
@@ -14,6 +15,9 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QTemporaryDir>
+
+#include <atomic>
+#include <chrono>
 
 using namespace Qt::StringLiterals;
 
@@ -472,8 +476,12 @@ TEST_F(JobSteps, AResultThatHasReplacedItsJobStaysWhenTheFolderCannotBeFlushed)
     writeFile(path("result.pdf"), "result");
     OpenStep step{.puts = {{path("result.pdf"), job, StepWork::overwrite}}};
     {
-        // The sanitizers need a file descriptor when they first check the type of the log.
+        // The sanitizers need a file descriptor when they first check the type of the log, or of a timer's thread.
         Logging::instance().log(LogType::Warning, u"The next flush fails"_s);
+        std::atomic<bool> hasRun = false;
+        TimerThread timer(std::chrono::minutes(1), [&](std::stop_token) { hasRun = true; });
+        timer.start();
+        ASSERT_TRUE(waitFor([&] { return hasRun.load(); }));
         // A rename needs no file descriptor, but a flush does.
         rlimit usual{};
         ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
