@@ -192,7 +192,8 @@ bool FlowFolders::planBase()
     const QString flowName = m_flow.getFlowName().trimmed();
     const QString oldName = m_stored ? m_stored->getFolderName() : QString();
     const bool stays = !m_oldBase.isEmpty() && (m_stored->getFlowName() == m_flow.getFlowName() || m_isShared(m_oldBase));
-    const QString name = flowName.isEmpty() ? QString() : stays ? oldName : sanitizeNameKeepTail(flowName);
+    const QString nameOfFolder = stays ? oldName : sanitizeNameKeepTail(flowName);
+    const QString name = flowName.isEmpty() ? QString() : nameOfFolder;
     const QString folder = m_settings.backing + '/' + name;
     const QString problems = m_settings.problemFiles + '/' + name;
     if (name.isEmpty())
