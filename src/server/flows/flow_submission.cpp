@@ -280,7 +280,9 @@ bool FlowSubmission::store(Call &call)
         separateNewObjects(flow, *call.stored);
     separateLists(flow);
     const auto isShared = [&](const QString &folder) { return m_flows.isFolderOfOtherFlow(folder, flow.getId()); };
-    FlowFolders folders(flow, call.stored.get(), *m_settings.values(), isShared);
+    // The folders are planned and made with the preferences as they are now, whoever saves others meanwhile.
+    const auto settings = m_settings.values();
+    FlowFolders folders(flow, call.stored.get(), *settings, isShared);
     const QList<Finding> findings = folders.plan() + call.findings;
     if (call.isStrict ? !findings.isEmpty() : std::any_of(findings.begin(), findings.end(), isAbort))
         return refuse(findings);
