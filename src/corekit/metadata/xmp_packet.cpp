@@ -146,10 +146,10 @@ std::optional<QByteArray> readInOtherProcess(const QString &path)
 
 _Xmp *parse(const QByteArray &packet, SMap &prefixes)
 {
-    if (!readOutline(packet, prefixes))
-        return nullptr;
+    const bool isHarmless = readOutline(packet, prefixes);
     const auto lock = lockLibrary();
-    if (!isLibraryReady())
+    // The library must be ready for a packet that is refused, too: each question to it looks its names up there.
+    if (!isLibraryReady() || !isHarmless)
         return nullptr;
     return packet.isEmpty() ? xmp_new_empty() : parsePacket({packet.constData(), size_t(packet.size())}).release();
 }

@@ -42,6 +42,13 @@ TEST(XmpPacket, KeepsCharactersThatAreWrittenAsNumbers)
     EXPECT_EQ(packet.texts(u"ns1:Customer"_s), QStringList(u"A\u00e4\n\u00e4\u20ac"_s));
 }
 
+TEST(XmpPacket, ARefusedPacketAnswersWithoutAnotherBeforeIt)
+{
+    const XmpPacket packet("<!DOCTYPE a>" + packetOf("urn:first", "Anna"));
+    EXPECT_EQ(packet.texts(u"ns1:Customer"_s), QStringList());
+    EXPECT_EQ(packet.texts(u"dc:title"_s), QStringList());
+}
+
 // The library reads the packet of a file by itself, and takes these characters for blanks and both languages for one.
 TEST(XmpPacket, ReadsThePacketOfAPictureAsItIsWritten)
 {
