@@ -72,6 +72,21 @@ void beginDefinitions(void *parser, const xmlChar *name, const xmlChar *publicId
     xmlSAX2InternalSubset(parser, name, publicId, address);
 }
 
+// The library calls itself for each level when it copies or frees a tree, so a deeper one would use up the stack.
+constexpr int deepestElement = 10000;
+
+void beginElement(void *user, const xmlChar *name, const xmlChar *prefix, const xmlChar *address, int namespaceCount,
+                  const xmlChar **namespaces, int attributeCount, int defaultedCount, const xmlChar **attributes)
+{
+    auto *parser = static_cast<xmlParserCtxtPtr>(user);
+    if (parser->nodeNr >= deepestElement) {
+        xmlStopParser(parser);
+        parser->wellFormed = 0; // What has been read so far is no document.
+        return;
+    }
+    xmlSAX2StartElementNs(user, name, prefix, address, namespaceCount, namespaces, attributeCount, defaultedCount, attributes);
+}
+
 // The file itself is read here; the loader is asked only for what it refers to.
 Document readDocument(const QString &path, XsltFileAccess &access)
 {
@@ -79,6 +94,7 @@ Document readDocument(const QString &path, XsltFileAccess &access)
     const QByteArray address = QUrl::fromLocalFile(path).toEncoded();
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(), xmlFreeParserCtxt);
     parser->sax->internalSubset = beginDefinitions;
+    parser->sax->startElementNs = beginElement;
     access.takeEntityFailure();
     Document document(xmlCtxtReadMemory(parser.get(), text.constData(), int(text.size()), address, nullptr, parseOptions),
                       xmlFreeDoc);

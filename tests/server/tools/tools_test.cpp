@@ -137,6 +137,13 @@ const ToolCase toolCases[] = {
                             QByteArray("&b;").repeated(100) + R"(">]><job client="&c;" prices="prices.xml"/>)"}}),
      {},
      "Can't parse input XML file '/"},
+    {"XsltRefusesJobsThatWouldUseUpTheStack",
+     "XSLTTransform",
+     {},
+     {{"my style%20/s.xsl", stylesheet(R"(<xsl:template match="/"><xsl:copy-of select="."/></xsl:template>)")},
+      {"in/a.xml", QByteArray("<a>").repeated(100'000) + QByteArray("</a>").repeated(100'000)}},
+     {},
+     "Can't parse input XML file '/"},
 };
 
 class EachTool : public testing::TestWithParam<ToolCase>, protected FlowBench
