@@ -76,8 +76,6 @@ struct FreeXPath
 using XPathContext = std::unique_ptr<xmlXPathContext, FreeXPath>;
 using XPathObject = std::unique_ptr<xmlXPathObject, FreeXPath>;
 
-void ignoreError(void *, xmlError *) {} // an expression half typed is no news
-
 SMap mapOf(const SDocument &document)
 {
     SMap map = document.createDefaultMap();
@@ -112,7 +110,7 @@ XPathObject evaluate(const SDocument &document, unsigned long mostSteps, xmlNode
 {
     const XPathContext context(xmlXPathNewContext(node->doc));
     context->opLimit = mostSteps;
-    context->error = ignoreError;
+    context->error = [](void *, auto *) {}; // An expression half typed is no news.
     context->node = node;
     const SMap prefixes = map ? *map : mapOf(document);
     for (auto prefix = prefixes.all().begin(); prefix != prefixes.all().end(); ++prefix)
