@@ -15,7 +15,15 @@ option(NEVARO_TESTS "Build the tests" ON)
 
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers)
 add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Woverloaded-virtual>)
+# What newer versions of Qt call deprecated has no successor yet in the oldest that we support.
+add_compile_definitions(QT_WARN_DEPRECATED_UP_TO=0x060400)
+if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
+    # g++ 12's std::stable_sort uses what it calls deprecated itself. What is deprecated for us, the release's compiler tells.
+    add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wno-deprecated-declarations>)
+endif()
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+    # g++ 13 takes each handle to an object for a temporary, though the object's container keeps it.
+    add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wno-dangling-reference>)
     if(CMAKE_UNITY_BUILD)
         # A batch looks like a header to the compiler.
         add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wno-subobject-linkage>)
@@ -37,5 +45,9 @@ if(CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
         CCACHE_INODECACHE=1 CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
     set(CMAKE_C_COMPILER_LAUNCHER ${CMAKE_CXX_COMPILER_LAUNCHER})
-    add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fpch-preprocess>)
+    if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+        add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fpch-preprocess>)
+    else()
+        add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:SHELL:-Xclang -fno-pch-timestamp>")
+    endif()
 endif()

@@ -6,7 +6,9 @@
 # get the one with Qt Widgets. FOLDERS narrows the search to these subfolders, SOURCES names further files; a program with
 # SOURCES consists of these alone. A main.cpp belongs to programs only.
 set(NEVARO_CORE_HEADERS <algorithm> <array> <atomic> <chrono> <functional> <map> <memory> <mutex> <optional> <set>
-    <stop_token> <string> <thread> <unordered_map> <utility> <variant> <vector> <QtCore>)
+    <stop_token> <string> <thread> <unordered_map> <utility> <variant> <vector>
+    <QByteArray> <QCoreApplication> <QDateTime> <QDir> <QFile> <QFileInfo> <QHash> <QList> <QMap> <QObject> <QRegularExpression>
+    <QSaveFile> <QSet> <QString> <QStringList> <QTemporaryDir> <QVariant>)
 
 function(nevaro_precompiled_header name)
     file(GENERATE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/${name}.cpp CONTENT "")
@@ -30,6 +32,20 @@ if(NEVARO_TESTS)
     target_precompile_headers(widget_test_headers PRIVATE ${NEVARO_CORE_HEADERS} <QtGui> <QtWidgets> ${test_headers})
 endif()
 
+# Most folders have nothing for moc, and what it would make for them costs as much as a source. A first Q_OBJECT in a file that
+# exists already is seen when CMake runs again.
+function(nevaro_needs_moc target result)
+    get_target_property(files ${target} SOURCES)
+    list(FILTER files INCLUDE REGEX "\\.(h|cpp)$")
+    list(TRANSFORM files PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/ REGEX "^[^/$]")
+    execute_process(COMMAND grep -lsE "^ *Q_(OBJECT|GADGET|NAMESPACE)" ${files} OUTPUT_VARIABLE found)
+    if(found)
+        set(${result} ON PARENT_SCOPE)
+    else()
+        set(${result} OFF PARENT_SCOPE)
+    endif()
+endfunction()
+
 function(nevaro_prepare target)
     cmake_parse_arguments(ARG "NO_QT;WIDGETS;TEST" "" "LINKS" ${ARGN})
     target_include_directories(${target} PUBLIC ${CMAKE_SOURCE_DIR}/src)
@@ -37,7 +53,8 @@ function(nevaro_prepare target)
     if(ARG_NO_QT)
         return()
     endif()
-    set_target_properties(${target} PROPERTIES AUTOMOC ON AUTORCC ON)
+    nevaro_needs_moc(${target} needs_moc)
+    set_target_properties(${target} PROPERTIES AUTOMOC ${needs_moc} AUTORCC ON)
     set(headers core)
     if(ARG_WIDGETS)
         set(headers widget)

@@ -23,8 +23,7 @@ int ask(soap *context, const QString &request, Action action)
         return httpForbidden;
     KRDDump::write("KRDSoap::WatchdogService::" + request);
     auto *watchdog = static_cast<Watchdog *>(context->user);
-    QMetaObject::invokeMethod(
-        watchdog, [=] { action(*watchdog); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(watchdog, [=] { action(*watchdog); }, Qt::QueuedConnection);
     return SOAP_OK;
 }
 

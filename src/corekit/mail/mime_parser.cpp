@@ -12,6 +12,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QMimeDatabase>
+#include <QStringConverter>
 
 #include <fcntl.h>
 #pragma push_macro("signals") // glib's headers use this name.

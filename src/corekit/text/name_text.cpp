@@ -4,6 +4,7 @@
 #include "corekit/text/xml_characters.h"
 
 #include <QRegularExpression>
+#include <QStringConverter>
 
 using namespace Qt::StringLiterals;
 

@@ -226,9 +226,7 @@ const Row elementRows[] = {
     {"CNT_PASTEFILES", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Paste files"), "paste", always, hasFilesToPaste,
      [](const Clicked &c) { c.commands.pasteFiles(c.id); }},
     {"CNT_SCANNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Scan now"), "scan",
-     [](const Clicked &c) {
-         return isOneOf(c, {ZECore::ElementType::Folder, ZECore::ElementType::SubmitHierarchy});
-     },
+     [](const Clicked &c) { return isOneOf(c, {ZECore::ElementType::Folder, ZECore::ElementType::SubmitHierarchy}); },
      notEditable, [](const Clicked &c) { c.connection.scanNow(c.view.flowId(), c.id); }},
     {"CNT_CHECKFTPNOW", QT_TRANSLATE_NOOP("Pictora::FlowScene", "Check now"), "scan",
      [](const Clicked &c) { return c.is(ZECore::ElementType::FTPReceive); }, notEditable,

@@ -66,10 +66,7 @@ SubmitAnswer fromWire(const SubmitResult &answer)
     return {fromWire(answer.outputFlowXml), fromWire(answer.resultXml)};
 }
 template<class Response>
-requires requires(const Response &answer)
-{
-    answer.flowList;
-}
+    requires requires(const Response &answer) { answer.flowList; }
 QStringList fromWire(const Response &answer)
 {
     return fromWire(answer.flowList);
@@ -93,10 +90,7 @@ QList<ZECore::JobDataset> fromWire(const ostrelservice__GetJobDatasetsResponse &
     return datasets;
 }
 template<class Response>
-requires requires(const Response &answer)
-{
-    answer.values;
-}
+    requires requires(const Response &answer) { answer.values; }
 QStringList fromWire(const Response &answer)
 {
     return fromWire(answer.values);

@@ -130,8 +130,7 @@ void VariablesConditionDialog::addNewRow()
     row->selector()->setChecked(true);
     row->findChild<QLineEdit *>()->setFocus();
     QScrollBar *bar = m_scroll->verticalScrollBar();
-    connect(
-        bar, &QScrollBar::rangeChanged, row, [bar] { bar->setValue(bar->maximum()); }, Qt::SingleShotConnection);
+    connect(bar, &QScrollBar::rangeChanged, row, [bar] { bar->setValue(bar->maximum()); }, Qt::SingleShotConnection);
 }
 
 void VariablesConditionDialog::removeRow(ConditionRow *row)

@@ -158,18 +158,15 @@ GuiLib::PaneMenu *FilesView::makeMenu()
     menu->add("", tr("Copy path"), first.isValid(), [this] { copyPaths(); });
     menu->addCopyCommands(*m_tree);
     menu->addSeparator();
-    menu->add(
-        "copy", tr("Copy"), !paths.isEmpty(), [paths] { copyToClipboard(paths); }, copyKeys);
+    menu->add("copy", tr("Copy"), !paths.isEmpty(), [paths] { copyToClipboard(paths); }, copyKeys);
     menu->add(
         "paste", tr("Paste"), !copied.isEmpty() && !folder.isEmpty(), [this, copied, folder] { bring(copied, folder, false); },
         pasteKeys);
-    menu->add(
-        "delete", tr("Delete"), !paths.isEmpty(), [this, paths] { askAndDelete(*this, paths); }, deleteKeys);
+    menu->add("delete", tr("Delete"), !paths.isEmpty(), [this, paths] { askAndDelete(*this, paths); }, deleteKeys);
     menu->addSeparator();
     menu->add("folder-new", tr("New Folder"), isOneFolder, [this, folder] { makeFolder(folder); });
     menu->addSeparator();
-    menu->add(
-        "select-all", tr("Select all"), true, [this] { m_tree->selectAll(); }, selectAllKeys);
+    menu->add("select-all", tr("Select all"), true, [this] { m_tree->selectAll(); }, selectAllKeys);
     menu->addSeparator();
     menu->add("refresh", tr("Refresh"), true, [this] { m_files->refresh(); });
     return menu;

@@ -138,17 +138,13 @@ GuiLib::PaneMenu *FoldersExplorer::makeMenu()
     menu->add("open-outside", openOutside, exists, [openOutside, folder] { GuiLib::openFolder(openOutside, folder); });
     menu->add("file", tr("Show in files pane"), exists, [this, folder] { emit folderSelected(folder); });
     menu->addSeparator();
-    menu->add(
-        "copy", tr("Copy"), isBelowRoot, [folder] { copyToClipboard({folder}); }, copyKeys);
-    menu->add(
-        "paste", tr("Paste"), exists && !copied.isEmpty(), [this, copied, folder] { paste(copied, folder); }, pasteKeys);
-    menu->add(
-        "delete", tr("Delete"), isBelowRoot, [this, folder] { remove(folder); }, deleteKeys);
+    menu->add("copy", tr("Copy"), isBelowRoot, [folder] { copyToClipboard({folder}); }, copyKeys);
+    menu->add("paste", tr("Paste"), exists && !copied.isEmpty(), [this, copied, folder] { paste(copied, folder); }, pasteKeys);
+    menu->add("delete", tr("Delete"), isBelowRoot, [this, folder] { remove(folder); }, deleteKeys);
     menu->addSeparator();
     menu->add("folder-new", tr("New folder"), exists, [this, folder] { makeFolder(folder); });
     menu->addSeparator();
-    menu->add(
-        "refresh", tr("Refresh"), exists, [this, folder] { load(folder); }, refreshKeys);
+    menu->add("refresh", tr("Refresh"), exists, [this, folder] { load(folder); }, refreshKeys);
     return menu;
 }
 

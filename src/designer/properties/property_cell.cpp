@@ -92,9 +92,8 @@ void PropertyCell::addChoices(const IProperty &property)
     for (const QString &choice : property.choices())
         m_choices->addItem(isTranslated ? translateWithContext("PropertyEnums", choice) : choice, choice);
     m_choices->installEventFilter(this);
-    connect(m_choices, &QComboBox::activated, this, [this](int index) {
-        emit entered({m_choices->itemData(index).toString(), XMLValues::EDITOR_INLINE});
-    });
+    connect(m_choices, &QComboBox::activated, this,
+            [this](int index) { emit entered({m_choices->itemData(index).toString(), XMLValues::EDITOR_INLINE}); });
     layout()->addWidget(m_choices);
     setFocusProxy(m_choices);
 }

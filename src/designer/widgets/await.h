@@ -111,7 +111,7 @@ struct Returning<void> : FramePromise<void>
 };
 
 template<class T, class Owner, class... Arguments>
-requires std::derived_from<std::remove_cvref_t<Owner>, QObject>
+    requires std::derived_from<std::remove_cvref_t<Owner>, QObject>
 struct std::coroutine_traits<QFuture<T>, Owner &, Arguments...>
 {
     struct promise_type : Returning<T>

@@ -65,13 +65,8 @@ static int addQuadraticCurve(const FT_Vector *controlVector, const FT_Vector *en
 GFOutline GFFace::GetOutline(int glyph) const
 {
     static constexpr FT_Outline_Funcs kSteps = {
-        [](const FT_Vector *to, void *path) {
-            return addToPath(path, {GPathSegment::MoveTo, {pointOf(to)}});
-        },
-        [](const FT_Vector *to, void *path) {
-            return addToPath(path, {GPathSegment::LineTo, {pointOf(to)}});
-        },
-        addQuadraticCurve,
+        [](const FT_Vector *to, void *path) { return addToPath(path, {GPathSegment::MoveTo, {pointOf(to)}}); },
+        [](const FT_Vector *to, void *path) { return addToPath(path, {GPathSegment::LineTo, {pointOf(to)}}); }, addQuadraticCurve,
         [](const FT_Vector *first, const FT_Vector *second, const FT_Vector *to, void *path) {
             return addToPath(path, {GPathSegment::CurveTo, {pointOf(first), pointOf(second), pointOf(to)}});
         }};

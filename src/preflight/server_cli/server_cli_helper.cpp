@@ -26,8 +26,8 @@ static QString locateServerCli()
 }
 
 ServerCliHelper::ServerCliHelper(LineProtocol &protocol)
-    : m_protocol(protocol),
-      m_folder(u"Velmora9Helper"_s), m_places{.folder = m_folder.path(), .taskReport = m_folder.path() + "/TaskReport.xml"_L1}
+    : m_protocol(protocol), m_folder(u"Velmora9Helper"_s),
+      m_places{.folder = m_folder.path(), .taskReport = m_folder.path() + "/TaskReport.xml"_L1}
 {
     protocol.addCommand(u"Process"_s, [this] { process(); });
     // The reports stay until the next task, so there is nothing to release.

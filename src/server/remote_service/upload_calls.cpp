@@ -102,9 +102,8 @@ int quillon__ReplaceFile(soap *context, ReplaceEntry entry, xsd__base64Binary da
 int quillon__ReplaceFile08(soap *context, ReplaceEntry entry, xsd__base64Binary data, PushJobStatus decision,
                            LONG64 fullSubmitSize, int &isReplaced)
 {
-    return authenticated(context, [&](RemoteCall &call) {
-        return replaceJob(call, entry, {data, fullSubmitSize}, decision, isReplaced);
-    });
+    return authenticated(context,
+                         [&](RemoteCall &call) { return replaceJob(call, entry, {data, fullSubmitSize}, decision, isReplaced); });
 }
 
 } // namespace quillon

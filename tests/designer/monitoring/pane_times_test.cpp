@@ -82,8 +82,7 @@ TEST_P(PaneTimes, AreThoseOfTheClockOnTheWall)
 
     designer.choose(u"messagesViewAction"_s);
     const QAbstractItemModel &messages = *designer.window().messagePanes().first()->findChild<QTableView *>()->model();
-    expectRecent(
-        "messages", [&] { return messages.index(0, int(GuiLib::LogColumn::Time)).data().toString(); }, u" hh:mm:"_s);
+    expectRecent("messages", [&] { return messages.index(0, int(GuiLib::LogColumn::Time)).data().toString(); }, u" hh:mm:"_s);
 
     designer.choose(u"statisticsViewAction"_s);
     const StatisticsPane &statistics = *designer.window().statisticsPanes().first();

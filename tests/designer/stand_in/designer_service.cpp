@@ -220,17 +220,15 @@ int ostrelservice__GetUIXml(soap *context, string &answer)
 int ostrelservice__GetPluginData(soap *context, string type, string, string objectId, string property, string,
                                  ostrelservice__GetPluginDataResponse &answer)
 {
-    return serve(context, "GetPluginData", {text(type), text(objectId), text(property)}, [&](StandIn &) {
-        answer.values = {"First choice", "Second choice"};
-    });
+    return serve(context, "GetPluginData", {text(type), text(objectId), text(property)},
+                 [&](StandIn &) { answer.values = {"First choice", "Second choice"}; });
 }
 
 int ostrelservice__GetConnectionData(soap *context, string type, string, string, string connection, string property, string,
                                      ostrelservice__GetConnectionDataResponse &answer)
 {
-    return serve(context, "GetConnectionData", {text(type), text(connection), text(property)}, [&](StandIn &) {
-        answer.values = {"First choice", "Second choice"};
-    });
+    return serve(context, "GetConnectionData", {text(type), text(connection), text(property)},
+                 [&](StandIn &) { answer.values = {"First choice", "Second choice"}; });
 }
 
 int ostrelservice__IsPropertyValid(soap *context, string, string objectId, string tag, string, bool &valid)

@@ -26,7 +26,7 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-QPoint placeOf(const FlowDesignArea &area, const FlowView &view, const QString &type)
+QPoint placeOfType(const FlowDesignArea &area, const FlowView &view, const QString &type)
 {
     const ZECore::FlowObject object = view.flow()->getFlowObjects(type).first();
     return area.mapFromScene(object.getFieldAsInt(u"Xpos"_s) + 16, object.getFieldAsInt(u"Ypos"_s) + 16);
@@ -39,8 +39,8 @@ void takeMenus(Album &album, WorkspaceWindow &window, const FlowView &flow)
         album.takeOpenMenu(u"menu-"_s + entry->text().remove(u'&').toLower());
     }
     FlowDesignArea &canvas = window.canvas();
-    album.takeMenu(*canvas.viewport(), placeOf(canvas, flow, u"Folder"_s), u"menu-folder"_s);
-    album.takeMenu(*canvas.viewport(), placeOf(canvas, flow, u"FTPSend"_s), u"menu-ftp"_s);
+    album.takeMenu(*canvas.viewport(), placeOfType(canvas, flow, u"Folder"_s), u"menu-folder"_s);
+    album.takeMenu(*canvas.viewport(), placeOfType(canvas, flow, u"FTPSend"_s), u"menu-ftp"_s);
     album.takeMenu(*canvas.viewport(), {600, 330}, u"menu-canvas"_s);
     album.takeMenu(*window.flowPane().findChild<QTreeWidget *>()->viewport(), {60, 10}, u"menu-flows-pane"_s);
     album.takeMenu(*window.elementsPane().findChild<QTreeView *>()->viewport(), {60, 40}, u"menu-elements-pane"_s);
@@ -123,9 +123,10 @@ void takeMoments(Album &album, WorkspaceCore &core, StandIn &server)
     takeMenus(album, window, flow);
     takeProperty(album, window, flow);
     takeLists(album, window);
-    album.takeToolTip(*window.canvas().viewport(), placeOf(window.canvas(), flow, u"FTPSend"_s), u"tip-element"_s);
+    album.takeToolTip(*window.canvas().viewport(), placeOfType(window.canvas(), flow, u"FTPSend"_s), u"tip-element"_s);
     album.takeToolTip(*window.elementsPane().findChild<QTreeView *>()->viewport(), {60, 100}, u"tip-type"_s);
-    const QPoint before = placeOf(window.canvas(), flow, u"Folder"_s), after = placeOf(window.canvas(), flow, u"Uncompress"_s);
+    const QPoint before = placeOfType(window.canvas(), flow, u"Folder"_s),
+                 after = placeOfType(window.canvas(), flow, u"Uncompress"_s);
     takeDrag(album, window.canvas(), "Folder", (before + after) / 2, u"drag-into-connection"_s);
     takeMessages(album);
 

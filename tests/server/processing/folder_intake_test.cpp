@@ -136,9 +136,8 @@ TEST_F(FolderIntake, SubfoldersSortJobsForTheArchive)
     writeFile(in() + "/top.pdf", "top");
     start(maker, maker.folder("Unused", m_server.root() + "/unused"));
     const auto archived = [&] { return FileHandler::getFileList(m_server.root() + "/archive"); };
-    EXPECT_TRUE(waitFor([&] {
-        return archived() == QStringList{"Acme/ads/a.pdf", "Acme/ads/job/page.pdf", "top.pdf"};
-    })) << archived().join(' ');
+    EXPECT_TRUE(waitFor([&] { return archived() == QStringList{"Acme/ads/a.pdf", "Acme/ads/job/page.pdf", "top.pdf"}; }))
+        << archived().join(' ');
 
     // A job with the name of a client does not replace what was archived for him.
     writeFile(m_server.root() + "/direct/Acme/late.pdf", "late");
