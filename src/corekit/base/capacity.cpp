@@ -1,0 +1,148 @@
+#include "corekit/base/capacity.h"
+
+#include <algorithm>
+
+namespace ZECore {
+
+Capacity &Capacity::instance()
+{
+    // Never destroyed: leases may outlive main.
+    static auto &capacity = *new Capacity;
+    return capacity;
+}
+
+Lease Capacity::take(const Needs &needs, Need *lacks)
+{
+    const std::lock_guard lock(m_mutex);
+    const Need *missing = findMissing(needs, m_line.cend());
+    if (!missing)
+        return handOut(needs);
+    if (lacks)
+        *lacks = *missing;
+    return {};
+}
+
+bool Capacity::isFree(const Need &need)
+{
+    const std::lock_guard lock(m_mutex);
+    return mayTake(need, m_line.cend());
+}
+
+Lease Capacity::waitFor(const Needs &needs, std::stop_token stop, Clock::time_point until)
+{
+    std::unique_lock lock(m_mutex);
+    const auto place = m_line.insert(m_line.cend(), &needs);
+    bool isMissing = findMissing(needs, place);
+    while (isMissing && !stop.stop_requested() && Clock::now() < until) {
+        const auto hasChanged = [this, since = m_lastChange] { return m_lastChange != since; };
+        m_lineMoves.wait_until(lock, stop, std::min(until, m_restEnds), hasChanged);
+        endRests();
+        isMissing = findMissing(needs, place);
+    }
+    m_line.erase(place);
+    Lease lease = isMissing ? Lease() : handOut(needs);
+    // Those behind may want what is still left.
+    tellOfFree(needs);
+    return lease;
+}
+
+quint64 Capacity::lastChange() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_lastChange;
+}
+
+void Capacity::change()
+{
+    const std::lock_guard lock(m_mutex);
+    ++m_lastChange;
+    m_changed.notify_all();
+}
+
+void Capacity::waitForChange(quint64 since, Clock::time_point until, std::stop_token stop)
+{
+    std::unique_lock lock(m_mutex);
+    m_changed.wait_until(lock, stop, std::min(until, m_restEnds), [&] { return m_lastChange != since; });
+    endRests();
+}
+
+// `place` is where the one who asks stands in line; whoever doesn't stand there comes after all who do.
+bool Capacity::mayTake(const Need &need, Line::const_iterator place)
+{
+    const auto found = m_kinds.constFind(need.name);
+    const Kind kind = found == m_kinds.cend() ? Kind() : *found;
+    const bool wantsAll = need.taken == Need::all;
+    const bool hasRoom = wantsAll ? kind.taken == 0 : kind.taken + std::max(1, need.taken) <= need.places;
+    const bool isResting = !wantsAll && kind.restsUntil > Clock::now();
+    if (hasRoom && !isResting && !isAwaited(need.name, place))
+        return true;
+    m_kinds[need.name].isMissed = true;
+    if (isResting)
+        m_restEnds = std::min(m_restEnds, kind.restsUntil);
+    return false;
+}
+
+const Need *Capacity::findMissing(const Needs &needs, Line::const_iterator place)
+{
+    const auto missing = std::ranges::find_if_not(needs, [&](const Need &need) { return mayTake(need, place); });
+    return missing == needs.cend() ? nullptr : &*missing;
+}
+
+bool Capacity::isAwaited(const QString &name, Line::const_iterator before) const
+{
+    return std::any_of(m_line.cbegin(), before, [&](const Needs *needs) {
+        return std::ranges::any_of(*needs, [&](const Need &need) { return need.taken > 0 && need.name == name; });
+    });
+}
+
+Lease Capacity::handOut(const Needs &needs)
+{
+    for (const Need &need : needs) {
+        if (need.taken > 0)
+            m_kinds[need.name].taken += need.taken;
+    }
+    return Lease([this, needs] { giveBack(needs); });
+}
+
+void Capacity::giveBack(const Needs &needs)
+{
+    const std::lock_guard lock(m_mutex);
+    for (const Need &need : needs) {
+        if (need.taken == 0)
+            continue;
+        Kind &kind = m_kinds[need.name];
+        kind.taken -= need.taken;
+        if (need.rest.count() > 0)
+            kind.restsUntil = Clock::now() + need.rest;
+    }
+    tellOfFree(needs);
+}
+
+void Capacity::tellOfFree(const Needs &needs)
+{
+    for (const Need &need : needs) {
+        const auto kind = m_kinds.find(need.name);
+        if (kind == m_kinds.end())
+            continue;
+        if (std::exchange(kind->isMissed, false)) {
+            ++m_lastChange;
+            m_changed.notify_all();
+            if (!m_line.empty())
+                m_lineMoves.notify_all();
+        }
+        if (kind->taken == 0 && kind->restsUntil <= Clock::now())
+            m_kinds.erase(kind);
+    }
+}
+
+void Capacity::endRests()
+{
+    if (m_restEnds > Clock::now())
+        return;
+    m_restEnds = never;
+    ++m_lastChange;
+    m_changed.notify_all();
+    m_lineMoves.notify_all();
+}
+
+} // namespace ZECore
