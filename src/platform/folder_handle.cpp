@@ -1,0 +1,195 @@
+#include "platform/folder_handle.h"
+
+#include <QFile>
+#include <QList>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+#include <utility>
+
+namespace platform {
+
+namespace {
+
+// Links may lead to links, perhaps in a ring. The kernel gives up after as many.
+constexpr int mostLinks = 40;
+
+bool isOnShare(int item)
+{
+    static constexpr quint32 shares[] = {NFS_SUPER_MAGIC,  CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC, SMB_SUPER_MAGIC, FUSE_SUPER_MAGIC,
+                                         CEPH_SUPER_MAGIC, AFS_SUPER_MAGIC,  AFS_FS_MAGIC,     CODA_SUPER_MAGIC};
+    struct statfs system;
+    return ::fstatfs(item, &system) != 0 || std::ranges::find(shares, quint32(system.f_type)) != std::end(shares);
+}
+
+bool isOurs(const struct stat &item)
+{
+    return item.st_uid == 0 || item.st_uid == ::geteuid();
+}
+
+// An access list can let further people write, and then the group's rights are the most that any of them has.
+bool hasAccessList(int folder)
+{
+    const QByteArray path = "/proc/self/fd/" + QByteArray::number(folder);
+    return ::getxattr(path, "system.posix_acl_access", nullptr, 0) >= 0 || (errno != ENODATA && errno != ENOTSUP);
+}
+
+Renaming whatOthersRenameDirectlyIn(int folder)
+{
+    struct stat status;
+    if (::fstat(folder, &status) != 0 || !isOurs(status) || isOnShare(folder))
+        return Renaming::Everything;
+    const bool isOpenToGroup = (status.st_mode & S_IWGRP) && (status.st_gid != ::getegid() || hasAccessList(folder));
+    if (!isOpenToGroup && !(status.st_mode & S_IWOTH))
+        return Renaming::Nothing;
+    return status.st_mode & S_ISVTX ? Renaming::TheirOwn : Renaming::Everything;
+}
+
+// Goes to a folder name by name, because the kernel follows either all links or none.
+class Walk
+{
+public:
+    enum class Judging { No, Yes };
+
+    explicit Walk(Judging judging = Judging::No) : m_isJudging(judging == Judging::Yes) {}
+
+    // Returns the folder's handle, which the caller closes, or -1 with errno.
+    int to(const QByteArray &path)
+    {
+        add(path);
+        while (m_folder >= 0 && !m_names.isEmpty())
+            enter(m_names.takeLast());
+        return m_folder;
+    }
+
+    // True when others can put another folder or link in place of one on the way.
+    bool isOpenToOthers() const { return m_isOpenToOthers; }
+
+private:
+    void add(const QByteArray &path)
+    {
+        const QList<QByteArray> names = path.split('/');
+        std::copy(names.rbegin(), names.rend(), std::back_inserter(m_names));
+        m_names.removeAll(QByteArray());
+        if (path.startsWith('/'))
+            moveTo(::open("/", O_PATH | O_DIRECTORY | O_CLOEXEC));
+        else if (m_folder < 0)
+            moveTo(::open(".", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    }
+
+    void enter(const QByteArray &name)
+    {
+        // In a sticky folder others can't touch our names, and a folder of theirs counts as soon as it has been entered.
+        if (m_isJudging && whatOthersRenameDirectlyIn(m_folder) == Renaming::Everything)
+            m_isOpenToOthers = true;
+        const int folder = ::openat(m_folder, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+        if (folder < 0 && errno == ENOTDIR)
+            follow(::openat(m_folder, name, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        else
+            moveTo(folder);
+    }
+
+    // The link is open, so that nobody can exchange it between the question whose it is and the reading.
+    void follow(int link)
+    {
+        char target[PATH_MAX];
+        const ssize_t length = ::readlinkat(link, "", target, sizeof target);
+        const bool isAllowed = length > 0 && isOurLink(link) && ++m_links <= mostLinks;
+        if (link >= 0)
+            ::close(link);
+        if (isAllowed) {
+            add(QByteArray(target, length));
+            return;
+        }
+        moveTo(-1);
+        errno = length > 0 ? ELOOP : ENOTDIR;
+    }
+
+    void moveTo(int folder)
+    {
+        const int error = errno;
+        if (m_folder >= 0)
+            ::close(m_folder);
+        m_folder = folder;
+        errno = error;
+    }
+
+    const bool m_isJudging;
+    int m_folder = -1;
+    int m_links = 0;
+    bool m_isOpenToOthers = false;
+
+    // The names still to be entered, the next one last.
+    QList<QByteArray> m_names;
+};
+
+QByteArray withoutLastSlashes(QByteArray path)
+{
+    while (path.size() > 1 && path.endsWith('/'))
+        path.chop(1);
+    return path;
+}
+
+QByteArray folderOf(const QByteArray &path)
+{
+    const qsizetype slash = path.lastIndexOf('/');
+    return slash < 0 ? QByteArray() : path.left(slash + 1);
+}
+
+} // namespace
+
+FolderHandle::FolderHandle(const QByteArray &path) : m_number(Walk().to(path)) {}
+
+FolderHandle FolderHandle::inner(const QByteArray &name) const
+{
+    FolderHandle folder;
+    folder.m_number = ::openat(m_number, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    return folder;
+}
+
+FolderHandle::FolderHandle(FolderHandle &&other) noexcept : m_number(std::exchange(other.m_number, -1)) {}
+
+FolderHandle &FolderHandle::operator=(FolderHandle &&other) noexcept
+{
+    std::swap(m_number, other.m_number);
+    return *this;
+}
+
+FolderHandle::~FolderHandle()
+{
+    if (m_number >= 0)
+        ::close(m_number);
+}
+
+ItemPlace::ItemPlace(const QByteArray &path)
+    : folder(folderOf(withoutLastSlashes(path))), name(withoutLastSlashes(path).mid(folderOf(withoutLastSlashes(path)).size()))
+{
+}
+
+ItemPlace::ItemPlace(const QString &path) : ItemPlace(QFile::encodeName(path)) {}
+
+bool isOurLink(int link)
+{
+    struct stat status;
+    return ::fstat(link, &status) == 0 && isOurs(status) && !isOnShare(link);
+}
+
+Renaming whatOthersRenameIn(const QString &folder)
+{
+    Walk walk(Walk::Judging::Yes);
+    const int end = walk.to(QFile::encodeName(folder));
+    if (end < 0)
+        return Renaming::Everything;
+    const Renaming inside = whatOthersRenameDirectlyIn(end);
+    ::close(end);
+    return walk.isOpenToOthers() ? Renaming::Everything : inside;
+}
+
+} // namespace platform

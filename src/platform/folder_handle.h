@@ -1,0 +1,63 @@
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+
+namespace platform {
+
+// An open folder. The way to it leads only through links that root or this process's user has made, and through none on a share,
+// where everything may seem to be ours. So nobody else decides where it lies, and it stays the same folder whatever happens to
+// its path. Its content is reached with openat(), renameat() and their like, and single names. Any thread.
+class FolderHandle
+{
+public:
+    FolderHandle() = default;
+
+    // On failure isOpen() is false and errno says why: ELOOP when somebody else's link was in the way.
+    explicit FolderHandle(const QByteArray &path);
+
+    // A folder directly in this one. No link is followed.
+    FolderHandle inner(const QByteArray &name) const;
+
+    FolderHandle(FolderHandle &&other) noexcept;
+    FolderHandle &operator=(FolderHandle &&other) noexcept;
+    ~FolderHandle();
+
+    bool isOpen() const { return m_number >= 0; }
+
+    // Opened with O_PATH: it also works for a drop box, which may be entered but not read. To list or flush the folder, open "."
+    // in it.
+    int number() const { return m_number; }
+
+private:
+    int m_number = -1;
+};
+
+// The folder that holds a file, folder or link, and its name there. Whether it exists is not asked.
+struct ItemPlace
+{
+    explicit ItemPlace(const QByteArray &path);
+    explicit ItemPlace(const QString &path);
+
+    FolderHandle folder;
+    QByteArray name;
+};
+
+// True when root or this process's user has made the open link, and it does not lie on a share.
+bool isOurLink(int link);
+
+// What others can rename in a folder, its own name and those above it included. Others are all but root, this process's user and
+// its group.
+enum class Renaming {
+    Nothing,
+
+    // The folder is sticky, as /tmp is.
+    TheirOwn,
+
+    // Also for a share, because it does not tell reliably what belongs to whom, and for a folder that can't be reached.
+    Everything
+};
+
+Renaming whatOthersRenameIn(const QString &folder);
+
+} // namespace platform
