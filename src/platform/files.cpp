@@ -1,5 +1,7 @@
 #include "platform/files.h"
 
+#include "platform/folder_handle.h"
+
 #include <QFileInfo>
 #include <QHash>
 
@@ -25,9 +27,9 @@ namespace platform {
 namespace {
 
 // The file is opened because a share answers a plain stat from its cache.
-bool holds(const QByteArray &path, const struct stat &item)
+bool holds(const ItemPlace &place, const struct stat &item)
 {
-    const int file = ::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
+    const int file = ::openat(place.folder.number(), place.name, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
     struct stat found;
     const bool isSame = file >= 0 && ::fstat(file, &found) == 0 && found.st_ino == item.st_ino;
     if (file >= 0)
@@ -46,25 +48,24 @@ MoveResult moveResultOf(int error)
 
 // Network file systems refuse RENAME_NOREPLACE. There an empty file or folder of our own takes the name first, and is renamed
 // over.
-MoveResult moveOverPlaceholder(const QByteArray &from, const QByteArray &to)
+MoveResult moveOverPlaceholder(const ItemPlace &from, const ItemPlace &to)
 {
+    const int target = to.folder.number();
     struct stat source;
-    if (::lstat(from, &source) != 0)
+    if (::fstatat(from.folder.number(), from.name, &source, AT_SYMLINK_NOFOLLOW) != 0)
         return MoveResult::Failed;
     const bool folder = S_ISDIR(source.st_mode);
-    const int taken = folder ? ::mkdir(to, 0777) : ::open(to, O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0666);
+    const int taken =
+        folder ? ::mkdirat(target, to.name, 0777) : ::openat(target, to.name, O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0666);
     if (taken < 0)
         return moveResultOf(errno);
     if (!folder)
         ::close(taken);
     // A server that restarts may have moved the item already, and finds it missing when it is asked again.
-    if (::rename(from, to) == 0 || (errno == ENOENT && holds(to, source)))
+    if (::renameat(from.folder.number(), from.name, target, to.name) == 0 || (errno == ENOENT && holds(to, source)))
         return MoveResult::Moved;
     const MoveResult result = moveResultOf(errno);
-    if (folder)
-        ::rmdir(to);
-    else
-        ::unlink(to);
+    ::unlinkat(target, to.name, folder ? AT_REMOVEDIR : 0);
     return result;
 }
 
@@ -151,9 +152,11 @@ std::shared_ptr<SharedFlush> sharedFlushOf(const QString &folder)
 
 MoveResult moveWithoutReplacing(const QString &from, const QString &to)
 {
-    const QByteArray source = QFile::encodeName(from);
-    const QByteArray target = QFile::encodeName(to);
-    if (::renameat2(AT_FDCWD, source, AT_FDCWD, target, RENAME_NOREPLACE) == 0)
+    const ItemPlace source(from);
+    const ItemPlace target(to);
+    if (!source.folder.isOpen() || !target.folder.isOpen())
+        return MoveResult::Failed;
+    if (::renameat2(source.folder.number(), source.name, target.folder.number(), target.name, RENAME_NOREPLACE) == 0)
         return MoveResult::Moved;
     if (errno == EINVAL || errno == ENOSYS)
         return moveOverPlaceholder(source, target);

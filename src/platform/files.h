@@ -8,7 +8,8 @@ namespace platform {
 
 enum class MoveResult { Moved, TargetExists, OtherFileSystem, NoSpace, Failed };
 
-// Renames a file or folder in one step or not at all, and never over something that has the new name.
+// Renames a file or folder in one step or not at all, and never over something that has the new name. Fails when somebody else's
+// link leads to one of the two folders.
 [[nodiscard]] MoveResult moveWithoutReplacing(const QString &from, const QString &to);
 
 // Tells a file or folder from every other one that gets its name later. A rename keeps the identity, and writing to the item

@@ -4,6 +4,7 @@
 #include "corekit/log/log_interface.h"
 #include "corekit/text/name_text.h"
 #include "platform/files.h"
+#include "platform/folder_handle.h"
 #include "platform/paths.h"
 
 #include <QDir>
@@ -14,8 +15,11 @@
 #include <QUuid>
 
 #include <atomic>
+#include <cerrno>
+#include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
+#include <memory>
 #include <mutex>
 #include <sys/stat.h>
 #include <thread>
@@ -52,13 +56,16 @@ bool existsItself(const QString &path)
 }
 
 // rename() does nothing when the two names are links to one file, and reports success.
-bool replaceFile(const QByteArray &from, const QByteArray &to)
+bool replaceFile(const platform::ItemPlace &from, const platform::ItemPlace &to)
 {
-    struct stat source;
-    struct stat target;
-    const bool isOneFile = ::lstat(from, &source) == 0 && ::lstat(to, &target) == 0 && source.st_dev == target.st_dev &&
-                           source.st_ino == target.st_ino && source.st_nlink > 1;
-    return isOneFile ? ::unlink(from) == 0 : ::rename(from, to) == 0;
+    const int source = from.folder.number();
+    const int target = to.folder.number();
+    struct stat old;
+    struct stat replaced;
+    const bool isOneFile = ::fstatat(source, from.name, &old, AT_SYMLINK_NOFOLLOW) == 0 &&
+                           ::fstatat(target, to.name, &replaced, AT_SYMLINK_NOFOLLOW) == 0 && old.st_dev == replaced.st_dev &&
+                           old.st_ino == replaced.st_ino && old.st_nlink > 1;
+    return isOneFile ? ::unlinkat(source, from.name, 0) == 0 : ::renameat(source, from.name, target, to.name) == 0;
 }
 
 QString hiddenBeside(const QString &path)
@@ -111,27 +118,42 @@ bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *lo
     return true;
 }
 
-// Folders out of archives may be closed even to their owner.
-void openFolders(const fs::path &path)
+// Opens the folder to be emptied. Those out of archives may be closed even to their owner.
+int openForRemoval(const platform::FolderHandle &folder)
 {
-    std::error_code error;
-    if (!fs::is_directory(fs::symlink_status(path, error)))
-        return;
-    fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, error);
-    for (auto entry = fs::directory_iterator(path, error); !error && entry != fs::directory_iterator(); entry.increment(error))
-        openFolders(entry->path());
+    struct stat status;
+    if (::fstat(folder.number(), &status) == 0 && (status.st_mode & S_IRWXU) != S_IRWXU)
+        ::chmod("/proc/self/fd/" + QByteArray::number(folder.number()), (status.st_mode & 07777) | S_IRWXU);
+    return ::openat(folder.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+}
+
+// Empty when the folder can't be read to its end.
+std::optional<QList<QByteArray>> namesToRemove(const platform::FolderHandle &folder)
+{
+    const int number = openForRemoval(folder);
+    if (number < 0)
+        return std::nullopt;
+    const std::unique_ptr<DIR, int (*)(DIR *)> listing(::fdopendir(number), ::closedir);
+    QList<QByteArray> names;
+    errno = 0;
+    while (const dirent *entry = listing ? ::readdir(listing.get()) : nullptr)
+        names << QByteArray(entry->d_name);
+    names.removeAll(".");
+    names.removeAll("..");
+    return errno == 0 ? std::optional(names) : std::nullopt;
 }
 
 // Removes a link itself, not what it leads to.
-bool removeAll(const fs::path &path)
+bool removeItem(const platform::FolderHandle &folder, const QByteArray &name)
 {
-    std::error_code error;
-    fs::remove_all(path, error);
-    if (error == std::errc::permission_denied) {
-        openFolders(path);
-        fs::remove_all(path, error);
-    }
-    return !error;
+    if (::unlinkat(folder.number(), name, 0) == 0 || errno == ENOENT)
+        return true;
+    const platform::FolderHandle inner = folder.inner(name);
+    const std::optional<QList<QByteArray>> names = inner.isOpen() ? namesToRemove(inner) : std::nullopt;
+    bool isEmpty = names.has_value();
+    for (const QByteArray &innerName : names.value_or(QList<QByteArray>()))
+        isEmpty = removeItem(inner, innerName) && isEmpty;
+    return isEmpty && (::unlinkat(folder.number(), name, AT_REMOVEDIR) == 0 || errno == ENOENT);
 }
 
 // Calls for each item below a folder until it answers false; links are not followed.
@@ -154,7 +176,8 @@ bool isFile(const fs::directory_entry &entry)
 
 bool flushFile(const fs::path &path)
 {
-    const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    const platform::ItemPlace item(QByteArray::fromStdString(path.string()));
+    const int file = ::openat(item.folder.number(), item.name, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
     const bool isSafe = file >= 0 && platform::flushFile(file);
     if (file >= 0)
         ::close(file);
@@ -205,7 +228,7 @@ bool FileHandler::replace(const QString &from, const QString &to)
     if (!existsItself(to))
         return rename(from, to);
     const bool folders = QFileInfo(from).isDir() || QFileInfo(to).isDir();
-    if (!folders && replaceFile(QFile::encodeName(from), QFile::encodeName(to)))
+    if (!folders && replaceFile(platform::ItemPlace(from), platform::ItemPlace(to)))
         return true;
     const QString old = hiddenBeside(to);
     if (platform::moveWithoutReplacing(to, old) != platform::MoveResult::Moved)
@@ -232,7 +255,12 @@ bool FileHandler::isRemovable(const QString &path)
 
 bool FileHandler::remove(const QString &path)
 {
-    return isRemovable(path) && removeAll(nativePath(path));
+    if (!isRemovable(path))
+        return false;
+    const platform::ItemPlace item(path);
+    if (!item.folder.isOpen())
+        return errno == ENOENT || errno == ENOTDIR;
+    return removeItem(item.folder, item.name);
 }
 
 bool FileHandler::removeFolder(const QString &path)
@@ -244,12 +272,12 @@ bool FileHandler::cleanupFolder(const QString &path)
 {
     if (!isRemovable(path))
         return false;
-    bool isEmpty = true;
-    std::error_code error;
-    for (auto entry = fs::directory_iterator(nativePath(path), error); !error && entry != fs::directory_iterator();
-         entry.increment(error))
-        isEmpty = removeAll(entry->path()) && isEmpty;
-    return isEmpty && !error;
+    const platform::FolderHandle folder(QFile::encodeName(path));
+    const std::optional<QList<QByteArray>> names = folder.isOpen() ? namesToRemove(folder) : std::nullopt;
+    bool isEmpty = names.has_value();
+    for (const QByteArray &name : names.value_or(QList<QByteArray>()))
+        isEmpty = removeItem(folder, name) && isEmpty;
+    return isEmpty;
 }
 
 bool FileHandler::moveToRecycleBin(const QString &path)

@@ -1,19 +1,24 @@
 #include "corekit/files/tree_copy.h"
 
+#include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
 #include "platform/files.h"
+#include "platform/folder_handle.h"
 #include "platform/mounts.h"
 
-#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 
 #include <cerrno>
+#include <climits>
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/fs.h>
 #include <memory>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 #include <vector>
@@ -27,7 +32,10 @@ namespace {
 class OpenFile
 {
 public:
-    OpenFile(const QByteArray &path, int flags, mode_t mode = 0) : m_number(::open(path, flags | O_CLOEXEC | O_NOFOLLOW, mode)) {}
+    OpenFile(int folder, const QByteArray &name, int flags, mode_t mode = 0)
+        : m_number(::openat(folder, name, flags | O_CLOEXEC | O_NOFOLLOW, mode))
+    {
+    }
     ~OpenFile()
     {
         if (m_number >= 0)
@@ -40,6 +48,9 @@ public:
 private:
     const int m_number;
 };
+
+// Each level keeps two folders open, and other jobs need file handles too.
+constexpr int mostLevels = 200;
 
 bool writeAll(int file, const char *data, ssize_t size)
 {
@@ -63,7 +74,14 @@ bool mayGoOnAfter(ssize_t bytes)
     return false;
 }
 
-// The kernel copies what it can, and shares blocks where the file system does. The rest is read and written here.
+// Some file systems let both files share their blocks, which takes no space.
+bool shareContent(int from, int to)
+{
+    struct stat status;
+    return ::ioctl(to, FICLONE, from) == 0 && ::fstat(to, &status) == 0 && mayGoOnAfter(status.st_size);
+}
+
+// The kernel copies what it can. The rest is read and written here.
 bool copyContent(int from, int to)
 {
     const size_t mostAtOnce = copyObserver ? 1 << 23 : 1 << 30;
@@ -92,6 +110,18 @@ void copyAttributes(int from, int to)
     }
 }
 
+bool leadsDown(const QByteArray &linkTarget)
+{
+    return !linkTarget.startsWith('/') && !linkTarget.split('/').contains("..");
+}
+
+bool isWithinItself(const QByteArray &from, const QString &to)
+{
+    const QFileInfo source(QFile::decodeName(from));
+    const QString targetFolder = QFileInfo(QFileInfo(to).absolutePath()).canonicalFilePath();
+    return source.isDir() && !source.isSymLink() && platform::isWithin(targetFolder, source.canonicalFilePath());
+}
+
 void copyTimes(int to, const struct stat &status)
 {
     const timespec times[2] = {status.st_atim, status.st_mtim};
@@ -112,27 +142,35 @@ CopyObserver::~CopyObserver()
 
 bool TreeCopy::copy(const QByteArray &from, const QString &to)
 {
-    const QFileInfo source(QFile::decodeName(from));
-    if (source.isDir() &&
-        platform::isWithin(QFileInfo(QFileInfo(to).absolutePath()).canonicalFilePath(), source.canonicalFilePath())) {
-        m_problem = u"'%1' can't be copied into itself"_s.arg(source.filePath());
+    const platform::ItemPlace source(from);
+    const Item sourceItem{source.folder.number(), source.name, from};
+    struct stat status;
+    if (!source.folder.isOpen() || ::fstatat(sourceItem.folder, sourceItem.name, &status, AT_SYMLINK_NOFOLLOW) != 0)
+        return fail(sourceItem, errno);
+    const platform::ItemPlace target(to);
+    const Item targetItem{target.folder.number(), target.name, QFile::encodeName(to)};
+    if (!target.folder.isOpen())
+        return fail(targetItem, errno);
+    if (::fstatat(targetItem.folder, targetItem.name, &status, AT_SYMLINK_NOFOLLOW) == 0)
+        return fail(targetItem, EEXIST);
+    if (isWithinItself(from, to)) {
+        m_problem = u"'%1' can't be copied into itself"_s.arg(QFile::decodeName(from));
         m_error = EINVAL;
         return false;
     }
-    struct stat existing;
-    if (::lstat(QFile::encodeName(to), &existing) == 0)
-        return fail(QFile::encodeName(to), EEXIST);
-    const QByteArray target = QFile::encodeName(to);
-    if (source.isSymLink() ? copyLink(from, target, from.left(from.lastIndexOf('/') + 1)) : copyItem(from, target))
+    m_source = from;
+    m_hasRoom = false;
+    m_level = 0;
+    if (copyItem(sourceItem, targetItem))
         return true;
     (void)FileHandler::remove(to);
     return false;
 }
 
-bool TreeCopy::copyItem(const QByteArray &from, const QByteArray &to)
+bool TreeCopy::copyItem(const Item &from, const Item &to)
 {
     struct stat status;
-    if (::lstat(from, &status) != 0)
+    if (::fstatat(from.folder, from.name, &status, AT_SYMLINK_NOFOLLOW) != 0)
         return fail(from, errno);
     switch (status.st_mode & S_IFMT) {
     case S_IFREG:
@@ -147,58 +185,89 @@ bool TreeCopy::copyItem(const QByteArray &from, const QByteArray &to)
     }
 }
 
-bool TreeCopy::copyFile(const QByteArray &from, const QByteArray &to)
+bool TreeCopy::copyFile(const Item &from, const Item &to)
 {
     struct stat status;
-    const OpenFile source(from, O_RDONLY | O_NONBLOCK);
+    const OpenFile source(from.folder, from.name, O_RDONLY | O_NONBLOCK);
     if (source < 0 || ::fstat(source, &status) != 0)
         return fail(from, errno);
-    const OpenFile target(to, O_WRONLY | O_CREAT | O_EXCL, status.st_mode & 0777);
-    if (target < 0 || !copyContent(source, target))
+    const OpenFile target(to.folder, to.name, O_WRONLY | O_CREAT | O_EXCL, status.st_mode & 0777);
+    if (target < 0)
+        return fail(to, errno);
+    if (!shareContent(source, target) && !(hasRoom(target) && copyContent(source, target)))
         return fail(to, errno);
     copyAttributes(source, target);
     copyTimes(target, status);
     return platform::flushFile(target) || fail(to, errno);
 }
 
-bool TreeCopy::copyFolder(const QByteArray &from, const QByteArray &to)
+bool TreeCopy::copyFolder(const Item &from, const Item &to)
 {
-    const std::unique_ptr<DIR, int (*)(DIR *)> folder(::opendir(from), ::closedir);
-    struct stat status;
-    if (!folder || ::fstat(::dirfd(folder.get()), &status) != 0)
+    const int source = ::openat(from.folder, from.name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (source < 0)
         return fail(from, errno);
-    if (::mkdir(to, (status.st_mode & 0777) | S_IRWXU) != 0)
+    const std::unique_ptr<DIR, int (*)(DIR *)> folder(::fdopendir(source), ::closedir);
+    struct stat status;
+    if (!folder || ::fstat(source, &status) != 0)
+        return fail(from, errno);
+    if (m_level == mostLevels)
+        return fail(from, ENAMETOOLONG);
+    if (::mkdirat(to.folder, to.name, (status.st_mode & 0777) | S_IRWXU) != 0)
         return fail(to, errno);
+    const OpenFile target(to.folder, to.name, O_RDONLY | O_DIRECTORY);
+    if (target < 0)
+        return fail(to, errno);
+    ++m_level;
     for (errno = 0; const dirent *entry = ::readdir(folder.get()); errno = 0) {
         const QByteArray name(entry->d_name);
-        if (name != "." && name != ".." && !copyItem(from + '/' + name, to + '/' + name))
+        if (name != "." && name != ".." &&
+            !copyItem({source, name, from.path + '/' + name}, {target, name, to.path + '/' + name}))
             return false;
     }
     if (errno != 0)
         return fail(from, errno);
-    const OpenFile target(to, O_RDONLY | O_DIRECTORY);
-    if (target < 0)
-        return fail(to, errno);
-    copyAttributes(::dirfd(folder.get()), target);
+    --m_level;
+    copyAttributes(source, target);
     copyTimes(target, status);
     return platform::flushFile(target) || fail(to, errno);
 }
 
-bool TreeCopy::copyLink(const QByteArray &from, const QByteArray &to, const QByteArray &folderOfTarget)
+bool TreeCopy::copyLink(const Item &from, const Item &to)
 {
-    char target[4096];
-    const ssize_t length = ::readlink(from, target, sizeof target - 1);
+    const OpenFile link(from.folder, from.name, O_PATH);
+    char text[PATH_MAX];
+    const ssize_t length = ::readlinkat(link, "", text, sizeof text);
     if (length < 0)
         return fail(from, errno);
-    const bool isRelative = length > 0 && target[0] != '/';
-    const QByteArray place = isRelative ? folderOfTarget : QByteArray();
-    return ::symlink(place + QByteArray(target, length), to) == 0 || fail(to, errno);
+    QByteArray target(text, length);
+    const bool isCopiedByItself = m_level == 0;
+    if (!platform::isOurLink(link) && (isCopiedByItself || !leadsDown(target)))
+        return fail(from, ELOOP);
+    if (isCopiedByItself && !target.startsWith('/'))
+        target.prepend(from.path.left(from.path.lastIndexOf('/') + 1));
+    return ::symlinkat(target, to.folder, to.name) == 0 || fail(to, errno);
 }
 
-bool TreeCopy::fail(const QByteArray &path, int error)
+// Asked before the first byte is written: what can't be copied whole must not use up the disk that other jobs need.
+// Asked before the first byte is written: what can't be copied whole must not use up the disk that other jobs need.
+bool TreeCopy::hasRoom(int target)
 {
+    struct statvfs space;
+    // Some shares tell nothing. That is no reason to stop.
+    if (m_hasRoom || ::fstatvfs(target, &space) != 0 || space.f_blocks == 0)
+        return true;
+    const auto free = quint64(space.f_bavail) * space.f_frsize;
+    m_hasRoom = free >= quint64(Extent::of(m_source).value_or(Extent()).bytes);
+    errno = ENOSPC;
+    return m_hasRoom;
+}
+
+bool TreeCopy::fail(const Item &item, int error)
+{
+    const QString reason =
+        error == ELOOP ? u"a link that may be another user's is not followed"_s : QString::fromLocal8Bit(std::strerror(error));
     m_error = error;
-    m_problem = u"'%1': %2"_s.arg(QFile::decodeName(path), QString::fromLocal8Bit(std::strerror(error)));
+    m_problem = u"'%1': %2"_s.arg(QFile::decodeName(item.path), reason);
     return false;
 }
 

@@ -8,12 +8,16 @@
 namespace ZECore {
 
 // Copies a file, or a folder with all that is in it, as it is on disk: names in any encoding, times, rights, extended
-// attributes. Links are copied, never followed; one that is copied by itself still leads to the same place. What is copied has
-// reached the disk when it returns.
+// attributes. What is copied has reached the disk when it returns.
+//
+// Links are copied, never followed; one that is copied by itself still leads to the same place. The copy belongs to this
+// process's user, whose links the server trusts. So a link that somebody else has made is only copied when it leads further down
+// in the folder, as those in Mac bundles do.
 class TreeCopy
 {
 public:
-    // `from` is the name as it is on disk, and `to` must not exist. A failure removes what was made.
+    // `from` is the name as it is on disk, and `to` must not exist. A failure removes what was made. It fails at once when the
+    // target has too little space.
     [[nodiscard]] bool copy(const QByteArray &from, const QString &to);
     [[nodiscard]] bool copy(const QString &from, const QString &to) { return copy(from.toUtf8(), to); }
 
@@ -24,12 +28,24 @@ public:
     int error() const { return m_error; }
 
 private:
-    bool copyItem(const QByteArray &from, const QByteArray &to);
-    bool copyFile(const QByteArray &from, const QByteArray &to);
-    bool copyFolder(const QByteArray &from, const QByteArray &to);
-    bool copyLink(const QByteArray &from, const QByteArray &to, const QByteArray &folderOfTarget = {});
-    bool fail(const QByteArray &path, int error);
+    // A name in an open folder. The path is for messages.
+    struct Item
+    {
+        int folder;
+        QByteArray name;
+        QByteArray path;
+    };
 
+    bool copyItem(const Item &from, const Item &to);
+    bool copyFile(const Item &from, const Item &to);
+    bool copyFolder(const Item &from, const Item &to);
+    bool copyLink(const Item &from, const Item &to);
+    bool hasRoom(int target);
+    bool fail(const Item &item, int error);
+
+    QByteArray m_source;
+    bool m_hasRoom = false;
+    int m_level = 0;
     QString m_problem;
     int m_error = 0;
 };

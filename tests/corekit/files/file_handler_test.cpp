@@ -1,6 +1,7 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
+#include "corekit/files/tree_copy.h"
 #include "support/files.h"
 
 #include <gtest/gtest.h>
@@ -161,6 +162,56 @@ TEST(FileHandler, AFailedCopyLeavesNothing)
     EXPECT_FALSE(FileHandler::copy(dir.filePath("job"), dir.filePath("copy"))) << "a pipe would never end";
     EXPECT_EQ(everythingIn(dir.path()), QStringList{"job"});
     EXPECT_EQ(everythingIn(dir.filePath("job")).size(), 3);
+}
+
+// Whoever sends a folder keeps a hand on it.
+TEST(TreeCopy, AFolderThatIsExchangedForALinkWhileItIsCopiedLeadsNowhere)
+{
+    QTemporaryDir dir;
+    for (const char *name : {"login", "other"}) {
+        writeFile(dir.filePath(QString("job/d/") + name), "harmless");
+        writeFile(dir.filePath(QString("secrets/") + name), "secret");
+    }
+    const CopyObserver sender([&](qint64) {
+        if (QDir().rename(dir.filePath("job/d"), dir.filePath("job/e")))
+            QFile::link(dir.filePath("secrets"), dir.filePath("job/d"));
+        return true;
+    });
+    EXPECT_TRUE(TreeCopy().copy(dir.filePath("job"), dir.filePath("copy")));
+    EXPECT_EQ(contentOf(dir.filePath("copy/d/login")), "harmless");
+    EXPECT_EQ(contentOf(dir.filePath("copy/d/other")), "harmless");
+}
+
+TEST(TreeCopy, OfTheLinksOfOthersOnlyThoseAreCopiedThatLeadDown)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "Only root can make a link that belongs to another user.";
+    constexpr uid_t stranger = 65534;
+    for (const auto &[target, isCopied] : {std::pair("Versions/Current", true), {"../secrets", false}, {"/etc/shadow", false}}) {
+        QTemporaryDir dir;
+        const QString link = dir.filePath("job/link");
+        ASSERT_TRUE(QDir(dir.path()).mkdir("job") && QFile::link(target, link));
+        EXPECT_TRUE(TreeCopy().copy(dir.filePath("job"), dir.filePath("ours"))) << target;
+        ASSERT_EQ(::lchown(QFile::encodeName(link), stranger, stranger), 0);
+        EXPECT_EQ(TreeCopy().copy(dir.filePath("job"), dir.filePath("theirs")), isCopied) << target;
+        EXPECT_FALSE(TreeCopy().copy(link, dir.filePath("alone"))) << target;
+    }
+}
+
+TEST(TreeCopy, WhatIsLargerThanTheDiskIsRefusedAtOnce)
+{
+    QTemporaryDir dir;
+    writeFile(dir.filePath("job/small"));
+    const quint64 free = FileHandler::getFreeSpace(dir.path()).value();
+    for (const char *name : {"job/a", "job/b"}) {
+        QFile large(dir.filePath(name));
+        ASSERT_TRUE(large.open(QIODevice::WriteOnly) && large.resize(qint64(free / 3 * 2)));
+    }
+    // Should the check be missing, this keeps the test from filling the disk.
+    const FullDisk limit(1 << 20);
+    TreeCopy copy;
+    EXPECT_FALSE(copy.copy(dir.filePath("job"), dir.filePath("copy")));
+    EXPECT_EQ(copy.error(), ENOSPC) << copy.problem().toStdString();
 }
 
 TEST(FileHandler, FilesWithNamesOfAnyEncodingCount)
