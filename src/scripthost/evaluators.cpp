@@ -208,7 +208,9 @@ QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Fl
     if (subject.root)
         engine->setObject(u"s"_s, *subject.root);
     engine->setObject(u"job"_s, *subject.job);
-    const QString value = engine->evaluate(expression, property).toString();
+    const QVariant result = engine->evaluate(expression, property);
+    const bool isList = result.typeId() == QMetaType::QStringList || result.typeId() == QMetaType::QVariantList;
+    const QString value = isList ? result.toStringList().join(u',') : result.toString();
     if (subject.environment->isAborting())
         warn(u"It takes too long"_s);
     if (hasFailed || subject.environment->isAborting())

@@ -154,6 +154,8 @@ TEST_F(Evaluators, ExpressionsKnowJobAndElement)
     };
     EXPECT_EQ(evaluate("job.getNameProper() + '-' + s.getElementName()"), "Day.One-Script");
     EXPECT_EQ(evaluate("6 * 7"), "42");
+    EXPECT_EQ(evaluate("job.getDatasetTags()"), "Parcel") << "a list is its items";
+    EXPECT_EQ(evaluate("['a', 'b']"), "a,b");
     EXPECT_EQ(evaluate("nonsense"), "");
     EXPECT_EQ(evaluate("'a' + {toString: String.prototype.trim}"), "") << "it overflows the stack of Qt's engine";
     EXPECT_EQ(expressions.evaluate("typeof s + job.getName()", nullptr, {}, nullptr, {}, nullptr).toString(), "undefined");

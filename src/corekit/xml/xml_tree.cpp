@@ -1,5 +1,6 @@
 #include "corekit/xml/xml_tree.h"
 
+#include <cstring>
 #include <libxml/parser.h>
 
 namespace ZECore {
@@ -7,8 +8,7 @@ namespace ZECore {
 namespace {
 
 // Short texts are kept in their nodes, since a large document has millions of them.
-constexpr int parseOptions =
-    XML_PARSE_NONET | XML_PARSE_NOBLANKS | XML_PARSE_BIG_LINES | XML_PARSE_COMPACT | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+constexpr int parseOptions = XML_PARSE_NONET | XML_PARSE_BIG_LINES | XML_PARSE_COMPACT | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
 
 void makeReferencesText(xmlNode *node);
 
@@ -48,6 +48,34 @@ void dropEntities(xmlDoc *document)
     xmlFreeDtd(declarations);
 }
 
+// A line break between two elements is only layout, unlike a blank between two words.
+bool isLayout(const xmlNode *node)
+{
+    const auto *text = reinterpret_cast<const char *>(node->content);
+    return node->type == XML_TEXT_NODE && (node->prev || node->next) && xmlIsBlankNode(node) && std::strchr(text, '\n');
+}
+
+// The node that follows in the document, but for those below this one.
+xmlNode *nextBeside(xmlNode *node)
+{
+    while (node && !node->next)
+        node = node->parent;
+    return node ? node->next : nullptr;
+}
+
+void dropLayout(xmlDoc *document)
+{
+    for (xmlNode *node = document->children; node;) {
+        const bool hasChildren = node->type == XML_ELEMENT_NODE && node->children;
+        xmlNode *next = hasChildren ? node->children : nextBeside(node);
+        if (isLayout(node)) {
+            xmlUnlinkNode(node);
+            xmlFreeNode(node);
+        }
+        node = next;
+    }
+}
+
 } // namespace
 
 XmlTree::~XmlTree()
@@ -67,6 +95,7 @@ std::shared_ptr<XmlTree> XmlTree::parse(const QByteArray &bytes)
     if (!document)
         return nullptr;
     dropEntities(document);
+    dropLayout(document);
     return std::make_shared<XmlTree>(document);
 }
 

@@ -3,6 +3,7 @@
 #include "corekit/base/local_time.h"
 
 #include <QLocale>
+#include <QRegularExpression>
 
 #include <cmath>
 #include <iterator>
@@ -106,18 +107,32 @@ TypedDate readDate(const QVariant &value)
     if (value.typeId() == QMetaType::QDateTime)
         return {value.toDateTime(), value.toDateTime().addMSecs(1)};
     QString text = value.toString().trimmed();
-    if (text.size() > 10 && text[10] == u' ')
-        text[10] = u'T';
-    // The default date format ends in a literal Z, although it shows local time. In any other form Z means UTC.
+    // The default date format of variables ends in a literal Z, although it shows local time. In any other form Z means UTC.
     if (QLocale::c().toDateTime(text, u"yyyy-MM-ddThh:mm:ss.zzz'Z'"_s).date().isValid())
         text.chop(1);
+    return readForeignDate(text);
+}
+
+TypedDate readForeignDate(const QString &written)
+{
+    static const QRegularExpression dayWithZone(u"^(\\d{4}-\\d\\d-\\d\\d)(?:Z|[+-]\\d\\d:\\d\\d)$"_s);
+    static const QRegularExpression commentOfMail(u"\\s*\\([^()]*\\)$"_s);
+    QString text = written.trimmed();
+    if (const auto day = dayWithZone.match(text); day.hasMatch())
+        text = day.captured(1);
+    if (text.size() > 10 && text[10] == u' ')
+        text[10] = u'T';
     for (const DateForm &form : dateForms) {
         const QDateTime read = QLocale::c().toDateTime(text, QLatin1StringView(form.form));
         const QDateTime time = ZECore::localTime(read.date(), read.time());
         if (time.isValid())
             return {time, endOf(time, form.unit)};
     }
-    const QDateTime withZone = QDateTime::fromString(text, Qt::ISODateWithMs).toLocalTime();
+    QDateTime withZone = QDateTime::fromString(text, Qt::ISODateWithMs);
+    if (!withZone.isValid())
+        withZone =
+            QDateTime::fromString(written.trimmed().remove(commentOfMail).replace(u" GMT"_s, u" +0000"_s), Qt::RFC2822Date);
+    withZone = withZone.toLocalTime();
     return withZone.isValid() ? TypedDate{withZone, withZone.addSecs(1)} : TypedDate();
 }
 

@@ -27,4 +27,8 @@ struct TypedDate
     QDateTime end;
 };
 TypedDate readDate(const QVariant &value);
+
+// The same for what comes out of metadata, where a Z always means UTC. Reads the dates of mails, too.
+TypedDate readForeignDate(const QString &text);
+
 QVariant dateOrNull(const QVariant &value);

@@ -97,5 +97,5 @@ bool DatasetJDF::getBoolean(const QString &xpath, Map *map) const
 
 QVariant DatasetJDF::getDate(const QString &xpath, Map *map) const
 {
-    return dateOrNull(evalToString(xpath, map));
+    return dateOrNull(readForeignDate(evalToString(xpath, map)).time);
 }

@@ -78,7 +78,7 @@ bool DatasetXMP::getBoolean(const QString &path, Map *map) const
 
 QVariant DatasetXMP::getDate(const QString &path, Map *map) const
 {
-    return dateOrNull(getString(path, map));
+    return dateOrNull(readForeignDate(getString(path, map)).time);
 }
 
 QString DatasetXMP::getLocalizedText(const QString &path, Map *map, const QString &generic, const QString &specific) const

@@ -55,7 +55,7 @@ QVariant readAs(const VariableDefinition &definition, const QStringList &texts)
         return number ? QVariant(*number) : QVariant(QMetaType::fromType<double>());
     }
     case VariableType::Date:
-        return readDate(text).time;
+        return readForeignDate(text).time;
     default:
         return text;
     }

@@ -46,6 +46,12 @@ TEST(SDocument, SelectsByXPath)
     EXPECT_EQ(type, SNode::Result::Boolean);
 }
 
+TEST(SDocument, ABlankBetweenWordsIsNoLayout)
+{
+    const SDocument names = documentOf("<names>\n <name><a>Anna</a> <b>Huber</b></name>\n</names>");
+    EXPECT_EQ(names.evalToString("string(/names)"), "Anna Huber");
+}
+
 TEST(SDocument, EndsAnXPathThatWouldRunForHours)
 {
     SDocument document = documentOf("<a>" + QByteArray("<i>x</i>").repeated(20'000) + "</a>");
