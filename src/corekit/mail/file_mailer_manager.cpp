@@ -11,6 +11,8 @@
 #include <QSysInfo>
 #include <QUuid>
 
+#include <algorithm>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -74,9 +76,18 @@ QByteArray quoted(const QByteArray &text)
 
 QByteArray disposition(const char *kind, const QString &name)
 {
-    const QString line = name.simplified();
+    QString line = name;
+    std::replace_if(line.begin(), line.end(), [](QChar c) { return c < u' '; }, u' ');
     return QByteArray("Content-Disposition: ") + kind +
            (isAscii(line) ? "; filename=" + quoted(line.toLatin1()) : "; filename*=UTF-8''" + line.toUtf8().toPercentEncoding());
+}
+
+// The text before an address may come from a job, and hold an address of its own: "[Job.Name] <press@x.example>".
+QString addressToReplyTo(const QString &text)
+{
+    const QList<MailAddress> addresses = parseMailAddresses(text);
+    const auto named = std::ranges::find_if(addresses, [](const MailAddress &entry) { return !entry.name.isEmpty(); });
+    return named == addresses.end() ? addresses.value(0).address : named->address;
 }
 
 // Old readers look for the name here.
@@ -114,9 +125,9 @@ bool FileMailerManager::connectToHost(const QString &server, const QString &user
                                       const QString &replyAddress, const QString &userName, bool authentication, int port,
                                       bool securePasswordVerification, bool secureConnection)
 {
-    const QList<MailAddress> reply = parseMailAddresses(replyAddress);
+    const QString reply = addressToReplyTo(replyAddress);
     const QString ownAddress = user.contains(u'@') ? user : u"nevaro@"_s + QSysInfo::machineHostName();
-    m_private->sender = {userName, reply.isEmpty() ? ownAddress : reply.front().address};
+    m_private->sender = {userName, reply.isEmpty() ? ownAddress : reply};
     m_private->session.setServer(server, port, secureConnection);
     m_private->session.setLogin(authentication ? user : QString(), password, securePasswordVerification);
     const bool isIn = m_private->session.logIn([](CURL *curl) {
@@ -132,7 +143,7 @@ bool FileMailerManager::send(const FileMailerSendParams &mail)
     TextList recipients(nullptr, curl_slist_free_all);
     for (const QString &list : {mail.to, mail.cc, mail.bcc}) {
         for (const MailAddress &recipient : parseMailAddresses(list))
-            append(recipients, '<' + recipient.address.toUtf8() + '>');
+            append(recipients, '<' + transportForm(recipient.address) + '>');
     }
     if (!recipients) {
         m_private->error = u"The mail has no recipient"_s;
@@ -144,7 +155,7 @@ bool FileMailerManager::send(const FileMailerSendParams &mail)
     if (m_private->log)
         m_private->log->log(LogType::Progress, u"Sending message..."_s);
     const TextList headers = m_private->headers(mail);
-    const QByteArray from = '<' + m_private->sender.address.toUtf8() + '>';
+    const QByteArray from = '<' + transportForm(m_private->sender.address) + '>';
     const bool isSent = m_private->session.perform([&](CURL *curl) {
         curl_easy_setopt(curl, CURLOPT_MAIL_FROM, from.constData());
         curl_easy_setopt(curl, CURLOPT_MAIL_RCPT, recipients.get());
@@ -220,7 +231,11 @@ TextList FileMailerManager::Private::headers(const FileMailerSendParams &mail) c
         append(headers, "Cc: " + formatMailAddresses(copies));
     append(headers, "Subject: " + encodeMailHeader(mail.subject));
     const QByteArray id = mail.id.isEmpty() ? QUuid::createUuid().toByteArray(QUuid::Id128) : mail.id;
-    append(headers, "Message-ID: <" + id + '@' + sender.address.section(u'@', -1).toUtf8() + '>');
+    append(headers, "Message-ID: <" + id + '@' + transportForm(sender.address).split('@').last() + '>');
+    // Programs that answer by themselves, such as out-of-office notices, leave such mails alone. Some of them know only the
+    // second.
+    append(headers, "Auto-Submitted: auto-generated");
+    append(headers, "X-Auto-Response-Suppress: OOF, AutoReply");
     return headers;
 }
 

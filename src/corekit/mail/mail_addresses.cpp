@@ -2,6 +2,7 @@
 
 #include <QRegularExpression>
 #include <QStringList>
+#include <QUrl>
 
 using namespace Qt::StringLiterals;
 
@@ -23,6 +24,15 @@ QList<MailAddress> parseMailAddresses(const QString &list)
             addresses.append(address);
     }
     return addresses;
+}
+
+QByteArray transportForm(const QString &address)
+{
+    const qsizetype startOfDomain = address.lastIndexOf(u'@') + 1;
+    const QString domain = address.mid(startOfDomain);
+    const bool isAscii = std::all_of(domain.begin(), domain.end(), [](QChar c) { return c <= u'~'; });
+    const QByteArray encoded = isAscii ? QByteArray() : QUrl::toAce(domain);
+    return encoded.isEmpty() ? address.toUtf8() : address.left(startOfDomain).toUtf8() + encoded;
 }
 
 QByteArray encodeMailHeader(const QString &text)
@@ -50,7 +60,7 @@ QByteArray formatMailAddresses(const QList<MailAddress> &addresses)
 {
     QByteArrayList entries;
     for (const MailAddress &entry : addresses) {
-        const QByteArray address = entry.address.simplified().remove(u' ').toUtf8();
+        const QByteArray address = transportForm(entry.address.simplified().remove(u' '));
         const QByteArray name = encodeMailHeader(QString(entry.name).remove(u'"').remove(u'\\'));
         const bool isPlain = !name.startsWith("=?");
         const QByteArray shownName = isPlain ? '"' + name + '"' : name;

@@ -15,6 +15,9 @@ struct MailAddress
 // Entries are separated by commas, semicolons or line ends.
 QList<MailAddress> parseMailAddresses(const QString &list);
 
+// The address as mail servers write it: the domain "müller.example" is "xn--mller-kva.example" for them.
+QByteArray transportForm(const QString &address);
+
 // Leaves ASCII as it is and writes other text as encoded words. A line break in the text never reaches the header.
 QByteArray encodeMailHeader(const QString &text);
 
