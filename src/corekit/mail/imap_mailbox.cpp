@@ -18,6 +18,13 @@ std::optional<qint64> announcedBytes(const QByteArray &line)
     return isNumber ? std::optional(size) : std::nullopt;
 }
 
+// Behind the message stand ")" or further items. A server that has announced too few bytes sends the rest of the message there.
+bool endsFetch(const QByteArray &line)
+{
+    static const QRegularExpression end(u"^(?: [A-Z].*)?\\)$"_s);
+    return end.match(QString::fromLatin1(line)).hasMatch();
+}
+
 QByteArray codeIn(const QByteArray &line, const char *name) // "* OK [UIDVALIDITY 3] ..."
 {
     const QByteArray start = QByteArray("[") + name + ' ';
@@ -102,12 +109,19 @@ bool ImapMailbox::fetchMessage(int message, const QString &path)
     QFile file(path);
     if (uid.isEmpty() || !file.open(QIODevice::WriteOnly))
         return fail(u"Can't write file '%1': %2"_s.arg(path, file.errorString()));
-    m_connection.allow(std::chrono::seconds(m_account.secondsPerMessage));
+    m_connection.allow(std::chrono::seconds(m_account.secondsPerMessage), MailConnection::anyBytes);
     bool isHere = false;
     const bool isDone = command("UID FETCH " + uid + " (BODY.PEEK[])", [&](const QByteArray &line) {
         const auto size = line.contains(" FETCH ") ? announcedBytes(line) : std::nullopt;
         isHere = isHere || size;
-        return !size || m_connection.readBytes(*size, file) || fail(m_connection.lastError());
+        if (!size)
+            return true;
+        if (!m_connection.readBytes(*size, file))
+            return fail(m_connection.lastError());
+        const auto rest = m_connection.readLine();
+        if (!rest)
+            return fail(m_connection.lastError());
+        return endsFetch(*rest) || fail(u"The server has announced another size than the message has"_s);
     });
     if (isDone && !isHere)
         fail(u"The message is no longer on the server"_s);

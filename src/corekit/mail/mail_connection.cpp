@@ -25,6 +25,7 @@ bool MailConnection::open(const MailboxLogin &login, std::stop_token stopToken)
     close();
     m_stop = std::move(stopToken);
     m_isLeaving = false;
+    m_hasFailed = false;
     const std::stop_callback end(m_stop, [this] { m_session.abort(); });
     m_session.setServer(login.server, 0, login.secureConnection);
     m_session.setLogin(login.login, login.password, login.securePasswordVerification);
@@ -40,21 +41,32 @@ void MailConnection::close()
     m_received.clear();
 }
 
-void MailConnection::allow(std::chrono::seconds time)
+void MailConnection::allow(std::chrono::seconds time, qint64 bytes)
 {
     m_deadline = std::chrono::steady_clock::now() + time;
+    m_bytesLeft = bytes;
 }
 
 void MailConnection::beginLogout()
 {
     m_isLeaving = true;
-    allow(logoutTimeout);
+    allow(logoutTimeout, anyBytes);
 }
 
 bool MailConnection::fail(const QString &reason)
 {
     m_error = reason;
+    m_hasFailed = true;
     return false;
+}
+
+bool MailConnection::mayGoOn()
+{
+    if (m_stop.stop_requested() && !m_isLeaving)
+        return fail(u"The operation was aborted"_s);
+    if (std::chrono::steady_clock::now() > m_deadline)
+        return fail(u"Operation timed out"_s);
+    return m_bytesLeft > 0 || fail(u"The mail server sends an answer without end"_s);
 }
 
 // Waits until the socket is ready, and checks for a stop request every quarter of a second.
@@ -62,10 +74,10 @@ bool MailConnection::wait(bool toSend)
 {
     curl_socket_t socket = CURL_SOCKET_BAD;
     curl_easy_getinfo(m_session.handle(), CURLINFO_ACTIVESOCKET, &socket);
-    const auto stalled = std::min(m_deadline, std::chrono::steady_clock::now() + stalledAfter);
+    const auto stalled = std::chrono::steady_clock::now() + stalledAfter;
     while (m_isConnected && socket != CURL_SOCKET_BAD) {
-        if (m_stop.stop_requested() && !m_isLeaving)
-            return fail(u"The operation was aborted"_s);
+        if (!mayGoOn())
+            return false;
         if (std::chrono::steady_clock::now() > stalled)
             return fail(u"Operation timed out"_s);
         pollfd state{socket, short(toSend ? POLLOUT : POLLIN), 0};
@@ -95,10 +107,11 @@ bool MailConnection::send(const QByteArray &line)
 bool MailConnection::receive()
 {
     char piece[mailBlockBytes];
-    while (true) {
+    while (mayGoOn()) {
         size_t size = 0;
         const CURLcode result = curl_easy_recv(m_session.handle(), piece, sizeof piece, &size);
         m_received.append(piece, qsizetype(size));
+        m_bytesLeft -= qint64(size);
         if (result == CURLE_OK && size > 0)
             return true;
         if (result == CURLE_OK)
@@ -108,6 +121,7 @@ bool MailConnection::receive()
         if (!wait(false))
             return false;
     }
+    return false;
 }
 
 std::optional<QByteArray> MailConnection::readLine()
@@ -131,16 +145,18 @@ std::optional<QByteArray> MailConnection::readLine()
 
 bool MailConnection::readBytes(qint64 count, QIODevice &into)
 {
+    bool isWritten = true;
     while (count > 0) {
         if (m_received.isEmpty() && !receive())
             return false;
         const qint64 size = std::min<qint64>(count, m_received.size());
-        if (into.write(m_received.constData(), size) != size)
-            return fail(u"Can't write the message: %1"_s.arg(into.errorString()));
+        isWritten = isWritten && into.write(m_received.constData(), size) == size;
         m_received.remove(0, size);
         count -= size;
     }
-    return true;
+    if (!isWritten)
+        m_error = u"Can't write the message: %1"_s.arg(into.errorString());
+    return isWritten;
 }
 
 } // namespace ZECore

@@ -6,6 +6,7 @@
 #include <QByteArray>
 
 #include <chrono>
+#include <limits>
 #include <optional>
 
 class QIODevice;
@@ -17,14 +18,20 @@ class MailConnection
 {
 public:
     static constexpr std::chrono::seconds commandTimeout{60};
+    static constexpr qint64 usualBytes = 64 << 20;
+    static constexpr qint64 anyBytes = std::numeric_limits<qint64>::max();
 
     explicit MailConnection(MailProtocol protocol) : m_session(protocol) {}
     bool open(const MailboxLogin &, std::stop_token);
     void close();
     bool isOpen() const { return m_isConnected; }
 
-    // Sets the timeout for the calls that follow.
-    void allow(std::chrono::seconds time);
+    // False once a call has failed because of the connection, a timeout or a stop request. The rest of an answer may then precede
+    // the next one.
+    bool isReady() const { return m_isConnected && !m_hasFailed; }
+
+    // Sets how long the calls that follow may take together, and how much may come.
+    void allow(std::chrono::seconds time, qint64 bytes = usualBytes);
 
     // Allows ten seconds for logging out, also after a stop request.
     void beginLogout();
@@ -34,23 +41,28 @@ public:
     // The line comes without its line end.
     std::optional<QByteArray> readLine();
 
+    // Reads them all, also when they can't be written.
     bool readBytes(qint64 count, QIODevice &into);
+
     QString lastError() const { return m_error; }
 
 private:
     bool receive();
+    bool mayGoOn();
     bool wait(bool toSend);
     bool fail(const QString &reason);
 
     MailSession m_session;
     std::stop_token m_stop;
     std::chrono::steady_clock::time_point m_deadline;
+    qint64 m_bytesLeft = 0;
 
     // What has arrived and has not been read yet.
     QByteArray m_received;
 
     bool m_isConnected = false;
     bool m_isLeaving = false;
+    bool m_hasFailed = false;
     QString m_error;
 };
 

@@ -35,6 +35,9 @@ public:
     [[nodiscard]] virtual bool connectToHost(const MailboxLogin &, std::stop_token) = 0;
     virtual int getMessageCount() const = 0;
 
+    // False when the connection is lost, or still busy with what has failed. After a plain refusal the next call may succeed.
+    virtual bool isReady() const = 0;
+
     // Identifies the message for good. The key is made of the login, the mailbox's validity and the message's id.
     virtual QString getMessageKey(int message) = 0;
 

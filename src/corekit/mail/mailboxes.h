@@ -15,6 +15,7 @@ class ImapMailbox final : public MailProtocolManager
 public:
     bool connectToHost(const MailboxLogin &, std::stop_token) override;
     int getMessageCount() const override { return int(m_uids.size()); }
+    bool isReady() const override { return m_connection.isReady(); }
     QString getMessageKey(int message) override;
     qint64 getMessageSize(int message) override;
     bool isMarkedDeleted(int message) const override;
@@ -47,6 +48,7 @@ class PopMailbox final : public MailProtocolManager
 public:
     bool connectToHost(const MailboxLogin &, std::stop_token) override;
     int getMessageCount() const override { return m_messages; }
+    bool isReady() const override { return m_connection.isReady(); }
     QString getMessageKey(int message) override;
     qint64 getMessageSize(int message) override;
     bool isMarkedDeleted(int) const override { return false; }
@@ -57,11 +59,15 @@ public:
 private:
     bool command(const QByteArray &text, QByteArray *answer = nullptr);
     bool readText(QIODevice &into);
+    QByteArray makeId(int message);
 
     MailConnection m_connection{MailProtocol::Pop3};
     MailboxLogin m_account;
     int m_messages = 0;
     QHash<int, QByteArray> m_ids;
+
+    // How many messages have got the same id from their content.
+    QHash<QByteArray, int> m_namesakes;
 
     // True while the rest of an interrupted message precedes the next reply.
     bool m_isInText = false;

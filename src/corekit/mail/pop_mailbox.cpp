@@ -40,6 +40,7 @@ bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
     m_account = login;
     m_messages = 0;
     m_ids.clear();
+    m_namesakes.clear();
     QByteArray status;
     QByteArray list;
     if (!m_connection.open(login, stop))
@@ -50,7 +51,7 @@ bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
     QBuffer buffer(&list);
     buffer.open(QIODevice::WriteOnly);
     if (!command("UIDL"))
-        return m_connection.isOpen(); // An old server has no ids; keys are then made from the headers.
+        return m_connection.isOpen(); // An old server has no ids; makeId() then makes some.
     if (!readText(buffer))
         return false;
     for (const QByteArray &line : list.split('\n'))
@@ -63,15 +64,28 @@ QString PopMailbox::getMessageKey(int message)
     if (message < 1 || message > m_messages)
         return {};
     if (!m_ids.contains(message)) {
-        QByteArray headers;
-        QBuffer buffer(&headers);
-        buffer.open(QIODevice::WriteOnly);
-        m_connection.allow(MailConnection::commandTimeout);
-        if (!command("TOP " + QByteArray::number(message) + " 0") || !readText(buffer))
+        const QByteArray id = makeId(message);
+        if (id.isEmpty())
             return {};
-        m_ids.insert(message, QCryptographicHash::hash(headers, QCryptographicHash::Sha1).toHex());
+        m_ids.insert(message, id);
     }
     return m_account.login + u'/' + QString::fromLatin1(m_ids.value(message));
+}
+
+// Messages may have the same headers and different attachments. So the size and the beginning of the content count as well, and
+// what is still the same is numbered.
+QByteArray PopMailbox::makeId(int message)
+{
+    constexpr int linesOfContent = 200;
+    QByteArray text = QByteArray::number(getMessageSize(message)) + '\n';
+    QBuffer buffer(&text);
+    buffer.open(QIODevice::Append);
+    m_connection.allow(MailConnection::commandTimeout);
+    if (!command("TOP " + QByteArray::number(message) + ' ' + QByteArray::number(linesOfContent)) || !readText(buffer))
+        return {};
+    const QByteArray id = QCryptographicHash::hash(text, QCryptographicHash::Sha1).toHex();
+    const int earlier = m_namesakes[id]++;
+    return earlier == 0 ? id : id + '-' + QByteArray::number(earlier + 1);
 }
 
 qint64 PopMailbox::getMessageSize(int message)
@@ -86,7 +100,7 @@ bool PopMailbox::fetchMessage(int message, const QString &path)
     QFile file(path);
     if (!file.open(QIODevice::WriteOnly))
         return fail(u"Can't write file '%1': %2"_s.arg(path, file.errorString()));
-    m_connection.allow(std::chrono::seconds(m_account.secondsPerMessage));
+    m_connection.allow(std::chrono::seconds(m_account.secondsPerMessage), MailConnection::anyBytes);
     if (command("RETR " + QByteArray::number(message)) && readText(file) && (file.flush() || fail(file.errorString())))
         return true;
     file.remove();
