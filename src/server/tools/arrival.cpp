@@ -126,6 +126,7 @@ FlowObject connectionOfRetry(const JobRun &run)
 
 void noteDuplicate(IJT &copy, const JobRun &run)
 {
+    copy.setTimeStamp({}, {}); // The folder's statistics count the job once.
     const FlowObject element = run.element();
     if (!element.isWatchedFolder())
         return;
