@@ -1,6 +1,7 @@
 #include "platform/process.h"
 
 #include "platform/password_terminal.h"
+#include "platform/paths.h"
 #include "platform/process_group_guard.h"
 
 #include <QDeadlineTimer>
@@ -288,6 +289,11 @@ RunResult runProgram(const QString &program, const QStringList &arguments, const
     result.errors = result.errors.right(keptOutput);
     result.exitCode = process.exitCode();
     return result;
+}
+
+RunResult runOwnProgram(const QString &name, const QStringList &arguments, const RunOptions &options)
+{
+    return runProgram(QFileInfo(applicationFilePath()).dir().filePath(name), arguments, options);
 }
 
 } // namespace platform

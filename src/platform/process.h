@@ -92,4 +92,7 @@ struct RunResult
 // Blocks its thread until the program has ended. Time-out and stop request end it with everything that it started.
 [[nodiscard]] RunResult runProgram(const QString &program, const QStringList &arguments, const RunOptions &options = {});
 
+// The same for one of our own programs, which lies beside this one.
+[[nodiscard]] RunResult runOwnProgram(const QString &name, const QStringList &arguments, const RunOptions &options = {});
+
 } // namespace platform

@@ -1,10 +1,12 @@
 #include "corekit/metadata/embedded_xmp.h"
 
 #include "corekit/metadata/job_measures.h"
+#include "corekit/metadata/older_texts.h"
 #include "corekit/metadata/xmp_packet.h"
 #include "platform/process.h"
 
 #include <QFile>
+#include <QStringDecoder>
 
 #include <algorithm>
 #include <chrono>
@@ -87,14 +89,31 @@ private:
     std::deque<std::pair<FileState, QByteArray>> m_packets;
 };
 
+// A packet may be written in UTF-16 or UTF-32.
+QByteArray inUtf8(const QByteArray &packet)
+{
+    const auto encoding = QStringDecoder::encodingForData(packet, u'<');
+    if (!encoding || encoding == QStringDecoder::Utf8)
+        return packet;
+    QStringDecoder decoder(*encoding);
+    return QString(decoder(packet)).toUtf8();
+}
+
 // A separate program reads the file, so that a broken PDF cannot crash the server. Returns nothing when that program
 // has not run to its end.
 std::optional<QByteArray> packetOfPdf(const QString &path)
 {
-    const platform::RunResult result = platform::runProgram(u"pdfinfo"_s, {u"-meta"_s, path}, {.timeout = timeToReadPdf});
+    const platform::RunResult result =
+        platform::runOwnProgram(u"NevaroPdfReader"_s, {u"metadata"_s, path}, {.timeout = timeToReadPdf});
     if (result.end != platform::RunResult::Finished)
         return std::nullopt;
-    return result.exitCode == 0 ? result.output.trimmed() : QByteArray();
+    return result.exitCode == 0 ? inUtf8(result.output).trimmed() : QByteArray();
+}
+
+std::optional<QByteArray> packetOfPicture(const QString &path)
+{
+    const std::optional<QByteArray> bytes = XmpPacket::bytesInFile(path);
+    return bytes ? std::optional(withOlderTexts(*bytes, PictureTags::of(path))) : std::nullopt;
 }
 
 std::optional<QByteArray> packetIn(const QString &path)
@@ -102,7 +121,7 @@ std::optional<QByteArray> packetIn(const QString &path)
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly))
         return std::nullopt;
-    return beginsAsPdf(file) ? packetOfPdf(path) : XmpPacket::bytesInFile(path);
+    return beginsAsPdf(file) ? packetOfPdf(path) : packetOfPicture(path);
 }
 
 } // namespace

@@ -1,17 +1,20 @@
 #include "corekit/metadata/xmp_packet.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/metadata/packet_languages.h"
 #include "corekit/metadata/packet_prefixes.h"
-#include "platform/paths.h"
+#include "corekit/metadata/picture_tags.h"
+#include "foundation/metadata/xmp_limits.h"
 #include "platform/process.h"
 
-#include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <QRegularExpression>
 #include <QXmlStreamReader>
 
 #include <exempi/xmp.h>
 
+#include <algorithm>
 #include <mutex>
 
 using namespace Qt::StringLiterals;
@@ -137,8 +140,7 @@ bool readOutline(const QByteArray &packet, SMap &prefixes)
 
 std::optional<QByteArray> readInOtherProcess(const QString &path)
 {
-    const QString reader = QFileInfo(platform::applicationFilePath()).dir().filePath(u"NevaroXmpReader"_s);
-    const platform::RunResult result = platform::runProgram(reader, {path}, {.timeout = timeToReadFile});
+    const platform::RunResult result = platform::runOwnProgram(u"NevaroXmpReader"_s, {path}, {.timeout = timeToReadFile});
     if (result.end != platform::RunResult::Finished || result.exitCode != 0)
         return std::nullopt;
     return result.output;
@@ -146,12 +148,13 @@ std::optional<QByteArray> readInOtherProcess(const QString &path)
 
 _Xmp *parse(const QByteArray &packet, SMap &prefixes)
 {
-    const bool isHarmless = readOutline(packet, prefixes);
+    const std::string_view bytes(packet.constData(), size_t(packet.size()));
+    const bool isHarmless = !HasTooManyProperties(bytes) && readOutline(packet, prefixes);
     const auto lock = lockLibrary();
     // The library must be ready for a packet that is refused, too: each question to it looks its names up there.
     if (!isLibraryReady() || !isHarmless)
         return nullptr;
-    return packet.isEmpty() ? xmp_new_empty() : parsePacket({packet.constData(), size_t(packet.size())}).release();
+    return packet.isEmpty() ? xmp_new_empty() : parsePacket(bytes).release();
 }
 
 void freePacket(_Xmp *packet)
@@ -200,6 +203,13 @@ bool isWebpWithoutExtendedHeader(const QString &path)
     return head.startsWith("RIFF") && head.mid(8, 4) == "WEBP" && !head.endsWith("VP8X");
 }
 
+bool holdsAllTags(const PictureTags &after, const PictureTags &before)
+{
+    const auto hasTexts = [&](int number) { return after.iptc[number].size() >= before.iptc[number].size(); };
+    const QList<int> numbers = before.iptc.keys();
+    return after.exif.contains(before.exif) && std::ranges::all_of(numbers, hasTexts);
+}
+
 } // namespace
 
 XmpPacket::XmpPacket(const QByteArray &packet) : m_xmp(parse(packet, m_prefixes), &freePacket) {}
@@ -219,11 +229,29 @@ std::optional<QByteArray> XmpPacket::bytesInFile(const QString &path)
     return serialize(packet.get());
 }
 
+QByteArray XmpPacket::toXml() const
+{
+    const auto lock = lockLibrary();
+    return serialize(m_xmp.get());
+}
+
+// The library also rewrites older metadata, and removes what it could not take over from there. So it works on a copy.
 bool XmpPacket::writeInto(const QString &path) const
 {
+    const PictureTags before = PictureTags::of(path);
+    const bool isOldPacketReadable = before.xmp.isEmpty() || XmpPacket(before.xmp).m_xmp;
     // The library parses the old packet before it writes the new one.
-    if (!bytesInFile(path) || isWebpWithoutExtendedHeader(path))
+    if (!isOldPacketReadable || !bytesInFile(path) || isWebpWithoutExtendedHeader(path))
         return false;
+    const QString copy = FileHandler::getTempFilePath(QFileInfo(path).fileName());
+    const FileAutoCleaner cleaner(copy);
+    if (copy.isEmpty() || !FileHandler::copy(path, copy) || !replacePacketOf(copy))
+        return false;
+    return (m_hasLostProperties || holdsAllTags(PictureTags::of(copy), before)) && FileHandler::replace(copy, path);
+}
+
+bool XmpPacket::replacePacketOf(const QString &path) const
+{
     const auto lock = lockLibrary();
     const QByteArray bytes = serialize(m_xmp.get());
     if (bytes.isEmpty())
@@ -231,7 +259,7 @@ bool XmpPacket::writeInto(const QString &path) const
     const XmpFile file(xmp_files_open_new(QFile::encodeName(path).constData(), XMP_OPEN_FORUPDATE), xmp_files_free);
     return file && xmp_files_can_put_xmp_cstr(file.get(), bytes.constData(), size_t(bytes.size())) &&
            xmp_files_put_xmp_cstr(file.get(), bytes.constData(), size_t(bytes.size())) &&
-           xmp_files_close(file.get(), XMP_CLOSE_SAFEUPDATE);
+           xmp_files_close(file.get(), XMP_CLOSE_NOOPTION);
 }
 
 // Reading
@@ -325,6 +353,7 @@ bool XmpPacket::setContainer(const QString &text, const SMap *map, Container kin
 
 bool XmpPacket::remove(const QString &text, const SMap *map)
 {
+    m_hasLostProperties = true;
     const auto lock = lockLibrary();
     const XmpPath path(text, map, m_prefixes);
     return m_xmp && !path.schema.isEmpty() && xmp_delete_property(m_xmp.get(), path.schema, path.name);

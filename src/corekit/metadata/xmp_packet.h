@@ -32,8 +32,12 @@ public:
     // the file has crashed the library, or could not be read in time.
     static std::optional<QByteArray> bytesInFile(const QString &file);
 
-    // Replaces the packet inside the file. False when the file's format cannot hold it, or writing fails.
+    // Replaces the packet inside the file. False, and the file is left as it was, when its format cannot hold the packet, when
+    // writing fails, or when the file would lose metadata of another kind that nobody has removed from the packet.
     [[nodiscard]] bool writeInto(const QString &file) const;
+
+    // Empty when this is no XMP.
+    QByteArray toXml() const;
 
     Shape shape(const QString &path, const SMap *map = nullptr) const;
     int itemCount(const QString &path, const SMap *map = nullptr) const;
@@ -52,7 +56,10 @@ public:
     [[nodiscard]] bool remove(const QString &path, const SMap *map);
 
 private:
+    [[nodiscard]] bool replacePacketOf(const QString &file) const;
+
     SMap m_prefixes;
+    bool m_hasLostProperties = false;
     std::unique_ptr<_Xmp, void (*)(_Xmp *)> m_xmp;
 };
 

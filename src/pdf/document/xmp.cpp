@@ -1,6 +1,7 @@
 #include "pdf/document/xmp.h"
 
 #include "foundation/metadata/xmp_languages.h"
+#include "foundation/metadata/xmp_limits.h"
 #include "foundation/text/encoding.h"
 #include "pdf/document/errors.h"
 
@@ -9,7 +10,6 @@
 
 #include <algorithm>
 #include <mutex>
-#include <vector>
 
 static XmpPtr packetOf(const std::shared_ptr<void> &packet)
 {
@@ -42,27 +42,6 @@ static std::string readPacket(const GADoc &document)
 // The language of the items that keep texts in two languages apart for as long as the XMP library holds them.
 static constexpr std::string_view guardLanguage = "x-guard";
 
-// The XMP library compares each property with all of its siblings, so a million of them would take hours. Items of lists are not
-// compared; each may have as many properties as the packet.
-static bool hasTooManyProperties(std::string_view packet)
-{
-    constexpr std::ptrdiff_t most = 10'000;
-    // One count for the packet, and one for each list item around the current tag.
-    std::vector<std::ptrdiff_t> counts{0};
-    for (std::size_t start = packet.find('<'); start != packet.npos; start = packet.find('<', start + 1)) {
-        const std::string_view tag = packet.substr(start + 1, packet.find_first_of("<>", start + 1) - start - 1);
-        const bool isItem = tag.starts_with("rdf:li");
-        if (isItem && !tag.ends_with('/'))
-            counts.push_back(0);
-        else if (tag.starts_with("/rdf:li") && counts.size() > 1)
-            counts.pop_back();
-        counts.back() += std::ranges::count(tag, '=') + !isItem;
-        if (counts.back() > most)
-            return true;
-    }
-    return false;
-}
-
 GOXMPMetadata::GOXMPMetadata(const GADoc &document)
 {
     startXMPLibrary();
@@ -72,7 +51,7 @@ GOXMPMetadata::GOXMPMetadata(const GADoc &document)
 void GOXMPMetadata::Parse(std::string_view packet)
 {
     XmpPtr parsed = nullptr;
-    if (!packet.empty() && !hasTooManyProperties(packet)) {
+    if (!packet.empty() && !HasTooManyProperties(packet)) {
         const std::string guarded = AddThirdItems(packet, guardLanguage);
         parsed = xmp_new(guarded.data(), guarded.size());
     }

@@ -1,0 +1,66 @@
+// Tells the server what other programs leave out, or say wrongly, about a PDF file:
+//
+//   NevaroPdfReader metadata FILE   prints the XMP packet of the document; nothing when it has none
+//   NevaroPdfReader unit FILE       prints how many points a unit of the first page has
+#include "pdf/objects/containers.h"
+#include "pdf/objects/document.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <string_view>
+#include <sys/resource.h>
+
+static constexpr rlim_t mostMemory = 1 << 30;
+static constexpr std::uint64_t largestPacket = 16u << 20;
+
+static void limitResources()
+{
+    const rlimit noCore{};
+    ::setrlimit(RLIMIT_CORE, &noCore);
+#ifndef __SANITIZE_ADDRESS__
+    const rlimit memory{.rlim_cur = mostMemory, .rlim_max = mostMemory};
+    ::setrlimit(RLIMIT_AS, &memory);
+#endif
+}
+
+static bool print(std::string_view text)
+{
+    return std::fwrite(text.data(), 1, text.size(), stdout) == text.size() && std::fflush(stdout) == 0;
+}
+
+static bool printMetadata(const GADoc &document)
+{
+    const GAObject metadata = document.GetRoot().Get(kNameMetadata);
+    return metadata.GetType() != GAType::Stream || print(GAStream(metadata).GetData(largestPacket));
+}
+
+static bool printUnit(const GADoc &document)
+{
+    constexpr int deepestTree = 50;
+    GAObject node = document.GetRoot().Get(kNamePages);
+    for (int depth = 0; depth < deepestTree && node.IsDict(); ++depth) {
+        const std::vector<GADict> kids = GetDicts(GADict(node).Get(kNameKids));
+        if (kids.empty())
+            break;
+        node = kids.front();
+    }
+    const auto unit = node.IsDict() ? FindNumber(GADict(node), GNameAtom("UserUnit")) : std::nullopt;
+    return print(std::to_string(unit.value_or(1)));
+}
+
+int main(int argc, char **argv)
+{
+    limitResources();
+    if (argc != 3)
+        return EXIT_FAILURE;
+    try {
+        const GADoc document{GPathName(argv[2])};
+        const bool isPrinted = std::string_view(argv[1]) == "unit" ? printUnit(document) : printMetadata(document);
+        return isPrinted ? EXIT_SUCCESS : EXIT_FAILURE;
+    } catch (const GException &error) {
+        std::fputs(error.GetFullDescription().c_str(), stderr);
+    } catch (const std::exception &error) {
+        std::fputs(error.what(), stderr);
+    }
+    return EXIT_FAILURE;
+}

@@ -1,0 +1,106 @@
+#include "corekit/metadata/embedded_xmp.h"
+#include "corekit/metadata/xmp_packet.h"
+#include "support/files.h"
+#include "support/sample_pdf.h"
+
+#include <gtest/gtest.h>
+
+#include <QImage>
+#include <QStringEncoder>
+#include <QTemporaryDir>
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+QByteArray bigEndian(qsizetype number)
+{
+    return QByteArray(1, char(number >> 8)) + char(number);
+}
+
+QByteArray iptcText(int number, const QByteArray &text)
+{
+    return "\x1c\x02" + QByteArray(1, char(number)) + bigEndian(text.size()) + text;
+}
+
+// A photo with texts as older programs write them, without a word about their encoding.
+void writePhoto(const QString &path, const QByteArray &iptc)
+{
+    QImage pixels(8, 8, QImage::Format_RGB32);
+    pixels.fill(Qt::white);
+    ASSERT_TRUE(pixels.save(path));
+    QByteArray content = contentOf(path);
+    const QByteArray padded = iptc + QByteArray(iptc.size() % 2, '\0');
+    const QByteArray segment =
+        QByteArray("Photoshop 3.0\0", 14) + "8BIM" + QByteArray::fromHex("0404 0000 0000") + bigEndian(iptc.size()) + padded;
+    writeFile(path, content.insert(2, "\xff\xed" + bigEndian(segment.size() + 2) + segment));
+}
+
+} // namespace
+
+TEST(EmbeddedXmp, KnowsTheForeignLettersOfOlderPrograms)
+{
+    const QTemporaryDir folder;
+    const QString photo = folder.filePath(u"photo.jpg"_s);
+    for (const char *codec : {"windows-1252", "macintosh", "UTF-8"}) {
+        const auto text = [&](int number, const QString &value) { return iptcText(number, QStringEncoder(codec)(value)); };
+        writePhoto(photo, text(25, u"Käse"_s) + text(25, u"Brot"_s) + text(80, u"Jens Trübiger"_s) + text(90, u"Zürich"_s) +
+                              text(95, u"ZH"_s) + text(116, u"© 2004 Nobody"_s));
+        const auto expectTexts = [&](const XmpPacket &packet) {
+            EXPECT_EQ(packet.texts(u"dc:subject"_s), (QStringList{u"Käse"_s, u"Brot"_s})) << codec;
+            EXPECT_EQ(packet.texts(u"dc:creator"_s), QStringList(u"Jens Trübiger"_s)) << codec;
+            EXPECT_EQ(packet.texts(u"dc:rights"_s), QStringList(u"© 2004 Nobody"_s)) << codec;
+            EXPECT_EQ(packet.texts(u"photoshop:City"_s), QStringList(u"Zürich"_s)) << codec;
+            EXPECT_EQ(packet.texts(u"photoshop:State"_s), QStringList(u"ZH"_s)) << codec;
+        };
+        XmpPacket packet(readXmpPacket(photo));
+        expectTexts(packet);
+
+        ASSERT_TRUE(packet.setText(u"xmp:Label"_s, nullptr, u"checked"_s));
+        ASSERT_TRUE(packet.writeInto(photo));
+        const XmpPacket written(readXmpPacket(photo));
+        EXPECT_EQ(written.texts(u"xmp:Label"_s), QStringList(u"checked"_s));
+        expectTexts(written);
+    }
+}
+
+TEST(EmbeddedXmp, AFileThatWouldLoseTextsStaysAsItIs)
+{
+    const QTemporaryDir folder;
+    const QString photo = folder.filePath(u"photo.jpg"_s);
+    writePhoto(photo, iptcText(90, "Z\xFCrich"));
+    const QByteArray before = contentOf(photo);
+    XmpPacket packet;
+    ASSERT_TRUE(packet.setText(u"xmp:Label"_s, nullptr, u"checked"_s));
+    EXPECT_FALSE(packet.writeInto(photo));
+    EXPECT_EQ(contentOf(photo), before);
+}
+
+TEST(EmbeddedXmp, PacketsOfPdfFilesMayHaveWideLetters)
+{
+    const QTemporaryDir folder;
+    const QString packet =
+        u"<x:xmpmeta xmlns:x=\"adobe:ns:meta/\"><rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\">"
+        "<rdf:Description rdf:about=\"\" xmlns:ns1=\"urn:first\"><ns1:Customer>Zürich</ns1:Customer>"
+        "</rdf:Description></rdf:RDF></x:xmpmeta>"_s;
+    for (const auto encoding : {QStringConverter::Utf8, QStringConverter::Utf16BE, QStringConverter::Utf32LE}) {
+        const QByteArray bytes = QStringEncoder(encoding, QStringConverter::Flag::WriteBom)(packet);
+        const QByteArray metadata = "5 0 obj <</Type/Metadata/Subtype/XML/Length " + QByteArray::number(bytes.size()) +
+                                    ">> stream\n" + bytes + "\nendstream endobj\ntrailer";
+        const QString file = folder.filePath(QString::number(encoding));
+        writeFile(file,
+                  QByteArray(twoPagePdf).replace("/Pages 2 0 R", "/Pages 2 0 R/Metadata 5 0 R").replace("trailer", metadata));
+        EXPECT_EQ(XmpPacket(readXmpPacket(file)).texts(u"ns1:Customer"_s), QStringList(u"Zürich"_s)) << encoding;
+    }
+}
+
+TEST(EmbeddedXmp, ARefusedPacketAnswersLikeAnEmptyOne)
+{
+    QByteArray many = "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\"><rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\">"
+                      "<rdf:Description rdf:about=\"\" xmlns:ns1=\"urn:first\">";
+    for (int i = 0; i < 60'000; ++i)
+        many += "<ns1:p" + QByteArray::number(i) + ">x</ns1:p" + QByteArray::number(i) + '>';
+    many += "</rdf:Description></rdf:RDF></x:xmpmeta>";
+    EXPECT_EQ(XmpPacket(many).texts(u"ns1:p1"_s), QStringList());
+}
