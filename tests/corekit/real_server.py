@@ -8,7 +8,8 @@ Prints the port once the server answers, and stops the server when its own input
                 stops at its end, renames that file to "holding", and goes on when it is gone. deaf_after=COMMAND makes the
                 first session that sends this command go unanswered from then on.
     imap, pop3  dovecot, with FOLDER as the maildir. tls=1 offers a certificate that nobody trusts.
-    smtp        aiosmtpd, which writes to the maildir FOLDER.
+    smtp        aiosmtpd, which writes to the maildir FOLDER. own=ADDRESS keeps a copy of each mail in FOLDER/../sent, puts only those to
+                this address into the maildir, and answers all others with an out-of-office notice to it.
     tinyproxy, microsocks   proxies; FOLDER is not used.
 """
 import ctypes
@@ -203,12 +204,31 @@ def run_aiosmtpd():
     from aiosmtpd.controller import Controller
     from aiosmtpd.handlers import Mailbox
     from aiosmtpd.smtp import AuthResult
+    from email.mime.application import MIMEApplication
+    from email.mime.multipart import MIMEMultipart
+    from email.mime.text import MIMEText
 
     def check(_server, _session, _envelope, _mechanism, login):
         return AuthResult(success=(login.login, login.password) == (b"anna", b"secret"), handled=False)
 
+    class AnsweringWorld(Mailbox):
+        def handle_message(self, message):
+            sent = os.path.join(os.path.dirname(FOLDER), "sent")
+            os.makedirs(sent, exist_ok=True)
+            with open(os.path.join(sent, str(len(os.listdir(sent)))), "wb") as copy:
+                copy.write(bytes(message))
+            if message["X-RcptTo"] != OPTIONS["own"]:
+                answer = MIMEMultipart("related")
+                answer["From"], answer["To"], answer["Subject"] = message["X-RcptTo"], OPTIONS["own"], "Out of office"
+                answer["Auto-Submitted"] = "auto-replied"
+                answer.attach(MIMEText("<p>I am away.</p>", "html"))
+                answer.attach(MIMEApplication(b"brochure", "pdf", name="brochure.pdf"))
+                message = answer
+            super().handle_message(message)
+
     logging.basicConfig(level=logging.CRITICAL)
-    server = Controller(Mailbox(FOLDER), "127.0.0.1", free_port(), ready_timeout=60, authenticator=check, auth_require_tls=False)
+    handler = AnsweringWorld if "own" in OPTIONS else Mailbox
+    server = Controller(handler(FOLDER), "127.0.0.1", free_port(), ready_timeout=60, authenticator=check, auth_require_tls=False)
     server.start()
     serve_until_input_ends(server.port)
     server.stop()

@@ -2,11 +2,8 @@
 
 #include "platform/process.h"
 
-#include <QBuffer>
-#include <QDataStream>
 #include <QFile>
 #include <QFileInfo>
-#include <QImageReader>
 #include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
@@ -14,8 +11,7 @@ using namespace Qt::StringLiterals;
 namespace ZECore {
 
 constexpr std::chrono::seconds timeForPdfTool{60};
-constexpr double metersPerInch = 0.0254;
-constexpr int pointsPerInch = 72;
+constexpr std::chrono::minutes timeForPicture{5};
 
 static QByteArray runPdfTool(const QString &program, const QStringList &arguments)
 {
@@ -38,6 +34,12 @@ static std::optional<JobMeasures> measurePdf(const QString &path, int thumbnailS
     data.pages = count.captured(1).toLongLong();
     data.width = qRound64(extent.captured(1).toDouble());
     data.height = qRound64(extent.captured(2).toDouble());
+    // Pages above five meters can only be written in larger units, which pdfinfo doesn't tell.
+    const auto unitInPoints = platform::runOwnProgram(u"NevaroPdfReader"_s, {u"unit"_s, path}, {.timeout = timeForPdfTool});
+    if (const double unit = unitInPoints.output.toDouble(); unit > 0) {
+        data.width = qRound64(extent.captured(1).toDouble() * unit);
+        data.height = qRound64(extent.captured(2).toDouble() * unit);
+    }
     if (turn.match(facts).hasMatch())
         std::swap(data.width, data.height);
     if (thumbnailSize > 0)
@@ -46,77 +48,19 @@ static std::optional<JobMeasures> measurePdf(const QString &path, int thumbnailS
     return data;
 }
 
-// In dots per meter; 0 when the file does not tell.
-struct Resolution
-{
-    int x = 0;
-    int y = 0;
-};
-
-// The reader of PNG files scales the resolution with the picture, and rounds it.
-static Resolution resolutionOfPng(const QString &path)
-{
-    // A file is its signature, and chunks of a length, a type, the data and a checksum.
-    constexpr int signatureSize = 8;
-    constexpr int typeSize = 4;
-    constexpr int checksumSize = 4;
-    constexpr quint32 largestChunk = 1 << 24;
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly) || !file.seek(signatureSize))
-        return {};
-    QDataStream stream(&file);
-    for (quint32 length = 0; !stream.atEnd(); stream.skipRawData(int(length) + checksumSize)) {
-        QByteArray type(typeSize, 0);
-        stream >> length;
-        if (stream.readRawData(type.data(), typeSize) != typeSize || type == "IDAT" || length > largestChunk)
-            return {};
-        if (type == "pHYs") {
-            quint32 x = 0;
-            quint32 y = 0;
-            quint8 isMetric = 0;
-            stream >> x >> y >> isMetric;
-            return isMetric ? Resolution{int(x), int(y)} : Resolution();
-        }
-    }
-    return {};
-}
-
+// The pixels of a poster may take gigabytes, so they are read there, too. Its measures are told before the thumbnail is made.
 static std::optional<JobMeasures> measurePicture(const QString &path, int thumbnailSize)
 {
-    // Most formats tell their resolution only with the pixels, so at least a few are read.
-    constexpr int smallestEdge = 16;
-    QImageReader reader(path);
-    // An SVG may name any file of this machine, which its thumbnail would then show.
-    if (reader.format().startsWith("svg"))
+    const QStringList arguments{u"picture"_s, path, QString::number(thumbnailSize)};
+    const QByteArray output = platform::runOwnProgram(u"NevaroFileReader"_s, arguments, {.timeout = timeForPicture}).output;
+    const qsizetype endOfLine = output.indexOf('\n');
+    if (endOfLine < 0)
         return std::nullopt;
-    reader.setAutoTransform(true);
-    const QSize size = reader.size();
-    if (!reader.canRead() || size.isEmpty())
-        return std::nullopt;
-    const int pages = reader.imageCount();
-    const bool isPng = reader.format() == "png";
-    const int edge = thumbnailSize > 0 ? thumbnailSize : smallestEdge;
-    reader.setScaledSize(size.scaled(edge, edge, Qt::KeepAspectRatio).expandedTo(QSize(1, 1)));
-    const QImage image = reader.read();
-    if (image.isNull())
-        return std::nullopt;
-    JobMeasures data;
-    data.pages = std::max(1, pages);
-    const Resolution resolution = isPng ? resolutionOfPng(path) : Resolution{image.dotsPerMeterX(), image.dotsPerMeterY()};
-    const auto points = [](int pixels, int dotsPerMeter) {
-        return dotsPerMeter > 0 ? qRound64(pixels * pointsPerInch / (dotsPerMeter * metersPerInch)) : pixels;
-    };
-    data.width = points(size.width(), resolution.x);
-    data.height = points(size.height(), resolution.y);
-    if (reader.transformation() & QImageIOHandler::TransformationRotate90)
-        std::swap(data.width, data.height);
-    if (thumbnailSize > 0) {
-        QBuffer png;
-        png.open(QIODevice::WriteOnly);
-        image.save(&png, "PNG");
-        data.thumbnail = png.data();
-    }
-    return data;
+    const QList<QByteArray> numbers = output.first(endOfLine).split(' ');
+    return JobMeasures{.pages = numbers.value(0).toLongLong(),
+                       .width = numbers.value(1).toLongLong(),
+                       .height = numbers.value(2).toLongLong(),
+                       .thumbnail = output.sliced(endOfLine + 1)};
 }
 
 bool beginsAsPdf(QIODevice &file)

@@ -3,6 +3,7 @@
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/ticket_store.h"
+#include "corekit/mail/mail_content.h"
 #include "corekit/metadata/embedded_xmp.h"
 #include "corekit/variables/evaluators.h"
 #include "env/xml_key.h"

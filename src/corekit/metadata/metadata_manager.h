@@ -24,18 +24,7 @@ struct JobDataset
     QString error;
 };
 
-struct EmailData
-{
-    QString messageId;
-    QString subject;
-    QString date;
-    QString from;
-    QString sender;
-    QString replyTo;
-    QString to;
-    QString cc;
-    QString text;
-};
+struct EmailData;
 
 // The metadata of jobs: files beside the tickets that name them. A dataset is never changed, so the jobs of a family share it;
 // creating one under the same name gives the ticket a new one. Any thread.

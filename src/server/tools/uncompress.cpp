@@ -4,7 +4,7 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
-#include "corekit/mail/mime_parser.h"
+#include "corekit/mail/mail_reader.h"
 #include "env/xml_key.h"
 #include "server/tools/move_failure.h"
 
@@ -30,22 +30,24 @@ Packing packingOf(const QFileInfo &job)
 }
 
 // The text of a mail is what it brings when nothing is attached.
-bool unpackMail(const QString &job, const QString &folder)
+bool unpackMail(const JobRun &run, const QString &folder)
 {
-    EmailData mail;
-    QList<MailPart> attachments;
     QString error;
-    return MimeParser::parseMailFile(job, folder, mail, attachments, error) &&
-           (!attachments.isEmpty() || (!mail.text.isEmpty() && MimeParser::saveText(mail, folder, error)));
+    const auto mail = readMail(run.jobPath(), folder, error, run.stopToken());
+    const bool isDone =
+        mail && (mail->hasAttachment() || (!mail->data.text.isEmpty() && saveMailText(mail->data, folder, error)));
+    if (!isDone && !error.isEmpty() && !run.stopToken().stop_requested())
+        run.log().log(LogType::Warning, u"%1"_s, error);
+    return isDone;
 }
 
-bool unpack(Packing packing, const QString &job, const QString &folder, const QString &password)
+bool unpack(Packing packing, const JobRun &run, const QString &folder, const QString &password)
 {
     if (packing == Packing::Zip)
-        return ZipHelper::extractFiles(job, folder, password);
+        return ZipHelper::extractFiles(run.jobPath(), folder, password);
     if (packing == Packing::Rar)
-        return RarHelper::extractFiles(job, folder, password);
-    return unpackMail(job, folder);
+        return RarHelper::extractFiles(run.jobPath(), folder, password);
+    return unpackMail(run, folder);
 }
 
 bool isProtected(Packing packing, const QString &job)
@@ -63,7 +65,7 @@ bool unpackWithAny(Packing packing, const JobRun &run, const QString &folder)
     for (const QString &password : std::as_const(passwords)) {
         if (run.stopToken().stop_requested())
             return false;
-        if (unpack(packing, run.jobPath(), folder, password))
+        if (unpack(packing, run, folder, password))
             return true;
         if (!FileHandler::cleanupFolder(folder) || packing == Packing::Mime)
             break;

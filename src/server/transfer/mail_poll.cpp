@@ -145,11 +145,12 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
     if (!m_server->fetchMessage(message, file)) {
         if (!m_stop.stop_requested())
             fail(u"Failed to receive message; error message: %1"_s, m_server->getLastError());
-        return Taken::ConnectionLost;
+        return m_server->isReady() ? Taken::No : Taken::ConnectionLost;
     }
     ReceivedMail mail(m_element, login, m_log);
-    if (!mail.read(file, parts)) {
-        fail(u"Failed to receive message; error message: %1"_s, mail.error());
+    if (!mail.read(file, parts, m_stop)) {
+        if (!m_stop.stop_requested())
+            fail(u"Failed to receive message; error message: %1"_s, mail.error());
         return Taken::No;
     }
     log_debug(describeAttachments(mail, letter), "MailReceive::onTimer");

@@ -2,7 +2,6 @@
 
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/job_step.h"
-#include "corekit/mail/mail_addresses.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "server/flows/hidden_fields.h"
@@ -17,40 +16,50 @@ ReceivedMail::ReceivedMail(const FlowObject &element, const QString &login, ILog
 {
 }
 
-bool ReceivedMail::read(const QString &file, const QString &folder)
+bool ReceivedMail::read(const QString &file, const QString &folder, std::stop_token stop)
 {
-    if (!MimeParser::parseMailFile(file, folder, m_mail, m_parts, m_error))
+    const std::optional<MailContent> mail = readMail(file, folder, m_error, stop);
+    if (!mail)
         return false;
-    for (const MailPart &part : std::as_const(m_parts))
+    m_mail = *mail;
+    for (const MailFile &part : std::as_const(m_mail.files))
         m_attachmentNames << part.name;
-    m_sender = parseMailAddresses(m_mail.from).value(0).address;
     const QString wanted = m_element.getFieldAsString(XMLKey::INJECTMESSAGEASFILE);
-    const bool wantsBody = wanted == XMLValues::ALWAYS || (wanted == XMLValues::IFNOATTACHMENTS && m_parts.isEmpty());
+    const bool wantsBody = wanted == XMLValues::ALWAYS || (wanted == XMLValues::IFNOATTACHMENTS && !m_mail.hasAttachment());
     return !wantsBody || addBody(QFileInfo(file).path());
 }
 
 bool ReceivedMail::addBody(const QString &folder)
 {
-    const auto text = MimeParser::saveText(m_mail, folder, m_error);
+    const auto text = saveMailText(m_mail.data, folder, m_error);
     if (text)
-        m_parts.prepend(*text);
+        m_mail.files.prepend(*text);
     return text.has_value();
 }
 
 bool ReceivedMail::becomeJobs(std::shared_ptr<LeaveOriginalsList> originals, const QString &key)
 {
-    if (m_parts.isEmpty()) // The element wants nothing of this message.
+    if (m_mail.files.isEmpty()) {
+        m_log.log(LogType::Info, u"The message has no attachment, and the element takes no text. So it has become no job: %1"_s,
+                  m_mail.data.from + u": "_s + m_mail.data.subject);
         return originals->addFile(key, QDateTime::currentDateTime(), 0);
+    }
     const FlowPtr flow = m_element.getFlow();
     const QString folder = m_element.getFieldAsString(internalFolderField);
     JobStep step(flow->getId(), flow->getFlowName());
-    for (const MailPart &part : std::as_const(m_parts))
-        fill(step.putNewJob(part.path, folder, part.name));
+    for (const MailFile &part : std::as_const(m_mail.files)) {
+        IJT &ticket = step.putNewJob(part.path, folder, part.name);
+        fill(ticket);
+        if (!attachEmailDataset(ticket)) {
+            m_log.log(LogType::Error, u"Can't save the text of the message '%1'"_s, m_mail.data.subject, LogWeight::Decisive);
+            return false;
+        }
+    }
     step.takeOriginal(originals, key, QDateTime::currentDateTime(), 0);
     if (!step.commit(m_log)) {
         m_log.log({.type = LogType::Error,
                    .text = u"Can't rename file '%1' to '%4' in folder '%3'"_s,
-                   .argument = m_parts.first().name,
+                   .argument = m_mail.files.first().name,
                    .outfolder = folder,
                    .outfile = QFileInfo(step.tickets().first().getActiveFileName()).fileName()},
                   LogWeight::Decisive);
@@ -74,8 +83,10 @@ void ReceivedMail::fill(IJT &ticket) const
     ticket.setState(IJTState::New);
     if (m_element.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO))
         ticket.setLocationPath(u'/' + JobName::fixupUnallowedSymbols(choice(XMLKey::BASEON)));
-    if (m_element.getFieldAsBool(XMLKey::ATTACHEMAILINFO) && !m_sender.isEmpty())
-        ticket.addEmailInfo({EmailInfo{.addresses = {m_sender}}});
+    // A program that gets an answer may answer that, and so on without end.
+    const bool mayBeAnswered = !m_mail.isAutomatic && !m_mail.senderAddress.isEmpty();
+    if (m_element.getFieldAsBool(XMLKey::ATTACHEMAILINFO) && mayBeAnswered)
+        ticket.addEmailInfo({EmailInfo{.addresses = {m_mail.senderAddress}}});
     if (m_element.getFieldAsBool(XMLKey::EXTRAEMAILINFO))
         ticket.addEmailInfo(extraInfo(ticket));
     ticket.addOccurrence({.type = XMLKey::OCCURRENCEPRODUCED,
@@ -83,18 +94,29 @@ void ReceivedMail::fill(IJT &ticket) const
                           .flow = m_element.getFlow()->getFlowName(),
                           .element = m_element.getName(),
                           .elementId = m_element.getId(),
-                          .origin = m_mail.from});
-    const QByteArray data = MetadataManager::createEmailMetadata(m_mail).toXml();
+                          .origin = m_mail.data.from});
+}
+
+// A long text with a thousand attachments would otherwise fill the disk.
+bool ReceivedMail::attachEmailDataset(IJT &ticket)
+{
+    if (m_dataset) {
+        ticket.setDataset(*m_dataset);
+        return true;
+    }
+    const QByteArray data = MetadataManager::createEmailMetadata(m_mail.data).toXml();
     if (!MetadataManager::instance().createDataset(ticket, u"Email"_s, u"XML"_s, data))
-        log_assert(u"Failed to attach dataset"_s, "ReceivedMail::fill");
+        return false;
+    m_dataset = ticket.getDatasets().last();
+    return true;
 }
 
 QString ReceivedMail::choice(const QString &field) const
 {
     const QString wanted = m_element.getFieldAsString(field);
     if (wanted == XMLKey::SENDERSEMAILADDRESS)
-        return m_sender;
-    return wanted == XMLKey::MESSAGESUBJECT ? m_mail.subject : m_login;
+        return m_mail.senderAddress;
+    return wanted == XMLKey::MESSAGESUBJECT ? m_mail.data.subject : m_login;
 }
 
 // For everybody, and by the part of the message that the element goes by; of an address also each of its halves.
@@ -102,7 +124,7 @@ QList<EmailInfo> ReceivedMail::extraInfo(const IJT &ticket) const
 {
     const QString key = choice(XMLKey::BASEKEYON);
     QStringList keys{u"<all>"_s, key};
-    if (key == m_sender && key.contains(u'@'))
+    if (key == m_mail.senderAddress && key.contains(u'@'))
         keys << key.section(u'@', 0, 0) << key.section(u'@', 1);
     QList<EmailInfo> found;
     for (const QString &each : std::as_const(keys))

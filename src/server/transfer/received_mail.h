@@ -3,12 +3,14 @@
 #include "corekit/flow/flow_object.h"
 #include "corekit/jobs/leave_originals_list.h"
 #include "corekit/log/log_interface.h"
-#include "corekit/mail/mime_parser.h"
+#include "corekit/mail/mail_reader.h"
 #include "corekit/tickets/ijt.h"
 
 #include <QString>
 
 #include <memory>
+#include <optional>
+#include <stop_token>
 
 // A message on this side, and the jobs that its element makes of it.
 class ReceivedMail
@@ -16,12 +18,12 @@ class ReceivedMail
 public:
     ReceivedMail(const ZECore::FlowObject &element, const QString &login, ZECore::ILogInterface &);
 
-    // Parses the message and stores its parts in the folder.
-    [[nodiscard]] bool read(const QString &file, const QString &folder);
+    // Takes the message apart and stores its files in the folder.
+    [[nodiscard]] bool read(const QString &file, const QString &folder, std::stop_token);
 
     QString error() const { return m_error; }
 
-    QString subject() const { return m_mail.subject; }
+    QString subject() const { return m_mail.data.subject; }
     QStringList attachmentNames() const { return m_attachmentNames; }
 
     // Creates all jobs and the entry in the list of originals in one step, or nothing.
@@ -30,6 +32,7 @@ public:
 private:
     bool addBody(const QString &folder);
     void fill(ZECore::IJT &) const;
+    [[nodiscard]] bool attachEmailDataset(ZECore::IJT &);
 
     // The part of the message that this field of the element selects.
     QString choice(const QString &field) const;
@@ -39,9 +42,10 @@ private:
     const ZECore::FlowObject m_element;
     const QString m_login;
     ZECore::ILogInterface &m_log;
-    ZECore::EmailData m_mail;
-    QString m_sender;
+    ZECore::MailContent m_mail;
     QString m_error;
     QStringList m_attachmentNames;
-    QList<ZECore::MailPart> m_parts;
+
+    // The dataset that all jobs of the message share.
+    std::optional<ZECore::DatasetEntry> m_dataset;
 };

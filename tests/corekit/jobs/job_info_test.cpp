@@ -1,6 +1,7 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
+#include "corekit/mail/mail_content.h"
 #include "corekit/metadata/embedded_xmp.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/tickets/count_manager.h"

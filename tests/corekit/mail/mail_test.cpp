@@ -1,7 +1,7 @@
 #include "corekit/mail/file_mailer_manager.h"
 #include "corekit/mail/mail_addresses.h"
 #include "corekit/mail/mail_protocol_manager.h"
-#include "corekit/mail/mime_parser.h"
+#include "corekit/mail/mail_reader.h"
 #include "corekit/test_server.h"
 #include "corekit/text/name_text.h"
 #include "support/files.h"
@@ -32,8 +32,8 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     writeFile(dir.filePath("a.bin"), content);
     writeFile(dir.filePath("logo.png"), "picture");
     FileMailerManager mailer;
-    ASSERT_TRUE(
-        mailer.connectToHost("127.0.0.1", "anna", "secret", "press@x.example", u"Die Bühne"_qs, true, server.port, true, false))
+    ASSERT_TRUE(mailer.connectToHost("127.0.0.1", "anna", "secret", u"evil@x.example, a.pdf <press@bühne.example>"_qs,
+                                     u"Die Bühne"_qs, true, server.port, true, false))
         << mailer.getLastError();
     FileMailerSendParams mail{.subject = u"Prüfung\r\nBcc: evil@x"_qs,
                               .to = u"\"Müller, Jörg\" <j@x.example>; b@x.example"_qs,
@@ -42,29 +42,29 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
                               .html = true,
                               .bcc = "hidden@x.example",
                               .attachmentPaths = {dir.filePath("a.bin")},
-                              .attachmentNames = {u"Prospekt für Köln.pdf"_qs},
+                              .attachmentNames = {u"Prospekt  für Köln.pdf"_qs},
                               .embeddedImages = {dir.filePath("logo.png")}};
     ASSERT_TRUE(mailer.send(mail)) << mailer.getLastError();
 
     const QByteArray message = contentOf(sent.filePath("sent-1"));
-    for (const char *line :
-         {"MAIL FROM:<press@x.example>", "RCPT TO:<j@x.example>", "RCPT TO:<b@x.example>", "RCPT TO:<hidden@x.example>"})
+    for (const char *line : {"MAIL FROM:<press@xn--bhne-0ra.example>", "RCPT TO:<j@x.example>", "RCPT TO:<b@x.example>",
+                             "RCPT TO:<hidden@x.example>"})
         EXPECT_TRUE(message.contains(line)) << line;
     EXPECT_EQ(message.count("hidden"), 1) << "no header names him";
     EXPECT_FALSE(message.contains("\nBcc"));
     EXPECT_FALSE(message.contains("=0A")) << "a line break is no character of the text";
 
     writeFile(dir.filePath("mail"), message.mid(message.indexOf('\n', message.lastIndexOf("\nRCPT TO") + 1) + 1));
-    EmailData read;
-    QList<MailPart> parts;
     QString error;
-    ASSERT_TRUE(MimeParser::parseMailFile(dir.filePath("mail"), dir.path(), read, parts, error)) << error;
-    EXPECT_EQ(read.subject, u"Prüfung Bcc: evil@x"_qs);
-    EXPECT_TRUE(read.from.contains(u"Die Bühne"_qs)) << read.from;
-    EXPECT_EQ(read.text, u"Schöne\nGrüße"_qs);
-    ASSERT_EQ(parts.size(), 2);
-    EXPECT_EQ(parts[1].name, u"Prospekt für Köln.pdf"_qs);
-    EXPECT_EQ(contentOf(parts[1].path), content);
+    const auto read = readMail(dir.filePath("mail"), dir.path(), error);
+    ASSERT_TRUE(read) << error;
+    EXPECT_EQ(read->data.subject, u"Prüfung Bcc: evil@x"_qs);
+    EXPECT_TRUE(read->data.from.contains(u"Die Bühne"_qs)) << read->data.from;
+    EXPECT_EQ(read->data.text, u"Schöne\nGrüße"_qs);
+    EXPECT_TRUE(read->isAutomatic) << "nobody's out-of-office notice may answer it";
+    ASSERT_EQ(read->files.size(), 1);
+    EXPECT_EQ(read->files.first().name, u"Prospekt  für Köln.pdf"_qs);
+    EXPECT_EQ(contentOf(read->files.first().path), content);
 
     mail.to = "nobody@x.example";
     EXPECT_FALSE(mailer.send(mail));
@@ -169,87 +169,3 @@ TEST_P(MailboxTest, ThousandsOfMessagesGoAtOnce)
 
 INSTANTIATE_TEST_SUITE_P(Protocols, MailboxTest, testing::Values("POP3", "IMAP4"),
                          [](const auto &info) { return std::string(info.param); });
-
-TEST(MimeParser, OnlyWhatTheWriterHasAttachedIsAnAttachment)
-{
-    QTemporaryDir dir;
-    const QByteArray text = "--b\nContent-Type: text/plain\n\n";
-    const QByteArray content = "Content-Type: multipart/mixed; boundary=b\n\n" + text + "Here it is:\n" +
-                               "--b\nContent-Type: application/pdf; name=a.pdf\n\nx\n" + text + "Sent from a phone\n" +
-                               "--b\nContent-Type: text/plain; name=notes.txt\n\nx\n--b--\n";
-    writeFile(
-        dir.filePath("mail"),
-        "Subject: Job\nContent-Type: multipart/signed; protocol=\"application/pkcs7-signature\"; boundary=s\n\n--s\n" + content +
-            "--s\nContent-Type: application/pkcs7-signature; name=smime.p7s\nContent-Disposition: attachment\n\nx\n--s--\n");
-    EmailData mail;
-    QList<MailPart> parts;
-    QString error;
-    ASSERT_TRUE(MimeParser::parseMailFile(dir.filePath("mail"), dir.path(), mail, parts, error)) << error;
-    EXPECT_EQ(mail.text.trimmed(), "Here it is:\nSent from a phone");
-    ASSERT_EQ(parts.size(), 2);
-    EXPECT_EQ(parts[0].name + parts[1].name, "a.pdfnotes.txt");
-}
-
-TEST(MimeParser, WhatOtherSystemsAttachIsTakenWhole)
-{
-    QTemporaryDir dir;
-    const QByteArray text = "--b\nContent-Type: text/plain\n\n";
-    const auto part = [](const QByteArray &type, const QByteArray &name, const QByteArray &content) {
-        return "Content-Type: " + type + "; name=\"" + name + "\"\n\n" + content + '\n';
-    };
-    writeFile(dir.filePath("mail"),
-              u"Subject: Grüße\n"_qs.toUtf8() + "Content-Type: multipart/mixed; boundary=b\n\n" + text +
-                  "begin with this:\nbegin 644 old mailer.pdf\n#<&%G\n`\nend\nbegin 644 words\nthat go on\nend\n" +
-                  "--b\nContent-Type: multipart/appledouble; boundary=m\n\n--m\n" +
-                  part("application/applefile", "mac.pdf", "fork") + "--m\n" + part("application/pdf", "mac.pdf", "content") +
-                  "--m--\n--b\n" + part("application/pdf", "._usb.pdf", "fork") + "--b\n" +
-                  part("application/pdf", "usb.pdf", "content") + "--b--\n");
-    EmailData mail;
-    QList<MailPart> parts;
-    QString error;
-    ASSERT_TRUE(MimeParser::parseMailFile(dir.filePath("mail"), dir.path(), mail, parts, error)) << error;
-    EXPECT_EQ(mail.subject, u"Grüße"_qs);
-    EXPECT_EQ(mail.text.trimmed(), "begin with this:\nbegin 644 words\nthat go on\nend");
-    ASSERT_EQ(parts.size(), 3);
-    EXPECT_EQ(contentOf(dir.filePath("old mailer.pdf")), "pag");
-    for (const QString name : {"mac.pdf", "usb.pdf"}) {
-        EXPECT_EQ(contentOf(dir.filePath(name)), "content") << name;
-        EXPECT_EQ(contentOf(dir.filePath("._" + name)), "fork") << name;
-    }
-}
-
-TEST(MimeParser, HostileAndBrokenMailsDoNoHarm)
-{
-    QTemporaryDir dir;
-    QDir().mkpath(dir.filePath("parts"));
-    const QByteArray start = "Subject: =?utf-8?q?caf=c3=a9?=\nX-Sender: a@x\nContent-Type: multipart/mixed; boundary=b\n\n";
-    const auto attachment = [](const QByteArray &name) {
-        return "--b\nContent-Type: application/pdf\nContent-Disposition: attachment; filename=\"" + name + "\"\n\nx\n";
-    };
-    writeFile(dir.filePath("mail"), start +
-                                        "--b\nContent-Type: text/html; charset=iso-8859-1\n\n<style>x</style><p>Gr\xFC\xDF"
-                                        "e</p>an <b>alle</b><br>\n" +
-                                        attachment("../../evil.pdf") + attachment("a.pdf") + attachment("a.pdf") +
-                                        attachment(""));
-    EmailData mail;
-    QList<MailPart> parts;
-    QString error;
-    ASSERT_TRUE(MimeParser::parseMailFile(dir.filePath("mail"), dir.filePath("parts"), mail, parts, error)) << error;
-    EXPECT_EQ(mail.subject, u"café"_qs);
-    EXPECT_EQ(mail.sender, "a@x");
-    EXPECT_EQ(mail.text, u"Grüße\nan alle"_qs);
-    EXPECT_EQ(QDir(dir.filePath("parts")).entryList(QDir::Files | QDir::Hidden, QDir::Name),
-              (QStringList{".._.._evil.pdf", "a-2.pdf", "a.pdf", "attachment.pdf"}));
-
-    writeFile(dir.filePath("binary"), QByteArray("\x00\x01\x02 no mail \xFF", 14));
-    EXPECT_FALSE(MimeParser::parseMailFile(dir.filePath("binary"), dir.filePath("parts"), mail, parts, error));
-    EXPECT_FALSE(MimeParser::parseMailFile(dir.filePath("missing"), dir.filePath("parts"), mail, parts, error));
-    EXPECT_FALSE(MimeParser::parseMailFile(dir.filePath("mail"), "/no/such/folder", mail, parts, error));
-    EXPECT_TRUE(parts.isEmpty());
-
-    QByteArray deep = "Subject: deep\n";
-    for (int i = 0; i < 20000; ++i)
-        deep += "Content-Type: multipart/mixed; boundary=b" + QByteArray::number(i) + "\n\n--b" + QByteArray::number(i) + '\n';
-    writeFile(dir.filePath("deep"), deep);
-    (void)MimeParser::parseMailFile(dir.filePath("deep"), dir.filePath("parts"), mail, parts, error);
-}

@@ -41,8 +41,66 @@ TEST(JobMeasures, PagesAndPicturesAreMeasuredInPoints)
         EXPECT_EQ(QImage::fromData(measures.thumbnail).size(), QSize(32, 64)) << turned;
     }
 
+    // A banner of five meters, in units of ten points.
+    writeFile(root.filePath(u"banner.pdf"_s), QByteArray(twoPagePdf).replace("/Type/Page/", "/Type/Page/UserUnit 10/"));
+    const JobMeasures banner = measureJob(root.filePath(u"banner.pdf"_s)).value();
+    EXPECT_TRUE(banner.width == 2000 && banner.height == 1000) << banner.width;
+
     writeFile(root.filePath(u"c.pdf"_s), "%PDF-broken");
     writeFile(root.filePath(u"d.png"_s), "x");
     for (const QString &other : {u"c.pdf"_s, u"d.png"_s, u"."_s, u"nowhere"_s})
         EXPECT_FALSE(measureJob(root.filePath(other), 64)) << other;
+}
+
+// Cameras write the resolution into EXIF alone, and TIFF is nothing else than that.
+TEST(JobMeasures, ResolutionAndPagesOfExifAndTiffCount)
+{
+    const QTemporaryDir root;
+    QImage image(300, 600, QImage::Format_RGB32);
+    image.fill(Qt::white);
+    const QString photo = root.filePath(u"photo.jpg"_s);
+    ASSERT_TRUE(image.save(photo));
+    QByteArray content = contentOf(photo);
+    // Without the resolution that Qt has written, but with one of 300 dots per inch in EXIF.
+    const qsizetype density = content.indexOf("JFIF") + 7;
+    content[density] = 0;
+    const QByteArray exif = "Exif" + QByteArray::fromHex("0000 4d4d002a 00000008 0002"
+                                                         "011a 0005 00000001 00000026 011b 0005 00000001 00000026 00000000"
+                                                         "0000012c 00000001");
+    content.insert(2, QByteArray::fromHex("ffe1") + char(0) + char(exif.size() + 2) + exif);
+    writeFile(photo, content);
+    const JobMeasures measures = measureJob(photo).value();
+    EXPECT_TRUE(measures.width == 72 && measures.height == 144) << measures.width;
+
+    // Two pages of 8 x 16 pixels in grey, at 4 pixels per inch.
+    const auto page = [](int place, int next) {
+        const QByteArray grey(8 * 16, 'x');
+        QByteArray bytes;
+        QDataStream stream(&bytes, QIODevice::WriteOnly);
+        stream.setByteOrder(QDataStream::LittleEndian);
+        constexpr quint16 entries = 11;
+        const quint32 behind = quint32(place + 2 + 12 * entries + 4);
+        const auto entry = [&](quint16 tag, quint16 type, quint32 value) { stream << tag << type << quint32(1) << value; };
+        stream << entries;
+        entry(256, 4, 8);
+        entry(257, 4, 16);
+        entry(258, 3, 8);
+        entry(259, 3, 1);
+        entry(262, 3, 1);
+        entry(273, 4, behind + 8);
+        entry(277, 3, 1);
+        entry(278, 4, 16);
+        entry(279, 4, quint32(grey.size()));
+        entry(282, 5, behind);
+        entry(283, 5, behind);
+        stream << quint32(next) << quint32(4) << quint32(1);
+        return bytes + grey;
+    };
+    constexpr int start = 8;
+    const int second = start + int(page(start, 0).size());
+    writeFile(root.filePath(u"scan.tif"_s), QByteArray::fromHex("49492a0008000000") + page(start, second) + page(second, 0));
+    const JobMeasures scan = measureJob(root.filePath(u"scan.tif"_s), 16).value();
+    EXPECT_EQ(scan.pages, 2);
+    EXPECT_TRUE(scan.width == 144 && scan.height == 288) << scan.width;
+    EXPECT_EQ(QImage::fromData(scan.thumbnail).size(), QSize(8, 16));
 }

@@ -1,7 +1,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/jobs/leave_originals_list.h"
 #include "corekit/mail/mail_protocol_manager.h"
-#include "corekit/mail/mime_parser.h"
+#include "corekit/mail/mail_reader.h"
 #include "corekit/test_server.h"
 #include "server/support/designer_caller.h"
 #include "server/support/flow_bench.h"
@@ -336,6 +336,45 @@ TEST_F(RealMailbox, AFailedPollIsRetriedFromTheDashboard)
     EXPECT_TRUE(waitFor([&] { return dashboard().children.empty(); }));
 }
 
+// Each order is confirmed to its sender. One customer is away, and somebody has sent a mail in the name of the shop itself.
+TEST(RealSmtp, TwoProgramsDoNotAnswerEachOtherForEver)
+{
+    const QTemporaryDir mails;
+    QFile::setPermissions(mails.path(), QFile::permissions("/usr"));
+    const QString maildir = mails.filePath("maildir");
+    const RealServer imap("imap", maildir);
+    const RealServer smtp("smtp", maildir, {"own=orders@x.example"});
+    ServerProcess server(ServerProcess::Pace::Quick, {{"MailSend/SMTPServerAddress", "127.0.0.1"},
+                                                      {"MailSend/SMTPPort", QString::number(smtp.port)},
+                                                      {"MailSend/ReplyEmailAddress", "orders@x.example"}});
+    FlowMaker maker("1", "Orders");
+    const FlowObject receiver = maker.element("MailReceive", "Orders");
+    const FlowObject folder = maker.folder("In", server.root() + "/in");
+    const FlowObject sender = maker.element("MailSend", "Confirm");
+    setFields(receiver, {{"ServerType", "IMAP4"},
+                         {"POP3Server", u"127.0.0.1:%1"_s.arg(imap.port)},
+                         {"POP3Accounts", XMLValueProcessor::generateXMLValue("accountsdef", QStringList{"anna;secret"})},
+                         {"CheckTime", "0"},
+                         {"InjectMessageAsFile", "Always"}});
+    setFields(sender, {{"MessageFormat", "HTML"}, {"IncludeAttachedAddresses", "Yes"}, {"AttachFiles", "Yes"}});
+    maker.connect(receiver, folder);
+    maker.connect(folder, sender);
+    ASSERT_TRUE(maker.save(server.dataFolder("flows")));
+    server.reactivate("1");
+    writeFile(maildir + "/new/1", mailWithFile("a.pdf"));
+    writeFile(maildir + "/new/2", mailWithFile("b.pdf").replace("anna@acme.example", "orders@x.example"));
+    ASSERT_TRUE(server.start());
+
+    // Of each mail, its text and its file are confirmed. What comes back makes jobs that nobody is told of.
+    const auto count = [&](const QString &path) { return QDir(path).entryList(QDir::Files).size(); };
+    constexpr int confirmations = 4;
+    EXPECT_TRUE(waitFor([&] { return count(mails.filePath("sent")) >= confirmations; }));
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(server.dataFolder("ProblemFiles")).size() >= 2 * confirmations; }));
+    EXPECT_TRUE(waitFor([&] { return count(maildir + "/new") + count(maildir + "/cur") == 0; }));
+    EXPECT_TRUE(server.stop());
+    EXPECT_EQ(count(mails.filePath("sent")), confirmations);
+}
+
 TEST(RealSmtp, TheBuiltInPageArrivesWithItsPictures)
 {
     QTemporaryDir mails;
@@ -354,13 +393,10 @@ TEST(RealSmtp, TheBuiltInPageArrivesWithItsPictures)
     const QDir inbox(mails.filePath("maildir/new"));
     ASSERT_TRUE(waitFor([&] { return !FileHandler::getFileList(inbox.path()).isEmpty(); }));
     const QString file = inbox.filePath(FileHandler::getFileList(inbox.path()).first());
-    EmailData mail;
-    QList<MailPart> parts;
     QString error;
-    ASSERT_TRUE(MimeParser::parseMailFile(file, mails.path(), mail, parts, error));
-    ASSERT_EQ(parts.size(), 7);
-    EXPECT_EQ(parts.last().name, "Größe.pdf");
-    const QByteArray unfolded = contentOf(file).replace("\r", "").replace("=\n", "");
-    for (const MailPart &picture : parts.first(6))
-        EXPECT_TRUE(unfolded.contains("cid:" + picture.name.toLatin1())) << picture.name;
+    const auto mail = readMail(file, mails.path(), error);
+    ASSERT_TRUE(mail) << error;
+    ASSERT_EQ(mail->files.size(), 1) << "the pictures belong to the text";
+    EXPECT_EQ(mail->files.first().name, "Größe.pdf");
+    EXPECT_EQ(contentOf(file).count("Content-ID: <tidewell_html_img_"), 6);
 }

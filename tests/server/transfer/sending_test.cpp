@@ -1,5 +1,5 @@
 #include "corekit/files/file_handler.h"
-#include "corekit/mail/mime_parser.h"
+#include "corekit/mail/mail_reader.h"
 #include "corekit/test_server.h"
 #include "corekit/values/value_document.h"
 #include "server/support/flow_maker.h"
@@ -176,16 +176,16 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
     for (const QString &name : mails()) {
         const QByteArray message = contentOf(m_mails.path() + '/' + name);
         writeFile(m_mails.path() + "/read/" + name, message.mid(message.indexOf('\n', message.lastIndexOf("\nRCPT TO") + 1) + 1));
-        EmailData mail;
-        QList<MailPart> parts;
         QString error;
-        ASSERT_TRUE(MimeParser::parseMailFile(m_mails.path() + "/read/" + name, m_mails.path() + "/read", mail, parts, error));
+        const auto read = readMail(m_mails.path() + "/read/" + name, m_mails.path() + "/read", error);
+        ASSERT_TRUE(read) << error;
+        const EmailData &mail = read->data;
+        const QList<MailFile> &parts = read->files;
         if (message.contains("template@x.example")) {
             EXPECT_TRUE(message.contains("<b>R&amp;D.pdf</b>")) << message.constData();
             EXPECT_EQ(mail.text, "R&D.pdf");
             continue;
         }
-        parts.removeIf([](const MailPart &part) { return part.contentType == "image/jpeg"; });
         ASSERT_EQ(parts.size(), 1);
         if (message.contains("html@x.example")) {
             EXPECT_TRUE(QByteArray(message).replace("=\n", "").contains("<b>100 %job%</b><br>Ask Anna &lt;anna@x.example&gt;"))

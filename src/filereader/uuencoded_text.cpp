@@ -1,10 +1,11 @@
-#include "corekit/mail/uuencoded_text.h"
+#include "filereader/uuencoded_text.h"
 
 #include <QRegularExpression>
 
-using namespace Qt::StringLiterals;
+#include <algorithm>
+#include <optional>
 
-namespace ZECore {
+using namespace Qt::StringLiterals;
 
 namespace {
 
@@ -66,22 +67,26 @@ std::optional<QByteArray> decodeUntilEnd(LineReader &lines)
 
 } // namespace
 
-std::optional<UuencodedFile> takeUuencodedFile(QByteArray &text)
+QList<UuencodedFile> takeUuencodedFiles(QByteArray &text)
 {
     static const QRegularExpression firstLine(u"^begin [0-7]{3,4} (.*\\S)\\s*$"_s);
+    if (!text.startsWith("begin ") && !text.contains("\nbegin "))
+        return {};
+    QList<UuencodedFile> files;
+    QByteArray rest;
     LineReader lines{text};
     for (qsizetype start = 0; start < text.size(); start = lines.at) {
         const QByteArray line = lines.next().value_or(QByteArray());
         const auto match = line.startsWith("begin ") ? firstLine.match(QString::fromLatin1(line)) : QRegularExpressionMatch();
-        if (!match.hasMatch())
-            continue;
-        LineReader rest = lines;
-        if (const auto content = decodeUntilEnd(rest)) {
-            text.remove(start, rest.at - start);
-            return UuencodedFile{match.captured(1).toLatin1(), *content};
+        LineReader file = lines;
+        const auto content = match.hasMatch() ? decodeUntilEnd(file) : std::nullopt;
+        if (content) {
+            files.append({match.captured(1).toLatin1(), *content});
+            lines.at = file.at;
+        } else {
+            rest += text.mid(start, lines.at - start);
         }
     }
-    return std::nullopt;
+    text = rest;
+    return files;
 }
-
-} // namespace ZECore

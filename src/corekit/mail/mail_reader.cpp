@@ -1,0 +1,69 @@
+#include "corekit/mail/mail_reader.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/text/encode.h"
+#include "platform/process.h"
+
+#include <QFile>
+#include <QTemporaryFile>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+constexpr std::chrono::minutes timeToReadMail{5};
+
+static QString describeFailure(const platform::RunResult &result, const QString &file)
+{
+    switch (result.end) {
+    case platform::RunResult::Finished:
+        return QString::fromUtf8(result.errors.trimmed());
+    case platform::RunResult::TimedOut:
+        return u"Reading the mail '%1' takes too long"_s.arg(file);
+    case platform::RunResult::Stopped:
+        return u"The operation was aborted"_s;
+    case platform::RunResult::Crashed:
+        return u"The mail '%1' can't be read: it crashes its reader, or needs too much memory"_s.arg(file);
+    case platform::RunResult::NotStarted:
+        break;
+    }
+    return u"The program that reads mails can't be started"_s;
+}
+
+std::optional<MailContent> readMail(const QString &path, const QString &folder, QString &error, std::stop_token stop)
+{
+    QTemporaryFile answer;
+    if (!answer.open()) {
+        error = answer.errorString();
+        return std::nullopt;
+    }
+    QStringList arguments{u"mail"_s, path, folder, answer.fileName()};
+    if (EncodeEnvironment::runningInJapaneseEnvironment())
+        arguments << u"japanese"_s;
+    const platform::RunResult result =
+        platform::runOwnProgram(u"NevaroFileReader"_s, arguments, {.timeout = timeToReadMail, .stop = stop});
+    if (result.end != platform::RunResult::Finished || result.exitCode != 0) {
+        error = describeFailure(result, path);
+        return std::nullopt;
+    }
+    MailContent mail;
+    QDataStream stream(&answer);
+    stream >> mail;
+    if (stream.status() == QDataStream::Ok)
+        return mail;
+    error = u"The program that reads mails has given no answer"_s;
+    return std::nullopt;
+}
+
+std::optional<MailFile> saveMailText(const EmailData &mail, const QString &folder, QString &error)
+{
+    const QString name = nameFromSubject(mail.subject.isEmpty() ? u"No subject"_s : mail.subject, u".txt"_s);
+    QFile file(folder + u'/' + name);
+    const QByteArray text = Helmfern::Encode::encodeUtf8(mail.text, true);
+    if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.flush() && FileHandler::flush(file.fileName()))
+        return MailFile{file.fileName(), name};
+    error = file.errorString();
+    return std::nullopt;
+}
+
+} // namespace ZECore

@@ -1,0 +1,162 @@
+#include "filereader/mail_reading.h"
+
+#include "corekit/text/encode.h"
+#include "corekit/text/name_text.h"
+#include "filereader/gmime_types.h"
+#include "filereader/mail_headers.h"
+#include "filereader/mail_parts.h"
+#include "filereader/part_content.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QHash>
+#include <QMimeDatabase>
+#include <QSet>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+using namespace Qt::StringLiterals;
+using namespace ZECore;
+
+namespace {
+
+// Leaves room for the "._" of the companion, which holds what only a Mac's file system can.
+constexpr int longestMacName = 250;
+
+// Logos are smaller, and photos that somebody wants to have printed are larger.
+constexpr qint64 largestDecoration = 100'000;
+
+QString companionOf(const QString &path)
+{
+    const QFileInfo file(path);
+    return file.path() + u"/._"_s + file.fileName();
+}
+
+class Folder
+{
+public:
+    explicit Folder(const QString &path) : m_path(path) {}
+
+    // A name that nothing has yet.
+    MailFile newFile(const QString &wanted, const QString &suffix)
+    {
+        QString name = wanted.trimmed().normalized(QString::NormalizationForm_C);
+        if (name.isEmpty() || name == u".eml")
+            name = u"attachment."_s + (suffix.isEmpty() ? u"dat"_s : suffix);
+        // Thousands of files may have one name, so the search goes on where it has ended.
+        int &number = m_lastNumbers[sanitizeNameKeepTail(name)];
+        const auto next = [&] { return ++number == 1 ? name : numberedName(name, number); };
+        QString free = next();
+        while (QFileInfo::exists(pathOf(free)))
+            free = next();
+        return {pathOf(free), free};
+    }
+
+private:
+    QString pathOf(const QString &name) const { return m_path + u'/' + sanitizeNameKeepTail(name); }
+
+    const QString m_path;
+    QHash<QString, int> m_lastNumbers;
+};
+
+bool writeContent(QFile &file, GMimePart *part)
+{
+    return readContent(part, [&](QByteArrayView piece) { return file.write(piece.data(), piece.size()) == piece.size(); });
+}
+
+bool writeMessage(QFile &file, GMimeMessage *message)
+{
+    const Owned<GMimeStream> stream(g_mime_stream_fs_new(::dup(file.handle())));
+    return !message || (g_mime_object_write_to_stream(GMIME_OBJECT(message), nullptr, stream.get()) >= 0 &&
+                        g_mime_stream_flush(stream.get()) == 0);
+}
+
+bool writeFile(QFile &file, const FileInMail &content)
+{
+    if (content.textPiece)
+        return file.write(content.textPiece->content) == content.textPiece->content.size();
+    if (GMIME_IS_MESSAGE_PART(content.part))
+        return writeMessage(file, g_mime_message_part_get_message(GMIME_MESSAGE_PART(content.part)));
+    return writeContent(file, GMIME_PART(content.part));
+}
+
+QString nameOf(const FileInMail &file)
+{
+    if (file.textPiece)
+        return Helmfern::Encode::decodeName(file.textPiece->name);
+    if (GMIME_IS_MESSAGE_PART(file.part)) {
+        GMimeMessage *message = g_mime_message_part_get_message(GMIME_MESSAGE_PART(file.part));
+        return message ? nameFromSubject(subjectOf(message), u".eml"_s) : QString();
+    }
+    const QString name = fileNameOf(file.part);
+    if (!file.macPart)
+        return name;
+    return shortenName(name.isEmpty() ? fileNameOf(GMIME_OBJECT(file.macPart)) : name, longestMacName);
+}
+
+QString usualSuffix(const FileInMail &file)
+{
+    if (!file.part)
+        return {};
+    char *type = g_mime_content_type_get_mime_type(g_mime_object_get_content_type(file.part));
+    const QString suffix = QMimeDatabase().mimeTypeForName(QString::fromUtf8(type)).preferredSuffix();
+    g_free(type);
+    return suffix;
+}
+
+template<typename Write>
+bool writeNew(const QString &path, const Write &write)
+{
+    QFile file(path);
+    return file.open(QIODevice::WriteOnly | QIODevice::NewOnly) && write(file) && file.flush();
+}
+
+// The companions of Macs go with their files wherever these go, and are no files of their own.
+void leaveOutCompanions(QList<MailFile> &files)
+{
+    QSet<QString> companions;
+    for (const MailFile &file : std::as_const(files))
+        companions.insert(companionOf(file.path));
+    files.removeIf([&](const MailFile &file) { return companions.contains(file.path); });
+}
+
+Owned<GMimeMessage> readMessage(const QString &path)
+{
+    g_mime_init();
+    const Owned<GMimeStream> stream(g_mime_stream_fs_open(QFile::encodeName(path), O_RDONLY, 0, nullptr));
+    if (!stream)
+        return nullptr;
+    const Owned<GMimeParser> parser(g_mime_parser_new_with_stream(stream.get()));
+    return Owned<GMimeMessage>(g_mime_parser_construct_message(parser.get(), nullptr));
+}
+
+} // namespace
+
+QString takeMailApart(const QString &path, const QString &folder, MailContent &mail)
+{
+    const Owned<GMimeMessage> message = readMessage(path);
+    if (!message || g_mime_header_list_get_count(g_mime_object_get_header_list(GMIME_OBJECT(message.get()))) == 0)
+        return u"File '%1' is no mail"_s.arg(path);
+    readHeaders(message.get(), mail);
+    const MailParts parts = sortParts(message.get());
+    if (!parts.isReadable)
+        return u"The parts of mail '%1' can't be told apart"_s.arg(mail.data.subject);
+    mail.data.text = parts.text;
+    Folder names(folder);
+    for (const FileInMail &part : parts.files) {
+        MailFile file = names.newFile(nameOf(part), usualSuffix(part));
+        const bool isWritten =
+            writeNew(file.path, [&](QFile &to) { return writeFile(to, part); }) &&
+            (!part.macPart || writeNew(companionOf(file.path), [&](QFile &to) { return writeContent(to, part.macPart); }));
+        if (!isWritten)
+            return u"Can't write attachment '%1'"_s.arg(file.path);
+        file.isShownInText = part.isShownInText;
+        if (file.isShownInText && QFileInfo(file.path).size() <= largestDecoration)
+            QFile::remove(file.path);
+        else
+            mail.files << file;
+    }
+    leaveOutCompanions(mail.files);
+    return {};
+}

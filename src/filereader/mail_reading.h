@@ -1,0 +1,9 @@
+#pragma once
+
+#include "corekit/mail/mail_content.h"
+
+#include <QString>
+
+// Takes the mail apart and writes its files into the folder, each under a safe name of its own. When that fails, it returns the
+// reason, and the folder may hold some of them.
+[[nodiscard]] QString takeMailApart(const QString &path, const QString &folder, ZECore::MailContent &mail);

@@ -1,0 +1,85 @@
+// Reads files that come from anybody, with libraries that such a file can crash or make use up the memory. Here that does not end
+// the server.
+//
+//   NevaroFileReader mail FILE FOLDER RESULT [japanese]
+//       writes what the mail brings into the folder, and the rest to the file RESULT
+//   NevaroFileReader picture FILE EDGE
+//       prints what the picture measures and its thumbnail, whose longer edge has so many pixels
+#include "corekit/mail/mail_content.h"
+#include "corekit/text/encode.h"
+#include "filereader/mail_reading.h"
+#include "filereader/picture.h"
+
+#include <QCoreApplication>
+#include <QFile>
+
+#include <csignal>
+#include <cstdio>
+#include <sys/resource.h>
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+constexpr rlim_t mostMemory = 1 << 30;
+
+// Libraries recurse as deeply as a file is nested. The system keeps at least this much free below the first thread's stack.
+constexpr rlim_t stackSize = 100 << 20;
+
+void setLimit(decltype(RLIMIT_STACK) resource, rlim_t value)
+{
+    rlimit limit{};
+    ::getrlimit(resource, &limit);
+    limit.rlim_cur = std::min(value, limit.rlim_max);
+    ::setrlimit(resource, &limit);
+}
+
+void limitResources()
+{
+    setLimit(RLIMIT_STACK, stackSize);
+    setLimit(RLIMIT_CORE, 0);
+#ifndef __SANITIZE_ADDRESS__
+    setLimit(RLIMIT_AS, mostMemory);
+#endif
+    // A crash is expected here, and is no finding for a sanitizer.
+    std::signal(SIGSEGV, SIG_DFL);
+}
+
+// Returns what went wrong.
+QString readMail(const QStringList &arguments)
+{
+    enum Argument { Mail = 2, Folder, Result, Environment, Count };
+    if (arguments.size() < Environment || arguments.size() > Count)
+        return u"Wrong arguments"_s;
+    ZECore::EncodeEnvironment::setRunningInJapaneseEnvironment(arguments.value(Environment) == u"japanese");
+    ZECore::MailContent mail;
+    const QString problem = takeMailApart(arguments[Mail], arguments[Folder], mail);
+    if (!problem.isEmpty())
+        return problem;
+    QFile file(arguments[Result]);
+    if (!file.open(QIODevice::WriteOnly))
+        return file.errorString();
+    QDataStream stream(&file);
+    stream << mail;
+    return stream.status() == QDataStream::Ok && file.flush() ? QString() : file.errorString();
+}
+
+QString measurePicture(const QStringList &arguments)
+{
+    enum Argument { Picture = 2, Edge };
+    return printPicture(arguments.value(Picture), arguments.value(Edge).toInt()) ? QString() : u"This is no picture"_s;
+}
+
+} // namespace
+
+int main(int argc, char *argv[])
+{
+    limitResources();
+    const QCoreApplication application(argc, argv);
+    const QStringList arguments = QCoreApplication::arguments();
+    const QString problem = arguments.value(1) == u"picture" ? measurePicture(arguments) : readMail(arguments);
+    if (problem.isEmpty())
+        return EXIT_SUCCESS;
+    std::fputs(problem.toUtf8().constData(), stderr);
+    return EXIT_FAILURE;
+}

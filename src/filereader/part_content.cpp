@@ -1,0 +1,127 @@
+#include "filereader/part_content.h"
+
+#include <QByteArray>
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+namespace {
+
+constexpr size_t pieceSize = 256 << 10;
+constexpr int bitsOfLetter = 6;
+constexpr int bitsOfByte = 8;
+constexpr char base64Letters[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+constexpr char padding = '=';
+constexpr signed char noLetter = -1;
+
+constexpr std::array<signed char, 256> makeBase64Values()
+{
+    std::array<signed char, 256> values{};
+    values.fill(noLetter);
+    for (signed char i = 0; i < 64; ++i)
+        values[size_t(base64Letters[i])] = i;
+    return values;
+}
+
+constexpr std::array<signed char, 256> base64Values = makeBase64Values();
+
+// Some programs encode a file in pieces and join them, so that padding stands between the lines. What a scanner or a mailing list
+// has written below the last one is no content.
+class Base64Decoder
+{
+public:
+    QByteArray decode(QByteArrayView text)
+    {
+        QByteArray content;
+        content.reserve(text.size());
+        qsizetype start = 0;
+        for (qsizetype end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
+            m_line.append(text.sliced(start, end - start));
+            endLine(content);
+            start = end + 1;
+        }
+        m_line.append(text.sliced(start));
+        return content;
+    }
+
+    QByteArray finish()
+    {
+        QByteArray content;
+        endLine(content);
+        return content;
+    }
+
+private:
+    void endLine(QByteArray &content)
+    {
+        const QByteArray line = std::exchange(m_line, {}).trimmed();
+        const auto isCode = [](char c) { return c == padding || base64Values[uchar(c)] != noLetter; };
+        m_isOver = m_isOver || (m_hasPadding && !std::ranges::all_of(line, isCode));
+        if (!m_isOver)
+            decodeLine(line, content);
+    }
+
+    void decodeLine(const QByteArray &line, QByteArray &content)
+    {
+        for (const char c : line) {
+            if (c == padding) {
+                m_hasPadding = true;
+                m_bitCount = 0;
+            }
+            const signed char value = base64Values[uchar(c)];
+            if (value == noLetter)
+                continue;
+            m_bits = m_bits << bitsOfLetter | quint32(value);
+            m_bitCount += bitsOfLetter;
+            if (m_bitCount < bitsOfByte)
+                continue;
+            m_bitCount -= bitsOfByte;
+            content.append(char(m_bits >> m_bitCount));
+        }
+    }
+
+    QByteArray m_line;
+    quint32 m_bits = 0;
+    int m_bitCount = 0;
+    bool m_hasPadding = false;
+    bool m_isOver = false;
+};
+
+// The content with any other encoding taken off.
+Owned<GMimeStream> decodedStream(GMimeStream *raw, GMimeContentEncoding encoding)
+{
+    Owned<GMimeStream> stream(g_mime_stream_filter_new(raw));
+    if (encoding == GMIME_CONTENT_ENCODING_QUOTEDPRINTABLE || encoding == GMIME_CONTENT_ENCODING_UUENCODE) {
+        const Owned<GMimeFilter> filter(g_mime_filter_basic_new(encoding, FALSE));
+        g_mime_stream_filter_add(GMIME_STREAM_FILTER(stream.get()), filter.get());
+    }
+    return stream;
+}
+
+} // namespace
+
+bool readContent(GMimePart *part, const std::function<bool(QByteArrayView piece)> &take)
+{
+    GMimeDataWrapper *content = g_mime_part_get_content(part);
+    if (!content)
+        return true;
+    GMimeStream *raw = g_mime_data_wrapper_get_stream(content);
+    if (g_mime_stream_reset(raw) != 0)
+        return false;
+    const GMimeContentEncoding encoding = g_mime_data_wrapper_get_encoding(content);
+    const bool isBase64 = encoding == GMIME_CONTENT_ENCODING_BASE64;
+    const Owned<GMimeStream> stream = decodedStream(raw, encoding);
+    Base64Decoder decoder;
+    std::vector<char> buffer(pieceSize);
+    while (true) {
+        const ssize_t size = g_mime_stream_read(stream.get(), buffer.data(), buffer.size());
+        if (size < 0)
+            return false;
+        if (size == 0)
+            return !isBase64 || take(decoder.finish());
+        const QByteArrayView piece(buffer.data(), size);
+        if (!take(isBase64 ? QByteArrayView(decoder.decode(piece)) : piece))
+            return false;
+    }
+}

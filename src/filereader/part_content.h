@@ -1,0 +1,10 @@
+#pragma once
+
+#include "filereader/gmime_types.h"
+
+#include <QByteArrayView>
+
+#include <functional>
+
+// Hands over the decoded content of a part, piece by piece. False when it can't be read, or when `take` answers false.
+[[nodiscard]] bool readContent(GMimePart *part, const std::function<bool(QByteArrayView piece)> &take);

@@ -1,0 +1,249 @@
+#include "corekit/mail/mail_reader.h"
+#include "corekit/text/name_text.h"
+#include "support/files.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QTemporaryDir>
+
+using namespace Qt::StringLiterals;
+using namespace ZECore;
+
+namespace {
+
+QByteArray part(const QByteArray &type, const QByteArray &content, const QByteArray &headers = {})
+{
+    return "Content-Type: " + type + '\n' + headers + '\n' + content;
+}
+
+QByteArray plain(const QByteArray &text)
+{
+    return part("text/plain; charset=utf-8", text);
+}
+
+QByteArray html(const QByteArray &text)
+{
+    return part("text/html; charset=utf-8", "<style>x</style><p>" + text + "</p>");
+}
+
+QByteArray file(const QByteArray &name, const QByteArray &content = "content")
+{
+    return part("application/pdf", content, "Content-Disposition: attachment; filename=\"" + name + "\"\n");
+}
+
+QByteArray picture(const QByteArray &name, const QByteArray &id, const QByteArray &content = "logo")
+{
+    return part("image/png; name=" + name, content, "Content-ID: <" + id + ">\nContent-Disposition: inline\n");
+}
+
+QByteArray together(const QByteArray &kind, const QByteArrayList &parts)
+{
+    static int number = 0;
+    const QByteArray boundary = "cut" + QByteArray::number(++number);
+    QByteArray all = "Content-Type: multipart/" + kind + "; boundary=" + boundary + "\n\n";
+    for (const QByteArray &each : parts)
+        all += "--" + boundary + '\n' + each + '\n';
+    return all + "--" + boundary + "--\n";
+}
+
+struct MailRow
+{
+    const char *name;
+    QByteArray mail;
+    QString text;
+    QStringList files;
+};
+
+void PrintTo(const MailRow &row, std::ostream *out)
+{
+    *out << row.name;
+}
+
+class MailReader : public testing::Test
+{
+protected:
+    std::optional<MailContent> read(const QByteArray &mail)
+    {
+        writeFile(m_folder.filePath(u"mail"_s), mail);
+        EXPECT_TRUE(QDir(m_folder.filePath(u"files"_s)).removeRecursively() && QDir().mkpath(m_folder.filePath(u"files"_s)));
+        return readMail(m_folder.filePath(u"mail"_s), m_folder.filePath(u"files"_s), m_error);
+    }
+
+    QTemporaryDir m_folder;
+    QString m_error;
+};
+
+class MailParts : public MailReader, public testing::WithParamInterface<MailRow>
+{
+};
+
+const QByteArray order = "500 posters, A2, matt, folded, until Friday at noon, to the usual address";
+const QByteArray logo = "<img src=\"cid:logo%40x\">";
+
+} // namespace
+
+TEST_P(MailParts, AreTextOrFiles)
+{
+    const auto mail = read("Subject: Job\n" + GetParam().mail);
+    ASSERT_TRUE(mail) << m_error;
+    EXPECT_EQ(mail->data.text.trimmed(), GetParam().text);
+    QStringList names;
+    for (const MailFile &each : mail->files)
+        names << each.name;
+    EXPECT_EQ(names, GetParam().files);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Mails, MailParts,
+    testing::Values(
+        MailRow{"TextAroundAFile",
+                together("mixed", {plain("Here it is:"), file("a.pdf"), plain("Sent from a phone")}),
+                "Here it is:\nSent from a phone",
+                {"a.pdf"}},
+        MailRow{"TextWithAFileName",
+                together("mixed", {plain("Hello"), part("text/plain; name=notes.txt", "x")}),
+                "Hello",
+                {"notes.txt"}},
+        MailRow{"BothForms", together("alternative", {plain("Hello"), html("<b>Hello</b>")}), "Hello", {}},
+        MailRow{"BlankPlainForm", together("alternative", {plain(" \n"), html(order)}), order, {}},
+        MailRow{"PlainFormAsksForAnotherReader", together("alternative", {plain("See HTML"), html(order)}), order, {}},
+        MailRow{"ScannerAddsALine", together("mixed", {html(order), plain("No virus found")}), order + "\nNo virus found", {}},
+        MailRow{"FilesWithinOneForm",
+                together("alternative", {plain("Hello"), together("mixed", {html("Hello"), file("a.pdf"), html("Bea")})}),
+                "Hello",
+                {"a.pdf"}},
+        MailRow{"Logo", together("related", {html(order + logo), picture("image001.png", "logo@x")}), order, {}},
+        MailRow{"PictureThatNobodyShows",
+                together("related", {html(order), picture("image001.png", "logo@x")}),
+                order,
+                {"image001.png"}},
+        MailRow{"PhotoInTheText",
+                together("related", {html(logo), picture("photo.png", "logo@x", QByteArray(120'000, 'x'))}),
+                "",
+                {"photo.png"}},
+        MailRow{"Signed",
+                together("signed; protocol=\"application/pkcs7-signature\"",
+                         {plain("Hello"), part("application/pkcs7-signature; name=smime.p7s", "x")}),
+                "Hello",
+                {}},
+        MailRow{"FileWithinTheText",
+                plain("begin with this:\nbegin 644 old mailer.pdf\n#<&%G\n`\nend\nbegin 644 words\nthat go on\nend\n"),
+                "begin with this:\nbegin 644 words\nthat go on\nend",
+                {"old mailer.pdf"}},
+        MailRow{
+            "FileOfAMac",
+            together("mixed", {together("appledouble", {part("application/applefile; name=mac.pdf", "fork"), file("mac.pdf")}),
+                               file("._usb.pdf"), file("usb.pdf")}),
+            "",
+            {"mac.pdf", "usb.pdf"}},
+        MailRow{
+            "ForwardedMail", together("mixed", {part("message/rfc822", "Subject: Re: Job\n\n" + order)}), "", {"Re_ Job.eml"}},
+        MailRow{"JapaneseWithoutCharset", part("text/plain", "\x1b$B0u:~\x1b(B"), u"印刷"_qs, {}}),
+    [](const auto &info) { return std::string(info.param.name); });
+
+TEST_F(MailReader, FilesKeepTheirNames)
+{
+    const QString longName = u"株式会社山田印刷_名刺データ_最終版_2026年12月.pdf"_qs;
+    // As many programs do it: the first word ends with padding, or within a letter.
+    const QByteArray utf8 = longName.toUtf8();
+    const auto inWords = [&](qsizetype cut) {
+        return "=?utf-8?B?" + utf8.first(cut).toBase64() + "?=\n =?utf-8?B?" + utf8.mid(cut).toBase64() + "?=";
+    };
+    const QList<std::pair<QByteArray, QString>> names{
+        {"filename=\"" + inWords(46) + '"', longName},
+        {"filename=\"" + inWords(43) + '"', longName},
+        {"filename*0*=utf-8''" + utf8.first(40).toPercentEncoding() + ";\n filename*1*=" + utf8.mid(40).toPercentEncoding(),
+         longName},
+        {"filename=\"" + u"Größe; neu.pdf"_qs.toUtf8() + '"', u"Größe; neu.pdf"_qs},
+        {"filename=\"Gr\xF6\xDF"
+         "e.pdf\"",
+         u"Größe.pdf"_qs},
+        {"filename=a b.pdf; size=7", "a b.pdf"},
+        {R"(filename="C:\Users\Bea\order.pdf")", "order.pdf"},
+        {"filename=\"../../evil.pdf\"", "../../evil.pdf"},
+        {"filename=\"\"", "attachment.pdf"}};
+    QByteArrayList parts;
+    for (const auto &each : names)
+        parts << part("application/pdf", "x", "Content-Disposition: attachment; " + each.first + '\n');
+    const auto mail = read("Subject: Job\n" + together("mixed", parts));
+    ASSERT_TRUE(mail) << m_error;
+    ASSERT_EQ(mail->files.size(), names.size());
+    for (qsizetype i = 1; i < names.size(); ++i)
+        EXPECT_EQ(QString(mail->files[i].name).replace("-2.", ".").replace("-3.", "."), names[i].second);
+    EXPECT_EQ(QDir(m_folder.filePath("files")).entryList(QDir::Files | QDir::Hidden).size(), names.size())
+        << "none lies elsewhere";
+}
+
+TEST_F(MailReader, FilesComeWhole)
+{
+    const QByteArray base64 = "Content-Transfer-Encoding: base64\nContent-Disposition: attachment; filename=a\n";
+    const auto mail =
+        read("Subject: Job\n" +
+             together("mixed", {part("application/pdf", "aGVs\nbG8=\nIHRoZXJl\n", base64),
+                                part("application/pdf", "aGVsbG8=\nThis list is run by Bea\n", base64),
+                                together("appledouble", {part("application/applefile", "fork"), file("mac.pdf")})}));
+    ASSERT_TRUE(mail) << m_error;
+    ASSERT_EQ(mail->files.size(), 3);
+    EXPECT_EQ(contentOf(mail->files[0].path), "hello there");
+    EXPECT_EQ(contentOf(mail->files[1].path), "hello") << "what a mailing list adds is no content";
+    EXPECT_EQ(contentOf(m_folder.filePath("files/._mac.pdf")), "fork");
+}
+
+TEST_F(MailReader, TellsWhomToAnswer)
+{
+    const QString company = u"株式会社山田印刷, 名刺データ最終版"_qs;
+    const QByteArray utf8 = company.toUtf8();
+    const QByteArray inWords = "=?utf-8?B?" + utf8.first(20).toBase64() + "?=\n =?utf-8?B?" + utf8.mid(20).toBase64() + "?=";
+    struct
+    {
+        QByteArray headers;
+        QString from;
+        QString sender;
+        bool isAutomatic = false;
+    } const rows[] = {
+        {"From: \"Stadtwerke GmbH & Co. KG, Abteilung\n Druck\" <druck@x.example>",
+         "\"Stadtwerke GmbH & Co. KG, Abteilung Druck\" <druck@x.example>", "druck@x.example"},
+        {"From: " + inWords + " <anna@x.example>", '"' + company + "\" <anna@x.example>", "anna@x.example"},
+        {u"From: Müller, Anna <anna@x.example>"_qs.toUtf8(), {}, "anna@x.example"},
+        {"From: anna@x.example\nAuto-Submitted: no", "anna@x.example", "anna@x.example"},
+        {"From: anna@x.example\nAuto-Submitted: auto-replied", "anna@x.example", "anna@x.example", true},
+        {"Return-Path: <>\nFrom: MAILER-DAEMON@x.example", "MAILER-DAEMON@x.example", "MAILER-DAEMON@x.example", true},
+    };
+    for (const auto &row : rows) {
+        const auto mail = read(row.headers + "\nSubject: Job\n\nHello");
+        ASSERT_TRUE(mail) << m_error;
+        if (!row.from.isEmpty())
+            EXPECT_EQ(mail->data.from, row.from);
+        EXPECT_EQ(mail->senderAddress, row.sender);
+        EXPECT_EQ(mail->isAutomatic, row.isAutomatic) << row.headers.constData();
+    }
+}
+
+TEST_F(MailReader, HostileAndBrokenMailsDoNoHarm)
+{
+    const auto nested = read("To: " + QByteArray("a:").repeated(45'000) + "\nSubject: Job\n\nHello");
+    EXPECT_TRUE(nested) << m_error;
+
+    constexpr int files = 1000;
+    const auto equal = read("Subject: Job\n" + together("mixed", QByteArrayList(files, file("a.pdf"))));
+    ASSERT_TRUE(equal) << m_error;
+    EXPECT_EQ(equal->files.last().name, "a-1000.pdf");
+
+    QByteArray deep = "Subject: deep\n";
+    for (int i = 0; i < 20000; ++i)
+        deep += "Content-Type: multipart/mixed; boundary=b" + QByteArray::number(i) + "\n\n--b" + QByteArray::number(i) + '\n';
+    (void)read(deep);
+
+    const QByteArray cut = "Subject: Job\n" + together("mixed", {plain(order), file("a.pdf")});
+    const QByteArrayList unreadable{QByteArray("\x00\x01\x02 no mail \xFF", 14),
+                                    QByteArray(cut).replace("; boundary=", "; limit="),
+                                    QByteArray(cut).replace("boundary=", "boundary=another")};
+    for (const QByteArray &mail : unreadable) {
+        EXPECT_FALSE(read(mail)) << mail.constData();
+        EXPECT_FALSE(m_error.isEmpty());
+    }
+    EXPECT_FALSE(readMail("/no/such/mail", m_folder.path(), m_error));
+    writeFile(m_folder.filePath("mail"), cut);
+    EXPECT_FALSE(readMail(m_folder.filePath("mail"), "/no/such/folder", m_error));
+}
