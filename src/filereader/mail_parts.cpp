@@ -97,8 +97,8 @@ private:
             return {};
         }
         const int count = g_mime_multipart_get_count(parent);
-        const char *strayText = g_mime_multipart_get_prologue(parent);
-        m_parts.isReadable = m_parts.isReadable && (count > 0 || isBlank(QString::fromLatin1(strayText)));
+        if (count == 0)
+            return takeStrayText(g_mime_multipart_get_prologue(parent));
         std::vector<Text> texts;
         for (int i = 0; i < count; ++i) {
             const bool isSignature = GMIME_IS_MULTIPART_SIGNED(parent) && i == GMIME_MULTIPART_SIGNED_SIGNATURE;
@@ -106,6 +106,14 @@ private:
                 texts.push_back(take(g_mime_multipart_get_part(parent, i)));
         }
         return hasType(GMIME_OBJECT(parent), "multipart", "alternative") ? bestOf(texts) : join(texts);
+    }
+
+    Text takeStrayText(const QByteArray &text)
+    {
+        static const QRegularExpression boundary(u"^--\\S"_s, QRegularExpression::MultilineOption);
+        const QString content = decodeUnmarked(text);
+        m_parts.isReadable = m_parts.isReadable && !content.contains(boundary);
+        return {content};
     }
 
     static Text join(const std::vector<Text> &texts)

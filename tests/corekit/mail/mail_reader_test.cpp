@@ -139,6 +139,7 @@ INSTANTIATE_TEST_SUITE_P(
             {"mac.pdf", "usb.pdf"}},
         MailRow{
             "ForwardedMail", together("mixed", {part("message/rfc822", "Subject: Re: Job\n\n" + order)}), "", {"Re_ Job.eml"}},
+        MailRow{"PartsRemovedOnTheWay", part("multipart/mixed; boundary=cut", "Hello\n-- \nBea"), "Hello\n-- \nBea", {}},
         MailRow{"JapaneseWithoutCharset", part("text/plain", "\x1b$B0u:~\x1b(B"), u"印刷"_qs, {}}),
     [](const auto &info) { return std::string(info.param.name); });
 
