@@ -21,6 +21,12 @@ bool ReceivedMail::read(const QString &file, const QString &folder, std::stop_to
     const std::optional<MailContent> mail = readMail(file, folder, m_error, stop);
     if (!mail)
         return false;
+    // They become jobs in one step, which can't be interrupted. Only somebody who means harm sends as many.
+    constexpr int mostFiles = 1000;
+    if (mail->files.size() > mostFiles) {
+        m_error = u"The message '%1' has more than %2 attachments"_s.arg(mail->data.subject).arg(mostFiles);
+        return false;
+    }
     m_mail = *mail;
     for (const MailFile &part : std::as_const(m_mail.files))
         m_attachmentNames << part.name;
