@@ -4,6 +4,9 @@
 #include <QDataStream>
 #include <QFile>
 
+#include <algorithm>
+#include <iterator>
+
 namespace ZECore {
 
 namespace {
@@ -35,6 +38,8 @@ void readIptc(const QByteArray &block, PictureTags &tags)
     constexpr int aboutTheRecords = 1;
     constexpr int texts = 2;
     constexpr int characterSet = 90;
+    constexpr int time = 60;
+    constexpr char midnight[] = "000000"; // The library leaves it to the date.
     for (qsizetype at = 0; at + headerSize <= block.size() && byteAt(block, at) == marker;) {
         const quint32 size = bigEndianAt(block, at + 3, 2);
         const QByteArray text = block.mid(at + headerSize, size);
@@ -42,7 +47,7 @@ void readIptc(const QByteArray &block, PictureTags &tags)
         const int number = byteAt(block, at + 2);
         if (record == aboutTheRecords && number == characterSet)
             tags.isIptcMarkedAsUtf8 = text == "\x1b%G";
-        if (record == texts && !text.trimmed().isEmpty())
+        if (record == texts && !text.trimmed().isEmpty() && !(number == time && text.startsWith(midnight)))
             tags.iptc[number] << text;
         at += headerSize + qsizetype(size);
     }
@@ -103,6 +108,9 @@ private:
         Resources = 34377,
         ExifDirectory = 34665,
         GpsDirectory = 34853,
+        Comment = 37510,
+        FirstFraction = 37520,
+        LastFraction = 37522,
         Padding = 59932
     };
     static constexpr quint32 MainDirectory = 0;
@@ -114,8 +122,11 @@ private:
         quint16 type;
         quint32 count;
 
-        // The value itself when it has at most four bytes, else its place.
+        // A number, or the place of what has more than four bytes.
         quint32 value;
+
+        // Where the entry has its value.
+        qint64 place;
     };
 
     void readDirectory(quint32 place, quint32 directory)
@@ -130,6 +141,7 @@ private:
                 return;
             Entry entry{};
             m_stream >> entry.tag >> entry.type >> entry.count;
+            entry.place = m_stream.device()->pos();
             entry.value = valueOf(entry);
             take(entry, directory);
         }
@@ -151,9 +163,8 @@ private:
     void take(const Entry &entry, quint32 directory)
     {
         constexpr int bitsOfTag = 16;
-        if (entry.tag == Padding)
-            return;
-        m_tags.exif.insert(directory << bitsOfTag | entry.tag);
+        if (saysSomething(entry))
+            m_tags.exif.insert(directory << bitsOfTag | entry.tag);
         if (directory != MainDirectory)
             return;
         if (entry.tag == ExifDirectory || entry.tag == GpsDirectory)
@@ -174,18 +185,32 @@ private:
             m_resolutionUnit = quint16(entry.value);
     }
 
-    QByteArray blockOf(const Entry &entry)
+    // Many cameras write blanks or zeros where they have nothing to say.
+    bool saysSomething(const Entry &entry)
     {
-        constexpr quint16 longInteger = 4;
-        const quint64 size = quint64(entry.count) * (entry.type == longInteger ? sizeof(quint32) : 1);
-        return size <= largestBlock && m_stream.device()->seek(entry.value) ? m_stream.device()->read(qint64(size))
-                                                                            : QByteArray();
+        constexpr qsizetype codeOfCharacterSet = 8;
+        constexpr quint64 enough = 4096;
+        QByteArray value = blockOf(entry, enough);
+        if (entry.tag == Comment)
+            value.remove(0, codeOfCharacterSet);
+        // The library takes fractions of a second into the dates of XMP.
+        const bool isForPrograms = entry.tag == Padding || (entry.tag >= FirstFraction && entry.tag <= LastFraction);
+        return !isForPrograms && std::any_of(value.begin(), value.end(), [](char c) { return c != '\0' && c != ' '; });
     }
 
-    // Shorter texts stand in the entry itself, and say nothing.
+    QByteArray blockOf(const Entry &entry, quint64 most = largestBlock)
+    {
+        constexpr quint64 sizes[] = {1, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8}; // By the type.
+        const quint64 size = entry.count * (entry.type < std::size(sizes) ? sizes[entry.type] : 1);
+        const qint64 place = size <= sizeof entry.value ? entry.place : entry.value;
+        return place <= m_stream.device()->size() && m_stream.device()->seek(place)
+                   ? m_stream.device()->read(qint64(std::min(size, most)))
+                   : QByteArray();
+    }
+
     QByteArray textOf(const Entry &entry)
     {
-        const QByteArray text = entry.count > sizeof entry.value ? blockOf(entry) : QByteArray();
+        const QByteArray text = blockOf(entry);
         return text.first(qstrnlen(text, size_t(text.size()))).trimmed();
     }
 

@@ -24,7 +24,7 @@ struct PictureTags
     // Texts of EXIF by their tags, as the camera or program has encoded them.
     QHash<int, QByteArray> exifTexts;
 
-    // The entries of EXIF: the tag, with the number of its directory above it.
+    // The entries of EXIF that are not blank: the tag, with the number of its directory above it.
     QSet<quint32> exif;
 
     QByteArray xmp;
