@@ -10,8 +10,8 @@
 // A file is all else: what has a file name or is marked as attachment, what is no text, a mail within the mail, and in plain text
 // what stands between "begin" and "end" (see uuencoded_text.h). A Mac sends one file in two parts.
 //
-// A part that should hold others, and holds none, is text. But where such text has the boundaries of parts, the mail can't be read:
-// it names another boundary.
+// A part that should hold others, and holds none, is text. But where such text has the boundaries of parts, the mail can't be
+// read: it names another boundary.
 #pragma once
 
 #include "filereader/gmime_types.h"
