@@ -6,6 +6,8 @@
 #include <QMap>
 #include <QRegularExpression>
 
+#include <algorithm>
+
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
@@ -196,6 +198,9 @@ QString withoutWindowsFolders(const QString &name)
 
 QString decodeUnmarked(const QByteArray &text)
 {
+    const bool isAscii = std::all_of(text.begin(), text.end(), [](char c) { return uchar(c) < 0x80; });
+    if (isAscii && !text.contains(startOfJapanese))
+        return QString::fromLatin1(text);
     return text.contains(startOfJapanese) ? Helmfern::Encode::decodeWith("ISO-2022-JP", text) : Helmfern::Encode::decode(text);
 }
 

@@ -116,12 +116,13 @@ private:
         return {content};
     }
 
-    static Text join(const std::vector<Text> &texts)
+    static Text join(std::vector<Text> texts)
     {
+        std::erase_if(texts, [](const Text &text) { return isBlank(text.content); });
+        if (texts.size() == 1)
+            return std::move(texts.front());
         Text all;
         for (const Text &text : texts) {
-            if (isBlank(text.content))
-                continue;
             if (!all.content.isEmpty() && !all.content.endsWith(u'\n'))
                 all.content += u'\n';
             all.content += text.content;
@@ -132,7 +133,8 @@ private:
 
     Text takeText(GMimePart *part)
     {
-        QByteArray data;
+        QByteArray data; // It may be as large as the mail.
+        data.reserve(sizeOfContent(part));
         const bool isRead = readContent(part, [&](QByteArrayView piece) {
             data.append(piece);
             return true;

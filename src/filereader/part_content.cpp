@@ -101,6 +101,12 @@ Owned<GMimeStream> decodedStream(GMimeStream *raw, GMimeContentEncoding encoding
 
 } // namespace
 
+qsizetype sizeOfContent(GMimePart *part)
+{
+    GMimeDataWrapper *content = g_mime_part_get_content(part);
+    return content ? std::max<qsizetype>(0, g_mime_stream_length(g_mime_data_wrapper_get_stream(content))) : 0;
+}
+
 bool readContent(GMimePart *part, const std::function<bool(QByteArrayView piece)> &take)
 {
     GMimeDataWrapper *content = g_mime_part_get_content(part);

@@ -24,21 +24,23 @@ static QDataStream &operator>>(QDataStream &stream, MailFile &file)
     return stream >> file.path >> file.name >> file.isShownInText;
 }
 
+// Qt would copy a large text to write it in another order.
+constexpr auto byteOrder = QDataStream::LittleEndian;
+
 QDataStream &operator<<(QDataStream &stream, const MailContent &mail)
 {
     const EmailData &data = mail.data;
+    stream.setByteOrder(byteOrder);
     stream << data.messageId << data.subject << data.date << data.from << data.sender << data.replyTo << data.to << data.cc;
-    return stream << data.text.toUtf8() << mail.senderAddress << mail.isAutomatic << mail.files;
+    return stream << data.text << mail.senderAddress << mail.isAutomatic << mail.files;
 }
 
 QDataStream &operator>>(QDataStream &stream, MailContent &mail)
 {
     EmailData &data = mail.data;
-    QByteArray text;
+    stream.setByteOrder(byteOrder);
     stream >> data.messageId >> data.subject >> data.date >> data.from >> data.sender >> data.replyTo >> data.to >> data.cc;
-    stream >> text >> mail.senderAddress >> mail.isAutomatic >> mail.files;
-    data.text = QString::fromUtf8(text);
-    return stream;
+    return stream >> data.text >> mail.senderAddress >> mail.isAutomatic >> mail.files;
 }
 
 // Each answer has a colon in its subject, which needs no checksum. What is cut off does.

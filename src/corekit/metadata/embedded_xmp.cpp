@@ -75,18 +75,20 @@ public:
     void add(const FileState &file, const QByteArray &packet)
     {
         constexpr size_t most = 100;
-        constexpr qsizetype largest = 100'000;
-        if (packet.size() > largest)
-            return;
+        constexpr qsizetype mostBytes = 20'000'000; // Some photos have megabytes of history.
         const std::lock_guard lock(m_mutex);
         m_packets.emplace_front(file, packet);
-        if (m_packets.size() > most)
+        m_bytes += packet.size();
+        while (m_packets.size() > most || m_bytes > mostBytes) {
+            m_bytes -= m_packets.back().second.size();
             m_packets.pop_back();
+        }
     }
 
 private:
     std::mutex m_mutex;
     std::deque<std::pair<FileState, QByteArray>> m_packets;
+    qsizetype m_bytes = 0;
 };
 
 // A packet may be written in UTF-16 or UTF-32.

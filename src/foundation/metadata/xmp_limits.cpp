@@ -15,7 +15,8 @@ bool HasTooManyProperties(std::string_view packet)
             counts.push_back(0);
         else if (tag.starts_with("/rdf:li") && counts.size() > 1)
             counts.pop_back();
-        counts.back() += std::ranges::count(tag, '=') + !isItem;
+        if (!tag.starts_with('/'))
+            counts.back() += std::ranges::count(tag, '=') + !isItem;
         if (counts.back() > most)
             return true;
     }

@@ -103,4 +103,9 @@ TEST(EmbeddedXmp, ARefusedPacketAnswersLikeAnEmptyOne)
         many += "<ns1:p" + QByteArray::number(i) + ">x</ns1:p" + QByteArray::number(i) + '>';
     many += "</rdf:Description></rdf:RDF></x:xmpmeta>";
     EXPECT_EQ(XmpPacket(many).texts(u"ns1:p1"_s), QStringList());
+
+    const QByteArray history = "<ns1:p1><rdf:Bag>" + QByteArray("<rdf:li>x</rdf:li>").repeated(30'000) + "</rdf:Bag></ns1:p1>";
+    const qsizetype first = many.indexOf("<ns1:p0>");
+    many.replace(first, many.indexOf("</rdf:Description>") - first, history);
+    EXPECT_EQ(XmpPacket(many).itemCount(u"ns1:p1"_s), 30'000) << "a long list is no such packet";
 }

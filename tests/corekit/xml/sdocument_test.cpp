@@ -52,6 +52,16 @@ TEST(SDocument, ABlankBetweenWordsIsNoLayout)
     EXPECT_EQ(names.evalToString("string(/names)"), "Anna Huber");
 }
 
+TEST(SDocument, RefusesAnElementThatWouldTakeMinutes)
+{
+    QByteArray attributes;
+    for (int i = 0; i < 200'000; ++i)
+        attributes += " a" + QByteArray::number(i) + "='>'";
+    SDocument document;
+    EXPECT_FALSE(document.setContent("<a" + attributes + "/>"));
+    EXPECT_TRUE(document.setContent("<a b='" + attributes.replace('\'', "").replace('>', "") + "'/>")) << "one long attribute";
+}
+
 TEST(SDocument, EndsAnXPathThatWouldRunForHours)
 {
     SDocument document = documentOf("<a>" + QByteArray("<i>x</i>").repeated(20'000) + "</a>");
