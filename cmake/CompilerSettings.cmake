@@ -48,6 +48,12 @@ if(CCACHE)
     if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
         add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fpch-preprocess>)
     else()
-        add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:SHELL:-Xclang -fno-pch-timestamp>")
+        # As CMake has them, but without full paths behind -Xclang, where ccache can't take them relative to the tree. A precompiled
+        # header from the cache may come from a tree that is gone or has changed since. So it holds its files itself, and clang
+        # doesn't compare them: Ninja knows when it is out of date.
+        set(CMAKE_CXX_COMPILE_OPTIONS_CREATE_PCH
+            -Xclang -emit-pch -Xclang -fno-pch-timestamp -Xclang -include -Xclang cmake_pch.hxx -x c++-header
+            -Xclang -fmodules-embed-all-files)
+        set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -fno-validate-pch -include-pch <PCH_FILE>)
     endif()
 endif()

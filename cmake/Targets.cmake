@@ -15,6 +15,7 @@ function(nevaro_precompiled_header name)
     add_library(${name} OBJECT EXCLUDE_FROM_ALL ${CMAKE_CURRENT_BINARY_DIR}/${name}.cpp)
     set_target_properties(${name} PROPERTIES AUTOMOC OFF UNITY_BUILD OFF)
     target_link_libraries(${name} PRIVATE ${ARGN})
+    target_include_directories(${name} PRIVATE ${CMAKE_BINARY_DIR}/CMakeFiles/${name}.dir) # where clang finds cmake_pch.hxx
 endfunction()
 
 nevaro_precompiled_header(core_headers Qt6::Core)
