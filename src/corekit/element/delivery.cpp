@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
+#include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/text/name_text.h"
@@ -65,41 +66,31 @@ static IJT &place(JobStep &step, const QString &path, const QString &folder, con
 
 // Puts the file into the connection's destination folder. A file that must wait goes into the job's present folder instead, and
 // is moved on from there later.
-static IJT &sendOver(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog,
-                     JobStep::Take take, bool mustWait)
+static IJT &put(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog,
+                JobStep::Take take, bool mustWait)
 {
     const FlowPtr flow = connection.getFlow();
-    const FlowObject source = flow->getFlowObject(connection.sourceId());
     const FlowObject destination = flow->getFlowObject(connection.destinationId());
-    const bool isHeld = !connection.acceptFile() || !destination.acceptFile();
-    const bool waits = mustWait || isHeld;
+    const bool waits = mustWait || isOnHold(connection);
     const QString folder = waits ? QFileInfo(step.ticket().getActiveFileName()).path() : destination.getFolderPath();
-    const FlowObject reached = waits ? FlowObject() : destination;
-    IJT &ticket = place(step, path, folder, name, reached, isLog, take);
-    ticket.setFlowInfo(flow->getId(), flow->getFlowName());
-    ticket.setCopiedForConnection(connection.getId());
-    ticket.setRetryConnection({});
-    ticket.setHiddenMark(XMLValues::NO);
-    ticket.setNextAction(source.getId(), destination.getId(), destination.getType());
-    IJTAction action = ticket.getActiveAction();
-    action.setProperty(XMLKey::SOURCEFILENAME, ticket.getActiveFileName());
-    ticket.setActiveAction(action);
-    ticket.setState(waits ? IJTState::Waiting : IJTState::New);
-    ticket.setHold(isHeld);
-    noteDestination(ticket, source, connection, destination);
+    IJT &ticket = place(step, path, folder, name, waits ? FlowObject() : destination, isLog, take);
+    sendOver(ticket, connection);
+    if (!waits)
+        ticket.setState(IJTState::New);
+    noteDestination(ticket, flow->getFlowObject(connection.sourceId()), connection, destination);
     return ticket;
 }
 
 IJT &addResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog,
                JobStep::Take take)
 {
-    return sendOver(step, connection, path, name, isLog, take, false);
+    return put(step, connection, path, name, isLog, take, false);
 }
 
 IJT &addWaitingResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog,
                       JobStep::Take take)
 {
-    return sendOver(step, connection, path, name, isLog, take, true);
+    return put(step, connection, path, name, isLog, take, true);
 }
 
 // Over all that take them
@@ -201,7 +192,7 @@ private:
         for (const Result &result : results) {
             const auto take = m_sent.contains(result.path) ? JobStep::Take::Copy : JobStep::Take::Move;
             m_sent.append(result.path);
-            IJT &ticket = sendOver(m_step, connection, result.path, result.name, isLog, take, m_mustWait);
+            IJT &ticket = put(m_step, connection, result.path, result.name, isLog, take, m_mustWait);
             addOccurrence(ticket);
             if (!dataset.isEmpty() && QFileInfo::exists(m_attached))
                 attach(ticket, dataset);

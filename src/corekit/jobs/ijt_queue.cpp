@@ -1,5 +1,8 @@
 #include "corekit/jobs/ijt_queue.h"
 
+#include "corekit/flow/flow_manager.h"
+#include "corekit/jobs/next_hop.h"
+
 #include <tuple>
 
 namespace ZECore {
@@ -11,15 +14,14 @@ constexpr auto suspendedFor = std::chrono::minutes(1);
 // Whoever holds a job's claim usually ends a run with it, which brings the job forward at once.
 constexpr auto claimRetriedAfter = std::chrono::milliseconds(200);
 
-// What waits in the queue was decided when it was added. Somebody may have carried the job further since.
+// What waits in the queue was decided when it was added. Somebody may have carried the job further since, and a failure makes no
+// new number.
 bool isStillNext(const IJT &waiting, const IJT &now)
 {
-    const int decided = now.getActiveAction().number();
-    const int next = waiting.getActiveAction().number();
-    if (now.isNull() || next == decided + 1)
-        return true;
-    return next == decided && !now.hasLeftFlow() && waiting.getActiveActionType() == now.getActiveActionType() &&
-           waiting.getActiveFileName() == now.getActiveFileName();
+    const int stepsAhead = waiting.getActiveAction().number() - now.getActiveAction().number();
+    const bool hasFailedSince = now.getState() == IJTState::EndedBadly && waiting.getState() != IJTState::EndedBadly;
+    const bool stillWaits = waiting.getState() == IJTState::Waiting && now.getState() == IJTState::Waiting && !now.hasLeftFlow();
+    return now.isNull() || (!hasFailedSince && (stepsAhead == 1 || (stepsAhead == 0 && stillWaits)));
 }
 
 } // namespace
@@ -118,25 +120,38 @@ void IJTQueue::addHeldIJT(const IJT &ticket, bool isProblem)
         return;
     leave(ticket.getJobId());
     const QString element = ticket.getActiveAction().elementId();
-    m_heldJobs.insert(ticket.getJobId(), {{ticket.getJobId(), element, ticket.getCopiedForConnection(), isProblem}, ticket});
+    m_heldJobs.insert(ticket.getJobId(), {{ticket.getJobId(), element, isProblem, ticket.isHeld()}, ticket});
 }
 
+// A hold may be lifted just now. The job is held first, so either its release finds it, or the flow is another one afterwards.
+void IJTQueue::addNext(const IJT &ticket, const FlowObject &finder)
+{
+    const IFlowManager *flows = IFlowManager::instance();
+    if (!flows)
+        return;
+    const QString flowId = finder.isNull() ? ticket.getFlowId() : finder.getFlow()->getId();
+    FlowPtr asked;
+    for (FlowPtr flow = flows->getFlow(flowId); flow && flow != asked; flow = flows->getFlow(flowId)) {
+        const IJT next = withNextAction(ticket, *flow, finder);
+        if (next.isNull())
+            return;
+        if (!next.isHeld())
+            return addIJT(next);
+        addHeldIJT(next);
+        asked = flow;
+    }
+}
+
+// Only its folder knows what to do with a job that has arrived.
 void IJTQueue::requeue(const QString &jobId)
 {
     const std::optional<IJT> now = FileManager::instance().getFileIJTByPrefix(jobId);
-    if (!now || now->hasLeftFlow())
+    if (!now || has(jobId))
         return;
-    {
-        const std::lock_guard lock(m_mutex);
-        if (m_placeOfJob.contains(now->getJobId()) || m_heldJobs.contains(now->getJobId()))
-            return;
-    }
-    if (now->getState() != IJTState::Waiting)
+    if (now->getState() == IJTState::New)
         FileManager::instance().tellArrivals({now->getActiveFileName()});
-    else if (now->isHeld())
-        addHeldIJT(*now);
     else
-        addIJT(*now);
+        addNext(*now);
 }
 
 void IJTQueue::removeHeldIJT(const QString &jobId)
@@ -221,9 +236,8 @@ std::shared_ptr<JobRun> IJTQueue::makeRun(const IJT &wanted)
     if (hasTicket && claim.ticket().getActiveFileName() != wanted.getActiveFileName())
         claim.noteMovedTo(wanted.getActiveFileName());
     IJT ticket = hasTicket ? claim.ticket() : wanted;
-    if (ticket.getFlowId() != wanted.getFlowId())
-        ticket.setRetryConnection({}); // Another flow may have a connection of this id, too.
     ticket.setFlowInfo(wanted.getFlowId(), wanted.getFlowName());
+    ticket.setCopiedForConnection(wanted.getCopiedForConnection());
     ticket.setActiveAction(wanted.getActiveAction());
     return std::make_shared<JobRun>(std::move(claim), ticket, [this](const JobRun::End &end) { runEnded(end); });
 }
@@ -247,8 +261,19 @@ void IJTQueue::runEnded(const JobRun::End &end)
     }
     if (end.started && end.result == JobResult::Hold)
         addHeldIJT(end.began, end.isProblem);
+    else if (end.result == JobResult::Finalize)
+        queueWaitingResult(end.began);
     if (!nextType.isEmpty())
         wake(nextType);
+}
+
+// A result that waits for its connection may be the job's own file, which no folder reports again.
+void IJTQueue::queueWaitingResult(const IJT &began)
+{
+    const std::optional<IJT> now = FileManager::instance().getFileIJTByPrefix(began.getJobId());
+    const bool hasGoneOn = now && now->getActiveAction().number() > began.getActiveAction().number();
+    if (hasGoneOn && now->getState() == IJTState::Waiting && !has(began.getJobId()))
+        addNext(*now);
 }
 
 void IJTQueue::offerAgain(const QStringList &elementTypes)
@@ -273,17 +298,24 @@ QList<HeldJob> IJTQueue::getHeldIJTs(const QString &flowId) const
     return jobs;
 }
 
-bool IJTQueue::isWaiting(const QString &jobId) const
+bool IJTQueue::has(const QString &jobId) const
 {
     const std::lock_guard lock(m_mutex);
-    return m_placeOfJob.contains(jobId);
+    return m_placeOfJob.contains(jobId) || m_heldJobs.contains(jobId);
 }
 
-std::optional<HeldJob> IJTQueue::getHeldIJT(const QString &jobId) const
+void IJTQueue::releaseFreed(const QString &flowId)
 {
-    const std::lock_guard lock(m_mutex);
-    const auto held = m_heldJobs.constFind(jobId);
-    return held == m_heldJobs.cend() ? std::nullopt : std::optional(held->job);
+    QList<IJT> stopped;
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const Held &held : std::as_const(m_heldJobs)) {
+            if (held.ticket.getFlowId() == flowId && held.job.isOnHold)
+                stopped << held.ticket;
+        }
+    }
+    for (const IJT &ticket : std::as_const(stopped))
+        addNext(ticket);
 }
 
 int IJTQueue::releaseIJTs(const QString &flowId, const std::function<bool(const HeldJob &)> &mayGoOn)

@@ -21,10 +21,12 @@ struct HeldJob
 {
     QString jobId;
     QString elementId;
-    QString connectionId;
 
     // True when the job has failed and waits for the retry of its element.
     bool isProblem = false;
+
+    // True when its connection or its element takes no jobs now.
+    bool isOnHold = false;
 };
 
 // The jobs that wait, by element; the best one first: priority, then arrival. One lock guards the lists; it is never held
@@ -52,11 +54,18 @@ public:
 
     void addHeldIJT(const IJT &, bool isProblem = false);
 
-    // For a job whose entry turned out to be outdated, and may have replaced the right one: it is queued as its ticket says now.
+    // Queues or holds the job for its next action, as the flow is now; see withNextAction(). That is the finder's flow, or else
+    // the ticket's.
+    void addNext(const IJT &, const FlowObject &finder = {});
+
+    // The same for a job that waits as its ticket says now, unless it is queued or held already.
     void requeue(const QString &jobId);
 
     // For a held job that a script has taken on.
     void removeHeldIJT(const QString &jobId);
+
+    // Asks again what comes next for the flow's jobs that a hold has stopped.
+    void releaseFreed(const QString &flowId);
 
     // Elements of this type may run several jobs at once.
     void addConcurrentPlugin(const QString &elementType);
@@ -71,11 +80,8 @@ public:
 
     QList<HeldJob> getHeldIJTs(const QString &flowId) const;
 
-    // True for a job that will run, now or after a pause; false for one that runs or is held.
-    bool isWaiting(const QString &jobId) const;
-
-    // Empty when the job is not held.
-    std::optional<HeldJob> getHeldIJT(const QString &jobId) const;
+    // True for a job that is queued or held; false for one that runs.
+    bool has(const QString &jobId) const;
 
     // Queues the held jobs that may go on now, and tells how many they were.
     int releaseIJTs(const QString &flowId, const std::function<bool(const HeldJob &)> &mayGoOn);
@@ -139,6 +145,7 @@ private:
     std::vector<IJT> pick(const QStringList &elementTypes, size_t limit);
     std::shared_ptr<JobRun> makeRun(const IJT &wanted);
     void runEnded(const JobRun::End &);
+    void queueWaitingResult(const IJT &began);
     void wake(const QString &type) const;
 
     mutable std::mutex m_mutex;

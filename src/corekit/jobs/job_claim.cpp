@@ -1,5 +1,6 @@
 #include "corekit/jobs/job_claim.h"
 
+#include "corekit/files/path_text.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/ticket_store.h"
 
@@ -38,6 +39,9 @@ bool JobClaim::save(const IJT &ticket)
 
 void JobClaim::noteMovedTo(const QString &path)
 {
+    // From another folder its old connection may lead to the wrong customer.
+    if (m_ticket.getState() == IJTState::Waiting && folderOf(path) != folderOf(m_ticket.getActiveFileName()))
+        m_ticket.setState(IJTState::New);
     m_ticket.setActiveFileName(path);
     // The ticket of a finished job may still list its last step, which must not be repeated.
     if (!FileManager::instance().hasLeftovers(m_ticket))

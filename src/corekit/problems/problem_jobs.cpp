@@ -43,12 +43,6 @@ void ProblemJobManager::startScanning()
     m_retry.start();
 }
 
-// Empty when the job failed before a connection was chosen for it.
-static QString connectionOfFailure(const IJT &ticket)
-{
-    return ticket.getState() == IJTState::Waiting ? ticket.getCopiedForConnection() : ticket.getRetryConnection();
-}
-
 bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &info, const Flow &flow, ILogInterface &log)
 {
     QString folder;
@@ -62,13 +56,12 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
     const auto fill = [&](IJT &ticket) {
         ProblemJobInfo problem = info;
         problem.jobPath = path;
-        problem.connectionId = connectionOfFailure(claim.ticket());
+        problem.connectionId = ticket.getState() == IJTState::Waiting ? ticket.getCopiedForConnection() : QString();
         if (problem.time.isEmpty())
             problem.time = ticketTime();
         ticket.setProblem(problem);
         ticket.setState(IJTState::EndedBadly);
         ticket.setCopiedForConnection({});
-        ticket.setRetryConnection({});
         OccurrenceFullInfo failed;
         failed.type = u"Failed"_s;
         failed.module = info.module;
@@ -156,6 +149,17 @@ static void explainStay(JobClaim &claim, ILogInterface &log)
         log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "ProblemJobManager::sendBack");
 }
 
+// The connection that the job had chosen when it failed. Its siblings have taken the others. Empty in a checkpoint, where its
+// user decides again.
+static QString connectionOfRetry(const IJT &ticket)
+{
+    const ProblemJobInfo problem = ticket.getProblem();
+    const IFlowManager *flows = IFlowManager::instance();
+    const FlowPtr flow = flows ? flows->getFlow(ticket.getFlowId()) : nullptr;
+    const QString holder = flow ? flow->findFolderObjectId(problem.jobPath) : QString();
+    return flow && flow->getFlowObject(holder).is(ElementType::Checkpoint) ? QString() : problem.connectionId;
+}
+
 // Returns false when the job is claimed just now and must stay in the queue.
 bool ProblemJobManager::sendBack(const QString &jobId)
 {
@@ -180,9 +184,9 @@ bool ProblemJobManager::sendBack(const QString &jobId)
     const bool isNameTaken = FileManager::instance().isIgnoredFile(folder + u'/' + QFileInfo(path).fileName());
     JobStep step(claim);
     IJT &again = isNameTaken ? step.putNewJob(path, folder) : step.putJob(path, folder);
-    again.setRetryConnection(ticket.getProblem().connectionId);
+    again.setCopiedForConnection(connectionOfRetry(ticket));
+    again.setState(again.getCopiedForConnection().isEmpty() ? IJTState::New : IJTState::Waiting);
     again.setProblem({});
-    again.setState(IJTState::New);
     if (!step.commit(*log))
         log->log(LogType::Error, u"Failed to move job to folder '%1'"_s, folder);
     return true;

@@ -171,7 +171,7 @@ QString IJT::getActiveActionType() const
     return m_data->action.getProperty(XMLKey::TYPE);
 }
 
-void IJT::setNextAction(const QString &sourceId, const QString &destinationId, const QString &type, const QString &threadPriority)
+void IJT::setNextAction(const QString &sourceId, const QString &destinationId, const QString &type)
 {
     const int last = m_data->action.number();
     IJTAction action;
@@ -181,7 +181,6 @@ void IJT::setNextAction(const QString &sourceId, const QString &destinationId, c
     action.setProperty(XMLKey::OBJECTID, destinationId);
     action.setProperty(XMLKey::SOURCEFILENAME, m_data->activeFileName);
     action.setProperty(XMLKey::HOLD, XMLValues::NO);
-    action.setProperty(XMLKey::PRIORITY, threadPriority);
     m_data->action = action;
 }
 
@@ -198,16 +197,6 @@ bool IJT::isHeld() const
 QString IJT::getCopiedForConnection() const
 {
     return m_data->copiedForConnection;
-}
-
-QString IJT::getRetryConnection() const
-{
-    return m_data->retryConnection;
-}
-
-void IJT::setRetryConnection(const QString &connectionId)
-{
-    m_data->retryConnection = connectionId;
 }
 
 QString IJT::getDeletionCheckTime() const

@@ -152,8 +152,7 @@ public:
     QString getActiveActionType() const;
 
     // Replaces the action by the next one, for the job's file as it is named now.
-    void setNextAction(const QString &sourceId, const QString &destinationId, const QString &type,
-                       const QString &threadPriority = QStringLiteral("Normal"));
+    void setNextAction(const QString &sourceId, const QString &destinationId, const QString &type);
 
     bool isHeld() const;
     void setHold(bool isHeld);
@@ -161,10 +160,6 @@ public:
     // The connection on which the job waits, or over which it came.
     QString getCopiedForConnection() const;
     void setCopiedForConnection(const QString &connectionId);
-
-    // Set while a problem job is on its way back to the connection on which it failed. Its siblings have taken the others.
-    QString getRetryConnection() const;
-    void setRetryConnection(const QString &connectionId);
 
     // When a clean-up first found the job's file gone. Empty while it is there.
     QString getDeletionCheckTime() const;

@@ -18,7 +18,6 @@ struct IJTData : QSharedData
     QString activeFileNameTime;
     QString fileIdentity;
     QString copiedForConnection;
-    QString retryConnection;
     QString deletionCheckTime;
     QString hiddenMark = QStringLiteral("No");
     QString locationPath;

@@ -28,7 +28,6 @@ constexpr Attribute<IJTData> ticketTexts[] = {
     {"ActiveFileNameTime", &IJTData::activeFileNameTime},
     {"FileIdentity", &IJTData::fileIdentity},
     {"CopiedForConnection", &IJTData::copiedForConnection},
-    {"RetryConnection", &IJTData::retryConnection},
     {"DeletionCheckTime", &IJTData::deletionCheckTime},
     {"HiddenFromClient", &IJTData::hiddenMark},
     {"LocationPath", &IJTData::locationPath},
@@ -365,6 +364,11 @@ std::optional<IJT> IJT::fromXml(const QByteArray &text)
     for (const auto &flag : ticketFlags)
         data.*flag.value = node->attribute(QLatin1StringView(flag.name)) == u"Yes";
     data.state = std::clamp(IJTState(node->attribute(u"IJTState"_s).toInt()), IJTState::New, IJTState::EndedBadly);
+    // Earlier versions marked a problem job on its way back to its connection.
+    if (const QString chosen = node->attribute(u"RetryConnection"_s); !chosen.isEmpty()) {
+        data.copiedForConnection = chosen;
+        data.state = IJTState::Waiting;
+    }
     data.priority = node->attribute(u"Priority"_s).toInt();
     data.arrivalStamp = node->attribute(u"ArrivalStamp"_s).toULongLong();
     for (const XmlNode &child : node->children)

@@ -6,7 +6,6 @@
 #include "server/elements/element_thread.h"
 #include "server/flows/flow_registry.h"
 #include "server/settings/ostrel_settings.h"
-#include "server/tools/next_hop.h"
 #include "supportkit/element/framework_constants.h"
 #include "supportkit/objects/connection.h"
 #include "supportkit/objects/job.h"
@@ -52,10 +51,9 @@ std::vector<JobClaim> ScriptEntriesManager::takeHeldJobs(const QString &flowId, 
 {
     std::vector<JobClaim> claims;
     for (const HeldJob &job : m_queue.getHeldIJTs(flowId)) {
-        if (job.elementId != elementId || job.isProblem)
+        if (job.elementId != elementId || job.isProblem || job.isOnHold)
             continue;
-        JobClaim claim = FileManager::instance().claim(job.jobId);
-        if (claim && !claim.ticket().isHeld())
+        if (JobClaim claim = FileManager::instance().claim(job.jobId))
             claims.push_back(std::move(claim));
     }
     return claims;
@@ -71,12 +69,15 @@ QString ScriptEntriesManager::getWaitingFolder(const Flow &flow)
 
 void ScriptEntriesManager::jobWaits(const IJT &ticket)
 {
-    enqueue(m_queue, ticket);
+    m_queue.addNext(ticket);
 }
 
 void ScriptEntriesManager::heldJobMovedOn(const QString &jobId)
 {
     m_queue.removeHeldIJT(jobId);
+    // Its result may wait where the job lay.
+    if (const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId))
+        m_queue.addNext(*ticket);
 }
 
 // A script package as an element

@@ -435,17 +435,8 @@ bool FlowSubmission::setHoldProperty(const QString &holdXml)
         return false;
     lock.unlock();
     if (hold == XMLValues::NO)
-        releaseJobs(*changed);
+        m_queue.releaseFreed(flowId);
     return true;
-}
-
-// All held jobs of the flow that may go on now: behind a tool whose connections are all held, jobs wait in front of the tool.
-void FlowSubmission::releaseJobs(const Flow &flow)
-{
-    m_queue.releaseIJTs(flow.getId(), [&](const HeldJob &job) {
-        return !job.isProblem && flow.getFlowObject(job.connectionId).acceptFile() &&
-               flow.getFlowObject(job.elementId).acceptFile();
-    });
 }
 
 quint64 FlowSubmission::getUniqueId()

@@ -67,7 +67,6 @@ private:
     ZECore::FlowPtr findNamesake(const QString &id, const QString &name) const;
     bool makeRoomFor(const QString &flowName) const;
     void chooseIdAndName(ZECore::Flow &, QList<Finding> &) const;
-    void releaseJobs(const ZECore::Flow &);
 
     FlowRegistry &m_flows;
     const ToolRegistry &m_tools;

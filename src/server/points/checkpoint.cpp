@@ -2,12 +2,12 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/jobs/job_step.h"
+#include "corekit/jobs/next_hop.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/problems/problem_managers.h"
 #include "corekit/tickets/count_manager.h"
 #include "corekit/users/user_db.h"
 #include "env/xml_key.h"
-#include "server/tools/next_hop.h"
 
 #include <QDir>
 
@@ -234,7 +234,7 @@ bool Checkpoint::send(JobClaim &claim, const QString &source, const QString &nam
     IJT &job = isReplaced ? step.putJob(source, m_folder, name) : step.keepJob();
     for (const FlowObject &connection : std::as_const(chosen)) {
         IJT &sent = connection == chosen.first() ? job : step.putNewJob(source, m_folder, name, {}, JobStep::Take::Copy);
-        sendOver(sent, *m_flow, connection, sent.getActiveFileName());
+        sendOver(sent, connection);
     }
     if (!step.commit(Logging::instance())) {
         reportFailedStep(source, job.getActiveFileName(), isReplaced);
@@ -246,7 +246,7 @@ bool Checkpoint::send(JobClaim &claim, const QString &source, const QString &nam
         return makeProblemJob(claim);
     claim.release();
     for (const IJT &committed : step.tickets())
-        enqueue(queue, committed);
+        queue.addNext(committed);
     return true;
 }
 
@@ -302,14 +302,9 @@ void Checkpoint::processCopiedJobs() const
             report(LogType::Warning, u"Failed to find job ticket for job '%1'"_s, name);
         if (!ticket || ticket->getState() != IJTState::Waiting)
             continue;
-        const QString connectionId = ticket->getCopiedForConnection();
-        const QString destinationId = ticket->getActiveAction().elementId();
-        if (m_flow->getFlowObject(connectionId).sourceId() != getId())
-            log_debug(u"Connection has been removed: "_s + connectionId, "Checkpoint::processCopiedJobs");
-        else if (m_flow->getFlowObject(destinationId).isNull())
-            log_debug(u"Object has been removed: "_s + destinationId, "Checkpoint::processCopiedJobs");
-        else
+        if (!withNextAction(*ticket, *m_flow).isNull())
             continue;
+        log_debug(u"Connection has been removed: "_s + ticket->getCopiedForConnection(), "Checkpoint::processCopiedJobs");
         ticket->setState(IJTState::New);
         ticket->setCopiedForConnection({});
         ticket->setNextAction(getId(), getId(), m_element.getType());

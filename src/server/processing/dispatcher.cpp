@@ -10,8 +10,8 @@
 #include "platform/spare_memory.h"
 #include "platform/spare_process.h"
 #include "server/settings/ostrel_settings.h"
+#include "server/tools/move.h"
 #include "server/tools/move_failure.h"
-#include "server/tools/next_hop.h"
 
 #include <QFileInfo>
 

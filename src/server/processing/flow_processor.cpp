@@ -2,6 +2,7 @@
 
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
+#include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_interface.h"
 #include "server/elements/element_timer.h"
 #include "server/elements/flow_element_adaptor.h"
@@ -9,7 +10,6 @@
 #include "server/processing/folder_check.h"
 #include "server/processing/intake.h"
 #include "server/settings/ostrel_settings.h"
-#include "server/tools/next_hop.h"
 #include "server/transfer/mail_receive.h"
 #include "supportkit/element/framework_constants.h"
 
@@ -33,16 +33,6 @@ void reportNotActive(const QString &flowId)
 {
     const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(flowId) : nullptr;
     report(LogType::Error, "Flow is not active", flow ? flow->getFlowName() : QString());
-}
-
-// The job arrives at the element that it had reached last. When that is gone, it becomes a problem job.
-IJT arrivalWhereItLies(IJT ticket)
-{
-    const QList<OccurrenceFullInfo> history = ticket.getOccurrences();
-    const QString reached = ticket.getActiveAction().elementId();
-    const QString elementId = reached.isEmpty() && !history.isEmpty() ? history.last().elementId : reached;
-    ticket.setNextAction(elementId, elementId, IJTAction::arrivalType);
-    return ticket;
 }
 
 // What is put into such a folder goes on from either element by chance, and what one delivers there the other may take again.
@@ -196,19 +186,10 @@ void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
 {
     const QString base = flow.getFlowBaseFolder(m_settings.values()->backing) + u'/';
     for (const QString &jobId : FileManager::instance().getJobIds(flow.getId())) {
-        const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
-        if (!ticket || ticket->hasLeftFlow())
-            continue;
-        const bool isWaiting = ticket->getState() == IJTState::Waiting;
-        const QString path = ticket->getActiveFileName();
-        const bool isLeftBehind =
-            ticket->getState() == IJTState::New && path.startsWith(base) && flow.findFolderObjectId(path).isEmpty();
-        if ((!isWaiting && !isLeftBehind) || FileManager::instance().hasVanished(*ticket))
-            continue;
-        if (isWaiting)
-            resumeWaiting(m_queue, *ticket, flow);
-        else
-            m_queue.addIJT(arrivalWhereItLies(*ticket));
+        const IJT ticket = FileManager::instance().getFileIJTByPrefix(jobId).value_or(IJT());
+        const bool isOurs = ticket.getState() == IJTState::Waiting || ticket.getActiveFileName().startsWith(base);
+        if (isOurs && !withNextAction(ticket, flow).isNull() && !FileManager::instance().hasVanished(ticket))
+            m_queue.addNext(ticket);
     }
 }
 

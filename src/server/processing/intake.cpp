@@ -7,12 +7,12 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
+#include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_manager.h"
 #include "env/xml_key.h"
 #include "server/elements/scripted_flow_element.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
-#include "server/tools/next_hop.h"
 #include "server/transfer/ftp_download.h"
 #include "server/watch/application_folders.h"
 #include "server/watch/ftp_watch_folder.h"
@@ -78,36 +78,6 @@ bool belongsToAnotherFlow(const IJT &ticket, const Flow &flow)
     return ticket.getFlowId() != flow.getId() && IFlowManager::instance()->getFlow(ticket.getFlowId());
 }
 
-// True for a copy that still had its own connection to take when its flow was removed. The other copies have been sent on.
-bool isLeftCopy(const IJT &ticket, const QString &path)
-{
-    const bool hasConnection = ticket.getState() == IJTState::Waiting || !ticket.getRetryConnection().isEmpty();
-    return hasConnection && ticket.hasSiblings() && ticket.getActiveFileName() == path &&
-           !IFlowManager::instance()->getFlow(ticket.getFlowId());
-}
-
-// The element whose folder this is. Where several elements of a flow have one folder, a job that was sent to one of them arrives
-// there, whichever has found it.
-FlowObject reachedElement(const IJT &ticket, const Flow &flow, const FlowObject &finder)
-{
-    const FlowObject goal = flow.getFlowObject(ticket.getActiveAction().elementId());
-    const bool wasSentThere = ticket.getFlowId() == flow.getId() && ticket.getState() == IJTState::New &&
-                              goal.is(ElementType::Folder) && goal.getFolderPath() == finder.getFolderPath();
-    return wasSentThere && !goal.isEndFolder() ? goal : finder;
-}
-
-// The history is handed down to results and pieces, so this also sees a ring in which the job gets a new prefix on every lap.
-bool repeatsAnEarlierHop(const IJT &ticket)
-{
-    const QList<OccurrenceFullInfo> history = ticket.getOccurrences();
-    const auto isLastHop = [&](const OccurrenceFullInfo &hop) {
-        const OccurrenceFullInfo &last = history.last();
-        return hop.flow == last.flow && hop.elementId == last.elementId && hop.outElement == last.outElement &&
-               hop.type == last.type;
-    };
-    return std::ranges::count_if(history, isLastHop) > 1;
-}
-
 } // namespace
 
 bool RecentArrivals::repeats(const QString &path)
@@ -144,9 +114,13 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
         return true;
     switch (FileManager::instance().identify(path, ticket)) {
     case Newcomer::Ignore:
-        if (FileManager::instance().isIgnoredFile(path) && mayReportFailure(path))
+        if (!FileManager::instance().isIgnoredFile(path)) {
+            // Several flows may watch one folder, and only the job's own knows its connection.
+            if (ticket->getFlowId() == flow->getId())
+                m_queue.requeue(ticket->getJobId());
+        } else if (mayReportFailure(path)) {
             log_debug("File should be ignored by WatchFolder: "_L1 + path, intakeSource);
-        sendOn(path, *flow);
+        }
         return true;
     case Newcomer::Busy:
         return false;
@@ -170,33 +144,13 @@ bool WatchFolderObserver::waitsForScan(const QString &path) const
     // A file that has left its flow has no history. In a ring it comes back to the same place.
     if (!ticket)
         return m_arrivals.repeats(path);
-    return ticket->getState() == IJTState::EndedBadly || repeatsAnEarlierHop(*ticket);
-}
-
-// The result of an element waits here when the folder behind its connection could not take it. A job that is queued already only
-// has its entry renewed.
-void WatchFolderObserver::sendOn(const QString &path, const Flow &flow)
-{
-    std::optional<IJT> ticket = FileManager::instance().getFileIJT(path);
-    if (!ticket || ticket->getState() != IJTState::Waiting || ticket->hasLeftFlow())
-        return;
-    // Several flows may watch one folder, and only the job's own knows its connection.
-    if (ticket->getFlowId() != flow.getId())
-        return;
-    // A hold of the connection stands in the ticket. Any other held job waits for its element.
-    const std::optional<HeldJob> held = m_queue.getHeldIJT(ticket->getJobId());
-    const bool waitsForElement = held && (held->isProblem || !ticket->isHeld());
-    const bool retriesLater = ticket->failedOnce() && m_queue.isWaiting(ticket->getJobId());
-    if (waitsForElement || retriesLater)
-        return;
-    resumeWaiting(m_queue, *ticket, flow);
+    return ticket->getState() == IJTState::EndedBadly || lapsOf(*ticket) > 1;
 }
 
 bool WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flow, const QString &path, IJT ticket)
 {
     if (folder.leavesOriginals())
         return takeNewJob(folder, flow, path, ticket);
-    const QString info = isLeftCopy(ticket, path) ? removedConnectionInfo : QString();
     if (ticket.getActiveFileName() != path) {
         if (auto *output = dynamic_cast<GAOutputFolder *>(&folder))
             return takeOutputOfApplication(*output, flow, path);
@@ -209,7 +163,7 @@ bool WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flo
                   intakeSource);
     if (ticket.getState() == IJTState::EndedBadly)
         log_debug("Handling failed job: "_L1 + path, intakeSource);
-    arrive(ticket, flow, reachedElement(ticket, flow, flow.getFlowObject(folder.flowObjectId())), info);
+    m_queue.addNext(ticket, flow.getFlowObject(folder.flowObjectId()));
     return true;
 }
 
@@ -244,7 +198,7 @@ bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, const Flow &flow,
     record.argument = fileNameOf(job.getActiveFileName());
     record.ticket = job.getJobId();
     Logging::instance().log(record);
-    arrive(job, flow, element);
+    m_queue.addNext(job, element);
     return true;
 }
 
@@ -283,21 +237,8 @@ bool WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const 
     record.argument = fileNameOf(job.getActiveFileName());
     Logging::instance().log(record);
     folder.notifyInputFolder(path);
-    arrive(job, flow, element);
+    m_queue.addNext(job, element);
     return true;
-}
-
-void WatchFolderObserver::arrive(IJT ticket, const Flow &flow, const FlowObject &element, const QString &info)
-{
-    ticket.setFlowInfo(flow.getId(), flow.getFlowName());
-    ticket.setNextAction(element.getId(), element.getId(), IJTAction::arrivalType);
-    const bool isProblem = element.is(ElementType::ProblemFilesFolder);
-    if (isProblem || !info.isEmpty()) {
-        IJTAction action = ticket.getActiveAction();
-        action.setProperty(XMLKey::INFO, isProblem ? element.getType() : info);
-        ticket.setActiveAction(action);
-    }
-    m_queue.addIJT(ticket);
 }
 
 FtpWatchFolderObserver::FtpWatchFolderObserver(IJTQueue &queue) : m_queue(queue) {}

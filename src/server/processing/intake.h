@@ -43,14 +43,12 @@ public:
     bool waitsForScan(const QString &path) const override;
 
 private:
-    void sendOn(const QString &path, const ZECore::Flow &);
     bool takeKnownJob(ZECore::BasicWatchFolder &, const ZECore::Flow &, const QString &path, ZECore::IJT);
 
     // The new job inherits the history and the data of its origin, if it has one.
     bool takeNewJob(ZECore::BasicWatchFolder &, const ZECore::Flow &, const QString &path, const ZECore::IJT &origin = {});
 
     bool takeOutputOfApplication(ZECore::GAOutputFolder &, const ZECore::Flow &, const QString &path);
-    void arrive(ZECore::IJT, const ZECore::Flow &, const ZECore::FlowObject &element, const QString &info = {});
     bool mayReportFailure(const QString &path);
 
     ZECore::IJTQueue &m_queue;

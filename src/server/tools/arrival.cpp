@@ -2,12 +2,11 @@
 
 #include "corekit/base/time_text.h"
 #include "corekit/files/path_text.h"
-#include "corekit/jobs/file_manager.h"
+#include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_manager.h"
 #include "env/xml_key.h"
 #include "server/tools/move.h"
 #include "server/tools/move_failure.h"
-#include "server/tools/next_hop.h"
 
 #include <QFileInfo>
 
@@ -108,22 +107,6 @@ QList<FlowObject> takersOf(const JobRun &run, const IJT &ticket)
     return takers.isEmpty() ? whoTakes(connections.rest, {}) : takers;
 }
 
-// A problem job that is retried has been here before: it has what the folder attaches, and the other connections have their
-// copies. Null when the connection no longer leads on from here.
-FlowObject connectionOfRetry(const JobRun &run)
-{
-    FlowObject connection = run.flow().getFlowObject(run.ticket().getRetryConnection());
-    if (connection.isNull()) {
-        // The stored ticket still has the way on which the job failed.
-        const IJT stored = FileManager::instance().getFileIJTByPrefix(run.ticket().getJobId()).value_or(IJT());
-        connection = connectionBetween(run.flow(), stored.getActiveAction().sourceId(), stored.getActiveAction().elementId());
-    }
-    const FlowObject source = run.flow().getFlowObject(connection.sourceId());
-    // What an element has made lies in the folder before it, but a folder's own connection may have been led to another one.
-    const bool hasLeftFolder = source.isWatchedFolder() && source.getId() != run.elementId();
-    return hasLeftFolder || run.flow().getFlowObject(connection.destinationId()).isNull() ? FlowObject() : connection;
-}
-
 void noteDuplicate(IJT &copy, const JobRun &run)
 {
     copy.setTimeStamp({}, {}); // The folder's statistics count the job once.
@@ -147,10 +130,7 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, u"Job arrived; performing filtering tasks..."_s);
     const QString info = run.ticket().getActiveAction().getProperty(XMLKey::INFO);
-    IJT ticket = run.ticket();
-    const bool isRetried = !ticket.getRetryConnection().isEmpty();
-    const FlowObject retried = isRetried ? connectionOfRetry(run) : FlowObject();
-    if (info == removedConnectionInfo || (isRetried && retried.isNull() && ticket.hasSiblings())) {
+    if (info == removedConnectionInfo) {
         run.log().log(
             LogType::Error,
             u"The connection on which this job waited has been removed; move the job by hand to the folder in which it is "
@@ -158,8 +138,7 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
             LogWeight::Decisive);
         return JobResult::Discard;
     }
-    if (!retried.isNull())
-        return queueForTakers(run, ticket, {retried});
+    IJT ticket = run.ticket();
     const FlowObject element = run.element();
     if (element.is(ElementType::Folder))
         attachFolderInfo(ticket, element, run.log());
@@ -183,7 +162,8 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
 
     if (takers.size() == 1) {
         IJT waiting = ticket;
-        if (ActionMove::moveAtOnce(run, sendOver(waiting, run.flow(), takers.first(), run.jobPath())))
+        sendOver(waiting, takers.first());
+        if (ActionMove::moveAtOnce(run, waiting))
             return JobResult::Finalize;
     }
     return queueForTakers(run, ticket, takers);
@@ -195,11 +175,11 @@ JobResult ActionArrival::queueForTakers(JobRun &run, const IJT &ticket, const QL
     JobStep step = run.step();
     step.setTicket(ticket);
     const QString folder = folderOf(run.jobPath());
-    sendOver(step.keepJob(), run.flow(), takers.first(), run.jobPath());
+    sendOver(step.keepJob(), takers.first());
     for (const FlowObject &connection : takers.mid(1)) {
         IJT &copy = step.putNewJob(run.jobPath(), folder, {}, {}, JobStep::Take::Copy);
         noteDuplicate(copy, run);
-        sendOver(copy, run.flow(), connection, copy.getActiveFileName());
+        sendOver(copy, connection);
     }
     if (takers.size() > 1)
         run.log().log(LogType::Progress, u"Copying job for the connection..."_s);
@@ -212,7 +192,7 @@ JobResult ActionArrival::queueForTakers(JobRun &run, const IJT &ticket, const QL
                            .folder = folder,
                            .file = fileNameOf(committed.getActiveFileName())});
         }
-        enqueue(m_queue, committed);
+        m_queue.addNext(committed);
     }
     return JobResult::Finalize;
 }

@@ -1,5 +1,6 @@
 #include "server/tools/move.h"
 
+#include "corekit/base/time_text.h"
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/job_places.h"
 #include "corekit/log/log_manager.h"
@@ -7,7 +8,6 @@
 #include "env/xml_values.h"
 #include "server/tools/copy_places.h"
 #include "server/tools/move_failure.h"
-#include "server/tools/next_hop.h"
 
 #include <QDir>
 #include <QFile>
@@ -77,6 +77,13 @@ LogMessage moveRecord(const IJT &moved, const Flow &flow)
 }
 
 } // namespace
+
+void noteStayInFolder(const IJT &leaving)
+{
+    const auto [stamp, folder] = leaving.getTimeStamp();
+    if (!stamp.isEmpty() && !folder.isEmpty())
+        LogManager::instance().addFolderStatItem(folder, fromStampTime(stamp));
+}
 
 ActionMove::ActionMove() : ActionMove(moveToolName, moveToolShortName) {}
 

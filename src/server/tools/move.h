@@ -2,6 +2,9 @@
 
 #include "server/tools/built_in_tool.h"
 
+// Enters in the statistics how long a job has lain in the folder that it now leaves, if that folder keeps any.
+void noteStayInFolder(const ZECore::IJT &leaving);
+
 // Moves a job into the folder of its next element.
 class ActionMove : public BuiltInTool
 {

@@ -1,3 +1,5 @@
+#include "corekit/flow/flow_manager.h"
+#include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/tickets/count_manager.h"
 #include "support/files.h"
@@ -15,6 +17,33 @@ using namespace ZECore;
 namespace {
 
 const QString arrival = u"Arrival"_s;
+
+// Flows with the folders 1 and 2 and a connection between them.
+class Flows : public IFlowManager
+{
+public:
+    Flows()
+    {
+        const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+        flow->setId(u"1"_s);
+        const FlowObject folder = FlowStaticInfoManager::instance().getStaticObject(u"Folder"_s);
+        const QString from = flow->createFlowObject(folder).getId();
+        const QString to = flow->createFlowObject(folder).getId();
+        const FlowObject connection =
+            flow->createFlowObject(FlowStaticInfoManager::instance().getStaticConnection(u"Folder"_s, u"Filter"_s));
+        connection.getField(u"Sourceobject"_s).setValue(from);
+        connection.getField(u"Destobject"_s).setValue(to);
+        m_flow = flow->freeze();
+        setInstance(this);
+    }
+    ~Flows() override { setInstance(nullptr); }
+    FlowPtr getFlow(const QString &) const override { return m_flow; }
+    bool isFlowRunning(const QString &) const override { return true; }
+    bool isFolderOfElement(const QString &) const override { return false; }
+
+private:
+    FlowPtr m_flow;
+};
 
 class IJTQueues : public testing::Test
 {
@@ -90,6 +119,7 @@ TEST_F(IJTQueues, ASuspendedJobWaitsAndOthersPassIt)
 
 TEST_F(IJTQueues, AnOutdatedArrivalDoesNotRunTheJobTwice)
 {
+    const Flows flows;
     IJT job = makeJob("1");
     const IJT outdated = job;
     JobClaim claim = FileManager::instance().claim(job.getJobId());

@@ -12,7 +12,6 @@
 #include "server/support/flow_maker.h"
 #include "server/tools/arrival.h"
 #include "server/tools/move.h"
-#include "server/tools/next_hop.h"
 #include "server/watch/application_folders.h"
 #include "support/files.h"
 #include "support/wait.h"
@@ -73,11 +72,16 @@ protected:
         watch(m_inFolder, "1", m_in);
     }
 
+    // The flow is stopped for it, and started again afterwards.
     void change(const std::function<void(Flow &)> &edit)
     {
+        m_queue.removeFlowIJT("1");
         const auto changed = m_flows.getFlow("1")->clone();
         edit(*changed);
         m_flows.put(changed->freeze());
+        m_queue.addFlowIJT("1");
+        for (const QString &jobId : FileManager::instance().getJobIds("1"))
+            m_queue.requeue(jobId);
     }
 
     static void scan(WatchFolder &folder)
@@ -165,13 +169,38 @@ TEST_F(Intake, QueuesResultsThatWaitForTheirFolder)
     EXPECT_EQ(deliver(*run, {.inputPath = run->jobPath(), .element = run->element(), .dataPaths = {result}}),
               JobResult::Finalize);
     ASSERT_TRUE(run->close(JobResult::Finalize));
-    EXPECT_FALSE(takeRun("Folder"));
     EXPECT_EQ(contentOf(firstFileIn("in")), "result");
-
-    EXPECT_TRUE(m_inFolder.takeArrival(firstFileIn("in")));
     const auto move = takeRun("Folder");
     ASSERT_TRUE(move);
     EXPECT_EQ(move->elementId(), m_out.getId());
+}
+
+// A script sends its job itself while the connection is on hold. No folder reports the job again.
+TEST_F(Intake, AResultThatAHoldHasStoppedGoesOnWhenItIsLifted)
+{
+    const FlowObject tool = m_maker.element("Compress", "Zip");
+    m_maker.connect(m_in, tool);
+    const FlowObject way = m_maker.connect(tool, m_out, "Move");
+    setFields(way, {{"Hold", "Yes"}});
+    // Otherwise the tool would take no jobs either.
+    m_maker.connect(tool, m_maker.folder("Free", path("free")), "Move");
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    const auto run = takeRun("Compress");
+    ASSERT_TRUE(run);
+    JobStep step = run->step();
+    addResult(step, m_flows.getFlow("1")->getFlowObject(way.getId()), run->jobPath(), {});
+    ASSERT_TRUE(step.commit(run->log()));
+    ASSERT_TRUE(run->close(JobResult::Finalize));
+    EXPECT_FALSE(takeRun("Folder"));
+
+    const auto released = m_flows.getFlow("1")->clone();
+    setFields(released->getFlowObject(way.getId()), {{"Hold", "No"}});
+    m_flows.put(released->freeze());
+    m_queue.releaseFreed("1");
+    runArrivalsAndMoves();
+    EXPECT_EQ(filesIn("out").size(), 1);
 }
 
 TEST_F(Intake, AJobThatIsSentInAgainLeavesItsEarlierDeliveryAlone)
@@ -322,9 +351,7 @@ TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
     EXPECT_EQ(filesIn("out").size(), 1);
     EXPECT_TRUE(takeRun("Compress"));
 
-    // As at the next start of the flow.
     change([&](Flow &flow) { flow.removeFlowObject(toZip.getId()); });
-    resumeWaiting(m_queue, FileManager::instance().getFileIJT(firstFileIn("in")).value(), *m_flows.getFlow("1"));
     runArrivalsAndMoves();
     EXPECT_EQ(filesIn("out").size(), 1);
     EXPECT_EQ(filesIn("problems").size(), 1);
@@ -336,7 +363,7 @@ TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
 }
 
 // The ids of connections are those of one flow only.
-TEST_F(Intake, ARetriedJobThatAnotherFlowTakesGoesOverAllItsConnections)
+TEST_F(Intake, ARetriedJobStaysWithItsFlowWhileThatExists)
 {
     const FlowObject toZip = m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
     start();
@@ -357,6 +384,12 @@ TEST_F(Intake, ARetriedJobThatAnotherFlowTakesGoesOverAllItsConnections)
     watch(folder, "2", in);
     retry(run->ticket().getJobId());
     scan(folder);
+    runArrivalsAndMoves();
+    EXPECT_EQ(filesIn("in").size(), 1);
+    m_flows.forget("1");
+    WatchFolder restarted(path("in"), 10);
+    watch(restarted, "2", in);
+    scan(restarted);
     runArrivalsAndMoves();
     EXPECT_EQ(filesIn("first").size(), 1);
     EXPECT_EQ(filesIn("second").size(), 1);
@@ -429,7 +462,6 @@ TEST_F(Intake, ACopyWhoseConnectionIsRemovedDoesNotGoOverTheOthers)
     retry(firstFileIn("problems"));
     passThrough();
     drawAnew("No");
-    resumeWaiting(m_queue, FileManager::instance().getFileIJT(firstFileIn("in")).value(), *m_flows.getFlow("1"));
     runArrivalsAndMoves();
     EXPECT_EQ(filesIn("held").size(), 1);
     EXPECT_EQ(filesIn("out").size(), 1);

@@ -1,0 +1,135 @@
+#include "corekit/jobs/next_hop.h"
+
+#include "corekit/files/path_text.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
+
+#include <algorithm>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+namespace {
+
+// False for a job that somebody has moved by hand since.
+bool hasChosenConnection(const IJT &ticket)
+{
+    const QString decidedAt = ticket.getActiveAction().getProperty(XMLKey::SOURCEFILENAME);
+    return ticket.getState() == IJTState::Waiting && !ticket.hasLeftFlow() &&
+           folderOf(decidedAt) == folderOf(ticket.getActiveFileName());
+}
+
+// Null when the way is gone. A connection that its user has drawn anew between the same elements takes over the jobs of the one
+// before.
+FlowObject chosenConnection(const IJT &ticket, const Flow &flow)
+{
+    const IJTAction way = ticket.getActiveAction();
+    const QList<FlowObject> connections = flow.getOutgoingConnections(way.sourceId());
+    auto found = std::ranges::find(connections, ticket.getCopiedForConnection(), &FlowObject::getId);
+    if (found == connections.end())
+        found = std::ranges::find(connections, way.elementId(), &FlowObject::destinationId);
+    const bool leadsOn = found != connections.end() && !flow.getFlowObject(found->destinationId()).isNull();
+    return leadsOn ? *found : FlowObject();
+}
+
+// The action stays the same where it can: elements know by it what they have done already.
+void goOnOver(IJT &ticket, const FlowObject &connection)
+{
+    const bool isSameWay = connection.getId() == ticket.getCopiedForConnection() &&
+                           connection.destinationId() == ticket.getActiveAction().elementId();
+    if (!isSameWay)
+        return sendOver(ticket, connection);
+    IJTAction action = ticket.getActiveAction();
+    action.setProperty(XMLKey::SOURCEFILENAME, ticket.getActiveFileName());
+    ticket.setActiveAction(action);
+    ticket.setHold(isOnHold(connection));
+}
+
+void arriveAt(IJT &ticket, const Flow &flow, const QString &elementId, const QString &info = {})
+{
+    ticket.setFlowInfo(flow.getId(), flow.getFlowName());
+    ticket.setNextAction(elementId, elementId, IJTAction::arrivalType);
+    if (info.isEmpty())
+        return;
+    IJTAction action = ticket.getActiveAction();
+    action.setProperty(XMLKey::INFO, info);
+    ticket.setActiveAction(action);
+}
+
+// The element whose folder this is. Where several elements of a flow have one folder, a job that was sent to one of them arrives
+// there, whichever has found it.
+FlowObject reachedElement(const IJT &ticket, const Flow &flow, const FlowObject &finder)
+{
+    const FlowObject goal = flow.getFlowObject(ticket.getActiveAction().elementId());
+    const bool wasSentThere = ticket.getFlowId() == flow.getId() && ticket.getState() == IJTState::New &&
+                              goal.is(ElementType::Folder) && goal.getFolderPath() == finder.getFolderPath();
+    return wasSentThere && !goal.isEndFolder() ? goal : finder;
+}
+
+QString lastReachedElement(const IJT &ticket)
+{
+    const QList<OccurrenceFullInfo> history = ticket.getOccurrences();
+    const QString reached = ticket.getActiveAction().elementId();
+    return reached.isEmpty() && !history.isEmpty() ? history.last().elementId : reached;
+}
+
+} // namespace
+
+IJT withNextAction(IJT ticket, const Flow &flow, const FlowObject &finder)
+{
+    if (ticket.hasLeftFlow() && finder.isNull())
+        return {};
+    const bool isOwn = ticket.getFlowId() == flow.getId();
+    const bool hasChosen = hasChosenConnection(ticket);
+    if (const FlowObject connection = hasChosen && isOwn ? chosenConnection(ticket, flow) : FlowObject(); !connection.isNull()) {
+        goOnOver(ticket, connection);
+        return ticket;
+    }
+    const FlowObject holder = flow.getFlowObject(flow.findFolderObjectId(ticket.getActiveFileName()));
+    if (hasChosen) {
+        if (holder.is(ElementType::Checkpoint))
+            return {};
+        const bool isResult = isOwn && ticket.getActiveAction().sourceId() != holder.getId();
+        arriveAt(ticket, flow, finder.isNull() ? holder.getId() : finder.getId(),
+                 isResult || ticket.hasSiblings() ? removedConnectionInfo : QString());
+    } else if (!finder.isNull()) {
+        const FlowObject reached = reachedElement(ticket, flow, finder);
+        arriveAt(ticket, flow, reached.getId(), reached.is(ElementType::ProblemFilesFolder) ? reached.getType() : QString());
+    } else if (holder.isNull() && ticket.getState() == IJTState::New) {
+        arriveAt(ticket, flow, lastReachedElement(ticket));
+    } else {
+        return {};
+    }
+    return ticket;
+}
+
+void sendOver(IJT &ticket, const FlowObject &connection)
+{
+    const FlowPtr flow = connection.getFlow();
+    const FlowObject destination = flow->getFlowObject(connection.destinationId());
+    ticket.setFlowInfo(flow->getId(), flow->getFlowName());
+    ticket.setState(IJTState::Waiting);
+    ticket.setCopiedForConnection(connection.getId());
+    ticket.setHiddenMark(XMLValues::NO);
+    ticket.setNextAction(connection.sourceId(), destination.getId(), destination.getType());
+    ticket.setHold(isOnHold(connection));
+}
+
+bool isOnHold(const FlowObject &connection)
+{
+    return !connection.acceptFile() || !connection.getFlow()->getFlowObject(connection.destinationId()).acceptFile();
+}
+
+qsizetype lapsOf(const IJT &ticket)
+{
+    const QList<OccurrenceFullInfo> history = ticket.getOccurrences();
+    const auto isLastHop = [&](const OccurrenceFullInfo &hop) {
+        const OccurrenceFullInfo &last = history.last();
+        return hop.flow == last.flow && hop.elementId == last.elementId && hop.outElement == last.outElement &&
+               hop.type == last.type;
+    };
+    return std::ranges::count_if(history, isLastHop);
+}
+
+} // namespace ZECore
