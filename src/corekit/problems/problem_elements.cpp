@@ -73,16 +73,23 @@ void ProblemProcessManager::setRetryIntervals(int folder, int process, int ftp, 
     m_mailMinutes = mail;
 }
 
+// The retry comes one interval after the first failure, however many jobs fail in the meantime.
 void ProblemProcessManager::addProblemObject(const ProblemProcessInfo &info)
 {
+    ProblemProcessInfo problem = info;
+    if (!problem.time.isValid())
+        problem.time = QDateTime::currentDateTime();
     const std::lock_guard lock(m_mutex);
-    const auto known = m_objects.removeIf(
-        [&](const ProblemProcessInfo &old) { return old.flowId == info.flowId && old.elementId == info.elementId; });
-    if (!known && info.kind == ProblemKind::Process)
+    const auto known = std::ranges::find_if(m_objects, [&](const ProblemProcessInfo &old) {
+        return old.flowId == info.flowId && old.elementId == info.elementId;
+    });
+    if (known != m_objects.end()) {
+        problem.time = known->time;
+        m_objects.erase(known);
+    } else if (info.kind == ProblemKind::Process) {
         AlertManager::instance().setProblemProcess(info.module, info.logMessage.flow, info.message);
-    m_objects << info;
-    if (!m_objects.last().time.isValid())
-        m_objects.last().time = QDateTime::currentDateTime();
+    }
+    m_objects << problem;
     m_retry.wake();
 }
 

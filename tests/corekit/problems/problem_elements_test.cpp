@@ -19,3 +19,17 @@ TEST(ProblemProcessManager, TriesAgainAlsoWithoutASpareThreadAndWhenTheClockHasB
     EXPECT_TRUE(waitFor([&] { return problems.getProblemObjects().isEmpty(); }, std::chrono::seconds(10)));
     ProblemProcessManager::finalize();
 }
+
+TEST(ProblemProcessManager, TriesAgainOneIntervalAfterTheFirstFailure)
+{
+    ProblemProcessManager &problems = ProblemProcessManager::instance();
+    problems.setRetryIntervals(60, 60, 60, 60);
+    ProblemProcessInfo problem;
+    problem.time = QDateTime::currentDateTime().addSecs(-1800);
+    problems.addProblemObject(problem);
+    problems.addProblemObject({.jobPath = "later.pdf"});
+    ASSERT_EQ(problems.getProblemObjects().size(), 1);
+    EXPECT_EQ(problems.getProblemObjects().first().time, problem.time);
+    EXPECT_EQ(problems.getProblemObjects().first().jobPath, "later.pdf");
+    problems.resetFlow({});
+}
