@@ -6,7 +6,9 @@
 #include <QDeadlineTimer>
 
 #include <functional>
+#include <sys/socket.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 
@@ -20,6 +22,9 @@ constexpr long ftpCleanUpSeconds = 10;
 constexpr int ftpPollMilliseconds = 20;
 constexpr std::chrono::seconds ftpEarlyAttemptSilence(3);
 constexpr int ftpAttempts = 4;
+
+// A million files, and not all the memory, if a server never ends.
+constexpr qint64 longestListing = 100'000'000;
 constexpr std::chrono::milliseconds ftpPausesWhileFull[] = {std::chrono::milliseconds(100), std::chrono::seconds(1),
                                                             std::chrono::seconds(4)};
 
@@ -39,15 +44,33 @@ size_t readFromDevice(char *buffer, size_t size, size_t count, void *device)
     return given < 0 ? CURL_READFUNC_ABORT : size_t(given);
 }
 
-size_t writeToDevice(char *buffer, size_t size, size_t count, void *device)
+size_t writeToIntake(char *buffer, size_t size, size_t count, void *data)
 {
-    return size_t(std::max<qint64>(0, static_cast<QIODevice *>(device)->write(buffer, qint64(size * count))));
+    auto &intake = *static_cast<FtpIntake *>(data);
+    const auto bytes = qint64(size * count);
+    intake.isOverrun = intake.device.pos() + bytes > intake.most;
+    return intake.isOverrun ? 0 : size_t(std::max<qint64>(0, intake.device.write(buffer, bytes)));
 }
 
-void receiveInto(CURL *handle, QIODevice &device)
+void receiveInto(CURL *handle, FtpIntake &intake)
 {
-    curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, writeToDevice);
-    curl_easy_setopt(handle, CURLOPT_WRITEDATA, &device);
+    curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, writeToIntake);
+    curl_easy_setopt(handle, CURLOPT_WRITEDATA, &intake);
+}
+
+// Notes the sockets that are open, so that they can be shut.
+curl_socket_t openSocket(void *sockets, curlsocktype, curl_sockaddr *address)
+{
+    const int socket = ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+    if (socket >= 0)
+        static_cast<QSet<int> *>(sockets)->insert(socket);
+    return socket;
+}
+
+int closeSocket(void *sockets, curl_socket_t socket)
+{
+    static_cast<QSet<int> *>(sockets)->remove(socket);
+    return ::close(socket);
 }
 
 // Runs the request to its end, or until isStuck says so. curl_easy_perform is not used because it sometimes sleeps for a second
@@ -97,8 +120,13 @@ FtpConnection::FtpConnection()
     m_multi = curl_multi_init();
 }
 
+// libcurl says goodbye and waits a minute for the reply. After an abort nobody has that time.
 FtpConnection::~FtpConnection()
 {
+    if (m_aborted) {
+        for (const int socket : std::as_const(m_sockets))
+            ::shutdown(socket, SHUT_RDWR);
+    }
     curl_easy_cleanup(m_handle);
     curl_multi_cleanup(m_multi);
 }
@@ -216,29 +244,44 @@ std::optional<QByteArray> FtpConnection::listInside(const char *command, const Q
 
 std::optional<FtpItem> FtpConnection::stat(const QString &path)
 {
-    QBuffer summary; // libcurl writes what it has learnt as if it were content.
-    summary.open(QIODevice::WriteOnly);
-    prepare(m_handle, urlOf(path));
-    receiveInto(m_handle, summary);
-    curl_easy_setopt(m_handle, CURLOPT_NOBODY, 1L);
-    curl_easy_setopt(m_handle, CURLOPT_FILETIME, 1L);
-    if (!perform([&] { return summary.pos() == 0; }))
-        return std::nullopt;
-    curl_off_t size = -1;
-    curl_off_t time = -1;
-    curl_easy_getinfo(m_handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &size);
-    curl_easy_getinfo(m_handle, CURLINFO_FILETIME_T, &time);
-    if (size >= 0 && time >= 0)
-        return FtpItem{.name = path.section(u'/', -1), .size = size, .modified = QDateTime::fromSecsSinceEpoch(time)};
+    const std::optional<FtpItem> item = ask(path, true);
+    if (!item || (item->size != FtpItem::unknownSize && item->modified.isValid()))
+        return item;
     refuse(u"The server does not tell the size and time of a file"_s);
     return std::nullopt;
 }
 
-bool FtpConnection::download(const QString &path, QIODevice &into)
+std::optional<qint64> FtpConnection::sizeOf(const QString &path)
+{
+    const std::optional<FtpItem> item = ask(path, false);
+    return item && item->size != FtpItem::unknownSize ? std::optional(item->size) : std::nullopt;
+}
+
+// What the server does not tell stays unknown.
+std::optional<FtpItem> FtpConnection::ask(const QString &path, bool wantsTime)
+{
+    QBuffer summary; // libcurl writes what it has learnt as if it were content.
+    summary.open(QIODevice::WriteOnly);
+    FtpIntake intake{summary};
+    prepare(m_handle, urlOf(path));
+    receiveInto(m_handle, intake);
+    curl_easy_setopt(m_handle, CURLOPT_NOBODY, 1L);
+    curl_easy_setopt(m_handle, CURLOPT_FILETIME, long(wantsTime));
+    if (!perform([&] { return summary.pos() == 0; }))
+        return std::nullopt;
+    curl_off_t size = FtpItem::unknownSize;
+    curl_off_t time = -1;
+    curl_easy_getinfo(m_handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &size);
+    curl_easy_getinfo(m_handle, CURLINFO_FILETIME_T, &time);
+    return FtpItem{
+        .name = path.section(u'/', -1), .size = size, .modified = time >= 0 ? QDateTime::fromSecsSinceEpoch(time) : QDateTime()};
+}
+
+bool FtpConnection::download(const QString &path, FtpIntake &into)
 {
     prepare(m_handle, urlOf(path));
     receiveInto(m_handle, into);
-    return transferFile(path, into);
+    return transferFile(path, into.device) || (into.isOverrun && refuse(u"The server sends more than it has announced"_s));
 }
 
 bool FtpConnection::upload(QIODevice &from, const QString &path)
@@ -288,6 +331,10 @@ void FtpConnection::prepare(CURL *handle, const QByteArray &url)
     curl_easy_reset(handle);
     curl_easy_setopt(handle, CURLOPT_URL, url.constData());
     curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(handle, CURLOPT_OPENSOCKETFUNCTION, openSocket);
+    curl_easy_setopt(handle, CURLOPT_OPENSOCKETDATA, &m_sockets);
+    curl_easy_setopt(handle, CURLOPT_CLOSESOCKETFUNCTION, closeSocket);
+    curl_easy_setopt(handle, CURLOPT_CLOSESOCKETDATA, &m_sockets);
     curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, m_isCleaningUp ? ftpCleanUpSeconds : ftpConnectSeconds);
     curl_easy_setopt(handle, CURLOPT_SERVER_RESPONSE_TIMEOUT, m_isCleaningUp ? ftpCleanUpSeconds : ftpStalledSeconds);
     curl_easy_setopt(handle, CURLOPT_TCP_KEEPALIVE, 1L); // Firewalls forget a control connection that is silent for long.
@@ -312,13 +359,16 @@ std::optional<QByteArray> FtpConnection::receiveListing(const char *command, con
     const FtpCommandList before = makeCommandList(commandsBefore);
     QBuffer lines;
     lines.open(QIODevice::WriteOnly);
+    FtpIntake intake{lines, longestListing};
     prepare(m_handle, url);
-    receiveInto(m_handle, lines);
+    receiveInto(m_handle, intake);
     curl_easy_setopt(m_handle, CURLOPT_QUOTE, before.get());
     curl_easy_setopt(m_handle, CURLOPT_CUSTOMREQUEST, command);
-    if (!perform([&] { return lines.pos() == 0; }))
-        return std::nullopt;
-    return lines.data();
+    if (perform([&] { return lines.pos() == 0; }))
+        return lines.data();
+    if (intake.isOverrun)
+        refuse(u"The server sends a listing without end"_s);
+    return std::nullopt;
 }
 
 bool FtpConnection::transferFile(const QString &path, const QIODevice &file)
@@ -350,6 +400,7 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     const char *url = nullptr;
     curl_easy_getinfo(m_handle, CURLINFO_EFFECTIVE_URL, &url);
     m_hasUsedPathFromRoot = QByteArray(url).contains("/%2F");
+    m_hasTimedOut = result == CURLE_OPERATION_TIMEDOUT;
     if (result == CURLE_OK)
         return true;
     // libcurl would say "response reading failed (errno: 115)".
@@ -362,10 +413,13 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     return isConnectionLoss(result) ? fail(reason) : failWithReply(reason);
 }
 
-// Adds what the server has said.
+// Adds what the server has said. Some repeat the command that they refuse, and with it the password.
 bool FtpConnection::failWithReply(const QString &reason)
 {
-    const QString whole = isRefusal(m_lastReply) ? u"%1 (%2)"_s.arg(reason, Helmfern::Encode::decode(m_lastReply)) : reason;
+    QByteArray reply = m_lastReply;
+    if (!m_options.password.isEmpty())
+        reply.replace(m_options.password, "***");
+    const QString whole = isRefusal(reply) ? u"%1 (%2)"_s.arg(reason, Helmfern::Encode::decode(reply)) : reason;
     // 530 is about the login, not about the request: the server may have too many guests just now.
     if (m_lastReply.startsWith('5') && !m_lastReply.startsWith("530"))
         return refuse(whole);

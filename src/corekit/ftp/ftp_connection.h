@@ -3,14 +3,24 @@
 #include "corekit/ftp/ftp_manager.h"
 
 #include <QByteArrayList>
+#include <QSet>
 
 #include <atomic>
 #include <curl/curl.h>
 #include <functional>
+#include <limits>
 
 class QIODevice;
 
 namespace ZECore {
+
+// Where to put what a server sends. The transfer fails when more than `most` bytes come.
+struct FtpIntake
+{
+    QIODevice &device;
+    qint64 most = std::numeric_limits<qint64>::max();
+    bool isOverrun = false;
+};
 
 // The libcurl side of FtpManager: runs commands and transfers on one control connection, and opens it again when it is lost.
 // Between calls the server's working folder is the one that the login leads to.
@@ -69,7 +79,10 @@ public:
     // Asks with SIZE and MDTM. Nothing is returned unless the server answers both.
     std::optional<FtpItem> stat(const QString &path);
 
-    bool download(const QString &path, QIODevice &into);
+    // Asks with SIZE. Nothing is returned when the server does not tell, or has no such file.
+    std::optional<qint64> sizeOf(const QString &path);
+
+    bool download(const QString &path, FtpIntake &into);
     bool upload(QIODevice &from, const QString &path);
     QString loginFolder() const { return m_loginFolder; }
 
@@ -84,6 +97,7 @@ public:
 
     QString lastError() const { return m_lastError; }
     bool wasRefused() const { return m_wasRefused; }
+    bool hasTimedOut() const { return m_hasTimedOut; }
 
     // The last line that the server sent in the last call.
     QByteArray lastReply() const { return m_lastReply; }
@@ -100,6 +114,7 @@ private:
     QByteArray urlOf(const QString &path) const;
     void prepare(CURL *, const QByteArray &url);
     std::optional<QByteArray> receiveListing(const char *command, const QByteArray &url, const QByteArrayList &commandsBefore);
+    std::optional<FtpItem> ask(const QString &path, bool wantsTime);
     bool transferFile(const QString &path, const QIODevice &file);
     bool perform(const IsRepeatable &);
     bool failWithReply(const QString &reason);
@@ -111,6 +126,9 @@ private:
     static int watchProgress(void *self, curl_off_t toReceive, curl_off_t received, curl_off_t toSend, curl_off_t sent);
 
     CURL *m_handle = nullptr;
+
+    // All that are open, for control and data.
+    QSet<int> m_sockets;
 
     // Holds the connection between calls.
     CURLM *m_multi = nullptr;
@@ -124,6 +142,7 @@ private:
     QString m_lastError;
     QByteArray m_lastReply;
     bool m_wasRefused = false;
+    bool m_hasTimedOut = false;
     bool m_isCleaningUp = false;
     std::atomic<bool> m_aborted = false;
 

@@ -65,12 +65,14 @@ std::optional<FtpItem> parseUnixLine(const QString &line)
     return item;
 }
 
-// 05-02-24  10:15AM  <DIR>  name
+// 05-02-24  10:15AM       <DIR>          name
+// The names begin in one column, and may begin with blanks.
 std::optional<FtpItem> parseDosLine(const QString &line)
 {
     constexpr int centuryOfShortYears = 2000;
     static const QRegularExpression pattern(
-        uR"(^(?<month>\d{2})-(?<day>\d{2})-(?<year>\d{2}|\d{4})\s+(?<time>\d{2}:\d{2}(?:[AP]M)?)\s+(?<size><\w+>|\d+)\s+(?<name>.+)$)"_s);
+        uR"(^(?<month>\d{2})-(?<day>\d{2})-(?<year>\d{2}|\d{4})\s+(?<time>\d{2}:\d{2}(?:[AP]M)?)\s+)"
+        uR"((?:(?<kind><\w+>)\s{1,10}|(?<bytes>\d+) )(?<name>.+)$)"_s);
     const QRegularExpressionMatch match = pattern.match(line);
     if (!match.hasMatch())
         return std::nullopt;
@@ -78,10 +80,10 @@ std::optional<FtpItem> parseDosLine(const QString &line)
     const QString time = match.captured(u"time");
     const QDate day(year.toInt() + (year.size() == 2 ? centuryOfShortYears : 0), match.captured(u"month").toInt(),
                     match.captured(u"day").toInt());
-    const bool isDir = match.captured(u"size").startsWith(u'<'); // Also "<JUNCTION>".
+    const bool isDir = match.hasCaptured(u"kind"); // Also "<JUNCTION>".
     return FtpItem{.isDir = isDir,
                    .name = match.captured(u"name"),
-                   .size = isDir ? FtpItem::unknownSize : match.captured(u"size").toLongLong(),
+                   .size = isDir ? FtpItem::unknownSize : match.captured(u"bytes").toLongLong(),
                    .modified = localTime(day, QLocale::c().toTime(time, time.endsWith(u'M') ? u"hh:mmAP"_s : u"hh:mm"_s))};
 }
 
@@ -94,18 +96,22 @@ std::optional<FtpItem> parseMlsdLine(const QByteArray &line)
         return std::nullopt;
     FtpItem item;
     item.name = QString::fromLatin1(line.mid(space + 1));
+    QByteArray type;
     for (const QByteArray &fact : line.left(space).split(';')) {
         const QByteArray key = fact.left(fact.indexOf('=')).toLower();
         const QByteArray value = fact.mid(fact.indexOf('=') + 1);
-        if (key == "type" && (value.toLower() == "cdir" || value.toLower() == "pdir"))
-            return std::nullopt;
         if (key == "type")
-            item.isDir = value.toLower() == "dir";
+            type = value.toLower();
         else if (key == "size")
             item.size = value.toLongLong();
         else if (key == "modify")
             item.modified = parseMlsdTime(value);
     }
+    if (type == "cdir" || type == "pdir")
+        return std::nullopt;
+    item.isDir = type == "dir";
+    if (type.startsWith("os.unix=s")) // "slink" or "symlink": the size is that of the link.
+        item.size = FtpItem::unknownSize;
     return checked(item);
 }
 
@@ -119,8 +125,16 @@ std::optional<FtpItem> parseListLine(const QByteArray &line)
     return std::nullopt;
 }
 
+bool beginsWithPermissions(const QByteArray &line)
+{
+    static const QRegularExpression pattern(u"^[-dlbcps][-rwxsStTl]{9}"_s);
+    return pattern.match(QString::fromLatin1(line.left(10))).hasMatch();
+}
+
 bool isEntryLine(const QByteArray &line)
 {
+    if (line.startsWith('+') && line.contains('\t')) // EPLF: "+i8388621.48594,m825718503,r,s280,\ta.pdf"
+        return true;
     constexpr int fewestWords = 4; // A date, a time, a size and a name.
     const QByteArray words = line.simplified();
     const bool hasNumbers = std::ranges::any_of(words, [](char c) { return c >= '0' && c <= '9'; });

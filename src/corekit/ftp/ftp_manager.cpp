@@ -3,11 +3,14 @@
 #include "corekit/ftp/ftp_connection.h"
 #include "corekit/ftp/ftp_listing.h"
 
+#include <QDeadlineTimer>
 #include <QFile>
 #include <QHash>
 #include <QRegularExpression>
 
+#include <chrono>
 #include <fcntl.h>
+#include <thread>
 
 using namespace Qt::StringLiterals;
 
@@ -17,6 +20,13 @@ namespace {
 
 constexpr quint16 usualFtpPort = 21;
 constexpr int deepestFtpFolder = 100;
+
+// Each line may get one more byte at its end.
+constexpr int longestAsText = 2;
+
+constexpr int mostOfLineQuoted = 200;
+constexpr std::chrono::seconds fileIsClosedWithin(5);
+constexpr std::chrono::milliseconds askForSizeAgainAfter(250);
 
 QByteArray ftpCommand(const char *verb, const QString &path)
 {
@@ -148,6 +158,11 @@ bool FtpManager::hasAnswered() const
     return !m_connection->lastReply().isEmpty();
 }
 
+bool FtpManager::hasTimedOut() const
+{
+    return m_connection->hasTimedOut();
+}
+
 QString FtpManager::requestAbsoluteRemotePath()
 {
     return m_connection->loginFolder();
@@ -162,13 +177,25 @@ bool FtpManager::listDir(const QString &folder, QList<FtpItem> &items)
     if (!lines)
         return false;
     m_isListingCut = m_connection->lastReply().contains("truncated");
+    bool isUnixStyle = false;
+    bool isNameBroken = false;
     for (QByteArray line : lines->split('\n')) {
         if (line.endsWith('\r'))
             line.chop(1);
-        if (const auto item = m_knowsMlsd ? parseMlsdLine(line) : parseListLine(line))
+        if (const auto item = m_knowsMlsd ? parseMlsdLine(line) : parseListLine(line)) {
             items.append(*item);
-        else if (!m_knowsMlsd && isEntryLine(line)) // Without it, a folder would be taken for complete although it is not.
-            return m_connection->refuse(u"A line of the listing can't be read: %1"_s.arg(QString::fromLatin1(line)));
+            isUnixStyle = beginsWithPermissions(line);
+            isNameBroken = false;
+        } else if (!m_knowsMlsd && isEntryLine(line)) {
+            // Without it, a folder would be taken for complete although it is not.
+            if (!isUnixStyle || beginsWithPermissions(line))
+                return m_connection->refuse(
+                    u"A line of the listing can't be read: %1"_s.arg(QString::fromLatin1(line.left(mostOfLineQuoted))));
+            // It is the rest of a name with a line break in it, which can't be asked for.
+            if (!std::exchange(isNameBroken, true))
+                items.removeLast();
+            m_isListingCut = true;
+        }
     }
     return true;
 }
@@ -228,7 +255,7 @@ bool FtpManager::addToTree(const QString &folder, int depth, FtpTree &tree)
     if (!listDir(folder, items))
         return false;
     if (m_isListingCut)
-        return m_connection->refuse(u"The server lists only a part of the folder"_s);
+        return m_connection->refuse(listedInPartText.toString());
     for (const FtpItem &item : std::as_const(items)) {
         const QString path = childPath(folder, item.name);
         tree.insert(path, item);
@@ -340,7 +367,8 @@ std::optional<FtpLikeness> FtpManager::compare(const std::filesystem::path &loca
     if (!checkPath(remote) || !openLocalFile(local, file))
         return std::nullopt;
     ContentComparison comparison(file, !m_connection->options().binary);
-    if (m_connection->download(remote, comparison))
+    FtpIntake intake{comparison};
+    if (m_connection->download(remote, intake))
         return file.atEnd() ? FtpLikeness::Whole : FtpLikeness::Part;
     if (comparison.hasFoundDifference())
         return FtpLikeness::Other;
@@ -349,8 +377,9 @@ std::optional<FtpLikeness> FtpManager::compare(const std::filesystem::path &loca
     return statFile(remote) ? FtpLikeness::Other : FtpLikeness::Missing;
 }
 
-bool FtpManager::get(const QString &remote, const QString &localFile)
+bool FtpManager::get(const QString &remote, const QString &localFile, qint64 announced)
 {
+    m_hasSentTooMuch = false;
     if (!checkPath(remote))
         return false;
     QFile file(localFile);
@@ -359,7 +388,12 @@ bool FtpManager::get(const QString &remote, const QString &localFile)
     };
     if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly))
         return failToWrite();
-    if ((m_connection->download(remote, file) || isWholeDespiteFailure(file, remote)) && file.flush())
+    FtpIntake intake{file};
+    if (announced != FtpItem::unknownSize)
+        intake.most = m_connection->options().binary ? announced : longestAsText * announced;
+    const bool isReceived = m_connection->download(remote, intake);
+    m_hasSentTooMuch = intake.isOverrun;
+    if ((isReceived || (!m_hasSentTooMuch && isWholeDespiteFailure(file, remote))) && file.flush())
         return true;
     if (file.error() != QFile::NoError)
         failToWrite();
@@ -367,51 +401,17 @@ bool FtpManager::get(const QString &remote, const QString &localFile)
     return false;
 }
 
-bool FtpManager::put(const std::filesystem::path &local, const QString &remoteFolder, const QString &name)
+bool FtpManager::store(const std::filesystem::path &local, const QString &path)
 {
-    if (name.isEmpty() || name.contains(u'/') || name == u"..")
-        return m_connection->fail(u"'%1' is no file name"_s.arg(name));
-    const QString path = childPath(remoteFolder, name);
-    if (!checkPath(path))
-        return false;
     QFile file;
-    if (!openLocalFile(local, file))
+    m_hasSentData = false;
+    if (!checkPath(path) || !openLocalFile(local, file))
         return false;
-    if (mayRename(path + partSuffix))
-        return putUnderPartName(file, path);
-    return store(file, path);
-}
-
-// The question is asked before anything is sent, since an account that may not rename can seldom delete what it has left. Servers
-// use the same code for "no such file" and "not allowed", so only the words tell them apart.
-bool FtpManager::mayRename(const QString &unusedPath)
-{
-    static const QRegularExpression forbidden(u"permission|privilege|denied|forbidden|not (allowed|permitted)"_s,
-                                              QRegularExpression::CaseInsensitiveOption);
-    if (!m_mayRename && !m_connection->command({ftpCommand("RNFR", unusedPath)}) && wasRefused()) {
-        const QByteArray reply = m_connection->lastReply();
-        const QString words = QString::fromLatin1(reply).remove(unusedPath.section(u'/', -1));
-        m_mayRename = !isNotUnderstood(reply) && !words.contains(forbidden);
-    }
-    return m_mayRename.value_or(true);
-}
-
-bool FtpManager::putUnderPartName(QIODevice &file, const QString &path)
-{
-    const QString part = path + partSuffix;
-    if (!store(file, part)) {
-        const bool isNameRefused = wasRefused() && file.pos() == 0;
-        return isNameRefused && store(file, path);
-    }
-    const auto rename = [&] { return m_connection->command({ftpCommand("RNFR", part), ftpCommand("RNTO", path)}); };
-    // Some servers do not rename over an existing file.
-    if (rename() || (wasRefused() && del(path) && rename()))
-        return true;
-    removePartialFile(part);
-    if (!wasRefused())
-        return false;
-    m_mayRename = false;
-    return store(file, path);
+    const bool isStored = (m_connection->upload(file, path) || isWholeDespiteFailure(file, path)) && hasKeptAll(file, path);
+    m_hasSentData = file.pos() > 0;
+    if (!isStored && m_hasSentData)
+        discard(path);
+    return isStored;
 }
 
 // True when both sides have the whole file, and only the reply to its last byte is missing. libcurl waits a minute for that. Some
@@ -426,17 +426,47 @@ bool FtpManager::isWholeDespiteFailure(const QIODevice &file, const QString &pat
     return (remote && remote->size == file.size()) || m_connection->fail(reason);
 }
 
-// Half a file is removed again, also after an abort.
-bool FtpManager::store(QIODevice &file, const QString &path)
+// A server with a full disk, or a gateway before it, may confirm half a file. Others close a file only after they have confirmed
+// it, so a size that is too small is asked for again. One that encrypts keeps more than it got.
+bool FtpManager::hasKeptAll(const QIODevice &file, const QString &path)
 {
-    if (file.seek(0) && (m_connection->upload(file, path) || isWholeDespiteFailure(file, path)))
+    if (!m_connection->options().binary)
         return true;
-    if (file.pos() > 0)
-        removePartialFile(path);
-    return false;
+    const QDeadlineTimer end(fileIsClosedWithin);
+    std::optional<qint64> size = sizeOf(path);
+    while (size && *size < file.size() && !end.hasExpired() && !isAborted()) {
+        std::this_thread::sleep_for(askForSizeAgainAfter);
+        size = sizeOf(path);
+    }
+    return !size || *size >= file.size() ||
+           m_connection->fail(u"The server has kept only %1 of %2 bytes"_s.arg(*size).arg(file.size()));
 }
 
-void FtpManager::removePartialFile(const QString &path)
+std::optional<qint64> FtpManager::sizeOf(const QString &path)
+{
+    return checkPath(path) ? m_connection->sizeOf(path) : std::nullopt;
+}
+
+// Asked before anything is sent, since an account that may not rename can seldom delete what it has left. Servers use the same
+// code for "no such file" and "not allowed", so only the words tell them apart.
+bool FtpManager::mayRename(const QString &unusedPath)
+{
+    static const QRegularExpression forbidden(u"permission|privilege|denied|forbidden|not (allowed|permitted)"_s,
+                                              QRegularExpression::CaseInsensitiveOption);
+    if (!m_mayRename && !m_connection->command({ftpCommand("RNFR", unusedPath)}) && wasRefused()) {
+        const QByteArray reply = m_connection->lastReply();
+        const QString words = QString::fromLatin1(reply).remove(unusedPath.section(u'/', -1));
+        m_mayRename = !isNotUnderstood(reply) && !words.contains(forbidden);
+    }
+    return m_mayRename.value_or(true);
+}
+
+bool FtpManager::rename(const QString &from, const QString &to)
+{
+    return checkPath(from) && checkPath(to) && m_connection->command({ftpCommand("RNFR", from), ftpCommand("RNTO", to)});
+}
+
+void FtpManager::discard(const QString &path)
 {
     if (!m_connection->cleanUp(ftpCommand("DELE", path)))
         m_leftBehind = path;

@@ -45,7 +45,7 @@ using FtpTree = QMap<QString, FtpItem>;
 class FtpManager
 {
 public:
-    // Marks a file that is still being uploaded.
+    // Marks what is still being uploaded.
     static constexpr QLatin1StringView partSuffix{".part"};
 
     FtpManager();
@@ -75,13 +75,21 @@ public:
     // False when the server has not sent a word since the last call began.
     bool hasAnswered() const;
 
+    // True when the last failure was that the server took too long.
+    bool hasTimedOut() const;
+
     // The folder that the login leads to, as a path from the server's root: "//home/anna".
     QString requestAbsoluteRemotePath();
 
     // Lists hidden entries too, but never "." and "..".
     [[nodiscard]] bool listDir(const QString &folder, QList<FtpItem> &items);
 
-    // True when the server has left something out of the last listing, as pure-ftpd does where a folder holds 10,000 files.
+    // Says why a folder whose listing is cut can't be received whole.
+    static constexpr QStringView listedInPartText =
+        u"The server lists only a part of the folder, or a name in it holds a line break";
+
+    // True when something is missing from the last listing. pure-ftpd lists only 10,000 files, and nobody can ask for a name with
+    // a line break.
     bool isListingCut() const { return m_isListingCut; }
 
     // True when the times of a listing have seconds.
@@ -112,17 +120,35 @@ public:
     // Progress is reported in per cent of this amount.
     void setTransferSize(qint64 bytes);
 
-    // Downloads into a new file. Nothing is replaced, and a failure leaves no file.
-    [[nodiscard]] bool get(const QString &remote, const QString &localFile);
+    // Downloads into a new file. Nothing is replaced, and a failure leaves no file. When more comes than was announced, it stops.
+    [[nodiscard]] bool get(const QString &remote, const QString &localFile, qint64 announced = FtpItem::unknownSize);
 
-    // Uploads a file and replaces one of the same name. It is sent as "<name>.part" and then renamed, so that the other side
-    // never sees half a file. For an account that may not rename, it is sent under its real name.
-    [[nodiscard]] bool put(const std::filesystem::path &local, const QString &remoteFolder, const QString &name);
+    // True when the last get() has failed because more came than was announced.
+    bool hasSentTooMuch() const { return m_hasSentTooMuch; }
 
-    // The partial file that a put could not remove again, or empty.
-    QString leftBehind() const { return m_leftBehind; }
+    // Uploads a file under this very path, and replaces one that is there. It counts as stored when the server has kept all of
+    // it. A failure leaves nothing, as far as the account may delete.
+    [[nodiscard]] bool store(const std::filesystem::path &local, const QString &path);
+
+    // True when the last store() has sent some of the file, whether it succeeded or not.
+    bool hasSentData() const { return m_hasSentData; }
+
+    // The size of a file, in bytes. Empty when there is no such file or the server doesn't tell.
+    std::optional<qint64> sizeOf(const QString &path);
+
+    // False when the server has said that this account may not rename. It is asked once, with a path under which nothing lies.
+    bool mayRename(const QString &unusedPath);
+
+    // Moves a file or a folder. Many servers replace a file that has the new name, others refuse.
+    [[nodiscard]] bool rename(const QString &from, const QString &to);
 
     [[nodiscard]] bool del(const QString &path);
+
+    // Removes a file that must not stay, also after an abort. The last error remains what it was.
+    void discard(const QString &path);
+
+    // The file that could not be discarded, or empty.
+    QString leftBehind() const { return m_leftBehind; }
 
     // Gives a file a name that can be asked for: libcurl refuses tabs. False when another file has that name.
     [[nodiscard]] bool replaceTabs(const QString &path);
@@ -147,17 +173,16 @@ private:
     std::optional<QByteArray> fetchListing(const QString &folder);
     std::optional<QByteArray> fetchPlainListing(const QString &folder);
     bool addToTree(const QString &folder, int depth, FtpTree &tree);
-    bool mayRename(const QString &unusedPath);
-    bool putUnderPartName(QIODevice &file, const QString &path);
     bool isWholeDespiteFailure(const QIODevice &file, const QString &path);
-    bool store(QIODevice &file, const QString &path);
-    void removePartialFile(const QString &path);
+    bool hasKeptAll(const QIODevice &file, const QString &path);
 
     const std::unique_ptr<FtpConnection> m_connection;
     bool m_knowsMlsd = true;
     bool m_knowsListOptions = true;
     bool m_isListingCut = false;
     std::optional<bool> m_mayRename;
+    bool m_hasSentData = false;
+    bool m_hasSentTooMuch = false;
     QString m_leftBehind;
 };
 

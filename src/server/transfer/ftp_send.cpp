@@ -42,6 +42,8 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
         sent.target = readableRemotePath(upload.remotePath());
         return finishSending(run, sent);
     }
+    if (upload.isNameBusy())
+        return JobResult::Suspend;
     if (!run.stopToken().stop_requested())
         return failSending(run);
     run.log().log(LogType::Info, u"FTP send was aborted"_s);

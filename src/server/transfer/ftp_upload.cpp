@@ -1,33 +1,36 @@
 #include "server/transfer/ftp_upload.h"
 
 #include "corekit/files/file_handler.h"
-#include "corekit/files/folder_listing.h"
+#include "corekit/files/job_name.h"
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "server/transfer/ftp_access.h"
+#include "server/transfer/sent_job.h"
 
+#include <QDeadlineTimer>
 #include <QFileInfo>
+
+#include <thread>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
-// In the stored ticket, the action of this element says where the job is being put. The next element has an action of its own.
+// In the stored ticket, the action of this element says which name the job is about to get. The next element has an action of its
+// own.
 static const QString placeProperty = u"RemotePath"_s;
 
-// FTP commands can't hold them, and a folder from a Mac often has a file named "Icon" and a carriage return.
-static QString withoutControlCharacters(QString name)
-{
-    for (QChar &character : name) {
-        if (character < u' ')
-            character = u'_';
-    }
-    return name;
-}
+static const QString cannotUploadText = u"Can't upload the file; error message: %1"_s;
+
+// Leaves room for what a partial name adds.
+static constexpr int longestNameBeforePart = 230;
+
+static constexpr std::chrono::seconds longestNaming(10);
+static constexpr std::chrono::milliseconds lookForLockAgainAfter(200);
 
 FtpUpload::FtpUpload(JobRun &run, const FtpAccess &access, RemoteNames &names)
-    : m_run(run), m_access(access), m_names(names), m_stopped(run.stopToken(), [this] { m_server.abort(); }),
-      m_isFolder(QFileInfo(run.jobPath()).isDir())
+    : m_run(run), m_access(access), m_names(names), m_copy(m_server, m_access, run.jobPath()),
+      m_stopped(run.stopToken(), [this] { m_server.abort(); })
 {
     m_server.setLogInterface(run.log().shared_from_this());
 }
@@ -37,12 +40,20 @@ bool FtpUpload::send()
     if (!logInForJob(m_server, m_access, FtpDirection::Send, m_run.log()))
         return false;
     m_run.log().log(LogType::Info, u"Logged in to FTP server %1"_s, m_access.server);
-    if (!openFolder() || !findOwnCopy() || !(m_hasOwnCopy || chooseName()) || !notePlace())
+    if (!openFolder())
         return false;
+    m_run.log().log(LogType::Progress,
+                    m_copy.isFolder() ? u"Started uploading folder '%1'..."_s : u"Started uploading file '%1'..."_s,
+                    m_run.jobPath());
     m_server.setTransferSize(FileHandler::getByteCount(m_run.jobPath()));
-    if (m_isFolder)
-        return sendFolder();
-    return sendFile();
+    const bool isSent = transfer();
+    for (const QString &path : m_copy.leftBehind())
+        warn(m_copy.isFolder() ? "Can't remove folder '%1' on FTP server" : "Can't remove file '%1' on FTP server", path);
+    if (isSent)
+        m_run.log().log(LogType::Info,
+                        m_copy.isFolder() ? u"Finished uploading folder '%1'"_s : u"Finished uploading file '%1'"_s,
+                        m_run.jobPath());
+    return isSent;
 }
 
 // Creates the element's directory and, below it, the wanted levels of the job's location.
@@ -72,115 +83,324 @@ bool FtpUpload::makeFolder(const QString &path)
     bool created = false;
     // Another job may have made it in the meantime.
     if (!m_server.checkAndMakeDir(path, false, nullptr, &created) && !m_server.isDirExists(path))
-        return fail("Can't create directory on the FTP server; error message: %1");
+        return fail(u"Can't create directory on the FTP server; error message: %1"_s, m_server.getLastError());
     if (created)
         m_run.log().log(LogType::Info, u"Remote directory '%1' has been created"_s, readableRemotePath(path));
     return true;
 }
 
-// When the server is killed, or the connection breaks after the last byte, nobody notes that the job has arrived. Its copy must
-// then not be taken for somebody else's, nor a file that somebody has put there since for the copy.
-bool FtpUpload::findOwnCopy()
+bool FtpUpload::transfer()
+{
+    const QString earlierName = nameOfEarlierCopy();
+    const auto earlierCopy = earlierName.isEmpty() ? FtpLikeness::Missing : m_copy.compare(pathOf(earlierName));
+    if (!earlierCopy)
+        return fail(cannotUploadText, m_copy.lastError());
+    if (earlierCopy == FtpLikeness::Whole)
+        return finish({.name = earlierName});
+    const QString part = pathOf(partName());
+    if (earlierCopy == FtpLikeness::Part && !m_server.mayRename(part))
+        return complete(earlierName);
+
+    // What would be refused afterwards need not be uploaded.
+    if (stripsPrefix() && ruleForDuplicates() == XMLValues::FAIL && !findTarget())
+        return false;
+    if (!m_server.mayRename(part))
+        return storeUnderRealName();
+    if (m_copy.store(part))
+        return giveName();
+    const bool mayBeAboutTheName = !m_copy.isFolder() && m_copy.wasRefusedAtOnce();
+    return mayBeAboutTheName ? storeUnderRealName() : failToSend();
+}
+
+// When the server is killed, or the connection breaks while the job gets its name, nobody notes that it has arrived. Its copy
+// must then not be taken for somebody else's, nor a file that somebody has put there since for the copy. Empty when there is no
+// copy: the partial one is still there, or no attempt has come so far.
+QString FtpUpload::nameOfEarlierCopy()
 {
     const auto stored = FileManager::instance().getFileIJTByPrefix(m_run.ticket().getJobId());
     const QString place = stored ? stored->getActiveAction().getProperty(placeProperty) : QString();
     const QString name = place.section(u'/', -1);
-    if (name.isEmpty() || place != FtpManager::childPath(m_folder, name))
-        return true;
-    if (!reserve(name))
+    if (name.isEmpty() || place != pathOf(name))
+        return {};
+    const QString part = pathOf(partName());
+    return m_server.sizeOf(part) || (m_copy.isFolder() && m_server.isDirExists(part)) ? QString() : name;
+}
+
+// Only an account that may not rename leaves a part under the real name.
+bool FtpUpload::complete(const QString &name)
+{
+    const Lease alone = takeName(name);
+    if (!alone)
         return false;
-    const std::filesystem::path job = diskPath(m_run.jobPath());
-    const std::optional<FtpLikeness> found = m_isFolder ? compareFolder(job, place) : compare(job, place);
-    m_hasOwnCopy = found == FtpLikeness::Part || found == FtpLikeness::Whole;
-    return found || fail("Can't upload the file; error message: %1");
+    if (m_copy.store(pathOf(name), FtpJobCopy::OldFolder::Kept))
+        return finish({.name = name});
+    if (m_copy.isFolder())
+        warn("Folder '%1' on the FTP server is not complete", name);
+    return failToSend();
 }
 
-std::optional<FtpLikeness> FtpUpload::compare(const std::filesystem::path &local, const QString &remote)
+// The names are looked at only now, since an upload may last for hours, and again whenever somebody has been quicker.
+bool FtpUpload::giveName()
 {
-    const std::optional<FtpLikeness> found = m_server.compare(local, remote);
-    if (found == FtpLikeness::Whole)
-        m_arrived.insert(remote);
-    return found;
-}
-
-// Only what the job would replace counts, since somebody may have added files.
-std::optional<FtpLikeness> FtpUpload::compareFolder(const std::filesystem::path &local, const QString &remote)
-{
-    if (!m_server.isDirExists(remote))
-        return m_server.wasRefused() ? std::optional(FtpLikeness::Missing) : std::nullopt;
-    const auto content = contentOf(local);
-    if (!content)
-        return std::nullopt;
-    for (const RemoteEntry &item : *content) {
-        const QString path = FtpManager::childPath(remote, item.remoteName);
-        const auto found = item.entry.isFolder() ? compareFolder(item.entry.path, path) : compare(item.entry.path, path);
-        if (!found || found == FtpLikeness::Other)
-            return found;
+    const QString part = pathOf(partName());
+    QString refusedName;
+    while (std::optional<Target> target = findTarget()) {
+        if (target->name == refusedName) { // Then this server does not rename.
+            target.reset();
+            m_copy.discard(part);
+            return storeUnderRealName();
+        }
+        if (target->isOutdated) {
+            m_copy.discard(part);
+            return finish(*target);
+        }
+        const Naming naming = notePlace(target->name) ? takeOver(*target) : Naming::Failed;
+        if (naming == Naming::Done)
+            return finish(*target);
+        if (naming == Naming::Failed)
+            break;
+        refusedName = naming == Naming::Refused ? target->name : QString();
     }
-    return FtpLikeness::Part;
+    m_copy.discard(part);
+    return false;
 }
 
-// A job that is to replace whatever has its name needs no note.
-bool FtpUpload::notePlace()
+// Most servers replace a file when another gets its name, but no folder.
+FtpUpload::Naming FtpUpload::takeOver(const Target &target)
 {
-    const bool replacesAll =
-        !m_run.element().getFieldAsBool(XMLKey::STRIPUNIKNAME) || ruleForDuplicates() == XMLValues::OVERWRITE;
-    if (replacesAll || m_hasOwnCopy)
-        return true;
-    JobStep step = m_run.step();
-    IJT &ticket = step.keepJob();
-    IJTAction action = ticket.getActiveAction();
-    action.setProperty(placeProperty, remotePath());
-    ticket.setActiveAction(action);
-    if (step.commit(m_run.log()))
-        return true;
-    m_localError = u"The job's ticket can't be saved"_s;
-    return fail("Can't upload the file; error message: %1");
+    const QString path = pathOf(target.name);
+    if (target.isTaken && m_copy.isFolder())
+        return swap(path);
+    if (!mayReplace() && !m_copy.isFolder())
+        return takeFreeName(path);
+    const Naming naming = rename(pathOf(partName()), path);
+    return naming == Naming::Refused && target.isTaken ? swap(path) : naming;
 }
 
-bool FtpUpload::chooseName()
+// Another Nevaro may find the same name free at the same moment, and would then replace this job. A folder can be made only once,
+// so who has made this one takes the name.
+FtpUpload::Naming FtpUpload::takeFreeName(const QString &path)
 {
-    const QString own = QFileInfo(m_run.jobPath()).fileName();
-    const bool strips = m_run.element().getFieldAsBool(XMLKey::STRIPUNIKNAME);
-    const QString name = strips ? JobName::fileNameWithoutPrefix(own) : own;
-    if (!reserve(toRemoteName(m_isFolder ? sanitizeFileName(name) : name)))
+    const QString lock = path + FtpManager::partSuffix;
+    bool isOurs = false;
+    const bool isThere = m_server.checkAndMakeDir(lock, false, nullptr, &isOurs) || m_server.isDirExists(lock);
+    if (isThere && !isOurs) {
+        waitForOtherServer(lock);
+        return Naming::Overtaken;
+    }
+    const Naming naming = m_server.sizeOf(path) ? Naming::Overtaken : rename(pathOf(partName()), path);
+    if (isOurs && !m_server.removeEmptyDir(lock))
+        warn("Can't remove folder '%1' on FTP server", lock);
+    return naming;
+}
+
+// It takes the name within a second. What stays longer was left by a broken connection.
+void FtpUpload::waitForOtherServer(const QString &lock)
+{
+    const QDeadlineTimer end(longestNaming);
+    while (!end.hasExpired() && !m_server.isAborted() && m_server.isDirExists(lock))
+        std::this_thread::sleep_for(lookForLockAgainAfter);
+    if (end.hasExpired() && m_server.removeEmptyDir(lock))
+        log_debug("Removed the lock of a broken connection: "_L1 + lock, "FtpUpload::waitForOtherServer");
+}
+
+// What has the name steps aside, and is removed only when the job has it.
+FtpUpload::Naming FtpUpload::swap(const QString &path)
+{
+    const QString part = pathOf(partName());
+    const QString old = part.chopped(FtpManager::partSuffix.size()) + u".old"_s + FtpManager::partSuffix;
+    if (const Naming naming = rename(path, old); naming != Naming::Done)
+        return naming;
+    const Naming naming = rename(part, path);
+    if (naming == Naming::Done)
+        m_copy.discard(old);
+    else if (!m_server.rename(old, path))
+        warn("What had the name on the FTP server before is now called '%1'", old);
+    return naming;
+}
+
+FtpUpload::Naming FtpUpload::rename(const QString &from, const QString &to)
+{
+    if (m_server.rename(from, to))
+        return Naming::Done;
+    if (m_server.wasRefused())
+        return Naming::Refused;
+    failToSend();
+    return Naming::Failed;
+}
+
+// For an account that may not rename, and for a server that admits only some names.
+bool FtpUpload::storeUnderRealName()
+{
+    const std::optional<Target> target = findTarget();
+    if (!target)
         return false;
-    if (!strips)
-        return true;
-    const std::optional<bool> isTaken = exists();
-    if (!isTaken)
-        return fail("Can't upload the file; error message: %1");
-    return !*isTaken || resolveDuplicate();
+    if (target->isOutdated)
+        return finish(*target);
+    if (!notePlace(target->name))
+        return false;
+    return m_copy.store(pathOf(target->name)) ? finish(*target) : failToSend();
 }
 
-bool FtpUpload::reserve(const QString &name)
+bool FtpUpload::finish(const Target &target)
 {
-    m_name = name;
-    m_reserved.release();
-    // On a Windows server, "A.PDF" and "a.pdf" are one file.
-    const QString place = m_access.server + u':' + QString::number(m_access.port) + remotePath();
-    m_reserved = m_names.take(place.toLower(), m_run.stopToken());
-    return bool(m_reserved);
+    m_name = target.name;
+    if (target.warning)
+        warn(target.warning, m_name);
+    if (!target.isOutdated)
+        m_names.noteJob(placeOf(m_name), thisJob());
+    return true;
+}
+
+// Names
+
+// Follows the element's rule for names that are taken. Why there is no name for the job is logged.
+std::optional<FtpUpload::Target> FtpUpload::findTarget()
+{
+    if (!stripsPrefix())
+        return findUniqueName();
+    const QString rule = ruleForDuplicates();
+    const QString name = strippedName();
+    std::optional<Target> target = lookAt(name);
+    if (!target || !target->isTaken)
+        return target;
+    if (rule == XMLValues::OVERWRITE) {
+        target->isOutdated = isLaterJobAt(name);
+        target->warning =
+            target->isOutdated
+                ? "A job that came later has the name '%1' on the FTP site already and is not replaced"
+                : "A file or a folder with the same name existed on the FTP site and has been overwritten by the new file '%1'";
+        return target;
+    }
+    target.reset();
+    if (rule == XMLValues::KEEPUNIQNAME)
+        return findFreeName(
+            uniqueName(), 1,
+            "A file or a folder with the same name exists on the FTP site. The new file '%1' preserves the unique "
+            "name prefix");
+    if (rule == XMLValues::ADDVERSIONNUM)
+        return findFreeName(name, 2,
+                            "A file or a folder with the same name exists on the FTP site. The new file '%1' got the version "
+                            "number");
+    m_run.log().log(LogType::Error,
+                    rule == XMLValues::FAIL
+                        ? u"Can't upload. A file or a folder with the same name already exists on the FTP site"_s
+                        : u"Unsupported strip unique name option"_s,
+                    readableRemotePath(name), LogWeight::Decisive);
+    return std::nullopt;
+}
+
+// Nobody else uses this name, so a folder that has it can only be what an earlier attempt has left.
+std::optional<FtpUpload::Target> FtpUpload::findUniqueName()
+{
+    Target target{.name = uniqueName(), .alone = takeName(uniqueName())};
+    if (!target.alone)
+        return std::nullopt;
+    target.isTaken = m_copy.isFolder() && m_server.isDirExists(pathOf(target.name));
+    if (target.isTaken)
+        target.warning = "A folder with name '%1' already existed on the FTP server and has been deleted";
+    return target;
+}
+
+// Version 1 is the name itself. What the listing shows is passed over without a question of its own.
+std::optional<FtpUpload::Target> FtpUpload::findFreeName(const QString &name, int version, const char *warning)
+{
+    QList<FtpItem> items;
+    QSet<QString> listed;
+    if (m_server.listDir(m_folder, items)) {
+        for (const FtpItem &item : std::as_const(items))
+            listed.insert(item.name);
+    }
+    const QFileInfo first(name);
+    const QString suffix = first.suffix().isEmpty() ? QString() : u'.' + first.suffix();
+    for (;; ++version) {
+        const QString candidate = version == 1 ? name : first.completeBaseName() + QString::number(version) + suffix;
+        if (listed.contains(candidate))
+            continue;
+        std::optional<Target> target = lookAt(candidate);
+        if (!target)
+            return std::nullopt;
+        target->warning = warning;
+        if (!target->isTaken)
+            return target;
+    }
+}
+
+std::optional<FtpUpload::Target> FtpUpload::lookAt(const QString &name)
+{
+    Target target{.name = name, .alone = takeName(name)};
+    if (!target.alone)
+        return std::nullopt;
+    const std::optional<bool> isTaken = exists(pathOf(name));
+    if (!isTaken) {
+        fail(cannotUploadText, m_server.getLastError());
+        return std::nullopt;
+    }
+    target.isTaken = *isTaken;
+    return target;
+}
+
+Lease FtpUpload::takeName(const QString &name)
+{
+    Lease alone = m_names.take(placeOf(name), m_run.stopToken());
+    m_isNameBusy = !alone && !m_run.stopToken().stop_requested();
+    return alone;
 }
 
 // Nothing is returned when the server does not tell. A file also finds its name taken by a folder, and the other way round,
 // unless it is to replace what is there.
-std::optional<bool> FtpUpload::exists()
+std::optional<bool> FtpUpload::exists(const QString &path)
 {
     const bool replaces = ruleForDuplicates() == XMLValues::OVERWRITE;
-    if (m_isFolder) {
-        const bool found = m_server.isDirExists(remotePath());
+    if (m_copy.isFolder()) {
+        const bool found = m_server.isDirExists(path);
         if (!found && !m_server.wasRefused())
             return std::nullopt;
-        return found || (!replaces && m_server.isFileExists(remotePath()));
+        return found || (!replaces && m_server.isFileExists(path));
     }
     bool failed = false;
-    const bool found = m_server.isFileExists(remotePath(), &failed);
+    const bool found = m_server.isFileExists(path, &failed);
     // An upload-only account may not list. That does not matter when the file is to be replaced anyway.
     const bool doesNotMatter = m_server.wasRefused() && replaces;
     if (failed && !doesNotMatter)
         return std::nullopt;
-    return found || (!replaces && m_server.isDirExists(remotePath()));
+    return found || (!replaces && m_server.isDirExists(path));
+}
+
+// A small corrected job overtakes the large one that it corrects.
+bool FtpUpload::isLaterJobAt(const QString &name)
+{
+    const std::optional<NamedJob> last = m_names.lastJobAt(placeOf(name));
+    const bool isLater = last && last->arrival > thisJob().arrival;
+    return isLater && (m_copy.isFolder() || m_server.sizeOf(pathOf(name)) == last->bytes);
+}
+
+NamedJob FtpUpload::thisJob() const
+{
+    return {.arrival = m_run.ticket().getArrivalStamp(), .bytes = m_copy.isFolder() ? 0 : QFileInfo(m_run.jobPath()).size()};
+}
+
+// A job that is to replace whatever has its name needs no note.
+bool FtpUpload::notePlace(const QString &name)
+{
+    if (mayReplace())
+        return true;
+    JobStep step = m_run.step();
+    IJT &ticket = step.keepJob();
+    IJTAction action = ticket.getActiveAction();
+    action.setProperty(placeProperty, pathOf(name));
+    ticket.setActiveAction(action);
+    return step.commit(m_run.log()) || fail(cannotUploadText, u"The job's ticket can't be saved"_s);
+}
+
+bool FtpUpload::mayReplace() const
+{
+    return !stripsPrefix() || ruleForDuplicates() == XMLValues::OVERWRITE;
+}
+
+bool FtpUpload::stripsPrefix() const
+{
+    return m_run.element().getFieldAsBool(XMLKey::STRIPUNIKNAME);
 }
 
 QString FtpUpload::ruleForDuplicates() const
@@ -188,146 +408,60 @@ QString FtpUpload::ruleForDuplicates() const
     return m_run.element().getFieldAsString(XMLKey::DUPLICATELOGIC);
 }
 
-bool FtpUpload::resolveDuplicate()
+QString FtpUpload::uniqueName() const
 {
-    const QString rule = ruleForDuplicates();
-    if (rule == XMLValues::OVERWRITE) {
-        // A file is replaced by the upload itself, once the new one is complete.
-        if (m_isFolder && !m_server.removeTree(remotePath()))
-            return fail("Can't upload the file; error message: %1");
-        return warn("A file or a folder with the same name existed on the FTP site and has been overwritten by the new file '%1'",
-                    m_name);
-    }
-    if (rule == XMLValues::KEEPUNIQNAME) {
-        const QString own = QFileInfo(m_run.jobPath()).fileName();
-        return reserve(toRemoteName(m_isFolder ? sanitizeFileName(own) : own)) &&
-               warn("A file or a folder with the same name exists on the FTP site. The new file '%1' preserves the unique name "
-                    "prefix",
-                    m_name);
-    }
-    if (rule == XMLValues::ADDVERSIONNUM)
-        return addVersionNumber() &&
-               warn("A file or a folder with the same name exists on the FTP site. The new file '%1' got the version number",
-                    m_name);
-    m_run.log().log(LogType::Error,
-                    rule == XMLValues::FAIL
-                        ? u"Can't upload. A file or a folder with the same name already exists on the FTP site"_s
-                        : u"Unsupported strip unique name option"_s,
-                    readableRemotePath(m_name), LogWeight::Decisive);
-    return false;
+    return remoteName(QFileInfo(m_run.jobPath()).fileName());
 }
 
-bool FtpUpload::addVersionNumber()
+// Where jobs replace each other, those whose names the server had to make equal are kept apart. Spellings of accents are not.
+QString FtpUpload::strippedName() const
 {
-    const QFileInfo first(m_name);
-    const QString suffix = first.suffix().isEmpty() ? QString() : u'.' + first.suffix();
-    for (int version = 2;; ++version) {
-        if (!reserve(first.completeBaseName() + QString::number(version) + suffix))
-            return false;
-        const std::optional<bool> isTaken = exists();
-        if (!isTaken)
-            return fail("Can't upload the file; error message: %1");
-        if (!*isTaken)
-            return true;
-    }
+    const QString name = JobName::fileNameWithoutPrefix(QFileInfo(m_run.jobPath()).fileName());
+    if (ruleForDuplicates() != XMLValues::OVERWRITE)
+        return remoteName(name);
+    return remoteName(JobName::keepDistinct(name, m_run.ticket().getOriginalName()).normalized(QString::NormalizationForm_C));
 }
 
-bool FtpUpload::sendFile()
+QString FtpUpload::remoteName(const QString &name) const
 {
-    m_run.log().log(LogType::Progress, u"Started uploading file '%1'..."_s, m_run.jobPath());
-    const bool isSent = put(diskPath(m_run.jobPath()), m_folder, m_name);
-    if (!m_server.leftBehind().isEmpty())
-        warn("Can't remove file '%1' on FTP server", m_server.leftBehind());
-    if (!isSent)
-        return fail("Failed to upload file to the FTP server; error message: %1");
-    m_run.log().log(LogType::Info, u"Finished uploading file '%1'"_s, m_run.jobPath());
-    return true;
+    return toRemoteName(m_copy.isFolder() ? sanitizeFileName(name) : name);
 }
 
-// A folder of this name can only be what an earlier attempt has left: names without prefix were looked for before. Where the
-// name was free at first, somebody may have added files since, so they stay.
-bool FtpUpload::sendFolder()
+// "cover.pdf.1f0c93ab.part": no other job has it, not even one of another server, and this one has the same at each attempt.
+QString FtpUpload::partName() const
 {
-    m_run.log().log(LogType::Progress, u"Started uploading folder '%1'..."_s, m_run.jobPath());
-    bool existed = false;
-    const bool isMade = m_server.checkAndMakeDir(remotePath(), !m_hasOwnCopy, &existed);
-    if (isMade && existed && !m_hasOwnCopy)
-        warn("A folder with name '%1' already existed on the FTP server and has been deleted", m_name);
-    if (!isMade || !sendContent(diskPath(m_run.jobPath()), remotePath())) {
-        fail("Failed to upload folder to the FTP server; error message: %1");
-        if (isMade && !m_hasOwnCopy)
-            removeRemains();
-        else if (isMade)
-            warn("Folder '%1' on the FTP server is not complete", m_name);
-        return false;
-    }
-    m_run.log().log(LogType::Info, u"Finished uploading folder '%1'"_s, m_run.jobPath());
-    return true;
+    constexpr int idLength = 8;
+    const QString name = JobName::fileNameWithoutPrefix(QFileInfo(m_run.jobPath()).fileName());
+    const QString id = QString::fromLatin1(sendingIdOf(m_run).first(idLength));
+    return remoteName(shortenName(name, longestNameBeforePart)) + u'.' + id + FtpManager::partSuffix;
 }
 
-std::optional<std::vector<FtpUpload::RemoteEntry>> FtpUpload::contentOf(const std::filesystem::path &folder)
+QString FtpUpload::pathOf(const QString &name) const
 {
-    const auto entries = listFolder(folder);
-    if (!entries) {
-        m_localError = u"Can't read folder '%1'"_s.arg(QString::fromStdString(folder.string()));
-        return std::nullopt;
-    }
-    std::vector<RemoteEntry> content;
-    QSet<QString> names; // Names in two encodings can read the same.
-    for (const FolderEntry &entry : *entries) {
-        const QString wanted = entry.isFolder() ? sanitizeFileName(entry.name) : withoutControlCharacters(entry.name);
-        QString name = wanted;
-        for (int number = 2; names.contains(name); ++number)
-            name = numberedName(wanted, number);
-        names.insert(name);
-        content.push_back({entry, toRemoteName(name)});
-    }
-    return content;
+    return FtpManager::childPath(m_folder, name);
 }
 
-bool FtpUpload::sendContent(const std::filesystem::path &local, const QString &remote)
+// On a Windows server, "A.PDF" and "a.pdf" are one file.
+QString FtpUpload::placeOf(const QString &name) const
 {
-    const auto content = contentOf(local);
-    return content && std::ranges::all_of(*content, [&](const RemoteEntry &item) { return sendEntry(item, remote); });
+    return QString(m_access.server + u':' + QString::number(m_access.port) + pathOf(name)).toLower();
 }
 
-bool FtpUpload::sendEntry(const RemoteEntry &item, const QString &remoteFolder)
-{
-    if (!item.entry.isFolder())
-        return put(item.entry.path, remoteFolder, item.remoteName);
-    const QString path = FtpManager::childPath(remoteFolder, item.remoteName);
-    return m_server.checkAndMakeDir(path) && sendContent(item.entry.path, path);
-}
-
-bool FtpUpload::put(const std::filesystem::path &local, const QString &remoteFolder, const QString &name)
-{
-    return m_arrived.contains(FtpManager::childPath(remoteFolder, name)) || m_server.put(local, remoteFolder, name);
-}
-
-// This takes a connection of its own, since the upload's was aborted or has failed.
-void FtpUpload::removeRemains()
-{
-    FtpManager server;
-    const auto loginFailure = logInToFtp(server, m_access, FtpDirection::Send);
-    if (loginFailure || !server.removeTree(remotePath()))
-        warn("Can't remove folder '%1' on FTP server", m_name);
-}
-
-QString FtpUpload::remotePath() const
-{
-    return FtpManager::childPath(m_folder, m_name);
-}
-
-bool FtpUpload::fail(const char *text)
+bool FtpUpload::fail(const QString &text, const QString &reason)
 {
     if (!m_server.isAborted())
-        m_run.log().log(LogType::Error, QLatin1String(text), m_localError.isEmpty() ? m_server.getLastError() : m_localError,
-                        LogWeight::Decisive);
+        m_run.log().log(LogType::Error, text, reason, LogWeight::Decisive);
     return false;
 }
 
-bool FtpUpload::warn(const char *text, const QString &name)
+bool FtpUpload::failToSend()
+{
+    return fail(m_copy.isFolder() ? u"Failed to upload folder to the FTP server; error message: %1"_s
+                                  : u"Failed to upload file to the FTP server; error message: %1"_s,
+                m_copy.lastError());
+}
+
+void FtpUpload::warn(const char *text, const QString &name)
 {
     m_run.log().log(LogType::Warning, QLatin1String(text), readableRemotePath(name));
-    return true;
 }

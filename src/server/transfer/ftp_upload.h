@@ -1,14 +1,14 @@
 #pragma once
 
-#include "corekit/files/folder_listing.h"
 #include "corekit/jobs/job_run.h"
+#include "server/transfer/ftp_job_copy.h"
 #include "server/transfer/remote_names.h"
 #include "server/watch/ftp_login.h"
 
-#include <QSet>
 #include <QString>
 
-// One job on its way to an FTP server. What fails is logged, unless the run was asked to stop.
+// One job on its way to an FTP server. It is uploaded under a partial name of its own, which no other job shares, and gets its
+// real name only when it is complete. What fails is logged, unless the run was asked to stop.
 class FtpUpload
 {
 public:
@@ -17,53 +17,77 @@ public:
     // A failure leaves nothing half done on the server, as far as the account may delete.
     [[nodiscard]] bool send();
 
+    // True when nothing has failed, but another job has been writing under the name for long.
+    bool isNameBusy() const { return m_isNameBusy; }
+
     // Where the job is stored.
-    QString remotePath() const;
+    QString remotePath() const { return pathOf(m_name); }
 
 private:
-    struct RemoteEntry
+    // A name on the server that no other job of ours can ask for or write meanwhile.
+    struct Target
     {
-        ZECore::FolderEntry entry;
-        QString remoteName;
+        QString name;
+        ZECore::Lease alone;
+        bool isTaken = false;
+
+        // True when a job that came later has the name. That one stays, and this one counts as sent and replaced.
+        bool isOutdated = false;
+
+        // What the log says once the job has the name, or null.
+        const char *warning = nullptr;
     };
+
+    // Overtaken: somebody else has got the name, or is just getting it.
+    enum class Naming { Done, Overtaken, Refused, Failed };
 
     bool openFolder();
     bool makeFolder(const QString &path);
-    bool chooseName();
-    bool findOwnCopy();
-    std::optional<ZECore::FtpLikeness> compare(const std::filesystem::path &local, const QString &remote);
-    std::optional<ZECore::FtpLikeness> compareFolder(const std::filesystem::path &local, const QString &remote);
-    bool notePlace();
-    bool reserve(const QString &name);
-    bool resolveDuplicate();
-    bool addVersionNumber();
-    std::optional<bool> exists();
+    bool transfer();
+    QString nameOfEarlierCopy();
+    bool complete(const QString &name);
+    bool giveName();
+    Naming takeOver(const Target &);
+    Naming takeFreeName(const QString &path);
+    void waitForOtherServer(const QString &lock);
+    Naming swap(const QString &path);
+    Naming rename(const QString &from, const QString &to);
+    bool storeUnderRealName();
+    bool finish(const Target &);
+
+    std::optional<Target> findTarget();
+    std::optional<Target> findUniqueName();
+    std::optional<Target> findFreeName(const QString &name, int version, const char *warning);
+    std::optional<Target> lookAt(const QString &name);
+    ZECore::Lease takeName(const QString &name);
+    std::optional<bool> exists(const QString &path);
+    bool isLaterJobAt(const QString &name);
+    NamedJob thisJob() const;
+    bool notePlace(const QString &name);
+
+    bool mayReplace() const;
+    bool stripsPrefix() const;
     QString ruleForDuplicates() const;
-    bool sendFile();
-    bool sendFolder();
-    std::optional<std::vector<RemoteEntry>> contentOf(const std::filesystem::path &folder);
-    bool sendContent(const std::filesystem::path &local, const QString &remote);
-    bool sendEntry(const RemoteEntry &, const QString &remoteFolder);
-    bool put(const std::filesystem::path &local, const QString &remoteFolder, const QString &name);
-    void removeRemains();
-    bool fail(const char *text);
-    bool warn(const char *text, const QString &name);
+    QString uniqueName() const;
+    QString strippedName() const;
+    QString remoteName(const QString &name) const;
+    QString partName() const;
+    QString pathOf(const QString &name) const;
+    QString placeOf(const QString &name) const;
+    bool fail(const QString &text, const QString &reason);
+    bool failToSend();
+    void warn(const char *text, const QString &name);
 
     ZECore::JobRun &m_run;
     const ZECore::FtpAccess m_access;
     RemoteNames &m_names;
     ZECore::FtpManager m_server;
+    FtpJobCopy m_copy;
     const std::stop_callback<std::function<void()>> m_stopped;
-    const bool m_isFolder;
 
-    // True when an earlier attempt has left the job, or a part of it, at the place where it goes now.
-    bool m_hasOwnCopy = false;
-
-    // The remote paths of the files that this attempt has left there whole.
-    QSet<QString> m_arrived;
-
+    // The folder on the server that the job goes into, and the name that it has got there.
     QString m_folder;
     QString m_name;
-    QString m_localError;
-    ZECore::Lease m_reserved;
+
+    bool m_isNameBusy = false;
 };

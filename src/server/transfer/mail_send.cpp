@@ -9,9 +9,7 @@
 #include "server/transfer/mail_text.h"
 #include "server/transfer/sent_job.h"
 
-#include <QCryptographicHash>
 #include <QFileInfo>
-#include <QSysInfo>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -31,15 +29,6 @@ QString recipientsOf(const JobRun &run)
             lists << info.addresses.join(u", "_s);
     lists.removeAll(QString());
     return lists.join(u", "_s);
-}
-
-// A job that comes to the element once more gets another id: by then it lies in its folder since another time.
-QByteArray mailIdOf(const JobRun &run)
-{
-    const IJT &ticket = run.ticket();
-    const QStringList attempt{QSysInfo::machineUniqueId(), ticket.getFlowId(), run.elementId(), ticket.getJobId(),
-                              ticket.getActiveFileNameTime()};
-    return QCryptographicHash::hash(attempt.join(u'/').toUtf8(), QCryptographicHash::Sha1).toHex();
 }
 
 bool attachesJob(const JobRun &run)
@@ -120,7 +109,7 @@ JobResult MailSend::executeJobImpl(JobRun &run)
                 .user = account.smtpUser,
                 .port = uint(account.smtpPort),
                 .started = QDateTime::currentDateTime()};
-    FileMailerSendParams mail{.id = mailIdOf(run),
+    FileMailerSendParams mail{.id = sendingIdOf(run),
                               .subject = run.element().getFieldAsString(XMLKey::SUBJECT, &run.ticket(), &run.log()),
                               .to = recipientsOf(run),
                               .cc = addressesFor(run, XMLKey::CCADDRESSES),

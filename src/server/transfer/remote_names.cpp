@@ -2,10 +2,15 @@
 
 using namespace ZECore;
 
+// An account that may not rename writes under the real name for as long as its upload lasts. Its namesakes go back to the queue.
+static constexpr std::chrono::seconds longestWaitForName(10);
+
+static constexpr qsizetype mostLatestJobs = 10'000;
+
 Lease RemoteNames::take(const QString &place, std::stop_token stop)
 {
     std::unique_lock lock(m_mutex);
-    if (!m_changed.wait(lock, stop, [&] { return !m_taken.contains(place); }))
+    if (!m_changed.wait_for(lock, stop, longestWaitForName, [&] { return !m_taken.contains(place); }))
         return {};
     m_taken.insert(place);
     return Lease([this, place] {
@@ -15,4 +20,22 @@ Lease RemoteNames::take(const QString &place, std::stop_token stop)
         }
         m_changed.notify_all();
     });
+}
+
+void RemoteNames::noteJob(const QString &place, const NamedJob &job)
+{
+    const std::lock_guard lock(m_mutex);
+    if (m_latestJobs.size() >= mostLatestJobs)
+        m_earlierJobs = std::exchange(m_latestJobs, {});
+    m_latestJobs.insert(place, job);
+}
+
+std::optional<NamedJob> RemoteNames::lastJobAt(const QString &place) const
+{
+    const std::lock_guard lock(m_mutex);
+    for (const auto *jobs : {&m_latestJobs, &m_earlierJobs}) {
+        if (const auto job = jobs->constFind(place); job != jobs->cend())
+            return *job;
+    }
+    return std::nullopt;
 }

@@ -6,7 +6,9 @@
 #include "corekit/log/message_text.h"
 #include "corekit/problems/problem_managers.h"
 
+#include <QCryptographicHash>
 #include <QFileInfo>
+#include <QSysInfo>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -50,6 +52,14 @@ NetworkToolsTrafficLightLogInfo summaryOf(const JobRun &run, const SentTo &sent)
 }
 
 } // namespace
+
+QByteArray sendingIdOf(const JobRun &run)
+{
+    const IJT &ticket = run.ticket();
+    const QStringList attempt{QSysInfo::machineUniqueId(), ticket.getFlowId(), run.elementId(), ticket.getJobId(),
+                              ticket.getActiveFileNameTime()};
+    return QCryptographicHash::hash(attempt.join(u'/').toUtf8(), QCryptographicHash::Sha1).toHex();
+}
 
 JobResult finishSending(JobRun &run, const SentTo &sent)
 {

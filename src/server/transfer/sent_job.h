@@ -19,6 +19,10 @@ struct SentTo
     QDateTime started;
 };
 
+// The same at each attempt to send the job, and never that of another job, also when that comes from another server. A job that
+// comes to the element once more gets another id: by then it lies in its folder since another time.
+QByteArray sendingIdOf(const ZECore::JobRun &);
+
 // The job goes on, with a summary where a connection asks for one; without any connection it ends here.
 ZECore::JobResult finishSending(ZECore::JobRun &, const SentTo &);
 

@@ -97,7 +97,9 @@ TEST_P(FtpRoute, SendsListsFetchesAndRemoves)
     EXPECT_TRUE(client.checkAndMakeDir("/in/deep [e]r", false, &existed, &created));
     EXPECT_TRUE(created && !existed);
     writeFile(home + "/in/deep [e]r/café #1%41.pdf", "older");
-    ASSERT_TRUE(client.put(diskPath(local.filePath("a.pdf")), "/in/deep [e]r", name)) << client.getLastError();
+    ASSERT_TRUE(client.store(diskPath(local.filePath("a.pdf")), path + ".part") && client.rename(path + ".part", path))
+        << client.getLastError();
+    EXPECT_EQ(client.sizeOf(path), content.size());
     EXPECT_EQ(contentOf(home + "/in/deep [e]r/café #1%41.pdf"), content);
 
     writeFile(home + "/in/._companion");
@@ -144,7 +146,7 @@ TEST_F(FtpRoute, ActiveModeRecoversFromASessionThatTheServerStopsPolling)
     for (const QString command : {"PASS", "STOR", "RETR"}) {
         SCOPED_TRACE(qPrintable(command));
         logIn("pyftpdlib", {"deaf_after=" + command});
-        EXPECT_TRUE(client.put(diskPath(local.filePath("a.pdf")), "/", command)) << client.getLastError();
+        EXPECT_TRUE(client.store(diskPath(local.filePath("a.pdf")), command)) << client.getLastError();
         EXPECT_TRUE(client.get(command, local.filePath(command))) << client.getLastError();
         EXPECT_EQ(contentOf(local.filePath(command)), "plates");
     }
@@ -168,6 +170,29 @@ TEST_F(FtpRoute, AListingWithAnUnreadableEntryFails)
     writeFile(home + "/job/odd date");
     EXPECT_FALSE(client.listTree("/job"));
     EXPECT_TRUE(client.getLastError().endsWith("odd date")) << client.getLastError();
+}
+
+TEST_F(FtpRoute, ANameWithALineBreakDoesNotHideTheOthers)
+{
+    logIn("old");
+    writeFile(home + "/a.pdf");
+    writeFile(home + "/new\nline 1 2 3 4.pdf");
+    writeFile(home + "/z.pdf");
+    QList<FtpItem> items;
+    ASSERT_TRUE(client.listDir("/", items)) << client.getLastError();
+    EXPECT_TRUE(client.isListingCut());
+    ASSERT_EQ(items.size(), 2);
+    EXPECT_EQ(items.first().name + items.last().name, "a.pdfz.pdf");
+}
+
+TEST_F(FtpManagerTest, NoMoreIsReceivedThanWasAnnounced)
+{
+    const TestServer server("ftp/ftp_server.py", {root.path()});
+    Client client(server);
+    writeFile(home + "/endless");
+    EXPECT_FALSE(client.get("endless", root.filePath("a"), 5));
+    EXPECT_TRUE(client.hasSentTooMuch());
+    EXPECT_FALSE(QFile::exists(root.filePath("a")));
 }
 
 TEST_F(FtpManagerTest, ARefusalIsSeenAlsoAfterTheConnectionWasLost)
@@ -221,8 +246,8 @@ TEST_F(FtpManagerTest, AWholeFileCountsEvenIfTheServerNeverConfirmsIt)
     QDir(home).mkdir("deep");
     writeFile(local.filePath("unanswered.pdf"), "plates");
     for (const QString folder : {"/in", "//home/anna/deep"}) {
-        EXPECT_TRUE(client.put(diskPath(local.filePath("unanswered.pdf")), folder, "unanswered.pdf")) << client.getLastError();
         const QString remote = folder + "/unanswered.pdf";
+        EXPECT_TRUE(client.store(diskPath(local.filePath("unanswered.pdf")), remote)) << client.getLastError();
         EXPECT_TRUE(client.isFileExists(remote));
         EXPECT_TRUE(client.get(remote, local.filePath("back.pdf"))) << client.getLastError();
         EXPECT_EQ(contentOf(local.filePath("back.pdf")), "plates");
@@ -237,8 +262,7 @@ TEST_F(FtpManagerTest, RefusesWhatLeadsElsewhere)
     writeFile(home + "/keep", "x");
     for (const char *folder : {"", "/", "//", "/..", "in/../..", "a\r\nDELE keep"})
         EXPECT_FALSE(client.removeTree(folder)) << folder;
-    for (const char *name : {"", "..", "a/b", "a\nDELE keep"})
-        EXPECT_FALSE(client.put(diskPath(home + "/keep"), "/", name)) << name;
+    EXPECT_FALSE(client.store(diskPath(home + "/keep"), "a\nDELE keep") || client.rename("keep", "a\r\nDELE keep"));
     EXPECT_TRUE(QFileInfo::exists(home + "/keep"));
     EXPECT_FALSE(parseMlsdLine("type=file; ../../etc/passwd"));
     EXPECT_FALSE(parseListLine("-rw-r--r-- 1 a b 1 May 2 10:15 .."));
@@ -287,6 +311,8 @@ TEST(FtpListing, ReadsWhatServersPrint)
         {"lrwxrwxrwx   1 0 0 5 Jan 12 10:30 in -> /data/in", "in", false, -1},
         {"05-02-24  10:15AM       <DIR>          Jobs", "Jobs", true, -1},
         {"05-02-2024  10:15PM            4711 a b.pdf", "a b.pdf", false, 4711},
+        {"05-02-24  10:15AM                4711  a.pdf", " a.pdf", false, 4711},
+        {"05-02-24  10:15AM       <DIR>           Jobs", " Jobs", true, -1},
     };
     for (const auto &c : cases) {
         const auto item = parseListLine(c.line);
@@ -297,9 +323,12 @@ TEST(FtpListing, ReadsWhatServersPrint)
         EXPECT_TRUE(item->modified.isValid());
     }
     EXPECT_EQ(parseListLine("05-02-24  12:15AM  1 a.pdf")->modified.time(), QTime(0, 15));
+    for (const char *link : {"type=OS.unix=slink:/data/a.pdf;size=11; a.pdf", "Type=OS.UNIX=symlink;Size=11; a.pdf"})
+        EXPECT_EQ(parseMlsdLine(link)->size, FtpItem::unknownSize) << link;
     for (const char *total : {"total 12", "Total of 3 files, 12 blocks"})
         EXPECT_FALSE(parseListLine(total) || isEntryLine(total)) << total;
-    for (const char *entry : {"02.05.2024  10:15    4711 a.pdf", "- [RWCEAFMS] anna  214059 Oct 20 15:27 a.pdf"})
+    for (const char *entry : {"02.05.2024  10:15    4711 a.pdf", "- [RWCEAFMS] anna  214059 Oct 20 15:27 a.pdf",
+                              "+i8388621.48594,m825718503,r,s280,\ta.pdf"})
         EXPECT_TRUE(!parseListLine(entry) && isEntryLine(entry)) << entry;
 }
 

@@ -167,6 +167,8 @@ class Session(socketserver.StreamRequestHandler):
             time.sleep(0.2)
             with socket.create_connection(self.peer) as connection:
                 return connection.sendall(content)
+        if b"halved" in path:
+            content = content[:len(content) // 2]
         if path.endswith(b"endless"):  # until the client has enough
             with self.data() as connection:
                 while True:
@@ -185,10 +187,18 @@ class Session(socketserver.StreamRequestHandler):
         with open(self.disk(path), "wb") as file, self.data() as connection:
             while piece := connection.recv(65536):
                 file.write(piece)
+            if b"halved" in path or b"too much" in path:
+                file.truncate(file.tell() // 2)
+        if b"overtaken" in path:  # somebody else has been quicker
+            with open(self.disk(path[:path.index(b"overtaken")] + b"overtaken.pdf"), "wb") as file:
+                file.write(b"theirs")
+        if b"too much" in path:
+            return self.reply("552 quota exceeded")
         self.confirm(path)
 
     def do_DELE(self, path):
-        os.remove(self.disk(path))
+        if not path.endswith(b"sticky.pdf"):  # it only says so
+            os.remove(self.disk(path))
         self.reply("250 gone")
 
     def do_MKD(self, path):

@@ -142,6 +142,43 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
     EXPECT_FALSE(m_server.logHolds("not-the-pass-word"));
 }
 
+TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
+{
+    const struct
+    {
+        const char *rule, *file;
+        QStringList remote; // in the end
+        bool isSent;
+    } cases[] = {
+        {"Add version number", "overtaken.pdf", {"overtaken.pdf: theirs", "overtaken2.pdf: ours"}, true},
+        {"Fail", "overtaken.pdf", {"overtaken.pdf: theirs"}, false},
+        {"Overwrite", "overtaken.pdf", {"overtaken.pdf: ours"}, true},
+        {"Overwrite", "halved.pdf", {"halved.pdf: theirs"}, false},
+        {"Overwrite", "too much.pdf", {"too much.pdf: theirs"}, false},
+        {"Overwrite", "Job/a.pdf", {"Job/a.pdf: ours"}, true},
+        {"Overwrite", "Job/too much.pdf", {"Job/old.pdf: theirs"}, false},
+        {"Overwrite", "Plan 1:2.pdf", {"Plan 1_2~8FDA74EA.pdf: ours"}, true},
+    };
+    for (const auto &c : cases) {
+        const QString name = QString::number(&c - cases);
+        addFlow(name, "FTPSend", ftp({{"FTPDirectory", "//" + name}, {"DuplicateLogic", c.rule}}), Behind::Folders);
+        writeFile(in(name) + '/' + c.file, "ours");
+        const QString rival = QString(c.file).startsWith("Job/") ? "Job/old.pdf" : c.file;
+        if (!rival.startsWith("overtaken") && !rival.startsWith("Plan"))
+            writeFile(m_remote.path() + '/' + name + '/' + rival, "theirs");
+    }
+    start();
+    for (const auto &c : cases) {
+        const QString name = QString::number(&c - cases);
+        const QString end = outOf(name) + (c.isSent ? "/Sent" : "/Failed");
+        EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(end).size() == 1; })) << c.file;
+        QStringList found;
+        for (const QString &file : FileHandler::getFileList(m_remote.path() + '/' + name))
+            found << file + ": " + contentOf(m_remote.path() + '/' + name + '/' + file);
+        EXPECT_EQ(found, c.remote) << c.rule;
+    }
+}
+
 TEST_F(Sending, MailsTellOfTheJobAndBringIt)
 {
     addFlow("Plain", "MailSend",
