@@ -10,12 +10,15 @@
 #include "server/watch/ftp_originals.h"
 
 #include <QDir>
+#include <QFile>
 #include <QUrl>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
+
+constexpr qint64 pieceOfText = 1 << 16;
 
 QString locationOf(const FlowObject &element, const QString &place)
 {
@@ -47,6 +50,20 @@ QString freeLocalPath(const QString &folder, const QString &remoteName)
     for (int number = 2; QFileInfo::exists(folder + u'/' + name); ++number)
         name = numberedName(wanted, number);
     return folder + u'/' + name;
+}
+
+// A text may have lost a byte at the end of each line.
+bool isComplete(const QString &path, qint64 announced, bool isBinary)
+{
+    QFile file(path);
+    if (isBinary || file.size() >= announced)
+        return !isBinary || file.size() == announced;
+    qint64 lines = 0;
+    if (!file.open(QIODevice::ReadOnly))
+        return false;
+    while (!file.atEnd())
+        lines += file.read(pieceOfText).count('\n');
+    return file.size() + lines >= announced;
 }
 
 } // namespace
@@ -93,7 +110,7 @@ FtpDownload::Fetched FtpDownload::fetch()
     m_server.setTransferSize(m_size);
     if (const auto before = snapshotOfRemote(m_server, m_remote, m_isFolder)) {
         m_snapshot = *before;
-        if (!hasAnnouncedSize())
+        if (!hasAnnouncedSize() && !isListedAsAnnounced())
             return Fetched::Changed;
         const Fetched fetched = downloadSnapshot();
         if (fetched == Fetched::Changed)
@@ -125,9 +142,9 @@ FtpDownload::Fetched FtpDownload::downloadSnapshot()
             m_localError = u"Can't create folder '%1'"_s.arg(local);
             return Fetched::Failed;
         }
-        if (!m_server.get(path, local))
-            return Fetched::Failed;
-        if (m_access.binary && item.size != FtpItem::unknownSize && QFileInfo(local).size() != item.size)
+        if (!m_server.get(path, local, item.size))
+            return m_server.hasSentTooMuch() ? Fetched::Changed : Fetched::Failed;
+        if (item.size != FtpItem::unknownSize && !isComplete(local, item.size, m_access.binary))
             return Fetched::Changed;
     }
     if (FileHandler::flush(m_local))
@@ -139,10 +156,21 @@ FtpDownload::Fetched FtpDownload::downloadSnapshot()
 // The item was at rest when it was announced, but it may have waited long in the queue since.
 bool FtpDownload::hasAnnouncedSize() const
 {
-    qint64 size = 0;
-    for (const FtpItem &item : m_snapshot)
-        size += item.size;
-    return m_size == FtpItem::unknownSize || size == m_size;
+    return m_size == FtpItem::unknownSize || sizeOfContent(m_snapshot) == m_size;
+}
+
+// Some servers list whole blocks, and tell another size when they are asked for a file.
+bool FtpDownload::isListedAsAnnounced()
+{
+    std::optional<FtpTree> listed = m_isFolder ? m_server.listTree(m_remote) : FtpTree();
+    QList<FtpItem> siblings;
+    if (!m_isFolder && m_server.listDir(FtpManager::getParentDir(m_remote), siblings)) {
+        for (const FtpItem &item : std::as_const(siblings)) {
+            if (item.name == m_remote.section(u'/', -1))
+                listed->insert(m_remote, item);
+        }
+    }
+    return listed && !listed->isEmpty() && sizeOfContent(*listed) == m_size;
 }
 
 // The job and its entries in the list of originals come into being in one step.

@@ -21,6 +21,7 @@ private:
     Fetched fetch();
     Fetched downloadSnapshot();
     bool hasAnnouncedSize() const;
+    bool isListedAsAnnounced();
     bool handOver();
     void removeOriginal();
     void reportFailure();

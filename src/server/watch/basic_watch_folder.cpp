@@ -7,6 +7,7 @@ namespace ZECore {
 namespace {
 
 std::atomic<int> restSeconds = 5;
+std::atomic<std::chrono::seconds> uploadsRestFor = std::chrono::seconds(30);
 
 } // namespace
 
@@ -53,6 +54,16 @@ void BasicWatchFolder::setCheckSizeThenMovePeriod(int seconds)
 std::chrono::seconds BasicWatchFolder::checkSizeThenMovePeriod()
 {
     return std::chrono::seconds(restSeconds.load());
+}
+
+void BasicWatchFolder::setRestOfUploads(std::chrono::seconds rest)
+{
+    uploadsRestFor = rest;
+}
+
+std::chrono::seconds BasicWatchFolder::restOfUploads()
+{
+    return uploadsRestFor;
 }
 
 void BasicWatchFolder::stop()

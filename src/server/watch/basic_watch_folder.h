@@ -61,6 +61,10 @@ public:
     static void setCheckSizeThenMovePeriod(int seconds);
     static std::chrono::seconds checkSizeThenMovePeriod();
 
+    // The same where nobody can tell whether an upload still goes on: on shares and FTP servers.
+    static void setRestOfUploads(std::chrono::seconds);
+    static std::chrono::seconds restOfUploads();
+
     void stop() override;
     bool hasStopped() const override;
 

@@ -2,6 +2,8 @@
 
 #include "corekit/jobs/leave_originals_list.h"
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -28,10 +30,13 @@ RemovalOutcome removeIfFetched(FtpManager &server, LeaveOriginalsList &originals
         if (originals.hasChanged(key, file->modified, file->size))
             return RemovalOutcome::NewContentLeft;
     }
-    if (!server.removeEntry(path, isDir))
-        return RemovalOutcome::Failed;
-    originals.removeFile(key);
-    return RemovalOutcome::Removed;
+    return server.removeEntry(path, isDir) ? RemovalOutcome::Removed : RemovalOutcome::Failed;
+}
+
+// Some servers confirm a removal and keep the file.
+bool isStillThere(FtpManager &server, const QString &path, bool isDir)
+{
+    return isDir ? server.isDirExists(path) : server.sizeOf(path).has_value();
 }
 
 void forgetRemoteJob(LeaveOriginalsList &originals, const QString &job)
@@ -70,6 +75,17 @@ std::optional<FtpTree> snapshotOfRemote(FtpManager &server, const QString &path,
     return tree;
 }
 
+qint64 sizeOfContent(const FtpTree &content)
+{
+    qint64 sum = 0;
+    for (const FtpItem &entry : content) {
+        if (!entry.isDir && entry.size == FtpItem::unknownSize)
+            return FtpItem::unknownSize;
+        sum += entry.isDir ? 0 : entry.size;
+    }
+    return sum;
+}
+
 QString fetchedEntryKey(const QString &path)
 {
     return path + u'/';
@@ -94,6 +110,8 @@ RemoteRemoval removeFetchedEntries(FtpManager &server, LeaveOriginalsList &origi
     // New content must be received even where nothing may be deleted.
     if (firstRefusal && !hasNewContent)
         return {RemovalOutcome::Failed, *firstRefusal};
+    if (!hasNewContent && isStillThere(server, job, isDir))
+        return {RemovalOutcome::Failed, u"The server has confirmed the removal, but has kept the job"_s};
     forgetRemoteJob(originals, job);
     return {hasNewContent ? RemovalOutcome::NewContentLeft : RemovalOutcome::Removed};
 }

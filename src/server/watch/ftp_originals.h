@@ -14,6 +14,9 @@ class LeaveOriginalsList;
 // The file, or the folder and everything in it, with exact sizes and times for the files.
 std::optional<FtpTree> snapshotOfRemote(FtpManager &, const QString &path, bool isDir);
 
+// The bytes of all files in it. Unknown when that of one is.
+qint64 sizeOfContent(const FtpTree &);
+
 // The key in the list of originals for one file or folder of a job that was fetched.
 QString fetchedEntryKey(const QString &path);
 

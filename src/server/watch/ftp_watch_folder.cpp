@@ -4,10 +4,9 @@
 #include "corekit/log/message_text.h"
 #include "corekit/problems/problem_managers.h"
 #include "server/watch/ftp_originals.h"
+#include "server/watch/ignored_names.h"
 
 #include <QDir>
-
-#include <atomic>
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
@@ -23,25 +22,9 @@ constexpr std::chrono::milliseconds timeWindowCheck = 1min;
 // Somebody may just have made an empty folder in order to fill it.
 constexpr auto emptyFtpFolderStaysFor = 1min;
 
-std::atomic<std::chrono::seconds> restOfUploads = 30s;
+constexpr auto goneFtpItemsMayComeBackFor = 24h;
 
 const QString cannotListText = u"Can't list the folder on the FTP server; error message: %1"_s;
-
-// Hidden files and companions are no jobs, and neither is a file that a client like ours is still sending.
-bool isNoRemoteJob(const FtpItem &item)
-{
-    return item.name.startsWith(u'.') || (!item.isDir && item.name.endsWith(FtpManager::partSuffix));
-}
-
-void sumUp(const FtpTree &content, FtpItem &folder)
-{
-    folder.size = 0;
-    for (const FtpItem &entry : content) {
-        const qint64 size = entry.isDir ? 0 : entry.size;
-        folder.size = folder.size < 0 || size < 0 ? FtpItem::unknownSize : folder.size + size;
-        folder.modified = folder.modified.isValid() ? std::max(folder.modified, entry.modified) : entry.modified;
-    }
-}
 
 bool isAtOrBelowAny(QString path, const FtpTree &items)
 {
@@ -146,11 +129,6 @@ void FtpWatchFolder::setUnmarked(const QString &remote)
     m_marked.remove(remote);
 }
 
-void FtpWatchFolder::setRestOfUploads(std::chrono::seconds rest)
-{
-    restOfUploads = rest;
-}
-
 void FtpWatchFolder::scan(std::stop_token stop)
 {
     m_timer.setInterval(m_interval);
@@ -162,27 +140,28 @@ void FtpWatchFolder::scan(std::stop_token stop)
         return scanAgainWithin(shortestFtpInterval);
     FtpManager server;
     const std::stop_callback abortOnStop(stop, [&] { server.abort(); });
-    m_firstError = logInToFtp(server, m_access, FtpDirection::Receive);
-    if (!m_firstError)
-        scanWith(server, stop);
+    std::optional<LogMessage> problem = logInToFtp(server, m_access, FtpDirection::Receive);
+    if (!problem)
+        problem = scanWith(server, stop);
     if (!stop.stop_requested())
-        reportErrors();
+        tell(problem);
 }
 
-void FtpWatchFolder::scanWith(FtpManager &server, std::stop_token stop)
+// Returns the error that has ended the scan, or else the first warning.
+std::optional<LogMessage> FtpWatchFolder::scanWith(FtpManager &server, std::stop_token stop)
 {
     // These may be removed by their download, and unmarked, while they still stand in our listing.
     const QSet<QString> inWork = [this] {
         const std::lock_guard lock(m_mutex);
         return m_marked;
     }();
-    const std::optional<FtpTree> present = list(server);
-    if (!present)
-        return;
-    forgetRemoved(*present);
-    const std::chrono::seconds rest = restOfUploads;
+    Findings found;
+    if (!search(server, getFolder(), 1, found))
+        return LogMessage{LogType::Error, cannotListText, server.getLastError()};
+    forgetRemoved(found);
+    const std::chrono::seconds rest = restOfUploads();
     const QHash<QString, Upload> known = std::exchange(m_uploads, {});
-    for (auto item = present->cbegin(); item != present->cend() && !stop.stop_requested(); ++item) {
+    for (auto item = found.items.cbegin(); item != found.items.cend() && !stop.stop_requested(); ++item) {
         if (inWork.contains(item.key()) || isDone(item.key(), *item))
             continue;
         const auto now = std::chrono::steady_clock::now();
@@ -190,7 +169,8 @@ void FtpWatchFolder::scanWith(FtpManager &server, std::stop_token stop)
         const bool isUnchanged = earlier != known.cend() && earlier->item == *item;
         const auto unchangedSince = isUnchanged ? earlier->unchangedSince : now;
         if (isUnchanged && now - unchangedSince >= rest) {
-            announce(server, item.key(), *item);
+            if (const auto warning = announce(server, item.key(), *item))
+                found.warn(*warning);
         } else {
             m_uploads.insert(item.key(), {*item, unchangedSince});
             // Without a rest, the site would be scanned all the time while an upload grows.
@@ -198,30 +178,19 @@ void FtpWatchFolder::scanWith(FtpManager &server, std::stop_token stop)
             scanAgainWithin(std::max(shortest, ceil<std::chrono::milliseconds>(unchangedSince + rest - now)));
         }
     }
+    return found.firstWarning;
 }
 
-std::optional<FtpTree> FtpWatchFolder::list(FtpManager &server)
-{
-    FtpTree found;
-    m_unreadableFolders.clear();
-    if (search(server, getFolder(), 1, found))
-        return found;
-    noteError({LogType::Error, cannotListText, server.getLastError()});
-    return std::nullopt;
-}
-
-bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level, FtpTree &found)
+// False when the connection has failed.
+bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level, Findings &found)
 {
     QList<FtpItem> entries;
     if (!server.listDir(folder, entries))
-        return level > 1 && skipUnreadable(server, folder);
-    if (server.isListingCut()) { // What is not listed may still be there.
-        noteError({LogType::Warning, cannotListText,
-                   readableRemotePath(folder) + ": "_L1 + u"The server lists only a part of the folder"_s});
-        m_unreadableFolders.append(folder);
-    }
+        return level > 1 && found.skipRefused(folder, server);
+    if (server.isListingCut()) // What is not listed may still be there.
+        found.skip(folder, FtpManager::listedInPartText.toString());
     for (const FtpItem &entry : std::as_const(entries)) {
-        if (isNoRemoteJob(entry))
+        if (isIgnoredName(entry.name))
             continue;
         const QString path = FtpManager::childPath(folder, entry.name);
         const bool isSearched = entry.isDir && level <= std::min(m_levels, deepestFtpSearch);
@@ -235,7 +204,7 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
     return true;
 }
 
-bool FtpWatchFolder::addItem(FtpManager &server, const QString &path, FtpItem item, FtpTree &found)
+bool FtpWatchFolder::addItem(FtpManager &server, const QString &path, FtpItem item, Findings &found)
 {
     if (isMarked(path)) {
         const std::lock_guard lock(m_mutex);
@@ -243,28 +212,13 @@ bool FtpWatchFolder::addItem(FtpManager &server, const QString &path, FtpItem it
     } else if (item.isDir) {
         const auto content = server.listTree(path);
         if (!content)
-            return skipUnreadable(server, path);
-        sumUp(*content, item);
+            return found.skipRefused(path, server);
+        item.size = sizeOfContent(*content);
+        for (const FtpItem &entry : *content)
+            item.modified = item.modified.isValid() ? std::max(item.modified, entry.modified) : entry.modified;
     }
-    found.insert(path, item);
+    found.items.insert(path, item);
     return true;
-}
-
-// A folder that is closed to us, or has just gone, is no reason to leave the others. False when the connection has failed
-// instead.
-bool FtpWatchFolder::skipUnreadable(FtpManager &server, const QString &folder)
-{
-    if (!server.wasRefused())
-        return false;
-    noteError({LogType::Warning, cannotListText, readableRemotePath(folder) + ": "_L1 + server.getLastError()});
-    m_unreadableFolders.append(folder);
-    return true;
-}
-
-bool FtpWatchFolder::isInUnreadableFolder(const QString &path) const
-{
-    return std::ranges::any_of(m_unreadableFolders,
-                               [&](const QString &folder) { return path == folder || path.startsWith(folder + u'/'); });
 }
 
 void FtpWatchFolder::removeWhenEmpty(FtpManager &server, const QString &folder, bool isEmpty)
@@ -279,38 +233,55 @@ void FtpWatchFolder::removeWhenEmpty(FtpManager &server, const QString &folder, 
 }
 
 // No mark or entry may outlive its item: a new item of that name would count as received.
-void FtpWatchFolder::forgetRemoved(const FtpTree &present)
+void FtpWatchFolder::forgetRemoved(const Findings &found)
 {
-    const auto isGone = [&](const QString &path) { return !isAtOrBelowAny(path, present) && !isInUnreadableFolder(path); };
     {
         const std::lock_guard lock(m_mutex);
-        FtpTree items = present;
-        m_marked.removeIf(isGone);
+        FtpTree items = found.items;
+        m_marked.removeIf([&](const QString &path) { return isGoneForGood(path, found); });
         for (const QString &path : std::as_const(m_marked))
             items.insert(path, m_items.value(path));
         m_items = items;
     }
     const auto originals = leavesOriginals() ? nullptr : getLeaveOriginals();
     for (const QString &key : originals ? originals->getStoredFilesPath() : QStringList()) {
-        if (isGone(key))
+        if (isGoneForGood(key, found))
             originals->removeFile(key);
     }
 }
 
-void FtpWatchFolder::announce(FtpManager &server, const QString &path, const FtpItem &item)
+// The share behind the server may have been away for a while. What is back with another size or time is new all the same.
+bool FtpWatchFolder::isGoneForGood(const QString &path, const Findings &found)
+{
+    if (found.isThere(path)) {
+        m_goneSince.remove(path);
+        return false;
+    }
+    const auto now = std::chrono::steady_clock::now();
+    const auto since = m_goneSince.constFind(path);
+    if (since == m_goneSince.cend())
+        m_goneSince.insert(path, now);
+    return since != m_goneSince.cend() && now - *since >= goneFtpItemsMayComeBackFor;
+}
+
+// Returns a warning when a job that was received before can't be removed.
+std::optional<LogMessage> FtpWatchFolder::announce(FtpManager &server, const QString &path, const FtpItem &item)
 {
     // The next scan finds it under its new name.
-    if (item.name.contains(u'\t') && !leavesOriginals() && server.replaceTabs(path))
-        return forceUpdate();
+    if (item.name.contains(u'\t') && !leavesOriginals() && server.replaceTabs(path)) {
+        forceUpdate();
+        return std::nullopt;
+    }
     const auto originals = getLeaveOriginals();
     const bool wasReceived = originals && originals->hasFile(path);
     if (wasReceived && !leavesOriginals()) {
         const RemoteRemoval removal = removeFetchedEntries(server, *originals, path, item.isDir);
-        if (removal.outcome == RemoteRemoval::Outcome::Failed)
-            noteError({LogType::Warning, u"Can't remove a received job from the FTP server; error message: %1"_s, removal.error});
-        else if (removal.outcome == RemoteRemoval::Outcome::NewContentLeft)
+        if (removal.outcome == RemoteRemoval::Outcome::NewContentLeft)
             forceUpdate();
-        return;
+        if (removal.outcome != RemoteRemoval::Outcome::Failed)
+            return std::nullopt;
+        return LogMessage{LogType::Warning, u"Can't remove a received job from the FTP server; error message: %1"_s,
+                          removal.error};
     }
     {
         const std::lock_guard lock(m_mutex);
@@ -318,6 +289,7 @@ void FtpWatchFolder::announce(FtpManager &server, const QString &path, const Ftp
     }
     if (!report(wasReceived ? FolderEvent::Changed : FolderEvent::Found, path))
         setUnmarked(path);
+    return std::nullopt;
 }
 
 // True when the item is being received, or was received and is to stay.
@@ -340,25 +312,43 @@ void FtpWatchFolder::scanAgainWithin(std::chrono::milliseconds time)
     m_timer.setInterval(std::min(m_timer.interval(), time));
 }
 
-// An error, which ends the scan, takes precedence over warnings.
-void FtpWatchFolder::noteError(const LogMessage &record)
-{
-    if (!m_firstError || record.type == LogType::Error)
-        m_firstError = record;
-}
-
 // A server may be down for days: the log tells it once, and the dashboard shows it until a scan succeeds.
-void FtpWatchFolder::reportErrors()
+void FtpWatchFolder::tell(const std::optional<LogMessage> &problem)
 {
-    const QString text = m_firstError ? m_firstError->text : QString();
-    if (std::exchange(m_loggedError, text) != text && m_firstError && m_log)
-        m_log->log(*m_firstError);
+    const QString text = problem ? problem->text : QString();
+    if (std::exchange(m_loggedProblem, text) != text && problem && m_log)
+        m_log->log(*problem);
     ProblemTransferManager &problems = ProblemTransferManager::instance();
-    if (!m_firstError || m_firstError->type != LogType::Error)
+    if (!problem || problem->type != LogType::Error)
         return problems.removeProblemObject(flowId(), flowObjectId(), {});
     problems.addProblemObject(flowId(), elementTypeText(ElementType::FTPReceive), flowObjectId(),
                               m_log ? m_log->moduleName() : QString(),
-                              {.message = fillMessage(*m_firstError), .logMessage = *m_firstError});
+                              {.message = fillMessage(*problem), .logMessage = *problem});
+}
+
+void FtpWatchFolder::Findings::warn(const LogMessage &warning)
+{
+    if (!firstWarning)
+        firstWarning = warning;
+}
+
+void FtpWatchFolder::Findings::skip(const QString &folder, const QString &reason)
+{
+    warn({LogType::Warning, cannotListText, readableRemotePath(folder) + ": "_L1 + reason});
+    skippedFolders.append(folder);
+}
+
+bool FtpWatchFolder::Findings::skipRefused(const QString &folder, const FtpManager &server)
+{
+    if (server.wasRefused())
+        skip(folder, server.getLastError());
+    return server.wasRefused();
+}
+
+bool FtpWatchFolder::Findings::isThere(const QString &path) const
+{
+    const auto mayHoldIt = [&](const QString &folder) { return path == folder || path.startsWith(folder + u'/'); };
+    return isAtOrBelowAny(path, items) || std::ranges::any_of(skippedFolders, mayHoldIt);
 }
 
 } // namespace ZECore

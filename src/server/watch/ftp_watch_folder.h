@@ -51,9 +51,6 @@ public:
     QDateTime getItemLastModified(const QString &remote) const;
     void setUnmarked(const QString &remote);
 
-    // For how long a file must not have grown before it is announced.
-    static void setRestOfUploads(std::chrono::seconds);
-
 private:
     struct Upload
     {
@@ -61,21 +58,35 @@ private:
         std::chrono::steady_clock::time_point unchangedSince;
     };
 
+    // What a scan has found, and the folders about whose content it can't tell.
+    struct Findings
+    {
+        void warn(const LogMessage &);
+        void skip(const QString &folder, const QString &reason);
+
+        // For a folder that is closed to us, or has just gone: that is no reason to leave the others. False when the connection
+        // has failed instead.
+        bool skipRefused(const QString &folder, const FtpManager &);
+
+        bool isThere(const QString &path) const;
+
+        FtpTree items;
+        QStringList skippedFolders;
+        std::optional<LogMessage> firstWarning;
+    };
+
     void scan(std::stop_token);
-    void scanWith(FtpManager &, std::stop_token);
-    std::optional<FtpTree> list(FtpManager &);
-    bool search(FtpManager &, const QString &folder, int level, FtpTree &found);
-    bool addItem(FtpManager &, const QString &path, FtpItem, FtpTree &found);
-    bool skipUnreadable(FtpManager &, const QString &folder);
-    bool isInUnreadableFolder(const QString &path) const;
+    std::optional<LogMessage> scanWith(FtpManager &, std::stop_token);
+    bool search(FtpManager &, const QString &folder, int level, Findings &);
+    bool addItem(FtpManager &, const QString &path, FtpItem, Findings &);
     void removeWhenEmpty(FtpManager &, const QString &folder, bool isEmpty);
-    void forgetRemoved(const FtpTree &present);
-    void announce(FtpManager &, const QString &path, const FtpItem &);
+    void forgetRemoved(const Findings &);
+    bool isGoneForGood(const QString &path, const Findings &);
+    std::optional<LogMessage> announce(FtpManager &, const QString &path, const FtpItem &);
     bool isDone(const QString &path, const FtpItem &) const;
     bool isMarked(const QString &path) const;
     void scanAgainWithin(std::chrono::milliseconds);
-    void noteError(const LogMessage &);
-    void reportErrors();
+    void tell(const std::optional<LogMessage> &problem);
 
     const FtpAccess m_access;
     const int m_levels;
@@ -87,9 +98,8 @@ private:
     // These belong to the scanning thread. The uploads are those that must rest before they are announced.
     QHash<QString, Upload> m_uploads;
     QHash<QString, std::chrono::steady_clock::time_point> m_emptySince;
-    QStringList m_unreadableFolders;
-    std::optional<LogMessage> m_firstError;
-    QString m_loggedError;
+    QHash<QString, std::chrono::steady_clock::time_point> m_goneSince;
+    QString m_loggedProblem;
 
     mutable std::mutex m_mutex;
     FtpTree m_items;

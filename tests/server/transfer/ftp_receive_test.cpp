@@ -86,6 +86,17 @@ TEST_F(FtpReceiving, JobsWhoseNamesHadToBeChangedDoNotReplaceEachOther)
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Names")).size() == 2; }));
 }
 
+TEST_F(FtpReceiving, HalfATextStaysOnTheServer)
+{
+    addFlow("Text", {{"FTPDirectory", "/in"}, {"FTPTransferMode", "No"}});
+    writeFile(home() + "/in/halved.txt", QByteArray("one\ntwo\nthree\n").repeated(100));
+    writeFile(home() + "/in/whole.txt", "one\ntwo\n");
+    ASSERT_TRUE(m_server.start());
+    EXPECT_TRUE(waitFor([&] { return m_server.logHolds("is left for the next check"); }));
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(home()) == QStringList{"in/halved.txt"}; }));
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Text")) == QStringList{"whole.txt"}; }));
+}
+
 TEST_F(FtpReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
 {
     constexpr int files = 40, folders = 10, kills = 8;

@@ -178,6 +178,28 @@ TEST_F(FtpWatchFolderTest, WhatWasTakenButNotRemovedIsRemovedNow)
     EXPECT_EQ(listener->takeEvents(), QStringList());
 }
 
+TEST_F(FtpWatchFolderTest, WhatWasReceivedDoesNotComeAgainAfterTheServerHasLostOrKeptIt)
+{
+    folder.setLeaveOriginals(originals, false, false);
+    write("sticky.pdf"); // the server says that it has removed it
+    nextEvents();
+    FtpManager client;
+    ASSERT_FALSE(logInToFtp(client, access, FtpDirection::Receive));
+    for (const QString name : {"/in/a.pdf", "/in/sticky.pdf"}) {
+        const FtpItem item = client.statFile(name).value();
+        originals->addFile(name, item.modified, item.size);
+        originals->addFile(fetchedEntryKey(name), item.modified, item.size);
+        folder.setUnmarked(name);
+    }
+    EXPECT_EQ(removeFetchedEntries(client, *originals, "/in/sticky.pdf", false).outcome, RemoteRemoval::Outcome::Failed);
+    const QString place = root.path() + "/home/anna/in";
+    ASSERT_TRUE(QDir(place).rename("a.pdf", "../a.pdf"));
+    EXPECT_EQ(nextEvents(), QStringList());
+    ASSERT_TRUE(QDir(place).rename("../a.pdf", "a.pdf"));
+    EXPECT_EQ(nextEvents(), QStringList());
+    EXPECT_TRUE(waitFor([&] { return !exists("a.pdf"); }));
+}
+
 TEST_F(FtpWatchFolderTest, WhatCameAfterTheDownloadIsNeverRemoved)
 {
     write("ads/job/replaced.pdf");

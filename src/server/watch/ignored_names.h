@@ -1,0 +1,11 @@
+#pragma once
+
+#include <QString>
+
+namespace ZECore {
+
+// True for hidden, temporary and system files, which come and go beside the jobs in a folder and are none themselves. Programs
+// write under such names before they give an upload its own.
+bool isIgnoredName(const QString &name);
+
+} // namespace ZECore
