@@ -30,7 +30,7 @@ void exportLog(const SettingsValues &values)
     LogManager::instance().setXMLExport(values.exportLog, values.serverName, values.logExportFolder, since);
 }
 
-// Lines to other companies pause for longer than programs on this machine do, and no server tells whether an upload has ended.
+// Lines to other machines pause for longer than programs on this one do, and no server tells whether an upload has ended.
 // What comes after the file has been fetched and removed is lost. A longer rest that the user has set counts.
 std::chrono::seconds uploadsRestFor(std::chrono::seconds filesRestFor)
 {
@@ -60,7 +60,7 @@ void putInForce(const SettingsValues &values)
     ProblemTransferManager::instance().setRetryIntervals(values.retryFtpMinutes, values.retryMailMinutes);
 
     BasicWatchFolder::setCheckSizeThenMovePeriod(values.fileRestsSeconds);
-    FtpWatchFolder::setRestOfUploads(uploadsRestFor(std::chrono::seconds(values.fileRestsSeconds)));
+    BasicWatchFolder::setRestOfUploads(uploadsRestFor(std::chrono::seconds(values.fileRestsSeconds)));
     const bool isAutomatic = values.ftpConnections == "Automatic";
     FtpServersAcquisition::instance().setMaxConnections(isAutomatic ? values.fileTransfers
                                                                     : std::max(1, values.ftpConnections.toInt()));

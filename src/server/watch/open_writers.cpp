@@ -22,6 +22,9 @@ namespace {
 constexpr quint32 followedEvents =
     IN_CREATE | IN_OPEN | IN_MODIFY | IN_CLOSE | IN_MOVE | IN_DELETE | IN_MOVE_SELF | IN_EXCL_UNLINK | IN_ONLYDIR;
 
+// Below that, nothing is known about the writers. Somebody may have nested folders without end.
+constexpr int deepestFollowed = 200;
+
 bool isOwnItem(const QByteArray &name)
 {
     const QString text = QFile::decodeName(name);
@@ -102,7 +105,7 @@ Writing OpenWriters::stateOf(const QByteArray &path)
     if (file == folder->files.cend())
         return Writing::Closed;
     // One that is open and has not been written may be read, or may be about to be written.
-    const bool isOpen = file->isWritten && (file->opened > 0 || wasLastChangedByWriting(path));
+    const bool isOpen = file->opened > 0 ? file->isWritten || file->isNew : file->isWritten && wasLastChangedByWriting(path);
     return isOpen ? Writing::Open : Writing::Unknown;
 }
 
@@ -119,6 +122,8 @@ void OpenWriters::run(std::stop_token stop)
 
 void OpenWriters::addWatches(const QByteArray &path, Content content)
 {
+    if (path.count('/') > deepestFollowed)
+        return;
     // A folder that is watched already keeps its number, also under a new name.
     const int watch = ::inotify_add_watch(m_inotify, path, followedEvents);
     if (watch < 0)
@@ -208,7 +213,7 @@ void OpenWriters::handleFile(const inotify_event &event, Folder &folder)
     if (event.mask & IN_MOVED_TO)
         file = m_moveCookie == event.cookie ? m_movingFile : File();
     else if (event.mask & IN_CREATE)
-        file = {.isWritten = true};
+        file = {.isNew = true};
     else if (event.mask & IN_MODIFY)
         file.isWritten = true;
     else if (event.mask & IN_OPEN)
@@ -217,7 +222,7 @@ void OpenWriters::handleFile(const inotify_event &event, Folder &folder)
         file.opened = std::max(0, file.opened - 1);
     else if (event.mask & IN_CLOSE_WRITE)
         file = {.opened = std::max(0, file.opened - 1)};
-    if (file.opened > 0 || file.isWritten || file.isOlderThanWatch)
+    if (file.opened > 0 || file.isWritten || file.isNew || file.isOlderThanWatch)
         folder.files.insert(name, file);
 }
 

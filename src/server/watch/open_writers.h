@@ -34,6 +34,11 @@ private:
         // Identical events that follow each other arrive as one, so this count may be off.
         int opened = 0;
         bool isWritten = false;
+
+        // It came into being and was not written under this name. Who creates a file has it open from then on; one that was
+        // linked into place has nobody.
+        bool isNew = false;
+
         bool isOlderThanWatch = false;
     };
 

@@ -8,6 +8,7 @@
 #include "corekit/jobs/job_places.h"
 #include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
+#include "server/watch/ignored_names.h"
 #include "server/watch/open_writers.h"
 
 #include <QFile>
@@ -39,7 +40,8 @@ constexpr auto shortestWait = 100ms;
 constexpr auto askWriterAgainAfter = 1s;
 constexpr auto longestRetryPause = 32s;
 
-// For another user's file that was there before we could follow who writes it, or when the system does not let us.
+// For another user's file on this machine that was there before we could follow who writes it, or when the system does not let
+// us.
 constexpr auto restWhenWriterIsUnknown = 30s;
 
 // So many candidates are worth one more thread.
@@ -182,7 +184,7 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
     while (const dirent *entry = ::readdir(entries.get())) {
         QByteArray nameOnDisk(entry->d_name);
         isEmpty = isEmpty && (nameOnDisk == "." || nameOnDisk == "..");
-        const QString name = nameOnDisk.startsWith('.') ? QString() : readableName(folder, nameOnDisk);
+        const QString name = isIgnoredName(QString::fromUtf8(nameOnDisk)) ? QString() : readableName(folder, nameOnDisk);
         if (name.isEmpty())
             continue;
         const QByteArray path = folder + '/' + nameOnDisk;
@@ -383,16 +385,19 @@ WatchFolder::Clock::duration WatchFolder::timeUntilComplete(Candidate &candidate
     const Writing state = writingStateOf(pathOnDisk(pathOf(candidate.name)), candidate.extent.isFolder);
     if (state == Writing::Open && !std::exchange(candidate.isLoggedAsBusy, true))
         log_debug("File is busy with external application: "_L1 + pathOf(candidate.name), "WatchFolder::check");
-    if (state != Writing::Unknown)
-        return state == Writing::Open ? askWriterAgainAfter : 0s;
+    if (state == Writing::Open)
+        return askWriterAgainAfter;
+    // The system knows nothing of writers on other machines.
+    if (!m_isLocal)
+        return restLeft(candidate, restOfUploads());
+    if (state == Writing::Closed)
+        return 0s;
     if (!m_hasToldOfUnknownWriters.exchange(true))
         log(LogType::Warning,
             u"Can't always tell whether files in folder '%1' are still open for writing; then only the time for which they have "
             u"not changed counts"_s,
             getFolder());
-    if (!m_writers || !m_isLocal)
-        return 0s;
-    return std::min<Clock::duration>(restLeft(candidate, restWhenWriterIsUnknown), askWriterAgainAfter);
+    return m_writers ? std::min<Clock::duration>(restLeft(candidate, restWhenWriterIsUnknown), askWriterAgainAfter) : 0s;
 }
 
 // For a folder, one open file outweighs all others, and one unknown file all that are closed.
@@ -454,7 +459,7 @@ bool WatchFolder::wouldList(const QString &name) const
     const QStringList parents = name.split(u'/').mid(0, name.count(u'/'));
     for (int level = 1; level <= parents.size(); ++level) {
         const QString &parent = parents[level - 1];
-        if (!searches(level) || parent.startsWith(u'.') || !JobName::getPrefix(parent).isEmpty())
+        if (!searches(level) || isIgnoredName(parent) || !JobName::getPrefix(parent).isEmpty())
             return false;
     }
     return takes(name, QFileInfo(pathOf(name)).isDir());

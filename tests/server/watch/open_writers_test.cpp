@@ -9,6 +9,7 @@
 #include <QTemporaryDir>
 
 #include <sys/resource.h>
+#include <unistd.h>
 
 using namespace ZECore;
 using platform::Writing;
@@ -34,6 +35,20 @@ TEST(OpenWriters, FollowsAFileFromItsFirstByteToItsClose)
     EXPECT_EQ(stateOf("order/a.pdf"), Writing::Open) << "file and folder have new names";
     file.close();
     EXPECT_EQ(stateOf("order/a.pdf"), Writing::Closed);
+}
+
+TEST(OpenWriters, DoesNotWaitForAFileThatWasLinkedIntoPlace)
+{
+    const QTemporaryDir root;
+    OpenWriters writers;
+    ASSERT_TRUE(QDir(root.path()).mkdir("hot"));
+    const Lease following = writers.follow(root.filePath("hot").toUtf8());
+    const QByteArray linked = root.filePath("hot/a.txt").toUtf8();
+    writeFile(root.filePath("upload"));
+    ASSERT_EQ(::link(root.filePath("upload").toUtf8(), linked), 0);
+    EXPECT_EQ(writers.stateOf(linked), Writing::Unknown);
+    EXPECT_EQ(contentOf(root.filePath("hot/a.txt")), "content");
+    EXPECT_EQ(writers.stateOf(linked), Writing::Unknown) << "a reader has come and gone";
 }
 
 TEST(OpenWriters, FollowsAFolderAsSoonAsTheSystemAllowsIt)

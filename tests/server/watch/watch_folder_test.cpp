@@ -1,5 +1,6 @@
 #include "corekit/files/job_name.h"
 #include "corekit/jobs/job_places.h"
+#include "server/watch/ignored_names.h"
 #include "server/watch/submit_hierarchy.h"
 #include "server/watch/watch_folder_manager.h"
 #include "support/files.h"
@@ -82,6 +83,16 @@ TEST_F(WatchFolders, WaitForFilesThatOnlyLookLikeJobs)
     drop('_' + JobName::prefixFor(5) + "_still being copied.pdf");
     folder.scan();
     EXPECT_EQ(m_taker->taken, 0);
+}
+
+TEST_F(WatchFolders, LeaveTemporaryAndSystemFilesAlone)
+{
+    for (const char *name : {".hidden", "Thumbs.db", "desktop.ini", "Icon\r", "~$order.docx", "~WRD0001.tmp", "a.pdf.part",
+                             "a.pdf.filepart", "a.PDF.crdownload"})
+        EXPECT_TRUE(isIgnoredName(name)) << name;
+    for (const char *name : {"a.pdf", "~a.pdf", "part", "Icon"})
+        EXPECT_FALSE(isIgnoredName(name)) << name;
+    EXPECT_FALSE(isIgnoredName('_' + JobName::prefixFor(5) + "_a.part")) << "it is a job already";
 }
 
 TEST_F(WatchFolders, LeaveJobsInFoldersBelowAlone)
