@@ -113,7 +113,7 @@ std::chrono::system_clock::time_point nextCleanUp(const SettingsValues &values)
 
 OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
     : m_variables([this] { return m_settings.globalUserPreferences(); }), m_slots(m_settings),
-      m_processor(m_queue, m_tools, m_slots, m_groups, m_recycleBins, m_settings),
+      m_processor(m_queue, m_tools, m_slots, m_groups, m_recycleBins, m_settings, m_silentSites),
       m_dispatcher(m_queue, m_tools, m_slots, m_groups, m_settings),
       m_schedule(m_flows, m_processor, m_queue, m_dispatcher, m_settings), m_questions(m_tools),
       m_submission(m_flows, m_tools, m_questions, m_settings, m_queue), m_importer(m_submission, m_tools, m_settings),
@@ -273,9 +273,9 @@ bool OstrelServer::addTools()
          {ToolRegistry::ToolPtr(std::make_shared<ActionDismantleJob>(m_settings)),
           ToolRegistry::ToolPtr(std::make_shared<Ostrel::FileType>()), ToolRegistry::ToolPtr(std::make_shared<Compress>()),
           ToolRegistry::ToolPtr(std::make_shared<UnCompress>()), ToolRegistry::ToolPtr(std::make_shared<XsltTransform>()),
-          ToolRegistry::ToolPtr(std::make_shared<FTPSend>(m_settings)),
+          ToolRegistry::ToolPtr(std::make_shared<FTPSend>(m_settings, m_silentSites)),
           ToolRegistry::ToolPtr(std::make_shared<MailSend>(m_settings)),
-          ToolRegistry::ToolPtr(std::make_shared<FTPReceive>(m_settings, findFtpFolder))})
+          ToolRegistry::ToolPtr(std::make_shared<FTPReceive>(m_settings, m_silentSites, findFtpFolder))})
         m_tools.addBuiltIn(tool->getName(), tool);
     // Plug-ins come after all built-in tools, so that a clash of names is noticed.
     const bool hasPlugins = PluginLoader::load(m_tools, m_settings);

@@ -22,6 +22,7 @@
 #include "server/tools/recycle_bin.h"
 #include "server/tools/task_slots.h"
 #include "server/tools/tool_registry.h"
+#include "server/watch/silent_sites.h"
 
 #include <QString>
 
@@ -90,6 +91,7 @@ private:
     TaskSlots m_slots;
     ExecutionGroupCounter m_groups;
     RecycleBins m_recycleBins;
+    ZECore::SilentSites m_silentSites;
     FlowProcessor m_processor;
     Dispatcher m_dispatcher;
     FlowSchedule m_schedule;

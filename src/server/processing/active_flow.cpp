@@ -270,7 +270,7 @@ void addProblemFolder(ActiveFlow &active)
 void addFtpReceivers(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(ElementType::FTPReceive)) {
-        const FtpAccess access = ftpAccessOf(element, *active.settings->values());
+        const FtpAccess access = ftpAccessOf(element, *active.settings->values(), *active.silentSites);
         const auto log = LogManager::instance().createLogInterface(u"FTP receive"_s, active.flow->getFlowName(),
                                                                    element.getName(), active.flow->getId(), element.getId());
         const auto folder =

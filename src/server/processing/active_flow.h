@@ -14,6 +14,10 @@
 class OstrelSettings;
 class TaskSlots;
 
+namespace ZECore {
+class SilentSites;
+}
+
 // What an active flow consists of: built in the order of its elements' kinds, ended in reverse.
 struct ActiveFlow
 {
@@ -28,6 +32,7 @@ struct ActiveFlow
     std::shared_ptr<ZECore::Observer> ftpObserver;
     const OstrelSettings *settings = nullptr;
     TaskSlots *taskSlots = nullptr;
+    ZECore::SilentSites *silentSites = nullptr;
 
     // The folders that an outside application empties.
     QSet<QString> applicationInputs;

@@ -71,9 +71,9 @@ const QString noSuchFlow = u"There is no flow with specified id"_s;
 } // namespace
 
 FlowProcessor::FlowProcessor(IJTQueue &queue, const ToolRegistry &tools, TaskSlots &taskSlots, ExecutionGroupCounter &groups,
-                             RecycleBins &recycleBins, const OstrelSettings &settings)
+                             RecycleBins &recycleBins, const OstrelSettings &settings, SilentSites &silentSites)
     : m_queue(queue), m_tools(tools), m_slots(taskSlots), m_groups(groups), m_recycleBins(recycleBins), m_settings(settings),
-      m_folderObserver(std::make_shared<WatchFolderObserver>(queue, settings)),
+      m_silentSites(silentSites), m_folderObserver(std::make_shared<WatchFolderObserver>(queue, settings)),
       m_ftpObserver(std::make_shared<FtpWatchFolderObserver>(queue))
 {
 }
@@ -96,6 +96,7 @@ bool FlowProcessor::process(FlowPtr flow)
     active->ftpObserver = m_ftpObserver;
     active->settings = &m_settings;
     active->taskSlots = &m_slots;
+    active->silentSites = &m_silentSites;
     ProblemProcessManager::instance().resetFlow(flow->getId());
     ProblemTransferManager::instance().resetFlow(flow->getId());
     noteMountsOf(*flow);

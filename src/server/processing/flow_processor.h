@@ -21,7 +21,7 @@ class FlowProcessor : public ZECore::IFtpMailManager
 {
 public:
     FlowProcessor(ZECore::IJTQueue &, const ToolRegistry &, TaskSlots &, ExecutionGroupCounter &, RecycleBins &,
-                  const OstrelSettings &);
+                  const OstrelSettings &, ZECore::SilentSites &);
     ~FlowProcessor() override;
 
     // Builds and starts everything that the active flow consists of, apart from its element timers.
@@ -75,6 +75,7 @@ private:
     ExecutionGroupCounter &m_groups;
     RecycleBins &m_recycleBins;
     const OstrelSettings &m_settings;
+    ZECore::SilentSites &m_silentSites;
     const std::shared_ptr<ZECore::Observer> m_folderObserver;
     const std::shared_ptr<ZECore::Observer> m_ftpObserver;
     mutable std::mutex m_mutex;

@@ -20,7 +20,8 @@ static QString remoteDirectoryOf(const FlowObject &element, const IJT *ticket, I
     return canBeBytes && (isUtf8 || field.getSubType() == "choosedir"_L1) ? value : toRemoteName(value);
 }
 
-FtpAccess ftpAccessOf(const FlowObject &element, const SettingsValues &settings, const IJT *ticket, ILogInterface *log)
+FtpAccess ftpAccessOf(const FlowObject &element, const SettingsValues &settings, SilentSites &silentSites, const IJT *ticket,
+                      ILogInterface *log)
 {
     return {.server = element.getFieldAsString(XMLKey::FTPSERVER, ticket, log).trimmed(),
             .login = element.getFieldAsString(XMLKey::FTPLOGIN, ticket, log),
@@ -33,7 +34,8 @@ FtpAccess ftpAccessOf(const FlowObject &element, const SettingsValues &settings,
             .proxyType = settings.proxyType,
             .proxyUser = settings.proxyUser,
             .proxyPassword = settings.proxyPassword,
-            .proxyPort = settings.proxyPort};
+            .proxyPort = settings.proxyPort,
+            .silentSites = &silentSites};
 }
 
 Lease acquireFtpServer(const QString &flowId, const QString &elementId, const IJT *ticket)

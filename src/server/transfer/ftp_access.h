@@ -9,8 +9,8 @@
 struct SettingsValues;
 
 // What an FTP element says about its server, for one job when a ticket is given. The proxy is the server's own.
-ZECore::FtpAccess ftpAccessOf(const ZECore::FlowObject &element, const SettingsValues &, const ZECore::IJT * = nullptr,
-                              ZECore::ILogInterface * = nullptr);
+ZECore::FtpAccess ftpAccessOf(const ZECore::FlowObject &element, const SettingsValues &, ZECore::SilentSites &,
+                              const ZECore::IJT * = nullptr, ZECore::ILogInterface * = nullptr);
 
 // Takes one of the connections that the element's server admits at once. The lease is empty when none is free.
 ZECore::Lease acquireFtpServer(const QString &flowId, const QString &elementId, const ZECore::IJT *);

@@ -7,8 +7,8 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
-FTPReceive::FTPReceive(const OstrelSettings &settings, FindFolder findFolder)
-    : BuiltInTool("FTPReceive", "FTP receive", TaskCategory::FileTransfer), m_settings(settings),
+FTPReceive::FTPReceive(const OstrelSettings &settings, SilentSites &silentSites, FindFolder findFolder)
+    : BuiltInTool("FTPReceive", "FTP receive", TaskCategory::FileTransfer), m_settings(settings), m_silentSites(silentSites),
       m_findFolder(std::move(findFolder))
 {
 }
@@ -29,6 +29,6 @@ JobResult FTPReceive::executeJobImpl(JobRun &run)
         return JobResult::Finalize;
     }
     const Lease unmark([&] { folder->setUnmarked(run.jobPath()); });
-    FtpDownload(run, *folder, ftpAccessOf(run.element(), *m_settings.values())).run();
+    FtpDownload(run, *folder, ftpAccessOf(run.element(), *m_settings.values(), m_silentSites)).run();
     return JobResult::Finalize;
 }

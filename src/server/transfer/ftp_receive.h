@@ -13,7 +13,7 @@ class FTPReceive : public BuiltInTool
 {
 public:
     using FindFolder = std::function<std::shared_ptr<ZECore::FtpWatchFolder>(const QString &flowId, const QString &elementId)>;
-    FTPReceive(const OstrelSettings &, FindFolder);
+    FTPReceive(const OstrelSettings &, ZECore::SilentSites &, FindFolder);
     using BuiltInTool::acquirePlugin;
     ZECore::Lease acquirePlugin(const QString &flowId, const QString &elementId, const ZECore::IJT *) override;
 
@@ -22,5 +22,6 @@ protected:
 
 private:
     const OstrelSettings &m_settings;
+    ZECore::SilentSites &m_silentSites;
     const FindFolder m_findFolder;
 };

@@ -14,8 +14,8 @@ static bool leadsUpwards(const QString &directory)
     return QString(directory).replace(u'\\', u'/').split(u'/').contains(".."_L1);
 }
 
-FTPSend::FTPSend(const OstrelSettings &settings)
-    : BuiltInTool("FTPSend", "FTP send", TaskCategory::FileTransfer), m_settings(settings)
+FTPSend::FTPSend(const OstrelSettings &settings, SilentSites &silentSites)
+    : BuiltInTool("FTPSend", "FTP send", TaskCategory::FileTransfer), m_settings(settings), m_silentSites(silentSites)
 {
 }
 
@@ -27,7 +27,7 @@ Lease FTPSend::acquirePlugin(const QString &flowId, const QString &elementId, co
 JobResult FTPSend::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, u"Preparing for uploading file or folder to FTP server..."_s);
-    const FtpAccess access = ftpAccessOf(run.element(), *m_settings.values(), &run.ticket(), &run.log());
+    const FtpAccess access = ftpAccessOf(run.element(), *m_settings.values(), m_silentSites, &run.ticket(), &run.log());
     if (leadsUpwards(access.directory) && !run.element().getFieldAsString(XMLKey::FTPDIRECTORY).contains(".."_L1))
         return refuseJob(run, u"its values lead out of the FTP directory: '%1'"_s.arg(readableRemotePath(access.directory)));
     if (const auto refusal = refuseIncompleteJob(run))

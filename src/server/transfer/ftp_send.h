@@ -9,7 +9,7 @@ class OstrelSettings;
 class FTPSend : public BuiltInTool
 {
 public:
-    explicit FTPSend(const OstrelSettings &);
+    FTPSend(const OstrelSettings &, ZECore::SilentSites &);
     using BuiltInTool::acquirePlugin;
     ZECore::Lease acquirePlugin(const QString &flowId, const QString &elementId, const ZECore::IJT *) override;
 
@@ -18,5 +18,6 @@ protected:
 
 private:
     const OstrelSettings &m_settings;
+    ZECore::SilentSites &m_silentSites;
     RemoteNames m_names;
 };

@@ -2,14 +2,19 @@
 
 #include "corekit/problems/alert_manager.h"
 #include "corekit/text/encode.h"
+#include "server/watch/silent_sites.h"
 
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
+static const QString cannotConnectText = u"Can't connect to the FTP server; error message: %1"_s;
+
 std::optional<LogMessage> logInToFtp(FtpManager &server, const FtpAccess &access, FtpDirection direction)
 {
     const auto failure = [&](const QString &text) { return LogMessage{LogType::Error, text, server.getLastError()}; };
+    if (access.silentSites && !access.silentSites->isWorthATry(access.server, access.port))
+        return LogMessage{LogType::Error, cannotConnectText, SilentSites::explanation.toString()};
     server.setBinary(access.binary);
     server.setPassive(access.passive);
     if (!server.setProxySettings(access.proxyHost, access.proxyType, access.proxyUser, access.proxyPassword, access.proxyPort)) {
@@ -17,14 +22,16 @@ std::optional<LogMessage> logInToFtp(FtpManager &server, const FtpAccess &access
                                                        : u"Can't set proxy FTP settings; error message: %1"_s);
     }
     server.setHost(access.server, access.port);
-    if (server.login(access.login, access.password)) {
+    const bool isIn = server.login(access.login, access.password);
+    if (access.silentSites && !server.isAborted())
+        access.silentSites->noteAnswer(access.server, access.port, isIn || !server.hasTimedOut());
+    if (isIn) {
         AlertManager::instance().setServerUp(access.server, AlertManager::Ftp);
         return std::nullopt;
     }
     if (!server.isAborted())
         AlertManager::instance().setServerDown(access.server, AlertManager::Ftp);
-    return failure(server.hasAnswered() ? u"Can't login to the FTP server; error message: %1"_s
-                                        : u"Can't connect to the FTP server; error message: %1"_s);
+    return failure(server.hasAnswered() ? u"Can't login to the FTP server; error message: %1"_s : cannotConnectText);
 }
 
 QString readableRemotePath(const QString &path)

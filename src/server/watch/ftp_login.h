@@ -4,6 +4,8 @@
 
 namespace ZECore {
 
+class SilentSites;
+
 // What is needed to reach a folder on an FTP server.
 struct FtpAccess
 {
@@ -22,11 +24,15 @@ struct FtpAccess
     QString proxyUser;
     QString proxyPassword;
     int proxyPort = 0;
+
+    // Where to ask whether the server is worth a try. Null: it always is.
+    SilentSites *silentSites = nullptr;
 };
 
 enum class FtpDirection { Receive, Send };
 
-// Connects and logs in, and tells the alert manager whether the site is up. Returns the error record when that fails.
+// Connects and logs in, and tells the alert manager whether the site is up. Returns the error record when that fails, and at once
+// when the site is silent.
 std::optional<LogMessage> logInToFtp(FtpManager &, const FtpAccess &, FtpDirection);
 
 // A remote path as people read it.

@@ -4,6 +4,7 @@
 #include "server/processing/flow_schedule.h"
 #include "server/requests/server_parts.h"
 #include "server/support/submission_parts.h"
+#include "server/watch/silent_sites.h"
 
 // What answers calls and requests, in an installation that was never started.
 struct IdleServer : SubmissionParts
@@ -11,7 +12,8 @@ struct IdleServer : SubmissionParts
     TaskSlots taskSlots{settings};
     ExecutionGroupCounter groups;
     RecycleBins recycleBins;
-    FlowProcessor processor{queue, tools, taskSlots, groups, recycleBins, settings};
+    ZECore::SilentSites silentSites;
+    FlowProcessor processor{queue, tools, taskSlots, groups, recycleBins, settings, silentSites};
     Dispatcher dispatcher{queue, tools, taskSlots, groups, settings};
     FlowSchedule schedule{flows, processor, queue, dispatcher, settings};
     FlowImport importer{submission, tools, settings};

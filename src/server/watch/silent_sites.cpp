@@ -1,0 +1,35 @@
+#include "server/watch/silent_sites.h"
+
+using namespace std::chrono_literals;
+
+namespace ZECore {
+
+static constexpr auto pauseBetweenTries = 2min;
+
+static QString keyOfSite(const QString &server, int port)
+{
+    return server.trimmed().toLower() + u':' + QString::number(port);
+}
+
+bool SilentSites::isWorthATry(const QString &server, int port)
+{
+    const std::lock_guard lock(m_mutex);
+    const auto site = m_nextTry.find(keyOfSite(server, port));
+    if (site == m_nextTry.end())
+        return true;
+    const bool isDue = Clock::now() >= *site;
+    if (isDue)
+        *site = Clock::now() + pauseBetweenTries;
+    return isDue;
+}
+
+void SilentSites::noteAnswer(const QString &server, int port, bool hasAnswered)
+{
+    const std::lock_guard lock(m_mutex);
+    if (hasAnswered)
+        m_nextTry.remove(keyOfSite(server, port));
+    else
+        m_nextTry.insert(keyOfSite(server, port), Clock::now() + pauseBetweenTries);
+}
+
+} // namespace ZECore

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QHash>
+#include <QString>
+
+#include <chrono>
+#include <mutex>
+
+namespace ZECore {
+
+// The servers that have let somebody wait in vain. All who send and receive share a few places, and each try at such a site would
+// keep one for half a minute. So its jobs fail at once and wait for their retry, while the others go on. Any thread.
+class SilentSites
+{
+public:
+    // Why there was no try.
+    static constexpr QStringView explanation = u"The server has not answered lately; it is asked again every two minutes";
+
+    // False while the site is silent. Every other minute one caller gets true all the same, and sees whether it is back. The port
+    // belongs to the site: an element with a wrong one must not stop the others.
+    bool isWorthATry(const QString &server, int port);
+
+    // Says how a try to reach the site has ended. A refusal is an answer, too.
+    void noteAnswer(const QString &server, int port, bool hasAnswered);
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    std::mutex m_mutex;
+    QHash<QString, Clock::time_point> m_nextTry;
+};
+
+} // namespace ZECore
