@@ -80,9 +80,8 @@ void ProblemProcessManager::addProblemObject(const ProblemProcessInfo &info)
     if (!problem.time.isValid())
         problem.time = QDateTime::currentDateTime();
     const std::lock_guard lock(m_mutex);
-    const auto known = std::ranges::find_if(m_objects, [&](const ProblemProcessInfo &old) {
-        return old.flowId == info.flowId && old.elementId == info.elementId;
-    });
+    const auto known = std::ranges::find_if(
+        m_objects, [&](const ProblemProcessInfo &old) { return old.flowId == info.flowId && old.elementId == info.elementId; });
     if (known != m_objects.end()) {
         problem.time = known->time;
         m_objects.erase(known);
