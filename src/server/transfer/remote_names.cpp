@@ -1,5 +1,8 @@
 #include "server/transfer/remote_names.h"
 
+#include "corekit/base/capacity.h"
+
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 // An account that may not rename writes under the real name for as long as its upload lasts. Its namesakes go back to the queue.
@@ -9,17 +12,7 @@ static constexpr qsizetype mostLatestJobs = 10'000;
 
 Lease RemoteNames::take(const QString &place, std::stop_token stop)
 {
-    std::unique_lock lock(m_mutex);
-    if (!m_changed.wait_for(lock, stop, longestWaitForName, [&] { return !m_taken.contains(place); }))
-        return {};
-    m_taken.insert(place);
-    return Lease([this, place] {
-        {
-            const std::lock_guard guard(m_mutex);
-            m_taken.remove(place);
-        }
-        m_changed.notify_all();
-    });
+    return Capacity::instance().waitFor({{.name = u"upload/"_s + place}}, stop, Capacity::Clock::now() + longestWaitForName);
 }
 
 void RemoteNames::noteJob(const QString &place, const NamedJob &job)

@@ -3,10 +3,8 @@
 #include "corekit/base/lease.h"
 
 #include <QHash>
-#include <QSet>
 #include <QString>
 
-#include <condition_variable>
 #include <mutex>
 #include <optional>
 #include <stop_token>
@@ -28,7 +26,7 @@ class RemoteNames
 public:
     // Waits for some seconds until no other job looks at the place or writes there. The lease is empty when that takes longer,
     // and after a stop request.
-    [[nodiscard]] ZECore::Lease take(const QString &place, std::stop_token);
+    [[nodiscard]] static ZECore::Lease take(const QString &place, std::stop_token);
 
     // Who takes the place, tells which job has got it.
     void noteJob(const QString &place, const NamedJob &);
@@ -38,8 +36,6 @@ public:
 
 private:
     mutable std::mutex m_mutex;
-    std::condition_variable_any m_changed;
-    QSet<QString> m_taken;
 
     // When the first is full, it replaces the second.
     QHash<QString, NamedJob> m_latestJobs;
