@@ -400,7 +400,6 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     const char *url = nullptr;
     curl_easy_getinfo(m_handle, CURLINFO_EFFECTIVE_URL, &url);
     m_hasUsedPathFromRoot = QByteArray(url).contains("/%2F");
-    m_hasTimedOut = result == CURLE_OPERATION_TIMEDOUT;
     if (result == CURLE_OK)
         return true;
     // libcurl would say "response reading failed (errno: 115)".

@@ -158,11 +158,6 @@ bool FtpManager::hasAnswered() const
     return !m_connection->lastReply().isEmpty();
 }
 
-bool FtpManager::hasTimedOut() const
-{
-    return m_connection->hasTimedOut();
-}
-
 QString FtpManager::requestAbsoluteRemotePath()
 {
     return m_connection->loginFolder();

@@ -75,9 +75,6 @@ public:
     // False when the server has not sent a word since the last call began.
     bool hasAnswered() const;
 
-    // True when the last failure was that the server took too long.
-    bool hasTimedOut() const;
-
     // The folder that the login leads to, as a path from the server's root: "//home/anna".
     QString requestAbsoluteRemotePath();
 

@@ -274,7 +274,7 @@ bool OstrelServer::addTools()
           ToolRegistry::ToolPtr(std::make_shared<Ostrel::FileType>()), ToolRegistry::ToolPtr(std::make_shared<Compress>()),
           ToolRegistry::ToolPtr(std::make_shared<UnCompress>()), ToolRegistry::ToolPtr(std::make_shared<XsltTransform>()),
           ToolRegistry::ToolPtr(std::make_shared<FTPSend>(m_settings, m_silentSites)),
-          ToolRegistry::ToolPtr(std::make_shared<MailSend>(m_settings)),
+          ToolRegistry::ToolPtr(std::make_shared<MailSend>(m_settings, m_silentSites)),
           ToolRegistry::ToolPtr(std::make_shared<FTPReceive>(m_settings, m_silentSites, findFtpFolder))})
         m_tools.addBuiltIn(tool->getName(), tool);
     // Plug-ins come after all built-in tools, so that a clash of names is noticed.

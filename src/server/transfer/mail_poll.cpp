@@ -7,6 +7,7 @@
 #include "env/xml_key.h"
 #include "server/settings/settings_values.h"
 #include "server/transfer/received_mail.h"
+#include "server/watch/silent_sites.h"
 
 #include <QDir>
 
@@ -14,6 +15,11 @@
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
+
+static const QString cannotReachMailboxText = u"Failed to connect to mail server; error message: %1"_s;
+
+// A port stands in the name of the server.
+static constexpr int mailboxPortInName = 0;
 
 static QString describeAttachments(const ReceivedMail &mail, const QString &letter)
 {
@@ -24,10 +30,10 @@ static QString describeAttachments(const ReceivedMail &mail, const QString &lett
         QString::number(names.size()), letter, names.join("; "_L1), mail.subject());
 }
 
-MailPoll::MailPoll(const FlowObject &element, const SettingsValues &settings, std::shared_ptr<LeaveOriginalsList> originals,
-                   ILogInterface &log, std::stop_token stop)
-    : m_element(element), m_settings(settings), m_originals(std::move(originals)), m_log(log), m_stop(stop),
-      m_leavesOriginals(element.getFieldAsBool(XMLKey::LEAVEORIGINALS)),
+MailPoll::MailPoll(const FlowObject &element, const SettingsValues &settings, SilentSites &silentSites,
+                   std::shared_ptr<LeaveOriginalsList> originals, ILogInterface &log, std::stop_token stop)
+    : m_element(element), m_settings(settings), m_silentSites(silentSites), m_originals(std::move(originals)), m_log(log),
+      m_stop(stop), m_leavesOriginals(element.getFieldAsBool(XMLKey::LEAVEORIGINALS)),
       m_server(MailProtocolManager::create(element.getFieldAsString(XMLKey::SERVERTYPE)))
 {
 }
@@ -74,14 +80,22 @@ bool MailPoll::connect(const MailboxLogin &login)
     if (m_stop.stop_requested())
         return false;
     m_log.log(LogType::Progress, u"Connecting to mail server %1..."_s, login.server);
-    if (m_server->connectToHost(login, m_stop)) {
+    if (!m_silentSites.isWorthATry(login.server, mailboxPortInName)) {
+        fail(cannotReachMailboxText, SilentSites::explanation.toString());
+        return false;
+    }
+    const auto began = SilentSites::Clock::now();
+    const bool isConnected = m_server->connectToHost(login, m_stop);
+    if (!m_stop.stop_requested())
+        m_silentSites.noteTry(login.server, mailboxPortInName, began, isConnected);
+    if (isConnected) {
         AlertManager::instance().setServerUp(login.server, AlertManager::Mail);
         m_log.log(LogType::Info, u"Connected to mail server %1"_s, login.server);
         return true;
     }
     if (!m_stop.stop_requested()) {
         AlertManager::instance().setServerDown(login.server, AlertManager::Mail);
-        fail(u"Failed to connect to mail server; error message: %1"_s, m_server->getLastError());
+        fail(cannotReachMailboxText, m_server->getLastError());
     }
     return false;
 }

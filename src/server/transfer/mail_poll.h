@@ -13,13 +13,17 @@
 
 struct SettingsValues;
 
+namespace ZECore {
+class SilentSites;
+}
+
 // One poll of all mailboxes of an element. Each message first becomes jobs, then is removed from the server, and last from the
 // list of originals. So after a kill at any point, nothing is lost and nothing is taken twice.
 class MailPoll
 {
 public:
-    MailPoll(const ZECore::FlowObject &element, const SettingsValues &, std::shared_ptr<ZECore::LeaveOriginalsList>,
-             ZECore::ILogInterface &, std::stop_token);
+    MailPoll(const ZECore::FlowObject &element, const SettingsValues &, ZECore::SilentSites &,
+             std::shared_ptr<ZECore::LeaveOriginalsList>, ZECore::ILogInterface &, std::stop_token);
     void run();
 
 private:
@@ -43,6 +47,7 @@ private:
 
     const ZECore::FlowObject m_element;
     const SettingsValues &m_settings;
+    ZECore::SilentSites &m_silentSites;
     const std::shared_ptr<ZECore::LeaveOriginalsList> m_originals;
     ZECore::ILogInterface &m_log;
     const std::stop_token m_stop;

@@ -11,11 +11,11 @@ using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 MailReceive::MailReceive(const QString &flowId, const QString &elementId, std::chrono::minutes interval,
-                         const OstrelSettings &settings, TaskSlots &taskSlots, std::shared_ptr<LeaveOriginalsList> originals,
-                         const TimeWindow &window)
+                         const OstrelSettings &settings, TaskSlots &taskSlots, SilentSites &silentSites,
+                         std::shared_ptr<LeaveOriginalsList> originals, const TimeWindow &window)
     : m_flowId(flowId), m_elementId(elementId),
       m_interval(std::max<std::chrono::milliseconds>(interval, std::chrono::seconds(1))), m_settings(settings),
-      m_slots(taskSlots), m_originals(std::move(originals)), m_window(window),
+      m_slots(taskSlots), m_silentSites(silentSites), m_originals(std::move(originals)), m_window(window),
       m_timer(m_interval, [this](std::stop_token stop) { poll(stop); })
 {
 }
@@ -49,5 +49,5 @@ void MailReceive::poll(std::stop_token stop)
         return;
     const auto log = LogManager::instance().createLogInterface(u"Mail receive"_s, flow->getFlowName(), element.getName(),
                                                                m_flowId, m_elementId);
-    MailPoll(element, *m_settings.values(), m_originals, *log, stop).run();
+    MailPoll(element, *m_settings.values(), m_silentSites, m_originals, *log, stop).run();
 }

@@ -12,13 +12,17 @@
 class OstrelSettings;
 class TaskSlots;
 
+namespace ZECore {
+class SilentSites;
+}
+
 // Looks into the mailboxes of one element, on a thread of its own, and makes jobs of what has come. An entry in its list of
 // originals means that the message was taken; where originals are to go, it is still to be removed from the server.
 class MailReceive : public ZECore::Runnable
 {
 public:
     MailReceive(const QString &flowId, const QString &elementId, std::chrono::minutes interval, const OstrelSettings &,
-                TaskSlots &, std::shared_ptr<ZECore::LeaveOriginalsList>, const ZECore::TimeWindow &);
+                TaskSlots &, ZECore::SilentSites &, std::shared_ptr<ZECore::LeaveOriginalsList>, const ZECore::TimeWindow &);
     void start() override;
     void stop() override;
     bool hasStopped() const override;
@@ -34,6 +38,7 @@ private:
     const std::chrono::milliseconds m_interval;
     const OstrelSettings &m_settings;
     TaskSlots &m_slots;
+    ZECore::SilentSites &m_silentSites;
     const std::shared_ptr<ZECore::LeaveOriginalsList> m_originals;
     const ZECore::TimeWindow m_window;
     ZECore::TimerThread m_timer;

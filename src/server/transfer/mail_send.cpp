@@ -8,6 +8,7 @@
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/mail_text.h"
 #include "server/transfer/sent_job.h"
+#include "server/watch/silent_sites.h"
 
 #include <QFileInfo>
 
@@ -69,25 +70,32 @@ bool connectTo(const AlertSettings &account, const JobRun &run, FileMailerManage
 }
 
 // A failure is logged, unless the run was asked to stop.
-bool sendMail(const AlertSettings &account, const JobRun &run, const FileMailerSendParams &mail)
+bool sendMail(const AlertSettings &account, SilentSites &silentSites, const JobRun &run, const FileMailerSendParams &mail)
 {
     FileMailerManager mailer;
     const std::stop_callback stopped(run.stopToken(), [&] { mailer.abort(); });
     mailer.setLogInterface(run.log().shared_from_this());
-    const auto fail = [&](const char *text) {
+    const auto fail = [&](const char *text, const QString &reason) {
         if (mailer.isAborted())
             return false;
         AlertManager::instance().setServerDown(account.smtpServer, AlertManager::Mail);
-        run.log().log(LogType::Error, QLatin1String(text), mailer.getLastError(), LogWeight::Decisive);
+        run.log().log(LogType::Error, QLatin1String(text), reason, LogWeight::Decisive);
         return false;
     };
+    constexpr auto cannotConnect = "Failed to connect to mail server; error message: %1";
     run.log().log(LogType::Progress, u"Connecting to mail server %1..."_s, account.smtpServer);
-    if (!connectTo(account, run, mailer))
-        return fail("Failed to connect to mail server; error message: %1");
+    if (!silentSites.isWorthATry(account.smtpServer, account.smtpPort))
+        return fail(cannotConnect, SilentSites::explanation.toString());
+    const auto began = SilentSites::Clock::now();
+    const bool isConnected = connectTo(account, run, mailer);
+    if (!mailer.isAborted())
+        silentSites.noteTry(account.smtpServer, account.smtpPort, began, isConnected);
+    if (!isConnected)
+        return fail(cannotConnect, mailer.getLastError());
     run.log().log(LogType::Info, u"Connected to mail server %1"_s, account.smtpServer);
     run.log().log(LogType::Progress, u"Started sending message to %1..."_s, mail.to);
     if (!mailer.send(mail))
-        return fail("Failed to send message; error message: %1");
+        return fail("Failed to send message; error message: %1", mailer.getLastError());
     mailer.disconnectFromHost();
     AlertManager::instance().setServerUp(account.smtpServer, AlertManager::Mail);
     return true;
@@ -95,8 +103,8 @@ bool sendMail(const AlertSettings &account, const JobRun &run, const FileMailerS
 
 } // namespace
 
-MailSend::MailSend(const OstrelSettings &settings)
-    : BuiltInTool("MailSend", "Mail send", TaskCategory::FileTransfer), m_settings(settings)
+MailSend::MailSend(const OstrelSettings &settings, SilentSites &silentSites)
+    : BuiltInTool("MailSend", "Mail send", TaskCategory::FileTransfer), m_settings(settings), m_silentSites(silentSites)
 {
 }
 
@@ -124,7 +132,7 @@ JobResult MailSend::executeJobImpl(JobRun &run)
         return *refusal;
     if (!attachJob(run, mail))
         return failSending(run);
-    if (sendMail(account, run, mail)) {
+    if (sendMail(account, m_silentSites, run, mail)) {
         sent.target = mail.cc.isEmpty() ? mail.to : mail.to + u", "_s + mail.cc;
         run.log().log(LogType::Info, u"Finished sending message to %1"_s, sent.target);
         run.log().log(LogType::Progress, u"Disconnecting from mail server %1..."_s, account.smtpServer);

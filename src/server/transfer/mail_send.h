@@ -4,15 +4,20 @@
 
 class OstrelSettings;
 
+namespace ZECore {
+class SilentSites;
+}
+
 // Sends one mail for each job, with or without the job attached.
 class MailSend : public BuiltInTool
 {
 public:
-    explicit MailSend(const OstrelSettings &);
+    MailSend(const OstrelSettings &, ZECore::SilentSites &);
 
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
 
 private:
     const OstrelSettings &m_settings;
+    ZECore::SilentSites &m_silentSites;
 };

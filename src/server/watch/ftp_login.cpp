@@ -8,13 +8,13 @@ using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
-static const QString cannotConnectText = u"Can't connect to the FTP server; error message: %1"_s;
+static const QString cannotReachFtpText = u"Can't connect to the FTP server; error message: %1"_s;
 
 std::optional<LogMessage> logInToFtp(FtpManager &server, const FtpAccess &access, FtpDirection direction)
 {
     const auto failure = [&](const QString &text) { return LogMessage{LogType::Error, text, server.getLastError()}; };
     if (access.silentSites && !access.silentSites->isWorthATry(access.server, access.port))
-        return LogMessage{LogType::Error, cannotConnectText, SilentSites::explanation.toString()};
+        return LogMessage{LogType::Error, cannotReachFtpText, SilentSites::explanation.toString()};
     server.setBinary(access.binary);
     server.setPassive(access.passive);
     if (!server.setProxySettings(access.proxyHost, access.proxyType, access.proxyUser, access.proxyPassword, access.proxyPort)) {
@@ -22,16 +22,17 @@ std::optional<LogMessage> logInToFtp(FtpManager &server, const FtpAccess &access
                                                        : u"Can't set proxy FTP settings; error message: %1"_s);
     }
     server.setHost(access.server, access.port);
+    const auto began = SilentSites::Clock::now();
     const bool isIn = server.login(access.login, access.password);
     if (access.silentSites && !server.isAborted())
-        access.silentSites->noteAnswer(access.server, access.port, isIn || !server.hasTimedOut());
+        access.silentSites->noteTry(access.server, access.port, began, isIn);
     if (isIn) {
         AlertManager::instance().setServerUp(access.server, AlertManager::Ftp);
         return std::nullopt;
     }
     if (!server.isAborted())
         AlertManager::instance().setServerDown(access.server, AlertManager::Ftp);
-    return failure(server.hasAnswered() ? u"Can't login to the FTP server; error message: %1"_s : cannotConnectText);
+    return failure(server.hasAnswered() ? u"Can't login to the FTP server; error message: %1"_s : cannotReachFtpText);
 }
 
 QString readableRemotePath(const QString &path)

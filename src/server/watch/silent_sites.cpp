@@ -6,6 +6,9 @@ namespace ZECore {
 
 static constexpr auto pauseBetweenTries = 2min;
 
+// Less than the shortest time limit for a connection.
+static constexpr auto waitInVain = 20s;
+
 static QString keyOfSite(const QString &server, int port)
 {
     return server.trimmed().toLower() + u':' + QString::number(port);
@@ -23,10 +26,10 @@ bool SilentSites::isWorthATry(const QString &server, int port)
     return isDue;
 }
 
-void SilentSites::noteAnswer(const QString &server, int port, bool hasAnswered)
+void SilentSites::noteTry(const QString &server, int port, Clock::time_point began, bool isConnected)
 {
     const std::lock_guard lock(m_mutex);
-    if (hasAnswered)
+    if (isConnected || Clock::now() - began < waitInVain)
         m_nextTry.remove(keyOfSite(server, port));
     else
         m_nextTry.insert(keyOfSite(server, port), Clock::now() + pauseBetweenTries);

@@ -13,6 +13,8 @@ namespace ZECore {
 class SilentSites
 {
 public:
+    using Clock = std::chrono::steady_clock;
+
     // Why there was no try.
     static constexpr QStringView explanation = u"The server has not answered lately; it is asked again every two minutes";
 
@@ -20,12 +22,11 @@ public:
     // belongs to the site: an element with a wrong one must not stop the others.
     bool isWorthATry(const QString &server, int port);
 
-    // Says how a try to reach the site has ended. A refusal is an answer, too.
-    void noteAnswer(const QString &server, int port, bool hasAnswered);
+    // Says how a try to connect has ended that began at that moment. One that failed soon was refused, and a refusal is an
+    // answer.
+    void noteTry(const QString &server, int port, Clock::time_point began, bool isConnected);
 
 private:
-    using Clock = std::chrono::steady_clock;
-
     std::mutex m_mutex;
     QHash<QString, Clock::time_point> m_nextTry;
 };

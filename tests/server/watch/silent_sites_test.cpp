@@ -7,11 +7,14 @@ using namespace ZECore;
 TEST(SilentSites, AreNotWorthATryUntilTheyAnswer)
 {
     SilentSites sites;
-    EXPECT_TRUE(sites.isWorthATry("press.example", 21));
-    sites.noteAnswer("press.example", 21, false);
+    const auto now = SilentSites::Clock::now();
+    const auto longAgo = now - std::chrono::seconds(30);
+    sites.noteTry("press.example", 21, now, false);
+    EXPECT_TRUE(sites.isWorthATry("press.example", 21)) << "it has refused";
+    sites.noteTry("press.example", 21, longAgo, false);
     EXPECT_FALSE(sites.isWorthATry("Press.example", 21));
     EXPECT_TRUE(sites.isWorthATry("press.example", 2121));
     EXPECT_TRUE(sites.isWorthATry("other.example", 21));
-    sites.noteAnswer("press.example", 21, true);
+    sites.noteTry("press.example", 21, longAgo, true);
     EXPECT_TRUE(sites.isWorthATry("press.example", 21));
 }
