@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 // "[36 36 48]": the pages below each kid of the root; a page counts as "p".
 static std::string shapeOf(const GODocument &document)
@@ -204,6 +205,58 @@ TEST(CopiedPages, LeadToEachOtherAndToNoOtherPage)
     const GAArray widgets = annotations.GetDict(4).GetDict(kNameParent).GetArray(kNameKids);
     ASSERT_EQ(widgets.GetCount(), 2);
     EXPECT_TRUE(widgets.Get(1).IsSame(second.GetArray(kNameAnnots).Get(0)));
+}
+
+TEST(CopiedPages, LeaveTheResourcesOfOtherPagesBehind)
+{
+    const TemporaryFolder folder;
+    const auto makeBook = [](const std::string &pageEntries, const std::string &treeEntries) {
+        auto objects = makePages(3, pageEntries);
+        objects[2].insert(3, treeEntries);
+        objects[10] = "<< /Type /Page /Parent 2 0 R /Contents [ 1010 0 R 1013 0 R ] /Annots [ 40 0 R ] " + pageEntries + " >>";
+        objects[1010] = makeStream("", "/P1 Do BI /W 1 /H 1 /BPC 8 /CS /Gray ID x EI /Fm1 Do /Pattern cs");
+        objects[1013] = makeStream("", "/Pa1 scn 0 0 9 9 re f /GS1 gs BT /T3 9 Tf (a) Tj ET /Span /OC1 BDC EMC");
+        objects[1011] = makeStream("", "/P2 Do");
+        objects[1012] = makeStream("", "/P3 Do (");
+        // A form that has no resources uses the page's.
+        const std::string form = "/Type /XObject /Subtype /Form /BBox [0 0 9 9] ";
+        objects[20] =
+            "<< /XObject << /P1 21 0 R /P2 22 0 R /P3 23 0 R /InForm 24 0 R /InPattern 25 0 R /InMask 26 0 R /InGlyph 27 0 R "
+            "/InNote 28 0 R /Fm1 30 0 R >> /Pattern << /Pa1 31 0 R >> /ExtGState << /GS1 << /SMask << /G 32 0 R >> >> >> "
+            "/Font << /T3 << /Subtype /Type3 /CharProcs << /a 33 0 R >> >> >> /Properties << /OC1 << /Name (Used1) >> "
+            "/OC2 << /Name (Unused) >> >> /ColorSpace << /DefaultRGB [ /CalRGB << /Name (Used2) >> ] >> >>";
+        int number = 21;
+        for (const char *text : {"Used3", "Unused", "Unused", "Used4", "Used5", "Used6", "Used7", "Used8"})
+            objects[number++] = makeStream("/Subtype /Image /Name (" + std::string(text) + ")", "");
+        objects[30] = makeStream(form, "/InForm Do");
+        objects[31] = makeStream("/PatternType 1 /Resources 20 0 R", "/InPattern Do");
+        objects[32] = makeStream(form, "/InMask Do");
+        objects[33] = makeStream("", "/InGlyph Do");
+        objects[40] = "<< /Subtype /Stamp /AP << /N << /On 41 0 R >> >> >>";
+        objects[41] = makeStream(form + "/Resources 20 0 R", "/InNote Do");
+        return makeFile(objects);
+    };
+    const auto countIn = [](const std::string &text, const std::string &word) {
+        std::set<std::string> found;
+        for (std::size_t at = text.find(word); at != text.npos; at = text.find(word, at + 1))
+            found.insert(text.substr(at, text.find(')', at) - at));
+        return found.size();
+    };
+    const std::pair<std::string, std::string> cases[] = {{"/Resources 20 0 R", ""}, {"", "/Resources 20 0 R "}};
+    for (const auto &[pageEntries, treeEntries] : cases) {
+        GODocument source(folder.Write("in.pdf", makeBook(pageEntries, treeEntries)));
+        const auto copy = [&](int first, int count) {
+            GODocument target;
+            CopyPages(source, first, count, target, 0);
+            target.Save({.path = folder / "out.pdf"});
+            return readAll(folder / "out.pdf");
+        };
+        const std::string part = copy(0, 1);
+        EXPECT_EQ(countIn(part, "(Used"), 8u) << part;
+        EXPECT_EQ(countIn(part, "(Unused"), 0u) << part;
+        EXPECT_EQ(countIn(copy(2, 1), "(Used"), 8u) << "Contents that end in the middle may have used everything.";
+        EXPECT_EQ(countIn(copy(0, 3), "(Unused"), 1u) << "Nothing is left out of a whole file.";
+    }
 }
 
 TEST(CopiedPages, BringTheFormThatDrawsTheirFields)

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "pdf/content/lexer.h"
 #include "pdf/content/resource_manager.h"
 #include "pdf/content/visitor.h"
+#include "pdf/document/content_lexer.h"
 
 #include <set>
 

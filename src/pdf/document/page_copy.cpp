@@ -4,6 +4,7 @@
 #include "pdf/document/form_copy.h"
 #include "pdf/document/layer_copy.h"
 #include "pdf/document/page_tree.h"
+#include "pdf/document/resource_use.h"
 #include "pdf/objects/containers.h"
 #include "pdf/objects/copy.h"
 
@@ -16,20 +17,17 @@ namespace {
 class PageCloneStrategy : public GACloneStrategy
 {
 public:
-    PageCloneStrategy(GODocument &source, const GADoc &target)
-        : GACloneStrategy(target), source_(source),
+    PageCloneStrategy(GODocument &source, const GADoc &target, GOUsedNames usedNames)
+        : GACloneStrategy(target), source_(source), target_(target), usedNames_(std::move(usedNames)),
           hasLayers_(source.GetGADoc().GetRoot().FindDict(kNameOCProperties).has_value())
     {
-    }
-
-    GAObject CloneEntry(GNameAtom key, const GAObject &value)
-    {
-        return !FindCopy(value) && Decide(key, value) == GACopy::Skip ? GAObject() : Clone(value);
     }
 
 private:
     GACopy Decide(GNameAtom key, const GAObject &value) override
     {
+        if (key == kNameResources && usedNames_.contains(value.GetIdentity()))
+            return GACopy::Replace;
         // The elements of a document's structure lead to all its other pages, and a form field to its widgets on them.
         if ((key == kNameSD && IsDestination(value)) || key == kNameStructTreeRoot || (key == kNameKids && IsFieldList(value)))
             return GACopy::Skip;
@@ -38,6 +36,27 @@ private:
         if (!hasLayers_ && key == kNameType && (value == kNameOCG || value == kNameOCMD))
             return GACopy::Skip;
         return value.IsIndirect() && value.IsDict() && IsForeign(GADict(value)) ? GACopy::Skip : GACopy::Deep;
+    }
+
+    // Copies a resource dictionary with only what the copied pages use of it.
+    GAObject Replace(GNameAtom, const GAObject &value) override
+    {
+        const GADict resources(value);
+        GADict copy;
+        GNameAtom category;
+        GAObject list;
+        for (GADictIterator categories(resources); categories.Next(category, list);)
+            copy.Put(category, list.IsDict() ? CloneUsed(GADict(list), usedNames_.at(value.GetIdentity())) : Clone(list));
+        return value.IsIndirect() ? target_.AddIndirect(copy) : copy;
+    }
+
+    GAObject CloneUsed(const GADict &list, const std::unordered_set<GNameAtom> &names)
+    {
+        GADict copy;
+        for (const GNameAtom name : names)
+            if (list.HasKey(name))
+                copy.Put(name, CloneEntry({}, list.Get(name)));
+        return copy.GetCount() > 0 ? copy : GAObject();
     }
 
     bool IsForeign(const GADict &dict) const
@@ -59,18 +78,23 @@ private:
     }
 
     GODocument &source_;
+    GADoc target_;
+    const GOUsedNames usedNames_;
     bool hasLayers_;
 };
 
 class PageCopier
 {
 public:
-    PageCopier(GODocument &source, GODocument &target) : source_(source), target_(target), strategy_(source, target.GetGADoc()) {}
+    PageCopier(GODocument &source, GODocument &target, GOUsedNames usedNames)
+        : source_(source), target_(target), strategy_(source, target.GetGADoc(), std::move(usedNames))
+    {
+    }
     void Run(int first, int count, int index);
 
 private:
     void FillPage(int index, GADict copy);
-    GAObject CopyInherited(const GAObject &value);
+    GAObject CopyInherited(GNameAtom key, const GAObject &value);
     void FollowAnnotations(const GADict &page);
     void ListInField(GADict widget);
     void FollowTriggers(const GADict &holder);
@@ -118,19 +142,19 @@ void PageCopier::FillPage(int index, GADict copy)
             copy.Put(key, strategy_.CloneEntry(key, page.Get(key)));
     for (const GNameAtom inherited : inheritablePageKeys)
         if (page.Get(inherited).IsNull())
-            copy.Put(inherited, CopyInherited(source_.GetInherited(index, inherited)));
+            copy.Put(inherited, CopyInherited(inherited, source_.GetInherited(index, inherited)));
     if (!copy.FindArray(kNameMediaBox))
         GOPage(target_, copy).SetBox(GOBox::Media, source_.GetPage(index).GetBox(GOBox::Media));
 }
 
 // A dictionary inside a node of the page tree becomes an object of its own, which all the pages below the node share.
-GAObject PageCopier::CopyInherited(const GAObject &value)
+GAObject PageCopier::CopyInherited(GNameAtom key, const GAObject &value)
 {
     if (!value.IsDict() || value.IsIndirect())
-        return strategy_.Clone(value);
+        return strategy_.CloneEntry(key, value);
     const auto [place, isNew] = inherited_.try_emplace(value.GetIdentity());
     if (isNew)
-        place->second = target_.GetGADoc().AddIndirect(strategy_.Clone(value));
+        place->second = target_.GetGADoc().AddIndirect(strategy_.CloneEntry(key, value));
     return place->second;
 }
 
@@ -211,7 +235,14 @@ void PageCopier::ResolveDestination(GADict holder, GNameAtom key)
 
 void CopyPages(GODocument &source, int first, int count, GODocument &target, int index)
 {
+    GOResourceUse use(source);
+    CopyPages(source, first, count, target, index, use);
+}
+
+void CopyPages(GODocument &source, int first, int count, GODocument &target, int index, GOResourceUse &use)
+{
     const GOMapperSuspender sourceSuspender(source);
     const GOMapperSuspender targetSuspender(target);
-    PageCopier(source, target).Run(first, std::min(count, source.GetPageCount() - first), index);
+    const int available = std::min(count, source.GetPageCount() - first);
+    PageCopier(source, target, use.Find(first, available)).Run(first, available, index);
 }

@@ -1,5 +1,6 @@
 #include "pdf/objects/copy.h"
 
+#include "pdf/objects/compare.h"
 #include "pdf/objects/document_core.h"
 
 #include <algorithm>
@@ -28,6 +29,9 @@ struct GACloneStrategy::Imp
     GADocLink link;
     std::vector<Source> sources;
     std::vector<Task> waiting;
+
+    // True while the waiting containers are being filled.
+    bool isFilling = false;
 };
 
 const GAObject *GACloneStrategy::Imp::Find(const GADocLink &document, std::uint32_t number) const
@@ -88,12 +92,44 @@ std::vector<GAObject> GACloneStrategy::FindCopiesOfElements(const GAArray &sourc
 GAObject GACloneStrategy::Clone(const GAObject &source)
 {
     const GAObject copy = CopyLater(source);
-    while (!imp_->waiting.empty()) {
-        const auto [from, to] = std::move(imp_->waiting.back());
-        imp_->waiting.pop_back();
-        Fill(from, to);
-    }
+    FillWaiting();
     return copy;
+}
+
+GAObject GACloneStrategy::CloneEntry(GNameAtom key, const GAObject &source)
+{
+    const auto known = FindCopy(source);
+    const GAObject copy = known ? *known : CopyEntry(key, source);
+    FillWaiting();
+    return copy;
+}
+
+GAObject GACloneStrategy::CloneUnlessPresent(const GAObject &source)
+{
+    const bool isNew = source.IsIndirect() && !FindCopy(source);
+    const GAObject present = isNew ? FindEqualObject(source, imp_->target) : GAObject();
+    if (present.IsNull())
+        return Clone(source);
+    RecordCopy(source, present);
+    return present;
+}
+
+void GACloneStrategy::FillWaiting()
+{
+    if (imp_->isFilling)
+        return;
+    imp_->isFilling = true;
+    try {
+        while (!imp_->waiting.empty()) {
+            const auto [from, to] = std::move(imp_->waiting.back());
+            imp_->waiting.pop_back();
+            Fill(from, to);
+        }
+    } catch (...) {
+        imp_->isFilling = false;
+        throw;
+    }
+    imp_->isFilling = false;
 }
 
 static GAObject makeEmpty(const GAObject &source)
@@ -138,7 +174,11 @@ GAObject GACloneStrategy::CopyInside(const GAObject &container, GNameAtom key, c
     if (GANode::IsReference(stored))
         if (const GAObject *const copy = imp_->Find(holder.link, GANode::IDOf(stored).number))
             return *copy;
-    const GAObject value = holder.Follow(stored);
+    return CopyEntry(key, holder.Follow(stored));
+}
+
+GAObject GACloneStrategy::CopyEntry(GNameAtom key, const GAObject &value)
+{
     switch (Decide(key, value)) {
     case GACopy::Deep:
         return CopyLater(value);
@@ -170,6 +210,15 @@ void GACloneStrategy::Fill(const GAObject &source, const GAObject &copy)
         else
             to.Put(key, CopyInside(from, key, stored));
     }
+}
+
+GAObject FindEqualObject(const GAObject &value, const GADoc &document)
+{
+    for (std::uint32_t number = 1; number <= document.GetMaxObjectNumber(); ++number)
+        if (GAObject other = GANode::Of(document.GetTrailer())->link.NeedCore().FindLoaded(number);
+            !other.IsNull() && !other.IsSame(value) && IsEquivalent(value, other))
+            return other;
+    return {};
 }
 
 GAObject CopyToDocument(const GAObject &value, const GADoc &document)

@@ -3,6 +3,7 @@
 #include "pdf/objects/document.h"
 
 #include <memory>
+#include <unordered_set>
 
 // What to do with one entry of a dictionary or one element of an array that is being copied. Shallow: a direct value is
 // copied, an indirect one of the same document is shared. Skip: the entry is left out, an element becomes null.
@@ -17,8 +18,15 @@ public:
     explicit GACloneStrategy(const GADoc &target);
     virtual ~GACloneStrategy();
 
-    // Copies a value. The copy of an indirect object is indirect.
+    // Copies a value. The copy of an indirect object is indirect. Within Replace, what the value holds is copied later.
     GAObject Clone(const GAObject &source);
+
+    // Copies a value as the entry of a dictionary that is being copied: Decide is asked first.
+    GAObject CloneEntry(GNameAtom key, const GAObject &source);
+
+    // Uses an indirect object that the target has already when it is equal to an indirect source, and else copies the value. It
+    // compares with all loaded objects, so it is made for single values. A save can merge all equal objects at once.
+    GAObject CloneUnlessPresent(const GAObject &source);
 
     // Turns references to `source` into references to `copy`, or into null when the copy is null.
     void RecordCopy(const GAObject &source, const GAObject &copy);
@@ -36,6 +44,8 @@ protected:
 private:
     GAObject CopyLater(const GAObject &source);
     GAObject CopyInside(const GAObject &container, GNameAtom key, const GAObject &stored);
+    GAObject CopyEntry(GNameAtom key, const GAObject &value);
+    void FillWaiting();
     void Fill(const GAObject &source, const GAObject &copy);
 
     struct Imp;
@@ -50,6 +60,24 @@ public:
 protected:
     GACopy Decide(GNameAtom, const GAObject &) override { return GACopy::Shallow; }
 };
+
+// Copies the entries with certain keys whole, and all others like GAShallowCloneStrategy.
+class GACloneKeepStrategy : public GACloneStrategy
+{
+public:
+    using GACloneStrategy::GACloneStrategy;
+    void Keep(GNameAtom key) { keptKeys_.insert(key); }
+
+protected:
+    GACopy Decide(GNameAtom key, const GAObject &) override { return keptKeys_.contains(key) ? GACopy::Deep : GACopy::Shallow; }
+
+private:
+    std::unordered_set<GNameAtom> keptKeys_;
+};
+
+// Returns an indirect object of the document that is equal to the value and not the value itself, or null. Only loaded objects
+// count.
+GAObject FindEqualObject(const GAObject &value, const GADoc &document);
 
 // Returns a value that can be stored in the document: an indirect object of its own as it is, a direct value with its direct
 // parts copied, and anything of another document copied whole.

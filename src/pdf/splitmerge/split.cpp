@@ -1,4 +1,5 @@
 #include "pdf/document/page_copy.h"
+#include "pdf/document/resource_use.h"
 #include "pdf/splitmerge/document_info.h"
 #include "pdf/splitmerge/operations.h"
 #include "pdf/splitmerge/part_name.h"
@@ -47,13 +48,14 @@ static void splitFile(const GSplitMergeOptions &options)
     const GAVersion version = source.GetGADoc().GetVersion();
     createOutputFolder(options.outPath);
     GPartNames names(options.outPath);
+    GOResourceUse use(source);
     const std::string suffix = options.prefix.empty() && options.suffix.empty() ? "[Index]" : options.suffix;
     for (int first = 0, count = 0; first < total; first += count) {
         count = std::min(options.pagesPerFile, total - first);
         GODocument part;
         part.GetGADoc().SetVersion(version);
         info.ApplyTo(part);
-        CopyPages(source, first, count, part, 0);
+        CopyPages(source, first, count, part, 0, use);
         GPartNumbers numbers{first + 1, first + count, total, std::to_string(first + 1), std::to_string(first + count)};
         if (source.HasPageLabels()) {
             numbers.label = source.GetPageLabel(first).GetText();

@@ -1,4 +1,4 @@
-#include "pdf/content/lexer.h"
+#include "pdf/document/content_lexer.h"
 
 #include "pdf/objects/parser.h"
 
