@@ -25,6 +25,7 @@ TEST(Parser, ReadsEveryKindOfObjectAndWritesItBack)
         {"9223372036854775807", "9223372036854775807"},
         {"/A#20B#2F", "/A#20B#2F"},
         {"/A#2", "/A#232"},
+        {"/a#0bb#7f", "/a#0Bb#7F"},
         {"(a\\(b(c)\\053\\\r\nd\re)", "(a\\(b\\(c\\)+d\ne)"},
         {"<48 656C6>", "<48656c60>"},
         {"% a remark\r[1 2 R 0 R/N(x)]", "[1 2 R 0 null/N(x)]"},

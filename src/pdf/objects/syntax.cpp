@@ -14,9 +14,16 @@ static void appendHex(std::string &out, unsigned char byte, std::string_view dig
     out.push_back(digits[byte & 15]);
 }
 
+static bool isControl(char character)
+{
+    constexpr char deleteCharacter = 0x7F;
+    return (character >= 0 && character < ' ') || character == deleteCharacter;
+}
+
+// Other programs take some control characters for white space, so a name must not hold them as they are.
 static void appendName(std::string &out, std::string_view name)
 {
-    const auto isPlain = [](char c) { return c != '#' && ClassOf(c) == GACharClass::Regular; };
+    const auto isPlain = [](char c) { return c != '#' && ClassOf(c) == GACharClass::Regular && !isControl(c); };
     if (std::ranges::all_of(name, isPlain)) {
         out += name;
         return;
