@@ -199,6 +199,22 @@ TEST(Page, IsFoundByNamedDestinationsAndLosesAnInheritedCropBox)
     EXPECT_FALSE(document.GetPage(1).HasBox(GOBox::Crop));
 }
 
+TEST(Selection, JoinsTheStatesOfItsStack)
+{
+    const std::tuple<bool, bool, void (GOSelection::*)(), bool> cases[] = {
+        {true, false, &GOSelection::Pop, true},    {true, false, &GOSelection::PopAnd, false},
+        {true, false, &GOSelection::PopOr, true},  {true, true, &GOSelection::PopXor, false},
+        {true, false, &GOSelection::Toggle, true}, {true, true, &GOSelection::Clear, false},
+    };
+    for (const auto &[earlier, present, operation, expected] : cases) {
+        GOSelection selection;
+        selection.Push(earlier);
+        selection.Push(present);
+        (selection.*operation)();
+        EXPECT_EQ(selection.IsSelected(), expected);
+    }
+}
+
 TEST(KindSet, UnionsHoldTheirMembers)
 {
     EXPECT_TRUE(GOKindSet{GOKind::Elements}.Intersects({GOKind::Path}));

@@ -167,6 +167,18 @@ TEST(FontResource, LoadsItsProgramOnDemandAndFiftyStayLoaded)
     EXPECT_FALSE(named->IsLoaded());
 }
 
+TEST(ObjectFactory, ForgetsWhatNobodyUsesWhenItIsPurged)
+{
+    const GADoc document = openWith({"[/Indexed [/CalGray << /WhitePoint [1 1 1] >>] 1 <0080>]", "<< /LW 1 >>"});
+    GOObjectFactory factory(document);
+    const GOColorSpacePtr inUse = factory.GetColorSpace(document.GetObject(3));
+    const std::weak_ptr<const GOResource> unused = factory.GetResource(GOResource::ExtGState, document.GetObject(4));
+    EXPECT_FALSE(unused.expired());
+    factory.PurgeUnused();
+    EXPECT_TRUE(unused.expired());
+    EXPECT_EQ(factory.GetColorSpace(document.GetObject(3)), inUse);
+}
+
 TEST(ResourceManager, RenamesClashesAndKeepsDefaultSpaces)
 {
     const GADoc document = openWith({"<< /ExtGState << /GS0 << /LW 1 >> >> >>", "<< /ExtGState << /GS0 << /LW 2 >> >> >>"});

@@ -114,6 +114,23 @@ TEST(Document, CountsAsModifiedUntilItIsSaved)
     EXPECT_FALSE(document.IsModified());
 }
 
+TEST(Document, KeepsEncryptionAndStorageWaitingForItsNextSave)
+{
+    const TemporaryFolder folder;
+    GADoc document(folder.Write("in.pdf", makeBook(1)));
+    EXPECT_EQ(document.GetUseCount(document.GetRoot()), -1) << "It was not made since the document was opened.";
+    document.SetPendingEncryption({.userPassword = "me"});
+    document.GetRoot().SetCompressed(true);
+    document.SetFileType(GFileType::FindByExtension("new"));
+    document.Save({.incremental = true});
+    EXPECT_FALSE(document.GetPendingEncryption().userPassword);
+    EXPECT_EQ(document.GetSecurityHandlerName(), "Standard");
+    const GADoc saved(folder / "in.new", "me");
+    EXPECT_TRUE(saved.GetRoot().IsCompressed());
+    EXPECT_FALSE(saved.GetInfo()->IsCompressed());
+    EXPECT_TRUE(qpdf("--password=me --check" + quoted(folder / "in.new")));
+}
+
 TEST(Document, KeepsItsFirstIdentifierAndItsCreationDateThroughSaves)
 {
     const TemporaryFolder folder;

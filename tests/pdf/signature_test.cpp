@@ -66,6 +66,19 @@ TEST_F(Signature, IsValidForOtherProgramsAndSurvivesAnUpdate)
     }
 }
 
+TEST_F(Signature, ThePrivateKeyCanBeExported)
+{
+    MakeCredentials("rsa:2048");
+    const GSignerCredentials credentials(folder / "id.p12", "secret");
+    for (const std::string password : {"", "pass"}) {
+        const GPathName key = folder.Write("exported", credentials.ExportPrivateKey(password));
+        EXPECT_EQ(readAll(key).find("ENCRYPTED") != std::string::npos, !password.empty());
+        const ShellResult read =
+            runShell("openssl pkey -passin pass:" + password + " -in" + quoted(key) + "| cmp -" + quoted(folder / "key"));
+        EXPECT_TRUE(read.succeeded) << read.output;
+    }
+}
+
 TEST_F(Signature, NoticesEveryChange)
 {
     MakeCredentials("rsa:2048");

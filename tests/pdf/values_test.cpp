@@ -1,5 +1,7 @@
+#include "pdf/objects/compare.h"
 #include "pdf/objects/copy.h"
 #include "pdf/objects/document.h"
+#include "pdf/objects/parser.h"
 
 #include <gtest/gtest.h>
 
@@ -29,6 +31,36 @@ TEST(Values, OutliveTheirDocument)
     EXPECT_EQ(dict.Get(kNameA).GetInteger(), 5);
     EXPECT_THROW(dict.Get(kNameInfo), GAExLowLevel);
     EXPECT_THROW(dict.GetDocument(), GAExLowLevel);
+}
+
+TEST(Values, EqualOnesHaveEqualHashes)
+{
+    const std::tuple<std::string, std::string, bool> cases[] = {
+        {"<</A 1/B (x)>>", "<</B <78>/A 1.0>>", true}, {"[1 /A]", "[/A 1]", false},        {"<<>>", "[]", true},
+        {"[[[[[1]]]]]", "[[[[[2]]]]]", true},          {"[true /A]", "[false /A]", false},
+    };
+    for (const auto &[a, b, areEqual] : cases)
+        EXPECT_EQ(Hash(GAParser(a).ParseObject()) == Hash(GAParser(b).ParseObject()), areEqual) << a << b;
+}
+
+TEST(Copies, ShareWhatIsNotToBeKeptAndUseWhatIsThere)
+{
+    const GADoc document = GADoc::InitNew();
+    const GADict font(document.AddIndirect(GADict{{kNameName, kNameF}}));
+    EXPECT_EQ(document.GetUseCount(font), 0);
+    const GADict source{{kNameFont, font}, {kNameK, font}};
+    GADict(document.AddIndirect(GADict())).Put(kNameA, source);
+    EXPECT_EQ(document.GetUseCount(font), 2);
+    GACloneKeepStrategy strategy(document);
+    strategy.Keep(kNameFont);
+    const GADict copy(strategy.Clone(source));
+    EXPECT_FALSE(copy.Get(kNameFont).IsSame(font));
+    EXPECT_TRUE(copy.Get(kNameFont).IsIndirect());
+
+    const GADoc other = GADoc::InitNew();
+    const GAObject present = other.AddIndirect(GADict{{kNameName, kNameF}});
+    EXPECT_TRUE(GACloneStrategy(other).CloneUnlessPresent(font).IsSame(present));
+    EXPECT_FALSE(GACloneStrategy(other).Clone(font).IsSame(present));
 }
 
 TEST(Values, LargeDictionariesKeepOrderAndEntries)

@@ -37,6 +37,11 @@ public:
         entries_.emplace_front(object, std::move(parsed));
     }
 
+    void PurgeUnused()
+    {
+        entries_.remove_if([](const Entry &entry) { return !entry.second || !entry.second->IsShared(); });
+    }
+
 private:
     using Entry = std::pair<GAObject, std::optional<Parsed>>;
 
@@ -70,6 +75,13 @@ public:
 
     // Notes that the resource uses its program. Beyond 50 such resources, the least recently used one releases its program.
     void Touch(const std::shared_ptr<GOFontResource> &resource);
+
+    // Forgets the programs and CMaps that nobody else uses.
+    void PurgeUnused()
+    {
+        programs_.PurgeUnused();
+        cmaps_.PurgeUnused();
+    }
 
 private:
     GOFontKind ClassifyComposite(const GADict &font) const;

@@ -204,3 +204,14 @@ std::optional<GOFunction> GOObjectFactory::GetFunction(const GAObject &object)
         functions_.emplace(object.GetIdentity(), *function);
     return function;
 }
+
+void GOObjectFactory::PurgeUnused()
+{
+    const auto isUnused = [](const auto &entry) { return entry.second.use_count() <= 1; };
+    std::erase_if(resources_, isUnused);
+    functions_.clear();
+    // A space holds its base, which nobody else may need.
+    while (std::erase_if(spaces_, isUnused) > 0) {
+    }
+    fonts_->PurgeUnused();
+}

@@ -34,6 +34,10 @@ public:
     GOColorSpacePtr CreateLabSpace();
     GOColorSpacePtr CreateCalGraySpace();
 
+    // Forgets the resources that nobody else holds, and closes their font programs and CMaps. They are made anew when they are
+    // asked for. Call this when there is nothing to do, or memory is short.
+    void PurgeUnused();
+
 private:
     GOColorSpacePtr ReadColorSpace(const GAObject &object, int depth);
     GOColorSpacePtr ReadArraySpace(const GAArray &array, int depth);

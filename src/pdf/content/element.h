@@ -2,6 +2,7 @@
 
 #include "pdf/content/graphic_state.h"
 #include "pdf/document/kinds.h"
+#include "pdf/document/selection.h"
 
 struct GOPath
 {
@@ -80,6 +81,10 @@ struct GOElement
     GOGraphicState state;
     std::variant<GOPath, GOText, GOPlaced, GOInlineImage, GOMarked, GOUnknownObject> what;
     GOElements children;
+
+    // Neither is written into the contents.
+    GOSelection selection;
+    GOUserFlags userFlags;
 
     GOKind GetKind() const;
 };

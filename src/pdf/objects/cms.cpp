@@ -4,6 +4,7 @@
 
 #include <openssl/cms.h>
 #include <openssl/err.h>
+#include <openssl/pem.h>
 #include <openssl/pkcs12.h>
 #include <openssl/provider.h>
 
@@ -87,6 +88,19 @@ GCertificateSubject GSignerCredentials::GetSubject() const
     const X509 *certificate = certificate_.get();
     return {readSubjectField(certificate, NID_commonName), readSubjectField(certificate, NID_organizationName),
             readSubjectField(certificate, NID_organizationalUnitName), readSubjectField(certificate, NID_countryName)};
+}
+
+std::string GSignerCredentials::ExportPrivateKey(const std::string &password) const
+{
+    ERR_clear_error();
+    const auto output = own<BIO_free_all>(BIO_new(BIO_s_mem()));
+    const EVP_CIPHER *const cipher = password.empty() ? nullptr : EVP_aes_256_cbc();
+    if (!output || !PEM_write_bio_PKCS8PrivateKey(output.get(), key_.get(), cipher, password.data(),
+                                                  static_cast<int>(password.size()), nullptr, nullptr))
+        throw GCryptException(GError::CryptEncoding);
+    char *text = nullptr;
+    const long length = BIO_get_mem_data(output.get(), &text);
+    return {text, static_cast<std::size_t>(length)};
 }
 
 // ---- GCMSSigner

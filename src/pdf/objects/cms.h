@@ -29,6 +29,9 @@ public:
 
     GCertificateSubject GetSubject() const;
 
+    // Returns the private key as PKCS #8 in PEM text. It is encrypted unless the password is empty.
+    std::string ExportPrivateKey(const std::string &password) const;
+
 private:
     friend class GCMSSigner;
     std::shared_ptr<EVP_PKEY> key_;

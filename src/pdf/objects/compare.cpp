@@ -1,8 +1,10 @@
 #include "pdf/objects/compare.h"
 
+#include "pdf/objects/hash.h"
 #include "pdf/objects/node.h"
 
 #include <algorithm>
+#include <bit>
 #include <set>
 
 bool AreScalarsEqual(const GAObject &a, const GAObject &b)
@@ -97,4 +99,62 @@ bool Comparison::CompareData(const GAStream &a, const GAStream &b) const
 bool IsEquivalent(const GAObject &a, const GAObject &b, const GAEquivalence &rules)
 {
     return Comparison(rules).Compare(a, b);
+}
+
+static std::uint32_t fold(std::uint64_t value)
+{
+    return static_cast<std::uint32_t>(value >> 32) ^ static_cast<std::uint32_t>(value);
+}
+
+static std::uint32_t hashNumber(double number)
+{
+    constexpr double factor = 2654435769.497231;
+    return number == 0 ? 0 : fold(std::bit_cast<std::uint64_t>(number * factor));
+}
+
+static std::uint32_t hashData(const GAStream &stream)
+{
+    constexpr std::size_t mostBytes = 1024;
+    return fold(HashBytes(stream.GetStoredData().View().substr(0, mostBytes)));
+}
+
+static std::uint32_t hashContainer(const GAObject &container, int depth)
+{
+    constexpr std::uint32_t countFactor = 1234598863;
+    constexpr std::uint32_t indexFactor = 1500450271;
+    std::uint32_t hash = 0;
+    if (container.IsArray()) {
+        const GAArray array(container);
+        for (int i = 0; depth > 0 && i < array.GetCount(); ++i)
+            hash += Hash(array.Get(i), depth - 1) ^ static_cast<std::uint32_t>(i) * indexFactor;
+        return hash + static_cast<std::uint32_t>(array.GetCount()) * countFactor;
+    }
+    const GADict dict(container);
+    GNameAtom key;
+    for (GADictIterator keys(dict); depth > 0 && keys.NextKey(key);)
+        hash += fold(HashBytes(key.GetText())) ^ Hash(dict.Get(key), depth - 1);
+    return hash + static_cast<std::uint32_t>(dict.GetCount()) * countFactor;
+}
+
+std::uint32_t Hash(const GAObject &object, int depth)
+{
+    constexpr std::uint32_t hashOfTrue = 1685418991;
+    constexpr std::uint32_t hashOfFalse = 78634973;
+    switch (object.GetType()) {
+    case GAType::Bool:
+        return object.AsBool() ? hashOfTrue : hashOfFalse;
+    case GAType::Number:
+        return hashNumber(object.GetReal());
+    case GAType::Name:
+        return fold(HashBytes(object.GetName().GetText()));
+    case GAType::String:
+        return fold(HashBytes(GAString(object).GetBytes()));
+    case GAType::Array:
+    case GAType::Dict:
+        return hashContainer(object, depth);
+    case GAType::Stream:
+        return hashData(GAStream(object));
+    default:
+        return 0;
+    }
 }

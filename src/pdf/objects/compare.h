@@ -15,3 +15,7 @@ bool IsEquivalent(const GAObject &a, const GAObject &b, const GAEquivalence &rul
 
 // Compares two nulls, booleans, numbers, names or strings of the same type.
 bool AreScalarsEqual(const GAObject &a, const GAObject &b);
+
+// Returns a hash of a value and of what it holds, so many containers deep. Equal values have the same one, except that equal
+// streams may be stored differently. The order of entries does not count.
+std::uint32_t Hash(const GAObject &object, int depth = 4);

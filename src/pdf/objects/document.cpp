@@ -220,6 +220,21 @@ GAEncryptionKind GADoc::GetEncryptionKind() const
     return security->GetVersion() == GAEncryptionVersion::LongRC4 ? GAEncryptionKind::LongRC4 : GAEncryptionKind::ShortRC4;
 }
 
+std::string_view GADoc::GetSecurityHandlerName() const
+{
+    return core_->savedSecurity ? kNameStandard.GetText() : std::string_view();
+}
+
+const GAPendingEncryption &GADoc::GetPendingEncryption() const
+{
+    return core_->pendingEncryption;
+}
+
+void GADoc::SetPendingEncryption(GAPendingEncryption pending) const
+{
+    core_->pendingEncryption = std::move(pending);
+}
+
 const GPathName &GADoc::GetPathName() const
 {
     return core_->path;
@@ -231,6 +246,47 @@ void GADoc::SetPathName(const GPathName &path)
     if (core_->HasSoundFile())
         core_->GetCurrentFile();
     core_->path = path;
+}
+
+GFileType GADoc::GetFileType() const
+{
+    core_->path.CheckAbsolute();
+    return GFileType::FromPath(core_->path);
+}
+
+void GADoc::SetFileType(const GFileType &type)
+{
+    GPathName path = core_->path;
+    path.SetExtension(type.extension);
+    SetPathName(path);
+}
+
+static int countReferences(const GAObject &container, GAObjectID id)
+{
+    int count = 0;
+    const auto add = [&](const GAObject &stored) {
+        if (GANode::IsReference(stored))
+            count += GANode::IDOf(stored) == id;
+        else
+            count += countReferences(stored, id);
+    };
+    if (container.IsArray())
+        for (const GAObject &element : GANode::Of<GAArrayNode>(container).elements)
+            add(element);
+    else if (container.IsDict() || container.GetType() == GAType::Stream)
+        for (const GADictNode::Entry &entry : GANode::Of<GADictNode>(GADict(container)).entries)
+            add(entry.value);
+    return count;
+}
+
+int GADoc::GetUseCount(const GAObject &object) const
+{
+    if (!object.IsIndirect() || core_->GetXRef().Find(object.GetID()))
+        return -1;
+    int count = countReferences(core_->trailer, object.GetID());
+    for (const GAObject &holder : core_->GetLoadedObjects())
+        count += countReferences(holder, object.GetID());
+    return count;
 }
 
 GBytes GADoc::GetFileData() const

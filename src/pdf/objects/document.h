@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/files/file_type.h"
 #include "foundation/streams/output_file.h"
 #include "foundation/text/date_time.h"
 #include "foundation/text/messages.h"
@@ -48,6 +49,15 @@ enum : unsigned {
     Owner = 0x100,
 };
 } // namespace GAPermission
+
+// Changes of the encryption that wait on a document for its next save.
+struct GAPendingEncryption
+{
+    std::optional<std::string> userPassword;
+    std::optional<std::string> ownerPassword;
+    std::optional<GAEncryptionSettings> encryption;
+    bool removeEncryption = false;
+};
 
 struct GADocSaveParams
 {
@@ -144,6 +154,13 @@ public:
     // Tells how the document's file is encrypted.
     GAEncryptionKind GetEncryptionKind() const;
 
+    // Returns "Standard", or nothing for a document that is not encrypted. No other handler can be opened.
+    std::string_view GetSecurityHandlerName() const;
+
+    // The next save takes these where its parameters say nothing. A save that succeeds forgets them.
+    const GAPendingEncryption &GetPendingEncryption() const;
+    void SetPendingEncryption(GAPendingEncryption pending) const;
+
     // Returns the GAPermission bits that are granted.
     unsigned GetPermissions() const;
 
@@ -151,6 +168,14 @@ public:
 
     // Sets the path to which a save without a target goes. No file is moved.
     void SetPathName(const GPathName &path);
+
+    // Both go by the extension of that path.
+    GFileType GetFileType() const;
+    void SetFileType(const GFileType &type);
+
+    // Returns how many entries of the document's containers refer to an object that was made since it was opened, and -1 for any
+    // other object. It walks all loaded objects.
+    int GetUseCount(const GAObject &object) const;
 
     // Returns the bytes of the document's file as it was opened or last saved. Throws CannotOpenDocument when somebody else has
     // changed the saved file. A document without a file has no bytes.

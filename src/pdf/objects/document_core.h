@@ -104,6 +104,8 @@ public:
     // The handler of the next save.
     std::optional<GAStandardSecurityHandler> savedSecurity;
 
+    GAPendingEncryption pendingEncryption;
+
     std::optional<GAFileScanner> scanner;
 
     // The bytes of the file from its header on.

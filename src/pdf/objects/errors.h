@@ -20,6 +20,15 @@ struct GAExLowLevel : GAException
     using GAException::GAException;
 };
 
+// An encryption that we cannot read. The description ends with its name or number.
+struct GAExUnknownEncryption : GAExLowLevel
+{
+    GAExUnknownEncryption(GError error, std::string_view what) : GAExLowLevel(error)
+    {
+        SetDescription(GetDescription() + ": " + std::string(what));
+    }
+};
+
 // Broken syntax, refused saves.
 struct GASimpleException : GAException
 {

@@ -75,6 +75,23 @@ static void storeSecurity(GADoc &document, const std::optional<GAStandardSecurit
         document.SetVersion(getNeededVersion(*security));
 }
 
+// What the caller asks for comes first.
+static GADocSaveParams withPending(GADocSaveParams params, const GAPendingEncryption &pending)
+{
+    if (pending.removeEncryption) {
+        params.removeEncryption = true;
+        return params;
+    }
+    const auto take = [](auto &wanted, const auto &waiting) {
+        if (!wanted)
+            wanted = waiting;
+    };
+    take(params.encryption, pending.encryption);
+    take(params.ownerPassword, pending.ownerPassword);
+    take(params.userPassword, pending.userPassword);
+    return params;
+}
+
 bool GADocSaveParams::IsIncremental() const
 {
     return incremental && !removeEncryption && !changesEncryption(*this);
@@ -197,9 +214,10 @@ std::optional<GASavedFile> FileSaver::SaveUpdate()
     return GASavedFile{writer.Finish(), GFileStamp::Of(target_)};
 }
 
-void GADoc::Save(const GADocSaveParams &params)
+void GADoc::Save(const GADocSaveParams &wanted)
 {
     const GProgressStep step(1);
+    const GADocSaveParams params = withPending(wanted, core_->pendingEncryption);
     const GPathName target = params.path.IsEmpty() ? core_->path : params.path;
     target.CheckAbsolute();
     if (target.IsFile() && ::access(target.GetNativeString().c_str(), W_OK) != 0)
@@ -229,6 +247,7 @@ void GADoc::Save(const GADocSaveParams &params)
     }
     core_->isModDateSet = false;
     core_->isModified = false;
+    core_->pendingEncryption = {};
     core_->undo.Clear();
     core_->events.Send(GADocEvent::DidSave, 0);
 }

@@ -63,8 +63,9 @@ static std::string bytesIn(const GADict &dict, GNameAtom key)
 
 void GAStandardSecurityHandler::ReadEntries(const GADict &encrypt)
 {
-    if (encrypt.GetName(kNameFilter) != kNameStandard)
-        throw GAExLowLevel(GError::UnknownSecurityHandler);
+    const GNameAtom handler = encrypt.GetName(kNameFilter);
+    if (handler != kNameStandard)
+        throw GAExUnknownEncryption(GError::UnknownSecurityHandler, handler.GetText());
     ownerEntry_ = bytesIn(encrypt, kNameO);
     userEntry_ = bytesIn(encrypt, kNameU);
     // Some producers write P as an unsigned number.
@@ -93,11 +94,11 @@ void GAStandardSecurityHandler::Validate() const
 {
     using namespace GAEncryptionVersion;
     if (version_ != ShortRC4 && version_ != LongRC4 && version_ != CryptFilters && version_ != LongKey)
-        throw GAExLowLevel(GError::UnknownEncryptionVersion);
+        throw GAExUnknownEncryption(GError::UnknownEncryptionVersion, std::to_string(version_));
     const bool hasLongKey = revision_ >= GAEncryptionRevision::LongKey;
     if (revision_ < GAEncryptionRevision::First || revision_ > GAEncryptionRevision::HardenedLongKey ||
         hasLongKey != (version_ == LongKey))
-        throw GAExLowLevel(GError::UnknownEncryptionRevision);
+        throw GAExUnknownEncryption(GError::UnknownEncryptionRevision, std::to_string(revision_));
 }
 
 void GAStandardSecurityHandler::ReadMethods(const GADict &encrypt)

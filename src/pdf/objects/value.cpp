@@ -66,6 +66,21 @@ GADoc GAObject::GetDocument() const
     return (node ? node->link : GADocLink()).NeedCore().GetHandle();
 }
 
+bool GAObject::IsCompressed() const
+{
+    GetID();
+    return GANode::Of(*this)->packed;
+}
+
+void GAObject::SetCompressed(bool compressed) const
+{
+    if (IsCompressed() == compressed || GetType() == GAType::Stream)
+        return;
+    GANode *const node = GANode::Of(*this);
+    node->packed = compressed;
+    node->NoteChange();
+}
+
 bool GAObject::IsSame(const GAObject &other) const noexcept
 {
     return GANode::Of(*this) && GANode::Of(*this) == GANode::Of(other);

@@ -82,6 +82,12 @@ public:
     // Throws NoDocument when the value has no document or it is closed.
     GADoc GetDocument() const;
 
+    // True when the object lies, or is to lie, in an object stream. Both throw DirectObjectHasNoID for a direct object.
+    bool IsCompressed() const;
+
+    // Chooses where the next full save puts the object. A stream always lies in the file itself.
+    void SetCompressed(bool compressed) const;
+
     // True for the very same object; equal content is not enough.
     bool IsSame(const GAObject &other) const noexcept;
 
