@@ -166,6 +166,18 @@ TEST(FileScanner, RefusesAFileWhoseBytesWereChangedAsText)
     }
     for (const std::string &damaged : {withReturns, asUTF8})
         EXPECT_EQ(errorOf([&] { GODocument(folder.Write("in.pdf", damaged)).GetPageCount(); }), GError::BadCompressedData);
+
+    // A picture may hold carriage returns and no line feeds, in a file that is as its maker wrote it.
+    std::string picture;
+    for (const char character : noise)
+        picture += character == '\n' ? '\r' : character;
+    objects[1010] = objects[1011] = "@";
+    std::string sound;
+    for (const char character : makeFile(objects))
+        sound += character == '\n'  ? "\r\n"
+                 : character == '@' ? "<< /Length 8192 >>\r\nstream\r\n" + picture + "\r\nendstream"
+                                    : std::string(1, character);
+    EXPECT_EQ(GODocument(folder.Write("in.pdf", sound)).GetPageCount(), 2);
 }
 
 TEST(PageTree, IsRefusedWhenAllOfItsPagesAreLost)

@@ -198,6 +198,49 @@ TEST(Document, EndsOnFilesMadeToHarm)
     }
 }
 
+// A hundred objects that begin at the same place would take a hundred times the memory.
+TEST(Document, ParsesTheSameBytesOnlyAFewTimes)
+{
+    const TemporaryFolder folder;
+    std::string places;
+    for (int number = 100; number < 200; ++number)
+        places += std::to_string(number) + " 0 ";
+    const std::string list = "[" + std::string(400'000, ' ') + "]";
+    auto objects = makePages(1);
+    objects[5] = makeStream("/Type /ObjStm /N 100 /First " + std::to_string(places.size()), places + list);
+    std::string file = makeFile(objects);
+    file.replace(file.find("startxref"), 9, "startxxxx");
+    const GADoc document(folder.Write("hostile.pdf", file));
+    int parsed = 0;
+    for (int number = 100; number < 200; ++number) {
+        try {
+            parsed += document.GetObject(number).IsArray();
+        } catch (const GException &) {
+        }
+    }
+    EXPECT_GT(parsed, 0);
+    EXPECT_LT(parsed, 10);
+}
+
+TEST(Document, NamesTheEncryptionThatItDoesNotKnow)
+{
+    const TemporaryFolder folder;
+    const std::pair<std::string, std::string> cases[] = {
+        {"/Filter /Adobe.PubSec /V 4", "Unknown Encryption security handler: Adobe.PubSec"},
+        {"/Filter /Standard /V 3 /R 3", "Unknown Encryption version: 3"},
+        {"/Filter /Standard /V 2 /R 9", "Unknown Encryption revision: 9"},
+    };
+    for (const auto &[entries, description] : cases) {
+        const GPathName file = folder.Write("in.pdf", makeFile(makePages(1), "/Root 1 0 R /Encrypt << " + entries + " >>"));
+        try {
+            GADoc{file};
+            ADD_FAILURE() << entries;
+        } catch (const GException &error) {
+            EXPECT_EQ(error.GetDescription(), description);
+        }
+    }
+}
+
 TEST(Document, SavesOneObjectForAllEqualOnes)
 {
     const TemporaryFolder folder;

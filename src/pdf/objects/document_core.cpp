@@ -20,6 +20,7 @@ GADocCore::GADocCore(const GPathName &path, std::string_view password) : path(pa
     file = opened_.Part(FindHeader(opened_.View()));
     measurer_.emplace(file.View());
     budget_.emplace(file.Size());
+    parseBudget_.emplace(file.Size());
     ReadXRef();
     if (!HasReadableRoot())
         Repair();
@@ -91,15 +92,18 @@ bool GADocCore::Repair()
             for (GAObject &place : *page)
                 if (GANode::IsMissing(place))
                     place = {};
-    declaredXRef_ = std::exchange(xref_, scanner->BuildXRef(security ? &*security : nullptr));
-    if (declaredXRef_.GetMaxObjectNumber() == 0)
-        declaredXRef_ = scanner->ReadDeclaredXRef();
+    GAXRef declared = std::exchange(xref_, scanner->BuildXRef(security ? &*security : nullptr));
+    if (declared.GetMaxObjectNumber() == 0)
+        declared = scanner->ReadDeclaredXRef();
+    xref_.CompareWith(declared);
     if (HasReadableRoot())
         return true;
     TakeTrailer();
     ReadSecurity();
-    if (security)
+    if (security) {
         xref_ = scanner->BuildXRef(&*security);
+        xref_.CompareWith(declared);
+    }
     return true;
 }
 
@@ -155,10 +159,12 @@ GAObject GADocCore::Resolve(GAObjectID id)
 
 GAObject GADocCore::Load(GAObjectID id)
 {
+    if (xref_.LacksEntry(id.number))
+        xref_.FillGaps(GAFileScanner(file, opened_.Size() - file.Size()).BuildXRef(security ? &*security : nullptr));
     std::optional<GAObject> found = LoadListed(id);
-    if (!found && (xref_.Find(id) || IsMissingInXRef(id) || HasWrongGeneration(id)) && Repair())
+    if (!found && (IsLost(id) || HasWrongGeneration(id)) && Repair())
         found = LoadListed(id);
-    if (found ? IsOutdated(id) : IsLost(id))
+    if (!found && IsLost(id))
         throw GASimpleException(GError::ParserError);
     if (!found)
         return {};
@@ -169,15 +175,6 @@ GAObject GADocCore::Load(GAObjectID id)
     return object;
 }
 
-bool GADocCore::IsMissingInXRef(GAObjectID id)
-{
-    if (!xref_.LacksEntry(id.number))
-        return false;
-    if (!scannedXRef_)
-        scannedXRef_ = GAFileScanner(file, opened_.Size() - file.Size()).BuildXRef(security ? &*security : nullptr);
-    return scannedXRef_->Find(id) != nullptr;
-}
-
 bool GADocCore::HasWrongGeneration(GAObjectID id) const
 {
     const GAXRefEntry *entry = xref_.Find({id.number, xref_.GetGeneration(id.number)});
@@ -185,16 +182,9 @@ bool GADocCore::HasWrongGeneration(GAObjectID id) const
            GAParser(file.View(), entry->offset).TakeHeader() == id;
 }
 
-bool GADocCore::IsOutdated(GAObjectID id) const
-{
-    const GAXRefEntry *const declared = declaredXRef_.Find({id.number, declaredXRef_.GetGeneration(id.number)});
-    const GAXRefEntry *const found = xref_.Find(id);
-    return declared && found && declared->offset != found->offset && found->states < declared->states;
-}
-
 bool GADocCore::IsLost(GAObjectID id) const
 {
-    return xref_.Find(id) || declaredXRef_.Find(id) || (scanner && (scanner->HasLostObjects() || scanner->IsUnreadable(id)));
+    return xref_.Find(id) || xref_.IsLost(id) || (scanner && (scanner->HasLostObjects() || scanner->IsUnreadable(id)));
 }
 
 std::optional<GAObject> GADocCore::LoadListed(GAObjectID id)
@@ -222,7 +212,7 @@ std::optional<GAObject> GADocCore::LoadPlain(GAObjectID id, std::uint64_t offset
             return std::nullopt;
         if (parser.TakeKeyword("endobj"))
             return GAObject();
-        GAObject object = parser.ParseObject();
+        GAObject object = parseBudget_->Parse(parser);
         if (object.IsDict() && parser.TakeStreamStart()) {
             auto *stream = new GAStreamNode(GADict(object));
             stream->start = parser.GetPosition();
@@ -247,7 +237,7 @@ std::optional<GAObject> GADocCore::LoadPacked(GAObjectID id, const GAXRefEntry &
     }
 }
 
-const GAObjectStream &GADocCore::GetObjectStream(std::uint32_t number)
+GAObjectStream &GADocCore::GetObjectStream(std::uint32_t number)
 {
     const auto open = std::ranges::find(objectStreams_, number, &OpenObjectStream::number);
     if (open != objectStreams_.end()) {

@@ -126,14 +126,8 @@ private:
     GAObject &PlaceFor(std::uint32_t number);
     GAObject Load(GAObjectID id);
 
-    // True when the file holds the object and the cross-reference does not say so.
-    bool IsMissingInXRef(GAObjectID id);
-
     // True when the cross-reference gives the object another generation than the file has where the object lies.
     bool HasWrongGeneration(GAObjectID id) const;
-
-    // True when a repaired file has lost the newest state of the object, and an older one would be taken in its place.
-    bool IsOutdated(GAObjectID id) const;
 
     // True when the file should hold the object, as opposed to its number being free or unknown.
     bool IsLost(GAObjectID id) const;
@@ -143,7 +137,7 @@ private:
     std::optional<GAObject> LoadPlain(GAObjectID id, std::uint64_t offset);
 
     std::optional<GAObject> LoadPacked(GAObjectID id, const GAXRefEntry &entry);
-    const GAObjectStream &GetObjectStream(std::uint32_t number);
+    GAObjectStream &GetObjectStream(std::uint32_t number);
     GAObject GiveIdentity(GAObject value, GAObjectID id);
     void DecryptStrings(const GAObject &object, GAObjectID id) const;
 
@@ -155,13 +149,9 @@ private:
     };
 
     GADocLink link_{new GADocCell{this}};
+
+    // Where each object lies, as the file says itself, or after a repair as a scan has found it.
     GAXRef xref_;
-
-    // What a scan of the file has found, when the cross-reference has gaps.
-    std::optional<GAXRef> scannedXRef_;
-
-    // The cross-reference that a repair has replaced.
-    GAXRef declaredXRef_;
 
     // The loaded and the new objects, by number.
     std::vector<std::unique_ptr<Page>> objects_;
@@ -174,6 +164,7 @@ private:
 
     std::optional<GAStreamMeasurer> measurer_;
     std::optional<GADecodeBudget> budget_;
+    std::optional<GAParseBudget> parseBudget_;
     GBytes opened_;
     GFileStamp openedStamp_;
     std::optional<GASavedFile> saved_;

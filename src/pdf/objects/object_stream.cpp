@@ -2,9 +2,7 @@
 
 #include "pdf/objects/parser.h"
 
-#include <algorithm>
-
-GAObjectStream::GAObjectStream(const GADict &dict, std::string decoded) : decoded_(std::move(decoded))
+GAObjectStream::GAObjectStream(const GADict &dict, std::string decoded) : decoded_(std::move(decoded)), budget_(decoded_.size())
 {
     const auto first = dict.FindInteger(kNameFirst);
     const auto count = dict.FindInteger(kNameN);
@@ -19,15 +17,18 @@ GAObjectStream::GAObjectStream(const GADict &dict, std::string decoded) : decode
     }
 }
 
-std::optional<GAObject> GAObjectStream::Parse(std::uint32_t number, std::uint32_t index) const
+std::optional<GAObject> GAObjectStream::Parse(std::uint32_t number, std::uint32_t index)
 {
     if (index < places_.size() && places_[index].number == number)
         return Parse(places_[index]);
-    const auto place = std::ranges::find(places_, number, &Place::number);
-    return place != places_.end() ? std::optional(Parse(*place)) : std::nullopt;
+    for (std::size_t i = 0; indexes_.empty() && i < places_.size(); ++i)
+        indexes_.try_emplace(places_[i].number, i);
+    const auto found = indexes_.find(number);
+    return found != indexes_.end() ? std::optional(Parse(places_[found->second])) : std::nullopt;
 }
 
-GAObject GAObjectStream::Parse(const Place &place) const
+GAObject GAObjectStream::Parse(const Place &place)
 {
-    return GAParser(decoded_, place.offset).ParseObject();
+    GAParser parser(decoded_, place.offset);
+    return budget_.Parse(parser);
 }

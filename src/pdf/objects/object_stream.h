@@ -1,6 +1,8 @@
 #pragma once
 
-#include "pdf/objects/value.h"
+#include "pdf/objects/decode_budget.h"
+
+#include <unordered_map>
 
 // The objects packed into one stream: decoded once, parsed one by one.
 class GAObjectStream
@@ -19,11 +21,15 @@ public:
 
     // The index from the cross-reference is only a hint; the stream's own list of objects decides.
     // Returns nothing when the stream lacks the object.
-    std::optional<GAObject> Parse(std::uint32_t number, std::uint32_t index) const;
+    std::optional<GAObject> Parse(std::uint32_t number, std::uint32_t index);
 
-    GAObject Parse(const Place &place) const;
+    GAObject Parse(const Place &place);
 
 private:
     std::string decoded_;
     std::vector<Place> places_;
+    GAParseBudget budget_;
+
+    // The first place of each number, for when the hints are wrong.
+    std::unordered_map<std::uint32_t, std::size_t> indexes_;
 };

@@ -63,7 +63,7 @@ static std::size_t findTable(std::string_view text, WordFinder &tables, std::siz
 }
 
 GAFileScanner::GAFileScanner(const GBytes &file, std::uint64_t headerOffset)
-    : file_(file), text_(file.View()), headerOffset_(headerOffset), lengthSearch_(4 * text_.size())
+    : file_(file), text_(file.View()), headerOffset_(headerOffset), measurer_(text_), lengthSearch_(4 * text_.size())
 {
     constexpr std::string_view objectWord = "obj";
     constexpr std::string_view trailerWord = "trailer";
@@ -115,17 +115,18 @@ void GAFileScanner::TakeObject(std::uint64_t offset, GAObjectID id, std::uint64_
             const bool isPacked = dict.Get(kNameType) == kNameObjStm;
             const auto lengthID = dict.GetReference(kNameLength);
             const auto length = lengthID ? std::nullopt : dict.FindInteger(kNameLength);
-            GAStreamMeasurer measurer(text_);
-            auto exact = length ? measurer.FindExactEnd(start, *length) : std::nullopt;
+            auto exact = length ? measurer_.FindExactEnd(start, *length) : std::nullopt;
             if (lengthID)
                 exact = FindEndByLaterLength(start, *lengthID);
             if (exact)
                 position = *exact;
+            else
+                hasWrongLength_ = true;
             NoteCompression(dict, start);
             if (exact && dict.Get(kNameType) == kNameXRef)
                 sections_.push_back(offset);
             if (isPacked)
-                packed_.push_back({objects_.size(), id, dict, start, exact ? *exact : measurer.FindEnd(start, std::nullopt)});
+                packed_.push_back({objects_.size(), id, dict, start, exact ? *exact : measurer_.FindEnd(start, std::nullopt)});
         }
         TakeDict(dict, id);
     } catch (const GException &) {
@@ -166,7 +167,7 @@ std::optional<std::uint64_t> GAFileScanner::FindEndByLaterLength(std::uint64_t s
         const std::string_view rest = text_.substr(std::min(text_.find_first_not_of("\t\r\n ", from), text_.size()));
         std::int64_t value = -1;
         std::from_chars(rest.data(), rest.data() + rest.size(), value);
-        if (const auto end = GAStreamMeasurer(text_).FindExactEnd(start, value); end && *end < from)
+        if (const auto end = measurer_.FindExactEnd(start, value); end && *end < from)
             return end;
     }
     return std::nullopt;
@@ -230,15 +231,17 @@ bool GAFileScanner::IsUpdateDamaged(const GAXRef &xref) const
 }
 
 // Programs that transfer a file as text put a carriage return before each line feed, also within compressed data. Those data hold
-// both characters by chance, so a file with many of them has line feeds that stand alone.
-static bool wasTransferredAsText(std::string_view file)
+// both characters by chance, so a file with many of them has line feeds that stand alone. And the data have become longer.
+bool GAFileScanner::WasTransferredAsText() const
 {
+    if (!hasWrongLength_)
+        return false;
     constexpr int fewestBinary = 2048;
     constexpr int fewestReturns = 8;
     int binary = 0;
     int loneReturns = 0;
     char last = 0;
-    for (const char character : file) {
+    for (const char character : text_) {
         if (character == '\n' && last != '\r')
             return false;
         if (last == '\r' && character != '\n')
@@ -259,7 +262,7 @@ GAXRef GAFileScanner::BuildXRef(const GAStandardSecurityHandler *security)
     const bool isReadable = security || !(trailer_ ? trailer_->HasKey(kNameEncrypt) : encrypt_.has_value());
     // Where nothing is encrypted, a program has taken the bytes for text and changed them, into UTF-8 for example. A single
     // damaged stream tells nothing of the others.
-    if ((!security && isReadable && disguised_ > compressed_ + 1) || wasTransferredAsText(text_))
+    if ((!security && isReadable && disguised_ > compressed_ + 1) || WasTransferredAsText())
         throw GSimpleException(GError::BadCompressedData);
     hasLostObjects_ = IsCut();
     GAXRef xref;
@@ -301,7 +304,7 @@ void GAFileScanner::EnterPacked(GAXRef &xref, const PackedObjects &packed, const
             source = security->NewDecryptStream(std::move(source), packed.id);
         for (const GAFilter &filter : ReadFilters(packed.dict))
             source = filter.NewDecodeStream(std::move(source));
-        const GAObjectStream stream(packed.dict, budget.ReadAll(*source));
+        GAObjectStream stream(packed.dict, budget.ReadAll(*source));
         for (std::uint32_t index = 0; const GAObjectStream::Place &place : stream.GetPlaces()) {
             xref.Add(place.number, {.kind = GAXRefEntry::Compressed, .index = index++, .offset = packed.id.number}, true);
             if (!trailer_ && isCatalog(stream.Parse(place)))

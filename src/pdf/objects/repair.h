@@ -3,6 +3,7 @@
 #include "foundation/text/messages.h"
 #include "pdf/objects/decode_budget.h"
 #include "pdf/objects/object_stream.h"
+#include "pdf/objects/parser.h"
 #include "pdf/objects/xref.h"
 
 #include <set>
@@ -60,6 +61,7 @@ private:
     void TakeDict(const GADict &dict, GAObjectID id);
     void EnterPacked(GAXRef &xref, const PackedObjects &packed, const GAStandardSecurityHandler *security, GADecodeBudget &budget,
                      std::optional<GAObjectID> &catalog);
+    bool WasTransferredAsText() const;
     bool IsCut() const;
     bool IsUpdateDamaged(const GAXRef &xref) const;
     std::string_view NextWindow(std::uint64_t position) const;
@@ -67,6 +69,7 @@ private:
     GBytes file_;
     std::string_view text_;
     std::uint64_t headerOffset_;
+    GAStreamMeasurer measurer_;
     std::vector<Found> objects_;
     std::vector<PackedObjects> packed_;
 
@@ -87,6 +90,9 @@ private:
     // The streams that should be compressed: those that are, and those that look encrypted.
     int compressed_ = 0;
     int disguised_ = 0;
+
+    // True when a stream has another length than it states.
+    bool hasWrongLength_ = false;
 
     std::uint64_t failures_ = 0;
 

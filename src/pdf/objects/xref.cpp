@@ -20,13 +20,21 @@ std::uint64_t FindHeader(std::string_view file)
 
 // ---- GAXRef
 
-const GAXRefEntry *GAXRef::FindInUse(std::uint32_t number) const
+const GAXRefEntry *GAXRef::FindPlace(std::uint32_t number) const
 {
     const std::size_t page = number / std::tuple_size_v<Page>;
-    if (page >= pages_.size() || !pages_[page])
-        return nullptr;
-    const GAXRefEntry &entry = (*pages_[page])[number % std::tuple_size_v<Page>];
-    return entry.kind >= GAXRefEntry::InUse ? &entry : nullptr;
+    return page < pages_.size() && pages_[page] ? &(*pages_[page])[number % std::tuple_size_v<Page>] : nullptr;
+}
+
+static bool isInUse(const GAXRefEntry &entry)
+{
+    return entry.kind == GAXRefEntry::InUse || entry.kind == GAXRefEntry::Compressed;
+}
+
+const GAXRefEntry *GAXRef::FindInUse(std::uint32_t number) const
+{
+    const GAXRefEntry *const entry = FindPlace(number);
+    return entry && isInUse(*entry) ? entry : nullptr;
 }
 
 const GAXRefEntry *GAXRef::Find(GAObjectID id) const
@@ -35,18 +43,48 @@ const GAXRefEntry *GAXRef::Find(GAObjectID id) const
     return entry && entry->generation == id.generation ? entry : nullptr;
 }
 
+bool GAXRef::IsLost(GAObjectID id) const
+{
+    const GAXRefEntry *const entry = FindPlace(id.number);
+    return entry && entry->kind == GAXRefEntry::Lost && entry->generation == id.generation;
+}
+
 std::uint16_t GAXRef::GetGeneration(std::uint32_t number) const
 {
     const GAXRefEntry *entry = FindInUse(number);
     return entry ? entry->generation : 0;
 }
 
+bool GAXRef::IsListed(std::uint32_t number) const
+{
+    const GAXRefEntry *const entry = FindPlace(number);
+    return entry && entry->kind != GAXRefEntry::Unknown;
+}
+
 bool GAXRef::LacksEntry(std::uint32_t number) const
 {
-    const std::size_t page = number / std::tuple_size_v<Page>;
-    const bool isListed =
-        page < pages_.size() && pages_[page] && (*pages_[page])[number % std::tuple_size_v<Page>].kind != GAXRefEntry::Unknown;
-    return number < size_ && !isListed;
+    return !areGapsFilled_ && number < size_ && !IsListed(number);
+}
+
+void GAXRef::FillGaps(const GAXRef &scanned)
+{
+    for (std::uint32_t number = 1; number < size_; ++number)
+        if (const GAXRefEntry *found = scanned.FindInUse(number); found && !IsListed(number))
+            Add(number, {.kind = GAXRefEntry::Lost, .generation = found->generation});
+    areGapsFilled_ = true;
+}
+
+void GAXRef::CompareWith(const GAXRef &declared)
+{
+    for (std::uint32_t number = 1; number <= declared.GetMaxObjectNumber(); ++number) {
+        const GAXRefEntry *const newest = declared.FindPlace(number);
+        if (!newest || newest->kind < GAXRefEntry::InUse)
+            continue;
+        const GAXRefEntry *const found = FindInUse(number);
+        const bool isOutdated = found && found->offset != newest->offset && found->states < newest->states;
+        if (!found || isOutdated)
+            Add(number, {.kind = GAXRefEntry::Lost, .generation = newest->generation}, true);
+    }
 }
 
 // A number of generation 0 was never freed, and the file may hold references to it that must stay null.
@@ -73,8 +111,7 @@ void GAXRef::Add(std::uint32_t number, const GAXRefEntry &entry, bool replace)
     if (!pages_[page])
         pages_[page] = std::make_unique<Page>();
     GAXRefEntry &place = (*pages_[page])[number % std::tuple_size_v<Page>];
-    const bool isOtherState =
-        place.kind >= GAXRefEntry::InUse && entry.kind >= GAXRefEntry::InUse && place.offset != entry.offset;
+    const bool isOtherState = isInUse(place) && isInUse(entry) && place.offset != entry.offset;
     const auto states = isOtherState && place.states < UINT8_MAX ? place.states + 1 : place.states;
     if (place.kind == GAXRefEntry::Unknown || replace)
         place = entry;
@@ -105,6 +142,7 @@ private:
 
     const GBytes &file_;
     std::string_view text_;
+    GAStreamMeasurer measurer_{text_};
     std::uint64_t end_;
     std::uint64_t sectionEnd_ = 0;
     GAXRef xref_;
@@ -273,7 +311,7 @@ GADict GAXRefReader::ReadStream(std::uint64_t offset)
         throw GASimpleException(GError::XRefNotFound);
     const GADict dict(object);
     const std::uint64_t start = parser.GetPosition();
-    const std::uint64_t end = GAStreamMeasurer(text_).FindEnd(start, dict.FindInteger(kNameLength));
+    const std::uint64_t end = measurer_.FindEnd(start, dict.FindInteger(kNameLength));
     sectionEnd_ = end;
     const GBytes data = file_.Part(start, end - start);
     const std::vector<GAFilter> filters = ReadFilters(dict);

@@ -7,7 +7,8 @@
 
 struct GAXRefEntry
 {
-    enum Kind : std::uint8_t { Unknown, Free, InUse, Compressed } kind = Unknown;
+    // The file should hold a lost object, but the table cannot tell where.
+    enum Kind : std::uint8_t { Unknown, Free, InUse, Compressed, Lost } kind = Unknown;
 
     // How many states of the object are known at different places. This is the newest one.
     std::uint8_t states = 1;
@@ -33,8 +34,10 @@ public:
     // go.
     static GAXRef ReadSections(const GBytes &file, std::span<const std::uint64_t> offsets);
 
-    // Returns null for a free or unknown number and for another generation.
+    // Returns null for a free, lost or unknown number and for another generation.
     const GAXRefEntry *Find(GAObjectID id) const;
+
+    bool IsLost(GAObjectID id) const;
 
     // Returns the generation of the object in use, or 0 when there is none.
     std::uint16_t GetGeneration(std::uint32_t number) const;
@@ -65,14 +68,25 @@ public:
     void Add(std::uint32_t number, const GAXRefEntry &entry, bool replace = false);
     void SetTrailer(GADict trailer) { trailer_ = std::move(trailer); }
 
+    // Enters as lost what a scan has found and this table does not mention. From then on it lacks no entry.
+    void FillGaps(const GAXRef &scanned);
+
+    // Enters as lost what the file declares and a scan has not found, or has found only in an older state.
+    void CompareWith(const GAXRef &declared);
+
 private:
     friend class GAXRefReader;
+
+    // Returns null for a number that has no place yet.
+    const GAXRefEntry *FindPlace(std::uint32_t number) const;
     const GAXRefEntry *FindInUse(std::uint32_t number) const;
+    bool IsListed(std::uint32_t number) const;
 
     using Page = std::array<GAXRefEntry, 256>;
     std::vector<std::unique_ptr<Page>> pages_;
     std::uint32_t maxNumber_ = 0;
     std::uint32_t size_ = 0;
+    bool areGapsFilled_ = false;
     bool hasClassicTable_ = false;
     std::uint64_t startXRef_ = 0;
     std::vector<std::uint64_t> revisionEnds_;
