@@ -111,11 +111,35 @@ TEST(JPEG, GivesBackNearlyWhatWasEncoded)
             const std::string data = run<GDCTEncode>(picture, GJPEGParams{20, 9, colors, transform, 95});
             EXPECT_LE(largestDifference(run<GDCTDecode>(data, transform), picture), 12) << colors << ' ' << transform;
             EXPECT_EQ(GDCTDecode(over(data)).GetParams().colors, colors);
-            EXPECT_EQ(run<GDCTDecode>(data.substr(0, data.size() - 20), transform).size(), picture.size());
+            for (const std::size_t missing : {0, 20}) {
+                GDCTDecode decoder(over(data.substr(0, data.size() - missing)), transform);
+                EXPECT_EQ(decoder.ReadAll(1000).size(), picture.size());
+                EXPECT_EQ(decoder.IsInputComplete(), missing == 0);
+            }
         }
     }
     EXPECT_EQ(errorOf([] { return run<GDCTDecode>("no picture"); }), GError::BadJPEG);
     EXPECT_EQ(errorOf([] { return run<GDCTEncode>("short", GJPEGParams{20, 9, 1}); }), GError::UnexpectedEnd);
+}
+
+TEST(JPEG2000, EveryOptionOfTheEncoderGivesTheSameImage)
+{
+    const GJPXEncodeOptions cases[] = {
+        {.progression = 4, .layerRates = {0.1, 0.4}},
+        {.imageLeft = 5, .imageTop = 9, .tilesLeft = 3, .tilesTop = 8},
+        {.resolutionLevels = 2, .tileWidth = 16, .tileHeight = 8, .codeBlockWidth = 4, .codeBlockHeight = 16},
+        {.precinctWidth = 64, .precinctHeight = 128, .transformsColors = false},
+        {.marksPacketStarts = true, .marksPacketHeaderEnds = true},
+        {.isLazy = true, .terminatesPasses = true, .hasSegmentationSymbols = true},
+        {.isVerticallyCausal = true, .terminatesPredictably = true, .resetsProbabilities = true},
+    };
+    const std::string picture = makeRamp(30, 17, 3);
+    std::set<std::string> files;
+    for (const GJPXEncodeOptions &options : cases) {
+        const std::string data = run<GJPXEncode>(picture, GJPXHeader{30, 17, 3, 8, 16, {}}, options);
+        EXPECT_TRUE(run<GJPXDecode>(data) == picture) << files.size();
+        EXPECT_TRUE(files.insert(data).second) << files.size();
+    }
 }
 
 TEST(JPEG2000, GivesBackWhatWasEncoded)
@@ -141,6 +165,16 @@ TEST(JPEG2000, GivesBackWhatWasEncoded)
                                      "0000000F 636F6C72 010001 00000010 00000000 6A703263 FF4FFF51");
     EXPECT_TRUE(run<GJPXEncode>(makeRamp(30, 17, 3), GJPXHeader{30, 17, 3, 8, 16, {}}).starts_with(head));
     EXPECT_EQ(errorOf([] { return run<GJPXDecode>("this is no picture"); }), GError::InvalidData);
+
+    GJPXHeader indexed{4, 1, 1, 8, 16, {}};
+    indexed.palette = {.columns = 3, .entries = "RedGrnBlu"};
+    indexed.mappings = {{0, true, 0}, {0, true, 1}, {0, true, 2}};
+    indexed.channels = {{0, 0, 1}, {1, 0, 2}, {2, 0, 3}};
+    GJPXDecode colored(over(run<GJPXEncode>(std::string("\0\2\1\0", 4), indexed)));
+    EXPECT_EQ(colored.ReadAll(100), "RedBluGrnRed");
+    EXPECT_EQ(colored.GetHeader().palette, indexed.palette);
+    EXPECT_EQ(colored.GetHeader().mappings, indexed.mappings);
+    EXPECT_EQ(colored.GetHeader().channels, indexed.channels);
 
     std::string huge = run<GJPXEncode>(makeRamp(30, 17, 1), GJPXHeader{30, 17, 1, 8});
     const std::string size = fromHex("0000001e 00000011");

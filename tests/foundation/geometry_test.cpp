@@ -65,6 +65,8 @@ TEST(Math, SolvesEquations)
     }
     std::array<double, 2> roots{};
     EXPECT_EQ(GMath::SolveQuadratic(0, 0, 0, roots), -1);
+    EXPECT_EQ(GMath::SolveLinear(0, 1, roots[0]), 0);
+    EXPECT_EQ(GMath::Sign(0) + GMath::Sign(-2), 0);
     EXPECT_TRUE(GMath::AlmostEqual(1000000, 1000001, 0.000001, true));
 }
 

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include <jerror.h>
 #include <jpeglib.h>
 
 #include <csetjmp>
@@ -13,6 +14,7 @@
 struct GJPEGErrors : jpeg_error_mgr
 {
     std::jmp_buf back;
+    bool isInputComplete = true;
 };
 
 namespace {
@@ -30,7 +32,10 @@ jpeg_error_mgr *prepare(GJPEGErrors &errors)
 {
     jpeg_std_error(&errors);
     errors.error_exit = [](j_common_ptr codec) { std::longjmp(static_cast<GJPEGErrors *>(codec->err)->back, 1); };
-    errors.output_message = [](j_common_ptr) {};
+    errors.emit_message = [](j_common_ptr codec, int) {
+        if (codec->err->msg_code == JWRN_JPEG_EOF)
+            static_cast<GJPEGErrors *>(codec->err)->isInputComplete = false;
+    };
     return &errors;
 }
 
@@ -112,6 +117,11 @@ GJPEGParams GDCTDecode::GetParams()
     imp_->Start(*source_);
     return {static_cast<int>(imp_->codec.output_width), static_cast<int>(imp_->codec.output_height),
             imp_->codec.output_components, imp_->colorTransform};
+}
+
+bool GDCTDecode::IsInputComplete() const
+{
+    return imp_->errors.isInputComplete;
 }
 
 bool GDCTDecode::Produce(std::string &out)

@@ -26,6 +26,9 @@ public:
     // Returns the size and the number of colours that the file states.
     GJPEGParams GetParams();
 
+    // False once the data have ended too early. What they lacked of the image is made up.
+    bool IsInputComplete() const;
+
 protected:
     bool Produce(std::string &out) override;
     void Restart() override;

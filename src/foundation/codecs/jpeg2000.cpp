@@ -1,5 +1,6 @@
 #include "foundation/codecs/jpeg2000.h"
 
+#include "foundation/codecs/jpeg2000_boxes.h"
 #include "foundation/errors/exception.h"
 #include "foundation/errors/limits.h"
 #include "foundation/streams/bits.h"
@@ -169,6 +170,8 @@ std::shared_ptr<const GJPXImage> decode(File &file, GJPXHeader &header)
     if (!opj_decode(codec.get(), stream.get(), image->image))
         throw GSimpleException(GError::InvalidData);
     header = describe(*image->image);
+    if (boxed)
+        ReadJPXBoxes(file.bytes, header);
     return image;
 }
 
@@ -243,10 +246,12 @@ void readPixels(GInStream &source, const GJPXHeader &header, opj_image_t &image)
     }
 }
 
-std::shared_ptr<GJPXImage> makeImage(const GJPXHeader &header)
+std::shared_ptr<GJPXImage> makeImage(const GJPXHeader &header, const GJPXEncodeOptions &options)
 {
     opj_image_cmptparm_t component{};
     component.dx = component.dy = 1;
+    component.x0 = options.imageLeft;
+    component.y0 = options.imageTop;
     component.w = header.width;
     component.h = header.height;
     component.prec = header.bitsPerComponent;
@@ -257,102 +262,67 @@ std::shared_ptr<GJPXImage> makeImage(const GJPXHeader &header)
                                     space == std::end(kColorSpaces) ? OPJ_CLRSPC_UNSPECIFIED : space->second);
     if (!image->image)
         throw GSimpleException(GError::CannotEncode);
-    image->image->x1 = header.width;
-    image->image->y1 = header.height;
+    image->image->x0 = options.imageLeft;
+    image->image->y0 = options.imageTop;
+    image->image->x1 = options.imageLeft + header.width;
+    image->image->y1 = options.imageTop + header.height;
     return image;
+}
+
+// The codec takes how many times smaller the data become. 0 stands for no loss.
+float toCompression(double rate)
+{
+    return rate > 0 ? static_cast<float>(1 / rate) : 0;
+}
+
+void chooseLayers(opj_cparameters_t &parameters, const GJPXEncodeOptions &options)
+{
+    const std::size_t earlier = std::min(options.layerRates.size(), std::size(parameters.tcp_rates) - 1);
+    parameters.cp_disto_alloc = 1;
+    for (std::size_t i = 0; i < earlier; ++i)
+        parameters.tcp_rates[i] = toCompression(options.layerRates[i]);
+    parameters.tcp_rates[earlier] = options.lossless ? 0 : toCompression(options.rate);
+    parameters.tcp_numlayers = static_cast<int>(earlier) + 1;
+}
+
+// Both are bits of the codestream.
+int getCodingStyle(const GJPXEncodeOptions &options)
+{
+    constexpr int hasPrecinctSizes = 1;
+    return hasPrecinctSizes | options.marksPacketStarts << 1 | options.marksPacketHeaderEnds << 2;
+}
+
+int getCodeBlockStyle(const GJPXEncodeOptions &options)
+{
+    return options.isLazy | options.resetsProbabilities << 1 | options.terminatesPasses << 2 | options.isVerticallyCausal << 3 |
+           options.terminatesPredictably << 4 | options.hasSegmentationSymbols << 5;
 }
 
 opj_cparameters_t makeParameters(const GJPXHeader &header, const GJPXEncodeOptions &options)
 {
     opj_cparameters_t parameters;
     opj_set_default_encoder_parameters(&parameters);
-    parameters.tcp_numlayers = 1;
-    parameters.cp_disto_alloc = 1;
+    chooseLayers(parameters, options);
     parameters.irreversible = !options.lossless;
-    parameters.tcp_rates[0] = options.lossless || options.rate <= 0 ? 0 : static_cast<float>(1 / options.rate);
     parameters.prog_order = static_cast<OPJ_PROG_ORDER>(std::clamp(options.progression, 0, 4));
-    const int smallestSide = std::min({header.width, header.height, options.tileSize});
+    const int smallestSide = std::min({header.width, header.height, options.tileWidth, options.tileHeight});
     parameters.numresolution = 1;
     while (parameters.numresolution < options.resolutionLevels && smallestSide >> parameters.numresolution > 0)
         ++parameters.numresolution;
     parameters.tile_size_on = OPJ_TRUE;
-    parameters.cp_tdx = parameters.cp_tdy = options.tileSize;
-    parameters.cblockw_init = parameters.cblockh_init = options.codeBlockSize;
-    parameters.csty = 1;
+    parameters.cp_tx0 = options.tilesLeft;
+    parameters.cp_ty0 = options.tilesTop;
+    parameters.cp_tdx = options.tileWidth;
+    parameters.cp_tdy = options.tileHeight;
+    parameters.cblockw_init = options.codeBlockWidth;
+    parameters.cblockh_init = options.codeBlockHeight;
+    parameters.csty = getCodingStyle(options);
+    parameters.mode = getCodeBlockStyle(options);
     parameters.res_spec = 1;
-    parameters.prcw_init[0] = parameters.prch_init[0] = options.precinctSize;
-    parameters.tcp_mct = header.components == 3;
+    parameters.prcw_init[0] = options.precinctWidth;
+    parameters.prch_init[0] = options.precinctHeight;
+    parameters.tcp_mct = header.components == 3 && options.transformsColors;
     return parameters;
-}
-
-std::string toBigEndian(std::uint32_t value)
-{
-    std::string bytes;
-    GBitWriter(bytes).Write(value, 32);
-    return bytes;
-}
-
-// A box is its length, its type and its body.
-std::string makeBox(std::string_view type, std::string_view body)
-{
-    constexpr std::uint32_t headBytes = 8;
-    return toBigEndian(headBytes + static_cast<std::uint32_t>(body.size())) + std::string(type) + std::string(body);
-}
-
-// Lists what a reader must know: codestreams of part 1, one of them, without animation or layers.
-std::string makeRequirements()
-{
-    // For each feature its number, and its bit in the masks.
-    constexpr std::pair<int, int> features[] = {{1, 0x80}, {5, 0x40}, {12, 0x20}, {18, 0x10}, {44, 0x08}};
-    constexpr int maskBytes = 1;
-    constexpr int allFeatures = 0xF8;
-    std::string body;
-    GBitWriter writer(body);
-    writer.Write(maskBytes, 8);
-    // The masks of what is needed to understand the file and to display it.
-    writer.Write(allFeatures, 8);
-    writer.Write(allFeatures, 8);
-    writer.Write(std::size(features), 16);
-    for (const auto &[number, mask] : features) {
-        writer.Write(number, 16);
-        writer.Write(mask, 8);
-    }
-    // There are no features of vendors.
-    writer.Write(0, 16);
-    return makeBox("rreq", body);
-}
-
-std::string makeSizeBox(const GJPXHeader &header)
-{
-    constexpr int waveletCompression = 7;
-    std::string body = toBigEndian(header.height) + toBigEndian(header.width);
-    GBitWriter writer(body);
-    writer.Write(header.components, 16);
-    writer.Write(header.bitsPerComponent - 1, 8);
-    writer.Write(waveletCompression, 8);
-    // The colour space is known, and nobody's rights are stated.
-    writer.Write(0, 16);
-    return makeBox("ihdr", body);
-}
-
-std::string makeColorBox(const GJPXHeader &header)
-{
-    // The method, a precedence of 0 and an exact approximation. Readers pass over profiles of the third method.
-    constexpr std::string_view byNumber("\1\0\1", 3);
-    constexpr std::string_view byProfile("\2\0\1", 3);
-    if (header.colorSpace > GJPXColorSpace::FromProfile)
-        return makeBox("colr", std::string(byNumber) + toBigEndian(header.colorSpace));
-    if (header.colorSpace == GJPXColorSpace::FromProfile && !header.iccProfile.empty())
-        return makeBox("colr", std::string(byProfile) + header.iccProfile);
-    return {};
-}
-
-// Returns all that stands before the codestream, which runs to the end of the file.
-std::string makeFileHeader(const GJPXHeader &header)
-{
-    constexpr std::string_view codestreamToTheEnd("\0\0\0\0jp2c", 8);
-    return makeBox("jP  ", "\r\n\x87\n") + makeBox("ftyp", "jp2 " + toBigEndian(0) + "jp2 jpxbjpx ") + makeRequirements() +
-           makeBox("jp2h", makeSizeBox(header) + makeColorBox(header)) + std::string(codestreamToTheEnd);
 }
 
 } // namespace
@@ -362,7 +332,7 @@ bool GJPXEncode::Produce(std::string &out)
     if (ended_)
         return false;
     checkSize(header_);
-    const auto image = makeImage(header_);
+    const auto image = makeImage(header_, options_);
     readPixels(*source_, header_, *image->image);
 
     File file{{}, 0, true};
@@ -375,7 +345,7 @@ bool GJPXEncode::Produce(std::string &out)
             !opj_end_compress(codec.get(), stream.get()))
             throw GSimpleException(GError::CannotEncode);
     }
-    out += makeFileHeader(header_) + file.bytes;
+    out += MakeJPXFileHeader(header_) + file.bytes;
     ended_ = true;
     return true;
 }

@@ -10,7 +10,12 @@ bool GMath::AlmostEqual(double a, double b, double tolerance, bool relative)
     return difference <= tolerance || (relative && difference <= tolerance * std::max(std::abs(a), std::abs(b)));
 }
 
-static int solveLinear(double a, double b, double &root)
+int GMath::Sign(double value)
+{
+    return value >= 0 ? 1 : -1;
+}
+
+int GMath::SolveLinear(double a, double b, double &root)
 {
     if (a == 0)
         return b == 0 ? -1 : 0;
@@ -21,7 +26,11 @@ static int solveLinear(double a, double b, double &root)
 int GMath::SolveQuadratic(double a, double b, double c, std::array<double, 2> &roots)
 {
     if (a == 0)
-        return solveLinear(b, c, roots[0]);
+        return SolveLinear(b, c, roots[0]);
+    if (c == 0) {
+        roots = {0, -b / a};
+        return 2;
+    }
     const double discriminant = b * b - 4 * a * c;
     if (discriminant < 0)
         return 0;
@@ -65,10 +74,19 @@ int GMath::SolveCubic(double a, double b, double c, double d, std::array<double,
     return 3;
 }
 
-static double valueAt(double t, double p0, double p1, double p2, double p3)
+double GMath::BezierValue(double t, double p0, double p1, double p2, double p3)
 {
     const double s = 1 - t;
     return s * s * s * p0 + 3 * t * s * s * p1 + 3 * t * t * s * p2 + t * t * t * p3;
+}
+
+GPoint GMath::BezierDerivative(double t, const std::array<GPoint, 4> &curve)
+{
+    const double s = 1 - t;
+    const auto slope = [s, t](double p0, double p1, double p2, double p3) {
+        return 3 * (-s * s * p0 + s * (1 - 3 * t) * p1 + t * (2 - 3 * t) * p2 + t * t * p3);
+    };
+    return {slope(curve[0].x, curve[1].x, curve[2].x, curve[3].x), slope(curve[0].y, curve[1].y, curve[2].y, curve[3].y)};
 }
 
 // Finds the range of one coordinate. It ends where the curve does, or where the coordinate turns back.
@@ -81,7 +99,7 @@ static void extend(double &low, double &high, double p0, double p1, double p2, d
     for (int i = 0; i < count; ++i) {
         if (turns[i] < 0 || turns[i] > 1)
             continue;
-        const double value = valueAt(turns[i], p0, p1, p2, p3);
+        const double value = GMath::BezierValue(turns[i], p0, p1, p2, p3);
         low = std::min(low, value);
         high = std::max(high, value);
     }

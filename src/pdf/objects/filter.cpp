@@ -142,8 +142,8 @@ static GADict describeJPXEncoder(const GJPXHeader &jpx, const GJPXEncodeOptions 
             {kNameHeight, jpx.height},
             {kNameColors, jpx.components},
             {kNameBitsPerComponent, jpx.bitsPerComponent},
-            {kNameTileHeight, options.tileSize},
-            {kNameTileWidth, options.tileSize},
+            {kNameTileHeight, options.tileHeight},
+            {kNameTileWidth, options.tileWidth},
             {kNameColorSpace, GAArray::Of({GADict{{kNameMethod, chooseJPXColorSpace(jpx)}}})}};
 }
 
