@@ -109,6 +109,26 @@ TEST(MultipleMaster, DesignIsClampedCompletedOrRefused)
     EXPECT_EQ(nameOfInstance(plainSample(), {}), "none");
 }
 
+TEST(MultipleMaster, SaysWhatItChangedAndWhyThereIsNoInstance)
+{
+    const std::tuple<std::string, GFDesign, std::string> cases[] = {
+        {"", {{"Weight", 5000}}, "lowering ABCMM's Weight to 900"},
+        {"/DesignVector [] def", {{"Weight", 300}}, "must specify ABCMM's Width coordinate"},
+        {"/WeightVector [0.5 0 0.4 0] def", {}, "ABCMM: bad conversion: weight vector doesn't sum to 1"},
+        {"/FontInfo 1 dict dup begin /BlendDesignPositions [[0 0][1 0][0 1][0.5 1]] def end def",
+         {{"Weight", 300}},
+         "ABCMM requires intermediate master conversion programs"},
+        {"/FontInfo 1 dict dup begin /BlendDesignMap [[][]] def end def", {}, "ABCMM: bad BlendDesignMap"},
+    };
+    for (const auto &[entries, design, expected] : cases) {
+        SampleType1 sample = multipleMasterSample();
+        sample.fontEntries += "\n" + entries;
+        std::vector<std::string> messages;
+        CreateMMInstance(sample.Write(), design, &messages);
+        EXPECT_GT(std::ranges::count(messages, expected), 0) << testing::PrintToString(messages);
+    }
+}
+
 TEST(MultipleMaster, ConversionProgramsGiveTheWeights)
 {
     SampleType1 sample = multipleMasterSample();

@@ -75,19 +75,29 @@ void AppendOperator(std::string &bytes, CharstringOp op)
     bytes += static_cast<char>(code >= kEscapedOperators ? code - kEscapedOperators : code);
 }
 
-std::string GetOperatorText(CharstringOp op)
+std::string_view GetOperatorName(CharstringOp op)
 {
-    // By value. The forms of the stem operators that go with hint masks are named like the plain ones.
     // clang-format off
     static constexpr std::string_view kNames[] = {
-        "", "hstem", "", "vstem", "vmoveto", "rlineto", "hlineto", "vlineto", "rrcurveto", "closepath", "callsubr", "return",
-        "escape", "hsbw", "endchar", "", "blend", "", "hstem", "hintmask", "cntrmask", "rmoveto", "hmoveto", "vstem",
-        "rcurveline", "rlinecurve", "vvcurveto", "hhcurveto", "shortint", "callgsubr", "vhcurveto", "hvcurveto", "dotsection",
-        "vstem3", "hstem3", "and", "or", "not", "seac", "sbw", "store", "abs", "add", "sub", "div", "load", "neg", "eq",
-        "callothersubr", "pop", "drop", "", "put", "get", "ifelse", "random", "mul", "", "sqrt", "dup", "exch", "index", "roll",
-        "", "", "setcurrentpoint", "hflex", "flex", "hflex1", "flex1"};
+        "error", "hstem", "UNKNOWN_2", "vstem", "vmoveto", "rlineto", "hlineto", "vlineto", "rrcurveto", "closepath", "callsubr",
+        "return", "escape", "hsbw", "endchar", "UNKNOWN_15", "blend", "UNKNOWN_17", "hstemhm", "hintmask", "cntrmask", "rmoveto",
+        "hmoveto", "vstemhm", "rcurveline", "rlinecurve", "vvcurveto", "hhcurveto", "shortint", "callgsubr", "vhcurveto",
+        "hvcurveto", "dotsection", "vstem3", "hstem3", "and", "or", "not", "seac", "sbw", "store", "abs", "add", "sub", "div",
+        "load", "neg", "eq", "callothersubr", "pop", "drop", "UNKNOWN_12_19", "put", "get", "ifelse", "random", "mul",
+        "UNKNOWN_12_25", "sqrt", "dup", "exch", "index", "roll", "UNKNOWN_12_31", "UNKNOWN_12_32", "setcurrentpoint", "hflex",
+        "flex", "hflex1", "flex1"};
     // clang-format on
+    const auto code = static_cast<std::size_t>(op);
+    return code < std::size(kNames) ? kNames[code] : std::string_view();
+}
+
+std::string GetOperatorText(CharstringOp op)
+{
     if (op == CharstringOp::Number)
         return "number";
-    return " " + std::string(kNames[static_cast<int>(op)]) + "\n";
+    // The stem operators that go with hint masks are named like the plain ones.
+    const std::string_view name = op == CharstringOp::HStemHM   ? "hstem"
+                                  : op == CharstringOp::VStemHM ? "vstem"
+                                                                : GetOperatorName(op);
+    return " " + std::string(name.starts_with("UNKNOWN") ? "" : name) + "\n";
 }

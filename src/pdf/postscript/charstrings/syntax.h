@@ -128,5 +128,8 @@ bool AppendSmallInteger(std::string &bytes, std::int32_t value);
 void AppendType1Integer(std::string &bytes, std::int32_t value);
 void AppendOperator(std::string &bytes, CharstringOp op);
 
+// Returns the name of an operator, or "UNKNOWN_" with its bytes for a command that neither format has. A number has none.
+std::string_view GetOperatorName(CharstringOp op);
+
 // Returns the operator as error texts show it: its name between a blank and a line feed.
 std::string GetOperatorText(CharstringOp op);

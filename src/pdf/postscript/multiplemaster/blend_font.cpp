@@ -57,7 +57,10 @@ void replaceUniqueID(FontDictionaries &dicts, std::span<const double> design)
 class BlendFont
 {
 public:
-    BlendFont(Type1Font &font, std::span<const double> weights) : font_(font), weights_(weights) {}
+    BlendFont(Type1Font &font, std::span<const double> weights, FacetMMSpace::Messages &messages)
+        : font_(font), weights_(weights), messages_(messages)
+    {
+    }
 
     void InterpolateDictionaries()
     {
@@ -71,6 +74,9 @@ public:
         InterpolateForceBold();
         for (const std::string_view key : {"UnderlinePosition", "UnderlineThickness", "ItalicAngle"})
             InterpolateNumber(&FontDictionaries::fontInfo, key);
+        ReportLeftovers(&FontDictionaries::font, {"Private", "FontInfo", "ConvertDesignVector", "NormalizeDesignVector"},
+                        "Blend");
+        ReportLeftovers(&FontDictionaries::privateDict, {"Erode", "BuildCharArray"}, "BlendPrivate");
     }
 
 private:
@@ -92,8 +98,27 @@ private:
     void InterpolateNumber(Dict dict, std::string_view key)
     {
         static constexpr double kAlmostHalf = 0.49;
-        if (const std::optional<double> value = Weigh(ReadNumbers(GetMasterValues(dict, key)).value_or(std::vector<double>())))
-            (font_.dicts.*dict).Set(key, WriteValue(key == "BlueFuzz" ? std::trunc(*value + kAlmostHalf) : *value));
+        static constexpr double kTolerance = 0.001;
+        const std::optional<double> value = Weigh(ReadNumbers(GetMasterValues(dict, key)).value_or(std::vector<double>()));
+        if (!value)
+            return;
+        const double stored = key == "BlueFuzz" ? std::trunc(*value + kAlmostHalf) : *value;
+        if (std::abs(stored - *value) >= kTolerance)
+            messages_.push_back("interpolated " + std::string(key) + " should be an integer (it is " + WriteValue(*value) + ")");
+        Store(dict, key, WriteValue(stored));
+    }
+
+    void Store(Dict dict, std::string_view key, std::string value)
+    {
+        (font_.dicts.*dict).Set(key, std::move(value));
+        (font_.blend.*dict).Remove(key);
+    }
+
+    void ReportLeftovers(Dict dict, std::initializer_list<std::string_view> expected, std::string_view name)
+    {
+        for (const std::string &key : (font_.blend.*dict).GetKeys())
+            if (std::ranges::find(expected, key) == expected.end())
+                messages_.push_back("didn't interpolate " + key + " in " + std::string(name));
     }
 
     void InterpolateList(Dict dict, std::string_view key)
@@ -107,7 +132,7 @@ private:
                 return;
             values.push_back(*Weigh(masters));
         }
-        (font_.dicts.*dict).Set(key, WriteValues(values));
+        Store(dict, key, WriteValues(values));
     }
 
     void RoundBox()
@@ -128,11 +153,12 @@ private:
             return;
         std::vector<double> values(flags->size());
         std::ranges::transform(*flags, values.begin(), [](std::string_view flag) { return flag == "true"; });
-        font_.dicts.privateDict.Set("ForceBold", *Weigh(values) >= *threshold ? "true" : "false");
+        Store(&FontDictionaries::privateDict, "ForceBold", *Weigh(values) >= *threshold ? "true" : "false");
     }
 
     Type1Font &font_;
     std::span<const double> weights_;
+    FacetMMSpace::Messages &messages_;
 };
 
 } // namespace
@@ -143,19 +169,22 @@ bool IsMultipleMaster(std::string_view program)
     return program.substr(0, program.find("currentfile eexec")).find("/BlendDesignPositions") != program.npos;
 }
 
-std::optional<std::string> CreateMMInstance(std::string_view program, const std::map<std::string, int> &design)
+std::optional<std::string> CreateMMInstance(std::string_view program, const std::map<std::string, int> &design,
+                                            std::vector<std::string> *messages)
 {
+    std::vector<std::string> unheard;
+    std::vector<std::string> &heard = messages ? *messages : unheard;
     Facet::Type1Font font = Facet::Type1Font::Read(program);
-    const std::optional<Facet::FacetMMSpace> space = Facet::FacetMMSpace::Of(font);
+    const std::optional<Facet::FacetMMSpace> space = Facet::FacetMMSpace::Of(font, heard);
     if (!space || font.GetName().empty() || font.glyphs.empty())
         return {};
-    const std::optional<std::vector<double>> coordinates = space->GetDesignVector(design);
-    const std::optional<std::vector<double>> weights = coordinates ? space->GetWeights(*coordinates) : std::nullopt;
+    const std::optional<std::vector<double>> coordinates = space->GetDesignVector(design, heard);
+    const std::optional<std::vector<double>> weights = coordinates ? space->GetWeights(*coordinates, heard) : std::nullopt;
     if (!weights)
         return {};
     Facet::renameAfterDesign(font, *coordinates, space->GetAxisTypes());
     Facet::replaceUniqueID(font.dicts, *coordinates);
-    Facet::BlendFont(font, *weights).InterpolateDictionaries();
+    Facet::BlendFont(font, *weights, heard).InterpolateDictionaries();
     Facet::BlendCharstrings(font, *weights);
     return font.Write();
 }

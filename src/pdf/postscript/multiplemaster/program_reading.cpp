@@ -218,6 +218,14 @@ std::string_view Definitions::Get(std::string_view key) const
     return found == values_.end() ? std::string_view() : found->second;
 }
 
+std::vector<std::string> Definitions::GetKeys() const
+{
+    std::vector<std::string> keys;
+    for (const auto &[key, value] : values_)
+        keys.push_back(key);
+    return keys;
+}
+
 Type1Font Type1Font::Read(std::string_view program)
 {
     return ProgramReader(false).Read(program);

@@ -19,6 +19,7 @@ public:
     void Set(std::string_view key, std::string value) { values_[std::string(key)] = std::move(value); }
     void Remove(std::string_view key) { values_.erase(std::string(key)); }
     std::size_t GetCount() const { return values_.size(); }
+    std::vector<std::string> GetKeys() const;
 
 private:
     std::map<std::string, std::string, std::less<>> values_;
