@@ -39,12 +39,18 @@ InstalledProgram readRecord(const QSettings &file)
     program.fileTypes = file.value(u"FileTypes"_s).toStringList();
     program.settings = file.value(u"Settings"_s).toStringList();
     program.bridge = besideFile(file.value(u"Bridge"_s).toString(), file.fileName());
+    program.needs = file.value(u"Needs"_s).toString();
     return program;
 }
 
 bool runs(const QString &path)
 {
     return QFileInfo(path).isFile() && QFileInfo(path).isExecutable();
+}
+
+bool isComplete(const InstalledProgram &program)
+{
+    return runs(program.path) && (program.needs.isEmpty() || runs(program.needs));
 }
 
 std::optional<InstalledProgram> firstProgram(const QString &word, QStringList InstalledProgram::*words)
@@ -76,7 +82,7 @@ QList<InstalledProgram> installedPrograms(const QString &name)
             file.beginGroup(section);
             const InstalledProgram program = readRecord(file);
             file.endGroup();
-            if (runs(program.path) && (name.isEmpty() || program.name.compare(name, Qt::CaseInsensitive) == 0))
+            if (isComplete(program) && (name.isEmpty() || program.name.compare(name, Qt::CaseInsensitive) == 0))
                 programs.append(program);
         }
     }

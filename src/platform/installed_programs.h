@@ -28,9 +28,11 @@ struct InstalledProgram
     QStringList settings;
     // The command that answers for its ProgIDs; see automation.h.
     QString bridge;
+    // Another program without which it can't work.
+    QString needs;
 };
 
-// The records of that name, or all of them, the newest first. Those whose program is gone are left out.
+// The records of that name, or all of them, the newest first. Those whose program, or what it needs, is gone are left out.
 [[nodiscard]] QList<InstalledProgram> installedPrograms(const QString &name = {});
 
 // The newest application that lists the ProgID.

@@ -56,6 +56,12 @@ TEST_P(Converter, MakesSoundPdfOfRealPostScript)
     }
 }
 
+TEST_P(Converter, EmbedsTheFontsThatEveryPrinterHas)
+{
+    EXPECT_EQ(process("a.ps", "%!PS\n/Helvetica 20 selectfont 72 72 moveto (one) show showpage\n"), JobResult::Finalize);
+    EXPECT_TRUE(results().value("a.pdf").contains("/FontFile"));
+}
+
 TEST_P(Converter, TakesAJobWithTheLongestName)
 {
     EXPECT_EQ(process(QString(252, 'n') + ".ps", page), JobResult::Finalize);
@@ -105,6 +111,20 @@ TEST_F(Distiller, FollowsItsSettingsFile)
     use("Distiller", {{"JobOption", "/missing"}});
     EXPECT_EQ(process("a.ps", page), JobResult::Discard);
     EXPECT_EQ(reason(), "PDF settings file '%1' does not exist <- /missing");
+}
+
+TEST_F(Distiller, TakesNoFileOfAnImportedFlowForItsOwnSettings)
+{
+    const QString draft =
+        write(root.filePath("packaged"), "<< /BeginPage { pop /Courier 9 selectfont 9 9 moveto (DRAFT) show } >> "
+                                         "setpagedevice");
+    for (const QString name : {"Press Quality", "Ours"}) {
+        use("InDesign");
+        EXPECT_TRUE(plugin->importProperty('[' + name + ']', draft));
+        use("Distiller", {{"JobOption", name}});
+        EXPECT_EQ(process("a.ps", page), JobResult::Finalize);
+        EXPECT_EQ(resultWords(), name == "Ours" ? "Hello press DRAFT" : "Hello press");
+    }
 }
 
 TEST_F(Distiller, WarnsWhenAnotherFontWasUsed)

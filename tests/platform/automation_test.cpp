@@ -44,7 +44,8 @@ void installDesk()
     bridge.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
     records.write("[Desk]\nVersion=8\nPath=/bin/sh\nProgIDs=Desk.Application, Desk.Old\nBridge=desk\n"
                   "[Desk#2]\nVersion=9\nPath=/bin/cat\nFileTypes=Corvane.desk\n"
-                  "[Gone]\nPath=/none/such\nProgIDs=Gone.Application\n");
+                  "[Gone]\nPath=/none/such\nProgIDs=Gone.Application\n"
+                  "[Gone#2]\nPath=/bin/sh\nNeeds=/none/such\nProgIDs=Gone.Application\n");
 }
 
 QString failureOf(const DispatchPtr &object, const QString &member)
