@@ -25,6 +25,11 @@ TEST_F(AdobeConfigurator, EachChoiceReachesTheApplication)
         {"Photoshop", {{"SaveAs", "PNG"}}, "a.PDF", "a.png", "kind=openPDF resolution=300 mode=RGB antiAlias=true\nkind=PNG"},
         {"Photoshop", {{"SaveAs", "Photoshop Raw"}, {"OpenAutomaticColorSpace", "Gray"}}, "a.eps", "a.raw", "mode=GRAYSCALE"},
         {"Photoshop", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Press]"}}, "a.tif", "a.pdf", "presetFile=Press"},
+        {"Photoshop",
+         {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Press Quality]"}, {"AdobeAppLang", "German"}},
+         "a.tif",
+         "a.pdf",
+         "presetFile=Druckausgabequalität"},
         {"Photoshop", {{"SaveAs", "Photoshop EPS"}}, "a.tif", "a.eps", "preview=EIGHTBITTIFF embedColorProfile=true"},
         {"Photoshop", {{"SaveAs", "JPEG"}, {"IncludeICCProfile", "No"}}, "a.tif", "a.jpg", "quality=5 embedColorProfile=false"},
         {"Photoshop", {{"SaveAs", "TIFF"}, {"TIFFCompression", "LZW"}}, "a.jpg", "a.tif", "imageCompression=TIFFLZW"},
@@ -212,6 +217,8 @@ TEST_F(AdobeConfigurator, ThePathChoosesAmongInstallations)
     plugin->setApplicationPath(standIns.folderOf("Old") + "/Old");
     EXPECT_EQ(process("a.tif"), JobResult::Discard);
     EXPECT_TRUE(reason().startsWith("Adobe Photoshop does not support non-local encoding"));
+    plugin->setApplicationPath("/bin/sh");
+    EXPECT_FALSE(plugin->isReadyForUse()) << "Nothing tells how to reach it.";
 }
 
 TEST_F(AdobeConfigurator, AnAbortEndsAnApplicationThatRanAlready)

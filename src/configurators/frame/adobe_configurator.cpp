@@ -52,9 +52,10 @@ void IAdobeConfigurator::setApplicationPath(const QString &path)
     const auto chosen = std::ranges::find(recorded, path, &Installation::path);
     const std::lock_guard lock(m_mutex);
     m_selected.path = path;
-    if (chosen != recorded.end())
+    // Jobs reach the application through the bridge in its record.
+    applicationFound = chosen != recorded.end();
+    if (applicationFound)
         m_selected.progId = chosen->progId;
-    applicationFound = QFileInfo(path).isFile();
 }
 
 bool IAdobeConfigurator::isNewerThanOldest() const

@@ -59,7 +59,8 @@ public:
     bool isSettableAppPath() const override { return true; }
     QString getApplicationPath() const override;
 
-    // Chooses the recorded installation whose program lies at that path.
+    // Chooses the recorded installation whose program lies at that path. Any other path leaves the element without its
+    // application.
     void setApplicationPath(const QString &path) override;
 
     QStringList getData(const QString &property, ZECore::ILogInterface &log, const QString &argument) override;

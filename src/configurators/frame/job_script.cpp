@@ -1,6 +1,7 @@
 #include "configurators/frame/job_script.h"
 
 #include "configurators/frame/configurator.h"
+#include "corekit/element/preset_names.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/text/encode.h"
 #include "env/xml_key.h"
@@ -56,6 +57,8 @@ QString JobScript::assignment(const FlowObjectField &field) const
         return u"%1 = %2;\n"_s.arg(variable, value == XMLValues::YES ? u"true"_s : u"false"_s);
     if (type == XMLValues::NUMBER && number.match(value).hasMatch())
         return u"%1 = %2;\n"_s.arg(variable, value);
+    if (field.getName() == XMLKey::ADOBEPDFPRESET)
+        return assign(variable, presetNameIn(m_run.element().getFieldAsString(XMLKey::ADOBEAPPLANG), value));
     return assign(variable, value);
 }
 

@@ -1,4 +1,5 @@
 // The properties of what is selected, and what becomes of an edit there.
+#include "corekit/element/preset_names.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_samples.h"
 #include "designer/canvas/flow_view.h"
@@ -38,6 +39,12 @@ public:
     QString fieldAttribute(const QString &tag, const QString &attribute) const override
     {
         return definitionOf(object()).getField(tag).getProperty(attribute);
+    }
+    QString presetDisplayName() const override
+    {
+        const FlowObject element = object();
+        return ZECore::presetNameIn(element.getFieldAsString(XMLKey::ADOBEAPPLANG),
+                                    element.getFieldAsString(XMLKey::ADOBEPDFPRESET));
     }
 
     bool checkValue(const QString &tag, QString &reason) const override

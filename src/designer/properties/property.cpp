@@ -169,9 +169,10 @@ QString IProperty::toolTip() const
     QString text = u"<p>"_s + paragraph(described) + u"</p>"_s;
     if (const QString whole = summary(); !whole.isEmpty())
         text += u"<p><i>"_s + paragraph(whole.left(mostSummaryCharacters)) + u"</i></p>"_s;
-    // We hand a preset to its application under this name, whatever the application's language.
-    if (m_owner && tag() == XMLKey::ADOBEPDFPRESET && editor() == XMLValues::EDITOR_ASKPLUGIN && !value().isEmpty())
-        text += u"<p><i>("_s + paragraph(value()) + u")</i></p>"_s;
+    // A job hands the preset to the application under this name.
+    const bool isPreset = m_owner && tag() == XMLKey::ADOBEPDFPRESET && editor() == XMLValues::EDITOR_ASKPLUGIN;
+    if (const QString preset = isPreset ? m_owner->presetDisplayName() : QString(); !preset.isEmpty())
+        text += u"<p><i>("_s + paragraph(preset) + u")</i></p>"_s;
     QString reason;
     if (m_owner && !m_owner->checkValue(tag(), reason))
         text += u"<p><b>"_s + paragraph(tr("WARNING: ") + reason) + u"</b></p>"_s;

@@ -54,6 +54,9 @@ public:
     // An attribute of the field as the element's definition has it, whatever the flow says.
     virtual QString fieldAttribute(const QString & /*tag*/, const QString & /*attribute*/) const { return {}; }
 
+    // The name that the element's application has for its PDF preset.
+    virtual QString presetDisplayName() const { return {}; }
+
     // True when a typed value is taken even if it does not fit its type, because checkValue() reports it.
     virtual bool keepsWrongValues() const { return false; }
 

@@ -379,11 +379,15 @@ TEST(Properties, AnEditThatComesTooLateIsNotLostInSilence)
     settle();
 }
 
-TEST(Properties, TheToolTipOfAPdfPresetNamesIt)
+TEST(Properties, TheToolTipOfAPdfPresetNamesItAsItsApplicationDoes)
 {
-    const GuiLib::IProperty preset({.tag = u"AdobePDFPreset"_s, .editors = u"askplugin"_s, .value = u"Press <Quality>"_s},
-                                   std::make_shared<IPropertyParent>());
-    EXPECT_TRUE(preset.toolTip().contains("(Press &lt;Quality&gt;)"_L1)) << preset.toolTip();
+    struct Owner : IPropertyParent
+    {
+        QString presetDisplayName() const override { return u"[Press <Quality>]"_s; }
+    };
+    const GuiLib::IProperty preset({.tag = u"AdobePDFPreset"_s, .editors = u"askplugin"_s, .value = u"any"_s},
+                                   std::make_shared<Owner>());
+    EXPECT_TRUE(preset.toolTip().contains("([Press &lt;Quality&gt;])"_L1)) << preset.toolTip();
 }
 
 TEST(Properties, ValuesAreShownAsPeopleReadThem)
