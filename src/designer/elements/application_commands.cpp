@@ -25,11 +25,13 @@ ApplicationCommands::ApplicationCommands(ElementCatalogue &catalogue, OstrelConn
 QFuture<void> ApplicationCommands::search(QStringList ids)
 {
     const ZECore::Lease hold = m_dialog.hold(tr("searching for application"));
+    m_catalogue.setSearched(ids, true);
     for (qsizetype i = 0; i < ids.size(); ++i) {
         if (ids.size() > 1)
             m_dialog.setOperation(tr("searching for application %1 of %2").arg(i + 1).arg(ids.size()));
         const auto path = co_await m_connection.searchForApplication(ids[i]);
         if (!path) {
+            m_catalogue.setSearched(ids, false);
             explainSilence(tr("Search for application"));
             co_return;
         }

@@ -155,6 +155,16 @@ void ElementCatalogue::setApplication(const QString &id, const QString &path)
             continue;
         type.applicationPath = path;
         type.available = isPath(path);
+        type.isSearched = false;
+    }
+    emit changed();
+}
+
+void ElementCatalogue::setSearched(const QStringList &ids, bool isSearched)
+{
+    for (ElementType &type : m_types) {
+        if (ids.contains(type.id))
+            type.isSearched = isSearched;
     }
     emit changed();
 }

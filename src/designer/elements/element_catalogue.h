@@ -28,6 +28,9 @@ struct ElementType
 
     QString applicationPath;
 
+    // The server is searching for the application.
+    bool isSearched = false;
+
     // True when a script or a plug-in stands behind the element, which the server can ask about its values.
     bool isScripted = false;
 
@@ -55,6 +58,9 @@ public:
 
     // An empty path means that the application was not found.
     void setApplication(const QString &id, const QString &path);
+
+    // Tells that a search for the applications of these types has begun, or has ended for all of them.
+    void setSearched(const QStringList &ids, bool isSearched);
 
     // In the order of the tool box.
     QStringList groups() const;

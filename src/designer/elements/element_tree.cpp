@@ -13,6 +13,7 @@
 #include <QHeaderView>
 #include <QMenu>
 #include <QMimeData>
+#include <QPainter>
 #include <QUrl>
 
 using namespace Qt::StringLiterals;
@@ -113,14 +114,26 @@ QTreeWidgetItem *ElementTree::addGroup(const QString &name)
     return group;
 }
 
+QIcon ElementTree::pictureFor(const ElementType &type) const
+{
+    if (type.available && !type.isSearched)
+        return type.picture();
+    QPixmap picture = type.picture().pixmap(iconSize(), devicePixelRatio(), type.available ? QIcon::Normal : QIcon::Disabled);
+    if (type.isSearched) {
+        const QSize mark = iconSize() * 2 / 3;
+        QPainter(&picture).drawPixmap(iconSize().width() - mark.width(), iconSize().height() - mark.height(),
+                                      GuiLib::icon(u"search"_s).pixmap(mark, devicePixelRatio()));
+    }
+    return picture;
+}
+
 void ElementTree::addRow(QTreeWidgetItem *group, const ElementType &type)
 {
     if (!type.available && isSet(hideKey))
         return;
     auto *row = group ? new QTreeWidgetItem(group) : new QTreeWidgetItem(this);
     row->setText(0, type.shownName());
-    row->setIcon(0,
-                 type.available ? type.picture() : QIcon(type.picture().pixmap(iconSize(), devicePixelRatio(), QIcon::Disabled)));
+    row->setIcon(0, pictureFor(type));
     row->setToolTip(0, u"<span>"_s + GuiLib::translateWithContext("ElementTooltip", type.description).toHtmlEscaped() +
                            u"</span>"_s);
     row->setData(0, typeRole, type.id);

@@ -49,6 +49,7 @@ protected:
 
 private:
     void addRow(QTreeWidgetItem *group, const ElementType &type);
+    QIcon pictureFor(const ElementType &type) const;
     QTreeWidgetItem *addGroup(const QString &name);
     void addFavouriteCommands(QMenu &menu, const QString &id);
     void addApplicationCommands(QMenu &menu, const ElementType &type);

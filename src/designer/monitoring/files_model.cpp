@@ -286,7 +286,8 @@ QIcon FilesModel::iconOf(const Node &node, int column) const
     if (!node.file.isFolder)
         return GuiLib::icon(u"file"_s);
     const bool isJob = !node.prefix.isEmpty() && (!node.job || node.job->jobTicketIsValid);
-    return GuiLib::icon(isJob ? u"folder-job"_s : u"folder"_s);
+    const bool isOpen = node.id != 0;
+    return GuiLib::icon(!isJob ? u"folder"_s : isOpen ? u"folder-job-open"_s : u"folder-job"_s);
 }
 
 QVariant FilesModel::headerData(int section, Qt::Orientation, int role) const
