@@ -1,4 +1,6 @@
 // Every test has an empty installation in a temporary folder, and an application object.
+#include "platform/number_format.h"
+
 #include <gtest/gtest.h>
 
 #include <QDir>
@@ -53,5 +55,6 @@ int main(int argc, char **argv)
     ::testing::InitGoogleTest(&argc, argv);
     ::testing::UnitTest::GetInstance()->listeners().Append(new FreshRoot(root.path()));
     TestApplication application(argc, argv);
+    platform::keepDecimalPoint(); // as our programs do
     return RUN_ALL_TESTS();
 }

@@ -1,5 +1,6 @@
 #include "designer/shell/start_up.h"
 #include "designer/shell/workspace_core.h"
+#include "platform/number_format.h"
 
 #include <QApplication>
 
@@ -11,6 +12,7 @@ int main(int argc, char **argv)
     // long to read.
     mallopt(M_ARENA_MAX, 1);
     QApplication application(argc, argv);
+    platform::keepDecimalPoint();
     Pictora::StartUp start(application);
     if (start.handedOver())
         return 0;

@@ -1,6 +1,7 @@
 // Runs the server's JavaScript, one script at a time. Qt's engine does not survive every script: endless recursion through a
 // built-in function overflows its stack, and it has no limit for memory. Here that ends one script, and not the server.
 #include "platform/helper_process.h"
+#include "platform/number_format.h"
 #include "scriptrunner/session.h"
 
 #include <QCoreApplication>
@@ -29,6 +30,7 @@ int main(int argc, char *argv[])
     enlargeEngineStacks();
     const auto channel = platform::becomeHelper(Session::interrupt, memoryOfOneScript);
     const QCoreApplication application(argc, argv);
+    platform::keepDecimalPoint();
     Server server(*channel);
     server.classes = server.receive().items.value(0).toMap();
     do

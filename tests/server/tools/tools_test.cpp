@@ -104,10 +104,10 @@ const ToolCase toolCases[] = {
      {},
      {{"my style%20/s.xsl", stylesheet(R"(<xsl:import href="../für alle/b.xsl"/>)")},
       {"für alle/b.xsl", stylesheet(R"(<xsl:include href="c d.xsl"/>)")},
-      {"für alle/c d.xsl", stylesheet(printing("document('../Preise für 7.xml')"))},
+      {"für alle/c d.xsl", stylesheet(printing("document('../Preise für 7.xml') div 4"))},
       {"Preise für 7.xml", "<price>9</price>"},
       {"in/a.xml", "<job/>"}},
-     {{"a.txt", "9"}}},
+     {{"a.txt", "2.25"}}}, // with a point in every country
     {"XsltRefusesAFileThatOnlyTheJobNames",
      "XSLTTransform",
      {},
