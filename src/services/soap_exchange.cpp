@@ -35,18 +35,14 @@ struct Exchange
     const std::stop_token stop;
     const std::function<bool(const std::string &)> &admit;
     size_t limitAfterLogin = 0;
-    decltype(soap::fdimewrite) writeAttachment = nullptr;
     size_t limit = bytesWithoutLogin;
     size_t received = 0;
     bool beginsWithMethod = false;
     bool isLoggedIn = false;
     bool isOverLimit = false;
 
-    // After a failed write gSOAP goes on to the next DIME record from the wrong place, and forgets the error.
-    int attachmentError = SOAP_OK;
-
-    // The newest of gSOAP's allocations when the content of the attachment began.
-    std::optional<const void *> allocationBeforeContent = {};
+    // While we read the body, and not gSOAP.
+    bool isReadingBody = false;
 
     // gSOAP reads on until the XML is complete. If a body breaks off, the client would wait for our answer while we wait for
     // the rest, so reading ends where the body does.
@@ -75,7 +71,7 @@ int refuseBrowsers(soap *context, const char *key, const char *value)
     return defaultHooks().fparsehdr(context, key, value);
 }
 
-// gSOAP would keep MIME parts and inflated bodies in memory, and DIME attachments too unless the service has hooks for them.
+// gSOAP would keep MIME parts and inflated bodies in memory.
 int checkBody(soap *context, const Exchange &exchange)
 {
     const int mode = context->mode | context->imode;
@@ -84,85 +80,225 @@ int checkBody(soap *context, const Exchange &exchange)
     const bool isTooLarge = !hasAttachments && context->length > exchange.limit;
     if (!exchange.isLoggedIn && (hasAttachments || isUnsupported || isTooLarge))
         return SOAP_PROHIBITED;
-    if (isUnsupported || (hasAttachments && !context->fdimewriteopen))
+    if (isUnsupported || (hasAttachments && !exchange.service.beginAttachment))
         return UnsupportedMediaType;
     return isTooLarge ? int(PayloadTooLarge) : SOAP_OK;
 }
 
-// Reads a body at once and without the framing of HTTP.
+// Reads a body without the framing of HTTP.
 class BodyReader
 {
 public:
-    explicit BodyReader(soap *context) : m_context(context) {}
-
-    // None when the body breaks off or is over the limit.
-    std::optional<std::string> read()
+    explicit BodyReader(soap *context)
+        : m_context(context), m_isChunked((context->imode & SOAP_IO) == SOAP_IO_CHUNK), m_left(m_isChunked ? 0 : context->length)
     {
-        std::string body;
-        if ((m_context->imode & SOAP_IO) != SOAP_IO_CHUNK)
-            return append(m_context->length, body) ? std::optional(body) : std::nullopt;
-        std::optional<size_t> size = chunkSize();
-        while (size && *size > 0)
-            size = append(*size, body) && readLine() == std::string() ? chunkSize() : std::nullopt;
-        return size && readLine() ? std::optional(body) : std::nullopt;
     }
 
+    // The next piece, at most so long. Empty at the end of the body, and when it breaks off or is over the limit.
+    std::string_view next(size_t size)
+    {
+        const bool hasMore = m_left > 0 || (m_isChunked && !m_isAtEnd && beginChunk());
+        if (!hasMore || !fillBuffer())
+            return {};
+        const size_t length = std::min({size, m_left, m_context->buflen - m_context->bufidx});
+        const std::string_view piece(m_context->buf + m_context->bufidx, length);
+        m_context->bufidx += length;
+        m_left -= length;
+        m_hasBegun = true;
+        return piece;
+    }
+
+    // Answers whether there were so many bytes.
+    bool append(size_t size, std::string &text)
+    {
+        while (size > 0) {
+            const std::string_view piece = next(size);
+            if (piece.empty())
+                return false;
+            text += piece;
+            size -= piece.size();
+        }
+        return true;
+    }
+
+    // Call it when next() has returned nothing.
+    bool isWhole() const { return m_left == 0 && (m_isAtEnd || !m_isChunked); }
+
 private:
-    int next()
+    bool fillBuffer()
     {
         if (m_context->bufidx >= m_context->buflen) {
             m_context->bufidx = 0;
             m_context->buflen = m_context->frecv(m_context, m_context->buf, sizeof m_context->buf);
         }
-        return m_context->buflen ? static_cast<unsigned char>(m_context->buf[m_context->bufidx++]) : EOF;
-    }
-
-    bool append(size_t size, std::string &body)
-    {
-        for (int byte = 0; size > 0 && (byte = next()) != EOF; --size)
-            body += char(byte);
-        return size == 0;
+        return m_context->buflen > 0;
     }
 
     std::optional<std::string> readLine()
     {
         constexpr size_t longestLine = 1000;
         std::string line;
-        for (int byte = next(); byte != '\n'; byte = next()) {
-            if (byte == EOF || line.size() == longestLine)
-                return std::nullopt;
-            line += char(byte);
+        while (fillBuffer() && line.size() < longestLine) {
+            const char byte = m_context->buf[m_context->bufidx++];
+            if (byte != '\n') {
+                line += byte;
+                continue;
+            }
+            if (line.ends_with('\r'))
+                line.pop_back();
+            return line;
         }
-        if (line.ends_with('\r'))
-            line.pop_back();
-        return line;
+        return std::nullopt;
     }
 
-    std::optional<size_t> chunkSize()
+    // False behind the last chunk, too.
+    bool beginChunk()
     {
         constexpr int hexadecimal = 16;
+        if (m_hasBegun && readLine() != std::string())
+            return false;
         const std::string line = readLine().value_or(std::string());
-        size_t size = 0;
-        const auto result = std::from_chars(line.data(), line.data() + line.size(), size, hexadecimal);
-        return result.ec == std::errc() ? std::optional(size) : std::nullopt;
+        const auto result = std::from_chars(line.data(), line.data() + line.size(), m_left, hexadecimal);
+        if (result.ec != std::errc())
+            return false;
+        m_isAtEnd = m_left == 0 && readLine();
+        return m_left > 0;
     }
 
     soap *const m_context;
+    const bool m_isChunked;
+
+    // Of the body, or of the present chunk.
+    size_t m_left;
+    bool m_hasBegun = false;
+    bool m_isAtEnd = false;
 };
 
-int editXml(soap *context, Exchange &exchange)
+// A message with attachments consists of DIME records. The first one is the XML.
+class DimeReader
 {
-    std::optional<std::string> xml = BodyReader(context).read();
-    if (!xml) {
-        soap_set_version(context, 1);
-        return SOAP_EOF;
+public:
+    DimeReader(soap *context, const Exchange &exchange) : m_context(context), m_service(exchange.service), m_body(context) {}
+
+    bool read(std::string &xml)
+    {
+        Record record;
+        bool isGood = begin(record) && m_body.append(record.size, xml) && skipPadding(record.size);
+        while (isGood && record.continues)
+            isGood = goOn(record) && m_body.append(record.size, xml) && skipPadding(record.size);
+        while (isGood && !record.isLast)
+            isGood = begin(record) && readAttachment(record);
+        return isGood && m_body.next(1).empty() && m_body.isWhole();
     }
-    if (const int error = exchange.service.editXml(context, *xml))
+
+private:
+    struct Record
+    {
+        bool isLast = false;
+
+        // The next record has more of the same content.
+        bool continues = false;
+        std::string id;
+        std::string type;
+        size_t size = 0;
+    };
+
+    static size_t paddingOf(size_t size) { return -size % 4; }
+
+    bool readText(size_t size, std::string &text)
+    {
+        text.clear();
+        return m_body.append(size, text) && skipPadding(size);
+    }
+
+    bool skipPadding(size_t size)
+    {
+        std::string padding;
+        return m_body.append(paddingOf(size), padding);
+    }
+
+    bool begin(Record &record)
+    {
+        constexpr size_t headSize = 12;
+        constexpr int version = 1;
+        std::string head;
+        if (!m_body.append(headSize, head))
+            return false;
+        const auto number = [&](size_t from, size_t bytes) {
+            size_t value = 0;
+            for (const char byte : head.substr(from, bytes))
+                value = value << 8 | static_cast<unsigned char>(byte);
+            return value;
+        };
+        const int flags = head[0];
+        record.isLast = flags & 2;
+        record.continues = flags & 1;
+        record.size = number(8, 4);
+        std::string options;
+        return (flags >> 3 & 0x1F) == version && readText(number(2, 2), options) && readText(number(4, 2), record.id) &&
+               readText(number(6, 2), record.type);
+    }
+
+    // Only the first record of a content tells what it is.
+    bool goOn(Record &record) { return begin(record) && record.id.empty() && record.type.empty(); }
+
+    bool readAttachment(Record &record)
+    {
+        if (!m_service.beginAttachment(m_context, {record.id, record.type, record.size}))
+            return false;
+        bool isGood = readContent(record.size);
+        while (isGood && record.continues)
+            isGood = goOn(record) && readContent(record.size);
+        m_service.endAttachment(m_context);
+        return isGood;
+    }
+
+    // What goes to disk does not count against the limit.
+    bool readContent(size_t size)
+    {
+        Exchange &exchange = *currentExchange;
+        for (size_t left = size; left > 0;) {
+            const std::string_view piece = m_body.next(left);
+            if (piece.empty() || !m_service.writeAttachment(m_context, piece))
+                return false;
+            left -= piece.size();
+            exchange.limit = std::min(exchange.limit + piece.size() + piece.size() / attachmentBytesPerFramingByte,
+                                      exchange.received + exchange.limitAfterLogin);
+        }
+        return skipPadding(size);
+    }
+
+    soap *const m_context;
+    const SoapService &m_service;
+    BodyReader m_body;
+};
+
+// Reads the whole request, so that gSOAP gets nothing but XML, which the service may have changed.
+int readBody(soap *context, Exchange &exchange)
+{
+    const bool hasAttachments = (context->mode | context->imode) & SOAP_ENC_DIME;
+    std::string xml;
+    int error = SOAP_OK;
+    exchange.isReadingBody = true;
+    if (hasAttachments) {
+        error = DimeReader(context, exchange).read(xml) ? SOAP_OK : SOAP_DIME_ERROR;
+    } else {
+        BodyReader body(context);
+        body.append(std::numeric_limits<size_t>::max(), xml);
+        error = body.isWhole() ? SOAP_OK : SOAP_EOF;
+    }
+    exchange.isReadingBody = false;
+    context->imode &= ~(SOAP_IO | SOAP_ENC_DIME);
+    context->mode &= ~SOAP_ENC_DIME;
+    if (error) {
+        soap_set_version(context, 1); // The fault needs an envelope, and none has been read.
         return error;
-    context->imode &= ~SOAP_IO;
+    }
+    if (const int refusal = exchange.service.editXml(context, xml))
+        return refusal;
     context->bufidx = context->buflen = 0;
     exchange.received = 0;
-    exchange.bodyLeft = xml->size();
+    exchange.bodyLeft = xml.size();
     exchange.editedXml = std::move(xml);
     return SOAP_OK;
 }
@@ -194,8 +330,7 @@ int parseHead(soap *context)
     if (refusal == SOAP_PROHIBITED)
         soap_set_version(context, 1);
     const bool hasXml = context->length > 0 || (context->imode & SOAP_IO) == SOAP_IO_CHUNK;
-    const bool isForService = exchange.isLoggedIn && hasXml && !((context->mode | context->imode) & SOAP_ENC_DIME);
-    return !refusal && exchange.service.editXml && isForService ? editXml(context, exchange) : refusal;
+    return !refusal && exchange.service.editXml && exchange.isLoggedIn && hasXml ? readBody(context, exchange) : refusal;
 }
 
 // gSOAP answers after an end of input only when no timeout is set.
@@ -223,12 +358,12 @@ bool isOverLimit(const soap *context, const Exchange &exchange)
 size_t receive(soap *context, char *buffer, size_t size)
 {
     Exchange &exchange = *currentExchange;
-    if (exchange.bodyLeft == 0u || exchange.attachmentError)
+    if (exchange.bodyLeft == 0u)
         return endOfInput(context);
     exchange.isOverLimit = isOverLimit(context, exchange);
     if (exchange.isOverLimit)
         return endOfInput(context);
-    const size_t piece = exchange.allocationBeforeContent ? size : xmlBytesPerRead;
+    const size_t piece = exchange.isReadingBody ? size : xmlBytesPerRead;
     const size_t wanted = std::min({size, piece, exchange.limit - exchange.received, exchange.bodyLeft.value_or(size)});
     const size_t received = exchange.editedXml
                                 ? exchange.editedXml->copy(buffer, wanted, exchange.editedXml->size() - *exchange.bodyLeft)
@@ -244,32 +379,13 @@ size_t receive(soap *context, char *buffer, size_t size)
     return received;
 }
 
-// The content of an attachment goes to disk, so it does not count against the limit.
-int writeAttachment(soap *context, void *handle, const char *data, size_t size)
-{
-    Exchange &exchange = *currentExchange;
-    exchange.limit =
-        std::min(exchange.limit + size + size / attachmentBytesPerFramingByte, exchange.received + exchange.limitAfterLogin);
-    if (!exchange.allocationBeforeContent)
-        exchange.allocationBeforeContent = context->alist;
-
-    // gSOAP keeps the ids, types and options of continuation records in memory. They must have none.
-    if (context->alist != *exchange.allocationBeforeContent)
-        exchange.attachmentError = SOAP_DIME_ERROR;
-    else
-        exchange.attachmentError = exchange.writeAttachment(context, handle, data, size);
-    return exchange.attachmentError;
-}
-
 void prepareFault(soap *context, const char **, const char **)
 {
     // Otherwise the fault would be framed like the request.
     context->mode &= ~(SOAP_ENC_DIME | SOAP_ENC_MIME);
     // gSOAP takes an envelope of another namespace for a message without one.
     const bool isForeignEnvelope = context->error == SOAP_NO_METHOD && std::string_view(context->tag).ends_with("Envelope");
-    if (currentExchange->attachmentError)
-        context->error = currentExchange->attachmentError;
-    else if (currentExchange->isOverLimit)
+    if (currentExchange->isOverLimit)
         context->error = currentExchange->isLoggedIn ? SOAP_LENGTH : SOAP_PROHIBITED;
     else if (isForeignEnvelope)
         context->error = SOAP_VERSIONMISMATCH;
@@ -304,8 +420,6 @@ void installHooks(soap *context, Exchange &exchange)
     context->fshutdownsocket = endAnswer;
     if (exchange.service.address == "127.0.0.1")
         context->fparsehdr = refuseBrowsers;
-    if (context->fdimewrite)
-        exchange.writeAttachment = std::exchange(context->fdimewrite, writeAttachment);
 }
 
 } // namespace

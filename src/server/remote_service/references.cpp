@@ -181,3 +181,72 @@ int fillInReferences(soap *context, std::string &xml)
     }
     return SOAP_OK;
 }
+
+namespace {
+
+// Clients write the id with or without "cid:", in angle brackets or with escapes.
+QByteArray plainAttachmentId(QByteArray id)
+{
+    if (id.startsWith('<') && id.endsWith('>'))
+        id = id.sliced(1, id.size() - 2);
+    if (id.startsWith("cid:"))
+        id.remove(0, 4);
+    return QByteArray::fromPercentEncoding(id);
+}
+
+// Where the markup that begins here ends.
+size_t endOfMarkup(const std::string &xml, size_t start)
+{
+    for (const auto &[opening, closing] : {std::pair("<![CDATA[", "]]>"), std::pair("<!--", "-->")})
+        if (xml.compare(start, qstrlen(opening), opening) == 0)
+            return xml.find(closing, start);
+    size_t i = start;
+    while (i < xml.size() && xml[i] != '>') {
+        const bool isQuote = xml[i] == '"' || xml[i] == '\'';
+        i = isQuote ? xml.find(xml[i], i + 1) : i;
+        i = i == std::string::npos ? i : i + 1;
+    }
+    return i < xml.size() ? i : std::string::npos;
+}
+
+// The attribute href of the element that begins here; `to` is 0 when it has none.
+struct Reference
+{
+    size_t from = 0;
+    size_t to = 0;
+    QByteArray value;
+};
+
+Reference findReference(const std::string &xml, size_t start, size_t end)
+{
+    constexpr std::string_view blanks = " \t\r\n";
+    constexpr std::string_view name = "href";
+    for (size_t from = xml.find(name, start); from < end; from = xml.find(name, from + 1)) {
+        const size_t equals = xml.find_first_not_of(blanks, from + name.size());
+        const size_t quote = equals < end && xml[equals] == '=' ? xml.find_first_not_of(blanks, equals + 1) : end;
+        const bool isAttribute =
+            blanks.find(xml[from - 1]) != std::string_view::npos && quote < end && (xml[quote] == '"' || xml[quote] == '\'');
+        const size_t to = isAttribute ? xml.find(xml[quote], quote + 1) : end;
+        if (to < end)
+            return {from, to + 1, QByteArray(xml.data() + quote + 1, qsizetype(to - quote - 1))};
+    }
+    return {};
+}
+
+} // namespace
+
+bool takeAttachmentReference(std::string &xml, const std::string &id)
+{
+    const QByteArray wanted = plainAttachmentId(QByteArray::fromStdString(id));
+    for (size_t start = xml.find('<'); start != std::string::npos;) {
+        const size_t end = endOfMarkup(xml, start);
+        const bool isElement = end < xml.size() && xml[start + 1] != '!' && xml[start + 1] != '?';
+        const Reference reference = isElement ? findReference(xml, start, end) : Reference();
+        if (reference.to > 0 && plainAttachmentId(reference.value) == wanted) {
+            xml.erase(reference.from, reference.to - reference.from);
+            return true;
+        }
+        start = end < xml.size() ? xml.find('<', end) : std::string::npos;
+    }
+    return false;
+}

@@ -2,10 +2,12 @@
 
 #include "corekit/users/user_db.h"
 #include "server/flows/flow_registry.h"
+#include "server/remote_service/references.h"
 #include "server/remote_service/remote_service.h"
 #include "server/remote_service/wire_records.h"
 #include "server/settings/ostrel_settings.h"
 #include "services/quillonH.h"
+#include "services/soap_listener.h"
 
 #include <sys/socket.h>
 
@@ -16,12 +18,6 @@ RemoteCall::RemoteCall(RemoteService &service) : m_service(service) {}
 
 void RemoteCall::installAttachmentHooks(soap *context)
 {
-    context->fdimewriteopen = openUpload;
-    context->fdimewrite = [](soap *, void *upload, const char *data, size_t size) {
-        return static_cast<Upload *>(upload)->write(data, qint64(size)) ? SOAP_OK : SOAP_DIME_ERROR;
-    };
-    context->fdimewriteclose = [](soap *, void *upload) { static_cast<Upload *>(upload)->finish(); };
-
     // gSOAP takes the end of an empty stream for an error. Without a handle it sends the zero bytes from memory.
     context->fdimereadopen = [](soap *, void *download, const char *, const char *, const char *) {
         return static_cast<Download *>(download)->size() > 0 ? download : nullptr;
@@ -35,18 +31,29 @@ void RemoteCall::installAttachmentHooks(soap *context)
     };
 }
 
-// Whatever is not streamed would be kept in memory, so a second attachment and other types end the call.
-void *RemoteCall::openUpload(soap *context, const char *, const char *type, const char *)
+bool RemoteCall::beginUpload(const SoapAttachment &attachment)
 {
-    RemoteCall &call = of(context);
-    const std::optional<AttachmentKind> kind = attachmentKind(type);
-    if (kind && call.isLoggedIn() && !call.m_upload) {
-        call.m_upload = std::make_unique<Upload>(*kind, *call.settings(), call.user());
-        if (call.m_upload->begin(qint64(context->dime.size)))
-            return call.m_upload.get();
-    }
-    context->error = SOAP_DIME_ERROR;
-    return nullptr;
+    const std::optional<AttachmentKind> kind = attachmentKind(attachment.type.c_str());
+    if (!kind || !isLoggedIn() || m_upload)
+        return false;
+    m_upload = std::make_unique<Upload>(*kind, *settings(), user());
+    m_uploadId = attachment.id;
+    return m_upload->begin(qint64(attachment.bytes));
+}
+
+bool RemoteCall::continueUpload(std::string_view content)
+{
+    return m_upload->write(content.data(), qint64(content.size()));
+}
+
+void RemoteCall::endUpload()
+{
+    m_upload->finish();
+}
+
+void RemoteCall::takeUploadReference(std::string &xml)
+{
+    m_refersToUpload = m_upload && takeAttachmentReference(xml, m_uploadId);
 }
 
 std::optional<std::string> RemoteCall::logIn(const soap *context, std::stop_token stop)
@@ -83,10 +90,9 @@ std::optional<Checkpoint> RemoteCall::checkpoint(const std::string &flowId, cons
     return found ? Checkpoint::find(*found, fromWire(checkpointId), m_user) : std::nullopt;
 }
 
-Upload *RemoteCall::upload(const quillon::xsd__base64Binary &member, AttachmentKind kind) const
+Upload *RemoteCall::upload(AttachmentKind kind) const
 {
-    const bool refersToIt = m_upload && static_cast<void *>(member.__ptr) == m_upload.get();
-    return refersToIt && m_upload->kind() == kind ? m_upload.get() : nullptr;
+    return m_refersToUpload && m_upload->kind() == kind ? m_upload.get() : nullptr;
 }
 
 Download &RemoteCall::download()

@@ -12,10 +12,7 @@
 
 class RemoteService;
 struct SettingsValues;
-
-namespace quillon {
-class xsd__base64Binary;
-}
+struct SoapAttachment;
 
 // The faults that clients know by their numbers.
 enum RemoteFault { NotLoggedIn = SOAP_PROHIBITED, Refused = SOAP_NULL, UploadIncomplete = SOAP_EOF };
@@ -31,8 +28,16 @@ public:
     // The call that this context serves.
     static RemoteCall &of(soap *context) { return *static_cast<RemoteCall *>(context->user); }
 
-    // Makes gSOAP stream the attachments of the context from and to the call's files.
+    // Makes gSOAP stream the attachments of answers from the call's files.
     static void installAttachmentHooks(soap *context);
+
+    // The attachment of the request. False when it can't be taken: there may be one, and its type has to be one of ours.
+    [[nodiscard]] bool beginUpload(const SoapAttachment &);
+    [[nodiscard]] bool continueUpload(std::string_view content);
+    void endUpload();
+
+    // Notes whether the request refers to its attachment, and takes the reference out. gSOAP would look for the attachment.
+    void takeUploadReference(std::string &xml);
 
     // Checks the login of the HTTP head against the user database, and returns the user's name when it is good. The HTTP user may
     // be "name;client program".
@@ -52,19 +57,19 @@ public:
     // Empty unless the caller may use the checkpoint.
     std::optional<Checkpoint> checkpoint(const std::string &flowId, const std::string &checkpointId) const;
 
-    // The upload that the member of the request refers to. Null when it refers to none, or to one of another kind.
-    Upload *upload(const quillon::xsd__base64Binary &member, AttachmentKind kind) const;
+    // The upload that the request refers to. Null when it refers to none, or to one of another kind.
+    Upload *upload(AttachmentKind kind) const;
 
     // What the answer will carry. The handler fills it.
     Download &download();
 
 private:
-    static void *openUpload(soap *context, const char *id, const char *type, const char *options);
-
     RemoteService &m_service;
     QString m_user;
     QString m_address;
     std::unique_ptr<Upload> m_upload;
+    std::string m_uploadId;
+    bool m_refersToUpload = false;
     std::unique_ptr<Download> m_download;
 };
 

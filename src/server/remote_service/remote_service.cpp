@@ -100,9 +100,15 @@ bool RemoteService::start(int port, bool secure)
         .editXml =
             [](soap *context, std::string &xml) {
                 const int error = fillInReferences(context, xml);
+                RemoteCall::of(context).takeUploadReference(xml);
                 splitLongReferences(xml);
                 return error;
             },
+        .beginAttachment = [](soap *context,
+                              const SoapAttachment &attachment) { return RemoteCall::of(context).beginUpload(attachment); },
+        .writeAttachment = [](soap *context,
+                              std::string_view content) { return RemoteCall::of(context).continueUpload(content); },
+        .endAttachment = [](soap *context) { RemoteCall::of(context).endUpload(); },
         .finishWork = [this] { waitForUploads(); }});
     if (!m_listener->start()) {
         Logging::instance().log(LogType::Error, u"Port %1 for clients can't be opened"_s, QString::number(port));

@@ -12,16 +12,15 @@ namespace quillon {
 
 namespace {
 
-// The member of a request that refers to its attachment. Only a stream comes with its length.
+// What a request says about its attachment. Only a stream comes with its length.
 struct SentData
 {
-    const xsd__base64Binary &member;
     std::optional<qint64> streamSize = {};
 
     // Null when the attachment is missing, of the other kind, or incomplete.
     Upload *uploadOf(const RemoteCall &call) const
     {
-        Upload *upload = call.upload(member, streamSize ? AttachmentKind::Stream : AttachmentKind::File);
+        Upload *upload = call.upload(streamSize ? AttachmentKind::Stream : AttachmentKind::File);
         return upload && (!streamSize || upload->isComplete(*streamSize)) ? upload : nullptr;
     }
 };
@@ -82,28 +81,28 @@ int replaceJob(RemoteCall &call, const ReplaceEntry &entry, const SentData &data
 
 } // namespace
 
-int quillon__SubmitFile(soap *context, SubmitEntry entry, xsd__base64Binary data, std::vector<MetadataToFillClass> metadata,
+int quillon__SubmitFile(soap *context, SubmitEntry entry, xsd__base64Binary, std::vector<MetadataToFillClass> metadata,
                         std::string &)
 {
-    return authenticated(context, [&](RemoteCall &call) { return submitJob(call, entry, {data}, metadata); });
+    return authenticated(context, [&](RemoteCall &call) { return submitJob(call, entry, {}, metadata); });
 }
 
-int quillon__SubmitFile08(soap *context, SubmitEntry entry, xsd__base64Binary data, std::vector<MetadataToFillClass> metadata,
+int quillon__SubmitFile08(soap *context, SubmitEntry entry, xsd__base64Binary, std::vector<MetadataToFillClass> metadata,
                           LONG64 fullSubmitSize, std::string &)
 {
-    return authenticated(context, [&](RemoteCall &call) { return submitJob(call, entry, {data, fullSubmitSize}, metadata); });
+    return authenticated(context, [&](RemoteCall &call) { return submitJob(call, entry, {fullSubmitSize}, metadata); });
 }
 
-int quillon__ReplaceFile(soap *context, ReplaceEntry entry, xsd__base64Binary data, PushJobStatus decision, int &isReplaced)
+int quillon__ReplaceFile(soap *context, ReplaceEntry entry, xsd__base64Binary, PushJobStatus decision, int &isReplaced)
 {
-    return authenticated(context, [&](RemoteCall &call) { return replaceJob(call, entry, {data}, decision, isReplaced); });
+    return authenticated(context, [&](RemoteCall &call) { return replaceJob(call, entry, {}, decision, isReplaced); });
 }
 
-int quillon__ReplaceFile08(soap *context, ReplaceEntry entry, xsd__base64Binary data, PushJobStatus decision,
-                           LONG64 fullSubmitSize, int &isReplaced)
+int quillon__ReplaceFile08(soap *context, ReplaceEntry entry, xsd__base64Binary, PushJobStatus decision, LONG64 fullSubmitSize,
+                           int &isReplaced)
 {
     return authenticated(context,
-                         [&](RemoteCall &call) { return replaceJob(call, entry, {data, fullSubmitSize}, decision, isReplaced); });
+                         [&](RemoteCall &call) { return replaceJob(call, entry, {fullSubmitSize}, decision, isReplaced); });
 }
 
 } // namespace quillon

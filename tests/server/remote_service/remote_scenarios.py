@@ -171,6 +171,14 @@ class FoldersAndArchives(Scenario):
             job = self.arrived(stored)
             self.assertEqual(self.push(job, self.decision(job, "Rejected")), 0)
 
+        # lxml writes an emoji as a number, and other clients refer to values behind the operation.
+        name = "Karte 😀.pdf"
+        entry = members(self.entry(name)).replace("😀", "&#128512;")
+        xml = envelope("SubmitFile", '<inEntry href="#e"/><inSubmitData href="cid:job"/>', f'<v id="e">{entry}</v>')
+        anna.post(record(FIRST, URI_TYPE, b"cid:id0", ENVELOPE.encode(), xml)
+                  + record(LAST, MEDIA_TYPE, b"job", b"data/bin", zipped({name: b"4"})), "application/dime")
+        self.assertEqual(self.push(job := self.arrived(name), self.decision(job, "Rejected")), 0)
+
         anna.upload("SubmitFile", "data/bin", zipped({"mac": b"", "__MACOSX/._mac": b"fork"}), inEntry=self.entry("mac"))
         job = self.arrived("mac")
         name = f"_{job['jobId']}_mac"
