@@ -85,6 +85,9 @@ void LogDatabase::setSafe(bool isSafe)
 
 bool LogDatabase::write(const QList<LogRecord> &records)
 {
+    // SQLite would go on writing into a file that somebody has deleted.
+    if (!QFileInfo::exists(m_file) && !openAgain())
+        return false;
     return m_writer.transaction([&] {
         return std::all_of(records.begin(), records.end(), [this](const LogRecord &record) {
             QVariantList values;
@@ -102,10 +105,15 @@ bool LogDatabase::replaceDamaged()
 {
     if (!m_writer.isDamaged())
         return false;
+    SqliteFile::setAside(m_file);
+    return openAgain();
+}
+
+bool LogDatabase::openAgain()
+{
     m_reader.close();
     m_writer.close();
-    SqliteFile::setAside(m_file);
-    const bool isOpen = openFile();
+    const bool isOpen = platform::makeClosedFolder(QFileInfo(m_file).path()) && openFile();
     setState("open", u"1"_s);
     return isOpen;
 }
@@ -123,17 +131,29 @@ QList<LogRecord> LogDatabase::records(const QString &condition, const QVariantLi
     return read(condition, values).value_or(QList<LogRecord>());
 }
 
+// Records have the local time, which goes back when summer time ends and when the clock is set. Their numbers always grow.
+int LogDatabase::lastIdOf(const QString &time) const
+{
+    int id = 0;
+    const auto take = [&](const QVariantList &row) { id = row[0].toInt(); };
+    m_reader.exec("SELECT max(id) FROM logmessages WHERE itemtime=?", {time}, take);
+    if (id > 0)
+        return id;
+    // The first one tells quickly that there is none. Then the newest ones are looked at one after the other.
+    m_reader.exec("SELECT id FROM logmessages WHERE itemtime<? LIMIT 1", {time}, take);
+    if (id > 0)
+        m_reader.exec("SELECT id FROM logmessages NOT INDEXED WHERE itemtime<? ORDER BY id DESC LIMIT 1", {time}, take);
+    return id;
+}
+
 QList<LogRecord> LogDatabase::recordsAfter(const QDateTime &after, RecFlags flags, int limit) const
 {
-    const QString wanted = u"itemtime>? AND "_s + typeCondition(flags);
-    const QString since = stampTime(after);
-    if (limit < 0)
-        return records(wanted + " ORDER BY itemtime,id", {since});
-    if (limit == 0)
-        return {};
+    const QString wanted = u"id>? AND "_s + typeCondition(flags);
+    QList<LogRecord> found = records(wanted + " ORDER BY id LIMIT ?", {lastIdOf(stampTime(after)), limit});
     // The next question begins after the time of the last record, so all of that time belong to this answer.
-    const QString lastTime = u"(SELECT itemtime FROM logmessages WHERE %1 ORDER BY itemtime LIMIT 1 OFFSET ?)"_s.arg(wanted);
-    return records(wanted + " AND itemtime<=ifnull(" + lastTime + ",'9') ORDER BY itemtime,id", {since, since, limit - 1});
+    if (limit > 0 && found.size() == limit)
+        found += records(wanted + " AND itemtime=? ORDER BY id", {found.last().id, found.last().itemtime});
+    return found;
 }
 
 int LogDatabase::info(LogManager::Info kind, const QString &jobId) const

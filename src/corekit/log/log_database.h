@@ -51,6 +51,10 @@ public:
 
 private:
     bool openFile();
+    bool openAgain();
+
+    // The last record of that time or, when there is none, the last one before. 0 when there is none either.
+    int lastIdOf(const QString &time) const;
 
     QString m_file;
     mutable SqliteFile m_writer;

@@ -313,7 +313,8 @@ QList<LogRecord> LogManager::getLogRecords(const QDateTime &after, RecFlags flag
     std::this_thread::sleep_for(1ms);
     m_private->writeQueued();
     QList<LogRecord> records = m_private->database.recordsAfter(after, flags, limit);
-    records.removeIf([&](const LogRecord &record) { return record.itemtime > now; });
+    while (!records.isEmpty() && records.last().itemtime > now)
+        records.removeLast();
     return records;
 }
 

@@ -6,6 +6,7 @@
 #include <QFileInfo>
 
 #include <cstdio>
+#include <sys/stat.h>
 
 using namespace Qt::StringLiterals;
 
@@ -82,13 +83,22 @@ void TextLog::flush()
         return;
     if (m_file.size() > 0 && m_file.size() + text.size() > largestFile)
         rollOver();
-    // Somebody may have removed or moved the file, or its folder may be back.
-    if (m_file.isOpen() && !QFileInfo::exists(m_file.fileName()))
+    // Its folder may be back.
+    if (m_file.isOpen() && !isInPlace())
         m_file.close();
     // The database has the records, and a failure cannot be logged.
     if (!m_file.isOpen() && !m_file.open(QIODevice::Append | QIODevice::Unbuffered))
         return;
     m_file.write(text);
+}
+
+// False when somebody has removed or moved the file, also when there is another one in its place, as after a rotation of logs.
+bool TextLog::isInPlace() const
+{
+    struct stat opened;
+    struct stat named;
+    return ::fstat(m_file.handle(), &opened) == 0 && ::stat(QFile::encodeName(m_file.fileName()), &named) == 0 &&
+           opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
 }
 
 void TextLog::rollOver()

@@ -21,6 +21,7 @@ public:
     void flush();
 
 private:
+    bool isInPlace() const;
     void rollOver();
 
     QFile m_file;

@@ -52,11 +52,18 @@ LogAccess accessOf(const RemoteCall &call)
     return {call.parts().jobDb, call.parts().server.flows, call.user()};
 }
 
+// Answers hold both forms, and a client may send back either.
+QDateTime anyTime(const QString &text)
+{
+    const QDateTime time = fromTicketTime(text);
+    return time.isValid() ? time : fromStampTime(text);
+}
+
 // The first record only tells from when to ask next. After a full answer, or when something was logged meanwhile, that is the
 // time of its last record in both forms: the client would never get the rest, or get some records twice.
 int readLogSince(const RemoteCall &call, const std::string &lastTime, LogForm form, std::vector<LoggedRecord> &list)
 {
-    const QDateTime since = form == LogForm::Xml ? fromStampTime(fromWire(lastTime)) : fromTicketTime(fromWire(lastTime));
+    const QDateTime since = anyTime(fromWire(lastTime));
     QDateTime next = QDateTime::currentDateTime();
     QList<LogRecord> records = LogManager::instance().getLogRecords(since, RecInfo | RecWarning | RecError, logRecordsPerAnswer);
     const QDateTime last = records.isEmpty() ? QDateTime() : fromStampTime(records.last().itemtime);

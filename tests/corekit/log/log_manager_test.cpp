@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
 
@@ -88,6 +89,32 @@ TEST_F(LogManagerTest, ALimitNeverPartsRecordsOfOneTime)
     EXPECT_EQ(database.recordsAfter({}, RecInfo, 2).size(), 4);
     EXPECT_EQ(database.recordsAfter(fromStampTime("2024-05-02T10:00:02.000Z"), RecInfo, 2).size(), 1);
     EXPECT_EQ(database.recordsAfter({}, RecError, 2).size(), 0);
+}
+
+TEST_F(LogManagerTest, NothingIsMissedWhenTheClockGoesBack)
+{
+    const QDateTime beforeSummerEnds(QDate(2024, 10, 27), QTime(2, 59));
+    LogDatabase database;
+    QTemporaryDir other;
+    ASSERT_EQ(database.open(other.path()), LogManager::Opened::Ok);
+    QList<LogRecord> records;
+    for (const int minutesLater : {-60, 0, -55, -50})
+        records.emplace_back().assignLogMessage({.type = LogType::Info}, beforeSummerEnds.addSecs(60 * minutesLater));
+    ASSERT_TRUE(database.write(records));
+    EXPECT_EQ(database.recordsAfter(beforeSummerEnds, RecInfo, -1).size(), 2);
+}
+
+TEST_F(LogManagerTest, FilesThatSomebodyRemovesOrReplacesAreMadeAgain)
+{
+    Logging::instance().log(LogType::Info, "one");
+    ASSERT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 1);
+    for (const QString &name : QDir(dir.path()).entryList(QDir::Files))
+        ASSERT_TRUE(QFile::remove(dir.filePath(name)));
+    writeFile(textLog, {}); // as after a rotation of logs
+    Logging::instance().log(LogType::Info, "two");
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 1);
+    EXPECT_TRUE(contentOf(textLog).contains("two"));
+    EXPECT_TRUE(QFile::exists(dir.filePath("logmessages.db")));
 }
 
 TEST_F(LogManagerTest, DeletedIdsNeverComeBack)
