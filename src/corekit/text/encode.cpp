@@ -30,6 +30,8 @@ constexpr char appleRomanWeights[] = "3333333444444444"
 static_assert(sizeof windowsWeights == 129 && sizeof appleRomanWeights == 129);
 
 constexpr char utf8Mark[] = "\xEF\xBB\xBF";
+constexpr char japaneseCodePage[] = "windows-31j";
+constexpr char westernCodePage[] = "windows-1252";
 
 // A lone byte at the end may be the start of a character that was cut off, or an accented letter in a code page. It
 // counts as the first only where other characters show that the text is UTF-8.
@@ -39,6 +41,16 @@ bool readsAsUtf8(const QByteArray &bytes)
         return false;
     const QByteArray whole = Encode::decodeUtf8(bytes).toUtf8();
     return whole.size() == bytes.size() || std::any_of(whole.begin(), whole.end(), [](char c) { return uchar(c) >= 0x80; });
+}
+
+// Most Japanese text would also pass for Apple Roman. Somebody has said that this is Japan. What is no Japanese text often reads
+// as characters for private use.
+bool isJapanese(const QByteArray &bytes)
+{
+    if (!ZECore::EncodeEnvironment::runningInJapaneseEnvironment() || !Encode::isValidForCodec(japaneseCodePage, bytes))
+        return false;
+    const auto isPrivate = [](QChar letter) { return letter.category() == QChar::Other_PrivateUse; };
+    return std::ranges::none_of(Encode::decodeWith(japaneseCodePage, bytes), isPrivate);
 }
 
 QString decodeUtf8OrLocal(const QByteArray &bytes)
@@ -56,7 +68,7 @@ QString Encode::decode(const QByteArray &bytes)
 
 QString Encode::decodeName(const QByteArray &name)
 {
-    const bool isAppleRoman = !readsAsUtf8(name) && looksLikeAppleRoman(name);
+    const bool isAppleRoman = !readsAsUtf8(name) && !isJapanese(name) && looksLikeAppleRoman(name);
     return isAppleRoman ? decodeAppleRoman(name) : decodeUtf8OrLocal(name);
 }
 
@@ -117,12 +129,12 @@ QString Encode::decodeAppleRoman(const QByteArray &bytes)
 
 static const char *localCodePage()
 {
-    return ZECore::EncodeEnvironment::runningInJapaneseEnvironment() ? "windows-31j" : "windows-1252";
+    return ZECore::EncodeEnvironment::runningInJapaneseEnvironment() ? japaneseCodePage : westernCodePage;
 }
 
 QString Encode::decodeLocal(const QByteArray &bytes)
 {
-    return decodeWith(localCodePage(), bytes);
+    return decodeWith(isJapanese(bytes) ? japaneseCodePage : westernCodePage, bytes);
 }
 
 QByteArray Encode::encodeLocal(const QString &text)

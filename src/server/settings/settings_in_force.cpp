@@ -42,9 +42,14 @@ std::chrono::seconds uploadsRestFor(std::chrono::seconds filesRestFor)
 
 } // namespace
 
-void putInForce(const SettingsValues &values)
+void chooseLanguageEnvironment(const SettingsValues &values)
 {
     EncodeEnvironment::setRunningInJapaneseEnvironment(values.languageEnvironment == "Japanese");
+}
+
+void putInForce(const SettingsValues &values)
+{
+    chooseLanguageEnvironment(values);
     LocalizeManager::instance().setLanguage(languagesFolder(), languageFolderForName(values.uiLanguage));
 
     LogManager &log = LogManager::instance();

@@ -39,6 +39,8 @@ TEST(Encode, LocalBytesAreReadWithTheCodePageOfTheEnvironment)
     const QByteArray nihon = "\x93\xFA\x96\x7B!";
     ZECore::EncodeEnvironment::setRunningInJapaneseEnvironment(true);
     EXPECT_EQ(Encode::decodeUnicodeOrLocal(nihon), u"日本!"_qs);
+    EXPECT_EQ(Encode::decodeName("\x97\x5C\x92\xE8\x95\x5C.pdf"), u"予定表.pdf"_qs) << "also what could be Apple Roman";
+    EXPECT_EQ(Encode::decodeName("Gr\xF6\xDF\x65.pdf"), u"Größe.pdf"_qs) << "what no Japanese system writes";
     ZECore::EncodeEnvironment::setRunningInJapaneseEnvironment(false);
     EXPECT_EQ(Encode::decodeUnicodeOrLocal(nihon), u"“ú–{!"_qs);
 }
