@@ -5,6 +5,8 @@
 #include "corekit/text/name_text.h"
 #include "corekit/xml/xml_node.h"
 
+#include <QTimeZone>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -350,6 +352,34 @@ void readTicketChild(IJTData &data, const XmlNode &node)
     }
 }
 
+// Asking for it reads files.
+const QByteArray &ourZone()
+{
+    static const QByteArray zone = QTimeZone::systemTimeZoneId();
+    return zone;
+}
+
+// A ticket holds local times. When the machine has another time zone by now, they become those of the same moments there; jobs
+// that wait would otherwise be hours older or younger.
+void takeOverTimes(IJTData &data, const QByteArray &zoneName)
+{
+    const QTimeZone zone(zoneName);
+    if (zoneName == ourZone() || !zone.isValid())
+        return;
+    const auto takeOver = [&](QString &text) {
+        if (const QDateTime shown = fromTicketTime(text); shown.isValid())
+            text = ticketTime(QDateTime(shown.date(), shown.time(), zone).toLocalTime());
+    };
+    for (QString IJTData::*time :
+         {&IJTData::activeFileNameTime, &IJTData::checkpointEnterTime, &IJTData::jobStateTime, &IJTData::deletionCheckTime})
+        takeOver(data.*time);
+    if (data.submitInfo)
+        takeOver(data.submitInfo->submitTime);
+    for (OccurrenceFullInfo &occurrence : data.occurrences)
+        takeOver(occurrence.time);
+    takeOver(data.problem.time);
+}
+
 } // namespace
 
 std::optional<IJT> IJT::fromXml(const QByteArray &text)
@@ -373,6 +403,8 @@ std::optional<IJT> IJT::fromXml(const QByteArray &text)
     data.arrivalStamp = node->attribute(u"ArrivalStamp"_s).toULongLong();
     for (const XmlNode &child : node->children)
         readTicketChild(data, child);
+    // Tickets of earlier versions don't name their zone.
+    takeOverTimes(data, node->attribute(u"TimeZone"_s, QString::fromLatin1(ourZone())).toLatin1());
     return ticket;
 }
 
@@ -380,7 +412,7 @@ QByteArray IJT::toXml() const
 {
     const IJTData &data = *m_data;
     TicketWriter xml;
-    xml.open("IJT").attributes(data, ticketTexts);
+    xml.open("IJT").attributes(data, ticketTexts).attribute("TimeZone", QString::fromLatin1(ourZone()));
     xml.number("IJTState", int(data.state)).number("Priority", data.priority).number("ArrivalStamp", data.arrivalStamp);
     for (const auto &flag : ticketFlags) {
         if (data.*flag.value)
