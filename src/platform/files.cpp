@@ -18,6 +18,7 @@
 #include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <sys/vfs.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -203,6 +204,24 @@ bool flushFile(int file)
     return ::fsync(file) == 0 || errno == EINVAL || errno == ENOTSUP;
 }
 
+static constexpr char noteAttribute[] = "user.nevaro.note";
+
+bool setNote(const QString &path, const QByteArray &note)
+{
+    const QByteArray name = QFile::encodeName(path);
+    if (note.isEmpty())
+        return ::lremovexattr(name, noteAttribute) == 0 || errno == ENODATA;
+    return ::lsetxattr(name, noteAttribute, note, size_t(note.size()), 0) == 0;
+}
+
+QByteArray noteOf(const QString &path)
+{
+    constexpr qsizetype longestNote = 1024;
+    QByteArray note(longestNote, Qt::Uninitialized);
+    note.resize(std::max<qsizetype>(0, ::lgetxattr(QFile::encodeName(path), noteAttribute, note.data(), longestNote)));
+    return note;
+}
+
 bool meansNoSpace(int error)
 {
     return error == ENOSPC || error == EDQUOT;
@@ -219,13 +238,23 @@ std::optional<quint64> freeDiskSpace(const QString &path)
     return quint64(space.f_bavail) * space.f_frsize;
 }
 
+std::optional<quint64> freeInodes(const QString &folder)
+{
+    struct statvfs space;
+    if (::statvfs(QFile::encodeName(folder), &space) != 0 || space.f_files == 0)
+        return std::nullopt;
+    return space.f_favail;
+}
+
 bool isDiskFull(const QString &folder)
 {
     constexpr quint64 leastUsefulBytes = 1 << 20;
+    // A start makes about that many files.
+    constexpr quint64 leastUsefulInodes = 50;
     struct statvfs space;
     if (::statvfs(QFile::encodeName(folder), &space) != 0)
         return false;
-    const bool lacksInodes = space.f_files > 0 && space.f_favail == 0;
+    const bool lacksInodes = space.f_files > 0 && space.f_favail < leastUsefulInodes;
     const bool isReadOnly = space.f_flag & ST_RDONLY;
     return isReadOnly || lacksInodes || quint64(space.f_bavail) * space.f_frsize < leastUsefulBytes;
 }

@@ -31,13 +31,21 @@ bool mayAskAboutAllWriters();
 // Returns when the content of the open file has reached the disk. On failure errno says why.
 [[nodiscard]] bool flushFile(int file);
 
+// A few bytes that the file system keeps with a file or folder, also when that is renamed or copied. An empty note removes it.
+// False where there is no place for notes.
+[[nodiscard]] bool setNote(const QString &path, const QByteArray &note);
+[[nodiscard]] QByteArray noteOf(const QString &path);
+
 // True for the error numbers that mean a full disk, no free inode or a used-up quota.
 bool meansNoSpace(int error);
 
 // The bytes that an ordinary user may still write there. The folder need not exist yet.
 [[nodiscard]] std::optional<quint64> freeDiskSpace(const QString &path);
 
-// True when the folder's volume has next to no bytes left or no inode, or is read-only.
+// How many files may still be made there. Nothing where the file system sets no limit.
+[[nodiscard]] std::optional<quint64> freeInodes(const QString &folder);
+
+// True when the folder's volume has next to no bytes or inodes left, or is read-only.
 [[nodiscard]] bool isDiskFull(const QString &folder);
 
 } // namespace platform

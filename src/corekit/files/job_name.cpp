@@ -138,6 +138,12 @@ QString JobName::keepDistinct(const QString &name, const QString &originalName)
     return withChecksum(name, originalName.toUtf8());
 }
 
+bool JobName::isCut(const QString &name, const QString &originalName)
+{
+    const QString whole = splitOffSuffix(fixupUnallowedSymbols(originalName)).first;
+    return whole != name && whole.startsWith(splitOffSuffix(name).first + u'.');
+}
+
 QString JobName::withChecksum(const QString &name, const QByteArray &bytes)
 {
     const auto [base, suffix] = splitOffSuffix(name);

@@ -183,6 +183,9 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
     QString fileName = JobName::fixupUnallowedSymbols(wanted);
     if (fileName != wanted)
         item.ticket.setOriginalName(wanted);
+    else if (const QString present = JobName::fileNameWithoutPrefix(fileNameOf(presentFile()));
+             item.ticket.getOriginalName().isEmpty() && JobName::isCut(fileName, present))
+        item.ticket.setOriginalName(present);
     // Page numbers may stand in what was cut off.
     if (fileName.size() < wanted.normalized(QString::NormalizationForm_C).size())
         fileName = JobName::withChecksum(fileName, wanted.toUtf8());
@@ -194,6 +197,19 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
         fileName = JobName::make(item.ticket.getJobId(), fileName);
     }
     item.ticket.setActiveFileName(folder.isEmpty() ? QString() : QDir::cleanPath(folder) + u'/' + fileName);
+}
+
+// Of jobs whose names differ only in what an element has cut off, none may replace another in the last folder. The whole name is
+// kept with the file. Where the file system has no place for it, a checksum in the name tells them apart.
+void JobStep::noteCutName(Item &item, const QString &file)
+{
+    if (!item.ticket.hasLeftFlow() || item.duplicates != StepWork::overwrite)
+        return;
+    const QString path = item.ticket.getActiveFileName();
+    const QByteArray original = item.ticket.getOriginalName().toUtf8();
+    const bool isCut = JobName::isCut(fileNameOf(path), item.ticket.getOriginalName());
+    if (!platform::setNote(file, isCut ? original : QByteArray()) && isCut)
+        item.ticket.setActiveFileName(folderOf(path) + u'/' + JobName::withChecksum(fileNameOf(path), original));
 }
 
 // Empty for files that enter the system.
@@ -272,6 +288,7 @@ bool JobStep::stageItem(Item &item)
 
 bool JobStep::stageRename(Item &item, const QString &companion)
 {
+    noteCutName(item, item.source);
     addPut(item, item.source, companion);
     const bool isTheJob = !presentFile().isEmpty() && platform::isWithin(item.source, presentFile());
     const bool onlyGetsItsPrefix = !m_claim && folderOf(item.source) == folderOf(item.ticket.getActiveFileName());
@@ -302,6 +319,7 @@ bool JobStep::stageCopy(Item &item, const QString &companion)
     const Extent after = Extent::of(item.sourceOnDisk).value_or(Extent());
     if (after.hasGrownSince(before) || before.hasGrownSince(after))
         return refuse(Failure::SourceChanged);
+    noteCutName(item, staged);
     addPut(item, staged, stagedCompanion);
     m_step.copied.insert(item.source, before);
     if (item.take == Take::Move) {

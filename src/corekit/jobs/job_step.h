@@ -109,6 +109,7 @@ private:
 
     Item &addItem(Item::Kind, const QString &source, const FlowObject &destination, Take);
     void nameItem(Item &, const QString &folder, const QString &name, const FlowObject &destination);
+    void noteCutName(Item &, const QString &file);
     QString presentFile() const;
     Item *decidingItem();
 

@@ -211,6 +211,12 @@ MoveResult renameOver(const OpenStep::Put &put, ILogInterface &log)
     return MoveResult::Moved;
 }
 
+// True when the name is that of another job, and only what an element has cut off told the two apart.
+bool isAnotherJob(const OpenStep::Put &put)
+{
+    return !replacesItsJob(put) && platform::noteOf(put.from) != platform::noteOf(put.to);
+}
+
 // The rename itself finds out whether a name is taken, so two jobs never meet under one.
 MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
 {
@@ -219,6 +225,13 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
         return result;
     if (put.duplicates == addVersionRule || (put.duplicates == StepWork::overwrite && JobPlaces::isOne(put.to)))
         return renameToNextVersion(put);
+    if (put.duplicates == StepWork::overwrite && isAnotherJob(put)) {
+        const QString name = fileNameOf(put.to);
+        const QByteArray original = platform::noteOf(put.from);
+        put.to = folderOf(put.to) + u'/' + JobName::withChecksum(name, original.isEmpty() ? name.toUtf8() : original);
+        const MoveResult moved = platform::moveWithoutReplacing(put.from, put.to);
+        return moved == MoveResult::TargetExists ? renameOver(put, log) : moved;
+    }
     if (!put.duplicates.startsWith(keepPrefixLogic))
         return renameOver(put, log);
     put.to = folderOf(put.to) + u'/' + JobName::make(put.duplicates.section(u':', 1), fileNameOf(put.to));
