@@ -62,7 +62,8 @@ QString resetAfterOrderlyStop()
 }
 
 // KillMode leaves the server alive when the watchdog ends, so that the next watchdog takes it over. Without OOMPolicy systemd
-// would stop the service whenever the system runs out of memory and kills one of the programs that a job uses.
+// would stop the service whenever the system runs out of memory and kills one of the programs that a job uses. The watchdog
+// itself ends after five minutes, whatever the server does.
 QString unitText(const ServiceDescription &service)
 {
     const QString text = R"([Unit]
@@ -80,7 +81,7 @@ Restart=on-failure
 RestartSec=0
 KillMode=process
 OOMPolicy=continue
-TimeoutStopSec=5min
+TimeoutStopSec=330
 %4
 [Install]
 WantedBy=%5

@@ -21,6 +21,8 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
+constexpr int longestNameInBytes = 255;
+
 // One definition on its way into the registry.
 struct FlowSubmission::Call
 {
@@ -154,8 +156,8 @@ bool moveOriginalsLists(const Flow &before, const Flow &moved, const SettingsVal
 {
     bool areMoved = true;
     for (const FlowObject &element : moved.getFlowObjects()) {
-        const QString from = before.getFlowObject(element.getId()).getFieldAsString(XMLKey::PATH);
-        const QString to = element.getFieldAsString(XMLKey::PATH);
+        const QString from = before.getFlowObject(element.getId()).getFolderPath();
+        const QString to = element.getFolderPath();
         const auto list = from == to ? nullptr : LeaveOriginalsList::open(originalsListOf(element, settings));
         if (list && QDir::cleanPath(list->getBackingFolderPath()) == QDir::cleanPath(from))
             areMoved &= list->moveTo(to);
@@ -365,8 +367,11 @@ void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
     flow.setId(QString::number(id));
     const QString name = flow.getFlowName();
     QString free = name;
-    for (int n = 1; findNamesake(flow.getId(), free) || !makeRoomFor(free); ++n)
-        free = name + " (" + QString::number(n) + ')';
+    for (int n = 1; findNamesake(flow.getId(), free) || !makeRoomFor(free); ++n) {
+        const QString number = " (" + QString::number(n) + ')';
+        // The name of its folder would lose a number that no longer fits.
+        free = shortenName(name, longestNameInBytes - int(number.size())) + number;
+    }
     if (free == name)
         return;
     flow.setFlowName(free);

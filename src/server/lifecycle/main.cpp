@@ -1,4 +1,5 @@
 #include "env/env_manager.h"
+#include "platform/number_format.h"
 #include "platform/service.h"
 #include "platform/settings_store.h"
 #include "platform/single_instance.h"
@@ -57,6 +58,7 @@ bool waitForData()
     // The first settings tell where the others lie.
     return waitWhile(findUnreadableSettings, unreadable) &&
            waitWhile(OstrelSettings::missingRoot, u"Waiting for the folder with the data: %1"_s) &&
+           waitWhile(OstrelSettings::rootInUse, u"Waiting for another server that works on the data in this folder: %1"_s) &&
            waitWhile(findUnreadableSettings, unreadable) && waitWhile(findUnreadableFolder, unreadable) &&
            waitWhile(OstrelSettings::fullRoot, u"Waiting until the disk takes files, in the folder with the data: %1"_s);
 }
@@ -87,6 +89,7 @@ int main(int argc, char **argv)
     std::signal(SIGPIPE, SIG_IGN);
     nameTimeZone();
     QCoreApplication application(argc, argv);
+    platform::keepDecimalPoint();
     EnvManager::initialize(u"Customization.xml"_s);
     const QString machineFolder = platform::specialFolderPath(platform::SpecialFolder::MachineData);
     platform::SingleInstance instance(EnvManager::getServiceName(), machineFolder + u'/' + EnvManager::storageCompany());

@@ -15,6 +15,7 @@
 #include "corekit/xml/xml_node.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/files.h"
 #include "scripthost/base_entries_manager.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/plugin_loader.h"
@@ -91,6 +92,20 @@ void alert(const char *text, const QString &argument)
     AlertManager::instance().addMessage(translated.arg(argument));
 }
 
+void alertOfKill(const QStringList &flowsThatStayOff)
+{
+    const auto translated = [](const char *text) {
+        return LocalizeManager::instance().translate(QLatin1String(text), u"Alert"_s);
+    };
+    QString text = translated("Execution log was not properly finalized; probably the server was terminated unexpectedly\n"
+                              "The problem was detected during server startup at: %1\n")
+                       .arg(QDateTime::currentDateTime().toString(u"yyyy-MM-dd hh:mm:ss"_s));
+    if (!flowsThatStayOff.isEmpty())
+        text += translated("These flows had unfinished jobs then and stay off until you activate them: %1\n")
+                    .arg(flowsThatStayOff.join(u"; "_s));
+    AlertManager::instance().addMessage(text);
+}
+
 void purgeLog(const SettingsValues &values)
 {
     LogManager::instance().deleteLogItems(std::chrono::seconds(std::chrono::hours(values.keepLogHours)).count());
@@ -162,6 +177,7 @@ bool OstrelServer::startWork()
 {
     if (m_settings.load() == OstrelSettings::Loaded::Failed)
         return fail("Server can't start because settings can't be loaded");
+    chooseLanguageEnvironment(*m_settings.values()); // Scripts and names are read with it.
     if (!openData())
         return false;
     PcExchange::createPcExchange(QCoreApplication::applicationDirPath() + u"/PcExchange.xml"_s); // The file is optional.
@@ -174,10 +190,9 @@ bool OstrelServer::startWork()
     m_settings.setChanged([this](const SettingsValues &values) { applySettings(values); });
     if (m_lastRunWasKilled)
         report(LogType::Warning, u"Execution log was not properly finalized; probably the server was terminated unexpectedly"_s);
+    const QStringList staysOff = m_schedule.recallFlows(m_lastRunWasKilled);
     if (m_lastRunWasKilled && AlertManager::instance().acceptNotFinalizedMessage())
-        alert("Execution log was not properly finalized; probably the server was terminated unexpectedly\n"
-              "The problem was detected during server startup at: %1\n",
-              QDateTime::currentDateTime().toString(u"yyyy-MM-dd hh:mm:ss"_s));
+        alertOfKill(staysOff);
     if (const QStringList files = m_flows.unreadFiles(); !files.isEmpty())
         alert("These flow files can't be read, so their flows don't run: %1", files.join(u"; "_s));
     if (const auto [text, type] = m_settings.loadNotice(); !text.isEmpty())
@@ -187,7 +202,6 @@ bool OstrelServer::startWork()
     m_dispatcher.start();
     checkDiskSpace();
     m_maintenance.start();
-    m_schedule.recallFlows(m_lastRunWasKilled);
     m_housekeeping.wake(reactivationTask);
     m_housekeeping.setNext(cleanUpTask, std::chrono::system_clock::now() + firstCleanUpAfter);
     m_housekeeping.start();
@@ -398,14 +412,18 @@ void OstrelServer::checkDiskSpace()
     if (!space)
         return;
     const quint64 megabytes = *space / bytesPerMB;
+    const bool lacksInodes =
+        platform::freeInodes(values->root).value_or(FlowSchedule::leastFreeInodes) < FlowSchedule::leastFreeInodes;
     DiskSpace now = DiskSpace::Enough;
-    if (megabytes < quint64(values->stopBelowMB))
+    if (lacksInodes || megabytes < quint64(values->stopBelowMB))
         now = DiskSpace::TooLittle;
     else if (megabytes < quint64(values->alertBelowMB))
         now = DiskSpace::Little;
     const DiskSpace before = std::exchange(m_diskSpace, now);
     if (now == DiskSpace::TooLittle && before != now) {
-        const char *text = "There is not enough free disk space (%1 MB). All active flows will be stopped.";
+        const char *text = lacksInodes
+                               ? "The disk has %1 MB free, but takes hardly any more files. All active flows will be stopped."
+                               : "There is not enough free disk space (%1 MB). All active flows will be stopped.";
         report(LogType::Error, QLatin1String(text), QString::number(megabytes));
         alert(text, QString::number(megabytes));
     }

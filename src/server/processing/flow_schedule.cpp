@@ -5,6 +5,7 @@
 #include "env/env_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/files.h"
 #include "platform/settings_store.h"
 #include "server/settings/ostrel_settings.h"
 
@@ -65,8 +66,10 @@ bool FlowSchedule::activeWithGlobalFolder(const QString &exceptId) const
 
 bool FlowSchedule::hasDiskSpace() const
 {
-    const auto space = FileHandler::getFreeSpace(m_settings.values()->root);
-    return !space || *space >= quint64(m_settings.values()->stopBelowMB) << 20;
+    const auto values = m_settings.values();
+    const auto space = FileHandler::getFreeSpace(values->root);
+    const bool hasInodes = platform::freeInodes(values->root).value_or(leastFreeInodes) >= leastFreeInodes;
+    return hasInodes && (!space || *space >= quint64(values->stopBelowMB) << 20);
 }
 
 bool FlowSchedule::mayStart(const Flow &flow) const
@@ -200,6 +203,8 @@ void FlowSchedule::processScheduledFlows()
         carryOutStart(id);
     for (const QString &id : std::as_const(stopping))
         carryOutStop(id);
+    if (m_isForgotten)
+        remember();
 }
 
 void FlowSchedule::carryOutStart(const QString &id)
@@ -272,7 +277,7 @@ void FlowSchedule::startRemembering()
 }
 
 // The flows that still wait for their reactivation are stored too, in case the server is killed before it gets to them.
-void FlowSchedule::remember() const
+void FlowSchedule::remember()
 {
     if (!m_remembers || m_refuses)
         return;
@@ -285,9 +290,18 @@ void FlowSchedule::remember() const
             active << id;
     }
     active += recalledFlows();
-    const auto settings = openFlowMemory();
-    settings->setValue(toReactivate, active.join(u';'));
+    const QString ids = active.join(u';');
+    auto settings = openFlowMemory();
+    const QString file = settings->fileName();
+    settings->setValue(toReactivate, ids);
     settings->setValue(toSkip, QString());
+    settings.reset();
+    const bool isForgotten = openFlowMemory()->value(toReactivate).toString() != ids;
+    if (isForgotten && !m_isForgotten.exchange(true))
+        reportFlow(LogType::Error,
+                   "File '%1' can't be written; until it can, the next start of the server doesn't know which flows are active",
+                   file);
+    m_isForgotten = isForgotten;
 }
 
 void FlowSchedule::rememberToSkip(const QStringList &ids) const
@@ -295,10 +309,11 @@ void FlowSchedule::rememberToSkip(const QStringList &ids) const
     openFlowMemory()->setValue(toSkip, ids.join(u';'));
 }
 
-void FlowSchedule::recallFlows(bool lastRunWasKilled)
+QStringList FlowSchedule::recallFlows(bool lastRunWasKilled)
 {
+    QStringList staysOff;
     if (!m_settings.values()->reactivateFlows)
-        return;
+        return staysOff;
     const auto settings = openFlowMemory();
     const QStringList heldUpTheStop = settings->value(toSkip).toString().split(u';', Qt::SkipEmptyParts);
     for (const QString &id : settings->value(toReactivate).toString().split(u';', Qt::SkipEmptyParts)) {
@@ -309,11 +324,13 @@ void FlowSchedule::recallFlows(bool lastRunWasKilled)
         } else if (lastRunWasKilled && heldUpTheStop.contains(id)) {
             reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since the server was terminated unexpectedly",
                        name, name);
+            staysOff << name;
         } else {
             const std::lock_guard lock(m_mutex);
             m_recalled << id;
         }
     }
+    return staysOff;
 }
 
 void FlowSchedule::reactivateFlows(const Check &check)

@@ -43,7 +43,9 @@ public:
     enum class Readiness { Ready, Later, Invalid };
 
     using Check = std::function<Readiness(const ZECore::Flow &)>;
-    void recallFlows(bool lastRunWasKilled);
+
+    // Answers the names of the flows that stay off, because they held up the end of a server that was killed then.
+    QStringList recallFlows(bool lastRunWasKilled);
     void reactivateFlows(const Check &);
 
     // The flows that still wait for their reactivation. While there are any, reactivateFlows must be called again.
@@ -60,6 +62,9 @@ public:
 
     static bool hasGlobalProblemFolder(const ZECore::Flow &);
 
+    // With fewer free inodes than this on the disk with the data, no flow runs.
+    static constexpr quint64 leastFreeInodes = 200;
+
 private:
     bool hasDiskSpace() const;
     bool mayStart(const ZECore::Flow &) const;
@@ -67,7 +72,7 @@ private:
     void carryOutStart(const QString &id);
     void carryOutStop(const QString &id);
     bool reactivate(const ZECore::Flow &);
-    void remember() const;
+    void remember();
     bool activeWithGlobalFolder(const QString &exceptId) const;
 
     FlowRegistry &m_flows;
@@ -91,4 +96,7 @@ private:
     bool m_waitingIsReported = false;
     std::atomic<bool> m_refuses{false};
     std::atomic<bool> m_remembers{false};
+
+    // True while the list of active flows can't be written.
+    std::atomic<bool> m_isForgotten{false};
 };

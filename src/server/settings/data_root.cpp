@@ -10,6 +10,10 @@
 
 #include <QDir>
 
+#include <fcntl.h>
+#include <map>
+#include <mutex>
+#include <sys/file.h>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -31,16 +35,26 @@ const std::pair<QString, QString SettingsValues::*> dataFolders[] = {
     {"ProblemFiles", &SettingsValues::problemFiles},
 };
 
+// What other parts of the server keep in the root.
+const QString furtherFolders[] = {exported, "scripted-plugins", "third-party-plugins", "running scripts", "files of timers"};
+
 bool isTemporary(const QString &name)
 {
     return name == "temp"_L1 || name.startsWith("temp.old-"_L1);
 }
 
-// Hidden entries and the file system's own folder stay behind. Temporary files are not worth copying.
+bool holds(const QDir &root, const QString &name)
+{
+    return entryAt(root.filePath(name)).type != std::filesystem::file_type::not_found;
+}
+
+// The root may hold folders of others as well, such as hot folders; they stay. Temporary files are not worth copying.
 QStringList entriesToMove(const QString &root)
 {
-    QStringList names = QDir(root).entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot);
-    names.removeIf([](const QString &name) { return name == "lost+found"_L1 || isTemporary(name); });
+    QStringList names(std::begin(furtherFolders), std::end(furtherFolders));
+    for (const auto &[name, member] : dataFolders)
+        names << name;
+    names.removeIf([&](const QString &name) { return isTemporary(name) || !holds(root, name); });
     return names;
 }
 
@@ -93,11 +107,6 @@ bool putMoveMark(const QString &from, const QString &to)
     return file.open(QIODevice::WriteOnly) && file.write(from.toUtf8()) >= 0 && file.flush() && ::fsync(file.handle()) == 0;
 }
 
-bool holds(const QDir &root, const QString &name)
-{
-    return entryAt(root.filePath(name)).type != std::filesystem::file_type::not_found;
-}
-
 } // namespace
 
 QString dataRoot::resolve(const QString &setting)
@@ -106,7 +115,27 @@ QString dataRoot::resolve(const QString &setting)
         return platform::programDataFolder(platform::SpecialFolder::MachineData, EnvManager::serverId());
     if (setting == "userdata")
         return platform::programDataFolder(platform::SpecialFolder::UserData, EnvManager::serverId());
-    return QDir::isAbsolutePath(setting) && QDir(setting).exists() ? QDir::cleanPath(setting) : QString();
+    const QString folder = QDir(setting).canonicalPath(); // empty when there is none
+    const bool isFit = QDir::isAbsolutePath(setting) && !folder.isEmpty() && folder != QDir::rootPath();
+    return isFit ? QDir::cleanPath(setting) : QString();
+}
+
+bool dataRoot::claim(const QString &root)
+{
+    static std::mutex mutex;
+    static std::map<QString, int> claimed;
+    const std::lock_guard lock(mutex);
+    if (claimed.contains(root))
+        return true;
+    const int folder = ::open(QFile::encodeName(root), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    // Not every file system has locks.
+    if (::flock(folder, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
+        ::close(folder);
+        return false;
+    }
+    if (folder >= 0)
+        claimed.emplace(root, folder);
+    return true;
 }
 
 bool dataRoot::makeFolders(const QString &root, SettingsValues &values)

@@ -6,8 +6,12 @@ struct SettingsValues;
 
 // The folder below which the server keeps all its data.
 namespace dataRoot {
-// Gives the folders that "systemdata" and "userdata" stand for. Empty when the folder cannot be had.
+// Gives the folders that "systemdata" and "userdata" stand for. Empty when the folder cannot be had, or is the machine's root.
 QString resolve(const QString &setting);
+
+// Keeps all other servers off these data until this process ends. False when another one works on them: two installations may
+// name the same folder, for example when one is a copy of the other.
+[[nodiscard]] bool claim(const QString &root);
 
 // Creates the missing subfolders and enters their paths into the settings.
 [[nodiscard]] bool makeFolders(const QString &root, SettingsValues &);
@@ -18,7 +22,7 @@ QString exportFolder(const QString &root);
 // True when neither folder holds the other, and nothing in the target would be overwritten.
 bool mayMove(const QString &from, const QString &to);
 
-// Copies and verifies every file and subfolder that is not hidden. What a killed start has copied is not copied again. When
+// Copies and verifies all that the server keeps there. What a killed start has copied is not copied again. When
 // somebody else has put things there that would be overwritten, nothing is copied. A failure leaves nothing behind.
 [[nodiscard]] bool copy(const QString &from, const QString &to);
 

@@ -115,6 +115,35 @@ bool chooseRoot(SettingsDocument &document, const QString &root, const QString &
     return stays || (unfinishedFrom.isEmpty() && !chosen.isEmpty() && dataRoot::mayMove(root, chosen));
 }
 
+// The root in which these settings were last used.
+QString placeOf(const SettingsDocument &stored)
+{
+    const QString previous = stored.attribute(rootKey, previousRoot);
+    return previous.isEmpty() ? stored.value(rootKey) : previous;
+}
+
+// An installation that was copied, or put back under another path, has the old paths in its flows and tickets. That is a move of
+// the data whose files have arrived already. True when it is one.
+bool noticeNewPlace(SettingsDocument &document, const QString &root)
+{
+    const QString named = document.value(rootKey);
+    const QString place = placeOf(document);
+    if (!QDir::isAbsolutePath(named) || named == root || place == root)
+        return false;
+    document.setAttribute(rootKey, previousRoot, place);
+    document.setValue(rootKey, root);
+    return true;
+}
+
+// With NEVARO_ROOT a whole installation lies in one folder, and the folders that its users have chosen for jobs may lie there,
+// too.
+std::pair<QString, QString> widenToInstallation(const QString &from, const QString &to)
+{
+    const QString tail = "/machine/" + EnvManager::serverId().company + '/' + EnvManager::serverId().program;
+    const bool areBoth = from.endsWith(tail) && to.endsWith(tail);
+    return areBoth ? std::pair(from.chopped(tail.size()), to.chopped(tail.size())) : std::pair(from, to);
+}
+
 bool chooseExportFolder(SettingsDocument &document, const QString &root)
 {
     const QString chosen = document.value(exportKey);
@@ -127,9 +156,19 @@ bool chooseExportFolder(SettingsDocument &document, const QString &root)
 
 } // namespace
 
+QString OstrelSettings::findFolder()
+{
+    const QString named = machineSettings()->value("SettingsFolder").toString();
+    const QString standard = dataRoot::resolve("systemdata") + "/settings";
+    if (named.isEmpty() || named == standard)
+        return named;
+    const auto stored = readDocument(standard + '/' + fileName);
+    return stored && placeOf(*stored) == QFileInfo(named).path() ? standard : named;
+}
+
 QString OstrelSettings::missingRoot()
 {
-    const QString folder = machineSettings()->value("SettingsFolder").toString();
+    const QString folder = findFolder();
     const QString root = QFileInfo(folder).path();
     // A mount point without its disk is an empty folder. The standard root is made anew when somebody has deleted it.
     return folder.isEmpty() || QDir(folder).exists() || root == dataRoot::resolve("systemdata") ? QString() : root;
@@ -137,24 +176,32 @@ QString OstrelSettings::missingRoot()
 
 QString OstrelSettings::fullRoot()
 {
-    const QString folder = machineSettings()->value("SettingsFolder").toString();
+    const QString folder = findFolder();
     const QString root = QFileInfo(folder).path();
     return !folder.isEmpty() && platform::isDiskFull(root) ? root : QString();
+}
+
+QString OstrelSettings::rootInUse()
+{
+    const QString folder = findFolder();
+    const QString root = QFileInfo(folder).path();
+    return folder.isEmpty() || dataRoot::claim(root) ? QString() : root;
 }
 
 OstrelSettings::Loaded OstrelSettings::load()
 {
     m_document = firstValues();
-    const QString named = machineSettings()->value("SettingsFolder").toString();
+    const QString named = findFolder();
     // The machine's settings may have been damaged, or left behind when the data were restored.
     const QString folder = named.isEmpty() ? findStandardSettings(m_document) : named;
     const Loaded result = takeStored(folder);
+    const bool isNewPlace = !folder.isEmpty() && noticeNewPlace(m_document, QFileInfo(folder).path());
     // Without them nobody knows how far a move to another root has come. Then the data stay where they are.
-    if (named.isEmpty())
+    if (named.isEmpty() && !isNewPlace)
         m_document.setAttribute(rootKey, previousRoot, {});
     const QString root = findRoot(folder);
     SettingsValues values;
-    if (root.isEmpty() || !dataRoot::makeFolders(root, values))
+    if (root.isEmpty() || !dataRoot::claim(root) || !dataRoot::makeFolders(root, values))
         return Loaded::Failed;
 
     if (m_document.attribute(rootKey, previousRoot).isEmpty())
@@ -335,7 +382,7 @@ std::optional<std::pair<QString, QString>> OstrelSettings::getAppDataMoveInfo() 
     const QString previous = m_document.attribute(rootKey, previousRoot);
     if (previous.isEmpty() || m_document.value(rootKey) != m_current->root)
         return std::nullopt;
-    return std::pair(previous, m_current->root);
+    return widenToInstallation(previous, m_current->root);
 }
 
 void OstrelSettings::finishAppDataMove()

@@ -21,11 +21,18 @@ public:
     // Failed means that there is no folder to work in.
     enum class Loaded { Ok, New, Repaired, Failed };
 
+    // Where the settings lie; empty before the first start. The machine's settings name their folder. In a copy of an
+    // installation, and in one that was put back under another path, they name that of the original; this gives the copy's own.
+    static QString findFolder();
+
     // The data root if it does not exist, else empty. Its disk may be mounted later than the server starts.
     static QString missingRoot();
 
     // The data root if its disk has no room for anything, not even for the log. Else empty.
     static QString fullRoot();
+
+    // The data root if another server works on it. Else it belongs to this process from now on, and the answer is empty.
+    static QString rootInUse();
 
     // Call this at start-up only. It also moves the data when another root was chosen.
     Loaded load();
@@ -50,7 +57,7 @@ public:
     // The function applies settings to the running parts. It is called now and after each submission.
     void setChanged(std::function<void(const SettingsValues &)> apply);
 
-    // The old and the new root, while a move is not finished.
+    // The old and the new place, while a move is not finished: the paths below the one have to become paths below the other.
     std::optional<std::pair<QString, QString>> getAppDataMoveInfo() const;
 
     // Removes the old root. Call it when tickets and flows have their new paths.

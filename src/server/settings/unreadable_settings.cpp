@@ -5,6 +5,7 @@
 #include "corekit/jobs/ticket_store.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
+#include "server/settings/ostrel_settings.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -22,18 +23,12 @@ static bool isMissing(const QString &path)
     return ::access(QFile::encodeName(path), F_OK) != 0 && errno == ENOENT;
 }
 
-// Empty before the first start.
-static QString settingsFolder()
-{
-    return platform::openSettings(SettingsScope::Machine, EnvManager::serverId())->value(u"SettingsFolder"_s).toString();
-}
-
 QString findUnreadableSettings()
 {
     QStringList files;
     for (const SettingsScope scope : {SettingsScope::Machine, SettingsScope::User})
         files << platform::openSettings(scope, EnvManager::serverId())->fileName();
-    if (const QString folder = settingsFolder(); !folder.isEmpty())
+    if (const QString folder = OstrelSettings::findFolder(); !folder.isEmpty())
         files << folder + u"/settingsNew.xml"_s << QFileInfo(folder).path() + u"/tickets/mounts.list"_s;
     for (const QString &file : std::as_const(files)) {
         if (!isMissing(file) && !ZECore::FileHandler::readFile(file))
@@ -44,7 +39,7 @@ QString findUnreadableSettings()
 
 QString findUnreadableFolder()
 {
-    const QString settings = settingsFolder();
+    const QString settings = OstrelSettings::findFolder();
     if (settings.isEmpty())
         return {};
     const QString flows = QFileInfo(settings).path() + u"/flows"_s;

@@ -92,6 +92,21 @@ TEST_F(Relocation, AProblemJobIsRetriedAfterItsFlowAndFolderAreRenamed)
     expectRetryDelivers();
 }
 
+TEST_F(Relocation, ACopyGoesOnUnderAnotherPathAndLeavesItsOriginalAlone)
+{
+    const QTemporaryDir place;
+    const QString original = server.root();
+    server.goOnIn(place.path() + "/umzug");
+    server.setTimeZone("Pacific/Kiritimati");
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(reaches("Running"));
+    expectRetryDelivers();
+    writeFile(in() + "/b.pdf");
+    expectResults({"a.pdf", "b.pdf"});
+    EXPECT_EQ(FileHandler::getFileList(original + "/out"), QStringList());
+    EXPECT_EQ(FileHandler::getFileList(original + "/machine/Corvane/Nevaro Server/ProblemFiles").size(), 1);
+}
+
 TEST_F(Relocation, AProblemJobAndItsScriptPackageFollowTheDataRoot)
 {
     const QString newRoot = server.root() + "/new root";

@@ -15,6 +15,10 @@
 #include <QTcpServer>
 #include <QTemporaryDir>
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 using namespace ZECore;
 
 namespace {
@@ -107,6 +111,20 @@ TEST_F(ServerSettings, AreFoundInTheStandardFolderWhenTheMachineHasForgottenIt)
     EXPECT_FALSE(second.getAppDataMoveInfo());
 }
 
+TEST_F(ServerSettings, TellWhenAnotherServerWorksOnTheData)
+{
+    OstrelSettings first;
+    const QTemporaryDir place;
+    ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
+    platform::openSettings(platform::SettingsScope::Machine, EnvManager::serverId())
+        ->setValue("SettingsFolder", place.path() + "/settings");
+    const int other = ::open(QFile::encodeName(place.path()), O_RDONLY | O_DIRECTORY);
+    ASSERT_EQ(::flock(other, LOCK_EX), 0);
+    EXPECT_EQ(OstrelSettings::rootInUse(), place.path());
+    ::close(other);
+    EXPECT_EQ(OstrelSettings::rootInUse(), "");
+}
+
 TEST_F(ServerSettings, AnEarlierVersionsSettingsAreTakenOrReported)
 {
     OstrelSettings first;
@@ -148,6 +166,7 @@ TEST_F(ServerSettings, ASubmissionCountsAsAWholeOrNotAtAll)
                                      {"Logging/SavingLogMessages", "fast"},
                                      {"ApplicationData/RunCleanupStartingAt", "25:00"},
                                      {"ApplicationData/ApplicationDataRoot", "/does/not/exist"},
+                                     {"ApplicationData/ApplicationDataRoot", "/"},
                                      {"InternalCommunication/PortForListeningToQuillon", "70000"},
                                      {"InternalCommunication/PortForListeningToPictora", "51053"}})
         EXPECT_FALSE(settings.submit(submission({{"MailSend/SMTPServerAddress", "other"}, {key, value}}))) << key;
@@ -189,7 +208,7 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
     EXPECT_EQ(first.values()->root, old);
 
     writeFile(old + "/scripted-plugins/Count/Count.sscript", "a script");
-    writeFile(old + "/notes.txt", "a file");
+    writeFile(old + "/Hotfolder/customer.pdf", "somebody's file");
     writeFile(first.values()->backing + "/Jobs/In/a.pdf", "a whole job");
     writeFile(first.values()->backing + "/Jobs/In/b.pdf", "another");
     { // a start that is killed while it copies
@@ -208,7 +227,7 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
         EXPECT_EQ(contentOf(second.values()->backing + "/Jobs/In/a.pdf"), "a whole job");
         EXPECT_EQ(contentOf(second.values()->backing + "/Jobs/In/b.pdf"), "another");
         EXPECT_EQ(contentOf(chosen + "/scripted-plugins/Count/Count.sscript"), "a script");
-        EXPECT_EQ(contentOf(chosen + "/notes.txt"), "a file");
+        EXPECT_FALSE(QFile::exists(chosen + "/Hotfolder"));
         EXPECT_EQ(second.getAppDataMoveInfo(), std::pair(old, chosen));
         EXPECT_TRUE(QDir(old).exists());
         EXPECT_TRUE(second.submit(submission({{"MailSend/SMTPServerAddress", "smtp"}})));
@@ -218,7 +237,7 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
     const QByteArray unfinished = contentOf(fileOf(third));
     third.finishAppDataMove();
     EXPECT_FALSE(third.getAppDataMoveInfo());
-    EXPECT_FALSE(QDir(old + "/flows").exists());
+    EXPECT_EQ(QDir(old).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("Hotfolder"));
 
     // The disk was full, so the file does not tell that the move is finished. The old folder is somebody else's by now.
     writeFile(fileOf(third), unfinished);

@@ -80,6 +80,14 @@ void ServerProcess::reactivate(const QString &flowIds)
     user.setValue("FlowsToReactivate", flowIds);
 }
 
+void ServerProcess::goOnIn(const QString &folder)
+{
+    if (QProcess::execute("cp", {"-a", root(), folder}) != 0)
+        throw std::runtime_error("the installation can't be copied");
+    kill();
+    copy_ = folder;
+}
+
 void ServerProcess::withholdLeaseCapability()
 {
     process_.setChildProcessModifier([] { ::prctl(PR_CAPBSET_DROP, CAP_LEASE); });
@@ -97,6 +105,8 @@ bool ServerProcess::start()
 {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert("NEVARO_ROOT", root());
+    if (!timeZone_.isEmpty())
+        environment.insert("TZ", timeZone_);
     process_.setProcessEnvironment(environment);
     process_.start(QCoreApplication::applicationDirPath() + "/Nevaro_Service", {});
     return process_.waitForStarted();

@@ -12,9 +12,11 @@ public:
     enum class Pace { Quick, AsInstalled }; // Quick: files need to rest for a second only, and folders are scanned each second
     explicit ServerProcess(Pace = Pace::Quick, const QMap<QString, QString> &preferences = {});
     ~ServerProcess();
-    QString root() const { return root_.path(); }
+    QString root() const { return copy_.isEmpty() ? root_.path() : copy_; }
     QString dataFolder(const QString &name) const; // "flows", "tickets" ...
     void reactivate(const QString &flowIds);       // these flows run after the next start
+    void goOnIn(const QString &folder);            // kills the server; from now on a copy, made while it ran, is the installation
+    void setTimeZone(const QString &zone) { timeZone_ = zone; }
 
     // The server then knows no more about other users' files than an ordinary user would, even when root starts it.
     void withholdLeaseCapability();
@@ -36,6 +38,8 @@ public:
 
 private:
     QTemporaryDir root_;
+    QString copy_;
+    QString timeZone_;
     QProcess process_;
     int designerPort_ = 0;
     int clientPort_ = 0;
