@@ -100,7 +100,8 @@ private:
     {
         const std::unique_ptr<archive_entry, decltype(&archive_entry_free)> entry(archive_entry_new(), archive_entry_free);
         archive_entry_copy_stat(entry.get(), &status);
-        archive_entry_set_pathname_utf8(entry.get(), name.toUtf8());
+        // Given as UTF-8, the name would be composed: a Mac's letters of two characters would become others.
+        archive_entry_set_pathname(entry.get(), name.toUtf8());
         m_isGood = m_isGood && archive_write_header(m_writer.get(), entry.get()) >= ARCHIVE_WARN;
     }
 

@@ -187,7 +187,7 @@ int ostrelservice__ExportFlow(soap *s, std::string id, std::string filePath, std
 {
     return designerCall(s, [&](DesignerCall &c) {
         const FlowPtr flow = c.server.flows.getFlow(fromWire(id));
-        if (!flow || !FlowExport::exportFlow(flow, fromWire(filePath), c.server.tools))
+        if (!flow || !FlowExport::exportFlow(flow, fromWire(filePath), c.server.tools, *c.server.settings.values()))
             result = "<Data><Abort/></Data>";
     });
 }

@@ -7,8 +7,11 @@
 #include "corekit/flow/manifest.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/xml/xml_node.h"
+#include "env/env_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/paths.h"
+#include "server/settings/settings_values.h"
 #include "server/tools/tool_registry.h"
 
 #include <QDir>
@@ -50,6 +53,20 @@ void storeHierarchy(const FlowObject &element)
     element.getField(XMLKey::SUBFOLDERSHIERARCHY).setValue(tree.toXml());
 }
 
+// A flow that came from somebody else may name any file, and its package may go back to him: with our passwords, or the jobs of
+// others.
+bool belongsToServer(const QString &path, const SettingsValues &settings)
+{
+    const QString file = QFileInfo(path).canonicalFilePath();
+    const auto isIn = [&](const QString &folder) {
+        const QString place = QFileInfo(folder).canonicalFilePath(); // empty while it is missing
+        return !place.isEmpty() && file.startsWith(place + '/');
+    };
+    return !isIn(settings.propertySets) &&
+           (isIn(settings.root) || isIn(platform::specialFolderPath(platform::SpecialFolder::MachineData)) ||
+            isIn(platform::configFolder() + '/' + EnvManager::storageCompany()));
+}
+
 // A file that a field names, or an entry in the library of an outside application, written to a file by its plug-in.
 void collect(const FlowObject &object, FlowObjectField field, IDawnlitPlugin *plugin, const QString &folder, PropertySets &sets)
 {
@@ -88,7 +105,7 @@ bool isPlaceForPackage(const QString &path)
     return QDir::isAbsolutePath(path) && !QFileInfo(path).isDir();
 }
 
-bool write(Flow &flow, const QString &package, const ToolRegistry &tools)
+bool write(Flow &flow, const QString &package, const ToolRegistry &tools, const SettingsValues &settings)
 {
     const QString work = FileHandler::createTempFolderForFile("Export");
     const QDir folder(work + "/package");
@@ -111,6 +128,12 @@ bool write(Flow &flow, const QString &package, const ToolRegistry &tools)
                 collect(object, field, plugin, exported.path(), sets);
     }
 
+    sets.removeIf([&](const auto &set) {
+        const bool isOurs = QFileInfo(set.key()).isFile() && belongsToServer(set.key(), settings);
+        if (isOurs)
+            Logging::instance().log(LogType::Warning, "Export error: can't copy property set '%1'", set.key());
+        return isOurs;
+    });
     Manifest manifest = Manifest::ofThisRelease();
     copyPropertySets(sets, folder, manifest);
 
@@ -121,13 +144,13 @@ bool write(Flow &flow, const QString &package, const ToolRegistry &tools)
 
 } // namespace
 
-bool FlowExport::exportFlow(FlowPtr flow, const QString &package, const ToolRegistry &tools)
+bool FlowExport::exportFlow(FlowPtr flow, const QString &package, const ToolRegistry &tools, const SettingsValues &settings)
 {
     const auto copy = flow->clone();
     for (const char *picture : {"ImagePath", "HeaderImagePath"})
         if (copy->getHeader().hasField(picture))
             copy->getHeader().getField(picture).setOpaque();
-    const bool isWritten = isPlaceForPackage(package) && write(*copy, package, tools);
+    const bool isWritten = isPlaceForPackage(package) && write(*copy, package, tools, settings);
     Logging::instance().log({.type = isWritten ? LogType::Info : LogType::Error,
                              .text = isWritten ? "Flow was successfully exported" : "Failed to export flow",
                              .flow = flow->getFlowName()});

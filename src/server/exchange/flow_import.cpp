@@ -21,6 +21,9 @@ namespace {
 
 constexpr ArchiveLimits largestFlowPackage{.bytes = 4ll << 30, .entries = 100'000};
 
+// In memory it takes six times as much. A flow of 3,000 elements has 20 MB.
+constexpr qint64 largestDefinition = 128 << 20;
+
 // The log translates the text, so it takes the arguments separately: one as %1, several as %11, %12 and so on.
 LogMessage recordOf(const Finding &finding, const QString &flowName)
 {
@@ -51,8 +54,21 @@ void logImport(const QList<Finding> &findings, const QString &flowName, bool isD
 // A file of the package. Empty when the path leads out of it.
 QString insidePackage(const QString &folder, const QString &path)
 {
-    const QString file = QFileInfo(folder + '/' + path).canonicalFilePath();
-    return file.startsWith(QFileInfo(folder).canonicalFilePath() + '/') ? file : QString();
+    QFileInfo file(folder + '/' + path);
+    // Earlier releases composed the accents of packed names, but not those in the manifest.
+    if (!file.exists())
+        file.setFile(folder + '/' + path.normalized(QString::NormalizationForm_C));
+    const QString found = file.canonicalFilePath();
+    return found.startsWith(QFileInfo(folder).canonicalFilePath() + '/') ? found : QString();
+}
+
+// The folder with the flow. People also pack a package again, together with the folder in which they have unpacked it.
+QString contentOf(const QString &unpacked)
+{
+    const QStringList entries = QDir(unpacked).entryList(QDir::AllEntries | QDir::NoDotAndDotDot);
+    const QString inner = unpacked + '/' + entries.value(0);
+    const bool isPackedAgain = entries.size() == 1 && QFileInfo(inner + "/flow.xml").isFile();
+    return isPackedAgain ? inner : unpacked;
 }
 
 // A new numbered folder: making it is what takes the number.
@@ -71,8 +87,9 @@ QString newPropertySet(const QDir &folder)
 class PropertySetImport
 {
 public:
-    PropertySetImport(const QString &package, const Manifest &manifest, const QDir &target, const ToolRegistry &tools)
-        : m_package(package), m_target(target), m_tools(tools), m_sets(manifest.getPropertySets())
+    PropertySetImport(const QString &package, const Manifest &manifest, const QDir &target, const ToolRegistry &tools,
+                      QList<Finding> &findings)
+        : m_package(package), m_target(target), m_tools(tools), m_sets(manifest.getPropertySets()), m_findings(findings)
     {
     }
 
@@ -80,13 +97,22 @@ public:
     {
         for (FlowObjectField field : object.getFields()) {
             const auto set = m_sets.find(field.getValue());
-            const QString file = set == m_sets.end() ? QString() : insidePackage(m_package, set->path);
-            if (file.isEmpty() || !field.isOpaque())
+            if (set == m_sets.end() || !field.isOpaque())
                 continue;
-            if (set->kind == "plugin")
+            const QString file = insidePackage(m_package, set->path);
+            if (file.isEmpty())
+                Logging::instance().log(LogType::Warning, "Can't import property set '%1'", field.getValue());
+            else if (set->kind == "plugin")
                 giveToPlugin(object, *set, file);
             else if (field.getName() == originalsListField || !isHere(field.getValue(), file))
                 copy(file, field);
+            else if (!isSame(field.getValue(), file))
+                m_findings.append(
+                    {.text = "The package has another version of the file '%1'; the flow uses the one of this machine",
+                     .arguments = {field.getValue()},
+                     .objectId = object.getId(),
+                     .fieldName = field.getName(),
+                     .kind = XMLKey::ALERT});
         }
     }
     void takeBack() const
@@ -100,7 +126,11 @@ private:
     bool isHere(const QString &path, const QString &packed) const
     {
         const bool isInPropertySet = QDir::cleanPath(path).startsWith(m_target.path() + '/');
-        return QFileInfo::exists(path) && (!isInPropertySet || FileHandler::readFile(path) == FileHandler::readFile(packed));
+        return QFileInfo::exists(path) && (!isInPropertySet || isSame(path, packed));
+    }
+    static bool isSame(const QString &path, const QString &packed)
+    {
+        return FileHandler::readFile(path) == FileHandler::readFile(packed);
     }
     void giveToPlugin(const FlowObject &object, const PropertySet &set, const QString &file) const
     {
@@ -125,6 +155,7 @@ private:
     const QDir m_target;
     const ToolRegistry &m_tools;
     const QMap<QString, PropertySet> m_sets;
+    QList<Finding> &m_findings;
     QStringList m_created;
 };
 
@@ -157,17 +188,22 @@ FlowImport::FlowImport(FlowSubmission &submission, const ToolRegistry &tools, co
 
 SubmitAnswer FlowImport::importFlow(const QString &package)
 {
-    const QString folder = FileHandler::createTempFolderForFile("Import");
-    const FileAutoCleaner cleaner(folder);
-    if (folder.isEmpty())
+    const QString unpacked = FileHandler::createTempFolderForFile("Import");
+    const FileAutoCleaner cleaner(unpacked);
+    if (unpacked.isEmpty())
         return fail("Can't create a temporary folder");
     if (!QFileInfo::exists(package))
         return fail("Invalid flow syntax");
     takeArchiveLackOfSpace();
-    if (!ZipHelper::extractFiles(package, folder, {}, largestFlowPackage))
+    if (!ZipHelper::extractFiles(package, unpacked, {}, largestFlowPackage))
         return fail(takeArchiveLackOfSpace() ? "There is not enough free disk space" : "Input file is not a valid archive");
-    if (!QFileInfo(folder + "/flow.xml").isFile())
-        return fail("Invalid flow syntax");
+    const QString folder = contentOf(unpacked);
+    const QFileInfo definition(folder + "/flow.xml");
+    if (!definition.isFile())
+        return fail(QDir(folder).entryList({"*.sflow"}).isEmpty() ? "Invalid flow syntax"
+                                                                  : "The archive holds several flows; unpack it and import them");
+    if (definition.size() > largestDefinition)
+        return fail("The flow definition is too large");
     const auto flow = Flow::open(folder + "/flow.xml");
     if (!flow)
         return fail("Flow definition is not valid XML or doesn't conform to the schema");
@@ -175,7 +211,7 @@ SubmitAnswer FlowImport::importFlow(const QString &package)
     resetHiddenFields(*flow);
     QList<Finding> findings;
     const Manifest manifest = Manifest::read(folder + "/manifest.xml");
-    PropertySetImport propertySets(folder, manifest, m_settings.values()->propertySets, m_tools);
+    PropertySetImport propertySets(folder, manifest, m_settings.values()->propertySets, m_tools, findings);
     propertySets.install(flow->getHeader());
     for (const FlowObject &object : flow->getFlowObjects())
         propertySets.install(object);

@@ -5,6 +5,7 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/manifest.h"
 #include "corekit/flow/script_package.h"
+#include "platform/paths.h"
 #include "server/support/flow_maker.h"
 #include "server/support/named_plugin.h"
 #include "server/support/submission_parts.h"
@@ -51,8 +52,8 @@ TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
     tools.addBuiltIn("XSLTTransform", std::make_shared<NamedPlugin>("XSLTTransform"));
     ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done);
     ASSERT_TRUE(QDir(flows.getFlow("7")->getFlowObject(in.getId()).getFolderPath()).mkpath("a"));
-    ASSERT_TRUE(FlowExport::exportFlow(flows.getFlow("7"), file, tools));
-    EXPECT_FALSE(FlowExport::exportFlow(flows.getFlow("7"), place.path(), tools)) << "a folder";
+    ASSERT_TRUE(FlowExport::exportFlow(flows.getFlow("7"), file, tools, *settings.values()));
+    EXPECT_FALSE(FlowExport::exportFlow(flows.getFlow("7"), place.path(), tools, *settings.values())) << "a folder";
     EXPECT_TRUE(QFile::exists(file));
 
     ASSERT_TRUE(QFile::remove(stylesheet)); // as on another machine
@@ -81,7 +82,7 @@ TEST_F(Exchange, AFileOfAnotherFlowIsNotTakenForTheOneInThePackage)
     transform.getField("XSLTStylesheet").setValue(sheet);
     tools.addBuiltIn("XSLTTransform", std::make_shared<NamedPlugin>("XSLTTransform"));
     writeFile(sheet, "theirs");
-    ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools));
+    ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()));
     const auto importedSheet = [&](const QString &id) {
         EXPECT_TRUE(importer.importFlow(file).done);
         return flows.getFlow(id)->getFlowObject(transform.getId()).getFieldAsString("XSLTStylesheet");
@@ -89,6 +90,55 @@ TEST_F(Exchange, AFileOfAnotherFlowIsNotTakenForTheOneInThePackage)
     EXPECT_EQ(importedSheet("1"), sheet) << "the same file";
     writeFile(sheet, "ours"); // as on another server, where another flow has this number
     EXPECT_EQ(contentOf(importedSheet("2")), "theirs");
+}
+
+TEST_F(Exchange, TheImportTellsThatAFileOfThisMachineDiffers)
+{
+    const QString file = place.path() + "/flow.sflow", sheet = place.path() + "/label.xsl";
+    FlowMaker maker("1", "Jobs");
+    maker.element("XSLTTransform", "Transform").getField("XSLTStylesheet").setValue(sheet);
+    tools.addBuiltIn("XSLTTransform", std::make_shared<NamedPlugin>("XSLTTransform"));
+    writeFile(sheet, "new");
+    ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()));
+    const QString finding = "The package has another version of the file '" + sheet + '\'';
+    EXPECT_FALSE(importer.importFlow(file).resultXml.contains(finding));
+    writeFile(sheet, "old");
+    EXPECT_TRUE(importer.importFlow(file).resultXml.contains(finding));
+    EXPECT_EQ(contentOf(sheet), "old");
+}
+
+TEST_F(Exchange, AFlowFromSomebodyElseTakesNoneOfOurFilesBackToHim)
+{
+    const QString machine = platform::specialFolderPath(platform::SpecialFolder::MachineData);
+    const QString ours[] = {machine + "/secrets/designer-login", settings.values()->settings + "/users.db"};
+    const QString stylesheet = settings.values()->propertySets + "/1/a.xsl";
+    FlowMaker maker("1", "Jobs");
+    for (const QString &path : {ours[0], ours[1], stylesheet}) {
+        writeFile(path, "content of " + path.toUtf8());
+        maker.element("XSLTTransform", "Transform").getField("XSLTStylesheet").setValue(path);
+    }
+    const QString file = place.path() + "/flow.sflow";
+    ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()));
+    ASSERT_TRUE(QDir().mkdir(place.path() + "/out") && ZipHelper::extractFiles(file, place.path() + "/out"));
+    const QStringList packed = FileHandler::getFileList(place.path() + "/out/Property Sets");
+    ASSERT_EQ(packed.size(), 1);
+    EXPECT_TRUE(packed.first().endsWith("a.xsl")) << packed.first();
+}
+
+TEST_F(Exchange, APackageThatWasPackedAgainWithItsFolderIsTaken)
+{
+    writeFile(place.path() + "/made/Jobs/flow.xml", FlowMaker("3", "Jobs").flow().toXmlString().toUtf8());
+    ASSERT_TRUE(ZipHelper::compressFolderContents(place.path() + "/made", place.filePath("again.sflow")));
+    EXPECT_TRUE(importer.importFlow(place.filePath("again.sflow")).done);
+}
+
+TEST_F(Exchange, ANameThatFillsItsFolderNameGetsANumber)
+{
+    const QString longest(85, u'\u6f22'); // 255 bytes
+    const QString file = package(FlowMaker("3", longest).flow().toXmlString().toUtf8());
+    for (int copies = 0; copies < 3; ++copies)
+        ASSERT_TRUE(importer.importFlow(file).done);
+    EXPECT_EQ(flows.getFlowIdList().size(), 3);
 }
 
 TEST_F(Exchange, AnImportedFlowDoesNotTakeTheIdOfOneThatIsBeingCreated)
@@ -196,7 +246,7 @@ TEST_F(Exchange, HiddenFieldsNeverNameAnythingOutside)
 
 TEST_F(Exchange, APackageWithoutAFlowHasInvalidSyntax)
 {
-    writeFile(place.path() + "/made/deeper/flow.xml");
+    writeFile(place.path() + "/made/one/deeper/flow.xml");
     ASSERT_TRUE(ZipHelper::compressFolderContents(place.path() + "/made", place.filePath("deep.sflow")));
     for (const char *name : {"deep.sflow", "missing.sflow"})
         EXPECT_TRUE(importer.importFlow(place.filePath(name)).resultXml.contains("Invalid flow syntax")) << name;
@@ -233,7 +283,7 @@ TEST_F(Exchange, AScriptElementKeepsItsPackageAndTheFieldsThatItDeclares)
     FlowMaker maker("3", "Scripts");
     const FlowObject element = maker.element("ScriptElement", "Stamp");
     setFields(element, {{"ScriptPackage", script}, {"Ink", "blue"}});
-    ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools));
+    ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()));
     ASSERT_TRUE(QFile::remove(script));
 
     const SubmitAnswer answer = importer.importFlow(file);
