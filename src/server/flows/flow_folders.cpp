@@ -433,12 +433,18 @@ void FlowFolders::removeUnused()
     }
 }
 
+// A relative path would begin at the folder in which somebody has started the server.
+static bool isUsableFolder(const QString &path)
+{
+    return QDir::isAbsolutePath(path) && FileHandler::isReachable(path) && QFileInfo(path).isDir();
+}
+
 QList<Finding> findUnreachableFolders(const Flow &flow)
 {
     QList<Finding> findings;
     for (const FlowObject &element : flow.getFlowObjects()) {
         const QString path = element.getFieldAsString(XMLKey::PATH);
-        if (keepsJobs(element) && path != automanagedValue && !path.isEmpty() && !FileHandler::isReachable(path))
+        if (keepsJobs(element) && path != automanagedValue && !path.isEmpty() && !isUsableFolder(path))
             findings.append(
                 {.text = "User-managed backing folder does not exist", .objectId = element.getId(), .fieldName = "Path"});
     }

@@ -280,6 +280,8 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
         {edited([](Flow &flow) { flow.getFlowObject("2").setProperty("Id", "1"); }),
          "several flow objects have the same internal ID"},
         {withInput("/not/there"), "User-managed backing folder does not exist"},
+        {withInput("."), "User-managed backing folder does not exist"},
+        {withInput("/etc/passwd"), "User-managed backing folder does not exist"},
         {withInput(settings.values()->flows), "The server keeps its own data in this folder"},
         {withInput(settings.values()->root), "The server keeps its own data in this folder"},
         {withInput("/"), "The server keeps its own data in this folder"},
