@@ -19,6 +19,7 @@ namespace {
 
 // The file is rewritten when it has this many more outdated lines than entries.
 constexpr int toleratedOutdatedLines = 16;
+constexpr int outdatedLinesWhileInUse = 10'000;
 
 const QString momentKey = u"FileMoment"_s;
 
@@ -159,8 +160,9 @@ bool LeaveOriginalsList::read()
         }
     }
     // A failure loses nothing: the file that stays holds the same entries.
+    m_lines = lines;
     if (!isWhole || lines > 2 * m_entries.size() + toleratedOutdatedLines)
-        (void)write(m_file, m_backing, m_entries);
+        dropOutdatedLines();
     return true;
 }
 
@@ -175,9 +177,18 @@ bool LeaveOriginalsList::write(const QString &path, const QString &backing, cons
     return file.flush() && file.commit();
 }
 
-// Half a line on a full disk would spoil the next one.
-bool LeaveOriginalsList::append(const QByteArray &line) const
+void LeaveOriginalsList::dropOutdatedLines()
 {
+    if (write(m_file, m_backing, m_entries))
+        m_lines = m_entries.size();
+}
+
+// Half a line on a full disk would spoil the next one.
+bool LeaveOriginalsList::append(const QByteArray &line)
+{
+    // Where originals are removed, each leaves two lines here and no entry.
+    if (++m_lines > 2 * m_entries.size() + outdatedLinesWhileInUse)
+        dropOutdatedLines();
     QFile file(m_file);
     if (!file.open(QIODevice::WriteOnly | QIODevice::Append | QIODevice::Unbuffered))
         return false;

@@ -64,13 +64,15 @@ private:
     static Entry readEntry(const XmlNode &);
     static QByteArray lineOf(const QString &path, const Entry &);
 
-    // The caller holds the lock.
-    bool append(const QByteArray &line) const;
+    // The caller of these two holds the lock.
+    bool append(const QByteArray &line);
+    void dropOutdatedLines();
 
     const QString m_file;
     mutable std::mutex m_mutex;
     QString m_backing;
     QHash<QString, Entry> m_entries;
+    qsizetype m_lines = 0;
 };
 
 } // namespace ZECore
