@@ -93,6 +93,25 @@ XmlNode toXml(const DashboardEntry &item)
     return node;
 }
 
+// Nobody removes problem jobs for the user. After a year there may be so many that the designer gives up while it fetches them.
+QList<ProblemJobDetails> newestJobs()
+{
+    constexpr qsizetype mostJobs = 2000;
+    QList<ProblemJobDetails> jobs = ProblemJobManager::instance().getDisplayData();
+    if (jobs.size() <= mostJobs)
+        return jobs;
+    std::vector<std::pair<QDateTime, qsizetype>> byTime;
+    for (const ProblemJobDetails &job : std::as_const(jobs))
+        byTime.emplace_back(fromTicketTime(job.timeStamp), qsizetype(byTime.size()));
+    std::ranges::nth_element(byTime, byTime.begin() + mostJobs, std::greater());
+    QList<ProblemJobDetails> newest;
+    for (qsizetype i = 0; i < mostJobs; ++i)
+        newest << jobs[byTime[i].second];
+    const QString text = QStringLiteral("%1 older problem jobs are not shown; deal with these first, or look into their folders");
+    newest << ProblemJobDetails{.message = text.arg(jobs.size() - mostJobs)};
+    return newest;
+}
+
 } // namespace
 
 QString getDashboardData()
@@ -100,7 +119,7 @@ QString getDashboardData()
     XmlNode data{.name = XMLKey::DASHBOARD_DATA};
     for (const ProblemProcessInfo &process : ProblemProcessManager::instance().getProblemObjects())
         data.children.push_back(toXml(entryOf(process)));
-    for (const ProblemJobDetails &job : ProblemJobManager::instance().getDisplayData())
+    for (const ProblemJobDetails &job : newestJobs())
         data.children.push_back(toXml(entryOf(job)));
     for (const ProblemTransferInfo &transfer : ProblemTransferManager::instance().getProblemObjects())
         for (const ProblemTransferJobInfo &job : transfer.jobs)
