@@ -2,6 +2,8 @@
 
 #include <QString>
 
+#include <utility>
+
 namespace ZECore {
 
 struct ArchiveLimits
@@ -42,6 +44,10 @@ struct RarHelper
 // True when packing or unpacking on this thread has failed for lack of disk space since the last call. The partial result is gone
 // by then, so the disk no longer looks full.
 bool takeArchiveLackOfSpace();
+
+// Why unpacking has been refused on this thread since the last call, for the log: a text and its argument. Empty when the archive
+// itself is damaged.
+std::pair<QString, QString> takeArchiveRefusal();
 
 // "._name" companions, which hold what other file systems cannot.
 struct AppleDouble

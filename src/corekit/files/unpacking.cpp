@@ -52,6 +52,15 @@ bool isPlain(archive_entry *entry)
     return !safeName(entry).isEmpty() && !archive_entry_symlink(entry) && !archive_entry_hardlink(entry);
 }
 
+thread_local std::pair<QString, QString> latestRefusal;
+
+bool refuseEntry(const QString &why, archive_entry *entry)
+{
+    const char *name = archive_entry_pathname(entry);
+    latestRefusal = {why, name ? readableName(QByteArray(name)) : QString()};
+    return false;
+}
+
 class Unpacking
 {
 public:
@@ -78,8 +87,12 @@ public:
 private:
     bool take(archive_entry *entry)
     {
-        if (!isPlain(entry) || safeName(entry).count(u'/') >= m_limits.depth)
-            return false;
+        if (safeName(entry).isEmpty())
+            return refuseEntry(u"The archive holds a name that leads out of it: '%1'"_s, entry);
+        if (!isPlain(entry))
+            return refuseEntry(u"The archive holds a link: '%1'"_s, entry);
+        if (safeName(entry).count(u'/') >= m_limits.depth)
+            return refuseEntry(u"The archive holds too many folders in each other: '%1'"_s, entry);
         if (!hasSpaceLeft())
             return failToWrite(ENOSPC);
         const auto type = archive_entry_filetype(entry);
@@ -92,6 +105,8 @@ private:
     bool takeFile(const QString &path, archive_entry *entry)
     {
         QFile file(path);
+        if (file.exists())
+            return refuseEntry(u"The archive holds two files of the same name: '%1'"_s, entry);
         if (!file.open(QIODevice::NewOnly | QIODevice::WriteOnly | QIODevice::Unbuffered) || !takeContent(file))
             return false;
         if (archive_entry_mtime_is_set(entry))
@@ -175,6 +190,11 @@ Reader openArchive(ArchiveFormat format, const QString &path, const QString &pas
 }
 
 } // namespace
+
+std::pair<QString, QString> takeArchiveRefusal()
+{
+    return std::exchange(latestRefusal, {});
+}
 
 bool ZipHelper::extractFiles(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
 {

@@ -121,11 +121,14 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
 
     const QString folder = run.workFolder() + u"/unpacked"_s;
     takeArchiveLackOfSpace();
+    takeArchiveRefusal();
     if (!QDir().mkpath(folder) || !unpackWithAny(packing, run, folder)) {
         if (takeArchiveLackOfSpace())
             return holdForShortage(run);
         if (isProtected(packing, run.jobPath()))
             run.log().log(LogType::Warning, u"The archive is protected, and no password of this element opens it"_s);
+        if (const auto [why, entry] = takeArchiveRefusal(); !why.isEmpty())
+            run.log().log(LogType::Warning, why, entry);
         run.log().log(LogType::Error, u"Failed to uncompress file or folder: internal library error"_s, LogWeight::Decisive);
         return JobResult::Discard;
     }
