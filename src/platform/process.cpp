@@ -3,6 +3,7 @@
 #include "platform/password_terminal.h"
 #include "platform/paths.h"
 #include "platform/process_group_guard.h"
+#include "platform/service.h"
 
 #include <QDeadlineTimer>
 #include <QDir>
@@ -244,6 +245,21 @@ void readOutput(QProcess &process, RunResult &result)
     readInto(result.errors, process.readAllStandardError());
 }
 
+// Whoever shuts down the machine, or ends a session, tells everybody to end. The program may be faster than we are.
+bool wasToldToEndWithUs(const QProcess &process)
+{
+    constexpr int addedByShells = 128;
+    constexpr auto patience = 1s;
+    const bool isShell = process.exitStatus() == QProcess::NormalExit;
+    const int signal = isShell ? process.exitCode() - addedByShells : process.exitCode();
+    if (signal != SIGTERM && signal != SIGHUP && signal != SIGINT)
+        return false;
+    const QDeadlineTimer deadline(patience);
+    while (!ShutdownSignals::wasRequested() && !deadline.hasExpired())
+        std::this_thread::sleep_for(10ms);
+    return ShutdownSignals::wasRequested();
+}
+
 // Collects the program's output until it has ended, has run out of time or is to be stopped, and tells which.
 RunResult::End followProgram(QProcess &process, const RunOptions &options, PasswordTerminal *terminal, RunResult &result)
 {
@@ -259,6 +275,8 @@ RunResult::End followProgram(QProcess &process, const RunOptions &options, Passw
         if (deadline.hasExpired())
             return RunResult::TimedOut;
     }
+    if (wasToldToEndWithUs(process))
+        return RunResult::Stopped;
     return process.exitStatus() == QProcess::NormalExit ? RunResult::Finished : RunResult::Crashed;
 }
 

@@ -80,6 +80,7 @@ struct RunOptions
 
 struct RunResult
 {
+    // Stopped: as we have asked, or by the signal that also tells this process to end.
     enum End { Finished, Crashed, TimedOut, Stopped, NotStarted };
 
     End end = NotStarted;

@@ -54,6 +54,9 @@ RunResult ProgramConfigurator::runToItsEnd(JobRun &run, const ProgramRun &call) 
     if (result.end == RunResult::TimedOut || (result.end == RunResult::Stopped && run.isTimeOver()))
         failJob(m_texts.timedOut);
     checkStop(run.stopToken());
+    // The machine is being shut down. The next start repeats the job.
+    if (result.end == RunResult::Stopped)
+        throw JobStopped();
     return result;
 }
 
