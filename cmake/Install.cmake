@@ -22,6 +22,7 @@ list(JOIN test_targets "|" test_names)
 install(DIRECTORY ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/ DESTINATION ${NEVARO_PROGRAM_FOLDER} USE_SOURCE_PERMISSIONS
     REGEX "/bin/(lib)?(${test_names})(\\.so)?$" EXCLUDE)
 install(DIRECTORY ${CMAKE_SOURCE_DIR}/examples DESTINATION share/doc/nevaro)
+install(FILES ${CMAKE_SOURCE_DIR}/src/services/quillon.h ${CMAKE_BINARY_DIR}/src/services/quillon.wsdl DESTINATION share/doc/nevaro)
 install(FILES ${CMAKE_SOURCE_DIR}/resources/desktop/nevaro.desktop DESTINATION share/applications)
 install(FILES ${CMAKE_SOURCE_DIR}/resources/icons/application-icon.svg DESTINATION share/icons/hicolor/scalable/apps RENAME nevaro.svg)
 
