@@ -207,6 +207,30 @@ TEST_F(ToolFlow, CompressFailsAJobWithALinkAndNamesIt)
     EXPECT_EQ(problemFiles().size(), 1);
 }
 
+TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArrive)
+{
+    build("FileType", {{"FileType", "PDF document (*.pdf)"}});
+    for (const FlowObject &element : maker.flow().getFlowObjects())
+        if (element.getName() == "Out")
+            setFields(element, {{"DuplicateLogic", "Overwrite"}});
+    for (const char *name : {"Flyer 4.12.2026.eps", "Flyer 4.11.2026.eps", "Flyer 4.eps"})
+        writeFile(in() + '/' + name, name);
+    start();
+    ASSERT_TRUE(waitFor([&] { return results().size() == 3; }));
+    EXPECT_TRUE(QFile::exists(out() + "/Flyer 4.pdf"));
+
+    writeFile(in() + "/Flyer 4.11.2026.eps", "corrected");
+    const auto contents = [&] {
+        QStringList texts;
+        for (const QString &path : results())
+            texts << contentOf(out() + '/' + path);
+        texts.sort();
+        return texts;
+    };
+    const QStringList wanted{"Flyer 4.12.2026.eps", "Flyer 4.eps", "corrected"};
+    EXPECT_TRUE(waitFor([&] { return contents() == wanted; })) << contents().join('|');
+}
+
 TEST_F(ToolFlow, UncompressDropsRedundantFolders)
 {
     build("Uncompress", {{"RemoveRedundantFolders", "Yes"}});
