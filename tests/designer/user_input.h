@@ -107,7 +107,7 @@ inline bool chooseEntry(const QString &text)
         return false;
     menu->close();
     for (QAction *entry : menu->findChildren<QAction *>()) {
-        if (entry->text() == text && entry->isEnabled()) {
+        if (entry->text().remove(u'&') == text && entry->isEnabled()) {
             entry->trigger();
             return true;
         }

@@ -387,6 +387,17 @@ bool SDocument::setContent(const QByteArray &bytes, bool formatted)
     return isDocument;
 }
 
+bool SDocument::isXPath(const QString &text)
+{
+    const XPathContext context(xmlXPathNewContext(nullptr));
+    if (!context)
+        return false;
+    context->error = [](void *, auto *) {};
+    xmlXPathCompExpr *expression = xmlXPathCtxtCompile(context.get(), XmlText(withWrittenAxes(text)));
+    xmlXPathFreeCompExpr(expression);
+    return expression;
+}
+
 void SDocument::limitXPath(unsigned long steps)
 {
     m_tree->mostXPathSteps = steps;

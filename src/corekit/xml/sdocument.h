@@ -115,6 +115,9 @@ public:
     // Lets an XPath that needs more steps select nothing. Without a limit, some run for hours in a large document.
     void limitXPath(unsigned long steps);
 
+    // True when the text can be read as an XPath, whatever it selects.
+    static bool isXPath(const QString &text);
+
     // The document, indented and in UTF-8.
     QByteArray getFormattedDoc() const;
 

@@ -5,6 +5,7 @@
 #include <QDialogButtonBox>
 #include <QKeyEvent>
 #include <QLabel>
+#include <QMenu>
 #include <QSet>
 #include <QToolButton>
 
@@ -36,10 +37,10 @@ bool takesLetter(QWidget &control)
     return button && showsText && !isOkOrCancel(*button);
 }
 
-// What is pressed together with Alt already, for a text with a letter of its own.
-QChar ownLetter(const QWidget &control)
+// What is pressed together with Alt already, for a text with a letter of its own. Else a blank.
+QChar ownLetter(const QString &text)
 {
-    return QKeySequence::mnemonic(textOn(control)).toString(QKeySequence::PortableText).section(u'+', -1).append(u' ').front();
+    return QKeySequence::mnemonic(text).toString(QKeySequence::PortableText).section(u'+', -1).append(u' ').front();
 }
 
 // Letters of scripts without cases aren't on a key of their own.
@@ -60,6 +61,24 @@ QList<qsizetype> placesOfLetters(const QString &text)
     return places;
 }
 
+void giveLetters(const QMenu &menu)
+{
+    QSet<QChar> taken;
+    for (const QAction *entry : menu.actions())
+        taken.insert(ownLetter(entry->text()));
+    for (QAction *entry : menu.actions()) {
+        const QString text = entry->text();
+        if (ownLetter(text) != u' ' || text.contains(u'&'))
+            continue;
+        const QList<qsizetype> places = placesOfLetters(text);
+        const auto free = std::ranges::find_if(places, [&](qsizetype place) { return !taken.contains(text[place].toUpper()); });
+        if (free == places.end())
+            continue;
+        taken.insert(text[*free].toUpper());
+        entry->setText(QString(text).insert(*free, u'&'));
+    }
+}
+
 } // namespace
 
 AccessKeys::AccessKeys(QObject *application) : QObject(application)
@@ -69,6 +88,9 @@ AccessKeys::AccessKeys(QObject *application) : QObject(application)
 
 bool AccessKeys::eventFilter(QObject *object, QEvent *event)
 {
+    if (event->type() == QEvent::Show)
+        if (const auto *menu = qobject_cast<const QMenu *>(object))
+            giveLetters(*menu);
     const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
     // The release goes to another program when Alt+Tab has led there.
     if (event->type() == QEvent::ApplicationStateChange)
@@ -90,7 +112,7 @@ void AccessKeys::show(const QWidget &dialog)
         if (control->window() != &dialog || !takesLetter(*control))
             continue;
         const auto *button = qobject_cast<const QAbstractButton *>(control);
-        if (const QChar own = ownLetter(*control); own != u' ')
+        if (const QChar own = ownLetter(textOn(*control)); own != u' ')
             taken.insert(own);
         else if (!button || button->shortcut().isEmpty())
             without << control;

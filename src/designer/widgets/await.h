@@ -114,6 +114,8 @@ template<class T, class Owner, class... Arguments>
     requires std::derived_from<std::remove_cvref_t<Owner>, QObject>
 struct std::coroutine_traits<QFuture<T>, Owner &, Arguments...>
 {
+    static_assert((!std::is_reference_v<Arguments> && ...), "What a reference refers to may be gone after the first co_await");
+
     struct promise_type : Returning<T>
     {
         template<class... Given>

@@ -198,10 +198,10 @@ QDialogButtonBox *DialogFrame::buttons()
     return m_buttons;
 }
 
-void DialogFrame::setError(const QString &error)
+void DialogFrame::setError(const QString &error, Fault fault)
 {
     QPalette colours = palette();
-    colours.setColor(QPalette::WindowText, tone(Tone::Problem));
+    colours.setColor(QPalette::WindowText, tone(fault == Fault::Wrong ? Tone::Problem : Tone::Quiet));
     m_error->setPalette(colours);
     m_error->setText(error);
     m_error->setVisible(!error.isEmpty());
@@ -358,6 +358,9 @@ QFuture<QStringList> choose(Choose what, const QString &title, const QString &fi
         const QStringList chosen = result == QDialog::Accepted ? dialog->selectedFiles() : QStringList();
         if (!chosen.isEmpty())
             writeDesignerSetting(rememberKey, chosen.first());
+        // Qt's own dialog, closed with Return, leaves no window active.
+        if (QWidget *window = dialog->parentWidget())
+            window->activateWindow();
         answer(chosen);
     });
     dialog->open();

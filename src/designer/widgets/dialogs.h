@@ -35,8 +35,13 @@ public:
     QVBoxLayout *content();
     QDialogButtonBox *buttons();
 
+    enum class Fault {
+        Wrong,
+        // Nobody has entered it yet, which is told calmly.
+        Missing,
+    };
     // OK is disabled while there is an error.
-    void setError(const QString &error);
+    void setError(const QString &error, Fault fault = Fault::Wrong);
 
     // Shows in the error line why the last OK has failed. OK stays enabled for another try, and setError() replaces the text.
     void showRefusal(const QString &reason);

@@ -85,7 +85,7 @@ void markRefused(QWidget &input, bool isRefused)
 }
 
 EntryList::EntryList(const QList<EntryField> &fields, Namer namer, QWidget *parent)
-    : QWidget(parent), m_fields(fields), m_namer(std::move(namer)), m_list(new QTreeWidget),
+    : QWidget(parent), m_fields(fields), m_namer(std::move(namer)), m_list(new QTreeWidget), m_hint(new QLabel),
       m_listTitle(headingLabel({}, m_list)), m_form(new QWidget), m_lines(new QFormLayout(m_form)),
       m_remove(new QPushButton(tr("Remove"))), m_up(new QPushButton), m_down(new QPushButton)
 {
@@ -127,6 +127,10 @@ QLayout *EntryList::makeListColumn()
     m_list->setHeaderLabels(titles);
     m_list->setAccessibleName(titles.join(u", "_s));
     m_list->setHeaderHidden(titles.size() == 1);
+    m_hint->setText(tr("Press \"Add\" to begin."));
+    m_hint->setForegroundRole(QPalette::PlaceholderText);
+    m_hint->setAttribute(Qt::WA_TransparentForMouseEvents);
+    (new QVBoxLayout(m_list->viewport()))->addWidget(m_hint, 0, Qt::AlignCenter);
     auto *addButton = new QPushButton(tr("Add"));
     addButton->setObjectName(u"add"_s);
     m_remove->setObjectName(u"remove"_s);
@@ -224,6 +228,13 @@ QWidget *EntryList::makeInput(const EntryField &field)
         several->addItems(field.choices);
         several->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
         connect(several, &QListWidget::itemChanged, this, [this, key, several] { change(key, checkedLines(*several)); });
+        // A click on the name ticks it, too. One on the box has done so when the click is told.
+        connect(several, &QListWidget::itemPressed, several,
+                [several](const QListWidgetItem *item) { several->setProperty("pressed", item->checkState()); });
+        connect(several, &QListWidget::itemClicked, several, [several](QListWidgetItem *item) {
+            if (several->property("pressed").toInt() == item->checkState())
+                item->setCheckState(item->checkState() == Qt::Checked ? Qt::Unchecked : Qt::Checked);
+        });
         return several;
     }
     case EntryField::Check: {
@@ -376,6 +387,7 @@ void EntryList::showFitting()
 void EntryList::updateButtons()
 {
     const int row = m_list->currentIndex().row();
+    m_hint->setHidden(m_list->topLevelItemCount() > 0);
     m_remove->setEnabled(row >= 0);
     m_up->setEnabled(row > 0);
     m_down->setEnabled(row >= 0 && row < m_list->topLevelItemCount() - 1);

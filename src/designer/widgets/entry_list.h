@@ -99,6 +99,10 @@ private:
     const Namer m_namer;
     QStringList m_listedKeys;
     QTreeWidget *m_list;
+
+    // Stands in the empty list.
+    QLabel *m_hint;
+
     QLabel *m_listTitle;
     QWidget *m_form;
     QFormLayout *m_lines;

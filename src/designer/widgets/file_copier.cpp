@@ -12,6 +12,7 @@
 #include <QUuid>
 #include <QtConcurrentRun>
 
+using namespace Qt::StringLiterals;
 using ZECore::FileHandler;
 
 namespace GuiLib {
@@ -64,8 +65,11 @@ public:
             const auto done = co_await QtConcurrent::run([this] { return carryOutAll(); });
             delete progress.data();
             failed = done.value_or(QStringList());
-            if (!failed.isEmpty())
-                tell(failureTitle(), Texts::tr("These files could not be handled:"), failed);
+            QStringList lines;
+            for (const QString &name : std::as_const(failed))
+                lines << (m_reasons.contains(name) ? name + u": "_s + m_reasons[name] : name);
+            if (!lines.isEmpty())
+                tell(failureTitle(), Texts::tr("These files could not be handled:"), lines);
         }
         deleteLater();
         co_return failed;
@@ -155,8 +159,14 @@ private:
     bool carryOutOne(const QString &path)
     {
         const QString to = target(path);
-        if (!answers(path) || (brings() && overlap(path, to)))
+        if (!answers(path))
             return false;
+        if (brings() && overlap(path, to)) {
+            const QString why =
+                placeOf(path) == placeOf(to) ? Texts::tr("it is there already") : Texts::tr("a folder cannot be put into itself");
+            m_reasons.insert(QFileInfo(path).fileName(), why);
+            return false;
+        }
         const bool replaces = m_replaced.removeOne(QFileInfo(path).fileName()); // once: files from two folders may share a name
         switch (m_order) {
         case FileOrder::Copy:
@@ -196,6 +206,9 @@ private:
 
     // The names that the user has agreed to replace.
     QStringList m_replaced;
+
+    // Why files could not be handled, by their names, where that is known.
+    QHash<QString, QString> m_reasons;
 
     const QString m_folder;
     std::atomic<bool> m_isCancelled = false;

@@ -128,6 +128,9 @@ QColor groundOf(const QStyleOption &option)
 
 QColor edgeOf(const QStyleOption &option, qreal ink = edgeInk)
 {
+    // A field with a refused value has a ground of its own, which is too pale to say so alone.
+    if (option.palette.color(QPalette::Base) == tone(Tone::RefusedInput))
+        return tone(Tone::Problem);
     const bool hasKeyboard = has(option, QStyle::State_HasFocus) && has(option, QStyle::State_Enabled);
     return hasKeyboard ? accent() : mixed(tone(Tone::Line), option.palette.color(QPalette::Text), ink);
 }

@@ -63,8 +63,11 @@ bool FocusMark::eventFilter(QObject *object, QEvent *event)
     }
     if (event->type() != QEvent::FocusIn || !object->isWidgetType())
         return false;
-    delete m_frame;
     const Qt::FocusReason reason = static_cast<QFocusEvent *>(event)->reason();
+    // A menu only borrows the keyboard.
+    if (reason == Qt::PopupFocusReason)
+        return false;
+    delete m_frame;
     auto *area = qobject_cast<QAbstractScrollArea *>(object);
     if (area && m_isNavigating && (reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason))
         m_frame = new MarkFrame(area);

@@ -45,13 +45,15 @@ QPalette paletteFor(bool dark)
     return palette;
 }
 
-// A machine without a desktop has no font of its own either.
+// A machine without a desktop has no font of its own either. Letters are never smaller than the desktop's, whose size people
+// choose for their eyes.
 void chooseFont(QApplication &application)
 {
+    constexpr qreal usualSize = 9.5;
     QFont font = application.font();
     if (QFontDatabase::hasFamily(u"Inter"_s))
         font.setFamily(u"Inter"_s);
-    font.setPointSizeF(9.5);
+    font.setPointSizeF(std::max(usualSize, font.pointSizeF()));
     application.setFont(font);
 }
 
@@ -79,7 +81,7 @@ void applyLook(QApplication &application)
     new AccessKeys(&application);
     new MenuKey(&application);
     QObject::connect(&application, &QGuiApplication::focusWindowChanged, &application, keepKeyboardInDialog);
-    const bool isDesktopDark = isDark(application.palette());
+    const QPalette desktop = application.palette();
     if (application.style()->name() != QLatin1String("fusion"))
         return;
     chooseFont(application);
@@ -88,7 +90,10 @@ void applyLook(QApplication &application)
         repaintListsAround(before);
         repaintListsAround(now);
     });
-    usePalette(isDesktopDark);
+    if (isHighContrast(desktop))
+        QApplication::setPalette(desktop);
+    else
+        usePalette(isDark(desktop));
 }
 
 void usePalette(bool dark)

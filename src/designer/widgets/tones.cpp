@@ -4,6 +4,7 @@
 #include <QPalette>
 
 #include <array>
+#include <cstdlib>
 
 namespace GuiLib {
 
@@ -16,9 +17,9 @@ struct ToneRow
     QColor dark;
 };
 
-const std::array<ToneRow, 20> toneRows{{
+const std::array<ToneRow, 21> toneRows{{
     {Tone::Canvas, {255, 255, 255}, {36, 36, 38}},
-    {Tone::RunningCanvas, {205, 205, 200}, {58, 58, 55}},
+    {Tone::RunningCanvas, {232, 235, 241}, {47, 50, 57}},
     {Tone::Connection, {160, 160, 160}, {130, 130, 130}},
     {Tone::ConnectionEdge, {236, 236, 236}, {62, 62, 62}},
     {Tone::SelectedConnection, {126, 0, 255}, {180, 125, 255}},
@@ -29,8 +30,9 @@ const std::array<ToneRow, 20> toneRows{{
     {Tone::Problem, {146, 13, 13}, {255, 140, 130}},
     {Tone::ProblemGround, {243, 198, 198}, {90, 36, 36}},
     {Tone::Warning, {220, 150, 0}, {240, 180, 70}},
-    {Tone::WarningText, {164, 104, 0}, {240, 180, 70}},
-    {Tone::RefusedInput, {255, 151, 151}, {120, 45, 45}},
+    {Tone::WarningText, {134, 84, 0}, {240, 190, 100}},
+    {Tone::WarningGround, {255, 243, 214}, {72, 58, 30}},
+    {Tone::RefusedInput, {255, 236, 236}, {70, 38, 40}},
     {Tone::Bar, {166, 202, 240}, {60, 95, 140}},
     {Tone::GroupRow, {}, {}},
     {Tone::Success, {0, 133, 69}, {90, 210, 130}},
@@ -46,6 +48,12 @@ bool isDark(const QPalette &palette)
     return palette.color(QPalette::WindowText).lightness() > palette.color(QPalette::Window).lightness();
 }
 
+bool isHighContrast(const QPalette &palette)
+{
+    constexpr int almostAll = 250;
+    return std::abs(palette.color(QPalette::WindowText).lightness() - palette.color(QPalette::Window).lightness()) > almostAll;
+}
+
 bool isDark()
 {
     return !OnPaper::isTrue() && isDark(QGuiApplication::palette());
@@ -53,6 +61,12 @@ bool isDark()
 
 QColor tone(Tone tone)
 {
+    if (const QPalette palette = QGuiApplication::palette(); isHighContrast(palette) && !OnPaper::isTrue()) {
+        if (tone == Tone::Canvas || tone == Tone::RunningCanvas)
+            return palette.color(QPalette::Base);
+        if (tone == Tone::Ink || tone == Tone::Quiet || tone == Tone::Line || tone == Tone::Connection)
+            return palette.color(QPalette::Text);
+    }
     const ToneRow &row = toneRows[size_t(tone)];
     const QColor colour = isDark() ? row.dark : row.light;
     return colour.isValid() ? colour : QGuiApplication::palette().color(QPalette::Button);

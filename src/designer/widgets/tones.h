@@ -22,6 +22,7 @@ enum class Tone {
     Warning,
     // The warning colour with enough contrast for text.
     WarningText,
+    WarningGround,
     RefusedInput,
     Bar,
     GroupRow,
@@ -36,6 +37,9 @@ enum class Tone {
 QColor tone(Tone tone);
 
 bool isDark(const QPalette &palette);
+
+// True for the palettes of people who need black on white, or white on black, to read.
+bool isHighContrast(const QPalette &palette);
 
 // Whether the application's palette is dark.
 bool isDark();

@@ -26,7 +26,7 @@ TEST(SearchField, TheMenuOffersOptionsAndEarlierWords)
     ASSERT_TRUE(menu->isVisible());
     const auto click = [menu](const QString &text, Qt::KeyboardModifiers modifiers) {
         for (QAction *entry : menu->actions())
-            if (entry->text() == text)
+            if (entry->text().remove(u'&') == text)
                 return QTest::mouseClick(menu, Qt::LeftButton, modifiers, menu->actionGeometry(entry).center());
     };
     click(u"Names"_s, Qt::ControlModifier);
