@@ -159,20 +159,23 @@ void VariablesConditionDialog::showSelectedVariable()
 void VariablesConditionDialog::check()
 {
     QString error;
+    Fault fault = Fault::Wrong;
     QSet<Combination> junctions;
     QList<Variable> used;
     for (ConditionRow *row : std::as_const(m_rows)) {
         row->setPlace(row == m_rows.first(), m_rows.size() == 1);
         if (row != m_rows.first())
             junctions << row->junction();
-        if (error.isEmpty())
+        if (error.isEmpty()) {
             error = row->error();
+            fault = row->isTyped() ? Fault::Wrong : Fault::Missing;
+        }
         used << row->term().variable;
     }
     if (Condition stored; error.isEmpty() && !VariableManager::getConditionFromXML(value(), stored))
         error = tr("Condition is not valid");
     m_precedenceSection->setVisible(junctions.size() > 1);
-    showState(error, used);
+    showState(error, used, fault);
 }
 
 QString VariablesConditionDialog::value() const

@@ -1,6 +1,7 @@
 #include "designer/editors/condition_row.h"
 
 #include "designer/editors/variable_catalogue.h"
+#include "designer/properties/condition_text.h"
 #include "designer/widgets/entered_text.h"
 #include "designer/widgets/entry_list.h"
 #include "designer/widgets/icons.h"
@@ -26,27 +27,6 @@ namespace {
 
 using Op = VariableOperation;
 
-const std::pair<VariableOperation, const char *> operationLabels[] = {
-    {Op::Equal, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Equal to")},
-    {Op::NotEqual, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Not equal to")},
-    {Op::Contains, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Contains")},
-    {Op::NotContains, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Does not contain")},
-    {Op::StartsWith, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Starts with")},
-    {Op::NotStartsWith, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Does not start with")},
-    {Op::Matches, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Matches")},
-    {Op::NotMatches, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Does not match")},
-    {Op::True, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "True")},
-    {Op::False, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "False")},
-    {Op::Less, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Less than")},
-    {Op::LessOrEqual, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Less than or equal")},
-    {Op::Greater, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Greater than")},
-    {Op::GreaterOrEqual, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Greater than or equal")},
-    {Op::Earlier, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Earlier than")},
-    {Op::EarlierOrSame, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Earlier than or same")},
-    {Op::Later, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Later than")},
-    {Op::LaterOrSame, QT_TRANSLATE_NOOP("GuiLib::ConditionRow", "Later than or same")},
-};
-
 QList<VariableOperation> operationsFor(VariableType type)
 {
     switch (type) {
@@ -71,6 +51,14 @@ bool isPatternOperation(VariableOperation operation)
 bool isNumberType(VariableType type)
 {
     return type == VariableType::Integer || type == VariableType::Rational;
+}
+
+// Numbers and dates that no job is without, so that none would pass a comparison with an empty value.
+bool isAlwaysThere(const QString &variable)
+{
+    const QStringList names{u"Job.Arrived"_s,  u"Job.ArrivalStamp"_s, u"Job.FileCount"_s,
+                            u"Job.Priority"_s, u"Job.Size"_s,         u"Server.Now"_s};
+    return names.contains(variable, Qt::CaseInsensitive);
 }
 
 // A decimal number or a fraction such as 3/8.
@@ -145,6 +133,7 @@ ConditionRow::ConditionRow(const ConditionTerm &term, Combination junction)
         cell->installEventFilter(this);
         row->addWidget(cell, cell == m_value ? 1 : 0);
     }
+    m_isValueTyped = !term.value.isEmpty();
     showVariable();
     connectInputs();
 }
@@ -160,6 +149,7 @@ void ConditionRow::connectInputs()
     });
     connect(m_value, &QLineEdit::textChanged, this, [this] {
         m_term.value = enteredText(*m_value);
+        m_isValueTyped = true;
         noteEdit();
     });
     connect(m_junction, &QComboBox::currentIndexChanged, this, &ConditionRow::changed);
@@ -212,20 +202,18 @@ void ConditionRow::showOperations()
     if (!offered.contains(m_term.operation) && variableDefinition(m_term.variable.name))
         m_term.operation = offered.first();
     m_operation->clear();
-    for (const auto &[operation, label] : operationLabels)
-        if (offered.contains(operation))
-            m_operation->addItem(tr(label), int(operation));
+    for (const VariableOperation operation : offered)
+        m_operation->addItem(operationText(operation), int(operation));
     m_operation->setCurrentIndex(m_operation->findData(int(m_term.operation)));
 }
 
 void ConditionRow::showValueState()
 {
     const bool isDate = m_term.valueType == VariableType::Date;
-    const bool lacksValue = m_term.value.isEmpty() && (isDate || isNumberType(m_term.valueType));
     m_type->setText(isPatternOperation(m_term.operation) ? tr("RegExp") : variableTypeText(m_term.valueType));
     m_value->setEnabled(m_term.valueType != VariableType::Boolean);
     m_value->setPlaceholderText(isDate ? tr("yyyy-mm-dd hh:mm") : QString());
-    markRefused(*m_value, lacksValue || !error().isEmpty());
+    markRefused(*m_value, m_isValueTyped && !error().isEmpty());
 }
 
 void ConditionRow::noteEdit()
@@ -264,8 +252,9 @@ QString ConditionRow::error() const
     if (const QRegularExpression pattern(m_term.value); isPatternOperation(m_term.operation) && !pattern.isValid())
         return tr("'%1' is not a regular expression: %2").arg(m_term.value, pattern.errorString());
     const QString value = m_term.value.trimmed();
-    const bool asksForAbsence = m_term.value.isEmpty() && (m_term.operation == Op::Equal || m_term.operation == Op::NotEqual);
-    if (asksForAbsence)
+    const bool mayBeAbsent = !m_isEdited || !isAlwaysThere(name);
+    const bool isEquality = m_term.operation == Op::Equal || m_term.operation == Op::NotEqual;
+    if (m_term.value.isEmpty() && isEquality && mayBeAbsent)
         return {};
     if (isNumberType(m_term.valueType) && !isNumberText(value))
         return tr("'%1' must be compared with a number.").arg(name);

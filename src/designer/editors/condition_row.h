@@ -33,6 +33,9 @@ public:
     // Why the term can never work. Empty when it can.
     QString error() const;
 
+    // False for a new row until somebody types a value.
+    bool isTyped() const { return m_isValueTyped; }
+
     // Checked while this is the row that the variables view follows. Working in the row checks it.
     QRadioButton *selector() const { return m_selector; }
 
@@ -57,6 +60,7 @@ private:
 
     ZECore::ConditionTerm m_term;
     bool m_isEdited = false;
+    bool m_isValueTyped = false;
     QRadioButton *m_selector;
     QComboBox *m_junction;
     QComboBox *m_group;

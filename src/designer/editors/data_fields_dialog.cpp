@@ -74,8 +74,9 @@ void DataFieldsDialog::check()
     for (const EntryList::Entry &entry : entries)
         if (error.isEmpty())
             error = errorIn(dataFieldOf(entry));
-    setError(error);
-    markRefused(*m_entries->input(u"Tag"_s), !entries.isEmpty() && !errorIn(dataFieldOf(m_entries->current())).isEmpty());
+    const UniversalData current = dataFieldOf(m_entries->current());
+    setError(error, current.tag.isEmpty() ? Fault::Missing : Fault::Wrong);
+    markRefused(*m_entries->input(u"Tag"_s), !current.tag.isEmpty() && !errorIn(current).isEmpty());
 }
 
 QFuture<void> DataFieldsDialog::chooseBackingFile()

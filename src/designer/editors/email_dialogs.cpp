@@ -180,7 +180,8 @@ void EmailInfoMapDialog::check()
     if (invalid > 0)
         messages << (invalid > 1 ? tr("Invalid email address defined for one of the keys")
                                  : tr("Invalid email address for the key"));
-    setError(messages.join("; "_L1));
+    const bool isWrong = invalid > 0 || messages.size() > 1 || withoutAddresses.isEmpty();
+    setError(messages.join("; "_L1), isWrong ? Fault::Wrong : Fault::Missing);
 }
 
 QString EmailInfoMapDialog::value() const

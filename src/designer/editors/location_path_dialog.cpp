@@ -324,7 +324,10 @@ void LocationPathDialog::judge(const DatasetModel::Selection &selection)
     const bool isExpression = m_controls->syntax() == LocationControls::XPathExpression;
     QStringList types;
     QString value = selection.value;
-    if (selection.count == 0) {
+    const bool isXPath = m_controls->syntax() == LocationControls::XmpPath || SDocument::isXPath(m_path->text());
+    if (!isXPath && !m_path->text().isEmpty()) {
+        m_trouble = tr("This is not a valid XPath expression.");
+    } else if (selection.count == 0) {
         types = typesOfResult(selection.type);
         m_trouble = tr("There is no selected node. A location path is valid only when it indicates a single node");
     } else if (selection.count > 1) {
@@ -351,7 +354,8 @@ void LocationPathDialog::showVerdict()
     if (!m_model)
         return;
     const bool hasWrongType = m_trouble.isEmpty() && m_controls->dataType().isEmpty();
-    setError(hasWrongType ? tr("The selected node is uncompatible with the selected result data type") : m_trouble);
+    setError(hasWrongType ? tr("The selected node is uncompatible with the selected result data type") : m_trouble,
+             m_path->isModified() ? Fault::Wrong : Fault::Missing);
 }
 
 void LocationPathDialog::accept()

@@ -241,8 +241,9 @@ void MetadataFieldsDialog::check()
             withoutCondition << labels.last();
     }
     const QString label = m_entries->current().value(XMLKey::MD_LABEL).trimmed();
-    markRefused(*m_entries->input(XMLKey::MD_LABEL), !labels.isEmpty() && (label.isEmpty() || labels.count(label) > 1));
+    markRefused(*m_entries->input(XMLKey::MD_LABEL), !label.isEmpty() && labels.count(label) > 1);
     QStringList messages;
+    const bool isWrong = !withWrongFormat.isEmpty() || (!label.isEmpty() && labels.count(label) > 1);
     if (labels.contains(QString()) || labels.removeDuplicates() > 0)
         messages << tr("Every field needs a label of its own.");
     const std::pair<QString, QStringList> faults[] = {
@@ -252,7 +253,7 @@ void MetadataFieldsDialog::check()
     for (const auto &[message, names] : faults)
         if (!names.isEmpty())
             messages << message.arg(names.join(", "_L1));
-    setError(messages.join(u'\n'));
+    setError(messages.join(u'\n'), isWrong ? Fault::Wrong : Fault::Missing);
 }
 
 QFuture<void> MetadataFieldsDialog::defineVariables()

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "designer/widgets/name_order.h"
+
 #include <QTreeWidgetItem>
 
 namespace GuiLib {
@@ -18,7 +20,7 @@ public:
         const QVariant key = data(column, keyRole);
         if (key.isValid())
             return QVariant::compare(key, other.data(column, keyRole)) < 0;
-        return text(column).compare(other.text(column), Qt::CaseInsensitive) < 0;
+        return nameOrder().compare(text(column), other.text(column)) < 0;
     }
 };
 

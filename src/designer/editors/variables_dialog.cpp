@@ -57,7 +57,7 @@ void VariablesDialog::showJob()
     m_pause->start();
 }
 
-void VariablesDialog::showState(const QString &error, const QList<Variable> &used)
+void VariablesDialog::showState(const QString &error, const QList<Variable> &used, Fault fault)
 {
     QList<Variable> unknown;
     VariableManager::instance().checkForUnknownVariables(used, &unknown);
@@ -68,7 +68,7 @@ void VariablesDialog::showState(const QString &error, const QList<Variable> &use
     m_warning->setText(tr("%1 - unknown variable(s)").arg(names.join("; "_L1)));
     m_warning->setVisible(!names.isEmpty());
     m_isValid = error.isEmpty() && names.isEmpty();
-    setError(error);
+    setError(error, fault);
     m_pause->start();
 }
 

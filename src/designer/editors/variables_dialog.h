@@ -25,7 +25,7 @@ protected:
     void finishLayout();
 
     // Shows the outcome of checking the whole value. An error turns OK off; unknown variables are only warned of.
-    void showState(const QString &error, const QList<ZECore::Variable> &used);
+    void showState(const QString &error, const QList<ZECore::Variable> &used, Fault fault = Fault::Wrong);
 
 private:
     void showJob();

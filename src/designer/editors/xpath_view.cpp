@@ -212,7 +212,7 @@ QToolButton *XPathView::makeStepButton(const QString &name, const QString &text,
 QCheckBox *XPathView::makeOption(const QString &text, const QString &settingsKey)
 {
     auto *option = new QCheckBox(text);
-    option->setChecked(readDesignerSetting(settingsKey, false).toBool());
+    option->setChecked(readDesignerSetting(settingsKey, true).toBool());
     connect(option, &QCheckBox::toggled, option, [settingsKey](bool isOn) { writeDesignerSetting(settingsKey, isOn); });
     return option;
 }

@@ -72,6 +72,11 @@ PropertiesExplorer::PropertiesExplorer(EditorRunner runner, QWidget *parent) : Q
             writeDesignerSetting(nameShare, double(width) / std::max(1, header()->width()));
     });
     connect(this, &QTreeWidget::currentItemChanged, this, &PropertiesExplorer::openCell, Qt::QueuedConnection);
+    connect(this, &QTreeWidget::itemChanged, this, [this](const QTreeWidgetItem *item, int column) {
+        const bool isTicked = item->checkState(column) == Qt::Checked;
+        if (!m_isFilling && column == 1)
+            enter(item->data(0, Qt::UserRole).toString(), {isTicked ? XMLValues::YES : XMLValues::NO, XMLValues::EDITOR_INLINE});
+    });
 }
 
 PropertiesExplorer::~PropertiesExplorer() = default;
@@ -154,10 +159,14 @@ void PropertiesExplorer::build(QList<Row> rows)
 
 void PropertiesExplorer::fill(const Row &row)
 {
+    const QScopedValueRollback filling(m_isFilling, true);
+    const auto state = switchState(*row.property);
+    row.item->setData(1, Qt::CheckStateRole, state ? QVariant(*state) : QVariant());
+    row.item->setFlags(row.item->flags().setFlag(Qt::ItemIsUserCheckable, !m_isReadOnly));
     row.item->setText(1, row.property->displayText());
     const bool isAccepted = row.property->isValueAccepted();
-    row.item->setBackground(0, isAccepted ? QBrush() : tone(Tone::ProblemGround));
-    row.item->setForeground(0, isAccepted ? palette().text() : tone(Tone::Problem));
+    row.item->setBackground(0, isAccepted ? QBrush() : tone(m_isPatient ? Tone::WarningGround : Tone::ProblemGround));
+    row.item->setForeground(0, isAccepted ? palette().text() : tone(m_isPatient ? Tone::WarningText : Tone::Problem));
     row.item->setForeground(1, m_isReadOnly ? tone(Tone::Quiet) : palette().text());
 }
 
@@ -184,6 +193,14 @@ void PropertiesExplorer::setReadOnly(bool readOnly)
     openCell();
 }
 
+void PropertiesExplorer::setPatient(bool isPatient)
+{
+    if (std::exchange(m_isPatient, isPatient) == isPatient)
+        return;
+    for (const Row &row : m_rows)
+        fill(row);
+}
+
 // One row has a cell: the current one. It is made anew when another editor is in force.
 void PropertiesExplorer::openCell()
 {
@@ -208,6 +225,7 @@ void PropertiesExplorer::openCell()
     connect(m_cell, &PropertyCell::entered, this, [this, tag](const EditedValue &edited) { enter(tag, edited); });
     connect(m_cell, &PropertyCell::editorChosen, this, [this, tag](const QString &id) { run(tag, id); });
     connect(m_cell, &PropertyCell::rowWanted, this, &PropertiesExplorer::moveBy);
+    connect(m_cell, &PropertyCell::left, this, &PropertiesExplorer::left);
     setItemWidget(item, 1, m_cell);
     if (hadFocus)
         m_cell->takeFocus();

@@ -30,7 +30,14 @@ public:
     void commit();
 
     void setReadOnly(bool readOnly);
+
+    // Marks values that are missing or wrong as still to be done, instead of as a problem.
+    void setPatient(bool isPatient);
     void select(const QString &tag);
+
+signals:
+    // Escape was pressed in a value while nothing was typed.
+    void left();
 
 protected:
     bool viewportEvent(QEvent *event) override;
@@ -70,8 +77,10 @@ private:
     QPointer<PropertyCell> m_cell;
     QTreeWidgetItem *m_cellItem = nullptr;
     bool m_isReadOnly = false;
+    bool m_isPatient = false;
     bool m_isRunning = false;
     bool m_isFitting = false;
+    bool m_isFilling = false;
 };
 
 } // namespace GuiLib

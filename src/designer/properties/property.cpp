@@ -153,6 +153,10 @@ QString IProperty::displayText() const
 {
     if ((isBool() || isEnum()) && editor() == XMLValues::EDITOR_INLINE && tag() != XMLValues::UP_UI_LANGUAGE)
         return translateWithContext("PropertyEnums", value());
+    // What was entered says more than that it was.
+    const QString entered = isSecret(tag(), type(), editorList()) ? QString() : enteredExpression(editor(), value());
+    if (!entered.isEmpty())
+        return entered;
     return propertyDisplayText(type(), editor(), typedValue(), editorList());
 }
 

@@ -2,11 +2,13 @@
 
 #include "designer/properties/property_values.h"
 #include "designer/widgets/entered_text.h"
+#include "designer/widgets/entry_list.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_values.h"
 
+#include <QCheckBox>
 #include <QComboBox>
 #include <QHBoxLayout>
 #include <QKeyEvent>
@@ -31,7 +33,21 @@ QString offeredEditor(const IProperty &property)
     return property.editor();
 }
 
+bool opensList(const QKeyEvent &key)
+{
+    return key.key() == Qt::Key_F4 || (key.key() == Qt::Key_Down && key.modifiers() == Qt::AltModifier);
+}
+
 } // namespace
+
+std::optional<Qt::CheckState> switchState(const IProperty &property)
+{
+    if (!property.isBool() || property.editor() != XMLValues::EDITOR_INLINE)
+        return std::nullopt;
+    if (property.value().isEmpty())
+        return Qt::PartiallyChecked; // several objects differ
+    return property.value() == XMLValues::YES ? Qt::Checked : Qt::Unchecked;
+}
 
 PropertyCell::PropertyCell(const IProperty &property, QWidget *parent) : QWidget(parent), m_editor(offeredEditor(property))
 {
@@ -41,10 +57,13 @@ PropertyCell::PropertyCell(const IProperty &property, QWidget *parent) : QWidget
     row->setContentsMargins(0, 0, 0, 0);
     row->setSpacing(0);
     const bool isInline = m_editor == XMLValues::EDITOR_INLINE;
-    if (isInline && (property.isBool() || property.isEnum()))
+    if (switchState(property))
+        addSwitch();
+    else if (isInline && (property.isBool() || property.isEnum()))
         addChoices(property);
     else
         addLine(property, isInline);
+    focusProxy()->setAccessibleName(translateWithContext("PropertyTagName", property.name()));
     addButton(property);
     showValue(property);
 }
@@ -73,14 +92,27 @@ void PropertyCell::addLine(const IProperty &property, bool isInline)
         validator->setParent(this);
         connect(m_line, &QLineEdit::textChanged, this, [this, validator](QString text) {
             int position = 0;
-            const bool isWrong = validator->validate(text, position) != QValidator::Acceptable;
-            QPalette colours;
-            if (isWrong)
-                colours.setColor(QPalette::Base, tone(Tone::RefusedInput));
-            m_line->setPalette(colours);
+            markRefused(*m_line, validator->validate(text, position) != QValidator::Acceptable);
         });
     }
     connect(m_line, &QLineEdit::editingFinished, this, &PropertyCell::commit);
+}
+
+void PropertyCell::addSwitch()
+{
+    m_switch = new QCheckBox;
+    m_switch->setFocusPolicy(Qt::ClickFocus);
+    m_switch->setContentsMargins(space(), 0, 0, 0);
+    m_switch->installEventFilter(this);
+    connect(m_switch, &QCheckBox::clicked, this, [this](bool on) { enterChoice(on ? XMLValues::YES : XMLValues::NO); });
+    layout()->addWidget(m_switch);
+    static_cast<QHBoxLayout *>(layout())->addStretch();
+    setFocusProxy(m_switch);
+}
+
+void PropertyCell::enterChoice(const QString &value)
+{
+    emit entered({value, XMLValues::EDITOR_INLINE});
 }
 
 void PropertyCell::addChoices(const IProperty &property)
@@ -92,8 +124,7 @@ void PropertyCell::addChoices(const IProperty &property)
     for (const QString &choice : property.choices())
         m_choices->addItem(isTranslated ? translateWithContext("PropertyEnums", choice) : choice, choice);
     m_choices->installEventFilter(this);
-    connect(m_choices, &QComboBox::activated, this,
-            [this](int index) { emit entered({m_choices->itemData(index).toString(), XMLValues::EDITOR_INLINE}); });
+    connect(m_choices, &QComboBox::activated, this, [this](int index) { enterChoice(m_choices->itemData(index).toString()); });
     layout()->addWidget(m_choices);
     setFocusProxy(m_choices);
 }
@@ -136,6 +167,11 @@ void PropertyCell::showValue(const IProperty &property)
     if (isTyping)
         return;
     m_value = property.typedValue();
+    if (m_switch) {
+        m_switch->setCheckState(switchState(property).value_or(Qt::Unchecked));
+        m_switch->setTristate(false);
+        return m_switch->setText(property.displayText());
+    }
     if (m_choices)
         return m_choices->setCurrentIndex(m_choices->findData(m_value));
     const QString shown = m_line->isReadOnly() ? property.displayText() : m_value;
@@ -158,6 +194,8 @@ void PropertyCell::commit()
 
 void PropertyCell::runLastEditor()
 {
+    if (m_switch)
+        return; // A click has done it.
     if (m_choices)
         m_choices->showPopup();
     else if (!m_line->isReadOnly())
@@ -186,6 +224,10 @@ bool PropertyCell::eventFilter(QObject *object, QEvent *event)
         const auto *key = static_cast<QKeyEvent *>(event);
         const bool isUndo = key->matches(QKeySequence::Undo);
         const bool isRedo = key->matches(QKeySequence::Redo);
+        if (opensList(*key)) {
+            event->accept(); // The key changes the view elsewhere.
+            return true;
+        }
         return m_line && ((isUndo && !m_line->isUndoAvailable()) || (isRedo && !m_line->isRedoAvailable()));
     }
     case QEvent::Wheel:
@@ -205,8 +247,7 @@ bool PropertyCell::eventFilter(QObject *object, QEvent *event)
 bool PropertyCell::handleKey(const QKeyEvent &event)
 {
     const bool isPlain = !event.modifiers().testAnyFlags(Qt::ControlModifier | Qt::AltModifier);
-    const bool opensList = event.key() == Qt::Key_F4 || (event.key() == Qt::Key_Down && event.modifiers() == Qt::AltModifier);
-    if (opensList && m_line && m_button) {
+    if (opensList(event) && !m_choices && m_button) {
         m_button->click();
         return true;
     }
@@ -220,16 +261,31 @@ bool PropertyCell::handleKey(const QKeyEvent &event)
     case Qt::Key_Enter:
         // The key enters the value, and does not press OK in a dialog around the rows.
         commit();
+        if (m_line && m_line->isReadOnly())
+            runLastEditor();
         return true;
     case Qt::Key_Escape:
         // The key leaves the cell, and does not close a dialog around the rows.
-        if (m_line && !m_line->isReadOnly())
+        if (m_line && !m_line->isReadOnly() && m_line->text() != m_value) {
             m_line->setText(m_value);
+            parentWidget()->setFocus();
+            return true;
+        }
         parentWidget()->setFocus();
+        emit left();
         return true;
     default:
-        return false;
+        break;
     }
+    // As in a list of choices, the first letter chooses.
+    for (const QString &choice : {XMLValues::YES, XMLValues::NO}) {
+        const QString word = translateWithContext("PropertyEnums", choice);
+        if (m_switch && !event.text().isEmpty() && word.startsWith(event.text(), Qt::CaseInsensitive)) {
+            enterChoice(choice);
+            return true;
+        }
+    }
+    return false;
 }
 
 } // namespace GuiLib

@@ -4,14 +4,18 @@
 
 #include <QWidget>
 
+class QCheckBox;
 class QComboBox;
 class QLineEdit;
 class QToolButton;
 
 namespace GuiLib {
 
-// Edits a value in its row: a line or a list of choices, or the text of what another editor has made, and a button with all
-// editors of the field.
+// What the box of a Yes/No value shows. None for all other values.
+std::optional<Qt::CheckState> switchState(const IProperty &property);
+
+// Edits a value in its row: a line, a box to tick or a list of choices, or the text of what another editor has made, and a button
+// with all editors of the field.
 class PropertyCell : public QWidget
 {
     Q_OBJECT
@@ -36,6 +40,9 @@ signals:
     void entered(const GuiLib::EditedValue &edited);
     void editorChosen(const QString &id);
 
+    // Escape was pressed while nothing was typed.
+    void left();
+
     // An arrow key asks for the row above (-1) or below (1).
     void rowWanted(int step);
 
@@ -47,10 +54,13 @@ private:
     bool handleKey(const QKeyEvent &event);
 
     void addLine(const IProperty &property, bool isInline);
+    void addSwitch();
     void addChoices(const IProperty &property);
+    void enterChoice(const QString &value);
     void addButton(const IProperty &property);
 
     QLineEdit *m_line = nullptr;
+    QCheckBox *m_switch = nullptr;
     QComboBox *m_choices = nullptr;
     QToolButton *m_button = nullptr;
 

@@ -2,6 +2,7 @@
 
 #include "corekit/text/encode.h"
 #include "corekit/values/value_document.h"
+#include "designer/properties/condition_text.h"
 #include "designer/properties/editor_table.h"
 #include "env/xml_values.h"
 
@@ -93,6 +94,17 @@ QString propertyDisplayText(const QString &type, const QString &editor, const QS
     return value.split(u'\n', Qt::SkipEmptyParts).join(u' ');
 }
 
+QString enteredExpression(const QString &editor, const QString &value)
+{
+    if (editor == XMLValues::EDITOR_CONDITIONWITHVAR)
+        return conditionText(value);
+    if (editor == XMLValues::EDITOR_SLTEXTWITHVAR || editor == XMLValues::EDITOR_MLTEXTWITHVAR)
+        return value.simplified();
+    if (editor == XMLValues::EDITOR_SCRIPTEXP)
+        return ZECore::XMLValueProcessor(value).values().join(u' ').simplified();
+    return {};
+}
+
 QString propertyValueSummary(const QString &tag, const QString &type, const QString &editor, const QString &value,
                              const QString &editors)
 {
@@ -109,6 +121,9 @@ QString propertyValueSummary(const QString &tag, const QString &type, const QStr
         lines = document.values();
     if (!document.valueType().isEmpty())
         return lines.join(u'\n').trimmed();
+    if (const QString condition = editor == XMLValues::EDITOR_CONDITIONWITHVAR ? conditionText(value) : QString();
+        !condition.isEmpty())
+        return condition;
     return isFixedValue(editor, value, type) ? editorTitle(editor, type) : value;
 }
 

@@ -7,6 +7,9 @@ namespace GuiLib {
 // What a stored value looks like to people: "Auto-managed", "*.pdf; *.ps", asterisks for secrets.
 QString propertyDisplayText(const QString &type, const QString &editor, const QString &value, const QString &editors);
 
+// A text with variables in one line, a condition as one reads it, or a script expression. Empty for all other values.
+QString enteredExpression(const QString &editor, const QString &value);
+
 // The whole value, for tool tips.
 QString propertyValueSummary(const QString &tag, const QString &type, const QString &editor, const QString &value,
                              const QString &editors);

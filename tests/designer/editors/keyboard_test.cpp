@@ -238,6 +238,10 @@ TEST(Keyboard, LeadsThroughTheWizard)
         QTest::keyClicks(QApplication::focusWidget(), u"example"_s);
         if (field == "Server"_L1)
             type(wizard, "User", u"anna"_s);
+        if (auto *types = wizard.findChild<QListWidget *>(u"types"_s); types && types->isVisible()) {
+            types->setFocus();
+            pressKey(Qt::Key_Space);
+        }
         if (auto *folders = wizard.findChild<QListWidget *>(u"Folders"_s)) {
             pressKey(Qt::Key_Tab);
             ASSERT_TRUE(folders->hasFocus());

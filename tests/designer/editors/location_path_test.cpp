@@ -81,7 +81,7 @@ TEST(LocationPath, IsAcceptedOnlyForOneNodeThatSuitsTheType)
         {"//i", "Text", "There are 2 selected nodes"},
         {"/order", "Text", "The selected node is unavailable"},
         {"count(//*)", "Integer", ""},
-        {"count(//*", "Integer", "There is no selected node"},
+        {"count(//*", "Integer", "This is not a valid XPath expression"},
     };
     for (const auto &[path, type, error] : cases) {
         LocationPathDialog dialog(std::make_shared<SampleOwner>(),
@@ -113,8 +113,9 @@ TEST(LocationPath, TheTextMarksTheNodeItselfAndStepsThroughItsSiblings)
     press(dialog, u"XPath expression"_s);
     const auto marked = [&] { return dialog.findChild<QPlainTextEdit *>()->extraSelections().value(0).cursor.selectedText(); };
     ASSERT_TRUE(waitFor([&] { return textOf(dialog, "position") == "1/2"_L1; }));
+    press(dialog, u"Auto-indent"_s); // which is on at first
     shown<QToolButton>(dialog, "next").click();
-    EXPECT_EQ(marked(), "<i kind='x>y'>");
+    EXPECT_TRUE(waitFor([&] { return marked() == "<i kind='x>y'>"_L1; })) << marked();
     EXPECT_EQ(dialog.location().path, "/order/items/i[2]");
     press(dialog, u"Auto-indent"_s);
     type(dialog, "path", u"//@kind"_s);

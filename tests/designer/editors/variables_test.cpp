@@ -75,7 +75,8 @@ TEST(VariablesCondition, RefusesValuesThatCanNeverBeCompared)
         {"Size", "Greater than", "1 MB", false},
         {"Size", "Greater than", "", false},
         {"Size", "Greater than", "3/8", true},
-        {"Size", "Equal to", "", true},
+        {"Size", "Equal to", "", false},
+        {"Submitted", "Equal to", "", true},
         {"Name", "Matches", "[0-9+", false},
         {"Name", "Contains", "[0-9+", true},
     };

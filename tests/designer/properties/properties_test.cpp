@@ -13,7 +13,6 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
-#include <QComboBox>
 #include <QDialogButtonBox>
 #include <QLineEdit>
 #include <QListWidget>
@@ -145,10 +144,12 @@ TEST(Properties, TypedAndChosenValuesAreOneStepEach)
     pane.type(u"ScanEvery"_s, u"25"_s);
     EXPECT_EQ(pane.value(u"In"_s, u"ScanEvery"_s), "25");
 
-    auto *choices = pane.cell<QComboBox>(u"TimeOfDayWindow"_s);
-    ASSERT_TRUE(choices);
-    choices->setCurrentIndex(choices->findData(u"Yes"_s));
-    emit choices->activated(choices->currentIndex());
+    // One click on the box, though another row was in hand.
+    GuiLib::PropertiesExplorer &rows = pane.pane.explorer();
+    const QTreeWidgetItem *window = rows.findItems(u"Time-of-day window"_s, Qt::MatchStartsWith | Qt::MatchRecursive).value(0);
+    ASSERT_TRUE(window);
+    const QRect value = rows.visualRect(rows.indexFromItem(window, 1));
+    QTest::mouseClick(rows.viewport(), Qt::LeftButton, {}, {value.left() + 10, value.center().y()});
     settle();
     EXPECT_EQ(pane.rows().filter(u"Allow from (hh:mm)"_s).size(), 1); // shown with the window
     pane.view.undoStack().undo();
