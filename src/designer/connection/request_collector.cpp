@@ -56,15 +56,20 @@ QString resultText(const XmlNode &answer, const char *name)
     return text ? ZECore::CDATAFixer::decodeCDATASection(text->text) : QString();
 }
 
+QString quoted(const QString &name)
+{
+    return u'\'' + name + u'\'';
+}
+
 // The parent owns the request to submit, and that one the request to validate.
-void addSubmission(const FlowText &flow, BasicRequest *parent)
+void addSubmission(const FlowText &flow, const QString &caption, BasicRequest *parent)
 {
     XmlNode data = dataNode();
     addFlow(data, flow);
-    auto *submit = new DesignerRequest(RequestType::SubmitFlow, flow.name, data, parent);
+    auto *submit = new DesignerRequest(RequestType::SubmitFlow, caption, data, parent);
     XmlNode nothing = dataNode();
     addFlow(nothing, {});
-    new DesignerRequest(RequestType::ValidateFlow, flow.name, nothing, submit);
+    new DesignerRequest(RequestType::ValidateFlow, caption, nothing, submit);
 }
 
 SubmitAnswer submitAnswer(const XmlNode &answer)
@@ -109,8 +114,11 @@ QList<QFuture<StartAnswer>> RequestCollector::startFlows(const QList<FlowText> &
     for (const FlowText &flow : flows) {
         XmlNode data = dataNode();
         data.add(u"FlowId"_s, flow.id);
-        auto start = std::make_unique<DesignerRequest>(RequestType::StartFlow, flow.name, data);
-        addSubmission(flow, start.get());
+        QString caption = quoted(flow.name);
+        if (flows.size() > 1)
+            caption += tr(", %1 of %2").arg(answers.size() + 1).arg(flows.size());
+        auto start = std::make_unique<DesignerRequest>(RequestType::StartFlow, caption, data);
+        addSubmission(flow, caption, start.get());
         const GuiLib::Answer<StartAnswer> done;
         start->answered = [done, request = start.get()](const XmlNode &answer) {
             const XmlNode *submit = answer.child(u"Request"_s);
@@ -130,7 +138,7 @@ QList<QFuture<SubmitAnswer>> RequestCollector::importFlows(const QStringList &pa
     for (const QString &path : paths) {
         XmlNode data = dataNode();
         data.add(u"FlowPath"_s, path);
-        auto request = std::make_unique<DesignerRequest>(RequestType::ImportFlow, QFileInfo(path).fileName(), data);
+        auto request = std::make_unique<DesignerRequest>(RequestType::ImportFlow, quoted(QFileInfo(path).fileName()), data);
         const GuiLib::Answer<SubmitAnswer> done;
         request->answered = [done](const XmlNode &answer) {
             done({resultText(answer, "ImportedFlowXml"), resultText(answer, "ImportResultXml")});
@@ -229,7 +237,7 @@ void RequestCollector::showRequestProgress(const BasicRequest &request, const QS
     const auto *ours = dynamic_cast<const DesignerRequest *>(&request);
     const bool isInWork = request.getState() == ZECore::RequestState::Running;
     if (ours && isInWork && !actionOf(request.getType()).isEmpty())
-        showProgressMessage(u"%1 '%2'"_s.arg(actionOf(request.getType()), ours->caption), status, false);
+        showProgressMessage(actionOf(request.getType()) + u' ' + ours->caption, status, false);
 }
 
 void RequestCollector::showProgressMessage(const QString &action, const QString &status, bool hide)

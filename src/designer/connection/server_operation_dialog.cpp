@@ -23,6 +23,7 @@ namespace {
 
 constexpr int quietWaitMilliseconds = 1500;
 constexpr int textPauseMilliseconds = 200;
+constexpr int closingMilliseconds = 200;
 constexpr int leastDialogWidth = 360;
 
 ServerOperationDialog *dialogOfMainWindow()
@@ -58,8 +59,9 @@ bool comesFromUser(QEvent::Type type)
 
 ServerOperationDialog::ServerOperationDialog(OstrelConnection &connection, QWidget *parent)
     : QDialog(parent), m_connection(connection), m_operationText(new QLabel), m_statusText(new QLabel),
-      m_patience(new QTimer(this)), m_textsDue(new QTimer(this))
+      m_patience(new QTimer(this)), m_textsDue(new QTimer(this)), m_closing(new QTimer(this))
 {
+    setWindowFlags(Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowCloseButtonHint);
     setWindowTitle(tr("Please Wait..."));
     setObjectName(u"serverOperation"_s);
     for (QLabel *label : {m_operationText, m_statusText}) {
@@ -90,6 +92,9 @@ ServerOperationDialog::ServerOperationDialog(OstrelConnection &connection, QWidg
     m_textsDue->setSingleShot(true);
     m_textsDue->setInterval(textPauseMilliseconds);
     connect(m_textsDue, &QTimer::timeout, this, &ServerOperationDialog::showTexts);
+    m_closing->setSingleShot(true);
+    m_closing->setInterval(closingMilliseconds);
+    connect(m_closing, &QTimer::timeout, this, &QWidget::hide);
     m_patience->setSingleShot(true);
     m_patience->setInterval(quietWaitMilliseconds);
     connect(m_patience, &QTimer::timeout, this, [this] {
@@ -110,7 +115,9 @@ ZECore::Lease ServerOperationDialog::hold(const QString &operation)
         m_wasCancelled = false;
         qApp->installEventFilter(this);
         QApplication::setOverrideCursor(Qt::WaitCursor);
-        m_patience->start();
+        m_closing->stop();
+        if (!isVisible())
+            m_patience->start();
     }
     m_operations << operation;
     showTexts();
@@ -140,11 +147,13 @@ void ServerOperationDialog::showRequestProgress(const QString &action, const QSt
     m_action = last ? QString() : action;
     m_status = last ? QString() : status;
     showTexts();
+    if (!last)
+        m_closing->stop();
     if (!last && !isVisible() && !m_patience->isActive())
         m_patience->start();
     else if (last && !isHeld()) {
         m_patience->stop();
-        hide();
+        m_closing->start();
     }
 }
 
@@ -157,7 +166,7 @@ void ServerOperationDialog::letGo()
     QApplication::restoreOverrideCursor();
     if (m_action.isEmpty()) {
         m_patience->stop();
-        hide();
+        m_closing->start();
     }
 }
 

@@ -61,6 +61,10 @@ private:
     QPushButton *m_cancel;
     QTimer *m_patience;
     QTimer *m_textsDue;
+
+    // Runs after an operation: the next one of the same work takes the dialog over.
+    QTimer *m_closing;
+
     QStringList m_operations;
     QString m_action;
     QString m_status;

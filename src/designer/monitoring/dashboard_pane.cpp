@@ -6,6 +6,7 @@
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
+#include "designer/widgets/name_order.h"
 #include "designer/widgets/tones.h"
 
 #include <QContextMenuEvent>
@@ -128,7 +129,7 @@ public:
         const int column = treeWidget()->sortColumn();
         if (column == TimeColumn)
             return m_milliseconds < other.m_milliseconds;
-        return textOf(column).compare(other.textOf(column), Qt::CaseInsensitive) < 0;
+        return nameOrder().compare(textOf(column), other.textOf(column)) < 0;
     }
 
 private:

@@ -7,6 +7,7 @@
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
+#include "designer/widgets/name_order.h"
 #include "designer/widgets/tones.h"
 
 #include <QDir>
@@ -120,7 +121,7 @@ struct FilesModel::Node
     QString prefix;
     GuiLib::FileState file;
     double sortNumber = 0;
-    QString sortText;
+    std::optional<QCollatorSortKey> sortText;
 
     std::unique_ptr<JobInfoRecord> job;
     bool isAskedFor = false;
@@ -488,7 +489,7 @@ void FilesModel::sort(int column, Qt::SortOrder order)
 void FilesModel::setSortKey(Node &node) const
 {
     node.sortNumber = 0;
-    node.sortText.clear();
+    node.sortText.reset();
     const QDateTime time = node.job ? jobTime(*node.job, m_sortColumn) : QDateTime();
     if (m_sortColumn == Size) {
         node.sortNumber = node.file.isFolder ? 0 : double(node.file.size);
@@ -497,8 +498,9 @@ void FilesModel::setSortKey(Node &node) const
     } else if (time.isValid()) {
         node.sortNumber = double(time.toMSecsSinceEpoch());
     } else {
-        node.sortText = textOf(node, m_sortColumn).toCaseFolded();
-        if (const double number = m_sortColumn >= FirstCustom ? node.sortText.toDouble() : 0; std::isfinite(number))
+        const QString text = textOf(node, m_sortColumn);
+        node.sortText = GuiLib::nameOrder().sortKey(text);
+        if (const double number = m_sortColumn >= FirstCustom ? text.toDouble() : 0; std::isfinite(number))
             node.sortNumber = number;
     }
 }
@@ -514,7 +516,7 @@ void FilesModel::arrange(Node &folder)
         const Node &other = isAscending ? *right : *left;
         if (one.sortNumber != other.sortNumber)
             return one.sortNumber < other.sortNumber;
-        const int byText = one.sortText.compare(other.sortText);
+        const int byText = one.sortText && other.sortText ? one.sortText->compare(*other.sortText) : 0;
         return byText != 0 ? byText < 0 : one.name < other.name;
     };
     auto &rows = folder.children;

@@ -149,7 +149,7 @@ GuiLib::PaneMenu *FilesView::makeMenu()
     auto *menu = new GuiLib::PaneMenu(this);
     menu->add("file", tr("Open"), isOneRow && exists, [this, first] { open(first); });
     menu->addSeparator();
-    const QString openOutside = tr("Open in Finder/Explorer");
+    const QString openOutside = tr("Open in file manager");
     menu->add("open-outside", openOutside, exists, [openOutside, folder] { GuiLib::openFolder(openOutside, folder); });
     menu->add("folder", tr("Select in folders pane"), isOneFolder, [this, folder] { emit folderChosen(folder); });
     menu->addSeparator();

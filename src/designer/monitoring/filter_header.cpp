@@ -156,10 +156,11 @@ void FilterHeader::remember(QComboBox *field)
     storeFields();
 }
 
-void FilterHeader::keepFields(const QString &key)
+void FilterHeader::keepFields(const QString &key, const LogFilter::Texts &first)
 {
-    for (QComboBox *field : m_fields) {
-        const QStringList kept = readDesignerSetting(key + u'/' + field->objectName()).toStringList();
+    for (size_t column = 0; column < m_fields.size(); ++column) {
+        QComboBox *field = m_fields[column];
+        const QStringList kept = readDesignerSetting(key + u'/' + field->objectName(), QStringList(first[column])).toStringList();
         field->addItems(kept.mid(1, mostItems - 1));
         field->setEditText(kept.value(0));
         field->lineEdit()->home(false);

@@ -26,7 +26,7 @@ public:
     void clearHistory();
 
     // Restores the fields from the settings now, and stores them whenever they have changed.
-    void keepFields(const QString &key);
+    void keepFields(const QString &key, const LogFilter::Texts &first = {});
 
     QSize sizeHint() const override;
 

@@ -15,6 +15,7 @@
 #include <QContextMenuEvent>
 #include <QDir>
 #include <QDrag>
+#include <QHeaderView>
 
 using namespace Qt::StringLiterals;
 
@@ -53,6 +54,9 @@ FoldersExplorer::FoldersExplorer(QWidget *parent) : SteadyTree(parent)
 {
     setFrameShape(QFrame::NoFrame);
     setHeaderHidden(true);
+    // Deep folders can be scrolled to.
+    header()->setStretchLastSection(false);
+    header()->setSectionResizeMode(QHeaderView::ResizeToContents);
     setUniformRowHeights(true);
     setDragEnabled(true);
     addFolder(invisibleRootItem(), QDir::rootPath());
@@ -62,14 +66,18 @@ FoldersExplorer::FoldersExplorer(QWidget *parent) : SteadyTree(parent)
     });
     connect(this, &QTreeWidget::itemCollapsed, this, [this](const QTreeWidgetItem *row) { m_watch.forget(folderOf(row)); });
     connect(&m_watch, &GuiLib::FolderWatch::folderChanged, this, &FoldersExplorer::load);
-    connect(this, &QTreeWidget::itemClicked, this, [this](const QTreeWidgetItem *row) { emit folderSelected(folderOf(row)); });
+    for (const auto signal : {&QTreeWidget::itemClicked, &QTreeWidget::itemActivated})
+        connect(this, signal, this, [this](const QTreeWidgetItem *row) { emit folderSelected(folderOf(row)); });
     GuiLib::takeMenuKeys(*this, copyKeys + pasteKeys + deleteKeys + refreshKeys, [this] { return makeMenu(); });
     selectPath(GuiLib::readDesignerSetting(lastFolderKey).toString());
     if (!currentItem())
         selectPath(QDir::homePath());
-    connect(this, &QTreeWidget::currentItemChanged, this, [](const QTreeWidgetItem *row) {
-        if (row)
-            GuiLib::writeDesignerSetting(lastFolderKey, folderOf(row));
+    connect(this, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem *row) {
+        if (!row)
+            return;
+        GuiLib::writeDesignerSetting(lastFolderKey, folderOf(row));
+        if (hasFocus())
+            emit folderSelected(folderOf(row));
     });
 }
 
@@ -134,7 +142,7 @@ GuiLib::PaneMenu *FoldersExplorer::makeMenu()
     const bool isBelowRoot = exists && currentItem()->parent();
     const QStringList copied = pathsOnClipboard();
     auto *menu = new GuiLib::PaneMenu(this);
-    const QString openOutside = tr("Open in Finder/Explorer");
+    const QString openOutside = tr("Open in file manager");
     menu->add("open-outside", openOutside, exists, [openOutside, folder] { GuiLib::openFolder(openOutside, folder); });
     menu->add("file", tr("Show in files pane"), exists, [this, folder] { emit folderSelected(folder); });
     menu->addSeparator();

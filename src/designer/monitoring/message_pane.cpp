@@ -6,6 +6,7 @@
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/languages.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
@@ -22,6 +23,22 @@
 using namespace Qt::StringLiterals;
 
 namespace GuiLib {
+
+namespace {
+
+// Panes that stand side by side begin with different views: all messages, what went wrong, and the last hour.
+LogFilter::Texts firstFilter(int number)
+{
+    LogFilter::Texts texts;
+    if (number == 2)
+        texts[size_t(LogColumn::Type)] =
+            translateWithContext("Logging", u"Warning"_s) + u' ' + translateWithContext("Logging", u"Error"_s);
+    else if (number == 3)
+        texts[size_t(LogColumn::Time)] = u"1"_s;
+    return texts;
+}
+
+} // namespace
 
 MessagePane::MessagePane(int number, OstrelConnection &connection, QWidget *parent)
     : PolledPane(parent), m_connection(connection), m_key(u"MessagePane%1"_s.arg(number)), m_messages(new MessageModel(this)),
@@ -47,7 +64,7 @@ MessagePane::MessagePane(int number, OstrelConnection &connection, QWidget *pare
 
     FilterHeader &header = m_table->header();
     m_table->keepColumns(m_key);
-    header.keepFields(m_key);
+    header.keepFields(m_key, firstFilter(number));
     m_messages->setFilter(header.filter());
     m_table->setWrapped(readDesignerSetting(m_key + u"/WrapText"_s, false).toBool());
     m_table->notice().setBusy(true);

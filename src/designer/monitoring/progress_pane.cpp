@@ -4,6 +4,7 @@
 #include "corekit/files/job_name.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/xml/xml_node.h"
+#include "designer/editors/sorted_row.h"
 #include "designer/monitoring/pane_menus.h"
 #include "designer/widgets/await.h"
 #include "designer/widgets/designer_settings.h"
@@ -105,11 +106,11 @@ void ProgressPane::showJobs(const QString &progressXml)
         const QString file = item.attribute(XMLKey::FILENAME);
         const QString ticket = item.attribute(XMLKey::TICKET) + item.attribute(XMLKey::MODULE);
         const int percent = item.attribute(XMLKey::PROGRESSVALUE, u"-1"_s).toInt();
-        auto *row = new QTreeWidgetItem(m_jobs, {item.attribute(XMLKey::FLOWNAME), item.attribute(XMLKey::ELEMENTNAME),
-                                                 texts.getModuleText(item.attribute(XMLKey::MODULE)),
-                                                 ZECore::JobName::getPrefix(file), ZECore::JobName::fileNameWithoutPrefix(file),
-                                                 elapsedSince(item.attribute(XMLKey::TIMESTAMP)), item.text,
-                                                 percent < 0 ? QString() : QString::number(percent) + u'%'});
+        auto *row = new GuiLib::SortedRow(m_jobs, {item.attribute(XMLKey::FLOWNAME), item.attribute(XMLKey::ELEMENTNAME),
+                                                   texts.getModuleText(item.attribute(XMLKey::MODULE)),
+                                                   ZECore::JobName::getPrefix(file), ZECore::JobName::fileNameWithoutPrefix(file),
+                                                   elapsedSince(item.attribute(XMLKey::TIMESTAMP)), item.text,
+                                                   percent < 0 ? QString() : QString::number(percent) + u'%'});
         row->setData(0, Qt::UserRole, ticket);
         row->setData(progressColumn, Qt::UserRole, percent);
         if (ticket == selected)

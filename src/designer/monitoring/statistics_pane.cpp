@@ -133,9 +133,12 @@ StatisticsPane::StatisticsPane(int number, OstrelConnection &connection, QWidget
     : QWidget(parent), m_connection(connection), m_summary(new QLabel), m_bars(new Bars)
 {
     const QString key = u"StatisticsPane%1/"_s.arg(number);
-    m_subject = makeChoice(key + u"Subject"_s, {tr("Show time spent per folder"), tr("Show time spent per state"),
-                                                tr("Show number of jobs per folder"), tr("Show number of jobs per state")});
-    m_order = makeChoice(key + u"Order"_s, {tr("Sort results on name"), tr("Sort results on value")});
+    // Panes that stand side by side begin with different charts.
+    m_subject = makeChoice(key + u"Subject"_s,
+                           {tr("Show time spent per folder"), tr("Show time spent per state"),
+                            tr("Show number of jobs per folder"), tr("Show number of jobs per state")},
+                           number - 1);
+    m_order = makeChoice(key + u"Order"_s, {tr("Sort results on name"), tr("Sort results on value")}, 0);
     m_summary->setObjectName(u"summary"_s);
     m_summary->setWordWrap(true);
     m_summary->setContentsMargins(space(3), space(), space(3), space());
@@ -165,11 +168,11 @@ StatisticsPane::StatisticsPane(int number, OstrelConnection &connection, QWidget
 
 StatisticsPane::~StatisticsPane() = default;
 
-QComboBox *StatisticsPane::makeChoice(const QString &key, const QStringList &entries)
+QComboBox *StatisticsPane::makeChoice(const QString &key, const QStringList &entries, int first)
 {
     auto *choice = new QComboBox;
     choice->addItems(entries);
-    choice->setCurrentIndex(GuiLib::readDesignerSetting(key, 0).toInt());
+    choice->setCurrentIndex(GuiLib::readDesignerSetting(key, first).toInt());
     connect(choice, &QComboBox::activated, this, [this, key](int index) {
         GuiLib::writeDesignerSetting(key, index);
         refresh();

@@ -30,7 +30,7 @@ protected:
 
 private:
     class Bars;
-    QComboBox *makeChoice(const QString &key, const QStringList &entries);
+    QComboBox *makeChoice(const QString &key, const QStringList &entries, int first);
     void showSummary(const QList<GuiLib::LogStatistic> &folders);
     void showChart(const QList<GuiLib::LogStatistic> &statistics);
 

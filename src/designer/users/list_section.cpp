@@ -10,14 +10,18 @@
 #include <QPushButton>
 #include <QTreeWidget>
 
+using namespace Qt::StringLiterals;
 using GuiLib::space;
 
 namespace Pictora {
 
 ListSection::ListSection(const QString &heading, const QStringList &columns, const QString &addText)
     : m_list(makeSortedList(columns)), m_add(new QPushButton(addText)), m_remove(new QPushButton(tr("Remove"))),
-      m_title(GuiLib::headingLabel({})), m_form(new QWidget)
+      m_title(GuiLib::headingLabel({})), m_form(new QWidget), m_hint(new QLabel)
 {
+    m_hint->setObjectName(u"hint"_s);
+    m_hint->setForegroundRole(QPalette::PlaceholderText);
+    m_hint->hide();
     m_title->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     setFocusProxy(m_list);
     auto *buttons = new QHBoxLayout;
@@ -34,9 +38,17 @@ ListSection::ListSection(const QString &heading, const QStringList &columns, con
     grid->addLayout(buttons, 2, 0);
     grid->addWidget(m_title, 0, 1);
     grid->addWidget(m_form, 1, 1, 2, 1);
+    grid->addWidget(m_hint, 1, 1, Qt::AlignTop);
     grid->setRowStretch(1, 1);
     grid->setColumnStretch(0, 1);
     grid->setColumnStretch(1, 3);
+}
+
+void ListSection::setHint(const QString &hint)
+{
+    m_hint->setText(hint);
+    m_hint->setHidden(hint.isEmpty());
+    m_form->setVisible(hint.isEmpty());
 }
 
 QTreeWidget *makeSortedList(const QStringList &columns, const QString &headerKey)

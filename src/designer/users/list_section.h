@@ -16,11 +16,17 @@ class ListSection : public QWidget
 protected:
     ListSection(const QString &heading, const QStringList &columns, const QString &addText);
 
+    // Shows what to do in the place of the form. An empty text brings the form back.
+    void setHint(const QString &hint);
+
     QTreeWidget *m_list;
     QPushButton *m_add;
     QPushButton *m_remove;
     QLabel *m_title;
     QWidget *m_form;
+
+private:
+    QLabel *m_hint;
 };
 
 // A flat list that the user can sort. Its header is kept under the key, unless that is empty.

@@ -5,6 +5,7 @@
 #include "designer/users/users_section.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/tones.h"
+#include "env/env_manager.h"
 
 #include <QApplication>
 #include <QPointer>
@@ -20,6 +21,11 @@ namespace {
 
 // In the order of UserRole.
 const QStringList roleWords{u"Operator"_s, u"JobManager"_s, u"Administrator"_s};
+
+QString usersText()
+{
+    return UsersPane::tr("%1 users").arg(ZECore::EnvManager::displayName());
+}
 
 UserRole roleNamed(const QString &word)
 {
@@ -114,9 +120,9 @@ void UsersPane::updatePoints()
 
 QFuture<void> UsersPane::exportUsers()
 {
-    const auto chosen = co_await GuiLib::choose(GuiLib::Choose::SaveFile, tr("Export users"),
-                                                tr("Tidewell users") + u" (*.xml);;"_s + tr("Tidewell users") + u" (*.txt)"_s,
-                                                u"UsersPane/Export"_s);
+    const auto chosen =
+        co_await GuiLib::choose(GuiLib::Choose::SaveFile, tr("Export users"),
+                                usersText() + u" (*.xml);;"_s + usersText() + u" (*.txt)"_s, u"UsersPane/Export"_s);
     if (!chosen || chosen->isEmpty())
         co_return;
     if (const auto isOpen = co_await load(); isOpen != true)
@@ -137,8 +143,8 @@ QFuture<void> UsersPane::exportUsers()
 
 QFuture<void> UsersPane::importUsers()
 {
-    const auto chosen = co_await GuiLib::choose(GuiLib::Choose::OpenFile, tr("Import users"),
-                                                tr("Tidewell users") + u" (*.xml *.txt)"_s, u"UsersPane/Import"_s);
+    const auto chosen = co_await GuiLib::choose(GuiLib::Choose::OpenFile, tr("Import users"), usersText() + u" (*.xml *.txt)"_s,
+                                                u"UsersPane/Import"_s);
     if (!chosen || chosen->isEmpty())
         co_return;
     if (const auto isOpen = co_await load(); isOpen != true)

@@ -103,12 +103,14 @@ void UsersSection::reload(QString name)
                                QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
     }
     m_groups = m_database.getGroups();
-    std::sort(m_groups.begin(), m_groups.end(),
-              [](const QuillonGroup &one, const QuillonGroup &other) { return one.getGroupName() < other.getGroupName(); });
+    std::sort(m_groups.begin(), m_groups.end(), [](const QuillonGroup &one, const QuillonGroup &other) {
+        return GuiLib::nameOrder().compare(one.getGroupName(), other.getGroupName()) < 0;
+    });
     m_group->clear();
     for (const QuillonGroup &group : std::as_const(m_groups))
         m_group->addItem(group.getGroupName());
     m_add->setEnabled(!m_groups.isEmpty());
+    m_add->setText(m_groups.isEmpty() ? tr("Add a group first") : tr("New user"));
     m_add->setToolTip(m_groups.isEmpty() ? tr("Every user belongs to a group. Make a group first.") : QString());
     showUser();
 }
@@ -139,6 +141,10 @@ void UsersSection::showUser()
     const qsizetype selected = m_list->selectedItems().size();
     m_form->setEnabled(user);
     m_remove->setEnabled(selected > 0);
+    if (m_groups.isEmpty())
+        setHint(tr("Add a group first. Every user belongs to one."));
+    else
+        setHint(m_users.isEmpty() ? tr("Add a user with \"New user\".") : QString());
     if (user)
         m_title->setText(user->userName);
     else
