@@ -28,9 +28,18 @@ bool isItsOwn(const FlowObjectField &field)
     return field.getProperty(XMLKey::EDITOR) == XMLValues::HIDE || field.getName() == XMLKey::SCRIPTPACKAGE;
 }
 
-QPoint middleOf(const FlowObject &one, const FlowObject &other)
+// In the middle or, where the names of the two would touch that of a third, beside it.
+QPoint placeBetween(const FlowObject &one, const FlowObject &other)
 {
-    return (positionOf(one) + positionOf(other)) / 2;
+    constexpr int nameWidth = 112;
+    constexpr int rowHeight = 80;
+    const QPoint half = (positionOf(other) - positionOf(one)) / 2;
+    const QPoint middle = positionOf(one) + half;
+    if (std::abs(half.x()) >= nameWidth || std::abs(half.y()) >= rowHeight)
+        return middle;
+    if (std::abs(half.x()) < std::abs(half.y()))
+        return middle + QPoint(nameWidth, 0);
+    return middle + QPoint(0, middle.y() >= rowHeight ? -rowHeight : rowHeight);
 }
 
 // A new connection is held like those that it is held together with, and carries what its lights allow.
@@ -70,7 +79,7 @@ bool needsFolder(const Flow &flow, const QString &from, const QString &to)
 
 QString folderBetween(Flow &flow, const QString &one, const QString &other)
 {
-    return placeElement(flow, XMLValues::FOLDER, middleOf(flow.getFlowObject(one), flow.getFlowObject(other))).getId();
+    return placeElement(flow, XMLValues::FOLDER, placeBetween(flow.getFlowObject(one), flow.getFlowObject(other))).getId();
 }
 
 // Takes the fields of the chosen package. Fields of the same name keep their values; an unreadable package changes nothing.

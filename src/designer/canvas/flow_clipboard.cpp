@@ -30,7 +30,8 @@ struct ClipboardTexts
     Q_DECLARE_TR_FUNCTIONS(Pictora::FlowClipboard)
 };
 
-constexpr QPoint furtherOn(16, 16);
+// The room of an element with its name.
+constexpr QSize elementRoom(112, 80);
 
 QStringList textsOf(const QString &format, const QString &separator, Qt::SplitBehavior empty = Qt::KeepEmptyParts)
 {
@@ -64,12 +65,22 @@ void forgetPast(FlowObject element, NameCounts &names)
     ++names[{element.getType(), element.getName()}];
 }
 
-void moveGroup(const QList<FlowObject> &elements, std::optional<QPoint> at)
+// Without a place, the group goes below the originals and what else is there.
+void moveGroup(const Flow &flow, const QList<FlowObject> &elements, std::optional<QPoint> at)
 {
-    QPoint corner = positionOf(elements.first());
-    for (const FlowObject &element : elements)
-        corner = {std::min(corner.x(), positionOf(element).x()), std::min(corner.y(), positionOf(element).y())};
-    const QPoint by = at ? *at - corner : furtherOn;
+    QRect group;
+    QSet<QString> ids;
+    for (const FlowObject &element : elements) {
+        group |= QRect(positionOf(element), elementRoom);
+        ids.insert(element.getId());
+    }
+    QPoint by = at.value_or(group.topLeft()) - group.topLeft();
+    const auto isTaken = [&](const FlowObject &other) {
+        return isElement(other) && !ids.contains(other.getId()) &&
+               group.translated(by).intersects(QRect(positionOf(other), elementRoom));
+    };
+    while (!at && std::ranges::any_of(flow.getFlowObjects(), isTaken))
+        by.ry() += elementRoom.height() / 2;
     for (const FlowObject &element : elements)
         setPosition(element, positionOf(element) + by);
 }
@@ -144,7 +155,7 @@ void FlowClipboard::pasteElements(FlowView &view, std::optional<QPoint> at)
     }
     if (elements.isEmpty())
         return;
-    moveGroup(elements, at);
+    moveGroup(edit.flow(), elements, at);
     NameCounts names;
     for (const FlowObject &object : edit.flow().getFlowObjects())
         ++names[{object.getType(), object.getName()}];

@@ -8,6 +8,7 @@
 #include "designer/canvas/flow_view.h"
 #include "designer/canvas/state_badge.h"
 #include "designer/elements/element_catalogue.h"
+#include "designer/elements/new_objects.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
@@ -125,6 +126,8 @@ void FlowDesignArea::showFlows()
         setScene(&flow->scene());
         watch(flow->scene());
         showPlace();
+        // It may have been drawn on a larger screen.
+        flow->scene().revealAny();
         countJobs();
     } else if (flows.isEmpty() || (maximum >= 0 && flows.size() > maximum)) {
         setScene(m_empty);
@@ -143,7 +146,18 @@ void FlowDesignArea::showFlows()
 
 void FlowDesignArea::showBadge()
 {
-    m_badge->showFor(m_shown.current(), viewport()->geometry());
+    // The scroll bars have the ground of the canvas.
+    QPalette colours = palette();
+    colours.setColor(QPalette::Base, flowScene() ? flowScene()->ground() : GuiLib::tone(GuiLib::Tone::Canvas));
+    if (colours.color(QPalette::Base) != palette().color(QPalette::Base))
+        setPalette(colours);
+    m_badge->showFor(m_shown.current());
+    const int height = m_badge->isHidden() ? 0 : m_badge->sizeHint().height();
+    // Lays the viewport out anew, which leads back here.
+    if (viewportMargins().bottom() != height)
+        setViewportMargins(0, 0, 0, height);
+    const QRect above = viewport()->geometry();
+    m_badge->setGeometry(above.left(), above.bottom() + 1, above.width(), height);
 }
 
 void FlowDesignArea::watch(FlowScene &scene)
@@ -162,7 +176,26 @@ void FlowDesignArea::watch(FlowScene &scene)
             showBadge();
             viewport()->update();
         });
+    connect(&flow, &FlowView::selectionChanged, m_watch.get(), [this, &flow] { speakOf(flow, flow.selectedIds()); });
+    connect(&scene, &FlowScene::targetChanged, m_watch.get(),
+            [this, &flow](const QString &id) { speakOf(flow, QStringList(id)); });
+    speakOf(flow, flow.selectedIds());
     setProblems(m_problems);
+}
+
+// Screen readers speak the name of the widget that has the keyboard when it changes.
+void FlowDesignArea::speakOf(const FlowView &flow, const QStringList &ids)
+{
+    const auto nameOf = [&flow](const QString &id) { return flow.flow()->getFlowObject(id).getName(); };
+    QStringList names;
+    for (const QString &id : ids) {
+        const ZECore::FlowObject object = flow.flow()->getFlowObject(id);
+        if (isElement(object))
+            names << object.getName();
+        else if (!object.isNull())
+            names << tr("Connection from '%1' to '%2'").arg(nameOf(object.sourceId()), nameOf(object.destinationId()));
+    }
+    setAccessibleName(names.isEmpty() ? flow.flowName() : names.join(u", "_s));
 }
 
 void FlowDesignArea::setProblems(const QMap<std::pair<QString, QString>, QString> &problems)
@@ -212,10 +245,11 @@ void FlowDesignArea::scaleToFit(bool fit)
     showScale();
 }
 
-// A fitted flow gets no scroll bars: showing and hiding them would change the fit in an endless loop.
+// Scroll bars never come and go with the content. The content follows the space that they leave, so at some sizes that would
+// go on in an endless loop. A bar with nothing to scroll is drawn as plain ground.
 void FlowDesignArea::showBars()
 {
-    const Qt::ScrollBarPolicy policy = isScaledToFit() ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded;
+    const Qt::ScrollBarPolicy policy = isScaledToFit() ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAlwaysOn;
     setHorizontalScrollBarPolicy(policy);
     setVerticalScrollBarPolicy(policy);
 }
@@ -283,6 +317,8 @@ bool FlowDesignArea::event(QEvent *event)
     const bool isDone = QGraphicsView::event(event);
     if (event->type() == QEvent::Show || event->type() == QEvent::Hide)
         countJobs();
+    else if (event->type() == QEvent::PaletteChange)
+        showBadge();
     return isDone;
 }
 

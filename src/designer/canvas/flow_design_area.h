@@ -71,6 +71,7 @@ protected:
 private:
     void showFlows();
     void watch(FlowScene &scene);
+    void speakOf(const FlowView &flow, const QStringList &ids);
 
     // Scrolls so that a point of the scene lies at a place of the viewport.
     void scrollTo(const QPointF &point, const QPoint &place);

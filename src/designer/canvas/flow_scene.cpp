@@ -280,7 +280,7 @@ void FlowScene::setRoom(const QRectF &room)
     QGraphicsView *shown = views().value(0);
     if (!shown)
         return setSceneRect(room);
-    const QRectF inSight = shown->mapToScene(shown->viewport()->rect().adjusted(0, 0, -1, -1)).boundingRect();
+    const QRectF inSight = shown->mapToScene(shown->viewport()->rect()).boundingRect();
     if (sceneRect() == (room | inSight))
         return;
     setSceneRect(room | inSight);
@@ -289,10 +289,15 @@ void FlowScene::setRoom(const QRectF &room)
     shown->verticalScrollBar()->setValue(shown->verticalScrollBar()->value() + moved.y());
 }
 
+QColor FlowScene::ground() const
+{
+    return tone(isRunningLook(m_view) && !GuiLib::OnPaper::isTrue() ? Tone::RunningCanvas : Tone::Canvas);
+}
+
 void FlowScene::drawBackground(QPainter *painter, const QRectF &rect)
 {
     const bool isRunning = isRunningLook(m_view) && !GuiLib::OnPaper::isTrue();
-    painter->fillRect(rect, tone(isRunning ? Tone::RunningCanvas : Tone::Canvas));
+    painter->fillRect(rect, ground());
     if (!m_background.isNull()) {
         // Names stay readable on images that were made for light ground.
         const qreal onLightGround = isRunning ? imageOpacityWhileRunning : 1;
@@ -359,7 +364,7 @@ void FlowScene::reveal(const QStringList &ids)
         return;
     const QRectF inSight = shown->mapToScene(shown->viewport()->rect()).boundingRect();
     const bool isSeen = std::any_of(ids.begin(), ids.end(), [&](const QString &id) {
-        return flowItem(id) && flowItem(id)->sceneBoundingRect().intersects(inSight);
+        return flowItem(id) && inSight.contains(flowItem(id)->sceneBoundingRect());
     });
     if (!isSeen)
         shown->ensureVisible(first, around, around);

@@ -48,6 +48,9 @@ public:
     // The bounds of what is drawn. Empty without elements.
     QRectF contentRect() const;
 
+    // The colour below the drawing. It tells whether the flow can be changed.
+    QColor ground() const;
+
     bool isEmpty() const { return m_elements.isEmpty() && m_header.isNull(); }
 
     FlowView &view() const { return m_view; }
@@ -75,6 +78,9 @@ public:
     // Scrolls to the objects unless one of them is visible.
     void reveal(const QStringList &ids);
 
+    // Scrolls to the flow unless some of it is visible.
+    void revealAny() { reveal(m_elements.keys()); }
+
     bool followsPointer() const { return m_mode > Mode::Pressed && m_mode != Mode::Naming; }
     void makeRoomFor(const QRectF &rect);
 
@@ -91,6 +97,9 @@ signals:
 
     // The user wants to retry what the dashboard reported for the element.
     void retryProcess(const QString &element);
+
+    // While a connection is drawn, another element would be its target. An empty id means none.
+    void targetChanged(const QString &id);
 
     // A new connection could carry data or logs, and the user has to choose.
     void trafficTypeWanted(const QString &connection);

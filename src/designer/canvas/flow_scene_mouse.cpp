@@ -434,9 +434,11 @@ void FlowScene::followTarget(const QPointF &point)
     if (!under.isEmpty())
         allowed = allowedAt(under);
     const QString target = allowed == Allowed::No ? QString() : under;
-    if (ElementItem *left = m_elements.value(m_target); left && m_target != target)
+    const QString before = std::exchange(m_target, target);
+    if (ElementItem *left = m_elements.value(before); left && before != target)
         left->setMark(FlowItem::Target, false);
-    m_target = target;
+    if (before != target)
+        emit targetChanged(target);
     if (ElementItem *reached = m_elements.value(target))
         reached->setMark(FlowItem::Target);
     if (under.isEmpty() || under == m_source)

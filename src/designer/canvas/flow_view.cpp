@@ -101,6 +101,8 @@ QString FlowView::whyNotEditable() const
         return tr("The server does not answer, so nobody knows whether the flow is running.");
     if (m_state == FlowState::Stopping)
         return tr("Stopping. The flow can be changed when its jobs have finished.");
+    if (isActive() && m_serverHasAnother)
+        return tr("Another version is running, without what was changed here. Deactivate the flow to go on with yours.");
     if (isActive() && isLocked())
         return tr("Running and locked. Deactivate and unlock the flow to change it.");
     if (isActive())
@@ -116,6 +118,12 @@ void FlowView::setState(FlowState state)
         return;
     m_state = state;
     emit stateChanged();
+}
+
+void FlowView::setServerHasAnother(bool hasAnother)
+{
+    if (std::exchange(m_serverHasAnother, hasAnother) != hasAnother)
+        emit stateChanged();
 }
 
 void FlowView::setInDoubt(bool isInDoubt)

@@ -59,6 +59,9 @@ public:
 
     void setState(ZECore::FlowState state);
 
+    // Tells that the server has other elements or connections than are shown here, which matters while the flow runs.
+    void setServerHasAnother(bool hasAnother);
+
     // While the server does not answer, the state is shown as undefined.
     void setInDoubt(bool isInDoubt);
 
@@ -151,6 +154,7 @@ private:
     OstrelConnection &m_connection;
     ZECore::FlowState m_state = ZECore::FlowState::CheckedOut;
     bool m_isInDoubt = false;
+    bool m_serverHasAnother = false;
     int m_handedOver = 0;
     FlowValidator m_validator;
 

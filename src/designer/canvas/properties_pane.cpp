@@ -11,8 +11,10 @@
 #include "designer/widgets/languages.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/tones.h"
+#include "env/xml_key.h"
 
 #include <QHBoxLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QPainter>
 #include <QTextDocument>
@@ -20,7 +22,9 @@
 
 using namespace Qt::StringLiterals;
 using GuiLib::space;
+using GuiLib::Tone;
 using ZECore::FlowObject;
+using ZECore::XMLKey;
 
 namespace Pictora {
 
@@ -53,6 +57,26 @@ QString hangingLine(const QString &line, const QFontMetrics &metrics)
         QString::number(metrics.horizontalAdvance(line.left(start))), line.toHtmlEscaped());
 }
 
+// True when the server or a script has said what is wrong. Until then an element is only not finished.
+bool isRefused(const FlowView &view, const QStringList &ids)
+{
+    return ids.isEmpty() ||
+           std::ranges::any_of(ids, [&view](const QString &id) { return !view.validator().messagesOf(id).isEmpty(); });
+}
+
+// What to do next with a new element, in one line.
+QString hintFor(const FlowObject &object)
+{
+    const QMap<QString, QString> findings = FlowObjectChecker::validateElement(object);
+    if (findings.contains(XMLKey::TYPE))
+        return PropertiesPane::tr("Connect something to it.");
+    QStringList labels;
+    for (const ZECore::FlowObjectField &field : object.getFields())
+        if (findings.contains(field.getName()))
+            labels << GuiLib::translateWithContext("PropertyTagName", field.getProperty(XMLKey::LOCALIZEDTAGNAME));
+    return labels.isEmpty() ? QString() : PropertiesPane::tr("Still to be filled in: %1").arg(labels.join(u", "_s));
+}
+
 // What is wrong with the one selected object, or with the flow when nothing is selected.
 QString warningOf(const FlowView &view, const QStringList &ids)
 {
@@ -60,6 +84,8 @@ QString warningOf(const FlowView &view, const QStringList &ids)
         return problemLines(*view.flow(), view.validator()).join(u'\n');
     if (ids.size() > 1)
         return {};
+    if (!isRefused(view, ids))
+        return hintFor(view.flow()->getFlowObject(ids.first()));
     return warningText(view.flow()->getFlowObject(ids.first()), view.validator()).section(u'\n', 1);
 }
 
@@ -115,9 +141,17 @@ PropertiesPane::PropertiesPane(ShownFlows &shown, GroupProperties group, QWidget
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(m_frame);
 
+    connect(m_explorer, &GuiLib::PropertiesExplorer::left, this, &PropertiesPane::left);
     connect(&shown, &ShownFlows::changed, this, &PropertiesPane::watch);
     connect(&shown, &ShownFlows::picked, this, &PropertiesPane::watch);
     watch();
+}
+
+void PropertiesPane::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() != Qt::Key_Escape)
+        return QWidget::keyPressEvent(event);
+    emit left();
 }
 
 void PropertiesPane::watch()
@@ -152,15 +186,16 @@ void PropertiesPane::showSelection()
     if (auto group = m_group && ids.isEmpty() ? m_group() : nullptr) {
         m_frame->setEmptyText({});
         m_explorer->setReadOnly(false);
-        showWarning({});
+        showWarning({}, false);
         describe(GuiLib::icon(u"folder"_s), group->name(), tr("Group"));
         return m_explorer->showProperties(std::move(group));
     }
-    m_frame->setEmptyText(view ? QString() : tr("Nothing is selected."));
     std::unique_ptr<GuiLib::PropertyCollection> properties = view ? view->properties() : nullptr;
+    m_frame->setEmptyText(whyEmpty(properties.get(), int(ids.size())));
     // After an edit the rows are read again, since the value may have been refused or corrected.
     if (properties)
         connect(properties.get(), &GuiLib::PropertyCollection::propertyChanged, this, &PropertiesPane::update);
+    m_explorer->setPatient(view && !isRefused(*view, ids));
     m_explorer->showProperties(std::move(properties));
     if (!view)
         return;
@@ -171,11 +206,22 @@ void PropertiesPane::showSelection()
         m_kind->setText(ids.isEmpty() ? stateText : m_kind->text() + u" · "_s + stateText);
         m_kind->setToolTip(view->whyNotEditable());
     }
-    showWarning(warningOf(*view, ids));
+    showWarning(warningOf(*view, ids), isRefused(*view, ids));
+}
+
+// The sentence in the place of properties that nobody can see. Empty when there are some.
+QString PropertiesPane::whyEmpty(const GuiLib::PropertyCollection *properties, int selected) const
+{
+    if (properties)
+        return selected > 1 && properties->children(true).isEmpty()
+                   ? tr("%n objects are selected. They have no property in common.", nullptr, selected)
+                   : QString();
+    const int flows = int(m_shown.flows().size());
+    return flows > 1 ? tr("%n flows are selected.", nullptr, flows) : tr("Nothing is selected.");
 }
 
 // The tool tip has all of a long text.
-void PropertiesPane::showWarning(const QString &text)
+void PropertiesPane::showWarning(const QString &text, bool isProblem)
 {
     QStringList lines = text.split(u'\n');
     if (lines.size() > mostWarningLines) {
@@ -186,8 +232,8 @@ void PropertiesPane::showWarning(const QString &text)
     for (const QString &line : std::as_const(lines))
         shown += hangingLine(line, fontMetrics());
     QPalette colours;
-    colours.setColor(QPalette::Window, GuiLib::tone(GuiLib::Tone::ProblemGround));
-    colours.setColor(QPalette::WindowText, GuiLib::tone(GuiLib::Tone::Problem));
+    colours.setColor(QPalette::Window, GuiLib::tone(isProblem ? Tone::ProblemGround : Tone::WarningGround));
+    colours.setColor(QPalette::WindowText, GuiLib::tone(isProblem ? Tone::Problem : Tone::WarningText));
     m_warning->setPalette(colours);
     m_warning->setText(shown);
     m_warning->setToolTip(Qt::convertFromPlainText(text));
@@ -221,6 +267,7 @@ void PropertiesPane::describe(const QIcon &picture, const QString &name, const Q
     for (const auto &[label, text] : {std::pair(m_name, name), std::pair(m_kind, kind)}) {
         label->setText(text);
         label->setToolTip(GuiLib::plainToolTip(text));
+        label->setAccessibleDescription(text); // which would else be the markup of the tool tip
     }
 }
 

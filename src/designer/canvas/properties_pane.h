@@ -30,10 +30,18 @@ public:
     // Schedules an update for the end of this turn of the event loop.
     void update();
 
+signals:
+    // Escape was pressed: the user goes back to the canvas.
+    void left();
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+
 private:
     void watch();
     void showSelection();
-    void showWarning(const QString &text);
+    void showWarning(const QString &text, bool isProblem);
+    QString whyEmpty(const GuiLib::PropertyCollection *properties, int selected) const;
     void describe(const FlowView &view, const QStringList &ids);
     void describe(const QIcon &picture, const QString &name, const QString &kind);
 

@@ -7,7 +7,7 @@ namespace Pictora {
 
 class FlowView;
 
-// Says in a corner of the canvas why the flow cannot be changed, or why it was refused. Clicks go through it.
+// The strip below the canvas that says why the flow cannot be changed, or why it was refused.
 class StateBadge : public QWidget
 {
     Q_OBJECT
@@ -15,8 +15,10 @@ class StateBadge : public QWidget
 public:
     explicit StateBadge(QWidget *canvas);
 
-    // Hides the badge when there is no flow or nothing to say. `room` is where it may stand, in the canvas's coordinates.
-    void showFor(const FlowView *flow, const QRect &room);
+    // Hides the strip when there is no flow or nothing to say.
+    void showFor(const FlowView *flow);
+
+    QSize sizeHint() const override;
 
 protected:
     void paintEvent(QPaintEvent *event) override;

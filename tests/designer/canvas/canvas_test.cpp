@@ -327,6 +327,43 @@ TEST(Canvas, AFittedFlowIsWholeAtAnySizeOfTheWindow)
     }
 }
 
+TEST(Canvas, WhatIsNewAndWhatIsOpenedIsSeen)
+{
+    Canvas canvas(threeFolders());
+    canvas.area.resize(430, 300);
+    for (int i = 0; i < 6; ++i) {
+        canvas.area.addElement(u"Compress"_s);
+        const FlowObject added = canvas.view.flow()->getFlowObject(canvas.view.selectedIds().value(0));
+        const QPoint corner(added.getFieldAsInt(u"Xpos"_s), added.getFieldAsInt(u"Ypos"_s));
+        EXPECT_TRUE(canvas.area.viewport()->rect().contains(canvas.area.mapFromScene(corner + QPoint(32, 32)))) << i;
+    }
+    FlowBuilder drawnElsewhere(u"Large"_s);
+    drawnElsewhere.add(u"Folder"_s, {1500, 900}, {{u"Name"_s, u"In"_s}});
+    FlowView large(drawnElsewhere.flow()->freeze(), {}, canvas.connection);
+    canvas.shown.show({&large});
+    EXPECT_TRUE(canvas.area.viewport()->rect().contains(canvas.area.mapFromScene(1516, 916)));
+}
+
+TEST(Canvas, ScrollBarsTakeTheSameRoomAtAnyHeight)
+{
+    Canvas canvas(threeFolders());
+    std::vector<std::unique_ptr<FlowView>> others;
+    QList<FlowView *> tiles{&canvas.view};
+    while (tiles.size() < 4) {
+        others.push_back(std::make_unique<FlowView>(canvas.view.flow(), QString(), canvas.connection));
+        tiles << others.back().get();
+    }
+    for (const QList<FlowView *> &flows : {QList<FlowView *>{&canvas.view}, tiles}) {
+        canvas.shown.show(flows);
+        const QSize bars = canvas.area.size() - canvas.area.viewport()->size();
+        for (int height = 150; height <= 600; ++height) {
+            canvas.area.resize(1000, height);
+            QCoreApplication::processEvents();
+            ASSERT_EQ(canvas.area.size() - canvas.area.viewport()->size(), bars) << height;
+        }
+    }
+}
+
 TEST(Canvas, AFlowIsPrintedOnOnePageOrTheFailureIsTold)
 {
     Canvas canvas(largeFlow(u"Large"_s, 200));
