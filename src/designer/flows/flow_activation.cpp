@@ -66,6 +66,7 @@ QFuture<void> FlowActivation::startFlows(QStringList ids)
 {
     ids.removeIf([this](const QString &id) { return !m_flows.flow(id) || m_flows.flow(id)->isActive(); });
     const auto settled = co_await m_flows.settleVersions(ids);
+    ZECore::Lease hold = m_dialog.hold(tr("activating flow"));
     QList<ZECore::FlowPtr> snapshots;
     // Blocks edits that the server's answer would overwrite.
     std::vector<ZECore::Lease> handedOver;
@@ -79,6 +80,7 @@ QFuture<void> FlowActivation::startFlows(QStringList ids)
     const auto written = co_await QtConcurrent::run(flowTexts, snapshots);
     const QList<FlowText> texts = written.value_or(QList<FlowText>());
     const QList<QFuture<StartAnswer>> answers = m_requests.startFlows(texts);
+    hold.release(); // The rest goes on beside other work.
     QStringList stayedOff;
     for (qsizetype i = 0; i < answers.size(); ++i) {
         const auto answer = co_await answers[i];
@@ -149,6 +151,7 @@ bool FlowActivation::isProcessing()
 void FlowActivation::setProcessing(bool processing)
 {
     writeDesignerSetting(processingKey, processing ? XMLValues::YES : XMLValues::NO);
+    emit processingChanged();
 }
 
 // Without a server nothing changes, so that the remembered flows still start at the next try or the next session.
@@ -162,7 +165,6 @@ QFuture<void> FlowActivation::startProcessing()
         co_return;
     }
     setProcessing(true);
-    emit processingChanged();
     const QStringList ids = readDesignerSetting(lastActiveKey).toString().split(lastActiveSeparator, Qt::SkipEmptyParts);
     co_await startFlows(ids);
 }
@@ -175,13 +177,10 @@ QFuture<void> FlowActivation::stopProcessing(bool submit)
             active << view->flowId();
     writeDesignerSetting(lastActiveKey, active.join(lastActiveSeparator));
     setProcessing(false);
-    emit processingChanged();
     co_await stopFlows(active, submit);
     // After Cancel some flows go on running, and the window must not claim that processing is stopped.
-    if (m_dialog.wasCancelled() && isAnyFlowRunning()) {
+    if (m_dialog.wasCancelled() && isAnyFlowRunning())
         setProcessing(true);
-        emit processingChanged();
-    }
 }
 
 void FlowActivation::watchStates(const QStringList &ids)
@@ -214,7 +213,8 @@ QFuture<void> FlowActivation::askStates()
         const bool wasActive = view && view->isActive();
         if (view)
             view->setState(state);
-        if ((wasReady && view->isActive()) || (wasActive && view->state() == FlowState::Ready))
+        const bool isNewlyActive = view && !wasActive && view->isActive() && (wasReady || m_flows.isEdited(id));
+        if (isNewlyActive || (wasActive && view->state() == FlowState::Ready))
             // Another designer may have changed the flow before it was activated, or held its connections since.
             m_flows.showServerVersion(id);
         if (!view || isSettled(view->state()))

@@ -34,8 +34,8 @@ public:
     QFuture<void> stopProcessing(bool submit);
     static bool isProcessing();
 
-    // Only records the state. It starts and stops nothing.
-    static void setProcessing(bool processing);
+    // Only records and announces the state. It starts and stops nothing.
+    void setProcessing(bool processing);
 
 signals:
     // Processing as a whole was started or stopped.

@@ -81,6 +81,7 @@ FlowManager::FlowManager(FlowStore &store, OstrelConnection &connection, ServerO
         if (!m_isFollowing && !isWaiting && !m_dialog.isHeld())
             followOthers();
     });
+    connect(&shown, &ShownFlows::changed, this, &FlowManager::compareOpened);
 }
 
 FlowManager::~FlowManager() = default;
@@ -340,19 +341,19 @@ FlowView *FlowManager::takeOver(std::shared_ptr<ZECore::Flow> flow)
 {
     // It may have been noticed on the server before its answer came.
     FlowView *known = this->flow(flow->getId());
-    FlowView &view = known ? *known : take(flow);
+    FlowView &view = known ? *known : take(flow, FlowMaker::ThisDesigner);
     m_shown.show({&view});
     return &view;
 }
 
-FlowView &FlowManager::take(const std::shared_ptr<ZECore::Flow> &flow)
+FlowView &FlowManager::take(const std::shared_ptr<ZECore::Flow> &flow, FlowMaker maker)
 {
     FlowView &view = add({m_store.nextFlowFileName(), flow->freeze()});
     agreeOn(view.flowId(), versionOf(flow->toXmlString()));
     save(&view, view.flow(), false);
     view.setState(FlowState::Ready);
     emit statesInDoubt({view.flowId()});
-    emit flowAdded(&view);
+    emit flowAdded(&view, maker);
     emit flowsChanged();
     if (view.hasSubmitPoints())
         emit pointsChanged();
@@ -424,22 +425,29 @@ QFuture<void> FlowManager::agreeOnName(QString id, QString before)
     tell(answer ? tr("Flow name rejected") : tr("Flow not renamed"), text.arg(ZECore::EnvManager::displayName()));
 }
 
-void FlowManager::forget(const QString &id)
+// Listeners look at all flows, so many are dropped together.
+void FlowManager::forget(const QStringList &ids)
 {
-    const auto found = m_flows.find(id);
-    if (found == m_flows.end())
-        return;
-    const bool hadPoints = found->second->hasSubmitPoints();
-    m_store.remove(found->second->flowPath());
-    m_unsaved.removeAll(id);
-    m_edited.remove(id);
-    m_agreed.remove(id);
-    rememberEdits();
     QList<FlowView *> shown = m_shown.flows();
-    shown.removeAll(found->second.get());
+    shown.removeIf([&](const FlowView *view) { return ids.contains(view->flowId()); });
     m_shown.show(shown);
-    m_flows.erase(found);
-    emit flowRemoved(id);
+    bool hadPoints = false;
+    bool hadEdits = false;
+    for (const QString &id : ids) {
+        const auto found = m_flows.find(id);
+        if (found == m_flows.end())
+            continue;
+        hadPoints |= found->second->hasSubmitPoints();
+        hadEdits |= m_edited.remove(id);
+        m_store.remove(found->second->flowPath());
+        m_unsaved.removeAll(id);
+        m_agreed.remove(id);
+        m_flows.erase(found);
+    }
+    if (hadEdits)
+        rememberEdits();
+    for (const QString &id : ids)
+        emit flowRemoved(id);
     emit flowsChanged();
     if (hadPoints)
         emit pointsChanged();

@@ -24,6 +24,8 @@ struct QuillonPoint
     bool isCheckpoint = false;
 };
 
+enum class FlowMaker { ThisDesigner, AnotherDesigner };
+
 // All flows: what is stored of them, their names, and how they come and go.
 class FlowManager : public QObject
 {
@@ -63,8 +65,9 @@ public:
     // After a reconnect the server may have other flows and states than we show.
     QFuture<void> resynchronize();
 
-    // Shows what other designers have created, deleted or changed on the server. Looks at the flows on the canvas and at some of
-    // the others, which take turns. A flow that was deleted there is kept as a package.
+    // Shows the flows that other designers have made on the server, and drops those that they have deleted there, which are kept
+    // as packages. A changed flow is compared when its state changes, when it comes onto the canvas, and before it is submitted:
+    // the server tells only ids, and texts of flows may be large.
     QFuture<void> followOthers();
 
     enum class Comparison {
@@ -74,15 +77,25 @@ public:
         // Both have changed since they were the same.
         Disputed,
     };
-    // Shows the version that the server has, unless ours has changes that the server does not know.
+    // Shows the version that the server has, unless ours has changes that the server does not know. The flow then tells its users
+    // that another version may run.
     QFuture<Comparison> showServerVersion(QString id);
+
+    // True when ours has changes that the server does not know.
+    bool isEdited(const QString &id) const { return m_edited.contains(id); }
 
     // To be called before flows are submitted. Where another designer has changed a flow that was changed here too, the user
     // decides which version is kept. Gives the flows that may be submitted.
     QFuture<QStringList> settleVersions(QStringList ids);
 
-    // Drops a flow that the server has removed.
-    void forget(const QString &id);
+    // The next flow that is added replaces or copies this one, and takes its place in the list. An empty id withdraws that.
+    void awaitSuccessor(const QString &id) { emit successorComes(id); }
+
+    // To be called when the rights of remote users on submit points have moved to another flow.
+    void announcePoints() { emit pointsChanged(); }
+
+    // Drops flows that the server has removed.
+    void forget(const QStringList &ids);
 
     void showFlows(const QStringList &ids);
 
@@ -96,12 +109,13 @@ signals:
     // Anything about the flows has changed. The states and contents of many flows are announced in batches.
     void flowsChanged();
 
-    void flowAdded(Pictora::FlowView *flow);
+    void flowAdded(Pictora::FlowView *flow, Pictora::FlowMaker maker);
 
     // At once and for each flow, before the flowsChanged() that may stand for many changes.
     void flowTouched(const QString &id);
 
     void flowRemoved(const QString &id);
+    void successorComes(const QString &id);
 
     // The server may have other states for these flows than we show.
     void statesInDoubt(const QStringList &ids);
@@ -111,7 +125,7 @@ signals:
 
 private:
     FlowView &add(const StoredFlow &stored);
-    FlowView &take(const std::shared_ptr<ZECore::Flow> &flow);
+    FlowView &take(const std::shared_ptr<ZECore::Flow> &flow, FlowMaker maker);
     void agreeOn(const QString &id, const QByteArray &version);
     void noteEdit(const QString &id);
 
@@ -119,7 +133,7 @@ private:
     static QVariantMap rememberedEdits();
     void rememberEdits() const;
 
-    QStringList nextToCompare();
+    void compareOpened();
     void dropDeleted(const QStringList &ids);
     void replaceVersion(FlowView &view, const std::shared_ptr<ZECore::Flow> &theirs);
     QFuture<void> save(QPointer<FlowView> view, ZECore::FlowPtr flow, bool renewTimeStamp);
@@ -142,9 +156,6 @@ private:
 
     // By flow id, the last version that the server and we had in common.
     QHash<QString, QByteArray> m_agreed;
-
-    // Up to where nextToCompare() has come.
-    QString m_lastCompared;
 
     QTimer *m_follow;
     bool m_isFollowing = false;

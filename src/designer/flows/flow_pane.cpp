@@ -5,6 +5,7 @@
 #include "designer/properties/property.h"
 #include "designer/widgets/await.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/name_order.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/search_field.h"
 #include "env/xml_key.h"
@@ -69,22 +70,27 @@ FlowPane::FlowPane(FlowManager &flows, FlowExchange &exchange, ShownFlows &shown
     m_frame->setBusy(true);
 
     connect(m_search, &SearchWidgetBase::search, this, &FlowPane::search);
-    connect(m_search, &SearchWidgetBase::downPressed, this, [this] { m_views->currentWidget()->setFocus(Qt::TabFocusReason); });
+    connect(m_search, &SearchWidgetBase::downPressed, this, [this] {
+        if (isSearching() && !m_results->currentItem())
+            m_results->setCurrentRow(0);
+        m_views->currentWidget()->setFocus(Qt::TabFocusReason);
+    });
     connect(m_tree, &QTreeWidget::itemSelectionChanged, this, &FlowPane::selectionChanged);
     connect(m_results, &QListWidget::itemSelectionChanged, this, &FlowPane::selectionChanged);
-    connect(m_results, &QListWidget::itemDoubleClicked, m_search, &QLineEdit::clear);
+    connect(m_results, &QListWidget::itemActivated, m_search, &QLineEdit::clear);
     connect(m_tree, &FlowTree::packagesDropped, &exchange, &FlowExchange::importFlows);
     connect(m_tree, &FlowTree::copiesWanted, &exchange, &FlowExchange::duplicateFlows);
     connect(m_tree, &FlowTree::deletionWanted, this, [this] { runFirstOf({u"deleteFlowsAction"_s}); });
     connect(m_tree, &FlowTree::activated, this, [this] { runFirstOf({u"activateFlowsAction"_s, u"deactivateFlowsAction"_s}); });
     connect(m_tree, &FlowTree::groupChanged, this, &FlowPane::groupChanged);
-    connect(&exchange, &FlowExchange::successorComes, m_tree, &FlowTree::awaitSuccessor);
+    connect(&flows, &FlowManager::successorComes, m_tree, &FlowTree::awaitSuccessor);
     connect(&exchange, &FlowExchange::deletionBegins, this, [this] {
         if (!isSearching())
             m_tree->rememberSelectedGroups();
     });
     connect(&exchange, &FlowExchange::flowsDeleted, m_tree, &FlowTree::removeRememberedGroups);
-    connect(&flows, &FlowManager::flowAdded, this, [this](const FlowView *flow) { m_tree->addFlow(flow->flowId()); });
+    connect(&flows, &FlowManager::flowAdded, this,
+            [this](const FlowView *flow, FlowMaker maker) { m_tree->addFlow(flow->flowId(), maker); });
     connect(&flows, &FlowManager::flowRemoved, m_tree, &FlowTree::removeFlow);
     connect(&flows, &FlowManager::flowsChanged, this, &FlowPane::showFlows);
     connect(&shown, &ShownFlows::changed, this, &FlowPane::shownChanged);
@@ -163,15 +169,18 @@ QFuture<void> FlowPane::search()
         co_return;
     m_isSelecting = true;
     m_results->clear();
-    for (FlowView *view : m_flows.flows()) {
+    QList<FlowView *> all = m_flows.flows();
+    if (m_options[SortByName]->isChecked())
+        std::ranges::stable_sort(all, [](const FlowView *one, const FlowView *other) {
+            return GuiLib::nameOrder().compare(one->flowName(), other->flowName()) < 0;
+        });
+    for (FlowView *view : std::as_const(all)) {
         view->setSearchHits(found.value(view->flowId()).elementIds);
         if (!found.contains(view->flowId()))
             continue;
         auto *row = new QListWidgetItem(view->flowName(), m_results);
         row->setData(Qt::UserRole, view->flowId());
     }
-    if (m_options[SortByName]->isChecked())
-        m_results->sortItems();
     m_isSelecting = false;
     showFlows();
     if (wanted.terms.isEmpty())

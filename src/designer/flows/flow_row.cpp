@@ -1,8 +1,8 @@
 #include "designer/flows/flow_row.h"
 
 #include "designer/widgets/icons.h"
+#include "designer/widgets/name_order.h"
 
-#include <QCollator>
 #include <QCoreApplication>
 #include <QHeaderView>
 #include <QTreeWidget>
@@ -28,22 +28,12 @@ int placeOf(const QTreeWidgetItem &row)
     return row.data(NameColumn, PlaceRole).toInt();
 }
 
-const QCollator &nameOrder()
-{
-    static const QCollator collator = [] {
-        const QLocale ours;
-        QCollator natural(ours.language() == QLocale::C ? QLocale(QLocale::English) : ours); // "C" knows no numbers
-        natural.setNumericMode(true);
-        natural.setCaseSensitivity(Qt::CaseInsensitive);
-        return natural;
-    }();
-    return collator;
-}
-
 } // namespace
 
 QVariant FlowRow::data(int column, int role) const
 {
+    if (column == NameColumn && role == Qt::AccessibleDescriptionRole)
+        return textOf(stateOfRow(*this));
     if (column != NameColumn || role != Qt::ToolTipRole)
         return QTreeWidgetItem::data(column, role);
     return flowToolTip(text(NameColumn), stateOfRow(*this), data(NameColumn, DescriptionRole).toString());
@@ -53,7 +43,7 @@ bool FlowRow::operator<(const QTreeWidgetItem &other) const
 {
     switch (treeWidget()->header()->sortIndicatorSection()) {
     case NameColumn:
-        return nameOrder().compare(text(NameColumn), other.text(NameColumn)) < 0;
+        return GuiLib::nameOrder().compare(text(NameColumn), other.text(NameColumn)) < 0;
     case MarkerColumn:
         return markerOf(*this) < markerOf(other);
     default:

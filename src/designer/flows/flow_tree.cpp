@@ -17,6 +17,7 @@
 #include <QMimeData>
 #include <QMouseEvent>
 #include <QScopedValueRollback>
+#include <QTimer>
 
 using namespace Qt::StringLiterals;
 using GuiLib::PropertyCollection;
@@ -29,6 +30,7 @@ namespace Pictora {
 namespace {
 
 constexpr int renameDelayMilliseconds = 250;
+constexpr int saveMilliseconds = 300;
 
 QStringList packagesIn(const QMimeData &data)
 {
@@ -46,7 +48,7 @@ const QString rowsFormat = u"application/x-flowspanemodeldatalist"_s;
 } // namespace
 
 FlowTree::FlowTree(FlowManager &flows, QWidget *parent)
-    : GroupedTree(parent), m_flows(flows), m_markerColumn(new QAction(tr("Marker column"), this))
+    : GroupedTree(parent), m_flows(flows), m_saving(new QTimer(this)), m_markerColumn(new QAction(tr("Marker column"), this))
 {
     setObjectName(u"flowTree"_s);
     setFrameShape(NoFrame);
@@ -68,6 +70,15 @@ FlowTree::FlowTree(FlowManager &flows, QWidget *parent)
     for (const auto signal : {&QTreeWidget::itemExpanded, &QTreeWidget::itemCollapsed})
         connect(this, signal, this, &FlowTree::save);
     connect(&flows, &FlowManager::flowTouched, this, [this](const QString &id) { m_upToDate.remove(id); });
+    m_saving->setSingleShot(true);
+    m_saving->setInterval(saveMilliseconds);
+    connect(m_saving, &QTimer::timeout, this, [this] { saveFlowLayout(*invisibleRootItem(), m_flows); });
+}
+
+FlowTree::~FlowTree()
+{
+    if (m_saving->isActive())
+        saveFlowLayout(*invisibleRootItem(), m_flows);
 }
 
 void FlowTree::prepareHeader()
@@ -158,11 +169,10 @@ void FlowTree::read(const XmlNode &node, QTreeWidgetItem *parent, QSet<QString> 
     }
 }
 
-void FlowTree::save() const
+void FlowTree::save()
 {
-    if (m_isFilling)
-        return;
-    saveFlowLayout(*invisibleRootItem(), m_flows);
+    if (!m_isFilling)
+        m_saving->start();
 }
 
 void FlowTree::refresh()
@@ -229,13 +239,13 @@ QTreeWidgetItem *FlowTree::findFlow(const QString &id) const
     return nullptr;
 }
 
-void FlowTree::addFlow(const QString &id)
+void FlowTree::addFlow(const QString &id, FlowMaker maker)
 {
     changeRows([&] {
         if (QTreeWidgetItem *kept = findFlow(keptFor + m_awaited))
             kept->setData(NameColumn, IdRole, id);
         else
-            put(makeFlow(id), placeForNew());
+            put(makeFlow(id), maker == FlowMaker::ThisDesigner ? placeForNew() : placeAt(nullptr));
     });
 }
 
@@ -447,8 +457,12 @@ void FlowTree::selectFlows(const QStringList &ids)
             wanted.select(indexFromItem(item, NameColumn), indexFromItem(item, MarkerColumn));
     clearSelection();
     selectionModel()->select(wanted, QItemSelectionModel::Select);
-    if (const QTreeWidgetItem *first = rows.value(ids.value(0)); first && !before.contains(ids.first()))
-        scrollToItem(first);
+    QTreeWidgetItem *first = rows.value(ids.value(0));
+    if (!first || before.contains(ids.first()))
+        return;
+    // Keys act on the current row.
+    setCurrentItem(first, NameColumn, QItemSelectionModel::NoUpdate);
+    scrollToItem(first);
 }
 
 void FlowTree::markSelection(const QString &marker)

@@ -17,6 +17,7 @@ namespace Pictora {
 
 class FlowManager;
 class FlowView;
+enum class FlowMaker;
 enum class ShownState;
 
 // Groups and flows as the user has arranged them. Groups may hold groups. The arrangement is stored after each change.
@@ -26,11 +27,13 @@ class FlowTree : public GroupedTree
 
 public:
     explicit FlowTree(FlowManager &flows, QWidget *parent = nullptr);
+    ~FlowTree() override;
 
     // Loads the stored arrangement and adds the flows that have no place in it.
     void load();
 
-    void save() const;
+    // Stores the arrangement soon, and once for many changes: the disk may take its time.
+    void save();
 
     // Shows the names and states of all flows again.
     void refresh();
@@ -38,7 +41,9 @@ public:
     // Does the same for those flows only that have changed since they were shown.
     void refreshChanged();
 
-    void addFlow(const QString &id);
+    // A flow of ours comes beside the selection, that of another designer to the end.
+    void addFlow(const QString &id, FlowMaker maker);
+
     void removeFlow(const QString &id);
 
     // The next flow that is added takes the place kept for this id.
@@ -118,6 +123,7 @@ private:
     void changeGroup(QTreeWidgetItem *group, const QString &tag, const QString &value);
 
     FlowManager &m_flows;
+    QTimer *m_saving;
     QAction *m_markerColumn;
 
     // The ids of the flows that have not changed since their rows were filled.

@@ -10,17 +10,25 @@ namespace Pictora {
 
 namespace {
 
-// Beside those on the canvas, which are compared each time.
-constexpr int comparedAtOnce = 20;
-
 // Of the flows with changes that the server does not know, the versions that it had when they began.
 const QString editsKey = u"General/EditedFlows"_s;
+
+// Leaves out the header: a lock that was set while the flow runs makes no other flow of it.
+QStringList drawingOf(const ZECore::Flow &flow)
+{
+    QStringList objects;
+    for (const ZECore::FlowObject &object : flow.getFlowObjects())
+        objects << object.toXmlString();
+    return objects;
+}
 
 } // namespace
 
 void FlowManager::agreeOn(const QString &id, const QByteArray &version)
 {
     m_agreed[id] = version;
+    if (FlowView *view = flow(id))
+        view->setServerHasAnother(false);
     if (m_edited.remove(id))
         rememberEdits();
 }
@@ -68,40 +76,25 @@ QFuture<void> FlowManager::followOthers()
             const auto xml = co_await m_connection.getFlowById(id);
             const auto created = xml ? ZECore::Flow::openFromString(*xml) : nullptr;
             if (created && !flow(id) && !m_dialog.isHeld())
-                take(created);
+                take(created, FlowMaker::AnotherDesigner);
         }
-        for (const QString &id : nextToCompare())
-            if (const auto result = co_await showServerVersion(id); result == Comparison::NoAnswer)
-                break;
     }
     m_isFollowing = false;
-}
-
-QStringList FlowManager::nextToCompare()
-{
-    QStringList ids;
-    for (const FlowView *view : m_shown.flows().mid(0, comparedAtOnce))
-        ids << view->flowId();
-    QStringList others = flowIds();
-    std::rotate(others.begin(), others.begin() + (others.indexOf(m_lastCompared) + 1), others.end());
-    for (const QString &id : others.mid(0, comparedAtOnce)) {
-        m_lastCompared = id;
-        if (!ids.contains(id))
-            ids << id;
-    }
-    return ids;
 }
 
 void FlowManager::dropDeleted(const QStringList &ids)
 {
     QStringList edited;
+    QStringList kept;
     for (const QString &id : ids) {
         if (m_store.keepPackage(*flow(id)->flow()).isEmpty())
             continue; // it stays until its package can be stored
         if (m_edited.contains(id))
             edited << flowNameById(id);
-        forget(id);
+        kept << id;
     }
+    if (!kept.isEmpty())
+        forget(kept);
     if (!edited.isEmpty())
         GuiLib::tell(tr("Flow removed"),
                      tr("Another designer has deleted these flows, which were changed here. They are kept in '%1' and can be "
@@ -110,23 +103,34 @@ void FlowManager::dropDeleted(const QStringList &ids)
                      edited);
 }
 
+// Another designer may have changed the flow since we saw it last. While the server is busy for us, this can wait.
+void FlowManager::compareOpened()
+{
+    const FlowView *opened = m_shown.current();
+    if (opened && !m_connection.isRequestPending() && !m_dialog.isHeld())
+        showServerVersion(opened->flowId());
+}
+
 QFuture<FlowManager::Comparison> FlowManager::showServerVersion(QString id)
 {
     const auto xml = co_await m_connection.getFlowById(id);
     if (!xml)
         co_return Comparison::NoAnswer;
     FlowView *view = flow(id);
-    const auto there = view && versionOf(*xml) != m_agreed.value(id) ? ZECore::Flow::openFromString(*xml) : nullptr;
+    const bool mayDiffer = view && (isEdited(id) || versionOf(*xml) != m_agreed.value(id));
+    const auto there = mayDiffer ? ZECore::Flow::openFromString(*xml) : nullptr;
     if (!there)
         co_return Comparison::Agreed;
     const QByteArray version = versionOf(there->toXmlString());
+    const bool isNews = version != m_agreed.value(id);
     if (version == versionOf(view->flow()->toXmlString()))
         agreeOn(id, version);
-    else if (version != m_agreed.value(id) && m_edited.contains(id))
-        co_return Comparison::Disputed;
-    else if (version != m_agreed.value(id))
+    else if (isNews && !isEdited(id))
         replaceVersion(*view, there);
-    co_return Comparison::Agreed;
+    if (!isEdited(id))
+        co_return Comparison::Agreed;
+    view->setServerHasAnother(drawingOf(*there) != drawingOf(*view->flow()));
+    co_return isNews ? Comparison::Disputed : Comparison::Agreed;
 }
 
 // Undoing older steps would take back what the other designer has done.
@@ -144,7 +148,10 @@ QFuture<QStringList> FlowManager::settleVersions(QStringList ids)
     QStringList names;
     {
         const ZECore::Lease hold = m_dialog.hold(tr("comparing flows"));
-        for (const QString &id : ids) {
+        for (qsizetype i = 0; i < ids.size(); ++i) {
+            const QString id = ids[i];
+            if (ids.size() > 1)
+                m_dialog.setOperation(tr("comparing flow %1 of %2").arg(i + 1).arg(ids.size()));
             const auto result = co_await showServerVersion(id);
             if (result == Comparison::NoAnswer)
                 break; // the operation itself will say so

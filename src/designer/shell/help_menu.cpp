@@ -77,7 +77,7 @@ void HelpMenuActions::addDocuments()
     const EnvManager &edition = EnvManager::current();
     const QString helpText = tr("&%1 help (html)").arg(menuText(EnvManager::displayName()));
     if (QAction *action = addDocument(u"helpAction"_s, edition.getProductHelpFile(), helpText, help::productHelp()))
-        action->setShortcut(tr("F1"));
+        action->setShortcut(Qt::Key_F1);
     addSeparator();
     addDocument(u"readMeAction"_s, edition.getReadMeFile(), tr("&Read me (PDF)"), help::readMe());
     if (const HelpMenuItem agreement = edition.getLicenseAgreementFile(); !agreement.target.isEmpty())
@@ -96,7 +96,7 @@ void HelpMenuActions::addOnlineResources()
     addPage(menu, u"onlineDocumentationAction"_s, edition.getOnlineDocUrl(), tr("&Online documentation"),
             help::makerPage(u"/manuals.php?id=4706"_s));
     addPage(menu, u"libraryAction"_s, edition.getLibraryUrl(), tr("&Flow and script library"), help::makerPage(u"/flows.php"_s));
-    menu.setEnabled(std::ranges::any_of(menu.actions(), &QAction::isEnabled));
+    menu.menuAction()->setVisible(std::ranges::any_of(menu.actions(), &QAction::isVisible));
 }
 
 void HelpMenuActions::addPage(QMenu &menu, const QString &name, const HelpMenuItem &item, const QString &text,
@@ -104,7 +104,11 @@ void HelpMenuActions::addPage(QMenu &menu, const QString &name, const HelpMenuIt
 {
     const QUrl customized = QUrl::fromUserInput(item.target);
     const QUrl page = customized.isValid() ? customized : builtIn;
-    setTarget(addEntry(menu, name, item, text), page.toString(), [page](const QString &title) { help::open(title, page); });
+    QAction *action = addEntry(menu, name, item, text);
+    setTarget(action, page.toString(), [page](const QString &title) { help::open(title, page); });
+    // A page of a site that nobody has named.
+    if (action && page.isEmpty())
+        action->setVisible(false);
 }
 
 QAction *HelpMenuActions::addDocument(const QString &name, const HelpMenuItem &item, const QString &text, const QString &path)

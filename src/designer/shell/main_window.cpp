@@ -67,6 +67,8 @@ WorkspaceWindow::WorkspaceWindow(Workspace &workspace)
 {
     setMinimumSize(leastWindowSize.boundedTo(GuiLib::roomOnScreen(*this)));
     setDockNestingEnabled(true);
+    // A pane that is still gliding to its place cannot be rearranged.
+    setAnimated(false);
     setCorner(Qt::BottomLeftCorner, Qt::BottomDockWidgetArea);
     setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
     m_canvas->setMinimumWidth(leastCanvasWidth);
@@ -129,6 +131,7 @@ QHash<QString, QWidget *> WorkspaceWindow::makePanes()
         properties->parentWidget()->raise();
         properties->explorer().setFocus(Qt::TabFocusReason);
     });
+    connect(properties, &PropertiesPane::left, m_canvas, [this] { m_canvas->setFocus(Qt::TabFocusReason); });
     connect(files, &FilesView::folderChosen, folders, &FoldersExplorer::selectPath);
     connect(folders, &FoldersExplorer::folderSelected, files, &FilesView::showFolder);
     connect(m_canvas, &FlowDesignArea::retryProcess, m_dashboard, &GuiLib::DashboardPane::retryProcess);
@@ -165,6 +168,10 @@ void WorkspaceWindow::addPane(const char *name, QWidget *pane)
     dock->setObjectName(QLatin1StringView(name));
     dock->setWidget(pane);
     dock->hide();
+    // Screen readers name a list by what it holds.
+    for (QAbstractItemView *list : dock->findChildren<QAbstractItemView *>())
+        if (list->accessibleName().isEmpty())
+            list->setAccessibleName(tr(name));
     m_paneActions << dock->toggleViewAction();
     connect(dock->toggleViewAction(), &QAction::toggled, &m_whileWhole, [this] {
         if (!m_isArranging)
@@ -207,8 +214,19 @@ void WorkspaceWindow::showMiddle(Middle middle)
     centralWidget()->show();
 }
 
+// Qt crashes when the panes are rearranged while one of them is being dragged.
+bool WorkspaceWindow::canArrange()
+{
+    if (!isVisible() || QGuiApplication::mouseButtons() == Qt::NoButton)
+        return true;
+    emit panesChanged(); // The command has to show the present state again.
+    return false;
+}
+
 void WorkspaceWindow::setViewMode(int mode)
 {
+    if (!canArrange())
+        return;
     if (isVisible() && mode != ViewMode::current())
         ViewMode::save(*this, ViewMode::current());
     m_isArranging = true;
@@ -258,6 +276,8 @@ bool WorkspaceWindow::focusNextPrevChild(bool next)
 
 void WorkspaceWindow::resetView()
 {
+    if (!canArrange())
+        return;
     const int mode = ViewMode::current();
     m_isArranging = true;
     ViewMode::setMiddle(mode, ViewMode::firstMiddle(mode));
@@ -270,6 +290,8 @@ void WorkspaceWindow::resetView()
 
 void WorkspaceWindow::toggleMiddle(Middle middle)
 {
+    if (!canArrange())
+        return;
     const int mode = ViewMode::current();
     const Middle next = ViewMode::middle(mode) == middle ? Middle::Nothing : middle;
     ViewMode::setMiddle(mode, next);

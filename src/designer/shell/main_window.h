@@ -86,6 +86,7 @@ private:
     QHash<QString, QWidget *> makePanes();
     void addPane(const char *name, QWidget *pane);
     void focusFirstField();
+    bool canArrange();
     void showMiddle(Middle middle);
     void showTitle();
 

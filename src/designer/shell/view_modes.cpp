@@ -55,14 +55,16 @@ constexpr Qt::DockWidgetArea bottom = Qt::BottomDockWidgetArea;
 
 constexpr Place places[] = {
     {ViewMode::Design, "Elements", left, Place::First, 0.17, 0},
-    {ViewMode::Design, "Flows", right, Place::First, 0.22, 0.3},
+    {ViewMode::Design, "Flows", right, Place::First, 0.22, 0.3, Place::Tall},
+    {ViewMode::Design, "Flows", right, Place::First, 0.22, 0.42, Place::Short},
     {ViewMode::Design, "Properties", right, Place::Below, 0.22, 0.7},
     {ViewMode::Design, "Folders", bottom, Place::First, 0.22, 0.25},
     {ViewMode::Design, "Files", bottom, Place::Beside, 0.56, 0.25},
 
     {ViewMode::Test, "Elements", left, Place::First, 0.17, 0},
     {ViewMode::Test, "Folders", left, Place::Behind, 0, 0},
-    {ViewMode::Test, "Flows", right, Place::First, 0.22, 0.3},
+    {ViewMode::Test, "Flows", right, Place::First, 0.22, 0.3, Place::Tall},
+    {ViewMode::Test, "Flows", right, Place::First, 0.22, 0.42, Place::Short},
     {ViewMode::Test, "Properties", right, Place::Below, 0.22, 0.7},
     {ViewMode::Test, "Files", bottom, Place::First, 0.78, 0.17, Place::Tall},
     {ViewMode::Test, "Messages", bottom, Place::Below, 0.78, 0.3, Place::Tall},

@@ -35,8 +35,9 @@ Workspace::Workspace(quint16 serverPort, quint16 watchdogPort)
     : connection(EnvManager::builtInName(), password(), orFromSettings(serverPort, XMLValues::UP_IC_PICTORAPORT)),
       watchdog(orFromSettings(watchdogPort, XMLValues::UP_IC_WATCHDOGPORT)), dialog(connection), requests(connection, dialog),
       store(flowsFolder()), flows(store, connection, dialog, shown), activation(flows, connection, requests, dialog),
-      exchange(flows, activation, connection, requests, dialog), watch(connection, requests),
-      serverStop(connection, watchdog, dialog), checks(connection), pluginChecks(shown, catalogue, connection)
+      exchange(flows, connection, requests, dialog), renewal(flows, exchange, activation, connection, dialog),
+      watch(connection, requests), serverStop(connection, watchdog, dialog), checks(connection),
+      pluginChecks(shown, catalogue, connection)
 {
 }
 

@@ -4,7 +4,7 @@
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/connection/watchdog_connection.h"
 #include "designer/elements/element_catalogue.h"
-#include "designer/flows/flow_exchange.h"
+#include "designer/flows/flow_renewal.h"
 #include "designer/shell/server_checks.h"
 #include "designer/shell/server_stop.h"
 #include "designer/shell/server_watch.h"
@@ -27,6 +27,7 @@ struct Workspace
     FlowManager flows;
     FlowActivation activation;
     FlowExchange exchange;
+    FlowRenewal renewal;
     ServerWatch watch;
     ServerStop serverStop;
     ServerChecks checks;

@@ -98,7 +98,7 @@ void WorkspaceActions::makeActions()
         action->setObjectName(name);
         action->setText(tr(row.text).replace(u"%1"_s, ZECore::EnvManager::displayName().replace(u'&', "&&"_L1)));
         action->setIcon(GuiLib::icon(QLatin1StringView(row.icon)));
-        action->setShortcuts(QKeySequence::listFromString(tr(row.shortcut)));
+        action->setShortcuts(QKeySequence::listFromString(QLatin1StringView(row.shortcut)));
         // Outside its menu a command needs the longer text: "Create new flow" for "Create new...".
         if (*row.toolTip)
             action->setIconText(tr(row.toolTip));
@@ -314,10 +314,21 @@ void WorkspaceActions::update()
     for (const ActionRow &row : rows())
         if (row.name && row.enabled)
             action(QLatin1StringView(row.name))->setEnabled(row.enabled(now));
+    explainSearch(now);
     updateUndoTexts(now);
     updateViewActions();
     m_window.showServer(serverStateText(now), now.connected && now.processing);
     showTools(now);
+}
+
+// These need the whole list of flows.
+void WorkspaceActions::explainSearch(const Situation &now)
+{
+    for (const char *name : {"createFlowAction", "importFlowsAction", "duplicateFlowsAction"}) {
+        QAction &command = *action(QLatin1StringView(name));
+        const QString why = now.searchesFlows ? u'\n' + tr("Clear the search in the flows pane first.") : QString();
+        command.setToolTip(toolTip(command, command.iconText()) + why);
+    }
 }
 
 void WorkspaceActions::updateUndoTexts(const Situation &now)

@@ -84,6 +84,7 @@ private:
 
     Situation situation() const;
     void update();
+    void explainSearch(const Situation &now);
     void updateUndoTexts(const Situation &now);
     void updateViewActions();
 

@@ -77,7 +77,7 @@ QFuture<bool> WorkspaceCore::startUp()
         co_return false;
     }
     m_workspace.watch.start();
-    const auto upToDate = co_await m_workspace.exchange.backupFlowsAfterVersionChange();
+    const auto upToDate = co_await m_workspace.renewal.backupFlowsAfterVersionChange();
     if (upToDate != true)
         co_return false;
     m_isStarting = false;
@@ -165,7 +165,7 @@ void WorkspaceCore::takeUpProcessing(const QString &serverSettings)
         reactivates && reactivates->before == XMLValues::YES)
         m_workspace.activation.startProcessing();
     else
-        FlowActivation::setProcessing(true);
+        m_workspace.activation.setProcessing(true);
 }
 
 QStringList WorkspaceCore::messagesFor(const QStringList &files)

@@ -49,6 +49,20 @@ QString packageNameOf(const QString &flowName)
     return ZECore::shortenName(ZECore::sanitizeNameKeepTail(flowName), longestName).trimmed();
 }
 
+QString packageFileOf(const QString &flowName)
+{
+    return packageNameOf(flowName) + u".sflow"_s;
+}
+
+QString unusedPackagePath(const QString &folder, const QString &flowName, const QStringList &used)
+{
+    QString path = QDir(folder).filePath(packageFileOf(flowName));
+    const QString stem = path.section(u'.', 0, -2);
+    for (int number = 1; used.contains(path, Qt::CaseInsensitive); ++number)
+        path = u"%1 %2.sflow"_s.arg(stem, QString::number(number));
+    return path;
+}
+
 bool writePackage(const ZECore::Flow &flow, const QString &path)
 {
     const QTemporaryDir folder;

@@ -125,11 +125,12 @@ void FlowWizard::updateButtons()
         if (anyError.isEmpty())
             anyError = page->error();
     m_error->setText(anyError);
+    // A disabled button passes the keyboard on, and a button that has it can't be made the default one.
+    m_next->setDefault(!isLast);
+    m_finish->setDefault(isLast);
     m_previous->setEnabled(current() != m_start);
     m_next->setEnabled(!isLast && error.isEmpty());
     m_finish->setEnabled(anyError.isEmpty());
-    m_next->setDefault(!isLast);
-    m_finish->setDefault(isLast);
 }
 
 void FlowWizard::finish()

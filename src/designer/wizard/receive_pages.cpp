@@ -75,11 +75,22 @@ QFuture<void> ReceivePage::test()
     const QString server = m_entries->current().value(u"Server"_s);
     m_test->setEnabled(false);
     m_outcome->setText(tr("Connecting to %1...").arg(server));
-    const auto connected = co_await QtConcurrent::run(testOf(m_entries->current()));
-    m_outcome->setText(
-        (connected == true ? tr("Connection established with server %1") : tr("Cannot establish connection with server %1"))
-            .arg(server));
+    const auto outcome = co_await QtConcurrent::run(testOf(m_entries->current()));
+    m_outcome->setText(textOf(outcome.value_or(Outcome::NoConnection)).arg(server));
     m_test->setEnabled(errorIn(m_entries->current()).isEmpty());
+}
+
+QString ReceivePage::textOf(Outcome outcome)
+{
+    switch (outcome) {
+    case Outcome::Connected:
+        return tr("Connection established with server %1");
+    case Outcome::LoginRefused:
+        return tr("Server %1 refuses this user name or password");
+    case Outcome::NoConnection:
+        break;
+    }
+    return tr("Cannot establish connection with server %1");
 }
 
 QString ReceivePage::error() const
@@ -216,13 +227,14 @@ FlowBuilder::Fields FtpReceivePage::fieldsOf(const Entry &entry) const
     return fields;
 }
 
-std::function<bool()> FtpReceivePage::testOf(const Entry &entry) const
+std::function<ReceivePage::Outcome()> FtpReceivePage::testOf(const Entry &entry) const
 {
     return [entry] {
         ZECore::FtpManager server;
         server.setPassive(entry.value(u"Passive"_s) == XMLValues::YES);
-        return server.connectToHost(hostAndFolder(entry.value(u"Server"_s)).first, entry.value(u"Port"_s).toUShort()) &&
-               server.login(entry.value(u"User"_s), entry.value(u"Password"_s));
+        if (!server.connectToHost(hostAndFolder(entry.value(u"Server"_s)).first, entry.value(u"Port"_s).toUShort()))
+            return Outcome::NoConnection;
+        return server.login(entry.value(u"User"_s), entry.value(u"Password"_s)) ? Outcome::Connected : Outcome::LoginRefused;
     };
 }
 
@@ -282,7 +294,7 @@ FlowBuilder::Fields MailReceivePage::fieldsOf(const Entry &entry) const
             {XMLKey::POP3ACCOUNTS, XMLValueProcessor::generateXMLValue(XMLValues::EDITOR_ACCOUNTSDEF, QStringList(account))}};
 }
 
-std::function<bool()> MailReceivePage::testOf(const Entry &entry) const
+std::function<ReceivePage::Outcome()> MailReceivePage::testOf(const Entry &entry) const
 {
     return [entry] {
         const auto mailbox = ZECore::MailProtocolManager::create(XMLValues::POP3);
@@ -293,7 +305,7 @@ std::function<bool()> MailReceivePage::testOf(const Entry &entry) const
                                                                  {});
         if (connected)
             mailbox->disconnectFromHost();
-        return connected;
+        return connected ? Outcome::Connected : Outcome::NoConnection;
     };
 }
 

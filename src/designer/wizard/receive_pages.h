@@ -36,6 +36,8 @@ protected:
     };
     virtual Texts summaryTexts() const = 0;
 
+    enum class Outcome { NoConnection, LoginRefused, Connected };
+
     // What the entry lacks. Empty when it is complete.
     virtual QString errorIn(const Entry &entry) const = 0;
 
@@ -43,10 +45,11 @@ protected:
     virtual FlowBuilder::Fields fieldsOf(const Entry &entry) const = 0;
 
     // The test runs on another thread.
-    virtual std::function<bool()> testOf(const Entry &entry) const = 0;
+    virtual std::function<Outcome()> testOf(const Entry &entry) const = 0;
 
 private:
     QFuture<void> test();
+    static QString textOf(Outcome outcome);
 
     GuiLib::EntryList *m_entries;
     QPushButton *m_test;
@@ -65,7 +68,7 @@ protected:
     QString errorIn(const Entry &entry) const override;
     ZECore::ElementType elementType() const override { return ZECore::ElementType::FTPReceive; }
     FlowBuilder::Fields fieldsOf(const Entry &entry) const override;
-    std::function<bool()> testOf(const Entry &entry) const override;
+    std::function<Outcome()> testOf(const Entry &entry) const override;
 };
 
 class MailReceivePage : public ReceivePage
@@ -80,7 +83,7 @@ protected:
     QString errorIn(const Entry &entry) const override;
     ZECore::ElementType elementType() const override { return ZECore::ElementType::MailReceive; }
     FlowBuilder::Fields fieldsOf(const Entry &entry) const override;
-    std::function<bool()> testOf(const Entry &entry) const override;
+    std::function<Outcome()> testOf(const Entry &entry) const override;
 };
 
 } // namespace Pictora

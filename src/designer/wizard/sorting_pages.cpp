@@ -118,7 +118,12 @@ QString SortingPage::error() const
     const QStringList names = folderNames();
     if (names.contains(QString()))
         return tr("Every folder needs a name.");
-    return QSet(names.begin(), names.end()).size() < names.size() ? tr("Two folders have the same name.") : QString();
+    if (QSet(names.begin(), names.end()).size() < names.size())
+        return tr("Two folders have the same name.");
+    for (const EntryList::Entry &rule : m_rules->entries())
+        if (linesOf(rule.value(rule.value(u"Kind"_s))).isEmpty())
+            return tr("Choose which files go into '%1'.").arg(rule.value(XMLKey::NAME));
+    return {};
 }
 
 void SortingPage::applyToFlow(FlowDraft &draft) const
@@ -196,6 +201,14 @@ void NotificationPage::initializePage()
 QList<EntryList::Entry> NotificationPage::notifications() const
 {
     return m_notifications ? m_notifications->entries() : QList<EntryList::Entry>();
+}
+
+QString NotificationPage::summaryText() const
+{
+    QString text;
+    for (const EntryList::Entry &entry : notifications())
+        text += u"\t - %1: %2\n"_s.arg(entry.value(XMLKey::NAME), linesOf(entry.value(u"Folders"_s)).join(u", "_s));
+    return text.isEmpty() ? text : tr("- You have specified these notifications:") + u'\n' + text;
 }
 
 QString NotificationPage::error() const

@@ -34,6 +34,7 @@ public:
     explicit NotificationPage(const SortingPage &sorting);
 
     void initializePage() override;
+    QString summaryText() const override;
     QString error() const override;
     void applyToFlow(FlowDraft &draft) const override;
 

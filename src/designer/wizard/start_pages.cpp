@@ -33,18 +33,20 @@ StartPage::StartPage(bool hasSamples)
     : WizardPage(tr("Welcome to the flow wizard!"), tr("Please select the type of flow you want to create from the list below:")),
       m_starts(new QListWidget)
 {
-    const auto offer = [this](FlowStart start, const QString &icon, const QString &text) {
-        auto *item = new QListWidgetItem(GuiLib::icon(icon), text, m_starts);
+    const auto offer = [this](FlowStart start, const QString &icon, const QString &text, const QString &explanation) {
+        auto *item = new QListWidgetItem(GuiLib::icon(icon), text + u'\n' + explanation, m_starts);
         item->setData(Qt::UserRole, int(start));
-        item->setSizeHint({0, space(9)});
+        item->setSizeHint({0, 2 * m_starts->fontMetrics().lineSpacing() + space(4)});
         return item;
     };
     const EnvManager *edition = EnvManager::instance();
     if (edition && QFileInfo::exists(edition->getFlowWizardAppPath()))
-        offer(FlowStart::OwnProgram, u"open-outside"_s, EnvManager::displayName());
-    offer(FlowStart::Blank, u"flow-new"_s, tr("Blank flow"));
-    offer(FlowStart::ReceiveAndSort, u"mail"_s, tr("Receive and sort files"));
-    QListWidgetItem *samples = offer(FlowStart::Samples, u"import"_s, tr("Import sample flows"));
+        offer(FlowStart::OwnProgram, u"open-outside"_s, EnvManager::displayName(), tr("Opens a program of its own."));
+    offer(FlowStart::Blank, u"flow-new"_s, tr("Blank flow"), tr("An empty canvas, on which you draw the flow yourself."));
+    offer(FlowStart::ReceiveAndSort, u"mail"_s, tr("Receive and sort files"),
+          tr("Asks for FTP servers and mail accounts, and puts what arrives into folders."));
+    QListWidgetItem *samples =
+        offer(FlowStart::Samples, u"import"_s, tr("Import sample flows"), tr("Finished flows to look at, to run and to change."));
     if (!hasSamples)
         samples->setFlags(Qt::NoItemFlags);
     m_starts->setCurrentRow(0);

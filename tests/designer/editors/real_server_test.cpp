@@ -46,7 +46,8 @@ void addSource(FlowWizard &wizard, const QList<std::pair<const char *, QString>>
     for (const auto &[name, text] : fields)
         type(wizard, name, text);
     type(wizard, "User", u"anna"_s);
-    for (const auto &[password, outcome] : {std::pair("wrong", "Cannot establish"), {"secret", "Connection established"}}) {
+    for (const auto &[password, outcome] :
+         {std::pair("wrong", "Server ftp://127.0.0.1/in refuses"), {"secret", "Connection established"}}) {
         type(wizard, "Password", QLatin1String(password));
         press(wizard, u"Test connection"_s);
         ASSERT_TRUE(waitFor([&] { return button(wizard, u"Test connection"_s).isEnabled(); }));
@@ -159,8 +160,6 @@ TEST_F(Road, AWizardFlowKeepsEveryFileThatItReceivesAndSendsAMailAbout)
     press(wizard, u"Add"_s);
     type(wizard, "Name", u"PDF"_s);
     pick(wizard, "Kind", u"By file name pattern"_s);
-    press(wizard, u"Add"_s);
-    type(wizard, "Name", u"A rule without types"_s);
     press(wizard, u"Next >"_s);
     press(wizard, u"Add"_s);
     shown<QListWidget>(wizard, "Folders").item(0)->setCheckState(Qt::Checked);

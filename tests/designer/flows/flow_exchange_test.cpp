@@ -1,6 +1,7 @@
 #include "corekit/users/user_db.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_lock.h"
+#include "designer/flows/flow_pane.h"
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
@@ -20,6 +21,7 @@
 #include <QSettings>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTreeWidget>
 
 using namespace Qt::StringLiterals;
 using namespace Pictora;
@@ -161,18 +163,31 @@ TEST(FlowManager, FollowsWhatAnotherDesignerDoes)
     Exchange flows;
     FlowManager &all = flows.designer.core().workspace().flows;
     flows.designer.selectFlow(u"A"_s);
-    renameElsewhere(flows.server, flows.id(u"A"_s), u"Theirs"_s);
+    const QStringList made{u"New 1"_s, u"New 2"_s};
+    for (const QString &name : made) {
+        const std::shared_ptr<ZECore::Flow> flow = twoFolders(name);
+        flow->setId(flows.server.uniqueId());
+        flows.server.submit(u"SubmitFlow"_s, flow->toXmlString(), false);
+    }
+    const int texts = flows.server.timesAsked(u"GetFlowById"_s);
     flows.finish(all.followOthers());
-    EXPECT_EQ(flows.designer.flow()->flowName(), "Theirs");
+    const auto &list = *flows.designer.window().flowPane().findChild<QTreeWidget *>();
+    EXPECT_EQ((QStringList{list.topLevelItem(2)->text(0), list.topLevelItem(3)->text(0)}), made);
+    flows.finish(all.followOthers());
+    EXPECT_EQ(flows.server.timesAsked(u"GetFlowById"_s), texts + 2) << "only new flows need their text";
 
-    edits::addElement(*flows.designer.flow(u"B"_s), u"Compress"_s, {400, 100});
-    flows.server.remove(flows.id(u"B"_s));
+    renameElsewhere(flows.server, flows.id(u"B"_s), u"Theirs"_s);
+    flows.designer.selectFlow(u"B"_s);
+    EXPECT_TRUE(waitFor([&] { return flows.designer.flow()->flowName() == "Theirs"_L1; }));
+
+    edits::addElement(*flows.designer.flow(u"A"_s), u"Compress"_s, {400, 100});
+    flows.server.remove(flows.id(u"A"_s));
     flows.finish(all.followOthers());
-    EXPECT_FALSE(flows.designer.flow(u"B"_s));
+    EXPECT_FALSE(flows.designer.flow(u"A"_s));
     QMessageBox *message = flows.designer.message(u"Flow removed"_s);
     ASSERT_TRUE(message);
     const QDir kept(message->text().section(u'\'', 1, 1));
-    EXPECT_EQ(kept.entryList(QDir::Files), QStringList(u"B.sflow"_s));
+    EXPECT_EQ(kept.entryList(QDir::Files), QStringList(u"A.sflow"_s));
 }
 
 // Both have changed a flow since they agreed. The edit here may come from an earlier session.
@@ -254,7 +269,7 @@ TEST(FlowManager, KeepsEditsUntilTheDiskTakesThem)
         for (const QString &name : {u"Jobs"_s, u"Deleted"_s})
             edits::addElement(*designer.flow(name), u"Compress"_s, {400, 100});
         EXPECT_TRUE(waitFor([&] { return flows.unsavedFlows().size() == 2; }));
-        flows.forget(designer.flow(u"Deleted"_s)->flowId());
+        flows.forget({designer.flow(u"Deleted"_s)->flowId()});
         EXPECT_EQ(flows.unsavedFlows(), QStringList(u"Jobs"_s));
         ASSERT_TRUE(QFile::remove(folder) && QDir().rename(away, folder));
         flows.loadFlows({server.flow(designer.flow(u"Jobs"_s)->flowId())->toXmlString()}); // as after a restart of the server
@@ -308,7 +323,7 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
         const auto runs = [&] { return flows.designer.flow(u"A"_s)->state() == ZECore::FlowState::Running; };
         flows.finish(flows.designer.core().workspace().activation.startFlows({before}));
         ASSERT_TRUE(waitFor(runs));
-        const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
+        const QFuture<bool> done = flows.designer.core().workspace().renewal.backupFlowsAfterVersionChange();
         flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
         ASSERT_TRUE(waitFor([&] { return flows.server.timesAsked(u"ExportFlow"_s) > 0; }));
         EXPECT_TRUE(flows.designer.core().workspace().dialog.isHeld()) << "an edit now would go with the old flow";
@@ -334,10 +349,10 @@ TEST(FlowExchange, AFlowComesBackWhenTheDesignerWasKilledBeforeItsImport)
     flows.finish(flows.exchange().exportFlows({before}, package));
     const QFuture<bool> removed = flows.designer.core().workspace().connection.removeFlow(before);
     ASSERT_TRUE(waitFor([&] { return removed.isFinished(); }));
-    flows.designer.core().workspace().flows.forget(before);
-    GuiLib::writeDesignerSetting(u"General/FlowInRenewal"_s, QStringList{before, package});
+    flows.designer.core().workspace().flows.forget({before});
+    GuiLib::writeDesignerSetting(u"General/FlowRenewal"_s, QVariantMap{{u"Flow"_s, before}, {u"Package"_s, package}});
     for (int start = 1; start <= 2; ++start) {
-        const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
+        const QFuture<bool> done = flows.designer.core().workspace().renewal.backupFlowsAfterVersionChange();
         ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
         EXPECT_TRUE(flows.designer.flow(u"A"_s));
         EXPECT_EQ(flows.server.flowIds().size(), 2);
@@ -348,8 +363,8 @@ TEST(FlowExchange, FlowsRunAgainAfterAChangeOfVersionThatWasCutShort)
 {
     Exchange flows;
     serverSettings()->setValue("VersionChanged", u"Yes"_s);
-    GuiLib::writeDesignerSetting(u"General/FlowsToRestart"_s, QStringList(u"B"_s));
-    const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
+    GuiLib::writeDesignerSetting(u"General/FlowRenewal"_s, QVariantMap{{u"Running"_s, QStringList(u"B"_s)}});
+    const QFuture<bool> done = flows.designer.core().workspace().renewal.backupFlowsAfterVersionChange();
     flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
     ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
     EXPECT_TRUE(waitFor([&] { return flows.designer.flow(u"B"_s)->state() == ZECore::FlowState::Running; }));
@@ -362,7 +377,7 @@ TEST(FlowExchange, CancelDuringAChangeOfVersionLosesNoFlow)
     serverSettings()->setValue("VersionChanged", u"Yes"_s);
     const QString before = flows.id(u"A"_s);
     flows.server.delay(u"RemoveFlow"_s, 200);
-    const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
+    const QFuture<bool> done = flows.designer.core().workspace().renewal.backupFlowsAfterVersionChange();
     flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
     ASSERT_TRUE(waitFor([&] { return flows.server.timesAsked(u"RemoveFlow"_s) > 0; }));
     flows.designer.core().workspace().dialog.findChild<QPushButton *>()->click();
@@ -378,10 +393,11 @@ TEST(FlowExchange, AChangeOfVersionSparesJobsThatNoElementShows)
     flows.putJob(u"A"_s, u"ProblemFiles"_s);
     flows.putJob(u"B"_s, u"backing"_s, u"/internal/Mail receive"_s);
     serverSettings()->setValue("VersionChanged", u"Yes"_s);
-    const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
+    const QFuture<bool> done = flows.designer.core().workspace().renewal.backupFlowsAfterVersionChange();
     flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
     ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
     EXPECT_EQ(flows.server.timesAsked(u"RemoveFlow"_s), 0);
+    EXPECT_EQ(flows.server.timesAsked(u"ExportFlow"_s), 2) << "the backup holds all flows";
 }
 
 TEST(FlowExchange, AFlowFromWhichAnotherTakesItsJobsStaysAsItIs)
@@ -394,7 +410,7 @@ TEST(FlowExchange, AFlowFromWhichAnotherTakesItsJobsStaysAsItIs)
     edits::changeFields(*flows.designer.flow(u"B"_s), {foldersOf(u"B"_s).first().getId()},
                         {{u"Path"_s, foldersOf(u"A"_s).last().getFolderPath(), {}}});
     serverSettings()->setValue("VersionChanged", u"Yes"_s);
-    const QFuture<bool> done = flows.exchange().backupFlowsAfterVersionChange();
+    const QFuture<bool> done = flows.designer.core().workspace().renewal.backupFlowsAfterVersionChange();
     flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
     ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
     EXPECT_EQ(flows.id(u"A"_s), before);
@@ -490,6 +506,9 @@ TEST(FlowActivation, ShowsWhatAnotherDesignerHasActivated)
     EXPECT_TRUE(waitFor([&] { return flows.designer.flow(u"A"_s)->isActive() && description(u"A"_s) == "Theirs"_L1; }));
     EXPECT_TRUE(waitFor([&] { return flows.designer.flow(u"B"_s)->isActive(); }));
     EXPECT_EQ(flows.designer.flow(u"B"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1);
+    EXPECT_TRUE(
+        waitFor([&] { return flows.designer.flow(u"B"_s)->whyNotEditable().startsWith("Another version is running"_L1); }));
+    EXPECT_TRUE(flows.designer.flow(u"A"_s)->whyNotEditable().startsWith("Running"_L1));
 }
 
 TEST(FlowActivation, NamesTheFlowsThatStayedOff)

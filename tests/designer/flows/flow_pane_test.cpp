@@ -98,11 +98,13 @@ TEST(FlowPane, GroupsAndMarkersAreKept)
     flows.click(u"A"_s);
     flows.pane().markSelectedFlows(u"12"_s);
     FlowTree again(flows.designer.core().workspace().flows);
-    again.load();
-    const QTreeWidgetItem *group = again.findItems(u"Customers"_s, Qt::MatchExactly).value(0);
-    ASSERT_TRUE(group);
+    const QTreeWidgetItem *group = nullptr;
+    ASSERT_TRUE(waitFor([&] {
+        again.load();
+        group = again.findItems(u"Customers"_s, Qt::MatchExactly).value(0);
+        return group && !group->child(0)->icon(1).isNull();
+    }));
     EXPECT_EQ(group->childCount(), 2);
-    EXPECT_FALSE(group->child(0)->icon(1).isNull());
     EXPECT_TRUE(group->icon(1).isNull()); // not all have it
 }
 
@@ -126,10 +128,10 @@ TEST(FlowPane, AFlowThatComesBackHasItsOldPlace)
     copy->setId(u"renewed"_s);
     const QString a = flows.designer.flow(u"A"_s)->flowId(), b = flows.designer.flow(u"B"_s)->flowId();
     flows.tree().awaitSuccessor(a);
-    all.forget(a);
+    all.forget({a});
     all.takeOver(copy);
     flows.tree().awaitSuccessor(b);
-    all.forget(b);
+    all.forget({b});
     flows.tree().awaitSuccessor({});
     EXPECT_EQ(flows.row(u"A"_s)->parent(), flows.row(u"Customers"_s));
     EXPECT_FALSE(flows.row(u"B"_s)); // it did not come back
@@ -168,6 +170,7 @@ TEST(FlowPane, CopiesAreFlowsOfTheirOwn)
     EXPECT_TRUE(waitFor([&] { return flows.row(u"A [Copy]"_s); }));
     EXPECT_EQ(flows.tree().indexOfTopLevelItem(flows.row(u"A [Copy]"_s)),
               flows.tree().indexOfTopLevelItem(flows.row(u"A"_s)) + 1);
+    EXPECT_TRUE(waitFor([&] { return flows.tree().currentItem() == flows.row(u"A [Copy]"_s); })) << "F2 would rename another";
 
     flows.group(u"Customers"_s, {u"B"_s, u"C"_s});
     flows.click(u"Customers"_s);
@@ -263,7 +266,7 @@ TEST(FlowPane, FindsFlowsAndLeadsToThem)
     search->setFocus();
     QTest::keyClicks(search, u"b"_s);
     ASSERT_TRUE(waitFor([&] { return results->isVisible() && results->count() == 1; }));
-    QTest::mouseClick(results->viewport(), Qt::LeftButton, {}, results->visualItemRect(results->item(0)).center());
+    QTest::keyClick(search, Qt::Key_Down);
     EXPECT_EQ(flows.shown(), QStringList(u"B"_s));
     for (const QString &action : {u"createFlowAction"_s, u"markerMenu"_s})
         EXPECT_FALSE(flows.designer.isEnabled(action)) << action;

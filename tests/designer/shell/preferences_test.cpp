@@ -11,7 +11,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
-#include <QComboBox>
+#include <QCheckBox>
 #include <QListWidget>
 #include <QMessageBox>
 #include <QTcpServer>
@@ -50,10 +50,8 @@ TEST(Preferences, OnlyWhatWasChangedGoesBack)
     groups->setCurrentItem(groups->findItems(u"Mail send"_s, Qt::MatchExactly).value(0));
     auto *explorer = dialog.findChild<GuiLib::PropertiesExplorer *>();
     explorer->select(u"MailSend/SMTPAuth"_s);
-    ASSERT_TRUE(waitFor([&] { return explorer->findChild<QComboBox *>(); }));
-    auto *choices = explorer->findChild<QComboBox *>();
-    choices->setCurrentIndex(choices->findData(u"No"_s));
-    emit choices->activated(choices->currentIndex());
+    ASSERT_TRUE(waitFor([&] { return explorer->findChild<QCheckBox *>(); }));
+    explorer->findChild<QCheckBox *>()->click();
     EXPECT_TRUE(dialog.preferences().changesServer());
     EXPECT_FALSE(dialog.preferences().needsServerRestart());
 

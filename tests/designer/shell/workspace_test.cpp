@@ -9,6 +9,7 @@
 #include "designer/monitoring/files_view.h"
 #include "designer/monitoring/log_line.h"
 #include "designer/monitoring/message_pane.h"
+#include "designer/properties/properties_explorer.h"
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
@@ -115,6 +116,39 @@ TEST(Workspace, EachViewKeepsItsPanes)
     EXPECT_TRUE(designer.window().isOpen(u"Elements"_s));
     designer.choose(u"runViewAction"_s);
     EXPECT_TRUE(designer.window().isOpen(u"Properties"_s));
+}
+
+TEST(Workspace, KeysLeadFromTheCanvasToAValueAndBack)
+{
+    Running designer;
+    designer.flow()->select({designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Folder).first().getId()});
+    auto &rows = *designer.window().findChild<GuiLib::PropertiesExplorer *>();
+    designer.window().canvas().setFocus();
+    QTest::keyClick(&designer.window().canvas(), Qt::Key_Return);
+    ASSERT_TRUE(waitFor([&] { return rows.isAncestorOf(QApplication::focusWidget()); }));
+    ASSERT_TRUE(waitFor([&] {
+        rows.select(u"Path"_s);
+        return rows.findChild<QWidget *>(u"cell_Path"_s);
+    }));
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_F4);
+    ASSERT_TRUE(QApplication::activePopupWidget()) << "the editors of the value";
+    QApplication::activePopupWidget()->close();
+    EXPECT_EQ(ViewMode::current(), ViewMode::Design);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
+    EXPECT_EQ(QApplication::focusWidget(), &designer.window().canvas());
+}
+
+TEST(Workspace, NoViewIsArrangedWhileAPaneMayBeDragged)
+{
+    Running designer;
+    QWindow *window = designer.window().windowHandle();
+    QTest::mousePress(window, Qt::LeftButton);
+    designer.choose(u"testViewAction"_s);
+    EXPECT_EQ(ViewMode::current(), ViewMode::Design);
+    QTest::mouseRelease(window, Qt::LeftButton);
+    EXPECT_TRUE(designer.core().actions().action(u"designViewAction"_s)->isChecked());
+    designer.choose(u"testViewAction"_s);
+    EXPECT_EQ(ViewMode::current(), ViewMode::Test);
 }
 
 TEST(Workspace, ThePaneInHandCanBeHiddenWhileNoOtherCanBeSeen)

@@ -62,7 +62,7 @@ TEST_F(Road, RightsFollowARenewedFlowAndEndWithADeletedOne)
     const QString idBefore = flowId();
     serverSettings->setValue("VersionChanged", u"Yes"_s);
     serverSettings->sync();
-    const QFuture<bool> renewal = exchange.backupFlowsAfterVersionChange();
+    const QFuture<bool> renewal = designer.core().workspace().renewal.backupFlowsAfterVersionChange();
     designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
     ASSERT_TRUE(finishes(renewal));
     EXPECT_NE(flowId(), idBefore);

@@ -32,7 +32,7 @@ struct Wizard : FlowWizard
     void choose(const QString &start)
     {
         auto *starts = findChild<QListWidget *>(u"starts"_s);
-        starts->setCurrentItem(starts->findItems(start, Qt::MatchExactly).value(0));
+        starts->setCurrentItem(starts->findItems(start, Qt::MatchStartsWith).value(0));
     }
     void type(const QString &field, const QString &text) // of the page in sight
     {
@@ -162,7 +162,7 @@ TEST(FlowWizard, GoesOnOnlyWhenTheRequiredFieldsAreFilled)
     EXPECT_TRUE(canGoOn());
 }
 
-TEST(FlowWizard, RefusesFoldersOfOneName)
+TEST(FlowWizard, RefusesFoldersOfOneNameAndFoldersForNothing)
 {
     Wizard wizard;
     wizard.choose(u"Receive and sort files"_s);
@@ -177,6 +177,9 @@ TEST(FlowWizard, RefusesFoldersOfOneName)
     EXPECT_FALSE(wizard.flow());
     wizard.press(u"Next >"_s);
     wizard.type(u"Name"_s, u"Pictures"_s);
+    wizard.press(u"Finish"_s);
+    EXPECT_FALSE(wizard.flow()) << "nothing would ever go into the folder";
+    wizard.tick(u"types"_s, u"*.jpg"_s);
     wizard.press(u"Finish"_s);
     EXPECT_TRUE(wizard.flow());
 }

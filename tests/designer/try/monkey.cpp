@@ -1,0 +1,246 @@
+// Uses the designer at random, as an impatient person does: designer_monkey SECONDS [SEED]
+//
+// Tells whenever the window has stood still, and where. Fails when a dialog or menu cannot be left in the end. It may delete what
+// it finds, so run it as an ordinary user with an empty $HOME.
+#include "designer/shell/workspace_core.h"
+#include "designer/stand_in/example_flows.h"
+#include "designer/stand_in/stand_in.h"
+#include "designer/widgets/look.h"
+#include "env/env_manager.h"
+
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QRandomGenerator>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QTimer>
+#include <QWindow>
+
+#include <csignal>
+#include <cstdio>
+#include <execinfo.h>
+#include <pthread.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto longestPause = 200ms;
+constexpr auto hang = 20s;
+constexpr int stepMilliseconds = 15;
+constexpr int mostFrames = 60;
+
+void printStack(int)
+{
+    void *frames[mostFrames];
+    backtrace_symbols_fd(frames, backtrace(frames, mostFrames), STDOUT_FILENO);
+}
+
+// Asks the window's thread again and again whether it answers, and shows what it does when it stays away.
+class Stopwatch
+{
+public:
+    Stopwatch()
+        : m_thread([this, window = pthread_self()](const std::stop_token &stop) {
+              while (!stop.stop_requested())
+                  measure(window, stop);
+          })
+    {
+    }
+
+    int longest() const { return m_longest; }
+
+private:
+    void measure(pthread_t window, const std::stop_token &stop)
+    {
+        const auto start = std::chrono::steady_clock::now();
+        const auto answered = std::make_shared<std::atomic<bool>>(false);
+        QMetaObject::invokeMethod(qApp, [answered] { *answered = true; }, Qt::QueuedConnection);
+        bool isShown = false;
+        while (!*answered && !stop.stop_requested()) {
+            std::this_thread::sleep_for(5ms);
+            const auto waited = std::chrono::steady_clock::now() - start;
+            if (waited > longestPause && !std::exchange(isShown, true))
+                pthread_kill(window, SIGUSR1);
+            if (waited > hang) {
+                std::printf("The window hangs.\n");
+                pthread_kill(window, SIGUSR1);
+                std::this_thread::sleep_for(1s);
+                std::_Exit(1);
+            }
+        }
+        const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
+        m_longest = std::max<int>(m_longest, int(waited.count()));
+        if (isShown)
+            std::printf("--- stood still for %d ms\n", int(waited.count()));
+        std::fflush(stdout);
+        std::this_thread::sleep_for(10ms);
+    }
+
+    std::atomic<int> m_longest = 0;
+    std::jthread m_thread;
+};
+
+class Monkey
+{
+public:
+    explicit Monkey(quint32 seed) : m_dice(seed) {}
+
+    // One move of a hand. Called by a timer, so that it goes on while something is dragged.
+    void step()
+    {
+        QWindow *window = front();
+        if (!window)
+            return;
+        if (m_held != Qt::NoButton)
+            return drag(*window);
+        const QPoint place = anywhereIn(*window);
+        const Qt::MouseButton button = m_dice.bounded(8) ? Qt::LeftButton : Qt::RightButton;
+        switch (m_dice.bounded(12)) {
+        case 0:
+        case 1:
+        case 2:
+        case 3:
+            return QTest::mouseClick(window, button, modifiers(), place);
+        case 4:
+            return QTest::mouseDClick(window, Qt::LeftButton, {}, place);
+        case 5:
+        case 6:
+            m_held = Qt::LeftButton;
+            return QTest::mousePress(window, m_held, modifiers(), place);
+        case 7:
+            if (!QApplication::activePopupWidget() && !QApplication::activeModalWidget())
+                window->resize(600 + int(m_dice.bounded(1300)), 420 + int(m_dice.bounded(700)));
+            return;
+        default:
+            return pressKey(*window);
+        }
+    }
+
+private:
+    static QWindow *front()
+    {
+        for (const QWidget *widget : {QApplication::activePopupWidget(), QApplication::activeModalWidget()})
+            if (widget && widget->windowHandle())
+                return widget->windowHandle();
+        return QApplication::activeWindow() ? QApplication::activeWindow()->windowHandle() : nullptr;
+    }
+
+    QPoint anywhereIn(const QWindow &window)
+    {
+        return {int(m_dice.bounded(std::max(1, window.width()))), int(m_dice.bounded(std::max(1, window.height())))};
+    }
+
+    Qt::KeyboardModifiers modifiers()
+    {
+        const Qt::KeyboardModifiers some[] = {Qt::ControlModifier, Qt::ShiftModifier, Qt::ControlModifier | Qt::ShiftModifier};
+        return m_dice.bounded(6) ? Qt::KeyboardModifiers() : some[m_dice.bounded(3)];
+    }
+
+    // Keys are pressed meanwhile, too.
+    void drag(QWindow &window)
+    {
+        if (m_dice.bounded(5))
+            return QTest::mouseMove(&window, anywhereIn(window));
+        if (!m_dice.bounded(3))
+            return pressKey(window);
+        QTest::mouseRelease(&window, std::exchange(m_held, Qt::NoButton), {}, anywhereIn(window));
+    }
+
+    void pressKey(QWindow &window)
+    {
+        const QKeyCombination keys[] = {Qt::Key_F2,
+                                        Qt::Key_F3,
+                                        Qt::Key_F4,
+                                        Qt::Key_F5,
+                                        Qt::Key_F6,
+                                        Qt::Key_F7,
+                                        Qt::Key_F8,
+                                        Qt::Key_Tab,
+                                        Qt::Key_Tab,
+                                        Qt::Key_Return,
+                                        Qt::Key_Return,
+                                        Qt::Key_Escape,
+                                        Qt::Key_Escape,
+                                        Qt::Key_Escape,
+                                        Qt::Key_Up,
+                                        Qt::Key_Down,
+                                        Qt::Key_Left,
+                                        Qt::Key_Right,
+                                        Qt::Key_Space,
+                                        Qt::Key_Delete,
+                                        Qt::Key_Backspace,
+                                        Qt::Key_Home,
+                                        Qt::Key_End,
+                                        Qt::Key_A,
+                                        Qt::Key_F,
+                                        Qt::Key_7,
+                                        Qt::Key_Menu,
+                                        Qt::CTRL | Qt::Key_A,
+                                        Qt::CTRL | Qt::Key_C,
+                                        Qt::CTRL | Qt::Key_V,
+                                        Qt::CTRL | Qt::Key_Z,
+                                        Qt::CTRL | Qt::Key_Y,
+                                        Qt::CTRL | Qt::Key_N,
+                                        Qt::CTRL | Qt::Key_F5,
+                                        Qt::CTRL | Qt::Key_F6,
+                                        Qt::CTRL | Qt::SHIFT | Qt::Key_N,
+                                        Qt::CTRL | Qt::Key_Plus,
+                                        Qt::CTRL | Qt::Key_Minus};
+        const QKeyCombination key = keys[m_dice.bounded(int(std::size(keys)))];
+        QTest::keyClick(&window, key.key(), key.keyboardModifiers());
+    }
+
+    QRandomGenerator m_dice;
+    Qt::MouseButton m_held = Qt::NoButton;
+};
+
+// True when Escape has closed every dialog and menu.
+bool canBeLeft()
+{
+    for (int i = 0; i < 50 && (QApplication::activePopupWidget() || QApplication::activeModalWidget()); ++i) {
+        QWidget *front =
+            QApplication::activePopupWidget() ? QApplication::activePopupWidget() : QApplication::activeModalWidget();
+        QTest::keyClick(front, Qt::Key_Escape);
+        QTest::qWait(100);
+    }
+    const QWidget *left = QApplication::activeModalWidget();
+    if (left)
+        std::printf("Cannot be left: %s '%s'\n", left->metaObject()->className(), qPrintable(left->windowTitle()));
+    return !left;
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    const QTemporaryDir home;
+    qputenv("NEVARO_ROOT", QFile::encodeName(home.path()));
+    QApplication application(argc, argv);
+    ZECore::EnvManager::initialize();
+    GuiLib::applyLook(application);
+    std::signal(SIGUSR1, printStack);
+    const int seconds = application.arguments().value(1, u"60"_s).toInt();
+    const quint32 seed = application.arguments().value(2, u"1"_s).toUInt();
+
+    StandIn server(exampleFlows());
+    Pictora::WorkspaceCore core({{}, server.port(), server.watchdogPort()});
+    const QFuture<bool> started = core.startUp();
+    if (!QTest::qWaitFor([&] { return started.isFinished(); }, 30000) || !started.result())
+        return 1;
+    core.actions().action(u"quitAction"_s)->setEnabled(false);
+
+    const Stopwatch stopwatch;
+    Monkey monkey(seed);
+    QTimer hand;
+    QObject::connect(&hand, &QTimer::timeout, [&monkey] { monkey.step(); });
+    hand.start(stepMilliseconds);
+    QTest::qWait(seconds * 1000);
+    hand.stop();
+    const bool isWell = canBeLeft();
+    std::printf("seed %u: longest pause %d ms%s\n", seed, stopwatch.longest(), isWell ? "" : ", stuck");
+    return isWell ? 0 : 1;
+}
