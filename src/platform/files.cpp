@@ -175,6 +175,12 @@ QString identityOf(const QString &path)
     return u"%1 %2 %3"_s.arg(status.stx_ino).arg(textOf(status.stx_btime), textOf(status.stx_mtime));
 }
 
+QString ownerOf(const QString &path)
+{
+    struct stat status;
+    return ::lstat(QFile::encodeName(path), &status) == 0 ? QString::number(status.st_uid) : QString();
+}
+
 Writing writingStateOf(const QByteArray &path)
 {
     const int file = ::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);

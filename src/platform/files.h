@@ -16,6 +16,9 @@ enum class MoveResult { Moved, TargetExists, OtherFileSystem, NoSpace, Failed };
 // changes it. Empty when there is no such item.
 [[nodiscard]] QString identityOf(const QString &path);
 
+// The number of the user to whom the file, folder or link itself belongs. Empty when there is no such item.
+[[nodiscard]] QString ownerOf(const QString &path);
+
 enum class Writing { Open, Closed, Unknown };
 
 // Whether some program has the file open for writing. The kernel tells that only of files on a local disk, and only to their

@@ -7,6 +7,7 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/step_work.h"
 #include "corekit/jobs/ticket_store.h"
+#include "platform/files.h"
 
 #include <QDir>
 #include <QDirIterator>
@@ -266,7 +267,8 @@ Newcomer FileManager::identify(const QString &path, const std::optional<IJT> &ti
         return Newcomer::NewJob;
     if (ticket->getActiveFileName() != path) {
         const bool standsElsewhere = FileHandler::presenceOf(ticket->getActiveFileName()) == Presence::There;
-        return standsElsewhere ? Newcomer::NewJob : Newcomer::KnownJob;
+        const bool isStrangers = !ticket->getFileOwner().isEmpty() && ticket->getFileOwner() != platform::ownerOf(path);
+        return standsElsewhere || isStrangers ? Newcomer::NewJob : Newcomer::KnownJob;
     }
     const bool isDecided = ticket->getState() == IJTState::Waiting && !ticket->hasLeftFlow();
     const IFlowManager *flows = IFlowManager::instance();

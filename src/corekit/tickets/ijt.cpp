@@ -144,6 +144,16 @@ void IJT::setFileIdentity(const QString &identity)
     m_data->fileIdentity = identity;
 }
 
+QString IJT::getFileOwner() const
+{
+    return m_data->fileOwner;
+}
+
+void IJT::setFileOwner(const QString &owner)
+{
+    m_data->fileOwner = owner;
+}
+
 void IJT::setFlowInfo(const QString &id, const QString &name)
 {
     m_data->flowId = id;

@@ -147,6 +147,10 @@ public:
     QString getFileIdentity() const;
     void setFileIdentity(const QString &identity);
 
+    // What platform::ownerOf() said of the job's file. Empty in tickets of earlier versions.
+    QString getFileOwner() const;
+    void setFileOwner(const QString &owner);
+
     IJTAction getActiveAction() const;
     void setActiveAction(const IJTAction &);
     QString getActiveActionType() const;

@@ -17,6 +17,7 @@ struct IJTData : QSharedData
     QString activeFileName;
     QString activeFileNameTime;
     QString fileIdentity;
+    QString fileOwner;
     QString copiedForConnection;
     QString deletionCheckTime;
     QString hiddenMark = QStringLiteral("No");

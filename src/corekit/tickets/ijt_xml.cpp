@@ -29,6 +29,7 @@ constexpr Attribute<IJTData> ticketTexts[] = {
     {"ActiveFileName", &IJTData::activeFileName},
     {"ActiveFileNameTime", &IJTData::activeFileNameTime},
     {"FileIdentity", &IJTData::fileIdentity},
+    {"FileOwner", &IJTData::fileOwner},
     {"CopiedForConnection", &IJTData::copiedForConnection},
     {"DeletionCheckTime", &IJTData::deletionCheckTime},
     {"HiddenFromClient", &IJTData::hiddenMark},

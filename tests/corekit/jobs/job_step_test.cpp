@@ -18,6 +18,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 
@@ -547,6 +548,9 @@ TEST_F(JobSteps, AJobGoesOnWhenItsFolderWasMovedWhileTheServerStood)
     ASSERT_TRUE(QDir().rename(path("in"), path("moved")));
     restart();
     EXPECT_EQ(FileManager::instance().identify(path("moved/" + name)), Newcomer::KnownJob);
+    constexpr uid_t stranger = 65534;
+    if (::geteuid() == 0 && ::chown(QFile::encodeName(path("moved/" + name)), stranger, stranger) == 0)
+        EXPECT_EQ(FileManager::instance().identify(path("moved/" + name)), Newcomer::NewJob) << "somebody else uses its name";
 }
 
 TEST_F(JobSteps, AJobFolderThatIsTakenApartStaysOnlyWhenSomethingWasAddedMeanwhile)
