@@ -20,6 +20,9 @@ using namespace ZECore;
 
 namespace {
 
+// A package holds the passwords of the flow's accounts.
+constexpr QFile::Permissions ownerAndGroup = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::WriteGroup;
+
 using PropertySets = QMap<QString, PropertySet>; // The keys are the field values that name them.
 
 // Older readers know only whether a connection is straight.
@@ -139,7 +142,8 @@ bool write(Flow &flow, const QString &package, const ToolRegistry &tools, const 
 
     const QString archive = work + "/package.zip";
     return flow.save(folder.filePath("flow.xml"), true) && manifest.save(folder.filePath("manifest.xml")) &&
-           ZipHelper::compressFolderContents(folder.path(), archive) && FileHandler::replace(archive, package);
+           ZipHelper::compressFolderContents(folder.path(), archive) && QFile::setPermissions(archive, ownerAndGroup) &&
+           FileHandler::replace(archive, package);
 }
 
 } // namespace
