@@ -33,3 +33,14 @@ install(CODE "set(programs \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${NEVARO_PRO
     foreach(program Nevaro NevaroWatchdog pdfsplitmerge)
         file(CREATE_LINK ../${NEVARO_PROGRAM_FOLDER}/\${program} \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/bin/\${program}\" SYMBOLIC)
     endforeach()")
+
+# The service's unit file is written by the program. An update renews it, or no later mend of it would reach anybody.
+install(CODE "file(GLOB units /etc/systemd/system/*-watchdog.service)
+    set(watchdog \"\${CMAKE_INSTALL_PREFIX}/${NEVARO_PROGRAM_FOLDER}/NevaroWatchdog\")
+    foreach(unit \${units})
+        file(READ \"\${unit}\" text)
+        string(FIND \"\${text}\" \"ExecStart=\\\"\${watchdog}\\\"\" place)
+        if(\"\$ENV{DESTDIR}\" STREQUAL \"\" AND NOT place EQUAL -1)
+            execute_process(COMMAND env -u NEVARO_ROOT \"\${watchdog}\" install COMMAND_ERROR_IS_FATAL ANY)
+        endif()
+    endforeach()")

@@ -14,7 +14,8 @@
 
 namespace {
 
-// How the program begins: own session, nothing blocked, only the three standard streams open.
+// How the program begins: own session, nothing blocked, only the three standard streams open. It must not keep the terminal of
+// whoever starts it, who may have been root: others could read there what is typed.
 class SpawnPlan
 {
 public:
@@ -29,7 +30,11 @@ public:
         posix_spawnattr_setsigdefault(&attributes, &brokenPipe);
         posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
         posix_spawn_file_actions_init(&actions);
-        posix_spawn_file_actions_addclosefrom_np(&actions, 3);
+        for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+            if (::isatty(stream))
+                posix_spawn_file_actions_addopen(&actions, stream, "/dev/null", O_RDWR, 0);
+        }
+        posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
         if (!folder.isEmpty())
             posix_spawn_file_actions_addchdir_np(&actions, folder);
     }

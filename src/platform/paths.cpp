@@ -32,15 +32,6 @@ QString homeFolder(const char *variable, const char *standard)
     return QDir::isAbsolutePath(folder) ? folder : QDir::home().filePath(standard);
 }
 
-QString machineFolder()
-{
-    if (const QString root = rootFolder("machine"); !root.isEmpty())
-        return root;
-    if (::access(QFile::encodeName(packageMachineFolder), W_OK | X_OK) == 0)
-        return packageMachineFolder;
-    return homeFolder("XDG_STATE_HOME", ".local/state") + "/nevaro";
-}
-
 QString userDataFolder()
 {
     const QString root = rootFolder("data");
@@ -73,6 +64,15 @@ bool closeFolder(const QByteArray &path)
 }
 
 } // namespace
+
+QString machineFolder()
+{
+    if (const QString root = rootFolder("machine"); !root.isEmpty())
+        return root;
+    if (::access(QFile::encodeName(packageMachineFolder), W_OK | X_OK) == 0)
+        return packageMachineFolder;
+    return homeFolder("XDG_STATE_HOME", ".local/state") + "/nevaro";
+}
 
 QString specialFolderPath(SpecialFolder folder)
 {

@@ -11,6 +11,9 @@ inline constexpr char serviceMachineFolder[] = "/var/lib/nevaro";
 
 enum class SpecialFolder { Documents = 5, UserData = 26, MachineData = 35, Programs = 38 };
 
+// Where the installation's settings and secrets lie. The folder may not exist yet.
+[[nodiscard]] QString machineFolder();
+
 // An absolute path of a folder that exists; empty when the folder cannot be made.
 [[nodiscard]] QString specialFolderPath(SpecialFolder folder);
 

@@ -146,6 +146,13 @@ QString SystemProcess::programPath(const ProcessRef &process)
     return isAlive(process) ? path : QString();
 }
 
+// The kernel marks a file that has been removed. It does not tell about a process with more rights than ours.
+bool SystemProcess::runsProgram(const ProcessRef &process, const QString &path)
+{
+    const QString file = QFile::symLinkTarget(u"/proc/%1/exe"_s.arg(process.pid));
+    return file.isEmpty() || file == path;
+}
+
 bool SystemProcess::checkProcess(const QString &pattern)
 {
     return !find(pattern).isEmpty();

@@ -18,7 +18,8 @@ namespace {
 constexpr int keySize = 32;
 constexpr int nonceSize = 12;
 constexpr int tagSize = 16;
-constexpr int secretSize = 32;
+constexpr int secretSize = 48;
+constexpr int formerSecretLength = 43;
 
 // The mark is followed by the Base64 of nonce, ciphertext and tag.
 const QString mark = "enc1:";
@@ -136,7 +137,12 @@ QString installationSecret(const QString &name)
 {
     const QString path = machineFile("secrets/" + name);
     const QByteArray first = randomBytes(secretSize).toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals);
-    return path.isEmpty() ? path : QString::fromLatin1(readOrMake(path, first));
+    if (path.isEmpty())
+        return {};
+    if (QFileInfo(path).size() == formerSecretLength)
+        QFile::remove(path);
+    const QByteArray secret = readOrMake(path, first);
+    return secret.size() == formerSecretLength ? QString() : QString::fromLatin1(secret);
 }
 
 } // namespace platform

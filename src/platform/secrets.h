@@ -15,7 +15,8 @@ namespace platform {
 // Plain text as it stands; nullopt when it was protected by another installation.
 [[nodiscard]] std::optional<QString> unprotectText(const QString &stored);
 
-// 43 random characters, made at first use and the same for every program from then on; empty when they cannot be stored.
+// 64 random characters, made at first use and the same for every program from then on; empty when they cannot be stored. They
+// replace the 43 of earlier versions, whose designers told them to whoever listened on the server's port.
 [[nodiscard]] QString installationSecret(const QString &name);
 
 } // namespace platform

@@ -156,10 +156,7 @@ bool makeMachineFolder(QString &error)
 bool installService(const ServiceDescription &service, QString &error)
 {
     const QString path = unitPath(service.name);
-    if (QFile::exists(path)) {
-        error = QString("The service \"%1\" is installed already").arg(service.name);
-        return false;
-    }
+    const bool isUpdate = QFile::exists(path);
     if (!forTheMachine())
         makeClosedFolder(QFileInfo(path).path());
     else if (!makeAccount(error) || !makeMachineFolder(error))
@@ -169,7 +166,8 @@ bool installService(const ServiceDescription &service, QString &error)
     QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther);
     if (callServiceManager({"daemon-reload"}, error))
         return true;
-    QFile::remove(path);
+    if (!isUpdate)
+        QFile::remove(path);
     return false;
 }
 

@@ -14,7 +14,8 @@ struct ServiceDescription
     QString program;
 };
 
-// For the machine this also makes the user, its group and the machine folder. Fails when the service exists already.
+// For the machine this also makes the user, its group and the machine folder. An existing service is brought up to date, and runs
+// on.
 [[nodiscard]] bool installService(const ServiceDescription &service, QString &error);
 [[nodiscard]] bool removeService(const QString &name, QString &error);
 [[nodiscard]] bool startService(const QString &name, const QStringList &arguments, QString &error);

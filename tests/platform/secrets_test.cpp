@@ -1,4 +1,5 @@
 #include "platform/secrets.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -43,8 +44,19 @@ TEST(Secrets, EveryProgramGetsTheSameInstallationSecret)
     for (int i = 0; i < 8; ++i)
         asked.push_back(std::async(std::launch::async, [] { return installationSecret("designer-login"); }));
     const QString secret = installationSecret("designer-login");
-    EXPECT_EQ(secret.size(), 43);
+    EXPECT_EQ(secret.size(), 64);
     for (auto &answer : asked)
         EXPECT_EQ(answer.get(), secret);
     EXPECT_NE(installationSecret("another"), secret);
+}
+
+TEST(Secrets, WhatEarlierVersionsToldToStrangersIsVoid)
+{
+    const QString file = qEnvironmentVariable("NEVARO_ROOT") + "/machine/secrets/designer-login";
+    writeFile(file, QByteArray(43, 'a'));
+    const QString secret = installationSecret("designer-login");
+    EXPECT_EQ(secret.size(), 64);
+    EXPECT_EQ(contentOf(file), secret.toLatin1());
+    writeFile(file, "chosen by an administrator");
+    EXPECT_EQ(installationSecret("designer-login"), "chosen by an administrator");
 }

@@ -1,6 +1,7 @@
 #include "platform/service.h"
 
 #include "platform/process.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -33,7 +34,9 @@ TEST(Service, IsInstalledStartedAndRemoved)
     QString error;
     EXPECT_FALSE(removeService(name, error));
     EXPECT_FALSE(error.isEmpty());
+    ASSERT_TRUE(installService({name, "/bin/false"}, error)) << qPrintable(error);
     ASSERT_TRUE(installService({name, "/bin/true"}, error)) << qPrintable(error);
+    EXPECT_TRUE(contentOf(unit).contains("ExecStart=\"/bin/true\"")) << "an update renews it";
     EXPECT_TRUE(startService(name, {"-df", "/tmp/a file"}, error)) << qPrintable(error);
     const RunResult check = runProgram("systemd-analyze", {"verify", "--user", "--man=no", unit}, {.attempts = 1});
     EXPECT_FALSE(check.errors.contains("corvane-nevaro-watchdog.service")) << check.errors.constData();
@@ -43,7 +46,7 @@ TEST(Service, IsInstalledStartedAndRemoved)
     EXPECT_TRUE(removeService(name, error)) << qPrintable(error);
     EXPECT_FALSE(QFile::exists(unit));
     ASSERT_TRUE(calls.open(QIODevice::ReadOnly));
-    EXPECT_EQ(calls.readAll(), "--user daemon-reload\n--user reset-failed corvane-nevaro-watchdog\n"
+    EXPECT_EQ(calls.readAll(), "--user daemon-reload\n--user daemon-reload\n--user reset-failed corvane-nevaro-watchdog\n"
                                "--user start corvane-nevaro-watchdog\n--user disable --now corvane-nevaro-watchdog\n"
                                "--user daemon-reload\n");
     qputenv("PATH", path);

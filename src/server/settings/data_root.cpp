@@ -5,6 +5,7 @@
 #include "corekit/files/tree_copy.h"
 #include "corekit/log/log_message.h"
 #include "env/env_manager.h"
+#include "platform/installation.h"
 #include "platform/paths.h"
 #include "server/settings/settings_values.h"
 
@@ -144,6 +145,7 @@ bool dataRoot::makeFolders(const QString &root, SettingsValues &values)
         values.*member = QDir(root).absoluteFilePath(name);
         if (!platform::makeClosedFolder(values.*member))
             return false;
+        platform::shareWithMembers(values.*member);
     }
     values.root = root;
     return true;
@@ -152,7 +154,10 @@ bool dataRoot::makeFolders(const QString &root, SettingsValues &values)
 QString dataRoot::exportFolder(const QString &root)
 {
     const QString path = QDir(root).absoluteFilePath(exported);
-    return platform::makeClosedFolder(path) ? path : QString();
+    if (!platform::makeClosedFolder(path))
+        return {};
+    platform::shareWithMembers(path);
+    return path;
 }
 
 bool dataRoot::mayMove(const QString &from, const QString &to)

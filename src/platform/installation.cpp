@@ -1,0 +1,185 @@
+#include "platform/installation.h"
+
+#include "platform/paths.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QProcessEnvironment>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <grp.h>
+#include <optional>
+#include <pwd.h>
+#include <sys/prctl.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+using namespace Qt::StringLiterals;
+
+namespace platform {
+
+namespace {
+
+constexpr uid_t rootUser = 0;
+
+// The kernel follows no more links in one path.
+constexpr int mostLinksInPath = 40;
+
+// The first folder or link on the way that does not belong to root. Its owner decides what lies behind it, whoever owns that.
+// Empty when the whole way is root's.
+std::optional<struct stat> firstOfOthers(const QString &path)
+{
+    QStringList names = path.split(u'/', Qt::SkipEmptyParts);
+    QString place;
+    for (int links = 0; !names.isEmpty();) {
+        const QString next = place + u'/' + names.takeFirst();
+        struct stat item;
+        if (::lstat(QFile::encodeName(next), &item) != 0)
+            return std::nullopt;
+        if (item.st_uid != rootUser)
+            return item;
+        if (!S_ISLNK(item.st_mode)) {
+            place = next;
+            continue;
+        }
+        const QString target = QFile::decodeName(std::filesystem::read_symlink(next.toStdString()).c_str());
+        if (++links > mostLinksInPath)
+            return std::nullopt;
+        if (target.startsWith(u'/'))
+            place.clear();
+        names = target.split(u'/', Qt::SkipEmptyParts) + names;
+    }
+    return std::nullopt;
+}
+
+bool refuse(const char *sentence)
+{
+    std::fprintf(stderr, "%s\n", sentence);
+    return false;
+}
+
+bool takeIdentity(const struct stat &folder, const passwd *account)
+{
+    const gid_t group = account ? account->pw_gid : folder.st_gid;
+    const bool hasGroups = account ? ::initgroups(account->pw_name, group) == 0 : ::setgroups(0, nullptr) == 0;
+    return hasGroups && ::setresgid(group, group, group) == 0 && ::setresuid(folder.st_uid, folder.st_uid, folder.st_uid) == 0;
+}
+
+// Root's folders are closed to the owner, and what root has there is not meant for him.
+void forgetRootsFolders(const passwd *account)
+{
+    const QStringList variables = QProcessEnvironment::systemEnvironment().keys();
+    for (const QString &name : variables) {
+        if (name.startsWith("XDG_"_L1) || name == "TMPDIR"_L1)
+            qunsetenv(name.toLatin1());
+    }
+    qputenv("HOME", account ? account->pw_dir : "/");
+    if (account) {
+        qputenv("USER", account->pw_name);
+        qputenv("LOGNAME", account->pw_name);
+    }
+    if (::access(".", R_OK | X_OK) != 0 && ::chdir("/") != 0)
+        std::perror("/");
+}
+
+bool hasServed(const QString &folder)
+{
+    const QStringList companies = QDir(folder).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+    return std::ranges::any_of(companies, [&](const QString &company) {
+        return !QDir(folder + u'/' + company).entryList({u"* Service.lock"_s}).isEmpty();
+    });
+}
+
+// This user can't enter the folder of the installed service: she is no member of its group, or not yet in this session. She must
+// not get an empty server of her own unless she asks for it. One from earlier times goes on.
+bool isKeptOutOfService(const QString &folder)
+{
+    const QFileInfo service(QString::fromLatin1(serviceMachineFolder));
+    const bool isInstalled = service.isDir() && service.ownerId() != rootUser;
+    return isInstalled && !qEnvironmentVariableIsSet("NEVARO_ROOT") && folder != service.filePath() && !hasServed(folder);
+}
+
+} // namespace
+
+// The process stays closed to debuggers, as the kernel makes it when root becomes somebody else: it still holds root's terminal.
+bool enterInstallation()
+{
+    if (::geteuid() != rootUser)
+        return true;
+    if (const QString root = qEnvironmentVariable("NEVARO_ROOT"); !root.isEmpty())
+        qputenv("NEVARO_ROOT", QFile::encodeName(QDir(root).absolutePath()));
+    const std::optional<struct stat> folder = firstOfOthers(machineFolder());
+    if (!folder) {
+        const bool isByMistake = qEnvironmentVariableIntValue("SUDO_UID") != int(rootUser) &&
+                                 !qEnvironmentVariableIsSet("NEVARO_ROOT") && !hasServed(machineFolder());
+        return !isByMistake || refuse("No service is installed. Start the program without sudo.");
+    }
+    const passwd *const account = ::getpwuid(folder->st_uid);
+    if (!takeIdentity(*folder, account))
+        return refuse("Root can't become the user to whom this installation belongs. Start the program as that user.");
+    forgetRootsFolders(account);
+    return true;
+}
+
+bool doInInstallation(const std::function<bool()> &work)
+{
+    std::fflush(nullptr);
+    const pid_t child = ::fork();
+    if (child == 0) {
+        const bool isDone = enterInstallation() && work();
+        std::fflush(nullptr);
+        ::_exit(isDone ? EXIT_SUCCESS : EXIT_FAILURE);
+    }
+    int status = -1;
+    while (child > 0 && ::waitpid(child, &status, 0) < 0 && errno == EINTR) {
+    }
+    return status == 0;
+}
+
+// The volume of a container often belongs to root, and its user may write there.
+bool isOurInstallation()
+{
+    QString folder = machineFolder();
+    if (isKeptOutOfService(folder))
+        return false;
+    while (!QFileInfo::exists(folder))
+        folder = QFileInfo(folder).path();
+    const uid_t owner = QFileInfo(folder).ownerId();
+    return owner == ::geteuid() ||
+           (owner == rootUser && ::faccessat(AT_FDCWD, QFile::encodeName(folder), W_OK | X_OK, AT_EACCESS) == 0);
+}
+
+std::string serviceSocket(const char *service)
+{
+    return QFile::encodeName(machineFolder()).toStdString() + "/sockets/" + service;
+}
+
+void shareWithMembers(const QString &folder)
+{
+    constexpr mode_t sharedWithGroup = 02770;
+    const QByteArray name = QFile::encodeName(folder);
+    struct stat machine;
+    struct stat present;
+    if (::stat(QFile::encodeName(machineFolder()), &machine) != 0 || !(machine.st_mode & S_IWGRP) || ::stat(name, &present) != 0)
+        return;
+    const bool isShared = (present.st_mode & S_IRWXG) == S_IRWXG && present.st_gid == machine.st_gid;
+    if (isShared)
+        return;
+    if (::chown(name, uid_t(-1), machine.st_gid) != 0 || ::chmod(name, sharedWithGroup) != 0)
+        qWarning("%s can't be opened to the service's group: %s", name.constData(), std::strerror(errno));
+}
+
+void keepCapabilities()
+{
+    ::prctl(PR_CAP_AMBIENT, PR_CAP_AMBIENT_CLEAR_ALL, 0, 0, 0);
+}
+
+} // namespace platform
