@@ -1,6 +1,5 @@
 #include "platform/paths.h"
 
-#include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -121,12 +120,6 @@ QString temporaryFolder()
 {
     const QString root = rootFolder("tmp");
     return root.isEmpty() ? QDir::tempPath() : existing(root);
-}
-
-std::string installationUrlPath()
-{
-    const QString folder = QFileInfo(specialFolderPath(SpecialFolder::MachineData)).canonicalFilePath();
-    return installationUrlPrefix + QCryptographicHash::hash(folder.toUtf8(), QCryptographicHash::Sha1).toHex().toStdString();
 }
 
 bool makeClosedFolder(const QString &path)

@@ -29,11 +29,6 @@ enum class SpecialFolder { Documents = 5, UserData = 26, MachineData = 35, Progr
 // $TMPDIR, else /tmp. Create names in it only through QTemporaryDir.
 [[nodiscard]] QString temporaryFolder();
 
-// The path of the URL by which programs address their own installation's watchdog. It begins with the prefix, and is the same
-// for all programs that share a machine folder.
-inline constexpr char installationUrlPrefix[] = "/installation/";
-[[nodiscard]] std::string installationUrlPath();
-
 // The names under which a program stores its settings and data; they come from EnvManager.
 struct ProgramId
 {

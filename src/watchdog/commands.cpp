@@ -1,8 +1,6 @@
 #include "watchdog/commands.h"
 
-#include "env/env_manager.h"
-#include "env/xml_values.h"
-#include "platform/local_ports.h"
+#include "platform/installation.h"
 #include "platform/paths.h"
 #include "platform/service.h"
 #include "services/krdH.h"
@@ -11,12 +9,11 @@
 
 #include <QThread>
 
+#include <csignal>
 #include <cstdio>
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
-using platform::PortHolder;
-using ZECore::EnvManager;
 
 namespace {
 
@@ -31,21 +28,28 @@ int exitCodeFor(bool done, const QString &error)
     return done ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 
-bool sendQuit()
+// One from before an update may not understand the call.
+bool askWatchdogToQuit()
 {
-    return callWatchdog(krd::soap_call_KRD__Quit, "Sending quit to watchdog", commandTimeout);
+    if (callWatchdog(krd::soap_call_KRD__Quit, "Sending quit to watchdog", commandTimeout))
+        return true;
+    const ProcessRef old = runningWatchdog();
+    return old.pid > 0 && ::kill(pid_t(old.pid), SIGTERM) == 0;
 }
 
-InstallationStatus printed(InstallationStatus status, const QString &sentence)
+bool endProcesses()
 {
-    std::printf("%s\n", qUtf8Printable(sentence));
+    if (!askWatchdogToQuit())
+        return false;
+    QThread::sleep(secondsBeforeTerminating);
+    return callWatchdog(krd::soap_call_KRD__TerminateWatchedProcesses, "Sending terminate watched processes to watchdog",
+                        commandTimeout);
+}
+
+InstallationStatus printed(InstallationStatus status, const char *sentence)
+{
+    std::puts(sentence);
     return status;
-}
-
-InstallationStatus printTakenPort(quint16 port, const QString &purpose)
-{
-    return printed(InstallationStatus::PortTaken,
-                   u"Port %1, %2, is taken by another program or installation."_s.arg(port).arg(purpose));
 }
 
 } // namespace
@@ -59,11 +63,7 @@ int installWatchdog()
 
 int uninstallWatchdog()
 {
-    if (sendQuit()) {
-        QThread::sleep(secondsBeforeTerminating);
-        callWatchdog(krd::soap_call_KRD__TerminateWatchedProcesses, "Sending terminate watched processes to watchdog",
-                     commandTimeout);
-    }
+    platform::doInInstallation(endProcesses);
     QString error;
     const bool done = platform::removeService(KRDPreferences::serviceName(), error);
     return exitCodeFor(done, error);
@@ -78,33 +78,19 @@ int startInstalledWatchdog(const QStringList &arguments)
 
 int quitWatchdog()
 {
-    return exitCodeFor(sendQuit(), u"No watchdog of this installation is running"_s);
+    return exitCodeFor(askWatchdogToQuit(), u"No watchdog of this installation is running"_s);
 }
 
 InstallationStatus printStatus()
 {
-    if (!callWatchdog(krd::soap_call_KRD__Ping, "Sending ping to watchdog", statusTimeout)) {
-        const quint16 port = KRDPreferences::getWatchdogPort();
-        if (platform::portHolder(port, {}) != PortHolder::Nobody)
-            return printTakenPort(port, u"the watchdog's"_s);
-        return printed(InstallationStatus::NoWatchdog, u"The watchdog is not running."_s);
-    }
-    const ProcessRef server = runningServer();
-    if (server.pid < 0)
-        return printed(InstallationStatus::NoServer, u"The watchdog is running, but the server is not."_s);
-
-    const quint16 designerPort = EnvManager::port(ZECore::XMLValues::UP_IC_PICTORAPORT);
-    const std::pair<quint16, QString> ports[] = {
-        {designerPort, u"on which the server listens to the designer"_s},
-        {EnvManager::port(ZECore::XMLValues::UP_IC_QUILLONPORT), u"on which the server listens to remote clients"_s},
-        {KRDPreferences::getServerPort(), u"on which the server listens to the watchdog"_s}};
-    for (const auto &[port, purpose] : ports)
-        if (platform::portHolder(port, server) == PortHolder::AnotherProcess)
-            return printTakenPort(port, purpose);
-    const std::optional<bool> stops = isStopping(KRDPreferences::getServerPort(), statusTimeout);
-    if (platform::portHolder(designerPort, server) == PortHolder::Nobody || !stops)
-        return printed(InstallationStatus::NoServer, u"The server has been started, but does not answer."_s);
+    if (!callWatchdog(krd::soap_call_KRD__Ping, "Sending ping to watchdog", statusTimeout))
+        return printed(InstallationStatus::NoWatchdog, "The watchdog is not running.");
+    if (runningServer().pid < 0)
+        return printed(InstallationStatus::NoServer, "The watchdog is running, but the server is not.");
+    const std::optional<bool> stops = isStopping(statusTimeout);
+    if (!stops)
+        return printed(InstallationStatus::NoServer, "The server has been started, but does not answer.");
     if (*stops)
-        return printed(InstallationStatus::NoServer, u"The server is stopping."_s);
-    return printed(InstallationStatus::Running, u"The watchdog and the server are running."_s);
+        return printed(InstallationStatus::NoServer, "The server is stopping.");
+    return printed(InstallationStatus::Running, "The watchdog and the server are running.");
 }

@@ -14,5 +14,5 @@ int startInstalledWatchdog(const QStringList &arguments);
 int quitWatchdog();
 
 // Prints one line about this installation. The exit codes are part of the program's interface; the script "run" reads them.
-enum class InstallationStatus { Running = 0, PortTaken = 1, NoWatchdog = 3, NoServer = 4 };
+enum class InstallationStatus { Running = 0, NoWatchdog = 3, NoServer = 4 };
 InstallationStatus printStatus();

@@ -1,4 +1,3 @@
-#include "platform/paths.h"
 #include "services/krdH.h"
 #include "watchdog/dump.h"
 #include "watchdog/watchdog.h"
@@ -7,20 +6,9 @@
 
 namespace {
 
-constexpr int httpForbidden = 403;
-
-// Our programs name their installation in the URL, because two installations may be set to the same port. Other tools name none.
-bool isForAnotherInstallation(const soap *context)
-{
-    const std::string_view path = context->path;
-    return path.starts_with(platform::installationUrlPrefix) && path != platform::installationUrlPath();
-}
-
 template<typename Action>
 int ask(soap *context, const QString &request, Action action)
 {
-    if (isForAnotherInstallation(context))
-        return httpForbidden;
     KRDDump::write("KRDSoap::WatchdogService::" + request);
     auto *watchdog = static_cast<Watchdog *>(context->user);
     QMetaObject::invokeMethod(watchdog, [=] { action(*watchdog); }, Qt::QueuedConnection);
@@ -45,9 +33,9 @@ int KRD__TerminateWatchedProcesses(soap *context, KRDNoReturnValue &)
     return ask(context, "TerminateWatchedProcesses", [](Watchdog &watchdog) { watchdog.terminateWatchedProcesses(); });
 }
 
-int KRD__Ping(soap *context, KRDNoReturnValue &)
+int KRD__Ping(soap *, KRDNoReturnValue &)
 {
-    return isForAnotherInstallation(context) ? httpForbidden : SOAP_OK;
+    return SOAP_OK;
 }
 
 int KRD__ResetRestartCounts(soap *context, KRDNoReturnValue &)

@@ -1,28 +1,60 @@
 #include "env/env_manager.h"
+#include "platform/installation.h"
 #include "platform/service.h"
 #include "platform/single_instance.h"
 #include "watchdog/command_line.h"
 #include "watchdog/commands.h"
 #include "watchdog/dump.h"
+#include "watchdog/program_call.h"
 #include "watchdog/string_files.h"
 #include "watchdog/watchdog.h"
 
 #include <QCoreApplication>
+#include <QThread>
 
 #include <csignal>
 #include <cstdio>
+#include <memory>
 #include <sys/stat.h>
 
+using namespace Qt::StringLiterals;
+
 namespace {
+
+constexpr unsigned long millisecondsBetweenLooks = 100;
+
+std::unique_ptr<platform::SingleInstance> becomeTheWatchdog()
+{
+    const QString folder =
+        platform::specialFolderPath(platform::SpecialFolder::MachineData) + '/' + ZECore::EnvManager::storageCompany();
+    return std::make_unique<platform::SingleInstance>(KRDPreferences::serviceName(), folder);
+}
+
+// A watchdog from before an update makes room for this one, as soon as its server has finished the running jobs.
+bool endOutdatedWatchdog()
+{
+    const ProcessRef old = runningWatchdog();
+    if (old.pid <= 0 || SystemProcess::runsProgram(old, platform::applicationFilePath()) || ::kill(pid_t(old.pid), SIGTERM) != 0)
+        return false;
+    while (SystemProcess::isAlive(old))
+        QThread::msleep(millisecondsBetweenLooks);
+    return true;
+}
 
 int watch()
 {
     const bool asService = platform::startedAsService();
-    // The port does not tell: it may be another program's for now, or another installation's.
-    const QString machineFolder = platform::specialFolderPath(platform::SpecialFolder::MachineData);
-    const platform::SingleInstance instance(KRDPreferences::serviceName(),
-                                            machineFolder + '/' + ZECore::EnvManager::storageCompany());
-    if (instance.isRunning()) {
+    if (!platform::isOurInstallation()) {
+        std::fputs(
+            "This installation belongs to another user, and only that user can start it. Start the service instead, or set "
+            "NEVARO_ROOT to a folder for an installation of your own.\n",
+            stderr);
+        return EXIT_FAILURE;
+    }
+    std::unique_ptr<platform::SingleInstance> instance = becomeTheWatchdog();
+    if (instance->isRunning() && endOutdatedWatchdog())
+        instance = becomeTheWatchdog();
+    if (instance->isRunning()) {
         std::fputs("Another watchdog of this installation is running\n", stderr);
         return EXIT_FAILURE;
     }
@@ -32,10 +64,7 @@ int watch()
     Watchdog watchdog(preferences);
     QObject::connect(&shutdown, &platform::ShutdownSignals::requested, &watchdog, &Watchdog::quit);
     QObject::connect(&watchdog, &Watchdog::finished, qApp, &QCoreApplication::quit, Qt::QueuedConnection);
-    if (!watchdog.start()) {
-        std::fprintf(stderr, "Port %d is taken by another program or installation\n", KRDPreferences::getWatchdogPort());
-        return EXIT_FAILURE;
-    }
+    watchdog.start();
     if (asService)
         platform::notifyServiceManager("READY=1");
     const int code = QCoreApplication::exec();
@@ -45,6 +74,12 @@ int watch()
     return code;
 }
 
+// These write where only root may, and touch nothing of the installation as root.
+bool needsRoot(const QString &command)
+{
+    return QStringList{u"install"_s, u"uninstall"_s, u"startservice"_s}.contains(command);
+}
+
 } // namespace
 
 int main(int argc, char **argv)
@@ -52,10 +87,12 @@ int main(int argc, char **argv)
     ::umask(S_IWOTH);
     // Whoever reads the trace lines may close the pipe.
     std::signal(SIGPIPE, SIG_IGN);
+    const QString command = QString::fromLocal8Bit(argc > 1 ? argv[1] : "");
+    if (!needsRoot(command) && !platform::enterInstallation())
+        return EXIT_FAILURE;
     QCoreApplication application(argc, argv);
     ZECore::EnvManager::initialize();
     const QStringList arguments = application.arguments().mid(1);
-    const QString command = arguments.value(0);
     if (command == u"status")
         return int(printStatus());
     if (command == u"startservice")

@@ -1,7 +1,6 @@
 #include "watchdog/preferences.h"
 
 #include "env/env_manager.h"
-#include "env/ports.h"
 #include "env/xml_values.h"
 #include "foundation/errors/exception.h"
 #include "watchdog/dump.h"
@@ -149,11 +148,4 @@ void KRDPreferences::setProcess(const QString &key, const ProcessRef &process)
 quint16 KRDPreferences::getWatchdogPort()
 {
     return EnvManager::port(XMLValues::UP_IC_WATCHDOGPORT);
-}
-
-quint16 KRDPreferences::getServerPort()
-{
-    // The server may not have taken up a changed port yet, or may have fallen back from it.
-    const quint16 inForce = ZECore::ports::inForce(XMLValues::UP_IC_WATCHDOGSERVERPORT);
-    return inForce ? inForce : EnvManager::port(XMLValues::UP_IC_WATCHDOGSERVERPORT);
 }

@@ -40,10 +40,8 @@ public:
     // The change is on disk when this returns.
     void setProcess(const QString &key, const ProcessRef &process);
 
-    // Both ports are read anew at each call, since they may change while the watchdog runs.
+    // Read anew at each call, since it may change while the watchdog runs.
     [[nodiscard]] static quint16 getWatchdogPort();
-
-    [[nodiscard]] static quint16 getServerPort();
 
 private:
     static GPrefModule load(const QString &path);

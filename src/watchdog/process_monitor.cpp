@@ -7,21 +7,25 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The time between pings until one is answered; a hang counts only from then on.
+// The time between pings until one is answered, and after one that was not.
 constexpr auto firstInterval = 1s;
 constexpr auto timeToAcceptQuit = 10s;
 // A program that is closing its databases may not answer for this long.
 constexpr auto longestSilence = 60s;
 constexpr auto timeToFinishJobs = 5min;
+constexpr auto timeToTellWhatHangs = 5s;
 
 } // namespace
 
-int KRDProcessMonitor::add(bool watched, bool running)
+int KRDProcessMonitor::add(bool watched, Found found)
 {
     Program program;
     program.watched = watched;
-    program.wasAlive = running;
-    program.state = running ? State::Up : State::Down;
+    program.wasAlive = found != Found::Nothing;
+    if (found == Found::Running)
+        program.state = State::Up;
+    else if (found == Found::Outdated)
+        program.state = State::Outdated;
     m_programs[++m_lastNumber] = program;
     return m_lastNumber;
 }
@@ -33,7 +37,7 @@ std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::pass(Moment now, const 
         auto &[number, program] = *it;
         forgetOldRestarts(program, now);
         const bool alive = isAlive(number);
-        const bool wasAskedToQuit = program.state == State::Asked || program.state == State::Leaving;
+        const bool wasAskedToQuit = program.state != State::Up && program.state != State::Down;
         if (program.wasAlive && !alive && !m_quitting && !wasAskedToQuit)
             orders.push_back({number, Action::ReportRestart});
         program.wasAlive = alive;
@@ -50,8 +54,14 @@ std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::pass(Moment now, const 
 
 std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenAlive(Program &program, Moment now) const
 {
-    if (program.terminated)
+    if (program.terminated || (program.endedAt && now - *program.endedAt >= timeToTellWhatHangs))
         return Action::Kill;
+    if (program.endedAt)
+        return std::nullopt;
+    if (program.state == State::Outdated) {
+        program.state = State::Finishing;
+        return Action::Replace;
+    }
     if (program.state != State::Up && !program.askedSince)
         program.askedSince = now;
     if (program.state == State::Asked && now - *program.askedSince >= timeToAcceptQuit) {
@@ -61,7 +71,7 @@ std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenAlive(Program &p
     }
     if (m_quitting && program.askedSince && now - *program.askedSince >= timeToFinishJobs)
         return Action::LeaveRunning;
-    if (program.call != Call::None)
+    if (program.call != Call::None || program.state == State::Finishing)
         return std::nullopt;
     if (program.state == State::Asked) {
         program.call = Call::Quit;
@@ -69,7 +79,8 @@ std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenAlive(Program &p
     }
     if (!program.lastPing)
         program.lastPing = now;
-    const auto interval = program.isResponsive ? m_rules.pingInterval : std::min(m_rules.pingInterval, firstInterval);
+    const bool isInDoubt = !program.isResponsive || program.silentSince;
+    const auto interval = isInDoubt ? std::min(m_rules.pingInterval, firstInterval) : m_rules.pingInterval;
     if (interval <= 0s || now - *program.lastPing < interval)
         return std::nullopt;
     program.lastPing = now;
@@ -92,6 +103,7 @@ std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenDead(Program &pr
     program.isResponsive = false;
     program.silentSince.reset();
     program.askedSince.reset();
+    program.endedAt.reset();
     program.lastPing = now;
     return Action::Start;
 }
@@ -110,13 +122,15 @@ std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::answered(int number, bo
             program.state = State::Leaving;
         return {};
     }
-    if (!program.silentSince)
+    const bool wasSilent = program.silentSince.has_value();
+    if (!wasSilent)
         program.silentSince = now;
-    const bool hangsAtWork = program.state == State::Up && program.isResponsive;
+    const bool hangsAtWork = program.state == State::Up && program.isResponsive && wasSilent;
     const bool hangsWhileLeaving = program.state == State::Leaving && now - *program.silentSince >= longestSilence;
-    if (hangsAtWork || hangsWhileLeaving)
-        return {{number, Action::EndHung}};
-    return {};
+    if (!hangsAtWork && !hangsWhileLeaving)
+        return {};
+    program.endedAt = now;
+    return {{number, Action::EndHung}};
 }
 
 void KRDProcessMonitor::quit()

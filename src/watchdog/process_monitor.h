@@ -12,14 +12,18 @@
 // | state     | found dead | found alive                        | its call was answered | its call failed                        |
 // |-----------|------------|------------------------------------|-----------------------|----------------------------------------|
 // | Down      | start → Up |                                    |                       |                                        |
-// | Up        | start      | Ping, once the interval has passed | it is responsive      | kill it if it was responsive           |
+// | Up        | start      | Ping, once the interval has passed | it is responsive      | end it if it was responsive            |
 // | Asked     | start      | Quit, repeatedly; after 10 s send  | → Leaving             |                                        |
 // | (to quit) |            | the signal → Leaving               |                       |                                        |
-// | Leaving   | start      | Ping, once the interval has passed |                       | kill it after a minute without answers |
+// | Leaving   | start      | Ping, once the interval has passed |                       | end it after a minute without answers  |
+// | Outdated  | start      | send the signal → Finishing        |                       |                                        |
+// | Finishing | start      |                                    |                       |                                        |
 // clang-format on
 //
-// A program is responsive when it has answered a call since its start. One that never did may still be starting, or another
-// program has its port, so it is not killed while it is Up. The first pings follow each other closely.
+// A program is responsive when it has answered a call since its start. One that never did may still be starting, so it is not
+// ended while it is Up. The first pings follow each other closely, and so does the one after a failure: it takes two to end a
+// program. That one gets a signal by which it can tell what hangs, and is killed when it is still there a little later.
+// A program is Outdated when it was started before an update. It may not understand our calls, so it finishes its jobs unasked.
 // A quitting watchdog waits five minutes for a program that answers but does not end, then leaves it to finish alone.
 // A program is started `restarts` times more than once; then it stays Down until `period` has passed since the first restart.
 class KRDProcessMonitor
@@ -44,13 +48,16 @@ public:
         // Quit could not be delivered, so the program is told by a signal.
         Signal,
 
+        // The program is older than the file from which it was started.
+        Replace,
+
         // Like Forget, but the program is still running.
         LeaveRunning,
 
         // The program has stopped answering.
         EndHung,
 
-        // Somebody has asked for the program to be terminated.
+        // Somebody has asked for the program to be terminated, or it is still there after EndHung.
         Kill,
         Forget,
         ReportRestart,
@@ -67,8 +74,10 @@ public:
 
     explicit KRDProcessMonitor(Rules rules) : m_rules(rules) {}
 
+    enum class Found { Nothing, Running, Outdated };
+
     // Returns the program's number. One that is not watched is started only once; a running one is taken over.
-    int add(bool watched, bool running);
+    int add(bool watched, Found found);
 
     [[nodiscard]] std::vector<Order> pass(Moment now, const std::function<bool(int program)> &isAlive);
 
@@ -90,7 +99,7 @@ public:
     [[nodiscard]] bool isFinished() const { return m_quitting && m_programs.empty(); }
 
 private:
-    enum class State { Down, Up, Asked, Leaving };
+    enum class State { Down, Up, Asked, Leaving, Outdated, Finishing };
     enum class Call { None, Ping, Quit };
     struct Program
     {
@@ -108,6 +117,9 @@ private:
         std::optional<Moment> lastPing;
         std::optional<Moment> silentSince;
         std::optional<Moment> askedSince;
+
+        // When it was found to hang.
+        std::optional<Moment> endedAt;
     };
 
     void askToLeave(Program &program) const;

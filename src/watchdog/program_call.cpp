@@ -2,21 +2,30 @@
 
 #include "env/env_manager.h"
 #include "foundation/text/date_time.h"
-#include "platform/paths.h"
+#include "platform/installation.h"
 #include "platform/single_instance.h"
 #include "services/krpH.h"
+#include "services/local_socket.h"
 #include "services/namespaces.h"
 #include "services/soap_context.h"
 #include "watchdog/dump.h"
 #include "watchdog/preferences.h"
 
 using namespace Qt::StringLiterals;
+using ZECore::EnvManager;
 
 namespace {
 
-std::string addressOf(std::uint16_t port)
+// Watchdog and server hold their locks beside the settings.
+QString lockFolder()
 {
-    return "http://127.0.0.1:" + std::to_string(port);
+    return platform::machineFolder() + '/' + EnvManager::storageCompany();
+}
+
+// The context's user pointer leads to the path of the socket.
+SOAP_SOCKET openSocket(soap *context, const char *, const char *, int)
+{
+    return localSocket::connect(context, *static_cast<const std::string *>(context->user));
 }
 
 void traceFailure(soap *context, const char *description)
@@ -28,14 +37,17 @@ void traceFailure(soap *context, const char *description)
         KRDDump::write(QString::fromUtf8(detail));
 }
 
-std::optional<int> call(SoapOperation operation, const char *description, const Namespace *namespaces, const std::string &address,
+std::optional<int> call(SoapOperation operation, const char *description, const Namespace *namespaces, const char *service,
                         std::chrono::seconds timeout)
 {
     KRDDump::write(u"KRDSoapCalls - "_s + QString::fromStdString(GDateTime().ToPDFString() + description));
     const SoapContext context = newSoapClient(namespaces, int(timeout.count()));
     context->transfer_timeout = int(timeout.count());
+    std::string path = platform::serviceSocket(service);
+    context->user = &path;
+    context->fopen = openSocket;
     int result = 0;
-    const bool isAnswered = operation(context.get(), address.c_str(), nullptr, result) == SOAP_OK;
+    const bool isAnswered = operation(context.get(), "http://localhost", nullptr, result) == SOAP_OK;
     if (!isAnswered)
         traceFailure(context.get(), description);
     KRDDump::write({});
@@ -44,34 +56,34 @@ std::optional<int> call(SoapOperation operation, const char *description, const 
 
 } // namespace
 
-// The server holds this lock beside its settings.
 ProcessRef runningServer()
 {
-    using ZECore::EnvManager;
-    const QString folder = platform::specialFolderPath(platform::SpecialFolder::MachineData) + '/' + EnvManager::storageCompany();
-    return platform::SingleInstance::owner(EnvManager::getServiceName(), folder);
+    return platform::SingleInstance::owner(EnvManager::getServiceName(), lockFolder());
 }
 
-bool ping(std::uint16_t port, std::chrono::seconds timeout)
+ProcessRef runningWatchdog()
 {
-    return isStopping(port, timeout).has_value();
+    return platform::SingleInstance::owner(KRDPreferences::serviceName(), lockFolder());
 }
 
-std::optional<bool> isStopping(std::uint16_t port, std::chrono::seconds timeout)
+bool ping(std::chrono::seconds timeout)
+{
+    return isStopping(timeout).has_value();
+}
+
+std::optional<bool> isStopping(std::chrono::seconds timeout)
 {
     const std::optional<int> answer =
-        call(krp::soap_call_KRP__Ping, "Sending ping to watched application", krp::namespaces, addressOf(port), timeout);
+        call(krp::soap_call_KRP__Ping, "Sending ping to watched application", krp::namespaces, "krp", timeout);
     return answer ? std::optional(*answer != 0) : std::nullopt;
 }
 
-bool askToQuit(std::uint16_t port, std::chrono::seconds timeout)
+bool askToQuit(std::chrono::seconds timeout)
 {
-    return call(krp::soap_call_KRP__Quit, "Sending quit to watched application", krp::namespaces, addressOf(port), timeout)
-        .has_value();
+    return call(krp::soap_call_KRP__Quit, "Sending quit to watched application", krp::namespaces, "krp", timeout).has_value();
 }
 
 bool callWatchdog(SoapOperation operation, const char *description, std::chrono::seconds timeout)
 {
-    const std::string address = addressOf(KRDPreferences::getWatchdogPort()) + platform::installationUrlPath();
-    return call(operation, description, krd::namespaces, address, timeout).has_value();
+    return call(operation, description, krd::namespaces, "krd", timeout).has_value();
 }

@@ -1,10 +1,10 @@
 #include "watchdog/watchdog.h"
 
 #include "env/env_manager.h"
+#include "platform/installation.h"
 #include "platform/local_peer.h"
-#include "platform/local_ports.h"
-#include "platform/paths.h"
 #include "services/krdH.h"
+#include "services/local_socket.h"
 #include "services/namespaces.h"
 #include "watchdog/dump.h"
 #include "watchdog/program_call.h"
@@ -41,6 +41,14 @@ KRDProcessMonitor::Moment now()
     return std::chrono::duration_cast<KRDProcessMonitor::Moment>(std::chrono::steady_clock::now().time_since_epoch());
 }
 
+KRDProcessMonitor::Found stateOf(const ProcessRef &process, const QString &program)
+{
+    using Found = KRDProcessMonitor::Found;
+    if (process.pid <= 0)
+        return Found::Nothing;
+    return SystemProcess::runsProgram(process, program) ? Found::Running : Found::Outdated;
+}
+
 QString ourName()
 {
     return EnvManager::displayCompany() + ' ' + EnvManager::displayName();
@@ -55,61 +63,45 @@ Watchdog::Watchdog(KRDPreferences &preferences) : m_preferences(preferences), m_
         ProcessRef process = m_preferences.getProcess(program.key);
         if (!SystemProcess::isAlive(process) || SystemProcess::programPath(process) != program.path)
             process = runningServer();
-        const int number = m_monitor.add(program.watched, process.pid > 0);
+        const int number = m_monitor.add(program.watched, stateOf(process, program.path));
         m_programs[number] = {program, process};
         m_preferences.setProcess(program.key, process);
     }
     connect(&m_timer, &QTimer::timeout, this, &Watchdog::pass);
 }
 
-bool Watchdog::start()
+void Watchdog::start()
 {
-    m_port = KRDPreferences::getWatchdogPort();
-    m_listener = listenOn(m_port);
-    if (!m_listener)
-        return false;
-    KRDDump::write(QString("The watchdog is running on 127.0.0.1:%1").arg(m_port));
+    listen(m_socketListener, {.socket = platform::serviceSocket("krd")});
     m_timer.start(betweenPasses);
     pass();
-    return true;
 }
 
-std::unique_ptr<SoapListener> Watchdog::listenOn(quint16 port)
+void Watchdog::listen(std::unique_ptr<SoapListener> &listener, SoapService service)
 {
-    auto listener = std::make_unique<SoapListener>(
-        SoapService{.address = "127.0.0.1",
-                    .port = port,
-                    .namespaces = krd::namespaces,
-                    .serve = krd::soap_serve,
-                    .seconds = secondsForRequest,
-                    .prepare =
-                        [this](soap *context) {
-                            context->user = this;
-                            context->recv_maxlength = largestRequest;
-                            context->transfer_timeout = secondsForRequest;
-                            return platform::isOurPeer(context->socket);
-                        },
-                    .report = [](const std::string &text) { KRDDump::write("KRDSoapServer: " + QString::fromStdString(text)); }});
-    if (listener->start())
-        return listener;
-    KRDDump::write(u"KRDSoapServer: No valid master socket."_s);
-    return nullptr;
+    service.namespaces = krd::namespaces;
+    service.serve = krd::soap_serve;
+    service.seconds = secondsForRequest;
+    service.prepare = [this](soap *context) {
+        context->user = this;
+        context->recv_maxlength = largestRequest;
+        context->transfer_timeout = secondsForRequest;
+        return localSocket::isOne(context->socket) || platform::isOurPeer(context->socket);
+    };
+    service.report = [](const std::string &text) { KRDDump::write("KRDSoapServer: " + QString::fromStdString(text)); };
+    listener = std::make_unique<SoapListener>(std::move(service));
+    if (!listener->start())
+        LogEvent(CommunicationError, {});
 }
 
-// The new port is taken before the old one goes, so the watchdog can always be reached.
+// Programs of others find us at the port that the settings name now. One that is taken is opened as soon as it is free.
 void Watchdog::followPort()
 {
     const quint16 port = KRDPreferences::getWatchdogPort();
     if (port == m_port)
         return;
-    if (std::unique_ptr<SoapListener> listener = listenOn(port)) {
-        m_listener = std::move(listener);
-        m_port = port;
-        KRDDump::write(QString("The watchdog is running on 127.0.0.1:%1").arg(port));
-    } else if (port != m_refusedPort) {
-        m_refusedPort = port;
-        LogEvent(CommunicationError, {});
-    }
+    m_port = port;
+    listen(m_portListener, {.address = "127.0.0.1", .port = port});
 }
 
 void Watchdog::pass()
@@ -135,7 +127,10 @@ void Watchdog::carryOut(const std::vector<KRDProcessMonitor::Order> &orders)
             callProgram(number, what == Action::Quit);
             break;
         case Action::Signal:
-            signalProgram(watched);
+            signalProgram(watched, u"the request to quit could not be delivered"_s);
+            break;
+        case Action::Replace:
+            signalProgram(watched, u"an update has replaced its program"_s);
             break;
         case Action::LeaveRunning:
             LogText(u"%1 is still finishing its jobs. The watchdog ends without waiting for it."_s.arg(watched.program.name));
@@ -166,7 +161,6 @@ void Watchdog::startProgram(int number)
 {
     Watched &watched = m_programs.at(number);
     const KRDWatchedProcess &program = watched.program;
-    watched.port = 0;
     watched.process = runningServer();
     if (watched.process.pid < 0 && !QFileInfo(program.path).isFile()) {
         if (!program.optional)
@@ -198,40 +192,32 @@ ProcessRef Watchdog::launch(const KRDWatchedProcess &program) const
 void Watchdog::callProgram(int number, bool quit)
 {
     const Watched &watched = m_programs.at(number);
-    const ProcessRef process = watched.process;
-    const bool hasAnswered = watched.port != 0;
-    const quint16 port = hasAnswered ? watched.port : KRDPreferences::getServerPort();
-    KRDDump::write(QString("Creating proxy for %1() on 127.0.0.1:%2").arg(watched.program.key).arg(port), KRDDump::detailLevel);
-    m_calls.start([this, number, process, port, hasAnswered, quit, timeout = m_preferences.soapTimeout()] {
-        // The server of another installation may hold the port, and must not get our Quit.
-        const bool isForeign = !hasAnswered && platform::portHolder(port, process) == platform::PortHolder::AnotherProcess;
-        const auto call = quit ? askToQuit : ping;
-        const bool ok = !isForeign && call(port, timeout);
+    KRDDump::write(QString("Creating proxy for %1()").arg(watched.program.key), KRDDump::detailLevel);
+    m_calls.start([this, number, process = watched.process, quit, timeout = m_preferences.soapTimeout()] {
+        const bool ok = quit ? askToQuit(timeout) : ping(timeout);
         QMetaObject::invokeMethod(this, [=, this] {
             const auto found = m_programs.find(number);
-            if (found == m_programs.end() || found->second.process != process)
-                return;
-            if (ok)
-                found->second.port = port;
-            carryOut(m_monitor.answered(number, ok, now()));
+            if (found != m_programs.end() && found->second.process == process)
+                carryOut(m_monitor.answered(number, ok, now()));
         });
     });
 }
 
 // The server shuts down in order on SIGTERM, as it does on Quit.
-void Watchdog::signalProgram(const Watched &watched) const
+void Watchdog::signalProgram(const Watched &watched, const QString &reason) const
 {
     if (SystemProcess::isAlive(watched.process) && ::kill(pid_t(watched.process.pid), SIGTERM) == 0)
-        LogText(
-            u"The watchdog has sent SIGTERM to the process %1 (ID \"%2\") because the request to quit could not be delivered."_s
-                .arg(watched.program.name)
-                .arg(watched.process.pid));
+        LogText(u"The watchdog has sent SIGTERM to the process %1 (ID \"%2\") because %3."_s.arg(watched.program.name)
+                    .arg(watched.process.pid)
+                    .arg(reason));
 }
 
+// On SIGABRT the server notes what it has in hand, so that the next one doesn't hang there for ever. The monitor has it killed if
+// that doesn't help.
 void Watchdog::endHungProgram(const Watched &watched) const
 {
-    const bool killed = SystemProcess::kill(watched.process);
-    LogEvent(killed ? ForcedToQuit : ForcedQuitFailed, {watched.program.name, QString::number(watched.process.pid)});
+    const bool isSent = SystemProcess::isAlive(watched.process) && ::kill(pid_t(watched.process.pid), SIGABRT) == 0;
+    LogEvent(isSent ? ForcedToQuit : ForcedQuitFailed, {watched.program.name, QString::number(watched.process.pid)});
 }
 
 void Watchdog::terminate(const Watched &watched) const

@@ -18,8 +18,7 @@ public:
     // Takes over the programs that are still running.
     explicit Watchdog(KRDPreferences &preferences);
 
-    // Returns false when the port is taken, most likely by another watchdog.
-    [[nodiscard]] bool start();
+    void start();
 
     void quit();
     void restartWatchedProcesses();
@@ -36,9 +35,6 @@ private:
     {
         KRDWatchedProcess program;
         ProcessRef process;
-
-        // The port on which this process has answered. While it is 0, the settings are read for each call.
-        quint16 port = 0;
     };
 
     void pass();
@@ -46,20 +42,22 @@ private:
     void startProgram(int number);
     ProcessRef launch(const KRDWatchedProcess &program) const;
     void callProgram(int number, bool quit);
-    void signalProgram(const Watched &watched) const;
+    void signalProgram(const Watched &watched, const QString &reason) const;
     void endHungProgram(const Watched &watched) const;
     void terminate(const Watched &watched) const;
     void forget(int number);
-    std::unique_ptr<SoapListener> listenOn(quint16 port);
+    void listen(std::unique_ptr<SoapListener> &listener, SoapService service);
     void followPort();
 
     KRDPreferences &m_preferences;
     const KRDProcessMonitor::Rules m_rules;
     KRDProcessMonitor m_monitor;
     std::map<int, Watched> m_programs;
-    std::unique_ptr<SoapListener> m_listener;
+
+    // Our own programs use the socket, others the port.
+    std::unique_ptr<SoapListener> m_socketListener;
+    std::unique_ptr<SoapListener> m_portListener;
     quint16 m_port = 0;
-    quint16 m_refusedPort = 0;
     QTimer m_timer;
 
     // Declared last, because its destructor waits for the calls in progress.

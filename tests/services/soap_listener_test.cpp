@@ -1,4 +1,5 @@
 #include "services/krpH.h"
+#include "services/local_socket.h"
 #include "services/namespaces.h"
 #include "services/soap_context.h"
 #include "services/soap_listener.h"
@@ -128,6 +129,49 @@ TEST(SoapListener, RefusesWhatAWebPageCouldSendAndAttachments)
                   "415");
 }
 
+TEST(SoapListener, OnASocketServesWhoeverMayEnterTheFolder)
+{
+    std::string folder = std::filesystem::temp_directory_path() / "socket-XXXXXX";
+    ASSERT_TRUE(mkdtemp(folder.data()));
+    // Longer than the address of a socket can be.
+    const std::filesystem::path deep = folder + '/' + std::string(120, 'd');
+    ASSERT_TRUE(std::filesystem::create_directory(deep));
+    static std::string path;
+    path = deep / "sockets/krp";
+    const auto ask = [](uid_t user) {
+        int answer = -1;
+        const SoapContext client = newSoapClient(krp::namespaces, 5);
+        client->fopen = [](soap *context, const char *, const char *, int) { return localSocket::connect(context, path); };
+        EXPECT_EQ(seteuid(user), 0);
+        const int error = krp::soap_call_KRP__Ping(client.get(), "http://localhost", nullptr, answer);
+        EXPECT_EQ(seteuid(getuid()), 0);
+        return error ? client->errnum : answer;
+    };
+    EXPECT_EQ(ask(getuid()), ENOENT);
+    bool isKnown = false;
+    const auto listen = [&] {
+        auto listener = std::make_unique<SoapListener>(
+            SoapService{.socket = path, .namespaces = krp::namespaces, .serve = krp::soap_serve, .prepare = [&](soap *context) {
+                            isKnown = localSocket::isOne(context->socket);
+                            return true;
+                        }});
+        EXPECT_TRUE(listener->start());
+        return listener;
+    };
+    auto listener = listen();
+    EXPECT_EQ(ask(getuid()), 0);
+    EXPECT_TRUE(isKnown);
+    listener.reset();
+    EXPECT_EQ(ask(getuid()), ECONNREFUSED);
+    listener = listen();
+    EXPECT_EQ(ask(getuid()), 0) << "the next one takes the place of the last";
+    if (getuid() == 0) {
+        constexpr uid_t stranger = 65534;
+        EXPECT_NE(ask(stranger), 0);
+    }
+    std::filesystem::remove_all(folder);
+}
+
 TEST(SoapListener, OpensItsPortAsSoonAsAConnectionThatUsesItHasEnded)
 {
     Service other;
@@ -137,7 +181,7 @@ TEST(SoapListener, OpensItsPortAsSoonAsAConnectionThatUsesItHasEnded)
     socklen_t size = sizeof own;
     ASSERT_EQ(getsockname(connection, reinterpret_cast<sockaddr *>(&own), &size), 0);
     Service service(ntohs(own.sin_port));
-    ASSERT_TRUE(service.listener.start());
+    EXPECT_FALSE(service.listener.start());
     EXPECT_EQ(service.listener.port(), 0);
     const linger atOnce{.l_onoff = 1, .l_linger = 0};
     ASSERT_EQ(setsockopt(connection, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce), 0);

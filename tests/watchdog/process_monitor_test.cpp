@@ -21,9 +21,11 @@ struct Night
     double listensAfter = 1; // since its start
     double closesFor = 1;    // after an accepted Quit, without a listener
     double livesFor = 1e9;   // then it crashes
-    bool watched = true, running = false;
+    bool watched = true;
+    KRDProcessMonitor::Found found = KRDProcessMonitor::Found::Nothing;
     int restarts = 10;
     bool answersWhileClosing = false;
+    bool survivesAbort = false;
 };
 
 // A program and a clock that are nothing but numbers.
@@ -32,7 +34,7 @@ class Simulation
 public:
     explicit Simulation(const Night &night)
         : m_night(night), m_monitor({.restarts = night.restarts, .period = 10min, .pingInterval = 30s}),
-          m_program(m_monitor.add(night.watched, night.running)), m_alive(night.running)
+          m_program(m_monitor.add(night.watched, night.found)), m_alive(night.found != KRDProcessMonitor::Found::Nothing)
     {
     }
 
@@ -120,7 +122,7 @@ private:
                 break;
             case Action::EndHung:
                 note("end hung");
-                m_alive = false;
+                m_alive = m_night.survivesAbort;
                 break;
             case Action::Kill:
                 note("kill");
@@ -130,6 +132,10 @@ private:
                 note("signal");
                 if (!m_hangs)
                     m_leavesAt = m_now + m_night.closesFor;
+                break;
+            case Action::Replace:
+                note("replace");
+                m_leavesAt = m_now + m_night.closesFor;
                 break;
             case Action::LeaveRunning:
                 note("leave running");
@@ -167,8 +173,8 @@ TEST(KRDProcessMonitor, BringsTheServerThroughTheNight)
     const Night nights[] = {
         {"calm", {}, 3600, "0 start, "},
         {"crash", {{100, Event::Crash}}, 200, "0 start, 100 report, 100 start, "},
-        {"hang: two pings, one lost", {{40, Event::Hang}}, 200, "0 start, 91 end hung, 91 report, 91 start, "},
-        {"hangs soon after its start", {{3, Event::Hang}}, 100, "0 start, 61 end hung, 61 report, 61 start, "},
+        {"hang: one ping answered, two lost", {{40, Event::Hang}}, 200, "0 start, 121 end hung, 121 report, 121 start, "},
+        {"hangs soon after its start", {{3, Event::Hang}}, 100, "0 start, 91 end hung, 91 report, 91 start, "},
         {"hangs before it ever listened", {{0.5, Event::Hang}}, 900, "0 start, "},
         {"late listener, asked to leave at once", {{1, Event::Quit}}, 200, "0 start, 8 quits, 9 forget, finished", 8},
         {"never gets its port", {{50, Event::Quit}}, 200, "0 start, 60 signal, 61 forget, finished", 1e9},
@@ -203,7 +209,7 @@ TEST(KRDProcessMonitor, BringsTheServerThroughTheNight)
          1,
          1,
          true,
-         false,
+         KRDProcessMonitor::Found::Nothing,
          2},
         {"the designer resets the count",
          {{10, Event::Reset}},
@@ -213,13 +219,36 @@ TEST(KRDProcessMonitor, BringsTheServerThroughTheNight)
          1,
          1,
          true,
-         false,
+         KRDProcessMonitor::Found::Nothing,
          0},
         {"quit is final", {{5, Event::Quit}, {5, Event::RestartAll}}, 20, "0 start, 5 quits, 6 forget, finished"},
         {"killed, and the watchdog goes on", {{5, Event::Terminate}}, 20, "0 start, 5 kill, 5.5 report, 5.5 forget, "},
         {"not watched: one run", {{5, Event::Crash}}, 20, "0 start, 5 report, 5 forget, ", 1, 1, 1e9, false},
         {"let go", {{5, Event::StopWatching}, {6, Event::Crash}}, 20, "0 start, "},
-        {"taken over", {{40, Event::Hang}}, 200, "91 end hung, 91 report, 91 start, ", 0, 1, 1e9, true, true},
+        {"taken over",
+         {{40, Event::Hang}},
+         200,
+         "121 end hung, 121 report, 121 start, ",
+         0,
+         1,
+         1e9,
+         true,
+         KRDProcessMonitor::Found::Running},
+        {.name = "hangs too hard for the first signal",
+         .events = {{40, Event::Hang}},
+         .until = 200,
+         .log = "0 start, 121 end hung, 126 kill, 126.5 report, 126.5 start, ",
+         .survivesAbort = true},
+        {.name = "one lost answer is no hang",
+         .events = {{89, Event::Hang}, {91.5, Event::Wake}},
+         .until = 200,
+         .log = "0 start, "},
+        {.name = "started before an update, and busy for ten minutes",
+         .until = 900,
+         .log = "0 replace, 600 start, ",
+         .listensAfter = 1e9,
+         .closesFor = 600,
+         .found = KRDProcessMonitor::Found::Outdated},
     };
     for (const Night &night : nights)
         EXPECT_EQ(Simulation(night).run(), night.log) << night.name;

@@ -12,7 +12,6 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QTcpServer>
-#include <QTcpSocket>
 #include <QTemporaryDir>
 
 #include <csignal>
@@ -30,15 +29,11 @@ protected:
         environment.insert("NEVARO_ROOT", m_root.path());
         environment.insert("LD_LIBRARY_PATH", programs);
         m_watchdog.setProcessEnvironment(environment);
-        QTcpServer one, another; // two free ports
-        ASSERT_TRUE(one.listen(QHostAddress::LocalHost) && another.listen(QHostAddress::LocalHost));
-        m_port = one.serverPort();
-        m_serverPort = another.serverPort();
+        ASSERT_TRUE(m_portHolder.listen(QHostAddress::LocalHost));
+        m_port = m_portHolder.serverPort();
+        m_portHolder.close();
         write("config/Corvane/Nevaro Designer.conf",
-              QString("[InternalCommunication]\nPortForListeningByWatchdog=%1\nPortForWatchdogServer=%2\n")
-                  .arg(m_port)
-                  .arg(another.serverPort())
-                  .toUtf8());
+              "[InternalCommunication]\nPortForListeningByWatchdog=" + QByteArray::number(m_port) + '\n');
         write("machine/Corvane/Nevaro Watchdog/CustomSettings.prefs",
               "#BEGINPREFS\n\"ProcessMonitoring\"\n#BEGINDICT\n\"PingInterval\" \"1\"\n\"MaxNumberOfRestarts\" \"2\"\n"
               "\"SoapTimeout\" \"1\"\n#ENDDICT\n#ENDPREFS\n");
@@ -92,8 +87,8 @@ protected:
 
     QTemporaryDir m_root;
     QProcess m_watchdog;
-    int m_port = 0;
-    quint16 m_serverPort = 0;
+    quint16 m_port = 0;
+    QTcpServer m_portHolder;
 };
 
 TEST_F(WatchdogTest, BringsBackAServerThatDiedOrHangs)
@@ -173,43 +168,41 @@ TEST_F(WatchdogTest, IgnoresAnotherInstallationWithTheSamePorts)
     write("other/" + ports, read(ports));
     EXPECT_EQ(exitCodeOf({"quit"}, "other"), 1);
     EXPECT_EQ(exitCodeOf({"uninstall"}, "other"), 1);
-    EXPECT_EQ(exitCodeOf({"status"}, "other"), 1);
+    EXPECT_EQ(exitCodeOf({"status"}, "other"), 3);
     EXPECT_TRUE(SystemProcess::isAlive(running));
     EXPECT_EQ(exitCodeOf({"quit"}), 0);
 }
 
-TEST_F(WatchdogTest, EndsAServerWhosePortIsTakenAndSparesThePortsHolder)
+TEST_F(WatchdogTest, WatchesAlsoWhileSomebodyElseHoldsItsPort)
 {
-    QTcpServer stranger;
-    ASSERT_TRUE(stranger.listen(QHostAddress::LocalHost, m_serverPort));
+    ASSERT_TRUE(m_portHolder.listen(QHostAddress::LocalHost, m_port));
     start();
     const ProcessRef running = server(1);
-    EXPECT_EQ(exitCodeOf({"status"}), 1);
+    EXPECT_TRUE(waitFor([&] { return exitCodeOf({"status"}) == 0; }));
+    EXPECT_FALSE(m_portHolder.waitForNewConnection()) << "no program of ours talks to it";
+    m_portHolder.close();
+    EXPECT_TRUE(waitFor([&] { return ask(krd::soap_call_KRD__Ping); }));
     EXPECT_EQ(exitCodeOf({"quit"}), 0);
     EXPECT_TRUE(m_watchdog.waitForFinished(60000));
     EXPECT_FALSE(SystemProcess::isAlive(running));
-    EXPECT_TRUE(log().contains("has sent SIGTERM")) << log().constData();
-    EXPECT_FALSE(stranger.waitForNewConnection());
 }
 
-TEST_F(WatchdogTest, WatchesAlsoWhileAConnectionUsesItsPort)
+TEST_F(WatchdogTest, AfterAnUpdateTheOldServerFinishesAndTheNewOneStarts)
 {
-    QTcpServer peer;
-    ASSERT_TRUE(peer.listen(QHostAddress::LocalHost));
-    QTcpSocket connection;
-    ASSERT_TRUE(connection.bind(QHostAddress::LocalHost, quint16(m_port), QAbstractSocket::DontShareAddress));
-    connection.connectToHost(QHostAddress::LocalHost, peer.serverPort());
-    ASSERT_TRUE(connection.waitForConnected() && peer.waitForNewConnection(1000));
+    write("behaviour", "slow");
     start();
-    const ProcessRef first = server(1);
-    SystemProcess::kill(first);
-    server(2);
-    EXPECT_EQ(exitCodeOf({}), 1) << "one is enough";
-    // The system keeps the port of whoever closes first.
-    delete peer.nextPendingConnection();
-    connection.waitForDisconnected();
-    EXPECT_TRUE(waitFor([&] { return ask(krd::soap_call_KRD__Ping); }));
-    EXPECT_EQ(starts(), 2);
+    const ProcessRef old = server(1);
+    m_watchdog.kill();
+    m_watchdog.waitForFinished();
+    const QString program = m_root.filePath("Nevaro_Service");
+    ASSERT_TRUE(QFile::rename(program, program + ".new") && QFile::copy(program + ".new", program));
+    ASSERT_TRUE(QFile::remove(program + ".new"));
+    start();
+    const ProcessRef next = server(2);
+    EXPECT_FALSE(SystemProcess::isAlive(old));
+    EXPECT_TRUE(SystemProcess::isAlive(next));
+    EXPECT_TRUE(log().contains("an update has replaced its program")) << log().constData();
+    EXPECT_FALSE(log().contains("unexpected problem")) << log().constData();
 }
 
 TEST_F(WatchdogTest, EndsOnASignalWhenTheServerHasLeft)

@@ -1,8 +1,6 @@
 #include "designer/connection/ostrel_connection.h"
 
 #include "corekit/text/name_text.h"
-#include "env/ports.h"
-#include "env/xml_values.h"
 #include "services/namespaces.h"
 #include "services/ostrelserviceH.h"
 #include "services/wire_text.h"
@@ -116,10 +114,7 @@ QFuture<Result> askThrough(SoapCaller &caller, Patience patience, Operation oper
     });
 }
 
-SoapCaller::Peer serverAs(const QString &clientName, const QString &password)
-{
-    return {ostrelservice::namespaces, "RootDesigner;" + clientName.toStdString(), password.toStdString()};
-}
+constexpr SoapCaller::Peer server{.namespaces = ostrelservice::namespaces, .service = "ostrelservice"};
 
 } // namespace
 
@@ -129,29 +124,9 @@ QFuture<Result> OstrelConnection::ask(Patience patience, Operation operation, Ar
     return askThrough<Result>(m_caller, patience, operation, arguments...);
 }
 
-OstrelConnection::OstrelConnection(const QString &clientName, const QString &password, quint16 port)
-    : m_caller(serverAs(clientName, password), port), m_statusCaller(serverAs(clientName, password), port)
-{
-}
+OstrelConnection::OstrelConnection() : m_caller(server), m_statusCaller(server) {}
 
 OstrelConnection::~OstrelConnection() = default;
-
-void OstrelConnection::setServerPort(quint16 port)
-{
-    m_caller.setPort(port);
-    m_statusCaller.setPort(port);
-}
-
-void OstrelConnection::followPortInForce()
-{
-    if (const quint16 port = ZECore::ports::inForce(ZECore::XMLValues::UP_IC_PICTORAPORT))
-        setServerPort(port);
-}
-
-quint16 OstrelConnection::serverPort() const
-{
-    return m_caller.port();
-}
 
 bool OstrelConnection::isRequestPending() const
 {
@@ -164,20 +139,9 @@ void OstrelConnection::abort()
     m_statusCaller.abort();
 }
 
-const QString OstrelConnection::loginRefused = QStringLiteral("Login refused");
-
 QFuture<QString> OstrelConnection::getServerStatus()
 {
-    return m_statusCaller.call<QString>(Patience::Poll, [](soap *context, const char *address) -> std::optional<QString> {
-        std::string status;
-        const int result = soap_call_ostrelservice__GetServerStatus(context, address, nullptr, status);
-        if (result == SOAP_OK)
-            return fromWire(status);
-        // The only fault that the caller can be blamed for, since the question has no arguments.
-        const char *const *code = soap_faultcode(context);
-        const bool isOurFault = context->fault && code && *code && std::strstr(*code, "Client");
-        return isOurFault ? std::optional(loginRefused) : std::nullopt;
-    });
+    return askThrough<QString>(m_statusCaller, Patience::Poll, soap_call_ostrelservice__GetServerStatus);
 }
 
 QFuture<QString> OstrelConnection::getUIXml()

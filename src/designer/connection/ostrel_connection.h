@@ -32,24 +32,15 @@ class OstrelConnection : public QObject
     Q_OBJECT
 
 public:
-    OstrelConnection(const QString &clientName, const QString &password, quint16 port);
+    OstrelConnection();
 
     // Cancels the futures that are still open.
     ~OstrelConnection() override;
-
-    void setServerPort(quint16 port);
-    quint16 serverPort() const;
-
-    // Changes to the port that the server published at its last start, if it ever did.
-    void followPortInForce();
 
     bool isRequestPending() const;
 
     // Ends the running calls at once.
     void abort();
-
-    // The answer to getServerStatus() when the server does not accept our password.
-    static const QString loginRefused;
 
     QFuture<QString> getServerStatus();
     QFuture<QString> getUIXml();

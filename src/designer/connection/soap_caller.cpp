@@ -1,5 +1,7 @@
 #include "designer/connection/soap_caller.h"
 
+#include "platform/installation.h"
+#include "services/local_socket.h"
 #include "services/soap_context.h"
 
 #include <sys/socket.h>
@@ -8,10 +10,10 @@
 // belong to a file.
 struct SocketHooks
 {
-    static SOAP_SOCKET open(soap *context, const char *address, const char *host, int port)
+    static SOAP_SOCKET open(soap *context, const char *, const char *, int)
     {
-        const SOAP_SOCKET socket = defaults()->fopen(context, address, host, port);
         SoapCaller &caller = of(context);
+        const SOAP_SOCKET socket = localSocket::connect(context, platform::serviceSocket(caller.m_peer.service));
         const std::lock_guard lock(caller.m_mutex);
         caller.m_socket = socket;
         if (caller.m_aborted && soap_valid_socket(socket))
@@ -36,28 +38,13 @@ struct SocketHooks
     static SoapCaller &of(soap *context) { return *static_cast<SoapCaller *>(context->user); }
 };
 
-SoapCaller::SoapCaller(Peer peer, quint16 port)
-    : m_peer(std::move(peer)), m_port(port), m_thread([this](const std::stop_token &stop) { work(stop); })
-{
-}
+SoapCaller::SoapCaller(Peer peer) : m_peer(peer), m_thread([this](const std::stop_token &stop) { work(stop); }) {}
 
 SoapCaller::~SoapCaller()
 {
     m_thread.request_stop();
     abort();
     m_thread.join();
-}
-
-void SoapCaller::setPort(quint16 port)
-{
-    const std::lock_guard lock(m_mutex);
-    m_port = port;
-}
-
-quint16 SoapCaller::port() const
-{
-    const std::lock_guard lock(m_mutex);
-    return m_port;
 }
 
 bool SoapCaller::isPending() const
@@ -91,7 +78,6 @@ void SoapCaller::work(const std::stop_token &stop)
 {
     while (!stop.stop_requested()) {
         Call call;
-        quint16 port;
         {
             std::unique_lock lock(m_mutex);
             if (!m_changed.wait(lock, stop, [this] { return !m_waiting.empty(); }) || stop.stop_requested())
@@ -100,9 +86,8 @@ void SoapCaller::work(const std::stop_token &stop)
             m_waiting.pop_front();
             m_running = true;
             m_aborted = false;
-            port = m_port;
         }
-        const Delivery deliver = make(call, port);
+        const Delivery deliver = make(call);
         {
             const std::lock_guard lock(m_mutex);
             m_running = false;
@@ -111,7 +96,7 @@ void SoapCaller::work(const std::stop_token &stop)
     }
 }
 
-SoapCaller::Delivery SoapCaller::make(const Call &call, quint16 port)
+SoapCaller::Delivery SoapCaller::make(const Call &call)
 {
     const SoapContext context = newSoapClient(m_peer.namespaces, int(call.patience));
     constexpr int connectSeconds = 3;
@@ -123,9 +108,5 @@ SoapCaller::Delivery SoapCaller::make(const Call &call, quint16 port)
     context->user = this;
     context->fopen = SocketHooks::open;
     context->fclosesocket = SocketHooks::close;
-    if (!m_peer.user.empty()) {
-        context->userid = m_peer.user.c_str();
-        context->passwd = m_peer.password.c_str();
-    }
-    return call.operation(context.get(), ("http://127.0.0.1:" + std::to_string(port)).c_str());
+    return call.operation(context.get(), "http://localhost");
 }

@@ -34,17 +34,16 @@ public:
     struct Peer
     {
         const Namespace *namespaces = nullptr;
-        std::string user;
-        std::string password;
+
+        // Its name in the folder of sockets.
+        const char *service = nullptr;
+
         bool unicode = true;
     };
-    SoapCaller(Peer peer, quint16 port);
+    explicit SoapCaller(Peer peer);
 
     // Aborts the running call and joins the thread.
     ~SoapCaller();
-
-    void setPort(quint16 port);
-    quint16 port() const;
 
     // True while a call runs or waits.
     bool isPending() const;
@@ -76,13 +75,12 @@ private:
     };
     void enqueue(Patience patience, Operation operation);
     void work(const std::stop_token &stop);
-    Delivery make(const Call &call, quint16 port);
+    Delivery make(const Call &call);
 
     const Peer m_peer;
     mutable std::mutex m_mutex;
     std::condition_variable_any m_changed;
     std::deque<Call> m_waiting;
-    quint16 m_port;
     bool m_running = false;
     bool m_aborted = false;
     int m_socket = -1;

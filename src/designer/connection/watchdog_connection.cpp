@@ -1,9 +1,7 @@
 #include "designer/connection/watchdog_connection.h"
 
 #include "env/env_manager.h"
-#include "env/ports.h"
-#include "env/xml_values.h"
-#include "platform/paths.h"
+#include "platform/installation.h"
 #include "platform/process.h"
 #include "services/krdH.h"
 #include "services/namespaces.h"
@@ -22,8 +20,7 @@ QFuture<bool> ask(SoapCaller &caller, Operation operation, Texts... texts)
 {
     return caller.call<bool>(Patience::Poll, [=](soap *context, const char *address) -> std::optional<bool> {
         int nothing = 0;
-        const std::string ownWatchdog = address + platform::installationUrlPath();
-        return operation(context, ownWatchdog.c_str(), nullptr, texts..., nothing) == SOAP_OK;
+        return operation(context, address, nullptr, texts..., nothing) == SOAP_OK;
     });
 }
 
@@ -34,12 +31,7 @@ std::string serverAsPeopleSeeIt()
 
 } // namespace
 
-WatchdogConnection::WatchdogConnection(quint16 port) : m_caller({krd::namespaces, {}, {}, false}, port) {}
-
-void WatchdogConnection::setPort(quint16 port)
-{
-    m_caller.setPort(port);
-}
+WatchdogConnection::WatchdogConnection() : m_caller({.namespaces = krd::namespaces, .service = "krd", .unicode = false}) {}
 
 QFuture<bool> WatchdogConnection::ping()
 {
@@ -69,34 +61,13 @@ QFuture<bool> WatchdogConnection::resetRestartCounts()
 QFuture<bool> WatchdogConnection::ensureRunning()
 {
     constexpr std::chrono::seconds startLimit(15);
+    constexpr int pauseBetweenPings = 250;
     if (const auto answer = co_await ping(); answer == true)
-        co_return true;
-    if (const auto answer = co_await findAtPortInForce(); answer == true)
         co_return true;
     const QString program = QCoreApplication::applicationDirPath() + u"/NevaroWatchdog"_s;
-    if (!SystemProcess::startDetached(program, {u"standalone"_s}))
+    if (!platform::isOurInstallation() || !SystemProcess::startDetached(program, {u"standalone"_s}))
         co_return false;
-    const auto answers = co_await awaitAnswer(startLimit);
-    co_return answers == true;
-}
-
-QFuture<bool> WatchdogConnection::findAtPortInForce()
-{
-    const quint16 own = m_caller.port();
-    const quint16 inForce = ZECore::ports::inForce(ZECore::XMLValues::UP_IC_WATCHDOGPORT);
-    if (inForce == 0 || inForce == own)
-        co_return false;
-    setPort(inForce);
-    if (const auto answer = co_await ping(); answer == true)
-        co_return true;
-    setPort(own);
-    co_return false;
-}
-
-QFuture<bool> WatchdogConnection::awaitAnswer(std::chrono::seconds limit)
-{
-    constexpr int pauseBetweenPings = 250;
-    for (const QDeadlineTimer deadline(limit); !deadline.hasExpired();) {
+    for (const QDeadlineTimer deadline(startLimit); !deadline.hasExpired();) {
         co_await GuiLib::pause(pauseBetweenPings);
         if (const auto answer = co_await ping(); answer == true)
             co_return true;

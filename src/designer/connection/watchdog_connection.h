@@ -11,9 +11,8 @@ class WatchdogConnection : public QObject
     Q_OBJECT
 
 public:
-    explicit WatchdogConnection(quint16 port);
+    WatchdogConnection();
 
-    void setPort(quint16 port);
     QFuture<bool> ping();
 
     // Tells the watchdog to leave the server alone.
@@ -23,15 +22,10 @@ public:
     QFuture<bool> restartWatchedProcesses();
     QFuture<bool> resetRestartCounts();
 
-    // Starts the watchdog when it does not answer, and waits up to 15 s for it.
+    // Starts the watchdog when it does not answer, and waits up to 15 s for it. In an installation of somebody else it starts
+    // nothing.
     QFuture<bool> ensureRunning();
 
-    // Pings until the watchdog answers or the time is over.
-    QFuture<bool> awaitAnswer(std::chrono::seconds limit);
-
 private:
-    // This user's settings name an old port when somebody else has changed it since.
-    QFuture<bool> findAtPortInForce();
-
     SoapCaller m_caller;
 };

@@ -6,9 +6,7 @@
 #include "designer/shell/preferences_dialog.h"
 #include "designer/shell/server_checks.h"
 #include "designer/users/users_pane.h"
-#include "designer/widgets/designer_settings.h"
 #include "env/env_manager.h"
-#include "env/ports.h"
 #include "env/xml_values.h"
 
 using ZECore::EnvManager, ZECore::XMLValues;
@@ -18,7 +16,6 @@ namespace Pictora {
 namespace {
 
 constexpr int stoppingPollMilliseconds = 200;
-constexpr std::chrono::seconds watchdogMoveLimit(5);
 
 } // namespace
 
@@ -51,15 +48,13 @@ QFuture<void> PreferencesCommand::run()
         else
             dialog->showRefusal(tr("%1 does not answer.").arg(EnvManager::displayServerName()));
     }
-    co_await putInForce(dialog->preferences());
+    putInForce(dialog->preferences());
 }
 
-QFuture<void> PreferencesCommand::putInForce(Preferences preferences)
+void PreferencesCommand::putInForce(const Preferences &preferences)
 {
     if (!preferences.store())
         GuiLib::tell(tr("User preferences"), tr("The password of the FTP proxy can't be stored safely, so it is not stored."));
-    if (const Preference *port = preferences.find(XMLValues::UP_IC_WATCHDOGPORT); port && port->isChanged())
-        co_await followWatchdog(preferences);
     m_window.elementsPane().refresh();
     const QString product = EnvManager::displayName();
     if (preferences.needsOurRestart())
@@ -67,28 +62,6 @@ QFuture<void> PreferencesCommand::putInForce(Preferences preferences)
                      tr("You must restart %1 before the new settings will take effect.").arg(product));
     else if (preferences.movesData() || preferences.needsServerRestart())
         restartServer(preferences);
-}
-
-// The watchdog moves to a new port by itself. When another program has taken that port meanwhile, the old one is put back, since
-// no later watchdog could start.
-QFuture<void> PreferencesCommand::followWatchdog(Preferences preferences)
-{
-    const QString key = XMLValues::UP_IC_WATCHDOGPORT;
-    const Preference port = *preferences.find(key);
-    const quint16 wanted = port.definition.value.toUShort();
-    const ZECore::Lease hold = m_workspace.dialog.hold(tr("saving preferences"));
-    m_workspace.watchdog.setPort(wanted);
-    const auto hasMoved = co_await m_workspace.watchdog.awaitAnswer(watchdogMoveLimit);
-    // While the port is free, no watchdog is running, and the next one can take it.
-    if (hasMoved == true || ZECore::ports::isFree(wanted))
-        co_return;
-    const quint16 worked = port.before.toUShort();
-    GuiLib::writeDesignerSetting(key, worked);
-    m_workspace.watchdog.setPort(worked);
-    QStringList details{ServerChecks::tr("%1: %2 instead of %3").arg(port.definition.name).arg(worked).arg(wanted)};
-    if (const auto isTaken = co_await putBack(key, port.before); isTaken != true)
-        details << tr("%1 does not answer.").arg(EnvManager::displayServerName());
-    ServerChecks::tellFallback(EnvManager::displayWatchdogName(), details);
 }
 
 QFuture<void> PreferencesCommand::restartServer(Preferences preferences)

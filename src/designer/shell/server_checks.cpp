@@ -50,15 +50,11 @@ void ServerChecks::checkPorts(const QString &serverSettings)
         fallbacks << tr("%1: %2 instead of %3").arg(port->definition.name).arg(inForce).arg(wanted);
     }
     if (!fallbacks.isEmpty())
-        tellFallback(EnvManager::displayServerName(), fallbacks);
-}
-
-void ServerChecks::tellFallback(const QString &program, const QStringList &ports)
-{
-    GuiLib::tell(tr("Port not changed"),
-                 tr("%1 does not use the port that was chosen here. It could not be opened, or another designer has changed it.")
-                     .arg(program),
-                 ports);
+        GuiLib::tell(
+            tr("Port not changed"),
+            tr("%1 does not use the port that was chosen here. It could not be opened, or another designer has changed it.")
+                .arg(EnvManager::displayServerName()),
+            fallbacks);
 }
 
 void ServerChecks::checkDataRoot(const QString &serverSettings)

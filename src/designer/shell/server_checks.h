@@ -17,9 +17,6 @@ public:
     // Tells of each port that the server could not open, and takes the one that it fell back to into our settings.
     void checkPorts(const QString &serverSettings);
 
-    // Tells that the program goes on with its old ports, which are given one a line.
-    static void tellFallback(const QString &program, const QStringList &ports);
-
     // Tells when the server was started to move its data, but has left them where they were.
     static void checkDataRoot(const QString &serverSettings);
 

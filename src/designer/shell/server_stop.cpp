@@ -77,7 +77,6 @@ QFuture<bool> ServerStop::restartServer(QString why)
         co_await GuiLib::pause(statusPause);
         // This is read before the status, because the old server answers until it exits.
         const bool isReplaced = serverProcess() != before;
-        m_connection.followPortInForce();
         const auto status = co_await m_connection.getServerStatus();
         heard(status, before);
         isBack = isReplaced && status == XMLValues::SERVERRUNNING;

@@ -58,7 +58,6 @@ QFuture<void> ServerWatch::look()
     m_isAsking = false;
     if (!m_timer->isActive())
         co_return;
-    m_isRefused = status == OstrelConnection::loginRefused;
     if (status == ZECore::XMLValues::SERVERRUNNING)
         answered();
     else
@@ -80,7 +79,6 @@ void ServerWatch::answered()
 
 void ServerWatch::silent(const QDateTime &since)
 {
-    m_connection.followPortInForce(); // the server may have been started again, on another port
     if (m_state == Connected) {
         m_state = Waiting;
         m_lostAt = since;
@@ -93,13 +91,6 @@ void ServerWatch::silent(const QDateTime &since)
     emit connectedChanged(false);
 }
 
-QString ServerWatch::refusalText()
-{
-    return tr("%1 is running, but it does not accept the password of %2. The password may have been changed, or you may not be "
-              "allowed to read it.\n\nJobs are processed as before. Start %2 again when the password is right.")
-        .arg(EnvManager::displayServerName(), EnvManager::displayDesignerName());
-}
-
 void ServerWatch::showNotice()
 {
     if (m_state != Lost || m_notice)
@@ -108,8 +99,7 @@ void ServerWatch::showNotice()
     const QString lost = tr("%1 has lost connection to %2.\nIt is likely that jobs are no longer being processed.\n\n"
                             "Restart %3 manually or wait until the watchdog\nstarts %2 automatically")
                              .arg(EnvManager::displayDesignerName(), EnvManager::displayServerName(), product);
-    const QString text = m_isRefused ? refusalText() : lost;
-    m_notice = GuiLib::messageBox(QMessageBox::Warning, tr("%1 notification").arg(product), text);
+    m_notice = GuiLib::messageBox(QMessageBox::Warning, tr("%1 notification").arg(product), lost);
     m_notice->setObjectName(u"connectionLost"_s);
     const QPushButton *again = m_notice->addButton(tr("Try again"), QMessageBox::AcceptRole);
     // After Close, the notice stays away until the connection is lost again.

@@ -27,9 +27,6 @@ public:
 
     bool isConnected() const { return m_state != Lost; }
 
-    // Why nothing can be done with a server that does not accept our password.
-    static QString refusalText();
-
 signals:
     void connectedChanged(bool connected);
 
@@ -54,7 +51,6 @@ private:
 
     QPointer<QMessageBox> m_notice;
     bool m_isAsking = false;
-    bool m_isRefused = false;
 };
 
 } // namespace Pictora

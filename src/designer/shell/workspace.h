@@ -14,8 +14,7 @@ namespace Pictora {
 // What there is once in the program, in the order in which it is made. Panes and commands work with it.
 struct Workspace
 {
-    // A port of 0 is taken from the settings.
-    Workspace(quint16 serverPort, quint16 watchdogPort);
+    Workspace();
 
     OstrelConnection connection;
     WatchdogConnection watchdog;

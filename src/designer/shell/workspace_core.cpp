@@ -6,6 +6,7 @@
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"
+#include "platform/installation.h"
 
 #include <QFileInfo>
 
@@ -18,9 +19,6 @@ namespace Pictora {
 namespace {
 
 constexpr int pauseBetweenTries = 300;
-
-// A server that is just starting may still announce the port of another one.
-constexpr int mostRefusals = 20;
 
 const QString sequenceStart = u"message.startimportsequence"_s;
 const QString sequenceEnd = u"message.endimportsequence"_s;
@@ -37,9 +35,8 @@ QStringList packagesIn(const QStringList &paths)
 
 } // namespace
 
-WorkspaceCore::WorkspaceCore(const Options &options)
-    : m_workspace(options.serverPort, options.watchdogPort), m_window(m_workspace), m_actions(m_workspace, m_window),
-      m_pendingImports(packagesIn(options.files))
+WorkspaceCore::WorkspaceCore(const QStringList &files)
+    : m_window(m_workspace), m_actions(m_workspace, m_window), m_pendingImports(packagesIn(files))
 {
     GuiLib::setMainWindow(&m_window);
     m_window.restorePlacement();
@@ -65,8 +62,10 @@ QFuture<bool> WorkspaceCore::startUp()
     const auto reached = co_await reachServer();
     if (reached != true) {
         const QString failure = tr("Failed to start %1 service. %1 cannot continue.");
-        const QString reason = m_refusal.isEmpty() ? failure : m_refusal;
-        co_await explain(reason);
+        const QString stopped = tr(
+            "The %1 service is stopped, or it is not open to you. You can't start it, because it belongs to another user of this "
+            "machine.\n\nAsk an administrator. Who has just been added to the service's group has to log in again.");
+        co_await explain(platform::isOurInstallation() ? failure : stopped);
         co_return false;
     }
     m_window.setViewMode(ViewMode::current());
@@ -97,7 +96,7 @@ QFuture<void> WorkspaceCore::explain(QString trouble)
     co_await GuiLib::ask(message);
 }
 
-// Waits as long as the user likes. The server publishes its port while it starts.
+// Waits as long as the user likes.
 QFuture<bool> WorkspaceCore::reachServer()
 {
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("waiting for server start up"));
@@ -105,17 +104,10 @@ QFuture<bool> WorkspaceCore::reachServer()
     // A watchdog that has given the server up would never start it again.
     if (watched)
         co_await m_workspace.watchdog.resetRestartCounts();
-    int refusals = 0;
     while (watched && !m_workspace.dialog.wasCancelled()) {
         const auto status = co_await m_workspace.connection.getServerStatus();
         if (status == XMLValues::SERVERRUNNING)
             co_return true;
-        refusals = status == OstrelConnection::loginRefused || status == XMLValues::INCORRECTSERVER ? refusals + 1 : 0;
-        if (refusals == mostRefusals) {
-            m_refusal = status == XMLValues::INCORRECTSERVER ? *status : ServerWatch::refusalText();
-            co_return false;
-        }
-        m_workspace.connection.followPortInForce();
         co_await GuiLib::pause(pauseBetweenTries);
         // The watchdog that answered may have been about to end.
         if (!status)
@@ -236,14 +228,16 @@ QFuture<bool> WorkspaceCore::leaveUnsaved()
     co_return answer == 0;
 }
 
-// Without an active flow the server is stopped. Otherwise the user or the stored choice decides.
+// Without an active flow the server is stopped. Otherwise the user or the stored choice decides. A service that she could not
+// start again is only stopped when she says so now.
 QFuture<bool> WorkspaceCore::leaveServer()
 {
     if (m_isStarting)
         // The states of the flows are not known yet, so the server keeps running.
         co_return true;
     enum { Keep, Stop, Stay };
-    int choice = Stop;
+    const bool canStartAgain = platform::isOurInstallation();
+    int choice = canStartAgain ? Stop : Keep;
     if (const auto isActive = co_await m_workspace.activation.isAnyFlowActiveNow(); isActive == true) {
         const bool isRunning = m_workspace.watch.isConnected();
         GuiLib::Question question;
@@ -252,7 +246,9 @@ QFuture<bool> WorkspaceCore::leaveServer()
                                    : tr("Do you want %1 to start processing flows after %2 exits?"))
                             .arg(EnvManager::displayServerName(), EnvManager::displayName());
         question.buttons << tr("&Yes") << tr("&No") << tr("&Cancel");
-        question.dontAskKey = XMLValues::UP_UI_WHENEXIT;
+        if (!canStartAgain)
+            question.text += u"\n\n"_s + tr("Only an administrator can start it again.");
+        question.dontAskKey = canStartAgain ? XMLValues::UP_UI_WHENEXIT : QString();
         question.dontAskValues << u"Ensure processing is started"_s << u"Ensure processing is stopped"_s << QString();
         choice = (co_await GuiLib::ask(question)).value_or(Stay);
     }
@@ -263,7 +259,7 @@ QFuture<bool> WorkspaceCore::leaveServer()
     const auto watched = co_await m_workspace.watchdog.ensureRunning();
     if (watched == true)
         co_await m_workspace.watchdog.resetRestartCounts();
-    else if (!m_workspace.watch.isConnected())
+    else if (canStartAgain && !m_workspace.watch.isConnected())
         co_await explain(tr("Failed to start %1 service."));
     co_return true;
 }

@@ -11,18 +11,8 @@ class WorkspaceCore : public QObject
     Q_OBJECT
 
 public:
-    struct Options
-    {
-        // The packages to import.
-        QStringList files;
-
-        // A port of 0 is taken from the settings.
-        quint16 serverPort = 0;
-        quint16 watchdogPort = 0;
-    };
-
-    // Tests make one just as main() does.
-    explicit WorkspaceCore(const Options &options);
+    // Tests make one just as main() does. Packages among the files are imported.
+    explicit WorkspaceCore(const QStringList &files = {});
 
     ~WorkspaceCore() override;
 
@@ -61,9 +51,6 @@ private:
     WorkspaceWindow m_window;
     WorkspaceActions m_actions;
     QStringList m_pendingImports;
-
-    // Why the server that answers cannot be used.
-    QString m_refusal;
 
     int m_openSequences = 0;
     bool m_isStarting = true;

@@ -4,6 +4,7 @@
 #include "env/env_manager.h"
 #include "server/designer_service/designer_service.h"
 #include "server/settings/ostrel_settings.h"
+#include "services/local_socket.h"
 
 #include <openssl/crypto.h>
 #include <stdsoap2.h>
@@ -36,13 +37,15 @@ bool knowsLogin(const soap *context, const SettingsValues &settings)
 
 bool isOurDesigner(const soap *context)
 {
+    if (localSocket::isOne(context->socket))
+        return true;
     const QStringList parts = userParts(context);
     return parts.size() == 2 && parts[1].compare(EnvManager::builtInName(), Qt::CaseInsensitive) == 0;
 }
 
 bool isLoggedIn(const soap *context, const SettingsValues &settings)
 {
-    return isOurDesigner(context) && knowsLogin(context, settings);
+    return localSocket::isOne(context->socket) || (isOurDesigner(context) && knowsLogin(context, settings));
 }
 
 int designerCall(soap *context, const std::function<void(DesignerCall &)> &handler)

@@ -15,10 +15,10 @@ struct DesignerCall
     RequestManager &requests;
 };
 
-// Runs the handler when the caller is a designer that is logged in. Everybody else gets a refusal.
+// Runs the handler when the caller is on the socket or is logged in. Everybody else gets a refusal.
 int designerCall(soap *, const std::function<void(DesignerCall &)> &handler);
 
-// Checks only the name of the calling application.
+// On a port this checks only the name of the calling application.
 bool isOurDesigner(const soap *);
 
 bool isLoggedIn(const soap *, const SettingsValues &);

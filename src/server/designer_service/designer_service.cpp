@@ -1,6 +1,7 @@
 #include "server/designer_service/designer_service.h"
 
 #include "corekit/log/log_message.h"
+#include "platform/installation.h"
 #include "server/designer_service/designer_call.h"
 #include "server/settings/ostrel_settings.h"
 #include "services/namespaces.h"
@@ -17,39 +18,43 @@ DesignerService::DesignerService(ServerParts &server) : m_server(server), m_requ
 // Logins and flows with their passwords travel in the clear, so they never leave this machine.
 bool DesignerService::start(int port)
 {
-    m_listener = std::make_unique<SoapListener>(SoapService{
-        .address = "127.0.0.1",
-        .port = port,
-        .namespaces = ostrelservice::namespaces,
-        .serve = ostrelservice::soap_serve,
-        .prepare =
-            [this](soap *context) {
-                context->user = this;
-                context->recv_maxlength = longestDesignerRequest;
-                return true;
-            },
-        .checkLogin =
-            [this](soap *context, std::stop_token) {
-                return isLoggedIn(context, *m_server.settings.values()) ? std::optional<std::string>("") : std::nullopt;
-            },
-        .editXml =
-            [](soap *, std::string &xml) {
-                splitLongReferences(xml);
-                return SOAP_OK;
-            },
-        .report = [](const std::string &text) { log_assert(QString::fromStdString(text), "DesignerService"); }});
-    if (!m_listener->start())
+    m_socketListener = listen({.socket = platform::serviceSocket("ostrelservice")});
+    m_portListener = listen({.address = "127.0.0.1", .port = port});
+    if (this->port() == 0)
         return false;
-    log_debug(u"Started listening port %1 for Designer requests"_s.arg(m_listener->port()), "DesignerService::start");
+    log_debug(u"Started listening port %1 for Designer requests"_s.arg(this->port()), "DesignerService::start");
     return true;
+}
+
+std::unique_ptr<SoapListener> DesignerService::listen(SoapService service)
+{
+    service.namespaces = ostrelservice::namespaces;
+    service.serve = ostrelservice::soap_serve;
+    service.prepare = [this](soap *context) {
+        context->user = this;
+        context->recv_maxlength = longestDesignerRequest;
+        return true;
+    };
+    service.checkLogin = [this](soap *context, std::stop_token) {
+        return isLoggedIn(context, *m_server.settings.values()) ? std::optional<std::string>("") : std::nullopt;
+    };
+    service.editXml = [](soap *, std::string &xml) {
+        splitLongReferences(xml);
+        return SOAP_OK;
+    };
+    service.report = [](const std::string &text) { log_assert(QString::fromStdString(text), "DesignerService"); };
+    auto listener = std::make_unique<SoapListener>(std::move(service));
+    listener->start();
+    return listener;
 }
 
 int DesignerService::port() const
 {
-    return m_listener ? m_listener->port() : 0;
+    return m_portListener ? m_portListener->port() : 0;
 }
 
 void DesignerService::stop()
 {
-    m_listener.reset();
+    m_socketListener.reset();
+    m_portListener.reset();
 }

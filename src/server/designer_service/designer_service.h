@@ -6,14 +6,17 @@
 
 #include <memory>
 
-// Answers the designer's calls, each in a thread of its own. Only a designer that knows the configured login gets answers.
+// Answers the designer's calls, each in a thread of its own. Designers use the socket. Programs of others may use the port
+// instead, where they need the configured login, and have places of their own.
 class DesignerService
 {
 public:
     explicit DesignerService(ServerParts &);
-    [[nodiscard]] bool start(int port);
 
-    // The port in use.
+    // False while the port can't be opened. The socket and the port are opened as soon as they can be.
+    bool start(int port);
+
+    // The port in use. 0 while there is none.
     int port() const;
 
     void stop();
@@ -22,7 +25,10 @@ public:
     DesignerCall call() { return {m_server, m_requests}; }
 
 private:
+    std::unique_ptr<SoapListener> listen(SoapService service);
+
     ServerParts &m_server;
     RequestManager m_requests;
-    std::unique_ptr<SoapListener> m_listener;
+    std::unique_ptr<SoapListener> m_socketListener;
+    std::unique_ptr<SoapListener> m_portListener;
 };

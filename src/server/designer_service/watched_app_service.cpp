@@ -2,9 +2,11 @@
 
 #include "corekit/log/log_interface.h"
 #include "env/xml_values.h"
+#include "platform/installation.h"
 #include "platform/local_peer.h"
 #include "server/requests/server_parts.h"
 #include "services/krpH.h"
+#include "services/local_socket.h"
 #include "services/namespaces.h"
 
 using namespace Qt::StringLiterals;
@@ -35,34 +37,35 @@ int KRP__Quit(soap *context, int &outNoReturnValue)
 
 WatchedAppService::WatchedAppService(ServerParts &server) : m_server(server) {}
 
-bool WatchedAppService::start(int wantedPort)
+bool WatchedAppService::start(int port)
 {
-    m_listener = std::make_unique<SoapListener>(
-        SoapService{.address = "127.0.0.1",
-                    .port = wantedPort,
-                    .namespaces = krp::namespaces,
-                    .serve = krp::soap_serve,
-                    .connections = mostWatchdogConnections,
-                    .seconds = watchdogSilenceSeconds,
-                    .prepare =
-                        [this](soap *context) {
-                            context->user = &m_server;
-                            context->recv_maxlength = longestWatchdogRequest;
-                            return platform::isOurPeer(context->socket);
-                        },
-                    .report = [](const std::string &text) { log_debug(QString::fromStdString(text), "WatchedAppService"); }});
-    if (!m_listener->start())
+    m_socketListener = listen({.socket = platform::serviceSocket("krp")});
+    m_portListener = listen({.address = "127.0.0.1", .port = port});
+    if (m_portListener->port() == 0)
         return false;
-    log_debug(u"Started listening port %1 for Watchdog requests"_s.arg(port()), "WatchedAppService::start");
+    log_debug(u"Started listening port %1 for Watchdog requests"_s.arg(port), "WatchedAppService::start");
     return true;
 }
 
-int WatchedAppService::port() const
+std::unique_ptr<SoapListener> WatchedAppService::listen(SoapService service)
 {
-    return m_listener ? m_listener->port() : 0;
+    service.namespaces = krp::namespaces;
+    service.serve = krp::soap_serve;
+    service.connections = mostWatchdogConnections;
+    service.seconds = watchdogSilenceSeconds;
+    service.prepare = [this](soap *context) {
+        context->user = &m_server;
+        context->recv_maxlength = longestWatchdogRequest;
+        return localSocket::isOne(context->socket) || platform::isOurPeer(context->socket);
+    };
+    service.report = [](const std::string &text) { log_debug(QString::fromStdString(text), "WatchedAppService"); };
+    auto listener = std::make_unique<SoapListener>(std::move(service));
+    listener->start();
+    return listener;
 }
 
 void WatchedAppService::stop()
 {
-    m_listener.reset();
+    m_socketListener.reset();
+    m_portListener.reset();
 }

@@ -1,4 +1,5 @@
 #include "env/env_manager.h"
+#include "platform/installation.h"
 #include "platform/number_format.h"
 #include "platform/service.h"
 #include "platform/settings_store.h"
@@ -85,12 +86,19 @@ int main(int argc, char **argv)
     // By itself the C library makes eight times as many heaps, and each keeps the most that a thread has ever needed.
     mallopt(M_ARENA_MAX, int(std::thread::hardware_concurrency()));
     ::umask(groupMayWrite);
+    if (!platform::enterInstallation())
+        return 1;
+    platform::keepCapabilities();
     // Whoever reads our output may close the pipe.
     std::signal(SIGPIPE, SIG_IGN);
     nameTimeZone();
     QCoreApplication application(argc, argv);
     platform::keepDecimalPoint();
     EnvManager::initialize(u"Customization.xml"_s);
+    if (!platform::isOurInstallation()) {
+        reportToSystem(u"This installation belongs to another user, and only that user can start its server"_s);
+        return 1;
+    }
     const QString machineFolder = platform::specialFolderPath(platform::SpecialFolder::MachineData);
     platform::SingleInstance instance(EnvManager::getServiceName(), machineFolder + u'/' + EnvManager::storageCompany());
     if (instance.isRunning())

@@ -16,6 +16,8 @@
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "platform/files.h"
+#include "platform/installation.h"
+#include "platform/paths.h"
 #include "scripthost/base_entries_manager.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/plugin_loader.h"
@@ -211,7 +213,7 @@ bool OstrelServer::startWork()
     return true;
 }
 
-// A port that is taken is an error in the log; the server works on.
+// A port that is taken is an error in the log, and the service opens it as soon as it is free. Our own programs don't need it.
 void OstrelServer::startServices()
 {
     const auto values = m_settings.values();
@@ -261,8 +263,9 @@ void OstrelServer::emptyTemporaryFolder()
             report(LogType::Warning, u"Failed to remove file '%1'"_s, folder);
         return;
     }
-    if (!QDir().mkpath(folder))
+    if (!platform::makeClosedFolder(folder))
         report(LogType::Error, u"Folder '%1' can't be created"_s, folder);
+    platform::shareWithMembers(folder);
     const QString pattern = QFileInfo(folder).fileName() + u".old-*"_s;
     std::thread([parent = QFileInfo(folder).path(), pattern] {
         for (const QFileInfo &left : QDir(parent).entryInfoList({pattern}, QDir::Dirs))

@@ -110,11 +110,11 @@ bool RemoteService::start(int port, bool secure)
                               std::string_view content) { return RemoteCall::of(context).continueUpload(content); },
         .endAttachment = [](soap *context) { RemoteCall::of(context).endUpload(); },
         .finishWork = [this] { waitForUploads(); }});
-    if (!m_listener->start()) {
+    // It is opened as soon as it is free.
+    if (m_listener->start())
+        log_debug(u"Started listening port %1 for a client requests"_s.arg(port), "RemoteService::start");
+    else
         Logging::instance().log(LogType::Error, u"Port %1 for clients can't be opened"_s, QString::number(port));
-        return false;
-    }
-    log_debug(u"Started listening port %1 for a client requests"_s.arg(port), "RemoteService::start");
     if (!secure)
         Logging::instance().log(LogType::Warning,
                                 u"Secure communication is off: the passwords and jobs of clients travel unencrypted on port %1"_s,

@@ -17,7 +17,7 @@ public:
     explicit RemoteService(RemoteParts &parts);
 
     // With `secure` only TLS clients with a certificate of our authority are served, without it only plain HTTP. When TLS can't
-    // be set up or the port can't be opened, an error is logged and nobody is served.
+    // be set up, an error is logged and nobody is served.
     [[nodiscard]] bool start(int port, bool secure);
 
     // Gives running calls a few seconds, and waits for the uploads that are being placed however long that takes.

@@ -36,8 +36,7 @@ class Canvas
 {
 public:
     explicit Canvas(const std::shared_ptr<ZECore::Flow> &flow)
-        : server({flow}), connection(u"Nevaro"_s, {}, server.port()), view(server.flow(u"1"_s), {}, connection),
-          area(shown, catalogue, connection)
+        : server({flow}), view(server.flow(u"1"_s), {}, connection), area(shown, catalogue, connection)
     {
         area.resize(1000, 600);
         area.show();

@@ -196,7 +196,7 @@ TEST(Undo, EveryStepComesBackAsItWas)
     const int edits = qEnvironmentVariableIntValue("NEVARO_EDITS") ?: 70;
     for (quint32 seed = 1; seed <= 3; ++seed) {
         StandIn server(exampleFlows());
-        OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+        OstrelConnection connection;
         FlowView view(server.flow(u"1"_s), {}, connection);
         view.scene();
         Player player(view, seed);
@@ -238,7 +238,7 @@ TEST(Undo, EveryStepComesBackAsItWas)
 TEST(Undo, StepsThatJoinKeepTheFoldersMadeBetweenThem)
 {
     StandIn server({twoFolders(u"Jobs"_s)});
-    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    OstrelConnection connection;
     FlowView view(server.flow(u"1"_s), {}, connection);
     view.select({view.flow()->getFlowObjects().first().getId()});
     QStringList made;
@@ -259,7 +259,7 @@ TEST(Undo, AScriptPackageBringsItsFieldsAndTakesThemAlong)
 </ElementFields><ConnectionFields><Sorted Type="bool" Editor="inline">Yes</Sorted></ConnectionFields></Object>)"_s;
     ASSERT_TRUE(ZECore::ScriptPackageManager::create(package, declaration, u"function jobArrived(s, job) {}"_s, true, {}));
     StandIn server({twoFolders(u"Jobs"_s)});
-    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    OstrelConnection connection;
     FlowView view(server.flow(u"1"_s), {}, connection);
     const QString id = edits::addElement(view, u"ScriptElement"_s, {64, 256});
     const auto limit = [&] { return view.flow()->getFlowObject(id).getFieldAsString(u"Limit"_s); };

@@ -2,8 +2,6 @@
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/connection/watchdog_connection.h"
 #include "designer/stand_in/stand_in.h"
-#include "env/ports.h"
-#include "env/xml_values.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -55,7 +53,7 @@ private:
 TEST(Connection, AnswersInTheOrderOfAsking)
 {
     StandIn server;
-    OstrelConnection connection(u"Nevaro"_s, u"secret"_s, server.port());
+    OstrelConnection connection;
     const auto id = connection.getUniqueId();
     const auto scan = connection.scanNow(u"12"_s, u"3 \u00fc\x01"_s);
     EXPECT_EQ(answerOf(id), u"1"_s);
@@ -68,7 +66,7 @@ TEST(Connection, CancelEndsACallThatIsNeverAnswered)
 {
     StandIn server;
     server.swallow(u"RemoveFlow"_s);
-    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    OstrelConnection connection;
     const auto removal = connection.removeFlow(u"1"_s);
     const auto next = connection.stopFlow(u"1"_s);
     const auto poll = connection.getProgressInfo();
@@ -87,13 +85,13 @@ TEST(Connection, ASilentOrMissingServerEndsWithTheConnection)
     server.swallow(u"GetUIXml"_s);
     QFuture<QString> open;
     {
-        OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+        OstrelConnection connection;
         open = connection.getUIXml();
         ASSERT_TRUE(waitFor([&] { return server.wasAsked(u"GetUIXml"_s); }));
     }
     EXPECT_TRUE(open.isFinished() && open.isCanceled());
     server.stopListening();
-    OstrelConnection nobody(u"Nevaro"_s, {}, server.port());
+    OstrelConnection nobody;
     EXPECT_FALSE(answerOf(nobody.getServerStatus()));
 }
 
@@ -101,7 +99,7 @@ TEST(Connection, RequestsEndWithASilentServer)
 {
     StandIn server;
     server.swallow(u"SendDesignerRequest"_s);
-    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    OstrelConnection connection;
     ServerOperationDialog dialog(connection);
     auto requests = std::make_unique<RequestCollector>(connection, dialog);
     requests->saveMessage(u"lost"_s, {});
@@ -115,24 +113,15 @@ TEST(Connection, RequestsEndWithASilentServer)
 TEST(Connection, WatchdogAnswersItsOrders)
 {
     StandIn server;
-    WatchdogConnection watchdog(server.watchdogPort());
+    WatchdogConnection watchdog;
     EXPECT_EQ(answerOf(watchdog.ensureRunning()), true);
     EXPECT_EQ(answerOf(watchdog.restartWatchedProcesses()), true);
     EXPECT_EQ(server.asked(), (QStringList{u"Ping"_s, u"RestartWatchedProcesses"_s}));
 }
 
-TEST(Connection, FindsAWatchdogWhosePortSomebodyElseHasChanged)
-{
-    StandIn server;
-    ZECore::ports::publish(ZECore::XMLValues::UP_IC_WATCHDOGPORT, server.watchdogPort());
-    WatchdogConnection watchdog(1);
-    EXPECT_EQ(answerOf(watchdog.ensureRunning()), true);
-    EXPECT_EQ(answerOf(watchdog.ping()), true);
-}
-
 TEST(ServerOperation, KeepsClicksFromAllButDialogs)
 {
-    OstrelConnection nobody(u"Nevaro"_s, {}, 1);
+    OstrelConnection nobody;
     ServerOperationDialog dialog(nobody);
     QPushButton button;
     bool isClicked = false;
@@ -156,7 +145,7 @@ TEST(ServerOperation, KeepsClicksFromAllButDialogs)
 
 TEST(ServerOperation, OffersCancelUntilTheLastRequestIsDone)
 {
-    OstrelConnection nobody(u"Nevaro"_s, {}, 1);
+    OstrelConnection nobody;
     ServerOperationDialog dialog(nobody);
     OneAfterTheOther requests(nobody, dialog);
     const auto answers = requests.importFlows({u"a.sflow"_s, u"b.sflow"_s});

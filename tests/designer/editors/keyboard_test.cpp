@@ -268,7 +268,7 @@ TEST(Keyboard, LeadsThroughTheWizard)
 TEST(Keyboard, ReachesAllOfThePanes)
 {
     StandIn server(exampleFlows());
-    Designer designer(server.port(), server.watchdogPort());
+    Designer designer;
     ASSERT_TRUE(designer.start());
     for (const QString &view :
          {u"designViewAction"_s, u"testViewAction"_s, u"runViewAction"_s, u"messagesViewAction"_s, u"statisticsViewAction"_s}) {

@@ -36,7 +36,7 @@ struct ToolBox
     }
 
     ElementCatalogue catalogue;
-    OstrelConnection connection{u"Nevaro"_s, {}, 1};
+    OstrelConnection connection;
     ServerOperationDialog dialog{connection};
     ElementsPane pane{catalogue, connection, dialog};
 };

@@ -43,10 +43,7 @@ void renameElsewhere(StandIn &server, const QString &id, const QString &name)
 
 struct Exchange
 {
-    Exchange() : server({twoFolders(u"A"_s), twoFolders(u"B"_s)}), designer(server.port(), server.watchdogPort())
-    {
-        EXPECT_TRUE(designer.start());
-    }
+    Exchange() : server({twoFolders(u"A"_s), twoFolders(u"B"_s)}) { EXPECT_TRUE(designer.start()); }
     FlowExchange &exchange() { return designer.core().workspace().exchange; }
     QString id(const QString &name) { return designer.flow(name)->flowId(); }
     void finish(QFuture<void> work)
@@ -85,7 +82,7 @@ TEST(FlowExchange, ExportsWhatIsShownAndImportsItAgain)
 TEST(FlowExchange, PackagesDifferInMoreThanTheCaseOfTheirNames)
 {
     StandIn server({twoFolders(u"Ads"_s), twoFolders(u"ads"_s)});
-    Designer designer(server.port(), server.watchdogPort());
+    Designer designer;
     ASSERT_TRUE(designer.start());
     const QTemporaryDir folder;
     Workspace &workspace = designer.core().workspace();
@@ -200,12 +197,12 @@ TEST(FlowManager, AsksBeforeItReplacesWhatAnotherDesignerHasDone)
             return flow.getFlowObjects(ZECore::ElementType::Compress).size();
         };
         {
-            Designer designer(server.port(), server.watchdogPort());
+            Designer designer;
             ASSERT_TRUE(designer.start());
             edits::addElement(*designer.flow(u"A"_s), u"Compress"_s, {400, 100});
         }
         renameElsewhere(server, id, u"Theirs"_s);
-        Designer designer(server.port(), server.watchdogPort());
+        Designer designer;
         ASSERT_TRUE(designer.start());
         ASSERT_EQ(compressors(*designer.flow(u"A"_s)->flow()), 1);
         const QFuture<void> started = designer.core().workspace().activation.startFlows({id});
@@ -224,7 +221,7 @@ TEST(FlowManager, EditsOutliveARefusalAndTheDesigner)
         GuiLib::writeDesignerSetting(u"General/EditedFlows"_s, {}); // those of another server
         StandIn server({twoFolders(u"Jobs"_s)});
         {
-            Designer designer(server.port(), server.watchdogPort());
+            Designer designer;
             ASSERT_TRUE(designer.start());
             FlowManager &flows = designer.core().workspace().flows;
             FlowView &flow = *designer.flow(u"Jobs"_s);
@@ -239,7 +236,7 @@ TEST(FlowManager, EditsOutliveARefusalAndTheDesigner)
             refusal->close();
         }
         server.heal();
-        Designer again(server.port(), server.watchdogPort());
+        Designer again;
         ASSERT_TRUE(again.start());
         EXPECT_EQ(again.flow(u"Jobs"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1) << title;
     }
@@ -261,7 +258,7 @@ TEST(FlowManager, KeepsEditsUntilTheDiskTakesThem)
 {
     StandIn server({twoFolders(u"Jobs"_s), twoFolders(u"Deleted"_s)});
     {
-        Designer designer(server.port(), server.watchdogPort());
+        Designer designer;
         ASSERT_TRUE(designer.start());
         FlowManager &flows = designer.core().workspace().flows;
         const QString folder = QFileInfo(designer.flow(u"Jobs"_s)->flowPath()).path(), away = folder + u".away"_s;
@@ -275,7 +272,7 @@ TEST(FlowManager, KeepsEditsUntilTheDiskTakesThem)
         flows.loadFlows({server.flow(designer.flow(u"Jobs"_s)->flowId())->toXmlString()}); // as after a restart of the server
         EXPECT_TRUE(waitFor([&] { return flows.unsavedFlows().isEmpty(); }));
     }
-    Designer again(server.port(), server.watchdogPort());
+    Designer again;
     ASSERT_TRUE(again.start());
     EXPECT_EQ(again.flow(u"Jobs"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1);
 }

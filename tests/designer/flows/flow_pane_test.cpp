@@ -31,8 +31,7 @@ QList<std::shared_ptr<ZECore::Flow>> flowsNamed(const QStringList &names)
 
 struct Flows
 {
-    explicit Flows(const QStringList &names = {u"A"_s, u"B"_s, u"C"_s})
-        : server(flowsNamed(names)), designer(server.port(), server.watchdogPort())
+    explicit Flows(const QStringList &names = {u"A"_s, u"B"_s, u"C"_s}) : server(flowsNamed(names))
     {
         EXPECT_TRUE(designer.start());
     }

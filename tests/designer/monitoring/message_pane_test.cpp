@@ -33,7 +33,7 @@ constexpr int typeColumn = 1, jobColumn = 6, messageColumn = 7;
 class ShownMessages
 {
 public:
-    explicit ShownMessages(const QString &database) : m_connection(u"Nevaro"_s, {}, m_server.port())
+    explicit ShownMessages(const QString &database)
     {
         m_server.setAnswer(u"GetDatabase"_s, database);
         open();

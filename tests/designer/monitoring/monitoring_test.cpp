@@ -36,7 +36,7 @@ namespace {
 struct Server
 {
     StandIn standIn{{twoFolders(u"Jobs"_s)}};
-    OstrelConnection connection{u"Nevaro"_s, {}, standIn.port()};
+    OstrelConnection connection;
 };
 
 QString textsBelow(const QModelIndex &parent, int column = 0)

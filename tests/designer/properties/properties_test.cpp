@@ -56,7 +56,7 @@ class Pane
 {
 public:
     explicit Pane(const std::shared_ptr<ZECore::Flow> &flow = threeFolders())
-        : server({flow}), connection(u"Nevaro"_s, {}, server.port()), view(server.flow(u"1"_s), {}, connection), pane(shown)
+        : server({flow}), view(server.flow(u"1"_s), {}, connection), pane(shown)
     {
         pane.resize(320, 900);
         pane.show();

@@ -21,8 +21,7 @@
 using namespace Qt::StringLiterals;
 using namespace Pictora;
 
-Designer::Designer(quint16 serverPort, quint16 watchdogPort)
-    : m_core(std::make_unique<WorkspaceCore>(WorkspaceCore::Options{{}, serverPort, watchdogPort}))
+Designer::Designer() : m_core(std::make_unique<WorkspaceCore>())
 {
     window().setWindowState({});
     window().resize(1280, 800);

@@ -8,9 +8,7 @@ class QMessageBox;
 class Designer
 {
 public:
-    // A port of 0 is taken from the settings.
-    explicit Designer(quint16 serverPort = 0, quint16 watchdogPort = 0);
-
+    Designer();
     ~Designer();
 
     // True when it is ready for work.

@@ -99,7 +99,7 @@ TEST_F(Language, ACatalogueFromTheSourcesCoversMenusToolBoxPropertiesPreferences
         if (const ZECore::FlowObject element = newElement(*flow, type.id, {}); !element.isNull())
             newConnection(*flow, element, element);
     StandIn server({flow});
-    Designer designer(server.port(), server.watchdogPort());
+    Designer designer;
     ASSERT_TRUE(designer.start());
 
     QStringList texts;

@@ -111,7 +111,7 @@ TEST(Preferences, ARefusalOfTheServerShowsInTheDialog)
 {
     StandIn server({twoFolders(u"Jobs"_s)});
     server.setAnswer(u"GetServerSettings"_s, shippedDocument());
-    Designer designer(server.port(), server.watchdogPort());
+    Designer designer;
     ASSERT_TRUE(designer.start());
     server.refuse(u"SubmitSettings"_s);
     designer.choose(u"preferencesAction"_s);

@@ -127,20 +127,6 @@ TEST_F(Road, APortThatIsTakenDuringARestartLocksNobodyOut)
     EXPECT_TRUE(designer.comesToRun());
 }
 
-TEST_F(Road, SaysWhenTheServerDoesNotAcceptItsPassword)
-{
-    GuiLib::writeDesignerSetting(XMLValues::UP_IC_DESIGNERPASSWORD, u"changed"_s);
-    Designer designer;
-    const QFuture<bool> started = designer.core().startUp();
-    QMessageBox *message = designer.message(u"Error Running Nevaro"_s);
-    GuiLib::writeDesignerSetting(XMLValues::UP_IC_DESIGNERPASSWORD, {});
-    ASSERT_TRUE(message);
-    EXPECT_TRUE(message->text().contains("does not accept the password"_L1)) << message->text();
-    message->close();
-    ASSERT_TRUE(waitFor([&] { return started.isFinished(); }));
-    EXPECT_FALSE(started.result());
-}
-
 TEST_F(Road, CancelEndsOnlyTheWaitForARestart)
 {
     AtWork designer;
@@ -152,37 +138,6 @@ TEST_F(Road, CancelEndsOnlyTheWaitForARestart)
     for (const QWidget *window : QApplication::topLevelWidgets())
         EXPECT_FALSE(window->isVisible() && window->windowTitle() == "User preferences"); // "has not been restarted"
     EXPECT_TRUE(waitFor([&] { return runningServer().pid > 0; }));
-}
-
-TEST_F(Road, TheWatchdogMovesToANewPortOrStaysWhereItWorks)
-{
-    AtWork designer;
-    const ProcessRef before = runningServer();
-    const QString key = XMLValues::UP_IC_WATCHDOGPORT;
-    const quint16 moved = unusedPort();
-    designer.choose(u"preferencesAction"_s);
-    PreferencesForm form;
-    form.type(key, QString::number(moved));
-    form.type(XMLValues::UP_IC_WATCHDOGSERVERPORT, QString::number(unusedPort(moved)));
-    form.accept();
-    designer.answer(restartQuestion, u"Proceed"_s);
-    ASSERT_TRUE(waitFor([&] { return runningServer() != before; }));
-    ASSERT_TRUE(designer.comesToRun());
-    EXPECT_EQ(EnvManager::port(key), moved);
-
-    const quint16 taken = unusedPort(moved);
-    designer.choose(u"preferencesAction"_s);
-    PreferencesForm again;
-    again.type(key, QString::number(taken));
-    QTcpServer stranger;
-    ASSERT_TRUE(stranger.listen(QHostAddress::LocalHost, taken));
-    again.accept();
-    designer.answer(u"Port not changed"_s, u"OK"_s);
-    EXPECT_EQ(EnvManager::port(key), moved);
-    EXPECT_EQ(ZECore::ports::inForce(key), moved);
-    const QFuture<bool> answers = designer.workspace().watchdog.ping();
-    AtWork::finish(QFuture<void>(answers));
-    EXPECT_TRUE(answers.result());
 }
 
 TEST_F(Road, FlowsRunAgainAlsoWhenTheDesignerEndsDuringARestart)

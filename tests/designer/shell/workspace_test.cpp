@@ -54,7 +54,7 @@ struct Served
 
 struct Running : Served, Designer // with one flow, "Jobs"
 {
-    Running() : Designer(server.port(), server.watchdogPort())
+    Running()
     {
         EXPECT_TRUE(start());
         selectFlow(u"Jobs"_s);
@@ -323,7 +323,7 @@ TEST(Workspace, ShowJobSelectsTheProblemJobsElement)
     server.setAnswer(
         u"GetDashboardData"_s,
         u"<DashboardData><Job ID='J1' Flow='1' Element='%1' Job='a.pdf' JobStatus='2'/></DashboardData>"_s.arg(failed));
-    Designer designer(server.port(), server.watchdogPort());
+    Designer designer;
     ASSERT_TRUE(designer.start());
     designer.choose(u"runViewAction"_s);
     GuiLib::DashboardPane &dashboard = designer.window().dashboard();
@@ -399,7 +399,7 @@ TEST(Workspace, ReportsADuplicateElementIdAtTheFirstEdit)
     const QString attribute = u"Id=\"%1\""_s;
     StandIn server(
         {ZECore::Flow::openFromString(flow.flow()->toXmlString().replace(attribute.arg(second), attribute.arg(first)))});
-    Designer designer(server.port(), server.watchdogPort());
+    Designer designer;
     ASSERT_TRUE(designer.start());
     designer.selectFlow(u"Jobs"_s);
     designer.window().canvas().addElement(u"Folder"_s);
@@ -425,7 +425,7 @@ TEST(ImportProblems, AllOfThemUnfoldAsPlainText)
 TEST(Workspace, AWindowFromALargerScreenFillsASmallOne)
 {
     Served served;
-    Designer designer(served.server.port(), served.server.watchdogPort());
+    Designer designer;
     const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
     GuiLib::writeDesignerSetting(u"Workspace/WindowPosition"_s, screen.topLeft() + QPoint(20, 20));
     GuiLib::writeDesignerSetting(u"Workspace/WindowSize"_s, screen.size() * 1.5);
@@ -454,7 +454,7 @@ TEST(Workspace, NamesALogThatCannotBeOpened)
     const QString path = qEnvironmentVariable("NEVARO_ROOT") + u"/broken.db"_s;
     writeFile(path, QByteArray(2000, 'x'));
     server.setAnswer(u"GetDatabase"_s, path);
-    Designer designer(server.port(), server.watchdogPort());
+    Designer designer;
     ASSERT_TRUE(designer.start());
     const QMessageBox *message = designer.message(u"Database error"_s);
     ASSERT_TRUE(message);
@@ -545,17 +545,17 @@ TEST(Workspace, AFailedFirstLoadTouchesNoFlow)
 {
     StandIn server({twoFolders(u"Jobs"_s)});
     {
-        Designer designer(server.port(), server.watchdogPort());
+        Designer designer;
         ASSERT_TRUE(designer.start());
     }
     server.refuse(u"GetUIXml"_s);
-    Designer designer(server.port(), server.watchdogPort());
+    Designer designer;
     const QFuture<bool> started = designer.core().startUp();
     designer.answer(u"Error Running Nevaro"_s, u"OK"_s);
     ASSERT_TRUE(waitFor([&] { return started.isFinished(); }));
     EXPECT_FALSE(started.result());
     server.heal();
-    Designer again(server.port(), server.watchdogPort());
+    Designer again;
     ASSERT_TRUE(again.start());
     EXPECT_TRUE(again.flow(u"Jobs"_s));
 }

@@ -1,6 +1,7 @@
 #include "designer/stand_in/example_data.h"
 #include "designer/stand_in/services.h"
 #include "designer/stand_in/stand_in.h"
+#include "platform/installation.h"
 #include "services/namespaces.h"
 #include "services/ostrelserviceH.h"
 #include "services/soap_listener.h"
@@ -62,10 +63,9 @@ int serveFlow(soap *context, const char *operation, ostrelservice::SubmitResult 
 
 } // namespace
 
-std::unique_ptr<SoapListener> designerService(StandIn &server, int port)
+std::unique_ptr<SoapListener> designerService(StandIn &server)
 {
-    return std::make_unique<SoapListener>(SoapService{.address = "127.0.0.1",
-                                                      .port = port,
+    return std::make_unique<SoapListener>(SoapService{.socket = platform::serviceSocket("ostrelservice"),
                                                       .namespaces = ostrelservice::namespaces,
                                                       .serve = ostrelservice::soap_serve,
                                                       .prepare = [&server](soap *context) {

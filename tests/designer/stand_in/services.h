@@ -8,9 +8,9 @@
 class SoapListener;
 class StandIn;
 
-// The two services over a stand-in; not yet listening. A port of 0 is any free one.
-std::unique_ptr<SoapListener> designerService(StandIn &server, int port);
-std::unique_ptr<SoapListener> watchdogService(StandIn &server, int port);
+// The two services over a stand-in; not yet listening.
+std::unique_ptr<SoapListener> designerService(StandIn &server);
+std::unique_ptr<SoapListener> watchdogService(StandIn &server);
 
 // The texts that the operations answer at first, by their names.
 QMap<QString, QString> defaultAnswers(const QString &root);

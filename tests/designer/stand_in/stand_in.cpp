@@ -5,6 +5,7 @@
 #include "corekit/text/cdata_fixer.h"
 #include "designer/stand_in/services.h"
 #include "designer/wizard/flow_package.h"
+#include "platform/paths.h"
 #include "services/soap_listener.h"
 
 #include <QDir>
@@ -81,7 +82,7 @@ const char *doneText(int type)
 
 } // namespace
 
-StandIn::StandIn(const QList<std::shared_ptr<Flow>> &flows, int port, int watchdogPort) : m_ports{port, watchdogPort}
+StandIn::StandIn(const QList<std::shared_ptr<Flow>> &flows)
 {
     m_answers = defaultAnswers(root());
     for (const auto &flow : flows) {
@@ -99,21 +100,6 @@ StandIn::~StandIn()
     stopListening();
 }
 
-bool StandIn::isListening() const
-{
-    return m_designerService && m_designerService->port() && m_watchdogService->port();
-}
-
-quint16 StandIn::port() const
-{
-    return quint16(m_ports[0]);
-}
-
-quint16 StandIn::watchdogPort() const
-{
-    return quint16(m_ports[1]);
-}
-
 void StandIn::stopListening()
 {
     {
@@ -128,12 +114,12 @@ void StandIn::stopListening()
 void StandIn::listenAgain()
 {
     m_ending = false;
-    m_designerService = designerService(*this, m_ports[0]);
-    m_watchdogService = watchdogService(*this, m_ports[1]);
+    // The sockets lie in it.
+    (void)platform::specialFolderPath(platform::SpecialFolder::MachineData);
+    m_designerService = designerService(*this);
+    m_watchdogService = watchdogService(*this);
     m_designerService->start();
     m_watchdogService->start();
-    m_ports[0] = m_designerService->port();
-    m_ports[1] = m_watchdogService->port();
 }
 
 void StandIn::delay(const QString &operation, int milliseconds)

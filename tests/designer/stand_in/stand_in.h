@@ -22,22 +22,17 @@ struct StandInAnswer // to a flow that was sent
     QString remarks;
 };
 
-// A small server for the designer: its service and the watchdog's on two ports, flows in memory, folders on disk. It moves no
-// jobs. It can be told to delay, refuse or swallow an operation, and records what was asked. Any thread.
+// A small server for the designer: its service and the watchdog's on the installation's sockets, flows in memory, folders on
+// disk. It moves no jobs. It can be told to delay, refuse or swallow an operation, and records what was asked. Any thread.
 class StandIn
 {
 public:
-    explicit StandIn(const QList<std::shared_ptr<ZECore::Flow>> &flows = {}, int port = 0, int watchdogPort = 0);
+    explicit StandIn(const QList<std::shared_ptr<ZECore::Flow>> &flows = {});
     ~StandIn();
 
-    bool isListening() const;
-    quint16 port() const;
-    quint16 watchdogPort() const;
-
-    // Closes the ports, like a server that was killed.
+    // Closes the sockets, like a server that was killed.
     void stopListening();
 
-    // Opens the same ports again.
     void listenAgain();
 
     // Trouble, until heal(). Operations by their names on the wire: "SubmitFlow", "Ping".
@@ -105,7 +100,7 @@ private:
     QMap<QString, QString> m_answers;
     QMap<QString, ZECore::XmlNode> m_requests;
     QStringList m_asked;
-    int m_lastId = 0, m_ports[2];
+    int m_lastId = 0;
     bool m_ending = false;
     std::unique_ptr<SoapListener> m_designerService, m_watchdogService;
 };

@@ -1,13 +1,13 @@
 #include "designer/stand_in/services.h"
 #include "designer/stand_in/stand_in.h"
+#include "platform/installation.h"
 #include "services/krdH.h"
 #include "services/namespaces.h"
 #include "services/soap_listener.h"
 
-std::unique_ptr<SoapListener> watchdogService(StandIn &server, int port)
+std::unique_ptr<SoapListener> watchdogService(StandIn &server)
 {
-    return std::make_unique<SoapListener>(SoapService{.address = "127.0.0.1",
-                                                      .port = port,
+    return std::make_unique<SoapListener>(SoapService{.socket = platform::serviceSocket("krd"),
                                                       .namespaces = krd::namespaces,
                                                       .serve = krd::soap_serve,
                                                       .prepare = [&server](soap *context) {

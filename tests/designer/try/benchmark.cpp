@@ -61,7 +61,7 @@ void measureMessages(int count)
         return void(std::printf("no log\n"));
     StandIn server;
     server.setAnswer("GetDatabase", log.path());
-    OstrelConnection connection("Nevaro", {}, server.port());
+    OstrelConnection connection;
     GuiLib::MessagePane pane(1, connection);
     pane.resize(1600, 1000);
     const auto *table = pane.findChild<QTableView *>("messages");
@@ -116,7 +116,7 @@ void measureFiles()
     for (int number = 0; number < jobs; ++number)
         addJob(number);
     StandIn server;
-    OstrelConnection connection("Nevaro", {}, server.port());
+    OstrelConnection connection;
     ServerOperationDialog dialog(connection);
     RequestCollector requests(connection, dialog);
     FilesView pane(requests, connection);
@@ -147,7 +147,7 @@ void measureDashboard()
     };
     for (int number = 0; number < jobs; ++number)
         addJob(number);
-    OstrelConnection connection("Nevaro", {}, server.port());
+    OstrelConnection connection;
     GuiLib::DashboardPane pane(connection);
     pane.resize(1600, 1000);
     pane.show();
@@ -197,7 +197,7 @@ void measureManyFlows(int count)
     for (int i = 0; i < count; ++i)
         flows << twoFolders(QString("Flow %1").arg(i));
     StandIn server(flows);
-    WorkspaceCore core({{}, server.port(), server.watchdogPort()});
+    WorkspaceCore core;
     FlowManager &manager = core.workspace().flows;
     const auto measureUntil = [&](const char *what, ZECore::FlowState state, const std::function<void()> &begin) {
         const double start = threadSeconds();
@@ -244,7 +244,7 @@ int main(int argc, char **argv)
                 static_cast<long long>(xml.size() / 1024));
     measure("read from text", 3, [&](int) { ZECore::Flow::openFromString(xml); });
 
-    OstrelConnection connection("Nevaro", {}, 1);
+    OstrelConnection connection;
     ElementCatalogue catalogue;
     FlowView view(flow, {}, connection);
     ShownFlows shown;

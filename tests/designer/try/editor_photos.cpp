@@ -112,7 +112,7 @@ void takeFilledPanes(Album &album)
     writeFile(folder.filePath(u"In/just arrived.pdf"_s));
     StandIn server;
     server.setAnswer(u"GetDatabase"_s, makeExampleLog(folder.path()));
-    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    OstrelConnection connection;
     ServerOperationDialog dialog(connection);
     RequestCollector requests(connection, dialog);
 

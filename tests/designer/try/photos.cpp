@@ -94,7 +94,7 @@ void point(FlowDesignArea &area, QPoint at, Qt::MouseButtons buttons = {})
 
 void takeCanvas(Album &album, StandIn &server)
 {
-    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    OstrelConnection connection;
     ElementCatalogue catalogue;
     std::vector<std::unique_ptr<FlowView>> views;
     QList<FlowView *> flows;
@@ -206,7 +206,7 @@ void takeMessages(Album &album, StandIn &server)
 {
     LogFile log;
     server.setAnswer(u"GetDatabase"_s, log.path());
-    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    OstrelConnection connection;
     GuiLib::MessagePane pane(1, connection);
     pane.resize(1300, 420);
     pane.show();
@@ -249,7 +249,7 @@ void takeProperties(Album &album, StandIn &server)
             if (ZECore::FlowObjectField master = element.getField(field.getProperty(u"Dependency"_s)); !master.isNull())
                 master.setValue(field.getProperty(u"Dependencyvalue"_s).section(u';', 0, 0));
     }
-    OstrelConnection connection(u"Nevaro"_s, {}, server.port());
+    OstrelConnection connection;
     FlowView view(flow->freeze(), {}, connection);
     ShownFlows shown;
     PropertiesPane pane(shown);
@@ -269,7 +269,7 @@ void takeProperties(Album &album, StandIn &server)
 
 void takeWindow(Album &album, StandIn &server, bool withMoments)
 {
-    WorkspaceCore core({{}, server.port(), server.watchdogPort()});
+    WorkspaceCore core;
     WorkspaceWindow &window = core.window();
     const QFuture<bool> started = core.startUp();
     window.setWindowState({});
@@ -330,7 +330,7 @@ void takeDocumentation(Album &album)
     writeLog(log);
     server.setAnswer(u"GetDatabase"_s, log.path());
     tellOfWork(server);
-    WorkspaceCore core({{}, server.port(), server.watchdogPort()});
+    WorkspaceCore core;
     WorkspaceWindow &window = core.window();
     window.setWindowState({});
     window.resize(1440, 900);
@@ -361,7 +361,7 @@ void takeDocumentation(Album &album)
 void takeFirstStart(Album &album)
 {
     StandIn server;
-    WorkspaceCore core({{}, server.port(), server.watchdogPort()});
+    WorkspaceCore core;
     const QFuture<bool> started = core.startUp();
     core.window().setWindowState({});
     core.window().resize(1440, 900);

@@ -33,7 +33,7 @@ TEST(UsersPane, StoresANewGroupAndGivesNobodyTheRightsOfAnother)
         return users.getUsers().first().fullName + u", "_s + (group ? group->getGroupName() : u"no group"_s);
     };
     GuiLib::applyLook(*qApp);
-    Designer designer(server.port(), server.watchdogPort());
+    Designer designer;
     ASSERT_TRUE(designer.start());
     designer.choose(u"usersViewAction"_s);
     const QWidget &pane = designer.window().usersPane();
@@ -58,7 +58,7 @@ TEST(UsersPane, StoresANewGroupAndGivesNobodyTheRightsOfAnother)
 TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
 {
     StandIn server{{twoFolders(u"Jobs"_s)}};
-    Designer designer(server.port(), server.watchdogPort());
+    Designer designer;
     ASSERT_TRUE(designer.start());
     designer.choose(u"usersViewAction"_s);
     const QWidget &pane = designer.window().usersPane();
@@ -95,7 +95,7 @@ TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
 TEST(UsersPane, ShowsThePointsOfFlowsThatAreLoadedAfterIt)
 {
     const StandIn server{exampleFlows()};
-    Designer designer(server.port(), server.watchdogPort());
+    Designer designer;
     Pictora::ViewMode::setCurrent(Pictora::ViewMode::Users);
     const QFuture<bool> started = designer.core().startUp();
     ASSERT_TRUE(waitFor([&] { return started.isFinished(); }));
@@ -107,7 +107,7 @@ TEST(UsersPane, ShowsThePointsOfFlowsThatAreLoadedAfterIt)
 TEST(UsersPane, TellsOfADatabaseThatDoesNotOpen)
 {
     StandIn server{{twoFolders(u"Jobs"_s)}};
-    Designer designer(server.port(), server.watchdogPort());
+    Designer designer;
     ASSERT_TRUE(designer.start());
     server.setAnswer(u"GetUserDatabase"_s, u"/no/such/users.db"_s);
     designer.choose(u"usersViewAction"_s);
@@ -135,7 +135,7 @@ void exportUsers(Designer &designer, const QString &path)
 TEST(UsersPane, ExportsUsersThatWereNeverShown)
 {
     StandIn server{{twoFolders(u"Jobs"_s)}};
-    Designer designer(server.port(), server.watchdogPort());
+    Designer designer;
     ASSERT_TRUE(designer.start());
     QTemporaryDir folder;
     const QString path = folder.filePath(u"users.xml"_s);
@@ -148,7 +148,7 @@ TEST(UsersPane, ExportsUsersThatWereNeverShown)
 TEST(UsersPane, ExportsNoPartOfTheUsersWhenTheDatabaseIsDamaged)
 {
     StandIn server{{twoFolders(u"Jobs"_s)}};
-    Designer designer(server.port(), server.watchdogPort());
+    Designer designer;
     ASSERT_TRUE(designer.start());
     ZECore::SqliteFile file;
     ASSERT_TRUE(file.open(server.answer(u"GetUserDatabase"_s), ZECore::SqliteFile::Mode::ReadWrite));

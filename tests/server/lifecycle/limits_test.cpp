@@ -40,7 +40,7 @@ TEST(Limits, JobsGoOnWhenTheSystemHasThreadsAgain)
     server.reactivate("1");
     ASSERT_TRUE(server.start());
     dropJobs(path("in"), 0, 1);
-    ASSERT_TRUE(waitFor([&] { return filesIn(path("out")).size() == 1; }));
+    ASSERT_TRUE(waitFor([&] { return filesIn(path("out")).size() == 1 && server.answers(); }));
 
     // Enough for all but the stack of a new thread.
     constexpr qint64 lessThanStack = 6 << 20;

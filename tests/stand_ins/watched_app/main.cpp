@@ -1,7 +1,7 @@
 // A server that does nothing but answer the watchdog. The files "starts" and "pings" below NEVARO_ROOT get its
 // process id for each; what "behaviour" there says is what it does: "crash" at once, "slow" to leave.
 #include "env/env_manager.h"
-#include "env/xml_values.h"
+#include "platform/installation.h"
 #include "platform/single_instance.h"
 #include "services/krpH.h"
 #include "services/namespaces.h"
@@ -56,11 +56,7 @@ int main(int argc, char **argv)
     noteProcessIn("starts");
     if (behaviour() == "crash")
         return 1;
-    SoapListener listener({.address = "127.0.0.1",
-                           .port = EnvManager::port(ZECore::XMLValues::UP_IC_WATCHDOGSERVERPORT),
-                           .namespaces = krp::namespaces,
-                           .serve = krp::soap_serve});
-    // The real server also runs on when its port is taken.
+    SoapListener listener({.socket = platform::serviceSocket("krp"), .namespaces = krp::namespaces, .serve = krp::soap_serve});
     listener.start();
     return application.exec();
 }
