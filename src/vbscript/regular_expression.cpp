@@ -198,8 +198,10 @@ QList<QRegularExpressionMatch> RegularExpression::matches(const QString &text, b
         found.append(next.next());
         requireItemCount(found.size());
     }
-    // A search that backtracks too much is given up; that must not look like "no match".
-    if (!next.isValid() && (wantsAll || found.isEmpty()))
+    // A search that backtracks too much is given up; that must not look like "no match". At the end of the text there is nothing
+    // left to search.
+    const bool isAtEnd = !found.isEmpty() && found.last().capturedEnd() == text.size();
+    if (!next.isValid() && !isAtEnd && (wantsAll || found.isEmpty()))
         fail(Error::OutOfMemory);
     return found;
 }
