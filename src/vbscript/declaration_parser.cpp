@@ -169,7 +169,6 @@ void ScriptParser::readClass(Block &)
     const QString name = readNewName();
     definition->name = toText(spelling);
     const QScopedValueRollback currentClass(m_class, definition.get());
-    const QScopedValueRollback allowsMe(m_allowsMe, true);
     const QScopedValueRollback scope(m_scope, Scope{&definition->fields});
     for (skipSeparators(); atDeclaration(); skipSeparators())
         readDeclaration();

@@ -58,7 +58,6 @@ enum class Error {
     InvalidNumber = 1031,
     InvalidCharacter = 1032,
     UnterminatedString = 1033,
-    InvalidUseOfMe = 1037,
     LoopWithoutDo = 1038,
     InvalidExit = 1039,
     InvalidLoopVariable = 1040,

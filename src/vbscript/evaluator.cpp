@@ -2,6 +2,7 @@
 
 #include "vbscript/builtins.h"
 #include "vbscript/error_object.h"
+#include "vbscript/global_object.h"
 #include "vbscript/instance.h"
 #include "vbscript/stop_scope.h"
 
@@ -47,7 +48,7 @@ private:
 
 Evaluator::Evaluator()
     : m_instances(std::make_shared<Instances>(m_self)), m_stackLimit(lowestAllowedStackAddress()),
-      m_error(std::make_shared<ErrorObject>())
+      m_error(std::make_shared<ErrorObject>()), m_globalObject(std::make_shared<GlobalObject>(m_self))
 {
     m_createObject = [this](const QString &name, const QVariantList &) {
         return platform::createObject(name, m_stop.get_token());
@@ -210,6 +211,22 @@ void Evaluator::resumeAfterErrors(bool resume)
 }
 
 // Objects
+
+platform::DispatchPtr Evaluator::globalObject() const
+{
+    return m_globalObject;
+}
+
+Value Evaluator::useGlobal(const QString &name, Use how, const Cells &arguments)
+{
+    const ProcedurePtr procedure = how == Use::Get ? findProcedure(name) : nullptr;
+    if (procedure)
+        return call(*procedure, arguments);
+    const Variable *const variable = variableIn(m_globals.variables, name);
+    if (!variable || (how != Use::Get && variable->kind == Variable::Kind::Constant))
+        fail(Error::NoSuchMember, name);
+    return useVariable(variable->cell, how, arguments);
+}
 
 Instance *Evaluator::instanceWithMember(const QString &name) const
 {

@@ -10,6 +10,7 @@
 namespace vbs {
 
 class ErrorObject;
+class GlobalObject;
 class Instance;
 class Instances;
 
@@ -80,7 +81,13 @@ public:
     // The object whose method is running; null outside of classes.
     const std::shared_ptr<Instance> &me() const { return m_frame->me; }
 
-    // The same, but only when its class has a method or property of this name.
+    // What Me is outside of classes: it has the script's global variables and its procedures.
+    platform::DispatchPtr globalObject() const;
+
+    // Uses one of them.
+    Value useGlobal(const QString &name, Use how, const Cells &arguments);
+
+    // The object whose method is running, but only when its class has a method or property of this name.
     Instance *instanceWithMember(const QString &name) const;
 
     // The object of the innermost With statement; Empty outside of one.
@@ -127,6 +134,7 @@ private:
     Frame *m_frame = &m_globals;
     const quintptr m_stackLimit;
     const std::shared_ptr<ErrorObject> m_error;
+    const std::shared_ptr<GlobalObject> m_globalObject;
     Interpreter::ObjectFactory m_createObject;
     std::stop_source m_stop;
 };

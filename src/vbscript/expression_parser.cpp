@@ -51,9 +51,8 @@ ExpressionParser::Nesting::Nesting(ExpressionParser &parser) : m_parser(parser)
         parser.reject(Error::OutOfStack);
 }
 
-ExpressionParser::ExpressionParser(const QString &text, bool allowsMe)
-    : m_lines(QString(text).replace(u"\r\n"_s, u"\n"_s).replace('\r', '\n').split('\n')), m_tokens(readTokens(m_lines)),
-      m_allowsMe(allowsMe)
+ExpressionParser::ExpressionParser(const QString &text)
+    : m_lines(QString(text).replace(u"\r\n"_s, u"\n"_s).replace('\r', '\n').split('\n')), m_tokens(readTokens(m_lines))
 {
 }
 
@@ -70,7 +69,7 @@ ExpressionPtr ExpressionParser::readWholeExpression()
 ExpressionPtr ExpressionParser::readExpression(size_t rank)
 {
     if (rank == operatorRanks.size())
-        return readSigned();
+        return readPower();
     ExpressionPtr first = readExpression(rank + 1);
     const QHash<QString, Operator> &operators = operatorRanks[rank];
     if (!operators.contains(word()))
@@ -85,30 +84,29 @@ ExpressionPtr ExpressionParser::readExpression(size_t rank)
     return chain;
 }
 
-ExpressionPtr ExpressionParser::readSigned()
-{
-    const Nesting nesting(*this);
-    if (accept(u"+"_s))
-        return readSigned();
-    if (accept(u"-"_s))
-        return std::make_unique<Unary>(Operator::Negate, readSigned());
-    if (accept(u"not"_s))
-        return std::make_unique<Unary>(Operator::Not, readExpression(comparisonRank));
-    return readPower();
-}
-
 ExpressionPtr ExpressionParser::readPower()
 {
-    ExpressionPtr first = readOperand();
+    ExpressionPtr first = readSignedOperand();
     if (word() != u"^"_s)
         return first;
     auto chain = std::make_unique<Operations>();
     chain->first = std::move(first);
-    while (accept(u"^"_s)) {
-        const bool isSigned = word() == u"-"_s || word() == u"+"_s;
-        chain->rest.emplace_back(Operator::Power, isSigned ? readSigned() : readOperand());
-    }
+    while (accept(u"^"_s))
+        chain->rest.emplace_back(Operator::Power, readSignedOperand());
     return chain;
+}
+
+// A sign binds more strongly than any operator: "-3 ^ 2" is 9.
+ExpressionPtr ExpressionParser::readSignedOperand()
+{
+    const Nesting nesting(*this);
+    if (accept(u"+"_s))
+        return readSignedOperand();
+    if (accept(u"-"_s))
+        return std::make_unique<Unary>(Operator::Negate, readSignedOperand());
+    if (accept(u"not"_s))
+        return std::make_unique<Unary>(Operator::Not, readExpression(comparisonRank));
+    return readOperand();
 }
 
 ExpressionPtr ExpressionParser::readOperand()
@@ -162,8 +160,6 @@ CalleePtr ExpressionParser::readChainStart()
 {
     if (word() == u"."_s)
         return std::make_unique<WithObject>();
-    if (word() == u"me"_s && !m_allowsMe)
-        reject(Error::InvalidUseOfMe);
     if (accept(u"me"_s))
         return std::make_unique<Me>();
     if (accept(u"("_s)) {

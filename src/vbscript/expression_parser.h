@@ -10,7 +10,7 @@ namespace vbs {
 class ExpressionParser
 {
 public:
-    ExpressionParser(const QString &text, bool allowsMe);
+    explicit ExpressionParser(const QString &text);
 
     // Reads a text that consists of one expression.
     ExpressionPtr readWholeExpression();
@@ -62,12 +62,11 @@ protected:
     const std::vector<Token> m_tokens;
     size_t m_position = 0;
     Brackets m_lastBrackets;
-    bool m_allowsMe;
     bool m_isInsideWith = false;
 
 private:
-    ExpressionPtr readSigned();
     ExpressionPtr readPower();
+    ExpressionPtr readSignedOperand();
     ExpressionPtr readOperand();
     CalleePtr readChainStart();
 

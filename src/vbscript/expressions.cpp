@@ -120,9 +120,7 @@ Value NewObject::evaluate(Evaluator &evaluator) const
 
 Value Me::evaluate(Evaluator &evaluator) const
 {
-    if (!evaluator.me())
-        fail(Error::InvalidUseOfMe);
-    return platform::DispatchPtr(evaluator.me());
+    return evaluator.me() ? platform::DispatchPtr(evaluator.me()) : evaluator.globalObject();
 }
 
 Value WithObject::evaluate(Evaluator &evaluator) const

@@ -38,7 +38,7 @@ Value Instance::use(const QString &member, Use how, const Cells &arguments)
     runningEvaluator(m_owner->m_evaluator);
     const QString &name = member.isEmpty() ? m_class->defaultMember : member;
     if (m_class->publicFields.contains(name))
-        return useField(name, how, arguments);
+        return useVariable(m_fields.value(name).cell, how, arguments);
     const ProcedurePtr procedure = m_class->members.value(name)[size_t(how)];
     if (procedure && !procedure->isPublic)
         fail(Error::NoSuchMember, name);
@@ -64,18 +64,6 @@ Value Instance::useFromInside(const QString &member, Use how, const Cells &argum
         return useItem(std::move(container), Use::Get, arguments);
     }
     return evaluator.call(*procedure, arguments, shared_from_this());
-}
-
-Value Instance::useField(const QString &name, Use how, const Cells &arguments)
-{
-    const Cell field = m_fields.value(name).cell;
-    const size_t indexCount = how == Use::Get ? arguments.size() : arguments.size() - 1;
-    if (indexCount > 0)
-        return useItem(*field, how, arguments);
-    if (how == Use::Get)
-        return *field;
-    *field = storable(*arguments.back());
-    return {};
 }
 
 void Instance::terminate()

@@ -29,7 +29,6 @@ public:
 private:
     friend class Instances;
 
-    Value useField(const QString &name, Use how, const Cells &arguments);
     void terminate();
 
     const std::shared_ptr<Instances> m_owner;

@@ -15,8 +15,9 @@ constexpr qsizetype longestNumber = 400;
 constexpr size_t mostTokens = 500'000;
 
 const QRegularExpression decimalForm(uR"(\d*\.?\d*([eE][+-]?\d+)?)"_s);
-// The word boundary lets "&house" join a variable.
-const QRegularExpression bitsForm(uR"((&(?:[hH][0-9a-fA-F]+|[oO][0-7]+))\b(&?))"_s);
+// "&house" joins a variable, so the digits end a word, or an operator or keyword follows: "&h01or&h02".
+const QRegularExpression bitsForm(uR"((&(?:h[0-9a-f]+|o[0-7]+))(?=\b|(?:or|xor|mod|imp|is|then|to|step)\b)(&?))"_s,
+                                  QRegularExpression::CaseInsensitiveOption);
 
 class Lexer
 {

@@ -68,6 +68,17 @@ Value useItem(Value container, Use how, const Cells &arguments)
     return *elementOf(container.as<Array>(), arguments);
 }
 
+Value useVariable(const Cell &variable, Use how, const Cells &arguments)
+{
+    const size_t indexCount = how == Use::Get ? arguments.size() : arguments.size() - 1;
+    if (indexCount > 0)
+        return useItem(*variable, how, arguments);
+    if (how == Use::Get)
+        return *variable;
+    *variable = storable(*arguments.back());
+    return {};
+}
+
 Cell elementOf(const Array &array, const Cells &indexes)
 {
     std::vector<int> numbers;

@@ -36,6 +36,9 @@ Value useMember(const platform::DispatchPtr &object, const QString &member, Use 
 // Uses an element of an array, or the default member of an object.
 Value useItem(Value container, Use how, const Cells &arguments);
 
+// Reads or sets a variable, or with indexes an element of its array.
+Value useVariable(const Cell &variable, Use how, const Cells &arguments);
+
 // The element itself, so that it can be passed by reference.
 Cell elementOf(const Array &array, const Cells &indexes);
 

@@ -221,6 +221,8 @@ Value operate(Operator sign, const Value &left, const Value &right)
     }
     if (sign == Operator::Join)
         return joinValues(left, right);
+    if (left.is<Array>() || right.is<Array>())
+        fail(Error::TypeMismatch);
     if (left.is<Null>() || right.is<Null>())
         return combineWithNull(sign, left, right);
     switch (sign) {

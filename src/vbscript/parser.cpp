@@ -44,11 +44,10 @@ std::unique_ptr<const Script> parseScript(const QString &text, Origin origin)
 
 ExpressionPtr parseExpression(const QString &text)
 {
-    return ExpressionParser(text, true).readWholeExpression();
+    return ExpressionParser(text).readWholeExpression();
 }
 
-ScriptParser::ScriptParser(const QString &text, Origin origin)
-    : ExpressionParser(text, origin == Origin::Dynamic), m_origin(origin)
+ScriptParser::ScriptParser(const QString &text, Origin origin) : ExpressionParser(text), m_origin(origin)
 {
     m_script->lines = m_lines;
     m_scope.procedure = &m_script->main;

@@ -64,6 +64,13 @@ std::optional<double> readFormattedNumber(const QString &text)
     return valid ? std::optional(isNegative ? -number : number) : std::nullopt;
 }
 
+// "1e-400" is closer to 0 than any number that has a value of its own.
+bool isNextToZero(const QString &text)
+{
+    static const QRegularExpression form(uR"(^[+-]?(\d+\.?\d*|\.\d+)e-\d+$)"_s, QRegularExpression::CaseInsensitiveOption);
+    return text.contains(u"e-"_s, Qt::CaseInsensitive) && form.match(text).hasMatch();
+}
+
 double numberFromText(const QString &text)
 {
     if (const auto number = readNumber(text))
@@ -293,7 +300,7 @@ std::optional<double> readNumber(const QString &text)
     }
     const double number = trimmed.toDouble(&valid);
     if (!valid)
-        return readFormattedNumber(trimmed);
+        return isNextToZero(trimmed) ? 0 : readFormattedNumber(trimmed);
     return std::isfinite(number) ? std::optional(number) : std::nullopt;
 }
 

@@ -37,7 +37,9 @@ TEST(Language, ExpressionsFollowTheRanksOfTheirOperators)
 {
     expectResults({
         {"result = 1 + 2 * 3 ^ 2 & \"x\"", "19x"},
-        {"result = -2 ^ 2 & \" \" & 2 ^ -1", "-4 0.5"},
+        {"result = -3 ^ 2 & \" \" & 2 ^ -1 & \" \" & 2 ^ -1 ^ 2", "9 0.5 0.25"},
+        {"result = (&h01or&h02) & (1e-94938484 = 0) & (\"a\"&house)", "3Truea"},
+        {"Dim n: Sub grow(by): n = n + by: End Sub: Me.n = 1: Me.grow 2: result = Me.n & (Me Is Me)", "3True"},
         {"result = 7 \\ 2 * 2 & \" \" & 17 Mod 5 * 2", "1 7"},
         {"result = Not 1 = 2 And 3 > 2", "true"},
         {"result = (5 And 3) & \" \" & (5 Or 3) & \" \" & (5 Xor 3) & \" \" & Not 0", "1 7 6 -1"},
@@ -161,6 +163,8 @@ TEST(Language, RunTimeErrorsHaveTheirNumbers)
                                                              {"again", 28},
                                                              {"x = Nothing", 91},
                                                              {"x = CLng(Null)", 94},
+                                                             {"x = Null + Array(1)", 13},
+                                                             {"Me.nobody = 1", 438},
                                                              {"x.y = 1", 424},
                                                              {"Set x = CreateObject(\"Nobody\")", 429},
                                                              {"Set x = GetObject(\"file\")", 432},
@@ -221,7 +225,6 @@ TEST(Language, SyntaxErrorsHaveTheirNumbers)
              {"x = 1e999", 1031},
              {"x = 5 ? 3", 1032},
              {"x = \"a", 1033},
-             {"Me.x = 1", 1037},
              {"Loop", 1038},
              {"Exit Sub", 1039},
              {"For a(1) = 1 To 2: Next", 1040},
@@ -319,6 +322,8 @@ TEST(Language, RegularExpressionsFindAndReplace)
               "m.SubMatches(1)\nNext",
               "a_101b_22422"},
              {R"(result = r.Replace("<a_1>", "$`$'$3$$$&"))", "<<>$3$a_1>"},
+             {R"(r.Global = True: r.Pattern = "^\s*|\s*$": result = "[" & r.Replace("  a b ", "") & r.Replace("", "") & "]")",
+              "[a b]"},
              {"r.Pattern = \"(\"\nr.Test \"\"", "error 5020 in line 5"}})
         EXPECT_EQ(resultOf(start + script), expected) << script;
 }
