@@ -1,0 +1,360 @@
+#include "corekit/problems/in_hand.h"
+
+#include "corekit/files/file_handler.h"
+
+#include <QDateTime>
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QHash>
+
+#include <array>
+#include <atomic>
+#include <csignal>
+#include <fcntl.h>
+#include <mutex>
+#include <unistd.h>
+#include <vector>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+namespace {
+
+constexpr int chargesForVerdict = 2;
+constexpr int daysToKeepEntries = 30;
+constexpr auto memoryIsAskedAfter = std::chrono::seconds(1);
+
+// The file is a row of entries of this size; the first one is its head. The first letter of an entry tells its state.
+constexpr qint64 entrySize = 512;
+constexpr char entryIsFree = ' ';
+constexpr char workRuns = 'R';
+constexpr char workCrashed = 'X';
+constexpr char workWaits = 'W';
+
+// The first letter of the head tells how the server has ended.
+constexpr char endedSomehow = '-';
+constexpr char endedByCrash = 'C';
+constexpr char endedByOthers = 'S';
+
+// What stands in one entry.
+struct NotedWork
+{
+    QByteArray key;
+    QString title;
+    int charges = 0;
+    qint64 begunAt = 0;
+    qint64 place = 0;
+};
+
+// One field a line behind the state. What is too long is cut off.
+QByteArray entryText(char state, const QByteArrayList &fields)
+{
+    QByteArray text = state + fields.join('\n');
+    text.truncate(entrySize - 1);
+    return text.leftJustified(entrySize, '\0');
+}
+
+QByteArray textOfWork(char state, const NotedWork &work)
+{
+    return entryText(state, {QByteArray::number(work.charges), QByteArray::number(work.begunAt), work.key, work.title.toUtf8()});
+}
+
+QByteArrayList fieldsOfEntry(const QByteArray &text)
+{
+    return QByteArray(text.constData() + 1).split('\n');
+}
+
+NotedWork workFrom(const QByteArray &text, qint64 place)
+{
+    const QByteArrayList fields = fieldsOfEntry(text);
+    return {.key = fields.value(2),
+            .title = QString::fromUtf8(fields.value(3)),
+            .charges = fields.value(0).toInt(),
+            .begunAt = fields.value(1).toLongLong(),
+            .place = place};
+}
+
+// How often the system has killed a program because memory ran out, since which start of the machine. Empty when it doesn't tell.
+QByteArray killsForMemory()
+{
+    const QByteArray statistics = FileHandler::readFile(u"/proc/vmstat"_s).value_or(QByteArray());
+    const QByteArray name = "\noom_kill ";
+    const qsizetype begin = statistics.indexOf(name);
+    if (begin < 0)
+        return {};
+    const qsizetype number = begin + name.size();
+    const QByteArray machineStart = FileHandler::readFile(u"/proc/sys/kernel/random/boot_id"_s).value_or(QByteArray()).trimmed();
+    return machineStart + ' ' + statistics.mid(number, statistics.indexOf('\n', number) - number);
+}
+
+bool hasKilledForMemorySince(const QByteArray &earlier)
+{
+    const QByteArrayList before = earlier.split(' ');
+    const QByteArrayList now = killsForMemory().split(' ');
+    return before.size() == 2 && now.size() == 2 && before[0] == now[0] && before[1].toLongLong() < now[1].toLongLong();
+}
+
+// The signal handler reads these.
+std::atomic<int> recordFile = -1;
+pid_t serverProcess = 0;
+thread_local qint64 placeOfThisThread = 0;
+
+constexpr std::array crashSignals{SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT};
+std::array<struct sigaction, crashSignals.size()> earlierHandlers;
+
+// Uses only async-signal-safe functions. A forked child that crashes before its exec is not the server.
+void noteCrash(int signal, siginfo_t *origin, void *)
+{
+    const bool isOwnFault = origin->si_code > 0 || origin->si_pid == serverProcess;
+    if (::getpid() == serverProcess) {
+        [[maybe_unused]] ssize_t written = ::pwrite(recordFile, isOwnFault ? &endedByCrash : &endedByOthers, 1, 0);
+        if (isOwnFault && placeOfThisThread > 0)
+            written = ::pwrite(recordFile, &workCrashed, 1, placeOfThisThread);
+    }
+    for (size_t i = 0; i < crashSignals.size(); ++i)
+        ::sigaction(crashSignals[i], &earlierHandlers[i], nullptr);
+    ::raise(signal);
+}
+
+void watchForCrashes()
+{
+    if (std::exchange(serverProcess, ::getpid()) != 0)
+        return;
+    struct sigaction action = {};
+    action.sa_sigaction = noteCrash;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+    for (size_t i = 0; i < crashSignals.size(); ++i)
+        ::sigaction(crashSignals[i], &action, &earlierHandlers[i]);
+}
+
+// The stack on which the signal handler runs for one thread, which may have used up its own.
+class HandlerStack
+{
+public:
+    HandlerStack()
+    {
+        const stack_t stack{.ss_sp = m_memory.data(), .ss_flags = 0, .ss_size = m_memory.size()};
+        ::sigaltstack(&stack, &m_earlier);
+    }
+    ~HandlerStack() { ::sigaltstack(&m_earlier, nullptr); }
+    Q_DISABLE_COPY(HandlerStack)
+
+private:
+    std::vector<char> m_memory = std::vector<char>(64 * 1024);
+    stack_t m_earlier = {};
+};
+
+void giveHandlerStack()
+{
+    thread_local const HandlerStack stack;
+}
+
+// The open file and what it says. One lock guards all of it, and is held for single writes only.
+class WorkRecord
+{
+public:
+    bool open(const QString &path);
+    qint64 begin(const QByteArray &key, const QString &title);
+    void end(const QByteArray &key, qint64 place);
+    std::optional<NotedWork> find(const QByteArray &key) const;
+    void forget(const QByteArray &key);
+
+private:
+    void judge(const QByteArray &content);
+    void write(const QByteArray &text, qint64 place) const;
+    void free(qint64 place);
+    qint64 takePlace();
+    void noteKillsForMemory();
+
+    mutable std::mutex m_mutex;
+    int m_file = -1;
+
+    // What earlier runs of the server have left, by key.
+    QHash<QByteArray, NotedWork> m_left;
+
+    std::vector<qint64> m_freePlaces;
+    qint64 m_end = entrySize;
+    std::chrono::steady_clock::time_point m_memoryAskedAt;
+};
+
+WorkRecord &workRecord()
+{
+    // Never destroyed: a thread that was left behind may end after main().
+    static WorkRecord *const instance = new WorkRecord;
+    return *instance;
+}
+
+// The file is changed in place, which also works on a full disk.
+bool WorkRecord::open(const QString &path)
+{
+    const std::lock_guard lock(m_mutex);
+    m_left.clear();
+    m_freePlaces.clear();
+    m_end = entrySize;
+    if (m_file >= 0)
+        ::close(m_file);
+    (void)QDir().mkpath(QFileInfo(path).path());
+    const QByteArray content = FileHandler::readFile(path).value_or(QByteArray());
+    m_file = ::open(QFile::encodeName(path), O_RDWR | O_CREAT | O_CLOEXEC, 0660);
+    recordFile = m_file;
+    judge(content);
+    m_memoryAskedAt = std::chrono::steady_clock::now();
+    write(entryText(endedSomehow, {killsForMemory()}), 0);
+    return m_file >= 0;
+}
+
+void WorkRecord::judge(const QByteArray &content)
+{
+    const char end = content.isEmpty() ? endedSomehow : content[0];
+    const bool chargesAll =
+        end == endedByOthers || (end == endedSomehow && hasKilledForMemorySince(fieldsOfEntry(content.left(entrySize)).value(0)));
+    const qint64 oldest = QDateTime::currentDateTime().addDays(-daysToKeepEntries).toSecsSinceEpoch();
+    for (; m_end + entrySize <= content.size(); m_end += entrySize) {
+        const QByteArray text = content.mid(m_end, entrySize);
+        const char state = text[0];
+        NotedWork work = workFrom(text, m_end);
+        const bool isUsed = state == workRuns || state == workCrashed || state == workWaits;
+        if (!isUsed || work.begunAt < oldest) {
+            free(m_end);
+            continue;
+        }
+        if (state == workCrashed || (state == workRuns && chargesAll))
+            ++work.charges;
+        write(textOfWork(workWaits, work), m_end);
+        m_left.insert(work.key, work);
+    }
+}
+
+// Where nothing can be written, work goes on without a record.
+void WorkRecord::write(const QByteArray &text, qint64 place) const
+{
+    if (m_file >= 0 && ::pwrite(m_file, text.constData(), size_t(text.size()), place) != text.size())
+        log_debug(u"Can't note what is in hand"_s, "InHand");
+}
+
+void WorkRecord::free(qint64 place)
+{
+    write(QByteArray(1, entryIsFree), place);
+    m_freePlaces.push_back(place);
+}
+
+qint64 WorkRecord::takePlace()
+{
+    if (m_freePlaces.empty())
+        return std::exchange(m_end, m_end + entrySize);
+    const qint64 place = m_freePlaces.back();
+    m_freePlaces.pop_back();
+    return place;
+}
+
+// When memory runs out, the system kills the helpers of scripts first, and that charges nobody. Only a kill after the last look
+// may have been the server's.
+void WorkRecord::noteKillsForMemory()
+{
+    const auto now = std::chrono::steady_clock::now();
+    if (now - m_memoryAskedAt < memoryIsAskedAfter)
+        return;
+    m_memoryAskedAt = now;
+    write(entryText(endedSomehow, {killsForMemory()}), 0);
+}
+
+qint64 WorkRecord::begin(const QByteArray &key, const QString &title)
+{
+    const std::lock_guard lock(m_mutex);
+    if (m_file < 0)
+        return 0;
+    noteKillsForMemory();
+    NotedWork work = m_left.value(key);
+    if (work.key.isEmpty())
+        work = {.key = key, .place = takePlace()};
+    work.title = title;
+    work.begunAt = QDateTime::currentSecsSinceEpoch();
+    write(textOfWork(workRuns, work), work.place);
+    return work.place;
+}
+
+void WorkRecord::end(const QByteArray &key, qint64 place)
+{
+    const std::lock_guard lock(m_mutex);
+    free(place);
+    m_left.remove(key);
+}
+
+std::optional<NotedWork> WorkRecord::find(const QByteArray &key) const
+{
+    const std::lock_guard lock(m_mutex);
+    const auto left = m_left.constFind(key);
+    return left == m_left.cend() ? std::nullopt : std::optional(*left);
+}
+
+void WorkRecord::forget(const QByteArray &key)
+{
+    const std::lock_guard lock(m_mutex);
+    if (const NotedWork work = m_left.take(key); work.place > 0)
+        free(work.place);
+}
+
+} // namespace
+
+InHand::InHand(const QByteArray &key, const QString &title) : m_key(key), m_place(workRecord().begin(key, title))
+{
+    giveHandlerStack();
+    m_outer = std::exchange(placeOfThisThread, m_place);
+}
+
+InHand::~InHand()
+{
+    placeOfThisThread = m_outer;
+    if (m_place > 0)
+        workRecord().end(m_key, m_place);
+}
+
+void InHand::openRecord(const QString &file)
+{
+    if (!workRecord().open(file))
+        Logging::instance().log(LogType::Warning, u"Can't write '%1'"_s, file);
+    watchForCrashes();
+}
+
+QByteArray InHand::keyOf(const IJT &ticket)
+{
+    const QStringList parts{u"job"_s, ticket.getJobId(), ticket.getFlowId(), ticket.getActiveAction().elementId(),
+                            ticket.getActiveActionType()};
+    return parts.join(u' ').toUtf8();
+}
+
+std::optional<QString> InHand::refused(const QByteArray &key)
+{
+    const std::optional<NotedWork> work = workRecord().find(key);
+    return work && work->charges >= chargesForVerdict ? std::optional(work->title) : std::nullopt;
+}
+
+bool InHand::isSuspect(const QByteArray &key)
+{
+    const std::optional<NotedWork> work = workRecord().find(key);
+    return work && work->charges > 0;
+}
+
+void InHand::pardon(const QByteArray &key)
+{
+    workRecord().forget(key);
+}
+
+bool InHand::wasCutOff(const QByteArray &key)
+{
+    return workRecord().find(key).has_value();
+}
+
+std::function<void()> InHand::onOtherThread(std::function<void()> work)
+{
+    return [work = std::move(work), place = placeOfThisThread] {
+        giveHandlerStack();
+        const qint64 outer = std::exchange(placeOfThisThread, place);
+        work();
+        placeOfThisThread = outer;
+    };
+}
+
+} // namespace ZECore
