@@ -185,8 +185,9 @@ std::unique_ptr<MessageChannel> becomeHelper(void (*onInterrupt)(), qint64 memor
     handleSignal(SIGTERM, SIG_IGN);
     exitOnCrash();
     std::set_new_handler([] { ::_exit(exitWithoutMemory); });
-    // When the machine runs out of memory, the kernel is to kill a helper before its owner.
-    std::ofstream("/proc/self/oom_score_adj") << 1000;
+    // When the machine runs out of memory, the kernel is to kill a helper before its owner, but not before everything else: a
+    // helper holds little.
+    std::ofstream("/proc/self/oom_score_adj") << 100;
     std::thread(watchOwnerAndMemory, memoryLimit).detach();
     return std::make_unique<MessageChannel>(socketOfHelper);
 }
