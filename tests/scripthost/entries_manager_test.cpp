@@ -37,7 +37,11 @@ TEST_F(EntriesManager, PersistentScriptsKeepTheirState)
 TEST_F(EntriesManager, SharedDataSurvivesARestartAndABrokenFile)
 {
     const QString file = path("settings/UserGlobalData.xml");
-    EXPECT_TRUE(manager->getUserGlobalData().setValue("shop", "n", "a\n\"b\""));
+    UserGlobalData &data = manager->getUserGlobalData();
+    data.setValue("shop", "gone", "x");
+    data.setValue("shop", "n", "a\n\"b\"");
+    data.setValue("shop", "gone", {});
+    EXPECT_TRUE(data.save());
     EXPECT_EQ(UserGlobalData(file).value("shop", "n"), "a\n\"b\"");
     write("settings/UserGlobalData.xml", "<broken");
     EXPECT_EQ(UserGlobalData(file).value("shop", "n"), "");

@@ -267,7 +267,7 @@ TEST_F(JobOutcomes, WhatATickHasFetchedIsKeptWhenItGoesWrong)
         EXPECT_EQ(files("problems/" + flow->getFolderName()), problems) << rest;
         EXPECT_TRUE(QDir(path("ticks")).isEmpty()) << rest;
         QDir(path("problems")).removeRecursively();
-        EXPECT_TRUE(manager->getUserGlobalData().setValue("tick", "hangs", "no"));
+        manager->getUserGlobalData().setValue("tick", "hangs", {});
     }
 }
 

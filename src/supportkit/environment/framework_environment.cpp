@@ -97,6 +97,8 @@ void BaseFrameworkEnvironment::addOutput(const ZECore::IJT &ticket, const JobOut
 
 ZECore::JobResult BaseFrameworkEnvironment::copyGeneratedJobs()
 {
+    if (!saveGlobalData())
+        m_jobs.abandon({.type = ZECore::LogType::Error, .text = u"The data that scripts share can't be written"_s});
     const ZECore::JobResult result = m_jobs.carryOut();
     const QStringList folders = std::exchange(m_temporaryFolders, {});
     if (const auto &reason = m_jobs.reasonToKeepFiles())
@@ -159,6 +161,21 @@ void BaseFrameworkEnvironment::deactivateFonts()
     m_fonts.reset();
 }
 
+void BaseFrameworkEnvironment::setGlobalData(const QString &scope, const QString &tag, const QString &value)
+{
+    IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
+    if (!manager)
+        return;
+    manager->getUserGlobalData().setValue(scope, tag, value);
+    m_hasChangedGlobalData = true;
+}
+
+bool BaseFrameworkEnvironment::saveGlobalData()
+{
+    IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
+    return !std::exchange(m_hasChangedGlobalData, false) || !manager || manager->getUserGlobalData().save();
+}
+
 void BaseFrameworkEnvironment::lockGlobalData(const QString &scope)
 {
     IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
@@ -177,6 +194,9 @@ void BaseFrameworkEnvironment::end()
 {
     m_runStopped.reset();
     m_deadline.reset();
+    // An expression sends nothing, so nobody has asked for its data yet.
+    if (!saveGlobalData())
+        log().log(ZECore::LogType::Error, u"The data that scripts share can't be written"_s);
     killAllExternalProcesses();
     deactivateFonts();
     unlockGlobalData();

@@ -115,6 +115,9 @@ public:
     void activateFonts(const QString &folder);
     void deactivateFonts();
 
+    // The text is on disk before anything goes on that the script sends.
+    void setGlobalData(const QString &scope, const QString &tag, const QString &value);
+
     // Waits for the scope. Locking a second scope is an error in the script.
     void lockGlobalData(const QString &scope);
 
@@ -124,6 +127,8 @@ public:
     void end();
 
 private:
+    bool saveGlobalData();
+
     const FrameworkCall m_call;
     std::stop_source m_stop;
     std::mutex m_processMutex;
@@ -134,6 +139,7 @@ private:
     QStringList m_temporaryFolders;
     std::optional<platform::ActiveFonts> m_fonts;
     ZECore::Lease m_globalData;
+    bool m_hasChangedGlobalData = false;
     const std::stop_callback<std::function<void()>> m_stopped{m_stop.get_token(), [this] { killAllExternalProcesses(); }};
     std::optional<std::stop_callback<std::function<void()>>> m_runStopped;
     std::shared_ptr<void> m_deadline;

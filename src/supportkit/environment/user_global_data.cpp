@@ -40,21 +40,35 @@ QString UserGlobalData::value(const QString &scope, const QString &tag) const
     return m_values.value({scope, tag});
 }
 
-bool UserGlobalData::setValue(const QString &scope, const QString &tag, const QString &value)
+void UserGlobalData::setValue(const QString &scope, const QString &tag, const QString &value)
 {
     const std::lock_guard lock(m_mutex);
     const Key key(scope, tag);
-    if (m_values.contains(key) && m_values.value(key) == value)
+    if (m_values.value(key) == value)
+        return;
+    if (value.isEmpty())
+        m_values.remove(key);
+    else
+        m_values.insert(key, value);
+    ++m_changes;
+}
+
+bool UserGlobalData::save()
+{
+    const std::lock_guard saving(m_saving);
+    std::unique_lock lock(m_mutex);
+    const quint64 changes = m_changes;
+    const QMap<Key, QString> values = m_values;
+    lock.unlock();
+    if (changes == m_savedChanges)
         return true;
-    QMap<Key, QString> changed = m_values;
-    changed.insert(key, value);
-    if (!save(changed))
+    if (!write(values))
         return false;
-    m_values = changed;
+    m_savedChanges = changes;
     return true;
 }
 
-bool UserGlobalData::save(const QMap<Key, QString> &values) const
+bool UserGlobalData::write(const QMap<Key, QString> &values) const
 {
     XmlNode root{.name = u"UserGlobalData"_s};
     for (auto entry = values.begin(); entry != values.end(); ++entry) {

@@ -11,7 +11,7 @@
 #include <mutex>
 #include <stop_token>
 
-// Texts that all scripts of the server share, by scope and tag; each change is on disk when it returns. Any thread.
+// Texts that all scripts of the server share, by scope and tag. Any thread.
 class UserGlobalData
 {
 public:
@@ -20,8 +20,12 @@ public:
 
     QString value(const QString &scope, const QString &tag) const;
 
-    // Returns false, and keeps the old value, when the file cannot be written.
-    [[nodiscard]] bool setValue(const QString &scope, const QString &tag, const QString &value);
+    // All scripts see the new value at once. An empty one removes the entry.
+    void setValue(const QString &scope, const QString &tag, const QString &value);
+
+    // Returns when all changes so far are on disk; calls that end at the same time share one write. False when that can't be
+    // done.
+    [[nodiscard]] bool save();
 
     // Waits for the scope. The lease is empty when a stop was requested first.
     ZECore::Lease lock(const QString &scope, std::stop_token stop);
@@ -37,10 +41,18 @@ private:
     using Key = std::pair<QString, QString>;
 
     void read();
-    bool save(const QMap<Key, QString> &values) const;
+    bool write(const QMap<Key, QString> &values) const;
 
     const QString m_path;
+
+    // Guards the two members below it.
     mutable std::mutex m_mutex;
     QMap<Key, QString> m_values;
+    quint64 m_changes = 0;
+
+    // Held while the file is written.
+    std::mutex m_saving;
+    quint64 m_savedChanges = 0;
+
     const std::shared_ptr<Locks> m_locks = std::make_shared<Locks>();
 };

@@ -49,9 +49,7 @@ void Environment::log(int level, const QString &message, const QVariant &extra) 
 
 void Environment::setGlobalData(const QString &scope, const QString &tag, const QString &value) const
 {
-    UserGlobalData *data = globalData();
-    if (data && !data->setValue(scope, tag, value))
-        environment()->throwException(u"The data that scripts share can't be written"_s);
+    environment()->setGlobalData(scope, tag, value);
 }
 
 QString Environment::getGlobalData(const QString &scope, const QString &tag) const

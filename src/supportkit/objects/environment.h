@@ -8,7 +8,8 @@ class Environment : public FrameworkObject
     Q_OBJECT
     Q_CLASSINFO("log", "Writes to the log of the job or element. Levels: 1 info, 2 warning, 3 error, -1 debug. One extra value "
                        "takes the place of %1 in the message, a list those of %11, %12 and on.")
-    Q_CLASSINFO("setGlobalData", "Keeps a text that all scripts of the server can read, also after a restart.")
+    Q_CLASSINFO("setGlobalData",
+                "Keeps a text that all scripts of the server can read, also after a restart. An empty one removes it.")
     Q_CLASSINFO("getGlobalData", "A text that a script has kept; empty when there is none.")
     Q_CLASSINFO("lockGlobalData", "Waits until no other script has locked the scope, and keeps it until it is unlocked or the "
                                   "call ends. A script can lock one scope at a time.")

@@ -127,7 +127,7 @@ TEST_F(FrameworkElements, TimersFireAtOnceAndFinishTheirTickWhenStopped)
     timer.start();
     EXPECT_TRUE(waitFor([&] { return scripts.getUserGlobalData().value("timer", "fired") == "0"; }));
     timer.stop();
-    ASSERT_TRUE(scripts.getUserGlobalData().setValue("timer", "stopped", "yes"));
+    scripts.getUserGlobalData().setValue("timer", "stopped", "yes");
     EXPECT_TRUE(waitFor([&] { return timer.hasStopped(); }));
     EXPECT_EQ(scripts.getUserGlobalData().value("timer", "finished"), "yes");
     EXPECT_EQ(scripts.getTimerInterval("1", element), 7);
