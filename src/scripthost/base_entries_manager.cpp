@@ -67,6 +67,8 @@ QVariant BaseEntriesManager::callEntryPoint(const ScriptCodeAndLangStruct &code,
     const auto &environment = first.environment();
     environment->log().log(LogType::Progress, u"Executing %1 entry point"_s, QString(function));
     std::unique_ptr<ScriptEngine> engine = state ? std::move(state->engine) : nullptr;
+    if (engine && engine->isLost())
+        engine.reset();
     if (!engine)
         engine = loadedEngine(code, state ? state->persistentValue : QVariant(), environment);
     if (!engine)

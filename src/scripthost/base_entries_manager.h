@@ -30,6 +30,9 @@ struct ScriptPersistentState
 
     // True when the last call has cost the script its variables. The next one starts it afresh.
     bool wasLost = false;
+
+    // True as well when they have gone since, because the system has killed the script's process. The next call starts it afresh.
+    bool isLost() const { return wasLost || (engine && engine->isLost()); }
 };
 
 // Calls the functions of element scripts, and keeps what they share: timers, temporary folders, global data. One per process;

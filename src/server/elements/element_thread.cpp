@@ -77,7 +77,7 @@ struct ElementThread::Shared
     bool initialize(const Call &call)
     {
         Environment environment(call);
-        if (stateOfThisThread->wasLost)
+        if (stateOfThisThread->isLost())
             isInitialized = false;
         if (std::exchange(needsCleanUp, false))
             element->cleanupAfterAbort(environment);

@@ -102,6 +102,12 @@ void JavaScriptEngine::setVariable(const QString &name, const QVariant &value)
     ask({Kind::SetVariable, {name, toRunner(value)}});
 }
 
+// An idle runner says nothing, so there is only something to read when it has ended.
+bool JavaScriptEngine::isLost() const
+{
+    return !m_runner || m_runner->channel().waitForMessage({});
+}
+
 // The conversation with the runner
 
 std::optional<QVariant> JavaScriptEngine::ask(const RunnerMessage &request)

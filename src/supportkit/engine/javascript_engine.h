@@ -25,7 +25,7 @@ public:
     QVariant call(const QString &function, const QVariantList &arguments) override;
     QVariant variable(const QString &name) override;
     void setVariable(const QString &name, const QVariant &value) override;
-    bool isLost() const override { return !m_runner; }
+    bool isLost() const override;
 
 private:
     void interrupt() override { m_isInterrupted = true; }
