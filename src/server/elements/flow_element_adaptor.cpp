@@ -1,6 +1,7 @@
 #include "server/elements/flow_element_adaptor.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/readable_names.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/text/name_text.h"
@@ -238,6 +239,10 @@ JobResult FlowElementAdaptor::runJob(JobRun &run)
     const ScriptCrashRecord::Call recorded(crashes, jobId, call->stopToken());
     // This result stands when the run is aborted while it waits for the element's thread.
     JobResult result = JobResult::Suspend;
+    // Otherwise the script would not see all that is in the job, and lose it.
+    const QString path = run.ticket().getActiveFileName();
+    if (QFileInfo(path).isDir() && !makeNamesReadable(path))
+        run.log().log(LogType::Warning, u"Some names in '%1' can't be read, and scripts don't see these files"_s, path);
     const auto done = process(call, [&] {
         const auto ticket = std::make_shared<IJT>(run.ticket());
         Tidewell s(run.flow().shared_from_this(), run.elementId(), call, ticket);

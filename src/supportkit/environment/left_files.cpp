@@ -1,6 +1,7 @@
 #include "supportkit/environment/left_files.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/readable_names.h"
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/log/message_text.h"
@@ -38,6 +39,8 @@ bool keepLeftFiles(const QString &folder, const ZECore::FlowObject &element, con
                    const QString &module, ZECore::ILogInterface &log)
 {
     const ZECore::FlowPtr flow = element.getFlow();
+    // What can't be renamed stays in the folder, and the last look finds it.
+    const bool areSeen = ZECore::makeNamesReadable(folder);
     for (const QFileInfo &item : itemsToKeep(folder)) {
         if (!flow || !QFileInfo::exists(item.filePath()))
             continue;
@@ -45,7 +48,7 @@ bool keepLeftFiles(const QString &folder, const ZECore::FlowObject &element, con
         if (claim && makeProblemJob(claim, element, reason, module, log))
             log.log(ZECore::LogType::Warning, u"The script has left '%1' behind; it is kept as a problem job"_s, item.fileName());
     }
-    if (itemsToKeep(folder).isEmpty())
+    if (areSeen && itemsToKeep(folder).isEmpty())
         return true;
     log.log(ZECore::LogType::Error, u"Files that the script has left behind stay in folder '%1'"_s, folder);
     return false;
