@@ -43,7 +43,10 @@ bool isLeftOut(const IDawnlitPlugin &tool, const char *method)
 class Registration
 {
 public:
-    Registration(ToolRegistry &registry, const OstrelSettings &settings) : m_registry(registry), m_settings(settings) {}
+    Registration(ToolRegistry &registry, const OstrelSettings &settings)
+        : m_registry(registry), m_settings(settings), m_data(settings.values()->root)
+    {
+    }
 
     void addLibraries(const QDir &folder)
     {
@@ -67,7 +70,7 @@ public:
     void addThirdParty()
     {
         for (const auto &[path, adaptor] : m_thirdParty)
-            add(adaptor, QFileInfo(path).path(), Origin::Package);
+            add(adaptor, path, Origin::Package);
     }
 
 private:
@@ -84,7 +87,7 @@ private:
         if (!tool)
             return report(LogType::Warning, "Plugin '%1' can't be loaded: invalid library", file.fileName(), file.path());
         if (!isLeftOut(*tool, "PluginLoader::loadPlugins"))
-            add(tool, file.path(), Origin::Library);
+            add(tool, file.absoluteFilePath(), Origin::Library);
     }
 
     ToolRegistry::ToolPtr toolOf(QObject &root, const QString &folder) const
@@ -123,13 +126,25 @@ private:
         if (adaptor->isThirdParty)
             m_thirdParty.emplace(file.absoluteFilePath(), adaptor);
         else
-            add(adaptor, file.path(), Origin::Package);
+            add(adaptor, file.absoluteFilePath(), Origin::Package);
+    }
+
+    // The package that had the element at the last start, if it has it still. Otherwise one from elsewhere could take over the
+    // flows with that element. Paths are kept relative to the server's data, which may move.
+    QString findOwner(const QString &name) const
+    {
+        const QString known = PluginInfo::getPackage(name);
+        const QString package = known.isEmpty() ? QString() : QDir::cleanPath(m_data.absoluteFilePath(known));
+        const QString declared =
+            QFileInfo(package).isFile() ? ScriptPackageDeclaration::fromPackage(package).getFormalName() : QString();
+        return !declared.isEmpty() && (name == declared || name == '_' + declared) ? package : QString();
     }
 
     bool isTaken(const QString &name) const { return m_registry.findTool(name) != nullptr; }
 
-    void add(const ToolRegistry::ToolPtr &tool, const QString &folder, Origin origin)
+    void add(const ToolRegistry::ToolPtr &tool, const QString &path, Origin origin)
     {
+        const QString folder = QFileInfo(path).path();
         const QString name = tool->getName();
         const IDawnlitPlugin *const present = m_registry.findTool(name);
         // Some built-in elements, such as Mail receive, have a definition but no tool.
@@ -148,6 +163,13 @@ private:
         }
         if (isTaken(tool->getName()))
             return report(LogType::Warning, "There already is a plugin with the same name '%1'", tool->getName(), folder);
+        const QString owner = origin == Origin::Package ? findOwner(tool->getName()) : QString();
+        if (!owner.isEmpty() && owner != path)
+            return report(LogType::Error,
+                          "Package '%11' is not used, because the element of '%12' has the same name; remove one of them",
+                          conv(path) + ',' + conv(owner), folder);
+        if (origin == Origin::Package)
+            PluginInfo::setPackage(tool->getName(), m_data.relativeFilePath(path));
         m_registry.addPlugin(tool->getName(), tool);
         describe(*tool);
         if (auto *adaptor = dynamic_cast<FlowElementAdaptor *>(tool.get()))
@@ -175,6 +197,8 @@ private:
 
     ToolRegistry &m_registry;
     const OstrelSettings &m_settings;
+    const QDir m_data;
+
     // The key is the path of the package.
     std::map<QString, std::shared_ptr<FlowElementAdaptor>> m_thirdParty;
 };

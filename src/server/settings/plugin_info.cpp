@@ -65,3 +65,14 @@ void PluginInfo::setApplicationPath(const QString &plugin, const QString &path, 
     settings->setValue("ApplicationPathState", stateTexts[int(state)]);
     known.insert(plugin, {path, state});
 }
+
+QString PluginInfo::getPackage(const QString &plugin)
+{
+    return settingsOf(plugin)->value("Package").toString();
+}
+
+void PluginInfo::setPackage(const QString &plugin, const QString &path)
+{
+    if (getPackage(plugin) != path)
+        settingsOf(plugin)->setValue("Package", path);
+}

@@ -285,7 +285,7 @@ TEST_F(FrameworkElements, PackagesGetNamesOfTheirOwn)
     tools.addPlugin("Taken", std::make_shared<NamedPlugin>("Taken"));
     install("scripted-plugins", "1", "Ours");
     install("scripted-plugins", "2", "Taken");
-    install("third-party-plugins", "1", "Free", others);
+    install("third-party-plugins", "1", "Free", others + "<FullName>First</FullName>");
     install("third-party-plugins", "2", "Free", others);
     install("third-party-plugins", "3", "Ours", others);
     EXPECT_TRUE(PluginLoader::load(tools, parts.settings));
@@ -295,6 +295,13 @@ TEST_F(FrameworkElements, PackagesGetNamesOfTheirOwn)
     // The configurators beside the program have been loaded too.
     EXPECT_EQ(names.filter(QRegularExpression("Free|Ours|Taken")).join(' '), "Free Ours Taken _Ours _Taken");
     EXPECT_EQ(FlowStaticInfoManager::instance().getStaticObject("_Taken").getType(), "_Taken");
+
+    // Otherwise the flows with this element would run a stranger's script from the next start on.
+    install("third-party-plugins", "0", "Free", others);
+    install("scripted-plugins", "0", "Free");
+    ToolRegistry toolsOfNextStart;
+    EXPECT_TRUE(PluginLoader::load(toolsOfNextStart, parts.settings));
+    EXPECT_EQ(toolsOfNextStart.findPlugin("Free")->getFullName(), "First");
 }
 
 namespace {
