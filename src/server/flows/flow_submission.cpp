@@ -1,6 +1,7 @@
 #include "server/flows/flow_submission.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/jobs/leave_originals_list.h"
 #include "corekit/jobs/ticket_store.h"
@@ -11,6 +12,7 @@
 #include "corekit/xml/xml_node.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "server/elements/flow_element_adaptor.h"
 #include "server/flows/flow_folders.h"
 #include "server/flows/flow_registry.h"
 #include "server/flows/hidden_fields.h"
@@ -313,6 +315,40 @@ bool FlowSubmission::save(const Flow &flow, const Flow *stored)
     else
         Logging::instance().log(LogType::Error, "Flow file '%1' can't be written", path);
     return saved != nullptr;
+}
+
+static bool addMissingFields(FlowObject object, const FlowObject &definition)
+{
+    bool isChanged = false;
+    for (const FlowObjectField &field : definition.getFields()) {
+        if (object.hasField(field.getName()))
+            continue;
+        object.addField(field);
+        isChanged = true;
+    }
+    return isChanged;
+}
+
+void FlowSubmission::addDeclaredProperties()
+{
+    const FlowStaticInfoManager &definitions = FlowStaticInfoManager::instance();
+    const std::lock_guard lock(m_changes);
+    for (const QString &id : m_flows.getFlowIdList()) {
+        const FlowPtr present = m_flows.getFlow(id);
+        const auto updated = present->clone();
+        bool isChanged = false;
+        for (const FlowObject &element : updated->getFlowObjects()) {
+            if (!dynamic_cast<const FlowElementAdaptor *>(m_tools.findPlugin(element.getType())))
+                continue;
+            isChanged = addMissingFields(element, definitions.getStaticObject(element.getType())) || isChanged;
+            for (const FlowObject &connection : updated->getOutgoingConnections(element.getId())) {
+                const FlowObject definition = definitions.getStaticConnection(element.getType(), connection.getType());
+                isChanged = addMissingFields(connection, definition) || isChanged;
+            }
+        }
+        if (isChanged && !save(*updated, present.get()))
+            m_flows.put(updated->freeze());
+    }
 }
 
 // Copies made outside the designer still name the lists of the flow that they were copied from.

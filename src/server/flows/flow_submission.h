@@ -56,6 +56,10 @@ public:
     // False when a flow could not be saved; then the next start has to repair it again.
     bool repairPaths(const QString &oldRoot = {}, const QString &newRoot = {});
 
+    // At start-up, too: an updated script package may declare further properties. The elements that flows have of it get them,
+    // with their first values.
+    void addDeclaredProperties();
+
 private:
     struct Call;
 

@@ -315,6 +315,7 @@ bool OstrelServer::loadFlows()
                values->flows);
     const auto [oldRoot, newRoot] = m_settings.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
     const bool isRepaired = m_submission.repairPaths(oldRoot, newRoot);
+    m_submission.addDeclaredProperties();
     if (loaded->unreadable.isEmpty() && loaded->duplicates.isEmpty()) // A flow that was not loaded may still need them.
         removeLeftovers(m_flows, *values);
     if (isRepaired)
