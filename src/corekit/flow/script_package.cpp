@@ -11,6 +11,7 @@
 #include <archive_entry.h>
 
 #include <algorithm>
+#include <cstring>
 #include <memory>
 
 using namespace Qt::StringLiterals;
@@ -48,6 +49,13 @@ std::optional<QByteArray> readCurrentEntry(archive *package)
     }
 }
 
+// Many file managers pack a folder when they are asked to pack what is in it.
+bool isEntry(const char *entryName, const char *name)
+{
+    const char *slash = entryName ? strchr(entryName, '/') : nullptr;
+    return entryName && qstricmp(slash ? slash + 1 : entryName, name) == 0;
+}
+
 std::optional<QByteArray> readEntry(const QString &path, const char *name)
 {
     const std::unique_ptr<archive, decltype(&archive_read_free)> package(archive_read_new(), archive_read_free);
@@ -55,8 +63,7 @@ std::optional<QByteArray> readEntry(const QString &path, const char *name)
     if (archive_read_open_filename(package.get(), QFile::encodeName(path), packageBlockBytes) != ARCHIVE_OK)
         return std::nullopt;
     for (archive_entry *entry = nullptr; archive_read_next_header(package.get(), &entry) == ARCHIVE_OK;) {
-        const char *entryName = archive_entry_pathname(entry);
-        if (entryName && qstricmp(entryName, name) == 0)
+        if (isEntry(archive_entry_pathname(entry), name))
             return readCurrentEntry(package.get());
     }
     return std::nullopt;
