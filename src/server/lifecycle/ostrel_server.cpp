@@ -183,6 +183,7 @@ bool OstrelServer::startWork()
     if (!openData())
         return false;
     PcExchange::createPcExchange(QCoreApplication::applicationDirPath() + u"/PcExchange.xml"_s); // The file is optional.
+    putInForce(*m_settings.values()); // Scripts are read in the encoding that the user has chosen.
     if (!addTools())
         return fail("Server can't start because flow element implementations can't be loaded");
     if (!loadFlows())
