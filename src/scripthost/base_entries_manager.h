@@ -28,7 +28,7 @@ struct ScriptPersistentState
 
     QVariant persistentValue;
 
-    // True when the last call has cost the script its variables. The next one starts it afresh.
+    // True when the last call has cost the script its variables.
     bool wasLost = false;
 
     // True as well when they have gone since, because the system has killed the script's process. The next call starts it afresh.

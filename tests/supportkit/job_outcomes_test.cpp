@@ -345,6 +345,7 @@ TEST_F(JobOutcomes, AFailureLosesNoOriginal)
 TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
 {
     const QString outside = "'" + path("outside.txt") + "'", own = "job.getPath()", piece = own + " + '/piece.txt'";
+    QDir(root.path()).mkpath("archive");
     for (const QString &script :
          {"File.move(" + own + ", path)", "File.move(" + own + ", path); Dir.remove(path)", "File.move(" + outside + ", path)",
           "File.move(" + piece + ", path)", "File.remove(" + piece + ")", "Dir.remove(" + own + ")",
@@ -354,17 +355,20 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
           "File.move(" + own + ", " + own + " + '.x')", "File.move(" + own + ", beside)",
           "File.move(" + own + ", beside); File.move(beside, beside + '.x')", "File.move(" + own + ", path); Dir.remove(folder)",
           "File.move(" + outside + ", path); Dir.remove(folder)", "File.move(" + piece + ", path); File.write(path, 'X')",
-          "File.move(" + piece + ", path); File.move(path, " + piece + "); File.write(path, 'X')"}) {
+          "File.move(" + piece + ", path); File.move(path, " + piece + "); File.write(path, 'X')",
+          "File.move(" + own + ", archive)",
+          "File.move(" + own + ", path); File.move(path, archive); File.move(archive, archive + '.x')"}) {
         write("outside.txt", "O");
         write("set/piece.txt", "P");
         const IJT job = enter("set");
         run(javaScript(
                 "const path = job.createPathWithName('moved.txt'), folder = path.slice(0, path.lastIndexOf('/')), beside = '" +
-                path("in/b") + "';" + script + "; oops()"),
+                path("in/b") + "', archive = '" + path("archive/set") + "';" + script + "; oops()"),
             job);
         EXPECT_EQ(result, JobResult::Discard);
         EXPECT_EQ(contentOf(path("outside.txt")), "O") << script;
         EXPECT_EQ(contentOf(job.getActiveFileName() + "/piece.txt"), "P") << script;
+        EXPECT_TRUE(QDir(path("archive")).isEmpty()) << script;
         EXPECT_EQ(QDir(path("in")).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot).size(), 1) << script;
         EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList()) << script;
         QDir(job.getActiveFileName()).removeRecursively();
@@ -468,7 +472,7 @@ TEST_F(JobOutcomes, OriginalsComeBackWhenTheirFolderCanBeReached)
     manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
     run(javaScript("File.remove(s.getJobs().at(0).getPath()); File.move('" + outside +
                    "', job.createPathWithName('a.txt'));"
-                   "for (const folder of ['in', 'outside']) File.move('" +
+                   "for (const folder of ['in', 'outside']) Process.execute('mv', '" +
                    root.path() + "/' + folder, '" + path("away ") + "' + folder); oops()"),
         enter("a.txt", "A"));
     MovedFiles::putBackAll(lists);
@@ -483,14 +487,18 @@ TEST_F(JobOutcomes, AStartPutsBackWhatWasMovedForJobsThatHaveNotGoneOn)
 {
     const QString lists = manager->getMovedFilesFolder();
     const IJT job = enter("a.txt", "A");
-    const auto fetch = [&](const QString &name, const QString &jobPath) {
-        return MovedFiles(lists, job.getJobId(), jobPath).move(write("outside/" + name, "O"), path("temp/" + name), *log);
-    };
+    const MovedFiles::Job killed{job.getJobId(), job.getActiveFileName()}, sent{job.getJobId(), path("before/a.txt")};
     log = LogManager::instance().createLogInterface("Script", &job, flow.get());
-    ASSERT_TRUE(fetch("killed.txt", job.getActiveFileName()));
-    ASSERT_TRUE(fetch("sent.txt", path("before/a.txt")));
+    for (const auto &[owner, name] : {std::pair(killed, "killed.txt"), std::pair(sent, "sent.txt")})
+        ASSERT_TRUE(MovedFiles(lists).moveAsCopy(owner, write(QString("outside/") + name, "O"), path(QString("temp/") + name),
+                                                 path("outside"), *log));
+    ASSERT_TRUE(MovedFiles(lists).rename(killed, killed.path, path("archived.txt"), *log));
+    // Earlier versions noted only what was hidden.
+    const QStringList noted{killed.path, path("outside/old.txt"), write("outside/.old.hidden", "old"), {}};
+    write("settings/" + QFileInfo(lists).fileName() + '/' + killed.id + ".1", noted.join(QChar(0)).toUtf8());
     MovedFiles::putBackAll(lists);
-    EXPECT_EQ(files("outside"), QStringList{"killed.txt: O"});
+    EXPECT_EQ(files("outside"), (QStringList{"killed.txt: O", "old.txt: old"}));
+    EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
     EXPECT_TRUE(QDir(lists).isEmpty());
 }
 

@@ -1,7 +1,6 @@
 #include "server/elements/script_crash_record.h"
 
 #include "corekit/files/file_handler.h"
-#include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_interface.h"
 
 #include <QDateTime>
@@ -92,22 +91,6 @@ void appendToRecord(const QString &path, const QByteArray &marks)
         ZECore::log_debug(u"Can't write '%1': %2"_s.arg(path, file.errorString()), "ScriptCrashRecord");
 }
 
-// When the script had moved the file out of the flow, the job never goes on, and nobody else would tell. Its content may also
-// have gone on in other jobs just before.
-void reportIfGone(const QString &jobId)
-{
-    const auto ticket = ZECore::FileManager::instance().getFileIJTByPrefix(jobId);
-    const QString path = ticket && !ticket->hasLeftFlow() ? ticket->getActiveFileName() : QString();
-    if (path.isEmpty() || ZECore::FileHandler::presenceOf(path) != ZECore::Presence::Gone)
-        return;
-    ZECore::Logging::instance().log(
-        {.type = ZECore::LogType::Warning,
-         .text = u"The server ended while a script had this job, and '%1' is gone; the script may have moved it away"_s,
-         .argument = path,
-         .ticket = jobId,
-         .flow = ticket->getFlowName()});
-}
-
 } // namespace
 
 ScriptCrashRecord::ScriptCrashRecord(const QString &folder, std::chrono::milliseconds longestTurn)
@@ -136,7 +119,6 @@ void ScriptCrashRecord::chargeUnfinishedCalls()
         if (chargesAll || *crashedCall == key.toUtf8())
             appendToRecord(m_folder.filePath(key + chargesSuffix), mark);
         QFile::remove(running.filePath());
-        reportIfGone(key);
     }
     QFile::remove(m_folder.filePath(crashFileName));
 }

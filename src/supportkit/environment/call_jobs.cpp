@@ -75,18 +75,25 @@ LogMessage errorMessage(const QString &text, const QString &argument = {})
     return message;
 }
 
+// Where the job's file lay before the call.
+MovedFiles::Job fileOf(const CallJob &job)
+{
+    return {job.before.getJobId(), isNew(&job) ? QString() : job.before.getActiveFileName()};
+}
+
+QString folderOfLists()
+{
+    const IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
+    return manager ? manager->getMovedFilesFolder() : QString();
+}
+
 // A script may remove a file after it has sent it. That would happen each time the job is tried.
-void failWithoutFiles(CallJob &job)
+void failWithout(CallJob &job, const QString &path)
 {
     if (job.outcome != CallJob::Outcome::None && job.outcome != CallJob::Outcome::End)
         return;
-    const auto missing = std::ranges::find_if(job.outputs, [](const JobOutput &output) {
-        return ZECore::FileHandler::presenceOf(output.path) == ZECore::Presence::Gone;
-    });
-    if (missing == job.outputs.end())
-        return;
     job.outcome = CallJob::Outcome::Fail;
-    job.reason = errorMessage(u"The script sent '%1', which does not exist"_s, missing->path);
+    job.reason = errorMessage(u"The script sent '%1', which does not exist"_s, path);
 }
 
 LogMessage asWarning(LogMessage message)
@@ -110,7 +117,10 @@ bool CallJob::isChanged() const
     return ticket->toXml() != before.toXml();
 }
 
-CallJobs::CallJobs(BaseFrameworkEnvironment &environment) : m_environment(environment), m_begin(diskTime()) {}
+CallJobs::CallJobs(BaseFrameworkEnvironment &environment)
+    : m_environment(environment), m_begin(diskTime()), m_files(folderOfLists())
+{
+}
 
 CallJob &CallJobs::add(std::shared_ptr<IJT> ticket, CallJob::Origin origin, ZECore::JobClaim claim)
 {
@@ -141,127 +151,73 @@ QList<std::shared_ptr<IJT>> CallJobs::heldTickets() const
     return tickets;
 }
 
-// The job that the path belongs to; null for other files.
+void CallJobs::addOutput(const QString &jobId, JobOutput output)
+{
+    output.changesBefore = m_files.changes().size();
+    if (CallJob *job = find(jobId))
+        job->outputs.append(output);
+}
+
+// The job that needs the file again when it fails: it is its own, or the script has moved it for that job before, or has sent it.
+// Null for other files.
 CallJob *CallJobs::ownerOf(const QString &path)
 {
     for (auto &[id, job] : m_jobs)
-        if (!isNew(&job) && platform::isWithin(path, job.before.getActiveFileName()))
+        if (overlap(path, fileOf(job).path))
+            return &job;
+    if (CallJob *job = find(m_files.jobOf(path)))
+        return job;
+    for (auto &[id, job] : m_jobs)
+        if (std::ranges::any_of(job.outputs, [&](const JobOutput &output) { return overlap(path, output.path); }))
             return &job;
     return nullptr;
 }
 
-MovedFiles *CallJobs::movedFilesOf(CallJob *job)
+// Where an original can wait. In a job, or in a folder that was sent, it would go along.
+QString CallJobs::folderToHide(const QString &path) const
 {
-    const IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
-    if (job && !job->movedFiles && manager)
-        job->movedFiles =
-            std::make_unique<MovedFiles>(manager->getMovedFilesFolder(), job->before.getJobId(), job->before.getActiveFileName());
-    return job ? job->movedFiles.get() : nullptr;
+    QString outermost = path;
+    const auto lookAt = [&](const QString &folder) {
+        if (!folder.isEmpty() && platform::isWithin(outermost, folder))
+            outermost = folder;
+    };
+    for (const auto &[id, job] : m_jobs) {
+        lookAt(fileOf(job).path);
+        for (const JobOutput &output : job.outputs)
+            lookAt(output.path);
+    }
+    return ZECore::folderOf(outermost);
 }
 
-// What a timer has moved from elsewhere becomes a problem job when it fails.
 bool CallJobs::moveFile(const QString &from, const QString &to)
 {
     const QString source = QDir::cleanPath(from);
     const QString target = QDir::cleanPath(to);
-    const bool comesIn = m_environment.isTemporary(target) && !m_environment.isTemporary(source);
-    CallJob *owner = comesIn ? ownerOf(source) : nullptr;
-    if (comesIn && !owner && m_environment.call().run)
+    const bool isFetched = m_environment.isTemporary(target) && !m_environment.isTemporary(source);
+    CallJob *owner = ownerOf(source);
+    // What a timer has fetched becomes a problem job when it fails.
+    if (!owner && isFetched && m_environment.call().run)
         owner = find(m_environment.call().run->ticket().getJobId());
-    MovedFiles *const files = movedFilesOf(owner);
-    const bool isMoved =
-        files ? files->move(source, target, m_environment.log()) : ZECore::FileHandler::rename(from, to, &m_environment.log());
-    if (!isMoved)
+    if (!owner)
+        return m_files.rename({}, source, target, m_environment.log());
+    const MovedFiles::Job job = fileOf(*owner);
+    // Temporary folders are removed, and the script may change the file there.
+    if (isFetched)
+        return m_files.moveAsCopy(job, source, target, folderToHide(source), m_environment.log());
+    if (!m_files.rename(job, source, target, m_environment.log()))
         return false;
-    followOutputs(source, target);
-    if (files)
-        return true;
-    const bool isFinal = !m_environment.isTemporary(target) && !ownerOf(target);
-    for (auto &[id, job] : m_jobs) {
-        if (job.movedFiles)
-            job.movedFiles->follow(source, target, isFinal);
-        const QString own = job.before.getActiveFileName();
-        if (source != own && source != job.renamedTo)
-            continue;
-        job.renamedTo = target;
-        if (ZECore::folderOf(target) == ZECore::folderOf(own))
-            job.newcomerLock = ZECore::NamedLock::acquire(target);
-    }
+    if (ZECore::folderOf(target) == ZECore::folderOf(job.path) && m_files.placeOf(job.path) == target)
+        owner->newcomerLock = ZECore::NamedLock::acquire(target);
     return true;
 }
 
-// Scripts send a file and then move it into an archive. It goes on from there, under the name that it had.
-void CallJobs::followOutputs(const QString &from, const QString &to)
+std::optional<bool> CallJobs::removeFile(const QString &path)
 {
-    for (auto &[id, job] : m_jobs) {
-        for (JobOutput &output : job.outputs) {
-            if (!platform::isWithin(output.path, from))
-                continue;
-            if (output.path == from && output.name.isEmpty())
-                output.name = ZECore::fileNameOf(from);
-            if (output.path == from && output.sentFrom.isEmpty())
-                output.sentFrom = from;
-            output.path.replace(0, from.size(), to);
-        }
-    }
-}
-
-// Scripts send their job, move it away, and write a better version in its place: that is what goes on. Elsewhere the new file may
-// come from a customer.
-void CallJobs::sendReplacements()
-{
-    QSet<QString> sent;
-    for (const auto &[id, job] : m_jobs)
-        for (const JobOutput &output : job.outputs)
-            sent.insert(output.path);
-    const auto isReplaced = [&](const QString &path) {
-        return !path.isEmpty() && !sent.contains(path) && ZECore::FileHandler::presenceOf(path) == ZECore::Presence::There &&
-               (ownerOf(path) || m_environment.isTemporary(path));
-    };
-    for (auto &[id, job] : m_jobs)
-        for (JobOutput &output : job.outputs)
-            if (isReplaced(output.sentFrom))
-                output.path = std::exchange(output.sentFrom, {});
-}
-
-// In an archive nobody would look for what was not delivered. Temporary folders are taken care of by others.
-void CallJobs::takeBackOutputs(const CallJob &job)
-{
-    for (const JobOutput &output : job.outputs) {
-        const bool isAway = !output.sentFrom.isEmpty() && !m_environment.isTemporary(output.sentFrom) &&
-                            !m_environment.isTemporary(output.path) && !isSentByAnother(job, output.path);
-        if (isAway && ZECore::FileHandler::presenceOf(output.sentFrom) == ZECore::Presence::Gone)
-            (void)ZECore::FileHandler::rename(output.path, output.sentFrom, &m_environment.log());
-    }
-}
-
-std::optional<bool> CallJobs::hidePart(const QString &path)
-{
-    const QString part = QDir::cleanPath(path);
-    if (const std::optional<bool> isKept = keepOutputs(part))
-        return isKept;
-    CallJob *owner = ownerOf(part);
-    // The originals of what was fetched from a folder lie in it, and go with it.
-    for (auto &[id, job] : m_jobs)
-        if (!owner && job.movedFiles && job.movedFiles->hasOriginalsIn(part))
-            owner = &job;
-    if (MovedFiles *files = movedFilesOf(owner))
-        return files->hide(part);
-    return std::nullopt;
-}
-
-// Scripts send a file, and then remove it. Nothing else may be left of it, so it waits in a temporary folder until it goes on.
-std::optional<bool> CallJobs::keepOutputs(const QString &path)
-{
-    const auto sendsIt = [&](const auto &entry) {
-        return std::ranges::any_of(entry.second.outputs,
-                                   [&](const JobOutput &output) { return platform::isWithin(output.path, path); });
-    };
-    const auto sender = std::ranges::find_if(m_jobs, sendsIt);
-    if (sender == m_jobs.end() || m_environment.isTemporary(path) || ZECore::FileHandler::getFileCount(path) == 0)
+    const QString file = QDir::cleanPath(path);
+    const CallJob *owner = m_environment.isTemporary(file) ? nullptr : ownerOf(file);
+    if (!owner)
         return std::nullopt;
-    const QString folder = m_environment.createTemporaryFolder(sender->second.ticket.get());
-    return !folder.isEmpty() && moveFile(path, folder + u'/' + ZECore::fileNameOf(path));
+    return m_files.remove(fileOf(*owner), file, folderToHide(file));
 }
 
 void CallJobs::abandon(const LogMessage &reason)
@@ -274,13 +230,11 @@ void CallJobs::abandon(const LogMessage &reason)
             job.reason = reason;
             isReported = true;
         } else if (job.origin != CallJob::Origin::Arrived) {
-            takeBackOutputs(job);
             *job.ticket = job.before;
             job.outputs.clear();
             job.outcome = CallJob::Outcome::None;
             // It would look like a job that the script wants to keep as it is now.
-            if (job.movedFiles)
-                job.movedFiles->putBack();
+            m_files.putBack(fileOf(job));
         }
     }
     if (!isReported)
@@ -289,18 +243,75 @@ void CallJobs::abandon(const LogMessage &reason)
         m_reasonToKeepFiles = reason;
 }
 
+// What was sent goes on from where it lies now. When the script has written a new file in the place of one of its own, that one
+// goes; elsewhere the new file may come from a customer.
+void CallJobs::findOutputs()
+{
+    const auto placeOf = [this](const JobOutput &output) { return m_files.placeOf(output.path, output.changesBefore); };
+    QSet<QString> sentPaths;
+    QSet<QString> places;
+    for (const auto &[id, job] : m_jobs) {
+        for (const JobOutput &output : job.outputs) {
+            sentPaths.insert(output.path);
+            places.insert(placeOf(output));
+        }
+    }
+    spareFoldersExcept(sentPaths);
+    for (auto &[id, job] : m_jobs) {
+        for (JobOutput &output : job.outputs) {
+            const QString sent = output.path;
+            const QString place = placeOf(output);
+            if (place != sent && output.name.isEmpty())
+                output.name = ZECore::fileNameOf(sent);
+            if (places.contains(sent) || !isWrittenAnew(sent))
+                output.path = place;
+            if (isMissing(output.path))
+                failWithout(job, sent);
+        }
+    }
+}
+
+// A timer sends the folders that it finds, and then sends them to null. Any other folder may hold what nobody wants to lose.
+void CallJobs::spareFoldersExcept(const QSet<QString> &sent)
+{
+    for (auto &[id, job] : m_jobs) {
+        job.discarded.removeIf([&](const QString &path) {
+            const bool isSpared = QFileInfo(path).isDir() && !sent.contains(path);
+            if (isSpared)
+                m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, path);
+            return isSpared;
+        });
+    }
+}
+
+bool CallJobs::isWrittenAnew(const QString &path) const
+{
+    const auto isPartOf = [&](const auto &entry) {
+        const QString own = fileOf(entry.second).path;
+        return !own.isEmpty() && platform::isWithin(path, own);
+    };
+    return ZECore::FileHandler::presenceOf(path) == ZECore::Presence::There &&
+           (m_environment.isTemporary(path) || std::ranges::any_of(m_jobs, isPartOf));
+}
+
+// A script may have emptied a folder before it has removed it.
+bool CallJobs::isMissing(const QString &path) const
+{
+    return ZECore::FileHandler::presenceOf(path) == ZECore::Presence::Gone ||
+           (m_files.isOriginal(path) && ZECore::FileHandler::getFileCount(path) == 0);
+}
+
 // Jobs that send something come first: what they carry may have come from the others. Those end only when all of it was
 // delivered. Among the first, new jobs come before the others, since nothing could make them again once those have gone on. A job
 // whose own file others send as well goes on after them.
 JobResult CallJobs::carryOut()
 {
-    sendReplacements();
+    findOutputs();
     std::vector<CallJob *> jobs;
     // A call without a run has only read its job.
     for (auto &[id, job] : m_jobs) {
         if (job.origin != CallJob::Origin::Arrived || m_environment.call().run)
             jobs.push_back(&job);
-        failWithoutFiles(job);
         for (const JobOutput &output : job.outputs)
             m_senders.emplace(output.path, &job);
     }
@@ -312,7 +323,7 @@ JobResult CallJobs::carryOut()
     absorbOthers();
     const bool areSentTogether = sendTogether({jobs.begin(), others});
     m_absorbed.clear();
-    JobResult result = JobResult::Finalize;
+    std::vector<JobResult> results;
     const CallJob *undelivered = nullptr;
     for (CallJob *job : jobs) {
         const bool isSent = areSentTogether && mayCarryOthers(*job);
@@ -327,19 +338,15 @@ JobResult CallJobs::carryOut()
             ofJob = carryOut(*job);
         if (mayCarryOthers(*job) && ofJob != JobResult::Finalize)
             undelivered = job;
-        // A job that waits on purpose may have sent a report.
-        const bool waits = ofJob == JobResult::Hold && job->outcome == CallJob::Outcome::None && !m_environment.isAborting();
-        if (ofJob != JobResult::Finalize && !waits)
-            takeBackOutputs(*job);
-        if (ofJob != JobResult::Finalize)
-            takeBackName(*job, ofJob);
-        settleMovedFiles(*job, ofJob);
-        noteLeftFiles(*job, ofJob);
-        if (job->origin == CallJob::Origin::Arrived)
-            result = ofJob;
-        else if (job->origin == CallJob::Origin::Held)
-            closeHeldJob(*job, ofJob);
+        results.push_back(ofJob);
         m_absorbed.clear();
+    }
+    // All that was sent has gone by now, so the files of the others may return.
+    JobResult result = JobResult::Finalize;
+    for (size_t i = 0; i < jobs.size(); ++i) {
+        settle(*jobs[i], results[i]);
+        if (jobs[i]->origin == CallJob::Origin::Arrived)
+            result = results[i];
     }
     m_senders.clear();
     m_jobs.clear();
@@ -367,33 +374,31 @@ JobResult CallJobs::stayFor(const CallJob &undelivered, CallJob &job)
     return JobResult::Suspend;
 }
 
-// Under a new name in its folder the job would come in again, and the script would run without end. One that is tried again needs
-// its file, wherever the script has moved it.
-void CallJobs::takeBackName(const CallJob &job, JobResult result)
+void CallJobs::settle(CallJob &job, JobResult result)
 {
-    const QString own = job.before.getActiveFileName();
-    const bool isNeeded = result == JobResult::Suspend || ZECore::folderOf(job.renamedTo) == ZECore::folderOf(own);
-    if (!job.renamedTo.isEmpty() && isNeeded && ZECore::FileHandler::presenceOf(own) == ZECore::Presence::Gone)
-        (void)ZECore::FileHandler::rename(job.renamedTo, own, &m_environment.log());
+    if (result == JobResult::Finalize || staysAsItIs(job, result))
+        m_files.accept(job.before.getJobId());
+    else
+        m_files.putBack(fileOf(job));
+    noteLeftFiles(job, result);
+    if (job.origin == CallJob::Origin::Held)
+        closeHeldJob(job, result);
 }
 
-// A job that waits keeps what the script has made of it, and one that was waiting may have been removed on purpose. For one that
-// has gone on there is nothing left to do.
-void CallJobs::settleMovedFiles(CallJob &job, JobResult result)
+// A job that waits keeps what the script has made of it, and one that was waiting may have been removed or archived on purpose.
+// But under a new name in its folder it would come in again, and a temporary folder is removed.
+bool CallJobs::staysAsItIs(const CallJob &job, JobResult result) const
 {
-    if (!job.movedFiles)
-        return;
-    const QString own = job.before.getActiveFileName();
-    const bool isRemoved = job.origin == CallJob::Origin::Held && job.movedFiles->hides(own);
+    const QString own = fileOf(job).path;
+    const bool waits = result == JobResult::Hold && job.outcome == CallJob::Outcome::None && !m_environment.isAborting();
+    if (!waits || own.isEmpty())
+        return false;
     // What the script has written into the job must have reached the disk before the originals go.
-    const bool isThere = ZECore::FileHandler::presenceOf(own) == ZECore::Presence::There && ZECore::FileHandler::flush(own);
-    const bool isAsWanted = isRemoved || isThere;
-    if (result == JobResult::Hold && job.outcome == CallJob::Outcome::None && isAsWanted && !m_environment.isAborting()) {
-        for (const QString &path : job.movedFiles->leftovers())
-            (void)ZECore::FileHandler::remove(path);
-    } else {
-        job.movedFiles->putBack();
-    }
+    if (ZECore::FileHandler::presenceOf(own) == ZECore::Presence::There)
+        return ZECore::FileHandler::flush(own);
+    const QString place = m_files.placeOf(own);
+    const bool isElsewhere = ZECore::folderOf(place) != ZECore::folderOf(own) && !m_environment.isTemporary(place);
+    return job.origin == CallJob::Origin::Held && (isElsewhere || m_files.isOriginal(place));
 }
 
 void CallJobs::noteLeftFiles(const CallJob &job, JobResult result)
@@ -468,10 +473,22 @@ bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delive
     const auto add = [&](CallJob *job) {
         step.setTicket(ticketForStep(*job));
         addOutputs(step, *job, delivery);
-        std::ranges::for_each(originalsOf(*job), [&](const QString &path) { step.removeWithStep(path); });
+        if (const QString list = m_files.listOf(job->before.getJobId()); !list.isEmpty())
+            step.removeWithStep(list);
     };
     std::ranges::for_each(jobs, add);
     std::ranges::for_each(m_absorbed, add);
+    QSet<const CallJob *> all(jobs.begin(), jobs.end());
+    all.unite({m_absorbed.begin(), m_absorbed.end()});
+    const QList<qsizetype> changes = changesThatEndWith(all);
+    for (const qsizetype change : changes)
+        if (const QString original = m_files.changes()[change].original; !original.isEmpty())
+            step.removeWithStep(original);
+    const auto isDiscarded = [&](const QString &path) { return !isSentByOthersThan(all, path); };
+    for (const CallJob *job : all)
+        for (const QString &path : job->discarded)
+            if (isDiscarded(path))
+                step.removeWithStep(path);
     // Otherwise a server that is killed before these jobs have ended would send their content once more.
     for (const CallJob *job : ending)
         step.removeFileOf(job->before);
@@ -481,23 +498,39 @@ bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delive
         job->outputs.clear();
         job->outcome = CallJob::Outcome::End;
     }
+    for (const qsizetype change : changes)
+        m_files.settle(change);
     for (const auto &sent : {jobs, ending})
         for (CallJob *job : sent)
-            job->movedFiles.reset();
+            job->discarded.removeIf(isDiscarded);
     if (std::ranges::any_of(jobs, isNew))
         reportWaiting(step.tickets());
     return true;
 }
 
-// What nobody needs once the job has gone on: all that was moved for it, and what it sends although it was moved for another job.
-QStringList CallJobs::originalsOf(const CallJob &job) const
+// The changes that nobody undoes once these jobs have gone on: those made for them, and those of files that they take along
+// although the script had moved them for another job. Its own file such a job needs again, unless it was left out of the call.
+QList<qsizetype> CallJobs::changesThatEndWith(const QSet<const CallJob *> &jobs)
 {
-    QStringList originals = job.movedFiles ? job.movedFiles->leftovers() : QStringList();
-    for (const auto &[id, other] : m_jobs)
-        for (const JobOutput &output : job.outputs)
-            if (other.movedFiles)
-                originals += other.movedFiles->originalsOf(output.path);
-    return originals;
+    const auto isTakenAlong = [&](const QString &place) {
+        return std::ranges::any_of(jobs, [&](const CallJob *job) {
+            return std::ranges::any_of(job->outputs,
+                                       [&](const JobOutput &output) { return platform::isWithin(place, output.path); });
+        });
+    };
+    QList<qsizetype> ending;
+    for (qsizetype i = 0; i < m_files.changes().size(); ++i) {
+        const FileChange &change = m_files.changes()[i];
+        const CallJob *owner = find(change.jobId);
+        if (!owner || (!change.original.isEmpty() && isSentByOthersThan(jobs, change.original)))
+            continue;
+        const bool isLeftOut = owner->origin == CallJob::Origin::Held && owner->outcome == CallJob::Outcome::None;
+        const bool isNeeded = overlap(change.from, fileOf(*owner).path) && !(isLeftOut && owner->outputs.isEmpty());
+        const auto place = [&] { return m_files.placeOf(change.to.isEmpty() ? change.original : change.to, i + 1); };
+        if (jobs.contains(owner) || (!isNeeded && isTakenAlong(place())))
+            ending.append(i);
+    }
+    return ending;
 }
 
 // Nobody would find the jobs in the waiting folder.
@@ -584,7 +617,7 @@ ZECore::JobStep::Take CallJobs::takeOf(const CallJob &job, qsizetype output) con
 {
     const QString path = job.outputs[output].path;
     const bool isOwnFile = path == job.before.getActiveFileName();
-    const bool isMadeHere = m_environment.isTemporary(path) || isMadeBesideJob(path);
+    const bool isMadeHere = m_environment.isTemporary(path) || m_files.isOriginal(path) || isMadeBesideJob(path);
     const bool isOurs = isOwnFile || (isMadeHere && !isSentByAnother(job, path));
     const bool isFirstUse = std::none_of(job.outputs.begin(), job.outputs.begin() + output,
                                          [&](const JobOutput &earlier) { return earlier.path == path; });
@@ -600,6 +633,7 @@ bool CallJobs::isMadeBesideJob(const QString &path) const
 {
     const QFileInfo made(path);
     const QString prefix = ZECore::JobName::getPrefix(made.fileName());
+    const QString movedFor = m_files.jobOf(path);
     const auto isYoung = [&] {
         const auto extent = ZECore::Extent::of(QFile::encodeName(path));
         return extent && extent->changedAt() >= m_begin;
@@ -607,7 +641,7 @@ bool CallJobs::isMadeBesideJob(const QString &path) const
     return std::ranges::any_of(m_jobs, [&](const auto &entry) {
         const QString own = entry.second.before.getActiveFileName();
         const bool isBeside = path != own && made.path() == QFileInfo(own).path();
-        const bool isKnown = prefix == entry.first || path == entry.second.renamedTo;
+        const bool isKnown = prefix == entry.first || movedFor == entry.first;
         return isBeside && (isKnown || (prefix.isEmpty() && isYoung()));
     });
 }
@@ -629,6 +663,12 @@ bool CallJobs::isSentByAnother(const CallJob &job, const QString &path) const
         if (isOther(*sender))
             return true;
     return false;
+}
+
+bool CallJobs::isSentByOthersThan(const QSet<const CallJob *> &jobs, const QString &path) const
+{
+    return std::ranges::any_of(
+        m_senders, [&](const auto &sender) { return !jobs.contains(sender.second) && platform::isWithin(sender.first, path); });
 }
 
 void CallJobs::closeHeldJob(CallJob &job, JobResult result)

@@ -9,6 +9,7 @@
 
 #include <QDateTime>
 #include <QList>
+#include <QSet>
 #include <QStringList>
 
 #include <map>
@@ -28,8 +29,8 @@ struct JobOutput
     // The model of a log that becomes a dataset.
     QString model;
 
-    // Where the file lay when it was sent, if the script has moved it since.
-    QString sentFrom;
+    // How many changes the script had made to files when it sent this one.
+    qsizetype changesBefore = 0;
 };
 
 // What one call wants for one job.
@@ -51,7 +52,7 @@ struct CallJob
     QList<JobOutput> outputs;
     Outcome outcome = Outcome::None;
 
-    // Other files that the script has sent to null. They are removed only once the job has gone on.
+    // Other files and folders that the script has sent to null. They are removed only once the job has gone on.
     QStringList discarded;
 
     // The reason for a failure.
@@ -66,13 +67,8 @@ struct CallJob
     // The ticket as it was before the call.
     ZECore::IJT before;
 
-    // Set when the script has renamed the job's file or moved it away. In the job's own folder no newcomer is made of it as long
-    // as the lock is held.
-    QString renamedTo;
+    // Set when the script has renamed the job's file in its folder. No newcomer is made of it as long as the lock is held.
     ZECore::Lease newcomerLock;
-
-    // Null until the script moves a file of this job.
-    std::unique_ptr<MovedFiles> movedFiles;
 };
 
 // The jobs of one call. Scripts and C++ elements say what is to happen; nothing moves before carryOut, and then all that was
@@ -87,12 +83,14 @@ public:
     // The tickets of the held jobs, in the order of their arrival.
     QList<std::shared_ptr<ZECore::IJT>> heldTickets() const;
 
-    // Moves a file for the script. What comes into a temporary folder goes back when the job fails.
+    void addOutput(const QString &jobId, JobOutput output);
+
+    // Moves a file for the script. When the job fails, its own files go back, and so does what was sent or fetched for it.
     bool moveFile(const QString &from, const QString &to);
 
-    // Removes a part of a job, or all of it; it comes back in the same way. What was sent goes on nevertheless. Returns nothing,
-    // and does nothing, for other files.
-    std::optional<bool> hidePart(const QString &path);
+    // Removes a file or folder in the same way. What was sent goes on nevertheless. Returns nothing, and does nothing, for files
+    // that no job needs.
+    std::optional<bool> removeFile(const QString &path);
 
     // Discards all that the script has asked for, because it ended with an error.
     void abandon(const ZECore::LogMessage &reason);
@@ -115,14 +113,14 @@ private:
     ZECore::JobResult fail(CallJob &job, const ZECore::LogMessage &reason);
     ZECore::JobResult stayFor(const CallJob &undelivered, CallJob &job);
     CallJob *ownerOf(const QString &path);
-    void followOutputs(const QString &from, const QString &to);
-    void sendReplacements();
-    void takeBackOutputs(const CallJob &job);
-    std::optional<bool> keepOutputs(const QString &path);
-    MovedFiles *movedFilesOf(CallJob *job);
-    QStringList originalsOf(const CallJob &job) const;
-    void takeBackName(const CallJob &job, ZECore::JobResult result);
-    void settleMovedFiles(CallJob &job, ZECore::JobResult result);
+    QString folderToHide(const QString &path) const;
+    void findOutputs();
+    void spareFoldersExcept(const QSet<QString> &sent);
+    bool isWrittenAnew(const QString &path) const;
+    bool isMissing(const QString &path) const;
+    QList<qsizetype> changesThatEndWith(const QSet<const CallJob *> &jobs);
+    bool staysAsItIs(const CallJob &job, ZECore::JobResult result) const;
+    void settle(CallJob &job, ZECore::JobResult result);
     void noteLeftFiles(const CallJob &job, ZECore::JobResult result);
     void reportWaiting(const QList<ZECore::IJT> &tickets);
     bool sendTogether(const std::vector<CallJob *> &jobs);
@@ -132,6 +130,7 @@ private:
     ZECore::JobStep::Take takeOf(const CallJob &job, qsizetype output) const;
     bool isMadeBesideJob(const QString &path) const;
     bool isSentByAnother(const CallJob &job, const QString &path) const;
+    bool isSentByOthersThan(const QSet<const CallJob *> &jobs, const QString &path) const;
     ZECore::JobStep stepOf(CallJob &job);
     const ZECore::IJT &ticketForStep(const CallJob &job) const;
     void closeHeldJob(CallJob &job, ZECore::JobResult result);
@@ -141,6 +140,8 @@ private:
 
     // The key is the job id.
     std::map<QString, CallJob> m_jobs;
+
+    MovedFiles m_files;
 
     // Which jobs send a file or folder; filled by carryOut.
     std::multimap<QString, const CallJob *> m_senders;

@@ -91,8 +91,7 @@ void BaseFrameworkEnvironment::throwException(const QString &text)
 
 void BaseFrameworkEnvironment::addOutput(const ZECore::IJT &ticket, const JobOutput &output)
 {
-    if (CallJob *job = m_jobs.find(ticket.getJobId()))
-        job->outputs.append(output);
+    m_jobs.addOutput(ticket.getJobId(), output);
 }
 
 ZECore::JobResult BaseFrameworkEnvironment::copyGeneratedJobs()

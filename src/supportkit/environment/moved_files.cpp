@@ -1,14 +1,19 @@
 #include "supportkit/environment/moved_files.h"
 
+#include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
+#include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
+#include "corekit/jobs/ticket_store.h"
 #include "platform/files.h"
 #include "platform/mounts.h"
 
 #include <QDir>
 #include <QFile>
+#include <QSaveFile>
+#include <QSet>
 #include <QUuid>
 
 using namespace Qt::StringLiterals;
@@ -17,6 +22,8 @@ using ZECore::Presence;
 
 namespace {
 
+// A list is called "<job id>.<unique name>.changes". Those of earlier versions lack the suffix.
+constexpr auto listSuffix = ".changes"_L1;
 constexpr auto unfinishedSuffix = ".unfinished"_L1;
 
 QString uniqueName()
@@ -24,176 +31,328 @@ QString uniqueName()
     return QUuid::createUuid().toString(QUuid::Id128);
 }
 
-// A job without a ticket comes back, too: nobody knows what has become of it.
-bool hasGoneOn(const QString &jobId, const QString &jobPath)
+// The server does not clear such a name away as an unfinished copy.
+QString hiddenPathIn(const QString &folder)
 {
-    const auto ticket = ZECore::FileManager::instance().getFileIJTByPrefix(jobId);
-    return ticket && (ticket->hasLeftFlow() || ticket->getActiveFileName() != jobPath);
+    return folder + "/."_L1 + uniqueName() + ".hidden"_L1;
+}
+
+// Every path ends with a zero, which none can hold.
+QByteArray entryOf(const FileChange &change)
+{
+    return QStringList{change.from, change.to, change.original, {}}.join(QChar(0)).toUtf8();
+}
+
+QByteArray beginningOfList(const QString &jobPath)
+{
+    return jobPath.toUtf8() + '\0';
+}
+
+// In the lists of earlier versions each entry has two paths: that of the file, and that of the hidden original.
+std::optional<MovedFiles::List> readList(const QString &path)
+{
+    const std::optional<QByteArray> content = FileHandler::readFile(path);
+    if (!content)
+        return std::nullopt;
+    const QStringList paths = QString::fromUtf8(*content).split(QChar(0));
+    const QString name = ZECore::fileNameOf(path);
+    const bool hasTargets = name.contains(listSuffix);
+    const int pathsOfEntry = hasTargets ? 3 : 2;
+    MovedFiles::List list{.job = {name.section(u'.', 0, 0), paths.first()}};
+    for (qsizetype i = 1; i + pathsOfEntry < paths.size(); i += pathsOfEntry) {
+        const QString target = hasTargets ? paths[i + 1] : QString();
+        list.changes.append({list.job.id, paths[i], target, paths[i + pathsOfEntry - 1]});
+    }
+    // The server may have been killed between noting the last change and making it.
+    const auto wasMade = [](const FileChange &change) {
+        const QString target = change.original.isEmpty() ? change.to : change.original;
+        return FileHandler::presenceOf(target) != Presence::Gone || FileHandler::presenceOf(change.from) != Presence::There;
+    };
+    if (!list.changes.isEmpty() && !wasMade(list.changes.last()))
+        list.changes.removeLast();
+    return list;
+}
+
+// A job without a ticket comes back, too: nobody knows what has become of it.
+bool hasGoneOn(const MovedFiles::Job &job)
+{
+    const auto ticket = ZECore::FileManager::instance().getFileIJTByPrefix(job.id);
+    return ticket && (ticket->hasLeftFlow() || ticket->getActiveFileName() != job.path);
+}
+
+// What steps will still remove that a start could not complete.
+QSet<QString> dropsOfOpenSteps()
+{
+    QSet<QString> drops;
+    for (const ZECore::IJT &ticket : ZECore::TicketStore::instance().all())
+        for (const QString &drop : ticket.openStep().drops)
+            drops.insert(drop);
+    return drops;
+}
+
+// Copying keeps the times.
+bool isCopyOf(const QString &copy, const QString &original)
+{
+    const auto one = ZECore::Extent::of(QFile::encodeName(copy));
+    const auto other = ZECore::Extent::of(QFile::encodeName(original));
+    return one && other && one->bytes == other->bytes && one->entries == other->entries && one->written == other->written;
 }
 
 } // namespace
 
+bool overlap(const QString &one, const QString &other)
+{
+    return !one.isEmpty() && !other.isEmpty() && (platform::isWithin(one, other) || platform::isWithin(other, one));
+}
+
+// Making changes
+
 // A call that was given up may still be running when the next one for its job begins, so each has a list of its own.
-MovedFiles::MovedFiles(const QString &listFolder, const QString &jobId, const QString &jobPath)
-    : m_list(listFolder + u'/' + jobId + u'.' + uniqueName()), m_jobPath(jobPath)
+std::optional<qint64> MovedFiles::note(const Job &job, const FileChange &change)
 {
-}
-
-// The list holds the path of the job, and then two paths for each original. Each ends with a zero, which no path can hold.
-MovedFiles::MovedFiles(const QString &list) : m_list(list)
-{
-    const std::optional<QByteArray> content = FileHandler::readFile(list);
-    if (!content) {
-        m_list.clear(); // So that nobody removes it. The next start may be able to read it.
-        return;
-    }
-    const QStringList paths = QString::fromUtf8(*content).split(QChar(0));
-    m_jobPath = paths.first();
-    for (qsizetype i = 1; i + 2 < paths.size(); i += 2)
-        m_originals.append({paths[i], paths[i + 1], {}});
-}
-
-bool MovedFiles::note(const Original &original) const
-{
-    const QString folder = ZECore::folderOf(m_list);
-    QFile list(m_list);
-    if (!QDir().mkpath(folder) || !list.open(QIODevice::Append))
-        return false;
+    if (job.id.isEmpty() || m_listFolder.isEmpty())
+        return 0;
+    // Otherwise an empty mount point would look as if the file had been removed.
+    for (const QString &path : {change.from, change.to, change.original})
+        if (!path.isEmpty())
+            ZECore::KnownMounts::note(ZECore::folderOf(path));
+    QString &path = m_lists[job.id];
+    if (path.isEmpty())
+        path = m_listFolder + u'/' + job.id + u'.' + uniqueName() + listSuffix;
+    QFile list(path);
+    if (!QDir().mkpath(m_listFolder) || !list.open(QIODevice::Append))
+        return std::nullopt;
     const qint64 size = list.size();
-    QStringList paths{original.path, original.hidden};
-    if (size == 0)
-        paths.prepend(m_jobPath);
-    const QByteArray entry = paths.join(QChar(0)).toUtf8() + '\0';
+    const QByteArray entry = (size == 0 ? beginningOfList(job.path) : QByteArray()) + entryOf(change);
     const bool isWritten = list.write(entry) == entry.size() && list.flush() && platform::flushFile(list.handle());
-    if (isWritten && (size > 0 || platform::flushFolder(folder)))
-        return true;
+    if (isWritten && (size > 0 || platform::flushFolder(m_listFolder)))
+        return size;
     list.resize(size);
-    return false;
+    return std::nullopt;
 }
 
-// Parts of a job are hidden beside it, because they must not go along with it. The name is none of those that the server clears
-// away as unfinished copies.
-bool MovedFiles::hide(const QString &path)
+// A change that failed must not stay noted: whatever lies at its target later would be taken for the file.
+bool MovedFiles::make(const Job &job, FileChange change)
 {
-    const QString neighbour = platform::isWithin(path, m_jobPath) ? m_jobPath : path;
-    const Original original{path, ZECore::folderOf(neighbour) + "/."_L1 + uniqueName() + ".hidden"_L1, {}};
-    // Otherwise an empty mount point would look as if the original had been removed.
-    ZECore::KnownMounts::note(ZECore::folderOf(original.hidden));
-    if (!note(original) || !FileHandler::rename(original.path, original.hidden))
+    const QString target = change.original.isEmpty() ? change.to : change.original;
+    const std::optional<qint64> sizeOfList = note(job, change);
+    if (!sizeOfList)
         return false;
-    m_originals.append(original);
+    if (!FileHandler::rename(change.from, target)) {
+        if (const QString list = listOf(job.id); !list.isEmpty())
+            QFile::resize(list, *sizeOfList);
+        return false;
+    }
+    change.identity = platform::identityOf(target);
+    m_changes.append(change);
     return true;
 }
 
-bool MovedFiles::move(const QString &from, const QString &to, ZECore::ILogInterface &log)
+bool MovedFiles::rename(const Job &job, const QString &from, const QString &to, ZECore::ILogInterface &log)
 {
-    const bool isFree = FileHandler::presenceOf(to) == Presence::Gone;
-    const bool isHidden = isFree && hide(from);
-    if (isHidden && FileHandler::copy(m_originals.last().hidden, to)) {
-        m_originals.last().copy = to;
-        return true;
-    }
-    if (isHidden && putBack(m_originals.last()))
-        m_originals.removeLast();
+    // A copy that the script puts somewhere else may be all that is left when the original goes.
+    const bool isCopy = !job.id.isEmpty() && wasMovedTo(from);
+    const bool isFree = job.id.isEmpty() || FileHandler::presenceOf(to) == Presence::Gone;
+    if (isFree && (!isCopy || FileHandler::flush(from)) && make(job, {job.id, from, to}))
+        return !isCopy || platform::flushFolder(ZECore::folderOf(to));
     log.log(ZECore::LogType::Warning, u"Failed to move %1"_s, u"'%1' to '%2'"_s.arg(from, to));
     return false;
 }
 
-void MovedFiles::follow(const QString &from, const QString &to, bool isFinal)
+bool MovedFiles::moveAsCopy(const Job &job, const QString &from, const QString &to, const QString &hiddenIn,
+                            ZECore::ILogInterface &log)
 {
-    for (Original &original : m_originals) {
-        if (original.copy.isEmpty() || !platform::isWithin(original.copy, from))
-            continue;
-        original.copy.replace(0, from.size(), to);
-        const bool isOnDisk =
-            isFinal && FileHandler::flush(original.copy) && platform::flushFolder(ZECore::folderOf(original.copy));
-        if (isOnDisk) {
-            original.copy.clear();
-            (void)FileHandler::remove(original.hidden);
-        }
-    }
+    const bool isFree = FileHandler::presenceOf(to) == Presence::Gone;
+    const bool isHidden = isFree && make(job, {job.id, from, to, hiddenPathIn(hiddenIn)});
+    if (isHidden && FileHandler::copy(m_changes.last().original, to))
+        return true;
+    if (isHidden && undo(m_changes.last(), job.path))
+        m_changes.removeLast();
+    log.log(ZECore::LogType::Warning, u"Failed to move %1"_s, u"'%1' to '%2'"_s.arg(from, to));
+    return false;
 }
 
-// The last one comes first: a folder may have been removed after something had been taken out of it.
-void MovedFiles::putBack()
+bool MovedFiles::remove(const Job &job, const QString &path, const QString &hiddenIn)
 {
-    QString missing;
-    while (!m_originals.isEmpty()) {
-        const Original original = m_originals.takeLast();
-        if (!putBack(original))
-            missing = original.path;
+    return make(job, {job.id, path, {}, hiddenPathIn(hiddenIn)});
+}
+
+// Questions
+
+QString MovedFiles::placeOf(const QString &path, qsizetype changesBefore) const
+{
+    QString place = path;
+    for (qsizetype i = changesBefore; i < m_changes.size(); ++i) {
+        const FileChange &change = m_changes[i];
+        if (platform::isWithin(place, change.from))
+            place.replace(0, change.from.size(), change.to.isEmpty() ? change.original : change.to);
     }
-    if (missing.isEmpty()) {
-        QFile::remove(m_list);
-    } else if (!m_list.endsWith(unfinishedSuffix)) {
-        (void)FileHandler::rename(m_list, m_list + unfinishedSuffix);
-        ZECore::Logging::instance().log(
-            {.type = ZECore::LogType::Warning,
-             .text = u"A script has moved or removed '%1'; it comes back when its folder can be reached"_s,
-             .argument = missing});
+    return place;
+}
+
+QString MovedFiles::jobOf(const QString &path) const
+{
+    const auto holds = [&](const FileChange &change) {
+        return !change.jobId.isEmpty() && (overlap(change.to, path) || overlap(change.original, path));
+    };
+    const auto latest = std::find_if(m_changes.rbegin(), m_changes.rend(), holds);
+    return latest == m_changes.rend() ? QString() : latest->jobId;
+}
+
+bool MovedFiles::isOriginal(const QString &path) const
+{
+    return std::ranges::any_of(m_changes, [&](const FileChange &change) {
+        return !change.original.isEmpty() && platform::isWithin(path, change.original);
+    });
+}
+
+bool MovedFiles::wasMovedTo(const QString &path) const
+{
+    return std::ranges::any_of(
+        m_changes, [&](const FileChange &change) { return !change.to.isEmpty() && platform::isWithin(path, change.to); });
+}
+
+// Ending
+
+void MovedFiles::accept(const QString &jobId)
+{
+    for (const FileChange &change : std::as_const(m_changes))
+        if (change.jobId == jobId && !change.original.isEmpty())
+            (void)FileHandler::remove(change.original);
+    m_changes.removeIf([&](const FileChange &change) { return change.jobId == jobId; });
+    if (const QString list = m_lists.take(jobId); !list.isEmpty())
+        QFile::remove(list);
+}
+
+// A file that was moved several times returns from its last place at once: another one may lie meanwhile where it was in between.
+QList<FileChange> MovedFiles::takeChangesOf(const QString &jobId)
+{
+    QList<FileChange> changes;
+    for (const FileChange &change : std::as_const(m_changes)) {
+        if (change.jobId != jobId)
+            continue;
+        const auto earlier = std::find_if(changes.rbegin(), changes.rend(), [&](const FileChange &other) {
+            return !other.to.isEmpty() && other.to == change.from && (other.original.isEmpty() || change.original.isEmpty());
+        });
+        if (earlier == changes.rend()) {
+            changes.append(change);
+            continue;
+        }
+        earlier->isMovedOn = true;
+        earlier->to = change.to;
+        earlier->identity = change.identity;
+        if (earlier->original.isEmpty())
+            earlier->original = change.original;
     }
+    m_changes.removeIf([&](const FileChange &change) { return change.jobId == jobId; });
+    return changes;
+}
+
+void MovedFiles::putBack(const Job &job)
+{
+    QList<FileChange> changes = takeChangesOf(job.id);
+    QList<FileChange> rest;
+    while (!changes.isEmpty()) {
+        const FileChange change = changes.takeLast();
+        if (!undo(change, job.path))
+            rest.prepend(change);
+    }
+    const QString list = m_lists.take(job.id);
+    if (!rest.isEmpty())
+        keepRest(list, job, rest);
+    else if (!list.isEmpty())
+        QFile::remove(list);
 }
 
 // What the script has put in the place of a part of its job gives way to the original. Elsewhere it may be the next file of a
 // customer, so both stay.
-bool MovedFiles::putBack(const Original &original) const
+bool MovedFiles::undo(const FileChange &change, const QString &jobPath) const
 {
-    if (!original.copy.isEmpty())
-        (void)FileHandler::remove(original.copy);
-    const Presence hidden = FileHandler::presenceOf(original.hidden);
-    if (hidden != Presence::There)
-        return hidden == Presence::Gone;
-    if (platform::isWithin(original.path, m_jobPath))
-        return FileHandler::replace(original.hidden, original.path);
-    const bool isFree = FileHandler::presenceOf(original.path) == Presence::Gone;
-    const QString folder = ZECore::folderOf(original.path);
-    return FileHandler::rename(original.hidden,
-                               isFree ? original.path : FileHandler::getTempFilePath(ZECore::fileNameOf(original.path), folder));
+    const bool isRenamed = change.original.isEmpty();
+    // Where the script has moved its copy to, somebody else may have put a file by now.
+    if (!isRenamed && !change.to.isEmpty() && (!change.isMovedOn || isCopyOf(change.to, change.original)))
+        (void)FileHandler::remove(change.to);
+    const QString file = isRenamed ? change.to : change.original;
+    const Presence presence = FileHandler::presenceOf(file);
+    if (presence != Presence::There || (isRenamed && isTakenByFlow(change, jobPath)))
+        return presence != Presence::Unknown;
+    if (!jobPath.isEmpty() && platform::isWithin(change.from, jobPath))
+        return FileHandler::replace(file, change.from);
+    const bool isFree = FileHandler::presenceOf(change.from) == Presence::Gone;
+    // The server was killed when it had copied the file to another disk, and had not yet removed it here.
+    if (!isFree && isRenamed && isCopyOf(file, change.from))
+        return FileHandler::remove(file);
+    const QString folder = ZECore::folderOf(change.from);
+    return FileHandler::rename(file,
+                               isFree ? change.from : FileHandler::getTempFilePath(ZECore::fileNameOf(change.from), folder));
 }
 
-bool MovedFiles::hides(const QString &path) const
+// A script may have put the file into the folder of another flow. When that has taken it, the next one may have the same name.
+bool MovedFiles::isTakenByFlow(const FileChange &change, const QString &jobPath) const
 {
-    return std::ranges::any_of(m_originals,
-                               [&](const Original &original) { return original.path == path && original.copy.isEmpty(); });
+    const QString folder = ZECore::folderOf(change.to);
+    const ZECore::IFlowManager *flows = ZECore::IFlowManager::instance();
+    return !change.identity.isEmpty() && change.identity != platform::identityOf(change.to) &&
+           folder != ZECore::folderOf(jobPath) && flows && flows->isFolderOfElement(folder);
 }
 
-bool MovedFiles::hasOriginalsIn(const QString &folder) const
+void MovedFiles::keepRest(const QString &list, const Job &job, const QList<FileChange> &rest) const
 {
-    return std::ranges::any_of(m_originals,
-                               [&](const Original &original) { return platform::isWithin(original.hidden, folder); });
-}
-
-QStringList MovedFiles::originalsOf(const QString &copy) const
-{
-    QStringList originals;
-    for (const Original &original : m_originals) {
-        if (!original.copy.isEmpty() && platform::isWithin(original.copy, copy))
-            originals.append(original.hidden);
+    const bool isKnown = list.endsWith(unfinishedSuffix);
+    const QString unfinished = isKnown ? list : list + unfinishedSuffix;
+    if (!isKnown) {
+        if (!list.isEmpty())
+            (void)FileHandler::rename(list, unfinished);
+        ZECore::Logging::instance().log(
+            {.type = ZECore::LogType::Warning,
+             .text = u"A script has moved or removed '%1'; it comes back when its folder can be reached"_s,
+             .argument = rest.first().from});
     }
-    return originals;
+    // What has come back may be moved to the same place once more, and stay there. Hidden names are never used again, so the
+    // lists of earlier versions may stay whole.
+    if (!list.contains(listSuffix))
+        return;
+    QByteArray content = beginningOfList(job.path);
+    for (const FileChange &change : rest)
+        content += entryOf(change);
+    QSaveFile shorter(unfinished);
+    if (!shorter.open(QIODevice::WriteOnly) || shorter.write(content) != content.size() || !shorter.commit())
+        ZECore::log_debug(u"Can't write '%1': %2"_s.arg(unfinished, shorter.errorString()), "MovedFiles");
 }
 
-QStringList MovedFiles::leftovers() const
+// Starts
+
+void MovedFiles::putBackList(const List &list, const QString &path)
 {
-    QStringList paths{m_list};
-    for (const Original &original : m_originals)
-        paths.append(original.hidden);
-    return paths;
+    MovedFiles files(ZECore::folderOf(path));
+    files.m_lists.insert(list.job.id, path);
+    files.m_changes = list.changes;
+    files.putBack(list.job);
 }
 
 void MovedFiles::putBackAll(const QString &listFolder)
 {
-    for (const QString &name : QDir(listFolder).entryList(QDir::Files)) {
-        MovedFiles files(listFolder + u'/' + name);
-        if (!name.endsWith(unfinishedSuffix) && hasGoneOn(name.section(u'.', 0, 0), files.m_jobPath))
-            QFile::remove(files.m_list);
+    const QStringList names = QDir(listFolder).entryList(QDir::Files);
+    if (names.isEmpty())
+        return;
+    const QSet<QString> drops = dropsOfOpenSteps();
+    for (const QString &name : names) {
+        const QString path = listFolder + u'/' + name;
+        const std::optional<List> list = drops.contains(path) ? std::nullopt : readList(path);
+        if (!list) // The next start may be able to read it.
+            continue;
+        if (!name.endsWith(unfinishedSuffix) && hasGoneOn(list->job))
+            QFile::remove(path);
         else
-            files.putBack();
+            putBackList(*list, path);
     }
 }
 
 void MovedFiles::putBackRest(const QString &listFolder)
 {
-    for (const QString &name : QDir(listFolder).entryList({u'*' + unfinishedSuffix}, QDir::Files))
-        MovedFiles(listFolder + u'/' + name).putBack();
+    for (const QString &name : QDir(listFolder).entryList({u'*' + unfinishedSuffix}, QDir::Files)) {
+        const QString path = listFolder + u'/' + name;
+        if (const std::optional<List> list = readList(path))
+            putBackList(*list, path);
+    }
 }

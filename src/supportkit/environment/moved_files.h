@@ -2,66 +2,111 @@
 
 #include "corekit/log/log_interface.h"
 
+#include <QHash>
 #include <QList>
 #include <QString>
-#include <QStringList>
 
-// The originals of what a script has moved out of a job or removed from it, and for the job that has arrived also of what it has
-// fetched from elsewhere. Each of them stays on its disk under a hidden name, and the script works with a copy. When the job
-// fails, they get their names back. They are also listed on disk, so that the next start does the same for a killed server.
-// Originals and list are removed in the step in which the job goes on.
+#include <optional>
+
+// One change that a script has made: a file or folder was renamed, replaced by a copy elsewhere, or removed.
+struct FileChange
+{
+    // The job for which it is undone when that fails. Empty for what stays as it is.
+    QString jobId;
+
+    QString from;
+
+    // Empty when the script has removed the file.
+    QString to;
+
+    // The hidden name under which the original waits on its disk. Empty when the file itself was renamed.
+    QString original;
+
+    // What platform::identityOf() said of the file after the change; empty after a restart.
+    QString identity;
+
+    // True when the script has moved the file again since, and `to` is its last place.
+    bool isMovedOn = false;
+};
+
+// True when one path is the other, or lies below it. Empty paths overlap with none.
+bool overlap(const QString &one, const QString &other);
+
+// What one call of a script has done to files, in its order. The changes of a job are noted in a list of its own on disk, each
+// before it is made, so that the next start can undo them for a killed server. List and originals are removed in the step in
+// which the job goes on.
 class MovedFiles
 {
 public:
+    struct Job
+    {
+        QString id;
+
+        // Where its file lay before the call; empty for a new job.
+        QString path;
+    };
+
+    // What a list on disk holds.
+    struct List
+    {
+        Job job;
+        QList<FileChange> changes;
+    };
+
     // The lists of all jobs lie in one folder.
-    MovedFiles(const QString &listFolder, const QString &jobId, const QString &jobPath);
+    explicit MovedFiles(const QString &listFolder) : m_listFolder(listFolder) {}
 
-    [[nodiscard]] bool move(const QString &from, const QString &to, ZECore::ILogInterface &log);
+    // Without a job the change is only remembered.
+    [[nodiscard]] bool rename(const Job &job, const QString &from, const QString &to, ZECore::ILogInterface &log);
 
-    // Afterwards nothing has this name.
-    [[nodiscard]] bool hide(const QString &path);
+    // Gives the script a copy at `to`. The original waits in the folder `hiddenIn`, which lies on its disk.
+    [[nodiscard]] bool moveAsCopy(const Job &job, const QString &from, const QString &to, const QString &hiddenIn,
+                                  ZECore::ILogInterface &log);
 
-    // For what the script moves otherwise, since it may be a copy, or a folder with copies. When the move is final, these need no
-    // originals any more.
-    void follow(const QString &from, const QString &to, bool isFinal);
+    [[nodiscard]] bool remove(const Job &job, const QString &path, const QString &hiddenIn);
 
-    // What can't be put back now stays on the list.
-    void putBack();
+    const QList<FileChange> &changes() const { return m_changes; }
 
-    // True when the script has removed the path.
-    bool hides(const QString &path) const;
+    // Where a file lies now that had this path after so many changes.
+    QString placeOf(const QString &path, qsizetype changesBefore = 0) const;
 
-    // True when originals lie below the folder.
-    bool hasOriginalsIn(const QString &folder) const;
+    // The job for which the script has moved something to this path, into it or around it; empty when there is none.
+    QString jobOf(const QString &path) const;
 
-    // The originals of a copy, or of those in a folder.
-    QStringList originalsOf(const QString &copy) const;
+    // True for the hidden name of an original, and below it.
+    bool isOriginal(const QString &path) const;
 
-    // The list, then all originals. Nobody needs them once the job has gone on.
-    QStringList leftovers() const;
+    // The job's list on disk; empty when it has none.
+    QString listOf(const QString &jobId) const { return m_lists.value(jobId); }
 
-    // For a start: puts back the originals of all jobs that have not gone on.
+    // The change is undone for nobody any more, because the file has gone on.
+    void settle(qsizetype change) { m_changes[change].jobId.clear(); }
+
+    // The job's changes stay, and the originals go.
+    void accept(const QString &jobId);
+
+    // Undoes the job's changes, the latest first. What can't be undone now stays on its list.
+    void putBack(const Job &job);
+
+    // For a start, when the open steps have been completed: undoes the changes for all jobs that have not gone on.
     static void putBackAll(const QString &listFolder);
 
-    // Tries again what could not be put back, because a share was away for instance.
+    // Tries again what could not be undone, because a share was away for instance.
     static void putBackRest(const QString &listFolder);
 
 private:
-    struct Original
-    {
-        QString path;
-        QString hidden;
+    bool make(const Job &job, FileChange change);
+    std::optional<qint64> note(const Job &job, const FileChange &change);
+    bool wasMovedTo(const QString &path) const;
+    QList<FileChange> takeChangesOf(const QString &jobId);
+    bool undo(const FileChange &change, const QString &jobPath) const;
+    bool isTakenByFlow(const FileChange &change, const QString &jobPath) const;
+    void keepRest(const QString &list, const Job &job, const QList<FileChange> &rest) const;
+    static void putBackList(const List &list, const QString &path);
 
-        // Empty when the script has none.
-        QString copy;
-    };
+    const QString m_listFolder;
+    QList<FileChange> m_changes;
 
-    explicit MovedFiles(const QString &list);
-
-    bool note(const Original &original) const;
-    bool putBack(const Original &original) const;
-
-    QString m_list;
-    QString m_jobPath;
-    QList<Original> m_originals;
+    // The key is the job id.
+    QHash<QString, QString> m_lists;
 };

@@ -24,6 +24,6 @@ bool DirFunctions::remove(const QString &path) const
 {
     if (!exists(path))
         return false;
-    const std::optional<bool> isHidden = environment()->jobs().hidePart(path);
-    return isHidden ? *isHidden : ZECore::FileHandler::remove(path);
+    const std::optional<bool> isRemoved = environment()->jobs().removeFile(path);
+    return isRemoved ? *isRemoved : ZECore::FileHandler::remove(path);
 }

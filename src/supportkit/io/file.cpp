@@ -82,8 +82,8 @@ bool FileFunctions::exists(const QString &path) const
 
 bool FileFunctions::remove(const QString &path) const
 {
-    const std::optional<bool> isHidden = exists(path) ? environment()->jobs().hidePart(path) : std::nullopt;
-    return isHidden ? *isHidden : QFile::remove(path);
+    const std::optional<bool> isRemoved = exists(path) ? environment()->jobs().removeFile(path) : std::nullopt;
+    return isRemoved ? *isRemoved : QFile::remove(path);
 }
 
 bool FileFunctions::move(const QString &from, const QString &to) const

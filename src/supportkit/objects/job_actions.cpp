@@ -110,9 +110,8 @@ void Job::sendToNull(const QString &path)
     CallJob *const job = environment()->jobs().find(ticket()->getJobId());
     if (!job)
         return;
-    // A folder that is not the job's own is never removed.
-    if (path != getPath() && QFileInfo(path).isFile())
-        job->discarded.append(path);
+    if (path != getPath() && QFileInfo::exists(path))
+        job->discarded.append(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
     if (job->outcome == CallJob::Outcome::None)
         job->outcome = CallJob::Outcome::End;
 }

@@ -70,7 +70,9 @@ class Tidewell : public TidewellBasic
     Q_CLASSINFO("getTimerInterval",
                 "The seconds between two calls of timerFired; 0 during the first one, until the script has chosen them.")
     Q_CLASSINFO("isDeactivating", "Whether the flow is being stopped.")
-    Q_CLASSINFO("failProcess", "Reports a problem of the element itself; held jobs are tried again at intervals.")
+    Q_CLASSINFO(
+        "failProcess",
+        "Reports a problem of the element itself; held jobs wait until that is retried, by hand or as the preferences say.")
 public:
     using TidewellBasic::TidewellBasic;
 

@@ -363,14 +363,20 @@ TEST_F(ExampleScripts, WhatAScriptMakesBesideItsJobIsSentOnceEvenWhenTheServerIs
     EXPECT_EQ(entries("out").size(), 2 * jobs);
 }
 
-TEST_F(ExampleScripts, AJobIsMissedWhenTheServerEndsAfterTheScriptHasMovedIt)
+TEST_F(ExampleScripts, AJobThatItsScriptHasArchivedOutlivesAKilledServer)
 {
-    startScript("function jobArrived(s, job) { File.move(job.getPath(), root + 'moved.txt'); s.sleep(30); }");
+    startScript(R"(function jobArrived(s, job) {
+        if (!File.move(job.getPath(), root + 'archived.txt')) job.fail('taken');
+        if (!File.exists(root + 'second start')) s.sleep(60);
+        job.sendToSingle(root + 'archived.txt', job.getName());
+    })");
     writeFile(folder("in/a.txt"), "A");
-    ASSERT_TRUE(waitFor([&] { return QFile::exists(folder("moved.txt")); }));
+    ASSERT_TRUE(waitFor([&] { return QFile::exists(folder("archived.txt")); }));
     server.kill();
+    writeFile(folder("second start"));
     ASSERT_TRUE(server.start());
-    EXPECT_TRUE(waitFor([&] { return server.logHolds("the script may have moved it away"); }));
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() == 1; }));
+    EXPECT_EQ(contentOf(folder("archived.txt")), "A");
 }
 
 // Its script hung, so somebody has killed the server and taken the script out of the flow.
