@@ -227,7 +227,7 @@ int main(int argc, char **argv)
     const quint32 seed = application.arguments().value(2, u"1"_s).toUInt();
 
     StandIn server(exampleFlows());
-    Pictora::WorkspaceCore core({{}, server.port(), server.watchdogPort()});
+    Pictora::WorkspaceCore core;
     const QFuture<bool> started = core.startUp();
     if (!QTest::qWaitFor([&] { return started.isFinished(); }, 30000) || !started.result())
         return 1;

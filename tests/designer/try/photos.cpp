@@ -240,7 +240,7 @@ void takePreferences(Album &album)
 }
 
 // The properties of every element, with all fields that can be shown.
-void takeProperties(Album &album, StandIn &server)
+void takeProperties(Album &album)
 {
     const auto flow = twoFolders(u"All elements"_s);
     for (const ElementType &type : ElementCatalogue().elements()) {
@@ -403,7 +403,7 @@ int main(int argc, char **argv)
         tellOfWork(server);
         takeWindow(album, server, !application.arguments().contains(u"--window"_s));
         takePreferences(album);
-        takeProperties(album, server);
+        takeProperties(album);
         for (const auto &[name, dialog] : shellDialogs()) {
             dialog->show();
             album.take(*dialog, name);
