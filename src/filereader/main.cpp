@@ -9,41 +9,19 @@
 #include "corekit/text/encode.h"
 #include "filereader/mail_reading.h"
 #include "filereader/picture.h"
+#include "platform/reader_limits.h"
 
 #include <QCoreApplication>
 #include <QFile>
 
-#include <csignal>
 #include <cstdio>
-#include <sys/resource.h>
 
 using namespace Qt::StringLiterals;
 
 namespace {
 
-constexpr rlim_t mostMemory = 1 << 30;
-
 // Libraries recurse as deeply as a file is nested. The system keeps at least this much free below the first thread's stack.
 constexpr rlim_t stackSize = 100 << 20;
-
-void setLimit(decltype(RLIMIT_STACK) resource, rlim_t value)
-{
-    rlimit limit{};
-    ::getrlimit(resource, &limit);
-    limit.rlim_cur = std::min(value, limit.rlim_max);
-    ::setrlimit(resource, &limit);
-}
-
-void limitResources()
-{
-    setLimit(RLIMIT_STACK, stackSize);
-    setLimit(RLIMIT_CORE, 0);
-#ifndef __SANITIZE_ADDRESS__
-    setLimit(RLIMIT_AS, mostMemory);
-#endif
-    // A crash is expected here, and is no finding for a sanitizer.
-    std::signal(SIGSEGV, SIG_DFL);
-}
 
 // Returns what went wrong.
 QString readMail(const QStringList &arguments)
@@ -74,7 +52,7 @@ QString measurePicture(const QStringList &arguments)
 
 int main(int argc, char *argv[])
 {
-    limitResources();
+    platform::limitReader(stackSize);
     const QCoreApplication application(argc, argv);
     const QStringList arguments = QCoreApplication::arguments();
     const QString problem = arguments.value(1) == u"picture" ? measurePicture(arguments) : readMail(arguments);

@@ -30,11 +30,11 @@ static QString describeFailure(const platform::RunResult &result, const QString 
     return u"The program that reads mails can't be started"_s;
 }
 
-std::optional<MailContent> readMail(const QString &path, const QString &folder, QString &error, std::stop_token stop)
+std::optional<MailContent> readMail(const QString &path, const QString &folder, MailProblem &problem, std::stop_token stop)
 {
     QTemporaryFile answer;
     if (!answer.open()) {
-        error = answer.errorString();
+        problem = {answer.errorString()};
         return std::nullopt;
     }
     QStringList arguments{u"mail"_s, path, folder, answer.fileName()};
@@ -43,7 +43,8 @@ std::optional<MailContent> readMail(const QString &path, const QString &folder, 
     const platform::RunResult result =
         platform::runOwnProgram(u"NevaroFileReader"_s, arguments, {.timeout = timeToReadMail, .stop = stop});
     if (result.end != platform::RunResult::Finished || result.exitCode != 0) {
-        error = describeFailure(result, path);
+        const bool hasEndedReader = result.end == platform::RunResult::Crashed || result.end == platform::RunResult::TimedOut;
+        problem = {describeFailure(result, path), hasEndedReader};
         return std::nullopt;
     }
     MailContent mail;
@@ -51,7 +52,7 @@ std::optional<MailContent> readMail(const QString &path, const QString &folder, 
     stream >> mail;
     if (stream.status() == QDataStream::Ok)
         return mail;
-    error = u"The program that reads mails has given no answer"_s;
+    problem = {u"The program that reads mails has given no answer"_s};
     return std::nullopt;
 }
 

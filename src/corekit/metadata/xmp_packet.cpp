@@ -146,7 +146,13 @@ std::optional<QByteArray> readInOtherProcess(const QString &path)
     return result.output;
 }
 
-_Xmp *parse(const QByteArray &packet, SMap &prefixes)
+void freePacket(_Xmp *packet)
+{
+    const auto lock = lockLibrary();
+    xmp_free(packet);
+}
+
+std::shared_ptr<_Xmp> parse(const QByteArray &packet, SMap &prefixes)
 {
     const std::string_view bytes(packet.constData(), size_t(packet.size()));
     const bool isHarmless = !HasTooManyProperties(bytes) && readOutline(packet, prefixes);
@@ -154,13 +160,30 @@ _Xmp *parse(const QByteArray &packet, SMap &prefixes)
     // The library must be ready for a packet that is refused, too: each question to it looks its names up there.
     if (!isLibraryReady() || !isHarmless)
         return nullptr;
-    return packet.isEmpty() ? xmp_new_empty() : parsePacket(bytes).release();
+    return {packet.isEmpty() ? xmp_new_empty() : parsePacket(bytes).release(), freePacket};
 }
 
-void freePacket(_Xmp *packet)
+// A job asks for each variable by itself, and some photos have megabytes of history. So the latest large packet is kept. Any
+// thread.
+std::shared_ptr<_Xmp> parseOnce(const QByteArray &packet, SMap &prefixes)
 {
+    struct Parsed
+    {
+        QByteArray bytes;
+        SMap prefixes;
+        std::shared_ptr<_Xmp> packet;
+    };
+    constexpr qsizetype largePacket = 50'000;
+    static auto &latest = *new Parsed;
+    if (packet.size() < largePacket)
+        return parse(packet, prefixes);
     const auto lock = lockLibrary();
-    xmp_free(packet);
+    if (latest.bytes != packet) {
+        latest = {packet, {}, nullptr};
+        latest.packet = parse(packet, latest.prefixes);
+    }
+    prefixes = latest.prefixes;
+    return latest.packet;
 }
 
 QByteArray serialize(_Xmp *packet)
@@ -212,7 +235,14 @@ bool holdsAllTags(const PictureTags &after, const PictureTags &before)
 
 } // namespace
 
-XmpPacket::XmpPacket(const QByteArray &packet) : m_xmp(parse(packet, m_prefixes), &freePacket) {}
+XmpPacket::XmpPacket(const QByteArray &packet) : m_xmp(parseOnce(packet, m_prefixes)) {}
+
+_Xmp *XmpPacket::ownPacket()
+{
+    if (m_xmp.use_count() > 1)
+        m_xmp = {xmp_copy(m_xmp.get()), freePacket};
+    return m_xmp.get();
+}
 
 std::optional<QByteArray> XmpPacket::bytesInFile(const QString &path)
 {
@@ -330,7 +360,7 @@ bool XmpPacket::setText(const QString &text, const SMap *map, const QString &val
 {
     const auto lock = lockLibrary();
     const XmpPath path(text, map, m_prefixes);
-    return m_xmp && !path.schema.isEmpty() && xmp_set_property(m_xmp.get(), path.schema, path.name, value.toUtf8(), 0);
+    return m_xmp && !path.schema.isEmpty() && xmp_set_property(ownPacket(), path.schema, path.name, value.toUtf8(), 0);
 }
 
 bool XmpPacket::setLocalizedText(const QString &text, const SMap *map, const QString &generic, const QString &specific,
@@ -340,7 +370,7 @@ bool XmpPacket::setLocalizedText(const QString &text, const SMap *map, const QSt
     const XmpPath path(text, map, m_prefixes);
     const QByteArray language = specific.isEmpty() ? QByteArray("x-default") : specific.toUtf8();
     return m_xmp && !path.schema.isEmpty() &&
-           setTextInLanguage(m_xmp.get(), path.schema.toStdString(), path.name.toStdString(), generic.toStdString(),
+           setTextInLanguage(ownPacket(), path.schema.toStdString(), path.name.toStdString(), generic.toStdString(),
                              language.toStdString(), value.toStdString());
 }
 
@@ -348,7 +378,7 @@ bool XmpPacket::setContainer(const QString &text, const SMap *map, Container kin
 {
     const auto lock = lockLibrary();
     const XmpPath path(text, map, m_prefixes);
-    return m_xmp && !path.schema.isEmpty() && xmp_set_property(m_xmp.get(), path.schema, path.name, "", bitsOf(kind));
+    return m_xmp && !path.schema.isEmpty() && xmp_set_property(ownPacket(), path.schema, path.name, "", bitsOf(kind));
 }
 
 bool XmpPacket::remove(const QString &text, const SMap *map)
@@ -356,7 +386,7 @@ bool XmpPacket::remove(const QString &text, const SMap *map)
     m_hasLostProperties = true;
     const auto lock = lockLibrary();
     const XmpPath path(text, map, m_prefixes);
-    return m_xmp && !path.schema.isEmpty() && xmp_delete_property(m_xmp.get(), path.schema, path.name);
+    return m_xmp && !path.schema.isEmpty() && xmp_delete_property(ownPacket(), path.schema, path.name);
 }
 
 } // namespace ZECore

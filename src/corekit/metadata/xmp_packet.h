@@ -58,9 +58,12 @@ public:
 private:
     [[nodiscard]] bool replacePacketOf(const QString &file) const;
 
+    // The packet to be changed. Others may read the one that was parsed.
+    _Xmp *ownPacket();
+
     SMap m_prefixes;
     bool m_hasLostProperties = false;
-    std::unique_ptr<_Xmp, void (*)(_Xmp *)> m_xmp;
+    std::shared_ptr<_Xmp> m_xmp;
 };
 
 } // namespace ZECore

@@ -4,24 +4,14 @@
 //   NevaroPdfReader unit FILE       prints how many points a unit of the first page has
 #include "pdf/objects/containers.h"
 #include "pdf/objects/document.h"
+#include "platform/reader_limits.h"
 
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>
-#include <sys/resource.h>
 
-static constexpr rlim_t mostMemory = 1 << 30;
+static constexpr rlim_t stackSize = 8 << 20;
 static constexpr std::uint64_t largestPacket = 16u << 20;
-
-static void limitResources()
-{
-    const rlimit noCore{};
-    ::setrlimit(RLIMIT_CORE, &noCore);
-#ifndef __SANITIZE_ADDRESS__
-    const rlimit memory{.rlim_cur = mostMemory, .rlim_max = mostMemory};
-    ::setrlimit(RLIMIT_AS, &memory);
-#endif
-}
 
 static bool print(std::string_view text)
 {
@@ -50,7 +40,7 @@ static bool printUnit(const GADoc &document)
 
 int main(int argc, char **argv)
 {
-    limitResources();
+    platform::limitReader(stackSize);
     if (argc != 3)
         return EXIT_FAILURE;
     try {

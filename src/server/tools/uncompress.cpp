@@ -32,12 +32,12 @@ Packing packingOf(const QFileInfo &job)
 // The text of a mail is what it brings when nothing is attached.
 bool unpackMail(const JobRun &run, const QString &folder)
 {
-    QString error;
-    const auto mail = readMail(run.jobPath(), folder, error, run.stopToken());
+    MailProblem problem;
+    const auto mail = readMail(run.jobPath(), folder, problem, run.stopToken());
     const bool isDone =
-        mail && (mail->hasAttachment() || (!mail->data.text.isEmpty() && saveMailText(mail->data, folder, error)));
-    if (!isDone && !error.isEmpty() && !run.stopToken().stop_requested())
-        run.log().log(LogType::Warning, u"%1"_s, error);
+        mail && (mail->hasAttachment() || (!mail->data.text.isEmpty() && saveMailText(mail->data, folder, problem.text)));
+    if (!isDone && !problem.text.isEmpty() && !run.stopToken().stop_requested())
+        run.log().log(LogType::Warning, u"%1"_s, problem.text);
     return isDone;
 }
 

@@ -31,9 +31,10 @@ static QString describeAttachments(const ReceivedMail &mail, const QString &lett
 }
 
 MailPoll::MailPoll(const FlowObject &element, const SettingsValues &settings, SilentSites &silentSites,
-                   std::shared_ptr<LeaveOriginalsList> originals, ILogInterface &log, std::stop_token stop)
-    : m_element(element), m_settings(settings), m_silentSites(silentSites), m_originals(std::move(originals)), m_log(log),
-      m_stop(stop), m_leavesOriginals(element.getFieldAsBool(XMLKey::LEAVEORIGINALS)),
+                   std::shared_ptr<LeaveOriginalsList> originals, QSet<QString> &hostile, ILogInterface &log,
+                   std::stop_token stop)
+    : m_element(element), m_settings(settings), m_silentSites(silentSites), m_originals(std::move(originals)), m_hostile(hostile),
+      m_log(log), m_stop(stop), m_leavesOriginals(element.getFieldAsBool(XMLKey::LEAVEORIGINALS)),
       m_server(MailProtocolManager::create(element.getFieldAsString(XMLKey::SERVERTYPE)))
 {
 }
@@ -145,6 +146,10 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
         log_debug(u"The %1 has already been received, continue"_s.arg(letter), "MailReceive::onTimer");
         return Taken::Yes;
     }
+    if (m_hostile.contains(key)) {
+        fail(u"A message that its reader did not survive is still in the mailbox; remove it there"_s);
+        return Taken::No;
+    }
     for (const LogType type : {LogType::Started, LogType::Progress})
         m_log.log(type, u"Started receiving message..."_s);
     const QString folder = FileHandler::createTempFolderForFile(u"mailrecv"_s, m_settings.temp);
@@ -163,8 +168,11 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
     }
     ReceivedMail mail(m_element, login, m_log);
     if (!mail.read(file, parts, m_stop)) {
-        if (!m_stop.stop_requested())
-            fail(u"Failed to receive message; error message: %1"_s, mail.error());
+        if (m_stop.stop_requested())
+            return Taken::No;
+        fail(u"Failed to receive message; error message: %1"_s, mail.problem().text);
+        if (mail.problem().hasEndedReader)
+            m_hostile.insert(key);
         return Taken::No;
     }
     log_debug(describeAttachments(mail, letter), "MailReceive::onTimer");

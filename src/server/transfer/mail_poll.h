@@ -22,8 +22,10 @@ class SilentSites;
 class MailPoll
 {
 public:
+    // `hostile` keeps the keys of messages that have ended their reader. No later poll reads them again, since each could take
+    // minutes.
     MailPoll(const ZECore::FlowObject &element, const SettingsValues &, ZECore::SilentSites &,
-             std::shared_ptr<ZECore::LeaveOriginalsList>, ZECore::ILogInterface &, std::stop_token);
+             std::shared_ptr<ZECore::LeaveOriginalsList>, QSet<QString> &hostile, ZECore::ILogInterface &, std::stop_token);
     void run();
 
 private:
@@ -49,6 +51,7 @@ private:
     const SettingsValues &m_settings;
     ZECore::SilentSites &m_silentSites;
     const std::shared_ptr<ZECore::LeaveOriginalsList> m_originals;
+    QSet<QString> &m_hostile;
     ZECore::ILogInterface &m_log;
     const std::stop_token m_stop;
     const bool m_leavesOriginals;

@@ -49,5 +49,5 @@ void MailReceive::poll(std::stop_token stop)
         return;
     const auto log = LogManager::instance().createLogInterface(u"Mail receive"_s, flow->getFlowName(), element.getName(),
                                                                m_flowId, m_elementId);
-    MailPoll(element, *m_settings.values(), m_silentSites, m_originals, *log, stop).run();
+    MailPoll(element, *m_settings.values(), m_silentSites, m_originals, m_hostileMessages, *log, stop).run();
 }

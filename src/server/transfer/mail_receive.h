@@ -5,6 +5,7 @@
 #include "corekit/jobs/leave_originals_list.h"
 #include "server/watch/time_window.h"
 
+#include <QSet>
 #include <QString>
 
 #include <memory>
@@ -41,5 +42,9 @@ private:
     ZECore::SilentSites &m_silentSites;
     const std::shared_ptr<ZECore::LeaveOriginalsList> m_originals;
     const ZECore::TimeWindow m_window;
+
+    // See MailPoll. Only the timer's thread uses it.
+    QSet<QString> m_hostileMessages;
+
     ZECore::TimerThread m_timer;
 };

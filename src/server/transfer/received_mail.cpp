@@ -18,13 +18,13 @@ ReceivedMail::ReceivedMail(const FlowObject &element, const QString &login, ILog
 
 bool ReceivedMail::read(const QString &file, const QString &folder, std::stop_token stop)
 {
-    const std::optional<MailContent> mail = readMail(file, folder, m_error, stop);
+    const std::optional<MailContent> mail = readMail(file, folder, m_problem, stop);
     if (!mail)
         return false;
     // They become jobs in one step, which can't be interrupted. Only somebody who means harm sends as many.
     constexpr int mostFiles = 1000;
     if (mail->files.size() > mostFiles) {
-        m_error = u"The message '%1' has more than %2 attachments"_s.arg(mail->data.subject).arg(mostFiles);
+        m_problem = {u"The message '%1' has more than %2 attachments"_s.arg(mail->data.subject).arg(mostFiles)};
         return false;
     }
     m_mail = *mail;
@@ -37,7 +37,7 @@ bool ReceivedMail::read(const QString &file, const QString &folder, std::stop_to
 
 bool ReceivedMail::addBody(const QString &folder)
 {
-    const auto text = saveMailText(m_mail.data, folder, m_error);
+    const auto text = saveMailText(m_mail.data, folder, m_problem.text);
     if (text)
         m_mail.files.prepend(*text);
     return text.has_value();

@@ -21,7 +21,8 @@ public:
     // Takes the message apart and stores its files in the folder.
     [[nodiscard]] bool read(const QString &file, const QString &folder, std::stop_token);
 
-    QString error() const { return m_error; }
+    // Why it could not be read.
+    const ZECore::MailProblem &problem() const { return m_problem; }
 
     QString subject() const { return m_mail.data.subject; }
     QStringList attachmentNames() const { return m_attachmentNames; }
@@ -43,7 +44,7 @@ private:
     const QString m_login;
     ZECore::ILogInterface &m_log;
     ZECore::MailContent m_mail;
-    QString m_error;
+    ZECore::MailProblem m_problem;
     QStringList m_attachmentNames;
 
     // The dataset that all jobs of the message share.

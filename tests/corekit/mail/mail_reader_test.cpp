@@ -67,11 +67,11 @@ protected:
     {
         writeFile(m_folder.filePath(u"mail"_s), mail);
         EXPECT_TRUE(QDir(m_folder.filePath(u"files"_s)).removeRecursively() && QDir().mkpath(m_folder.filePath(u"files"_s)));
-        return readMail(m_folder.filePath(u"mail"_s), m_folder.filePath(u"files"_s), m_error);
+        return readMail(m_folder.filePath(u"mail"_s), m_folder.filePath(u"files"_s), m_problem);
     }
 
     QTemporaryDir m_folder;
-    QString m_error;
+    MailProblem m_problem;
 };
 
 class MailParts : public MailReader, public testing::WithParamInterface<MailRow>
@@ -86,7 +86,7 @@ const QByteArray logo = "<img src=\"cid:logo%40x\">";
 TEST_P(MailParts, AreTextOrFiles)
 {
     const auto mail = read("Subject: Job\n" + GetParam().mail);
-    ASSERT_TRUE(mail) << m_error;
+    ASSERT_TRUE(mail) << m_problem.text;
     EXPECT_EQ(mail->data.text.trimmed(), GetParam().text);
     QStringList names;
     for (const MailFile &each : mail->files)
@@ -168,7 +168,7 @@ TEST_F(MailReader, FilesKeepTheirNames)
     for (const auto &each : names)
         parts << part("application/pdf", "x", "Content-Disposition: attachment; " + each.first + '\n');
     const auto mail = read("Subject: Job\n" + together("mixed", parts));
-    ASSERT_TRUE(mail) << m_error;
+    ASSERT_TRUE(mail) << m_problem.text;
     ASSERT_EQ(mail->files.size(), names.size());
     for (qsizetype i = 1; i < names.size(); ++i)
         EXPECT_EQ(QString(mail->files[i].name).replace("-2.", ".").replace("-3.", "."), names[i].second);
@@ -184,7 +184,7 @@ TEST_F(MailReader, FilesComeWhole)
              together("mixed", {part("application/pdf", "aGVs\nbG8=\nIHRoZXJl\n", base64),
                                 part("application/pdf", "aGVsbG8=\nThis list is run by Bea\n", base64),
                                 together("appledouble", {part("application/applefile", "fork"), file("mac.pdf")})}));
-    ASSERT_TRUE(mail) << m_error;
+    ASSERT_TRUE(mail) << m_problem.text;
     ASSERT_EQ(mail->files.size(), 3);
     EXPECT_EQ(contentOf(mail->files[0].path), "hello there");
     EXPECT_EQ(contentOf(mail->files[1].path), "hello") << "what a mailing list adds is no content";
@@ -213,7 +213,7 @@ TEST_F(MailReader, TellsWhomToAnswer)
     };
     for (const auto &row : rows) {
         const auto mail = read(row.headers + "\nSubject: Job\n\nHello");
-        ASSERT_TRUE(mail) << m_error;
+        ASSERT_TRUE(mail) << m_problem.text;
         if (!row.from.isEmpty())
             EXPECT_EQ(mail->data.from, row.from);
         EXPECT_EQ(mail->senderAddress, row.sender);
@@ -224,11 +224,11 @@ TEST_F(MailReader, TellsWhomToAnswer)
 TEST_F(MailReader, HostileAndBrokenMailsDoNoHarm)
 {
     const auto nested = read("To: " + QByteArray("a:").repeated(45'000) + "\nSubject: Job\n\nHello");
-    EXPECT_TRUE(nested) << m_error;
+    EXPECT_TRUE(nested) << m_problem.text;
 
     constexpr int files = 1000;
     const auto equal = read("Subject: Job\n" + together("mixed", QByteArrayList(files, file("a.pdf"))));
-    ASSERT_TRUE(equal) << m_error;
+    ASSERT_TRUE(equal) << m_problem.text;
     EXPECT_EQ(equal->files.last().name, "a-1000.pdf");
 
     QByteArray deep = "Subject: deep\n";
@@ -242,9 +242,9 @@ TEST_F(MailReader, HostileAndBrokenMailsDoNoHarm)
                                     QByteArray(cut).replace("boundary=", "boundary=another")};
     for (const QByteArray &mail : unreadable) {
         EXPECT_FALSE(read(mail)) << mail.constData();
-        EXPECT_FALSE(m_error.isEmpty());
+        EXPECT_FALSE(m_problem.text.isEmpty());
     }
-    EXPECT_FALSE(readMail("/no/such/mail", m_folder.path(), m_error));
+    EXPECT_FALSE(readMail("/no/such/mail", m_folder.path(), m_problem));
     writeFile(m_folder.filePath("mail"), cut);
-    EXPECT_FALSE(readMail(m_folder.filePath("mail"), "/no/such/folder", m_error));
+    EXPECT_FALSE(readMail(m_folder.filePath("mail"), "/no/such/folder", m_problem));
 }

@@ -55,9 +55,9 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     EXPECT_FALSE(message.contains("=0A")) << "a line break is no character of the text";
 
     writeFile(dir.filePath("mail"), message.mid(message.indexOf('\n', message.lastIndexOf("\nRCPT TO") + 1) + 1));
-    QString error;
-    const auto read = readMail(dir.filePath("mail"), dir.path(), error);
-    ASSERT_TRUE(read) << error;
+    MailProblem problem;
+    const auto read = readMail(dir.filePath("mail"), dir.path(), problem);
+    ASSERT_TRUE(read) << problem.text;
     EXPECT_EQ(read->data.subject, u"Prüfung Bcc: evil@x"_qs);
     EXPECT_TRUE(read->data.from.contains(u"Die Bühne"_qs)) << read->data.from;
     EXPECT_EQ(read->data.text, u"Schöne\nGrüße"_qs);

@@ -393,9 +393,9 @@ TEST(RealSmtp, TheBuiltInPageArrivesWithItsPictures)
     const QDir inbox(mails.filePath("maildir/new"));
     ASSERT_TRUE(waitFor([&] { return !FileHandler::getFileList(inbox.path()).isEmpty(); }));
     const QString file = inbox.filePath(FileHandler::getFileList(inbox.path()).first());
-    QString error;
-    const auto mail = readMail(file, mails.path(), error);
-    ASSERT_TRUE(mail) << error;
+    MailProblem problem;
+    const auto mail = readMail(file, mails.path(), problem);
+    ASSERT_TRUE(mail) << problem.text;
     ASSERT_EQ(mail->files.size(), 1) << "the pictures belong to the text";
     EXPECT_EQ(mail->files.first().name, "Größe.pdf");
     EXPECT_EQ(contentOf(file).count("Content-ID: <tidewell_html_img_"), 6);

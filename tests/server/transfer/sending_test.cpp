@@ -213,9 +213,9 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
     for (const QString &name : mails()) {
         const QByteArray message = contentOf(m_mails.path() + '/' + name);
         writeFile(m_mails.path() + "/read/" + name, message.mid(message.indexOf('\n', message.lastIndexOf("\nRCPT TO") + 1) + 1));
-        QString error;
-        const auto read = readMail(m_mails.path() + "/read/" + name, m_mails.path() + "/read", error);
-        ASSERT_TRUE(read) << error;
+        MailProblem problem;
+        const auto read = readMail(m_mails.path() + "/read/" + name, m_mails.path() + "/read", problem);
+        ASSERT_TRUE(read) << problem.text;
         const EmailData &mail = read->data;
         const QList<MailFile> &parts = read->files;
         if (message.contains("template@x.example")) {

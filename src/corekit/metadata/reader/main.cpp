@@ -2,25 +2,18 @@
 // nested, so a file can crash it. Here that does not end the server.
 #include "corekit/metadata/packet_languages.h"
 #include "corekit/metadata/packet_prefixes.h"
+#include "platform/reader_limits.h"
 
 #include <exempi/xmp.h>
 
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
-#include <sys/resource.h>
 
 namespace {
 
 // Much less than a thread of the server has, so that the server survives whatever this program does.
 constexpr rlim_t stackSize = 1024 * 1024;
-
-void setLimit(decltype(RLIMIT_STACK) resource, rlim_t value)
-{
-    const rlimit limit{.rlim_cur = value, .rlim_max = value};
-    ::setrlimit(resource, &limit);
-}
 
 bool printPacket(const char *path)
 {
@@ -40,10 +33,7 @@ bool printPacket(const char *path)
 
 int main(int argc, char *argv[])
 {
-    setLimit(RLIMIT_STACK, stackSize);
-    setLimit(RLIMIT_CORE, 0);
-    // A stack overflow is expected here, and is no finding for a sanitizer.
-    std::signal(SIGSEGV, SIG_DFL);
+    platform::limitReader(stackSize);
     if (argc != 2 || !xmp_init())
         return EXIT_FAILURE;
     const bool isPrinted = printPacket(argv[1]);
