@@ -5,6 +5,7 @@
 //   flow_speed bin [jobs]      processor time of that many jobs into a recycle bin that keeps them, and into a folder
 //   flow_speed idle [flows]    processor time of active flows in which nothing happens
 //   flow_speed start [jobs]    a start with that many jobs on their way
+//   flow_speed turns [jobs]    how long another flow's single jobs take beside that many, and the pauses among these
 // TMPDIR chooses the volume on which it all happens.
 #include "corekit/files/job_name.h"
 #include "corekit/tickets/ijt.h"
@@ -217,6 +218,46 @@ void start(int jobs)
     server.stop();
 }
 
+void turns(int jobs)
+{
+    ServerProcess server;
+    const auto folder = [&](const QString &name) { return server.root() + '/' + name; };
+    for (const QString id : {"1", "2"}) {
+        FlowMaker maker(id, "Flow " + id);
+        const auto zip = maker.element("Compress", "Zip");
+        maker.connect(maker.folder("In", folder("in" + id)), zip);
+        maker.connect(zip, maker.folder("Out", folder("out" + id)), "Move");
+        maker.save(server.dataFolder("flows"));
+    }
+    server.reactivate("1;2");
+    makeFiles(folder("in1"), jobs);
+    server.start();
+    while (countFiles(folder("out1")) == 0)
+        QThread::msleep(10);
+
+    QElapsedTimer all, pause, single;
+    qint64 longestPause = 0, longestSingle = 0;
+    int done = 0, singles = 0;
+    all.start();
+    pause.start();
+    while (done < jobs && all.elapsed() < 600'000) {
+        if (const int now = countFiles(folder("out1")); now > done) {
+            longestPause = std::max(longestPause, pause.restart());
+            done = now;
+        }
+        if (countFiles(folder("out2")) == singles) {
+            longestSingle = single.isValid() ? std::max(longestSingle, single.elapsed()) : 0;
+            write(folder("in2/job %1.txt").arg(++singles), "x");
+            single.start();
+        }
+        QThread::msleep(10);
+    }
+    std::printf(
+        "%d jobs in %.1f s, with pauses of %lld ms at most; beside them %d single jobs of another flow, %lld ms at most\n", done,
+        double(all.elapsed()) / 1000, longestPause, singles - 1, longestSingle);
+    server.stop();
+}
+
 } // namespace
 
 int main(int argc, char **argv)
@@ -235,6 +276,8 @@ int main(int argc, char **argv)
         start(number(10'000));
     if (what.isEmpty() || what == "bin")
         bin(number(10'000));
+    if (what.isEmpty() || what == "turns")
+        turns(number(6'000));
     if (what.isEmpty() || what == "idle")
         idle(number(500));
     return 0;
