@@ -163,8 +163,8 @@ TEST_F(AutoOptimizer, AsksAcrobatForChoicesOnlyWhileNoJobHasIt)
     EXPECT_EQ(choices("ColorSpace"), (QStringList{"DeviceGray", "DeviceCMYK", "DeviceRGB"}));
 
     const std::unique_ptr<QObject> acrobat = loadPlugin("Acrobat");
-    Lease job = qobject_cast<IDawnlitPlugin *>(acrobat.get())->acquirePlugin();
-    EXPECT_FALSE(plugin->acquirePlugin());
+    Lease job = Capacity::instance().take(qobject_cast<IDawnlitPlugin *>(acrobat.get())->needs({}, nullptr));
+    EXPECT_FALSE(Capacity::instance().take(plugin->needs({}, nullptr)));
     EXPECT_EQ(choices("ColorSpace").size(), 3);
     // There is no last answer to this question yet. An empty one would make the server refuse the flow.
     auto first = std::async(std::launch::async, choices, "OptimizerSetting");

@@ -190,7 +190,7 @@ TEST_F(AdobeConfigurator, ListsWhatOnlyTheApplicationKnows)
     const QStringList actions{"Set A\\Sharpen", "Set A\\Save", "Set B\\Flip", "Set B\\Close"};
     EXPECT_EQ(plugin->getData("ActionForCommand", Logging::instance(), {}), actions);
 
-    const Lease job = plugin->acquirePlugin();
+    const Lease job = Capacity::instance().take(plugin->needs({}, nullptr));
     ASSERT_TRUE(QDir(standIns.folderOf("Photoshop")).removeRecursively());
     EXPECT_EQ(plugin->getData("ActionForCommand", Logging::instance(), {}), actions);
 }
@@ -198,14 +198,13 @@ TEST_F(AdobeConfigurator, ListsWhatOnlyTheApplicationKnows)
 TEST(ApplicationLists, AQuestionThatHangsIsStoppedAndFreesTheApplication)
 {
     configurators::ApplicationLists lists(std::chrono::milliseconds(100));
-    bool isFreed = false;
     const auto hang = [](const std::stop_token &stop) {
         configurators::pause(std::chrono::minutes(1), stop);
         return QStringList{"too late"};
     };
-    const auto acquire = [&] { return Lease([&] { isFreed = true; }); };
-    EXPECT_EQ(lists.ask("Action", acquire, Logging::instance(), hang), QStringList());
-    EXPECT_TRUE(isFreed);
+    const Need application{"application"};
+    EXPECT_EQ(lists.ask("Action", {application}, Logging::instance(), hang), QStringList());
+    EXPECT_TRUE(Capacity::instance().isFree(application));
 }
 
 TEST_F(AdobeConfigurator, ThePathChoosesAmongInstallations)

@@ -58,12 +58,6 @@ AcrobatConfigurator::AcrobatConfigurator(const ConfiguratorFacts &facts, int old
     applicationFound = !m_acrobat.path.isEmpty();
 }
 
-Lease AcrobatConfigurator::acquirePlugin()
-{
-    return NamedLock::acquire(acrobatLock);
-}
-
-// The common group makes the dispatcher look at the other element's jobs as soon as one has ended.
 QString AcrobatConfigurator::getExecutionGroup() const
 {
     return acrobatLock;

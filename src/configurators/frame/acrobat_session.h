@@ -13,9 +13,6 @@ enum class AcrobatUser { Acrobat, AutoOptimizer };
 class AcrobatConfigurator : public Named<IDawnlitPlugin>
 {
 public:
-    using Named::acquirePlugin;
-
-    ZECore::Lease acquirePlugin() override;
     QString getExecutionGroup() const override;
 
 protected:
@@ -33,7 +30,7 @@ private:
 // item at start-up, and executing that item does the work and leaves the answer in an XFDF file. Version 7 runs the script
 // as soon as it has loaded it.
 //
-// The caller holds AcrobatConfigurator::acquirePlugin(). No script file and no process that was started here outlives run().
+// The caller has taken AcrobatConfigurator::needs(). No script file and no process that was started here outlives run().
 class AcrobatSession
 {
 public:

@@ -120,8 +120,7 @@ QStringList IAdobeConfigurator::getData(const QString &property, ILogInterface &
         return pdfPresets();
     if (property.isEmpty() || property != m_application.listedProperty)
         return {};
-    const auto acquire = [this] { return acquirePlugin(); };
-    return m_lists.ask(property, acquire, log, [this](const std::stop_token &stop) {
+    return m_lists.ask(property, needs({}, nullptr), log, [this](const std::stop_token &stop) {
         const QString path = scriptsFolderOf(m_application.library) + u'/' + m_application.listScript;
         return runInApplication(readScript(path, m_application.readError), stop).split(u'\n', Qt::SkipEmptyParts);
     });

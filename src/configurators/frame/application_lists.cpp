@@ -22,21 +22,18 @@ static std::jthread stopAfter(std::chrono::milliseconds time, std::stop_source s
     });
 }
 
-QStringList ApplicationLists::ask(const QString &property, const Acquire &acquire, ILogInterface &log, const Question &question)
+QStringList ApplicationLists::ask(const QString &property, const Needs &needs, ILogInterface &log, const Question &question)
 {
-    constexpr std::chrono::milliseconds pauseBetweenTries(10);
     try {
         const std::stop_source source;
         const std::jthread timer = stopAfter(m_timeout, source);
-        Lease application = acquire();
-        while (!application) {
-            if (const std::optional<QStringList> last = lastAnswer(property))
-                return *last;
-            if (source.stop_requested())
-                throw JobStopped();
-            std::this_thread::sleep_for(pauseBetweenTries);
-            application = acquire();
-        }
+        Lease application = Capacity::instance().take(needs);
+        if (const auto last = application ? std::nullopt : lastAnswer(property))
+            return *last;
+        if (!application)
+            application = Capacity::instance().waitFor(needs, source.get_token());
+        if (!application)
+            throw JobStopped();
         const QStringList answer = question(source.get_token());
         const std::lock_guard lock(m_mutex);
         m_lastAnswers.insert(property, answer);

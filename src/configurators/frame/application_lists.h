@@ -1,6 +1,6 @@
 #pragma once
 
-#include "corekit/base/lease.h"
+#include "corekit/base/capacity.h"
 #include "corekit/log/log_interface.h"
 
 #include <QHash>
@@ -22,14 +22,11 @@ public:
     // Asks the application. It may throw JobFailure and JobStopped.
     using Question = std::function<QStringList(const std::stop_token &stop)>;
 
-    // Tries to get the application for oneself, as acquirePlugin() does.
-    using Acquire = std::function<ZECore::Lease()>;
-
     // A question that takes longer than this is stopped.
     explicit ApplicationLists(std::chrono::milliseconds timeout = std::chrono::seconds(60)) : m_timeout(timeout) {}
 
-    // A failure is logged and gives no choices.
-    QStringList ask(const QString &property, const Acquire &acquire, ZECore::ILogInterface &log, const Question &question);
+    // The needs are those of the application. A failure is logged and gives no choices.
+    QStringList ask(const QString &property, const ZECore::Needs &needs, ZECore::ILogInterface &log, const Question &question);
 
 private:
     std::optional<QStringList> lastAnswer(const QString &property);

@@ -79,8 +79,8 @@ QStringList PDFAutoOptimizerPlugin::getData(const QString &property, ILogInterfa
     if (!fromFiles.isEmpty() || !isReadyForUse())
         return fromFiles;
     const QString call = isSetting ? u"getOptimizerSettingList()"_s : u"getColorSpaceList()"_s;
-    const auto acquire = [this] { return acquirePlugin(); };
-    return m_lists.ask(property, acquire, log, [&](const std::stop_token &stop) { return getLibrary(call, log, stop); });
+    return m_lists.ask(property, needs({}, nullptr), log,
+                       [&](const std::stop_token &stop) { return getLibrary(call, log, stop); });
 }
 
 QStringList PDFAutoOptimizerPlugin::getPDFAOSettings() const

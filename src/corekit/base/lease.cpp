@@ -1,8 +1,6 @@
 #include "corekit/base/lease.h"
 
-#include <QSet>
-
-#include <mutex>
+#include <utility>
 
 namespace ZECore {
 
@@ -33,36 +31,6 @@ void Lease::release()
 {
     if (const auto back = std::exchange(m_giveBack, nullptr))
         back();
-}
-
-namespace {
-
-struct HeldKeys
-{
-    std::mutex mutex;
-    QSet<QString> keys;
-};
-
-// Never dies: leases may outlive main.
-HeldKeys &heldKeys()
-{
-    static auto &held = *new HeldKeys;
-    return held;
-}
-
-} // namespace
-
-Lease NamedLock::acquire(const QString &key)
-{
-    HeldKeys &held = heldKeys();
-    const std::lock_guard lock(held.mutex);
-    if (held.keys.contains(key))
-        return {};
-    held.keys.insert(key);
-    return Lease([&held, key] {
-        const std::lock_guard lock(held.mutex);
-        held.keys.remove(key);
-    });
 }
 
 } // namespace ZECore

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <QString>
-
 #include <functional>
 
 namespace ZECore {
@@ -21,12 +19,6 @@ public:
 
 private:
     std::function<void()> m_giveBack;
-};
-
-// One holder a key in this process; refuses while it is held.
-struct NamedLock
-{
-    [[nodiscard]] static Lease acquire(const QString &key);
 };
 
 } // namespace ZECore

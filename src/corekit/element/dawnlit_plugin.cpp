@@ -75,16 +75,12 @@ TaskCategory IDawnlitPlugin::getTaskCategory() const
     return TaskCategory::Internal;
 }
 
-Lease IDawnlitPlugin::acquirePlugin(const QString &, const QString &, const IJT *)
+Needs IDawnlitPlugin::needs(const FlowObject &, const IJT *) const
 {
-    return acquirePlugin();
-}
-
-Lease IDawnlitPlugin::acquirePlugin()
-{
-    if (m_isInUse.exchange(true))
+    if (getExecutionMode() == ExecutionMode::Concurrent)
         return {};
-    return Lease([this] { m_isInUse = false; });
+    const QString group = getExecutionMode() == ExecutionMode::Serialized ? getExecutionGroup() : QString();
+    return {{group.isEmpty() ? "tool "_L1 + getName() : "group "_L1 + group}};
 }
 
 QString IDawnlitPlugin::getUIXml() const

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "corekit/base/lease.h"
+#include "corekit/base/capacity.h"
 #include "corekit/flow/flow_object.h"
 #include "corekit/jobs/job_run.h"
 #include "corekit/log/log_interface.h"
@@ -17,7 +17,7 @@ namespace ZECore {
 enum class ExecutionMode {
     // One job at a time in the whole execution group.
     Serialized = 0,
-    // As many jobs at once as acquirePlugin() grants.
+    // As many jobs at once as needs() allows.
     Concurrent = 1,
     // The element keeps state between jobs, and all its calls come on one thread.
     Persistent = 2,
@@ -126,12 +126,9 @@ public:
     // Internal by default.
     virtual TaskCategory getTaskCategory() const;
 
-    // Reserves the element for one job, without waiting. An empty lease means "busy", and the dispatcher asks again later.
-    // By default it is the form without parameters.
-    virtual Lease acquirePlugin(const QString &flowId, const QString &elementId, const IJT *ticket);
-
-    // Reserves the element for one use. By default there is one use at a time.
-    virtual Lease acquirePlugin();
+    // What one use of the element takes from Capacity, apart from the slot for its kind of work: for a job, or without one for a
+    // timer or a question of the designer. It is a question without effects. By default it follows from the execution mode.
+    virtual Needs needs(const FlowObject &element, const IJT *job) const;
 
     // Runs executeJobImpl() between initBeforeStart() and cleanupBeforeExit(). An exception fails the job, and
     // cleanupAfterCrash() is called instead of cleanupBeforeExit().
@@ -168,9 +165,6 @@ protected:
 
     // What isReadyForUse() answers by default.
     std::atomic<bool> applicationFound{true};
-
-private:
-    std::atomic<bool> m_isInUse{false};
 };
 
 } // namespace ZECore

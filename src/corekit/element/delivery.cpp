@@ -260,7 +260,7 @@ void logMoves(ILogInterface &log, const QList<IJT> &tickets)
 JobResult deliver(JobRun &run, const CustomPartData &data)
 {
     if (data.level == ResultLevel::Retry)
-        return run.isProblemRegistered() ? JobResult::Hold : JobResult::Suspend;
+        return run.hasProblem() ? JobResult::Hold : JobResult::Suspend;
     // A folder that cannot be reached now must not cost the work that is done: the second attempt lets the results wait.
     for (const bool mustWait : {false, true}) {
         JobStep step = run.step();

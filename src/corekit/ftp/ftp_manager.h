@@ -183,24 +183,4 @@ private:
     QString m_leftBehind;
 };
 
-// Limits the number of connections that each server gets at once. Any thread.
-class FtpServersAcquisition
-{
-public:
-    static FtpServersAcquisition &instance();
-
-    // 0 means no limit.
-    void setMaxConnections(int limit);
-
-    // The lease is empty when the server's limit is reached.
-    [[nodiscard]] Lease acquire(const QString &server);
-
-private:
-    FtpServersAcquisition();
-    struct Private;
-
-    // The leases share it, since they may be given back late.
-    const std::shared_ptr<Private> m_private;
-};
-
 } // namespace ZECore

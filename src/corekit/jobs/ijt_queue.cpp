@@ -37,25 +37,15 @@ IJTQueue::~IJTQueue() = default;
 void IJTQueue::addFlowIJT(const QString &flowId)
 {
     const std::lock_guard lock(m_mutex);
-    m_flows.insert(flowId);
+    m_flows.try_emplace(flowId);
 }
 
 bool IJTQueue::clearFlowIJT(const QString &flowId)
 {
     const std::lock_guard lock(m_mutex);
-    m_flows.remove(flowId);
-    const qsizetype waitingBefore = m_placeOfJob.size();
-    for (auto &[type, elements] : m_elementsByType) {
-        std::erase_if(elements, [&](const auto &entry) {
-            if (entry.first.first != flowId)
-                return false;
-            for (const auto &job : entry.second.jobs)
-                m_placeOfJob.remove(job.first.jobId);
-            return true;
-        });
-    }
+    m_flows.erase(flowId);
     m_heldJobs.removeIf([&](const auto &entry) { return entry.value().ticket.getFlowId() == flowId; });
-    return m_placeOfJob.size() < waitingBefore;
+    return m_placeOfJob.removeIf([&](const auto &entry) { return entry.value().flowId == flowId; }) > 0;
 }
 
 void IJTQueue::removeFlowIJT(const QString &flowId)
@@ -66,51 +56,48 @@ void IJTQueue::removeFlowIJT(const QString &flowId)
         m_runsOfFlow.remove(flowId);
 }
 
-IJTQueue::Element *IJTQueue::enter(const Waiting &waiting)
+// The job of a flow that is not active is passed by. One that is queued again keeps its element's place in line.
+void IJTQueue::enter(const Waiting &waiting)
 {
     const IJT &ticket = waiting.ticket;
-    if (!m_flows.contains(ticket.getFlowId()))
-        return nullptr;
+    const auto flow = m_flows.find(ticket.getFlowId());
+    if (flow == m_flows.end())
+        return;
+    auto &elements = flow->second.elements;
+    const ElementKey key{ticket.getActiveActionType(), ticket.getActiveAction().elementId()};
+    const auto known = elements.find(key);
+    const quint64 inLineSince = known == elements.end() ? ++m_turns : known->second.inLineSince;
     leave(ticket.getJobId());
     m_heldJobs.remove(ticket.getJobId());
-    const QString type = ticket.getActiveActionType();
-    const ElementKey key{ticket.getFlowId(), ticket.getActiveAction().elementId()};
     const Place place{ticket.getPriority(), ticket.getArrivalStamp(), ticket.getJobId()};
-    Element &element = m_elementsByType[type][key];
-    element.jobs.insert_or_assign(place, waiting);
-    m_placeOfJob.insert(place.jobId, {type, key, place});
-    return &element;
+    Element &element = elements[key];
+    element.inLineSince = inLineSince;
+    element.lines[QString()].jobs.insert_or_assign(place, waiting);
+    m_placeOfJob.insert(place.jobId, {flow->first, key, {}, place});
 }
 
 void IJTQueue::leave(const QString &jobId)
 {
-    const auto found = m_placeOfJob.constFind(jobId);
-    if (found == m_placeOfJob.cend())
+    const auto at = m_placeOfJob.constFind(jobId);
+    if (at == m_placeOfJob.cend())
         return;
-    auto &elements = m_elementsByType[found->type];
-    const auto element = elements.find(found->element);
-    element->second.jobs.erase(found->place);
-    if (element->second.jobs.empty() && !element->second.isPassedOver)
-        elements.erase(element);
-    m_placeOfJob.erase(found);
+    auto &elements = m_flows.at(at->flowId).elements;
+    auto &lines = elements.at(at->element).lines;
+    lines.at(at->line).jobs.erase(at->place);
+    if (lines.at(at->line).jobs.empty())
+        lines.erase(at->line);
+    if (lines.empty())
+        elements.erase(at->element);
+    m_placeOfJob.erase(at);
 }
 
 void IJTQueue::addIJT(const IJT &ticket)
 {
-    addIJTs({ticket});
-}
-
-void IJTQueue::addIJTs(const QList<IJT> &tickets)
-{
-    QSet<QString> types;
     {
         const std::lock_guard lock(m_mutex);
-        for (const IJT &ticket : tickets)
-            if (enter({ticket}))
-                types.insert(ticket.getActiveActionType());
+        enter({ticket});
     }
-    for (const QString &type : std::as_const(types))
-        wake(type);
+    m_capacity.change();
 }
 
 void IJTQueue::addHeldIJT(const IJT &ticket, bool isProblem)
@@ -160,74 +147,101 @@ void IJTQueue::removeHeldIJT(const QString &jobId)
     m_heldJobs.remove(jobId);
 }
 
-void IJTQueue::addConcurrentPlugin(const QString &elementType)
+IJT IJTQueue::next(Clock::time_point &lookAgain)
 {
     const std::lock_guard lock(m_mutex);
-    m_concurrentTypes.insert(elementType);
-}
-
-std::vector<std::shared_ptr<JobRun>> IJTQueue::getExecutableIJTs(const QStringList &elementTypes, int limit)
-{
-    std::vector<std::shared_ptr<JobRun>> runs;
-    while (runs.empty()) {
-        const std::vector<IJT> picked = pick(elementTypes, size_t(limit));
-        if (picked.empty())
-            break;
-        for (const IJT &ticket : picked) {
-            if (auto run = makeRun(ticket))
-                runs.push_back(std::move(run));
+    // Many of them lack the same.
+    QHash<QString, bool> known;
+    const auto isLacking = [&](const Need &need) {
+        if (need.name.isEmpty())
+            return false;
+        const auto answer = known.constFind(need.name);
+        return answer == known.cend() ? *known.insert(need.name, !m_capacity.isFree(need)) : *answer;
+    };
+    const Waiting *next = nullptr;
+    std::pair<quint64, quint64> turn;
+    for (const auto &[flowId, flow] : m_flows) {
+        for (const auto &[key, element] : flow.elements) {
+            const std::pair ofElement(flow.latestTurn, element.inLineSince);
+            if ((next && turn < ofElement) || isLacking(element.lacks))
+                continue;
+            if (const Waiting *best = bestOf(element, isLacking, lookAgain)) {
+                next = best;
+                turn = ofElement;
+            }
         }
     }
-    return runs;
+    return next ? next->ticket : IJT();
 }
 
-// Takes the best job of each element in turn; elements of concurrent types take part in further rounds.
-std::vector<IJT> IJTQueue::pick(const QStringList &elementTypes, size_t limit)
+const IJTQueue::Waiting *IJTQueue::bestOf(const Element &element, const std::function<bool(const Need &)> &isLacking,
+                                          Clock::time_point &lookAgain)
 {
-    const std::lock_guard lock(m_mutex);
-    std::vector<IJT> picked;
-    for (QStringList types = elementTypes; !types.isEmpty();) {
-        QStringList nextRound;
-        for (const QString &type : std::as_const(types)) {
-            if (pickOfEachElement(type, limit, picked) && m_concurrentTypes.contains(type))
-                nextRound << type;
-        }
-        types = nextRound;
-    }
-    return picked;
-}
-
-bool IJTQueue::pickOfEachElement(const QString &type, size_t limit, std::vector<IJT> &picked)
-{
-    const auto isDue = [now = Clock::now()](const auto &job) { return job.second.notBefore <= now; };
-    const size_t before = picked.size();
-    auto &elements = m_elementsByType[type];
-    for (auto entry = elements.begin(); entry != elements.end() && picked.size() < limit;) {
-        // leave() may erase the element.
-        const Element &element = entry++->second;
-        const auto job = element.isPassedOver ? element.jobs.end() : std::ranges::find_if(element.jobs, isDue);
-        if (job == element.jobs.end())
+    const auto now = Clock::now();
+    const std::pair<const Place, Waiting> *best = nullptr;
+    for (const auto &[name, line] : element.lines) {
+        if (isLacking(line.lacks))
             continue;
-        picked.push_back(job->second.ticket);
-        ++m_runsOfFlow[picked.back().getFlowId()];
-        leave(picked.back().getJobId());
+        for (const auto &job : line.jobs) {
+            if (job.second.notBefore > now) {
+                lookAgain = std::min(lookAgain, job.second.notBefore);
+                continue;
+            }
+            if (!best || job.first < best->first)
+                best = &job;
+            break;
+        }
     }
-    return picked.size() > before;
+    return best ? &best->second : nullptr;
 }
 
-std::shared_ptr<JobRun> IJTQueue::makeRun(const IJT &wanted)
+void IJTQueue::passOver(const IJT &ticket, const Need &lacks)
 {
-    JobClaim claim = FileManager::instance().claim(wanted.getJobId());
+    const std::lock_guard lock(m_mutex);
+    const auto at = m_placeOfJob.find(ticket.getJobId());
+    if (at == m_placeOfJob.end())
+        return;
+    Element &element = m_flows.at(at->flowId).elements.at(at->element);
+    if (!lacks.isOfJob) {
+        element.lacks = lacks;
+        return;
+    }
+    Line &line = element.lines[lacks.name];
+    line.lacks = lacks;
+    if (at->line == lacks.name)
+        return;
+    Line &former = element.lines.at(at->line);
+    line.jobs.insert(former.jobs.extract(at->place));
+    if (former.jobs.empty())
+        element.lines.erase(at->line);
+    at->line = lacks.name;
+}
+
+std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
+{
+    const QString jobId = wanted.getJobId();
+    {
+        const std::lock_guard lock(m_mutex);
+        const auto at = m_placeOfJob.constFind(jobId);
+        if (at == m_placeOfJob.cend())
+            return nullptr;
+        ActiveFlow &flow = m_flows.at(at->flowId);
+        flow.latestTurn = ++m_turns;
+        flow.elements.at(at->element).inLineSince = m_turns;
+        leave(jobId);
+        ++m_runsOfFlow[wanted.getFlowId()];
+    }
+    JobClaim claim = FileManager::instance().claim(jobId);
     if (!claim) {
         const std::lock_guard lock(m_mutex);
         --m_runsOfFlow[wanted.getFlowId()];
-        if (!m_placeOfJob.contains(wanted.getJobId()))
+        if (!m_placeOfJob.contains(jobId))
             enter({wanted, Clock::now() + claimRetriedAfter});
         return nullptr;
     }
     if (!isStillNext(wanted, claim.ticket())) {
         claim.release();
-        requeue(wanted.getJobId());
+        requeue(jobId);
         const std::lock_guard lock(m_mutex);
         --m_runsOfFlow[wanted.getFlowId()];
         return nullptr;
@@ -244,27 +258,27 @@ std::shared_ptr<JobRun> IJTQueue::makeRun(const IJT &wanted)
 
 void IJTQueue::runEnded(const JobRun::End &end)
 {
-    QString nextType;
+    bool waits = true;
     {
         const std::lock_guard lock(m_mutex);
         --m_runsOfFlow[end.began.getFlowId()];
         if (const auto next = m_placeOfJob.constFind(end.began.getJobId()); next != m_placeOfJob.cend()) {
             // The job's next action was queued during this run, and could not be claimed until now.
-            nextType = next->type;
-            m_elementsByType[nextType][next->element].jobs[next->place].notBefore = {};
+            m_flows.at(next->flowId).elements.at(next->element).lines.at(next->line).jobs.at(next->place).notBefore = {};
         } else if (!end.started) {
-            if (Element *element = enter({end.began}))
-                element->isPassedOver = true;
+            enter({end.began});
         } else if (end.result == JobResult::Suspend) {
             enter({end.began, Clock::now() + suspendedFor});
+        } else {
+            waits = false;
         }
     }
+    if (waits)
+        m_capacity.change();
     if (end.started && end.result == JobResult::Hold)
         addHeldIJT(end.began, end.isProblem);
     else if (end.result == JobResult::Finalize)
         queueWaitingResult(end.began);
-    if (!nextType.isEmpty())
-        wake(nextType);
 }
 
 // A result that waits for its connection may be the job's own file, which no folder reports again.
@@ -276,16 +290,18 @@ void IJTQueue::queueWaitingResult(const IJT &began)
         addNext(*now);
 }
 
-void IJTQueue::offerAgain(const QStringList &elementTypes)
+void IJTQueue::offerAgain()
 {
-    const std::lock_guard lock(m_mutex);
-    for (auto &[type, elements] : m_elementsByType) {
-        if (!elementTypes.isEmpty() && !elementTypes.contains(type))
-            continue;
-        for (auto &entry : elements)
-            entry.second.isPassedOver = false;
-        std::erase_if(elements, [](const auto &entry) { return entry.second.jobs.empty(); });
+    {
+        const std::lock_guard lock(m_mutex);
+        for (auto &[flowId, flow] : m_flows)
+            for (auto &[key, element] : flow.elements) {
+                element.lacks = {};
+                for (auto &[name, line] : element.lines)
+                    line.lacks = {};
+            }
     }
+    m_capacity.change();
 }
 
 QList<HeldJob> IJTQueue::getHeldIJTs(const QString &flowId) const
@@ -332,7 +348,8 @@ int IJTQueue::releaseIJTs(const QString &flowId, const std::function<bool(const 
         released.last().setHold(false);
         m_heldJobs.erase(held);
     }
-    addIJTs(released);
+    for (const IJT &ticket : std::as_const(released))
+        addIJT(ticket);
     return int(released.size());
 }
 
@@ -342,36 +359,10 @@ bool IJTQueue::containsActiveIJTs(const QString &flowId) const
     return m_runsOfFlow.value(flowId) > 0;
 }
 
-int IJTQueue::numberActiveIJTs() const
-{
-    const std::lock_guard lock(m_mutex);
-    int number = 0;
-    for (const int runs : m_runsOfFlow)
-        number += runs;
-    return number;
-}
-
 bool IJTQueue::isEmpty() const
 {
     const std::lock_guard lock(m_mutex);
     return m_placeOfJob.isEmpty() && std::all_of(m_runsOfFlow.begin(), m_runsOfFlow.end(), [](int runs) { return runs == 0; });
-}
-
-void IJTQueue::setWakeUp(std::function<void(const QString &)> wakeUp)
-{
-    const std::lock_guard lock(m_mutex);
-    m_wakeUp = std::move(wakeUp);
-}
-
-void IJTQueue::wake(const QString &type) const
-{
-    std::function<void(const QString &)> wakeUp;
-    {
-        const std::lock_guard lock(m_mutex);
-        wakeUp = m_wakeUp;
-    }
-    if (wakeUp)
-        wakeUp(type);
 }
 
 } // namespace ZECore

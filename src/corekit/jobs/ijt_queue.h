@@ -1,19 +1,17 @@
 #pragma once
 
+#include "corekit/base/capacity.h"
 #include "corekit/jobs/job_run.h"
 #include "corekit/tickets/ijt.h"
 
 #include <QHash>
 #include <QList>
-#include <QSet>
 #include <QString>
-#include <QStringList>
 
 #include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
-#include <vector>
 
 namespace ZECore {
 
@@ -29,12 +27,16 @@ struct HeldJob
     bool isOnHold = false;
 };
 
-// The jobs that wait, by element; the best one first: priority, then arrival. One lock guards the lists; it is never held
-// while an element, a log or a flow is called, and no file system is asked. What it hands out is claimed: until the run is
-// closed, nobody else runs or changes that job. It outlives its runs.
+// The jobs that wait, by flow and element. Whose turn it is: the flow whose latest turn is longest ago; in it the element that
+// has waited longest, where one that had nothing to do gets in line behind the others; there the best job, by priority, then
+// arrival. One lock guards the lists; it is never held while an element, a log or a flow is called, and no file system is asked.
+// What it hands out is claimed: until the run is closed, nobody else runs or changes that job. It tells Capacity of each job that
+// can run, and outlives its runs.
 class IJTQueue
 {
 public:
+    using Clock = Capacity::Clock;
+
     IJTQueue();
     ~IJTQueue();
 
@@ -50,7 +52,6 @@ public:
     // The ticket's flow, file and next action are kept; the run reads the rest afresh. A ticket that FileManager does not know
     // (an item that still lies on an FTP server) is kept whole. A waiting job that is added again has its entry replaced.
     void addIJT(const IJT &);
-    void addIJTs(const QList<IJT> &);
 
     void addHeldIJT(const IJT &, bool isProblem = false);
 
@@ -67,16 +68,21 @@ public:
     // Asks again what comes next for the flow's jobs that a hold has stopped.
     void releaseFreed(const QString &flowId);
 
-    // Elements of this type may run several jobs at once.
-    void addConcurrentPlugin(const QString &elementType);
+    // The job whose turn it is; it stays in line until start() or passOver(). Null when none can run now. Then `lookAgain` is set
+    // to the end of the first pause among the jobs that wait, unless it is earlier already.
+    IJT next(Clock::time_point &lookAgain);
 
-    // At most `limit` runs, one for each waiting element (more for concurrent types); none only when no job can run now. A run
-    // that is dropped before it starts goes back to its place, and its element is passed over until offerAgain(). A job whose run
-    // suspended waits a minute, and others pass it.
-    std::vector<std::shared_ptr<JobRun>> getExecutableIJTs(const QStringList &elementTypes, int limit = 50);
+    // The job keeps its place, and has no turn until this is free. Unless it is the job's own need, that holds for its whole
+    // element.
+    void passOver(const IJT &, const Need &lacks);
 
-    // An empty list means all types.
-    void offerAgain(const QStringList &elementTypes = {});
+    // Null when somebody else works on the job, or has carried it further. Whoever calls it has taken all that the job needs. A
+    // run that is dropped before it is prepared goes back to its place. A job whose run suspended waits a minute, and others pass
+    // it.
+    std::shared_ptr<JobRun> start(const IJT &);
+
+    // Forgets for what jobs were passed over. For changed preferences: jobs remember the limits of that moment.
+    void offerAgain();
 
     QList<HeldJob> getHeldIJTs(const QString &flowId) const;
 
@@ -88,17 +94,11 @@ public:
 
     // True while the flow has runs that are not closed.
     bool containsActiveIJTs(const QString &flowId) const;
-    int numberActiveIJTs() const;
 
     // True when nothing waits and nothing runs. Held jobs don't count.
     bool isEmpty() const;
 
-    // The function is called, without the lock, when elements of a type have something to do.
-    void setWakeUp(std::function<void(const QString &elementType)>);
-
 private:
-    using Clock = std::chrono::steady_clock;
-
     // Orders the jobs of one element.
     struct Place
     {
@@ -115,19 +115,39 @@ private:
         Clock::time_point notBefore{};
     };
 
-    struct Element
+    // The jobs of one element that lack the same thing of their own, or nothing.
+    struct Line
     {
+        Need lacks;
         std::map<Place, Waiting> jobs;
-        bool isPassedOver = false;
     };
 
-    // The ids of flow and element.
+    struct Element
+    {
+        // A number from m_turns.
+        quint64 inLineSince = 0;
+
+        // For this all of them wait.
+        Need lacks;
+
+        // By the name of what they lack.
+        std::map<QString, Line> lines;
+    };
+
+    // The type of the action and the id of the element.
     using ElementKey = std::pair<QString, QString>;
+
+    struct ActiveFlow
+    {
+        quint64 latestTurn = 0;
+        std::map<ElementKey, Element> elements;
+    };
 
     struct WaitingAt
     {
-        QString type;
+        QString flowId;
         ElementKey element;
+        QString line;
         Place place;
     };
 
@@ -137,25 +157,26 @@ private:
         IJT ticket;
     };
 
-    // The callers of these three hold the lock. enter() answers null for a job whose flow is not active.
-    Element *enter(const Waiting &);
+    // The callers of these hold the lock.
+    void enter(const Waiting &);
     void leave(const QString &jobId);
-    bool pickOfEachElement(const QString &type, size_t limit, std::vector<IJT> &picked);
 
-    std::vector<IJT> pick(const QStringList &elementTypes, size_t limit);
-    std::shared_ptr<JobRun> makeRun(const IJT &wanted);
+    // Null when none may run now.
+    static const Waiting *bestOf(const Element &, const std::function<bool(const Need &)> &isLacking,
+                                 Clock::time_point &lookAgain);
+
     void runEnded(const JobRun::End &);
     void queueWaitingResult(const IJT &began);
-    void wake(const QString &type) const;
 
+    Capacity &m_capacity = Capacity::instance();
     mutable std::mutex m_mutex;
-    std::map<QString, std::map<ElementKey, Element>> m_elementsByType;
+    std::map<QString, ActiveFlow> m_flows;
+
+    // Counts what has got a turn or has got in line.
+    quint64 m_turns = 0;
     QHash<QString, WaitingAt> m_placeOfJob;
     QHash<QString, Held> m_heldJobs;
-    QSet<QString> m_flows;
-    QSet<QString> m_concurrentTypes;
     QHash<QString, int> m_runsOfFlow;
-    std::function<void(const QString &)> m_wakeUp;
 };
 
 } // namespace ZECore

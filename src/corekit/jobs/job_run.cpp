@@ -85,6 +85,18 @@ void JobRun::keep(Lease lease)
     m_leases.push_back(std::move(lease));
 }
 
+void JobRun::setProblem(std::function<void()> tell)
+{
+    const std::lock_guard lock(m_mutex);
+    m_tellProblem = std::move(tell);
+}
+
+bool JobRun::hasProblem() const
+{
+    const std::lock_guard lock(m_mutex);
+    return bool(m_tellProblem);
+}
+
 JobStep JobRun::step()
 {
     return JobStep(m_claim, m_ticket, m_gate);
@@ -114,14 +126,17 @@ bool JobRun::close(JobResult result, const std::function<bool(JobClaim &)> &last
     std::unique_lock lock(m_mutex);
     const QString workFolder = std::exchange(m_workFolder, {});
     std::vector<Lease> leases = std::exchange(m_leases, {});
+    const auto tellProblem = std::exchange(m_tellProblem, {});
     lock.unlock();
     if (!workFolder.isEmpty())
         (void)FileHandler::remove(workFolder);
     m_claim.release();
-    if (m_ended)
-        m_ended({.began = m_ticket, .result = result, .started = m_flow != nullptr, .isProblem = m_isProblem});
     while (!leases.empty())
         leases.pop_back();
+    if (m_ended)
+        m_ended({.began = m_ticket, .result = result, .started = m_flow != nullptr, .isProblem = bool(tellProblem)});
+    if (tellProblem)
+        tellProblem();
     return true;
 }
 

@@ -11,7 +11,6 @@
 
 #include <QString>
 
-#include <atomic>
 #include <chrono>
 #include <functional>
 #include <memory>
@@ -80,9 +79,10 @@ public:
     std::stop_token stopToken() const { return m_stop.get_token(); }
     void abort();
 
-    // A job that is held after this call waits for the retry of its element.
-    void setProblemRegistered() { m_isProblem = true; }
-    bool isProblemRegistered() const { return m_isProblem; }
+    // From now on the job waits for the retry of its element when it is held. `tell` enters the element on the dashboard. It is
+    // called after the job is held, or a retry in between would find nothing to release.
+    void setProblem(std::function<void()> tell);
+    bool hasProblem() const;
 
     int secondsLeft() const;
     bool isTimeOver() const;
@@ -102,10 +102,10 @@ private:
     QString m_tempFolder;
     std::shared_ptr<StepGate> m_gate;
     std::stop_source m_stop;
-    std::atomic<bool> m_isProblem = false;
 
-    // Guards the two members below it.
+    // Guards the members below it.
     mutable std::mutex m_mutex;
+    std::function<void()> m_tellProblem;
     mutable QString m_workFolder;
     std::vector<Lease> m_leases;
 };

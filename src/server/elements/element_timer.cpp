@@ -3,9 +3,6 @@
 #include "corekit/flow/flow_manager.h"
 #include "scripthost/base_entries_manager.h"
 #include "server/elements/flow_element_adaptor.h"
-#include "server/tools/task_slots.h"
-
-#include <condition_variable>
 
 using namespace ZECore;
 
@@ -16,27 +13,11 @@ constexpr auto notChosen = std::chrono::milliseconds(0);
 
 constexpr auto standardInterval = std::chrono::seconds(300);
 constexpr auto whileHeld = std::chrono::seconds(10);
-constexpr auto askAgainAfter = std::chrono::milliseconds(500);
-
-// Retries until it gets the lease. The lease is empty when a stop was requested first.
-template<class Acquire>
-Lease waitForLease(std::stop_token stop, Acquire acquire)
-{
-    std::mutex mutex;
-    std::condition_variable_any neverNotified;
-    Lease lease = acquire();
-    while (!lease && !stop.stop_requested()) {
-        std::unique_lock lock(mutex);
-        neverNotified.wait_for(lock, stop, askAgainAfter, [] { return false; });
-        lease = acquire();
-    }
-    return lease;
-}
 
 } // namespace
 
-FETimer::FETimer(const QString &flowId, const QString &elementId, FlowElementAdaptor &adaptor, ExecutionGroupCounter &groups)
-    : m_flowId(flowId), m_elementId(elementId), m_adaptor(adaptor), m_groups(groups),
+FETimer::FETimer(const QString &flowId, const QString &elementId, FlowElementAdaptor &adaptor)
+    : m_flowId(flowId), m_elementId(elementId), m_adaptor(adaptor),
       m_timer(notChosen, [this](std::stop_token stop) { fire(stop); }),
       m_registration(BaseEntriesManager::instanceSE()->registerTimer(flowId, elementId, m_timer))
 {
@@ -64,16 +45,15 @@ void FETimer::fire(std::stop_token stop)
         m_timer.setInterval(standardInterval);
 }
 
+// In line, it comes before the jobs that the element gets meanwhile.
 void FETimer::tick(std::stop_token stop)
 {
     const FlowPtr flow = IFlowManager::instance()->getFlow(m_flowId);
-    if (!flow || isHeld(flow->getFlowObject(m_elementId)))
+    const FlowObject element = flow ? flow->getFlowObject(m_elementId) : FlowObject();
+    if (!flow || isHeld(element))
         return;
-    const Lease element = waitForLease(stop, [this] { return m_adaptor.acquirePlugin(m_flowId, m_elementId, nullptr); });
-    const bool takesGroup = m_adaptor.getExecutionMode() == ExecutionMode::Serialized;
-    const Lease group =
-        takesGroup ? waitForLease(stop, [this] { return m_groups.acquire(m_adaptor.getExecutionGroup()); }) : Lease([] {});
-    if (!element || !group || stop.stop_requested())
+    const Lease use = Capacity::instance().waitFor(m_adaptor.needs(element, nullptr), stop);
+    if (!use)
         return;
     if (!m_adaptor.runTimerFired(flow, m_elementId))
         m_timer.stop();

@@ -9,7 +9,6 @@
 
 #include <atomic>
 
-class ExecutionGroupCounter;
 class FlowElementAdaptor;
 
 // Calls the timerFired of one element of an active flow: at once, then every 300 s until the script chooses otherwise. Its runs
@@ -17,7 +16,7 @@ class FlowElementAdaptor;
 class FETimer : public ZECore::Runnable
 {
 public:
-    FETimer(const QString &flowId, const QString &elementId, FlowElementAdaptor &adaptor, ExecutionGroupCounter &groups);
+    FETimer(const QString &flowId, const QString &elementId, FlowElementAdaptor &adaptor);
     void start() override { m_timer.start(); }
     void stop() override { m_timer.stop(); }
     bool hasStopped() const override { return !m_timer.isRunning(); }
@@ -31,7 +30,6 @@ private:
     const QString m_flowId;
     const QString m_elementId;
     FlowElementAdaptor &m_adaptor;
-    ExecutionGroupCounter &m_groups;
 
     // True while the interval is shortened because the element is on hold.
     bool m_isIntervalShortened = false;

@@ -36,12 +36,6 @@ ExecutionMode modeOf(const QString &text)
     return ExecutionMode::Serialized;
 }
 
-FlowObject elementOf(const QString &flowId, const QString &elementId)
-{
-    const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(flowId) : nullptr;
-    return flow ? flow->getFlowObject(elementId) : FlowObject();
-}
-
 // Folders are still there when the server has ended in the middle of a tick.
 void keepFilesOfUnfinishedTicks(const QDir &tickFolder, const FlowObject &element, const QString &module, ILogInterface &log)
 {
@@ -64,25 +58,23 @@ void reportAbortedTick(const BaseFrameworkEnvironment &tick, const QString &name
 class FlowElementAdaptor::Running
 {
 public:
-    Running(FlowElementAdaptor &adaptor, const QString &jobId, const Call &call) : m_adaptor(adaptor), m_jobId(jobId)
+    Running(FlowElementAdaptor &adaptor, const QString &jobId, const Call &call)
+        : m_adaptor(adaptor), m_jobId(jobId), m_isCalled(Capacity::instance().take({adaptor.callOf(Need::all)}))
     {
-        ++adaptor.m_calls;
         const std::lock_guard lock(adaptor.m_mutex);
         adaptor.m_running.insert(jobId, call);
     }
     ~Running()
     {
-        {
-            const std::lock_guard lock(m_adaptor.m_mutex);
-            m_adaptor.m_running.remove(m_jobId);
-        }
-        --m_adaptor.m_calls;
+        const std::lock_guard lock(m_adaptor.m_mutex);
+        m_adaptor.m_running.remove(m_jobId);
     }
     Q_DISABLE_COPY(Running)
 
 private:
     FlowElementAdaptor &m_adaptor;
     const QString m_jobId;
+    const Lease m_isCalled;
 };
 
 FlowElementAdaptor::FlowElementAdaptor(std::shared_ptr<FlowElementInterface> element, const OstrelSettings &settings)
@@ -97,84 +89,37 @@ FlowElementAdaptor::FlowElementAdaptor(std::shared_ptr<FlowElementInterface> ele
 
 FlowElementAdaptor::~FlowElementAdaptor() = default;
 
-// Who may use the element
-
-void FlowElementAdaptor::Use::begin(bool isJob)
+// An element may rest after a job; its timer doesn't wait for that. A call that the dispatcher has given up on keeps its instance
+// of the script until it returns.
+Needs FlowElementAdaptor::needs(const FlowObject &element, const IJT *job) const
 {
-    if (isJob)
-        ++jobs;
-    else
-        byTimer = true;
-}
-
-void FlowElementAdaptor::Use::end(bool isJob)
-{
-    if (isJob)
-        --jobs;
-    else
-        byTimer = false;
-}
-
-Lease FlowElementAdaptor::acquirePlugin()
-{
-    if (m_mode == ExecutionMode::Concurrent)
-        return Lease([] {});
-    // A call that the dispatcher has given up on may still be running.
-    if (m_calls > 0)
-        return {};
-    return IDawnlitPlugin::acquirePlugin();
-}
-
-Lease FlowElementAdaptor::acquirePlugin(const QString &flowId, const QString &elementId, const IJT *ticket)
-{
-    const std::pair key(flowId, elementId);
-    const bool isJob = ticket != nullptr;
-    {
-        const std::lock_guard lock(m_mutex);
-        Use &use = m_uses[key];
-        if (!mayUse(use, flowId, elementId, ticket))
-            return {};
-        use.begin(isJob);
+    Needs needs = m_mode == ExecutionMode::Serialized ? IDawnlitPlugin::needs(element, job) : Needs();
+    Need use{.name = "element "_L1 + element.getUniqueId(), .places = instances()};
+    if (instances() == Need::all) {
+        const QString own = element.getFieldAsString(XMLKey::NUMBEROFSLOTS);
+        const int most = own.isEmpty() || own == XMLValues::DEFAULT ? m_settings.values()->slotsPerElement : own.toInt();
+        use.places = most > 0 ? most : Need::all;
     }
-    auto plugin = std::make_shared<Lease>(acquirePlugin());
-    if (!*plugin) {
-        const std::lock_guard lock(m_mutex);
-        m_uses[key].end(isJob);
-        return {};
-    }
-    return Lease([this, key, plugin, isJob] {
-        endUse(key, isJob);
-        plugin->release();
-    });
+    if (job)
+        use.rest = std::chrono::seconds(element.getFieldAsInt(XMLKey::IDLEAFTERJOB));
+    else
+        use.taken = Need::all;
+    needs << use;
+    if (instances() == Need::all)
+        return needs;
+    Need noCall = callOf(instances());
+    noCall.taken = 0;
+    return needs << Need{"tool "_L1 + getName(), instances()} << noCall;
 }
 
-bool FlowElementAdaptor::mayUse(const Use &use, const QString &flowId, const QString &elementId, const IJT *ticket) const
+int FlowElementAdaptor::instances() const
 {
-    if (use.byTimer || (!ticket && use.jobs > 0))
-        return false;
-    if (!ticket)
-        return true;
-    if (use.idleUntil > std::chrono::steady_clock::now())
-        return false;
-    if (m_mode != ExecutionMode::Concurrent)
-        return true;
-    const QString own = elementOf(flowId, elementId).getFieldAsString(XMLKey::NUMBEROFSLOTS);
-    const int most = own.isEmpty() || own == XMLValues::DEFAULT ? m_settings.values()->slotsPerElement : own.toInt();
-    return most <= 0 || use.jobs < most;
+    return m_mode == ExecutionMode::Concurrent ? Need::all : 1;
 }
 
-void FlowElementAdaptor::endUse(const std::pair<QString, QString> &key, bool isJob)
+Need FlowElementAdaptor::callOf(int instances) const
 {
-    const int idle = isJob ? elementOf(key.first, key.second).getFieldAsInt(XMLKey::IDLEAFTERJOB) : 0;
-    if (idle > 0)
-        log_debug(u"Enabling idle timeout after the job: flow Id '%1' element Id '%2', plug-in '%3' idle for %4 secs"_s.arg(
-                      key.first, key.second, getName(), QString::number(idle)),
-                  "FlowElementAdaptor::releasePlugin");
-    const std::lock_guard lock(m_mutex);
-    Use &use = m_uses[key];
-    use.end(isJob);
-    if (idle > 0)
-        use.idleUntil = std::chrono::steady_clock::now() + std::chrono::seconds(idle);
+    return {.name = "call of "_L1 + getName(), .places = instances};
 }
 
 // Calls

@@ -10,7 +10,6 @@
 
 #include <atomic>
 #include <list>
-#include <map>
 #include <mutex>
 #include <thread>
 
@@ -34,7 +33,7 @@ public:
     // Runs one tick to its end; only its time-out interrupts it, because it may hold files that exist nowhere else. Those that it
     // leaves behind when it fails, or when the server ends, become problem jobs. Returns false
     // without running it when earlier ticks have kept crashing the server.
-    bool runTimerFired(ZECore::FlowPtr flow, const QString &elementId);
+    virtual bool runTimerFired(ZECore::FlowPtr flow, const QString &elementId);
 
     // Starts the search for the element's application in the background; called at start-up.
     void findApplicationPath();
@@ -52,8 +51,7 @@ public:
     QString getExecutionGroup() const override { return m_declaration.getExecutionGroup(); }
     ZECore::ExecutionMode getExecutionMode() const override { return m_mode; }
     ZECore::TaskCategory getTaskCategory() const override { return ZECore::TaskCategory::ExternalProcess; }
-    ZECore::Lease acquirePlugin(const QString &flowId, const QString &elementId, const ZECore::IJT *ticket) override;
-    ZECore::Lease acquirePlugin() override;
+    ZECore::Needs needs(const ZECore::FlowObject &element, const ZECore::IJT *job) const override;
     QString getUIXml() const override;
     bool getPluginXml(QString &defaults, QString &injected) const override;
     bool isSettableAppPath() const override;
@@ -70,24 +68,16 @@ public:
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &run) override { return runJob(run); }
 
+    // How many calls of the script may run at once.
+    virtual int instances() const;
+
 private:
     using Call = std::shared_ptr<BaseFrameworkEnvironment>;
 
-    // How one element of one flow is using the tool.
-    struct Use
-    {
-        int jobs = 0;
-        bool byTimer = false;
-        std::chrono::steady_clock::time_point idleUntil;
-
-        void begin(bool isJob);
-        void end(bool isJob);
-    };
     class Running;
 
     bool isPersistent() const { return m_mode == ZECore::ExecutionMode::Persistent; }
-    bool mayUse(const Use &use, const QString &flowId, const QString &elementId, const ZECore::IJT *ticket) const;
-    void endUse(const std::pair<QString, QString> &key, bool isJob);
+    ZECore::Need callOf(int instances) const;
 
     // Without seconds the call may take as long as the preferences allow a process.
     FrameworkCall describeCall(FrameworkRunMode mode, std::shared_ptr<ZECore::ILogInterface> log,
@@ -105,17 +95,9 @@ private:
     const ZECore::ExecutionMode m_mode;
     QString m_resourceFolder;
 
-    // Guards m_uses and m_running.
+    // Guards the calls in progress, by job id.
     mutable std::mutex m_mutex;
-
-    // The key is flow id and element id.
-    std::map<std::pair<QString, QString>, Use> m_uses;
-
-    // The calls in progress, by job id.
     QHash<QString, std::weak_ptr<BaseFrameworkEnvironment>> m_running;
-
-    // Counts the calls in progress, including those whose job the dispatcher has given up on.
-    std::atomic<int> m_calls{0};
 
     // Only a persistent element has a thread.
     std::unique_ptr<ElementThread> m_thread;
@@ -124,14 +106,13 @@ private:
     std::jthread m_search;
 };
 
-// A library with several instances of its element: every use has one for itself, the most recently released one first.
+// A library with several instances of its element: every call has one for itself, the most recently released one first.
 class FlowElementMultiAdaptor : public FlowElementAdaptor
 {
 public:
     FlowElementMultiAdaptor(IBrandexPlugin &library, const OstrelSettings &settings);
 
-    using FlowElementAdaptor::acquirePlugin;
-    ZECore::Lease acquirePlugin(const QString &flowId, const QString &elementId, const ZECore::IJT *ticket) override;
+    bool runTimerFired(ZECore::FlowPtr flow, const QString &elementId) override;
     void finalize() override;
     bool abortWork(const QString &jobPath) override;
     void setResourceFolderOfAll(const QString &folder);
@@ -144,14 +125,14 @@ public:
 
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &run) override;
+    int instances() const override;
 
 private:
+    FlowElementAdaptor *takeInstance();
+    void giveBack(FlowElementAdaptor *);
     FlowElementAdaptor &instanceForQuestions();
 
     std::vector<std::unique_ptr<FlowElementAdaptor>> m_further;
     std::mutex m_poolMutex;
     std::list<FlowElementAdaptor *> m_free;
-
-    // The key is the job id, which is empty for a timer.
-    std::map<QString, FlowElementAdaptor *> m_busy;
 };

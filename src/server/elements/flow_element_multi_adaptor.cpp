@@ -19,37 +19,44 @@ void FlowElementMultiAdaptor::setResourceFolderOfAll(const QString &folder)
         adaptor->setResourceFolder(folder);
 }
 
-Lease FlowElementMultiAdaptor::acquirePlugin(const QString &flowId, const QString &elementId, const IJT *ticket)
+int FlowElementMultiAdaptor::instances() const
 {
-    const QString jobId = ticket ? ticket->getJobId() : QString();
+    return element().allowsConcurrentRun() ? int(m_further.size()) + 1 : 1;
+}
+
+// Null when a call that the dispatcher has given up on still has the last one.
+FlowElementAdaptor *FlowElementMultiAdaptor::takeInstance()
+{
     const std::lock_guard lock(m_poolMutex);
-    if (m_busy.contains(jobId) || (!m_busy.empty() && !m_busy.begin()->second->element().allowsConcurrentRun()))
-        return {};
-    for (auto place = m_free.begin(); place != m_free.end(); ++place) {
-        FlowElementAdaptor *const adaptor = *place;
-        auto use = std::make_shared<Lease>(adaptor->FlowElementAdaptor::acquirePlugin(flowId, elementId, ticket));
-        if (!*use)
-            continue;
-        m_free.erase(place);
-        m_busy.emplace(jobId, adaptor);
-        return Lease([this, jobId, adaptor, use] {
-            use->release();
-            const std::lock_guard lock(m_poolMutex);
-            m_busy.erase(jobId);
-            m_free.push_front(adaptor);
-        });
-    }
-    return {};
+    if (m_free.empty())
+        return nullptr;
+    FlowElementAdaptor *const instance = m_free.front();
+    m_free.pop_front();
+    return instance;
+}
+
+void FlowElementMultiAdaptor::giveBack(FlowElementAdaptor *instance)
+{
+    const std::lock_guard lock(m_poolMutex);
+    m_free.push_front(instance);
 }
 
 JobResult FlowElementMultiAdaptor::executeJobImpl(JobRun &run)
 {
-    FlowElementAdaptor *adaptor = nullptr;
-    {
-        const std::lock_guard lock(m_poolMutex);
-        adaptor = m_busy.at(run.ticket().getJobId());
-    }
-    return adaptor->runJob(run);
+    FlowElementAdaptor *const instance = takeInstance();
+    if (!instance)
+        return JobResult::Suspend;
+    const Lease taken([=, this] { giveBack(instance); });
+    return instance->runJob(run);
+}
+
+bool FlowElementMultiAdaptor::runTimerFired(FlowPtr flow, const QString &elementId)
+{
+    FlowElementAdaptor *const instance = takeInstance();
+    if (!instance)
+        return true;
+    const Lease taken([=, this] { giveBack(instance); });
+    return instance->FlowElementAdaptor::runTimerFired(std::move(flow), elementId);
 }
 
 // When all are busy, the question waits for the first.

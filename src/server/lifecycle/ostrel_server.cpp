@@ -129,9 +129,8 @@ std::chrono::system_clock::time_point nextCleanUp(const SettingsValues &values)
 } // namespace
 
 OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
-    : m_variables([this] { return m_settings.globalUserPreferences(); }), m_slots(m_settings),
-      m_processor(m_queue, m_tools, m_slots, m_groups, m_recycleBins, m_settings, m_silentSites),
-      m_dispatcher(m_queue, m_tools, m_slots, m_groups, m_settings),
+    : m_variables([this] { return m_settings.globalUserPreferences(); }),
+      m_processor(m_queue, m_tools, m_recycleBins, m_settings, m_silentSites), m_dispatcher(m_queue, m_tools, m_settings),
       m_schedule(m_flows, m_processor, m_queue, m_dispatcher, m_settings), m_questions(m_tools),
       m_submission(m_flows, m_tools, m_questions, m_settings, m_queue), m_importer(m_submission, m_tools, m_settings),
       m_parts{.settings = m_settings,
@@ -296,11 +295,7 @@ bool OstrelServer::addTools()
           ToolRegistry::ToolPtr(std::make_shared<FTPReceive>(m_settings, m_silentSites, findFtpFolder))})
         m_tools.addBuiltIn(tool->getName(), tool);
     // Plug-ins come after all built-in tools, so that a clash of names is noticed.
-    const bool hasPlugins = PluginLoader::load(m_tools, m_settings);
-    for (const QString &type : m_tools.elementTypes())
-        if (m_tools.findTool(type)->getExecutionMode() == ExecutionMode::Concurrent)
-            m_queue.addConcurrentPlugin(type);
-    return hasPlugins;
+    return PluginLoader::load(m_tools, m_settings);
 }
 
 bool OstrelServer::loadFlows()
@@ -329,6 +324,7 @@ bool OstrelServer::loadFlows()
 void OstrelServer::applySettings(const SettingsValues &values)
 {
     putInForce(values);
+    m_queue.offerAgain();
     m_maintenance.wake(diskSpaceTask);
     m_housekeeping.setNext(cleanUpTask, nextCleanUp(values));
 }

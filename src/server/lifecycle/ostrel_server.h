@@ -20,7 +20,6 @@
 #include "server/remote_service/remote_service.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/recycle_bin.h"
-#include "server/tools/task_slots.h"
 #include "server/tools/tool_registry.h"
 #include "server/watch/silent_sites.h"
 
@@ -88,8 +87,6 @@ private:
     std::optional<ScriptExpressionEvaluator> m_expressions;
     std::optional<ScriptEntriesManager> m_scripts;
     ToolRegistry m_tools;
-    TaskSlots m_slots;
-    ExecutionGroupCounter m_groups;
     RecycleBins m_recycleBins;
     ZECore::SilentSites m_silentSites;
     FlowProcessor m_processor;

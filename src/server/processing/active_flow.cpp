@@ -301,8 +301,8 @@ void addMailReceivers(ActiveFlow &active)
         }
         const auto list = takenList(active, element, u"unnecessary"_s);
         if (list && addHiddenFolder(active, element))
-            active.add(std::make_shared<MailReceive>(
-                active.flow->getId(), element.getId(), std::chrono::minutes(element.getFieldAsInt(XMLKey::CHECKTIME)),
-                *active.settings, *active.taskSlots, *active.silentSites, list, timeWindowOf(element)));
+            active.add(std::make_shared<MailReceive>(active.flow->getId(), element.getId(),
+                                                     std::chrono::minutes(element.getFieldAsInt(XMLKey::CHECKTIME)),
+                                                     *active.settings, *active.silentSites, list, timeWindowOf(element)));
     }
 }

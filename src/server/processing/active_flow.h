@@ -12,7 +12,6 @@
 #include <vector>
 
 class OstrelSettings;
-class TaskSlots;
 
 namespace ZECore {
 class SilentSites;
@@ -31,7 +30,6 @@ struct ActiveFlow
     std::shared_ptr<ZECore::Observer> folderObserver;
     std::shared_ptr<ZECore::Observer> ftpObserver;
     const OstrelSettings *settings = nullptr;
-    TaskSlots *taskSlots = nullptr;
     ZECore::SilentSites *silentSites = nullptr;
 
     // The folders that an outside application empties.

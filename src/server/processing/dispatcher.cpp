@@ -10,6 +10,8 @@
 #include "platform/spare_memory.h"
 #include "platform/spare_process.h"
 #include "server/settings/ostrel_settings.h"
+#include "server/tools/built_in_tool.h"
+#include "server/tools/job_needs.h"
 #include "server/tools/move.h"
 #include "server/tools/move_failure.h"
 
@@ -21,17 +23,11 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int mostRuns = 50;
 constexpr auto fullScanEvery = 5s;
 constexpr auto askForThreadsAgainAfter = 1s;
 constexpr auto graceTime = 30s;
 constexpr auto runsEndWithin = 10s;
 constexpr auto longestRun = 24h;
-
-bool isBuiltInWork(TaskCategory category)
-{
-    return category == TaskCategory::Internal || category == TaskCategory::ShortProcess;
-}
 
 void reportTimeOut(JobRun &run)
 {
@@ -49,13 +45,25 @@ bool lacksMeans(const JobRun &run, const QString &temporaryFolder)
            !platform::mayStartProcess();
 }
 
+// Stands in for the tool of a type that this server doesn't know. Its jobs become problem jobs.
+class UnknownTool : public BuiltInTool
+{
+public:
+    UnknownTool() : BuiltInTool("Control", "Control", TaskCategory::Internal) {}
+
+protected:
+    JobResult executeJobImpl(JobRun &run) override
+    {
+        run.log().log(LogType::Error, u"Can't process job: encountered unknown tool '%1'"_s, run.ticket().getActiveActionType(),
+                      LogWeight::Decisive);
+        return JobResult::Discard;
+    }
+};
+
 } // namespace
 
-Dispatcher::Dispatcher(IJTQueue &queue, const ToolRegistry &tools, TaskSlots &taskSlots, ExecutionGroupCounter &groups,
-                       const OstrelSettings &settings)
-    : m_queue(queue), m_tools(tools), m_slots(taskSlots), m_groups(groups), m_settings(settings), m_copyPlaces([this] {
-          offerAgain(m_tools.elementTypes(TaskCategory::Internal) + m_tools.elementTypes(TaskCategory::ShortProcess));
-      })
+Dispatcher::Dispatcher(IJTQueue &queue, const ToolRegistry &tools, const OstrelSettings &settings)
+    : m_queue(queue), m_tools(tools), m_settings(settings), m_unknownTool(std::make_unique<UnknownTool>())
 {
 }
 
@@ -66,11 +74,6 @@ Dispatcher::~Dispatcher()
 
 void Dispatcher::start()
 {
-    m_queue.setWakeUp([this](const QString &type) { wake({type}); });
-    m_slots.setFreed([this](TaskCategory category, bool wasFull) {
-        if (wasFull)
-            offerAgain(m_tools.elementTypes(category));
-    });
     m_thread = std::jthread([this](std::stop_token stop) { work(stop); });
 }
 
@@ -78,112 +81,86 @@ void Dispatcher::stop()
 {
     if (!m_thread.joinable())
         return;
-    m_queue.setWakeUp({});
-    m_slots.setFreed({});
     m_thread.request_stop();
     m_thread.join();
     m_threads.waitForTasks(runsEndWithin);
 }
 
-void Dispatcher::wake(const QStringList &elementTypes)
-{
-    {
-        const std::lock_guard lock(m_mutex);
-        m_isAllDue = m_isAllDue || elementTypes.isEmpty();
-        for (const QString &type : elementTypes)
-            m_dueTypes.insert(type);
-    }
-    m_changed.notify_one();
-}
-
+// Nobody is told by name: a job that was passed over has a turn again as soon as what it lacked is free. The full scan is a net;
+// what it catches is a fault.
 void Dispatcher::work(std::stop_token stop)
 {
-    auto nextFullScan = Clock::now();
+    auto nextFullScan = Clock::now() + fullScanEvery;
     while (!stop.stop_requested()) {
-        std::unique_lock lock(m_mutex);
-        m_changed.wait_until(lock, stop, nextFullScan, [this] { return m_isAllDue || !m_dueTypes.isEmpty(); });
-        QStringList types = std::exchange(m_dueTypes, {}).values();
-        const bool isFullScan = std::exchange(m_isAllDue, false) || Clock::now() >= nextFullScan;
-        lock.unlock();
+        const bool isFullScan = Clock::now() >= nextFullScan;
         if (isFullScan) {
-            types = m_tools.elementTypes();
             m_queue.offerAgain();
             nextFullScan = Clock::now() + fullScanEvery;
         }
-        // A dropped run makes its element type due again at once. The next full scan comes to all that is passed over here.
-        if (!stop.stop_requested() && Clock::now() >= m_threadsLackUntil)
-            dispatch(types);
+        const quint64 known = m_capacity.lastChange();
+        auto lookAgain = nextFullScan;
+        while (!stop.stop_requested() && Clock::now() >= m_threadsLackUntil) {
+            const IJT job = m_queue.next(lookAgain);
+            if (job.isNull())
+                break;
+            if (begin(job) && isFullScan && m_capacity.lastChange() == known)
+                log_debug("This job was overlooked: "_L1 + job.getJobId(), "Dispatcher::work");
+        }
+        if (Clock::now() < m_threadsLackUntil)
+            lookAgain = m_threadsLackUntil;
+        m_capacity.waitForChange(known, lookAgain, stop);
     }
 }
 
-// Each kind of work gets as many jobs as it has room for.
-void Dispatcher::dispatch(const QStringList &elementTypes)
+// False when the job can't begin now.
+bool Dispatcher::begin(const IJT &ticket)
 {
-    std::map<TaskCategory, QStringList> typesByCategory;
-    for (const QString &type : elementTypes) {
-        const IDawnlitPlugin *tool = m_tools.findTool(type);
-        typesByCategory[tool ? tool->getTaskCategory() : TaskCategory::Internal] << type;
-    }
-    for (const auto &[category, types] : typesByCategory)
-        dispatch(category, types);
-}
-
-// A run that can't begin is dropped and its element passed over, so the next round comes to the elements behind it. A category
-// that keeps finding work gives way to the others after a while.
-void Dispatcher::dispatch(TaskCategory category, const QStringList &elementTypes)
-{
-    for (int round = 0; round < mostRuns; ++round) {
-        // Set before the count is read, so that a run that ends in between wakes us.
-        m_isPoolFull = true;
-        const int threads = freeThreads();
-        m_isPoolFull = threads <= 0;
-        const int free = std::min(threads, m_slots.freeSlots(category));
-        if (free <= 0)
-            return;
-        const auto runs = m_queue.getExecutableIJTs(elementTypes, free);
-        if (runs.empty())
-            return;
-        for (const auto &run : runs)
-            begin(run);
-    }
-    wake(elementTypes);
-}
-
-void Dispatcher::begin(const std::shared_ptr<JobRun> &run)
-{
-    const IJT &ticket = run->ticket();
     const FlowPtr flow = IFlowManager::instance()->getFlow(ticket.getFlowId());
     if (!flow) {
         LogMessage record{LogType::Error, u"Flow with internal ID = %1 can't be found"_s, ticket.getFlowId()};
         record.ticket = ticket.getJobId();
         record.folder = folderOf(ticket.getActiveFileName());
         record.file = fileNameOf(ticket.getActiveFileName());
-        return Logging::instance().log(record);
+        Logging::instance().log(record);
+        m_queue.passOver(ticket, {.name = "flow "_L1 + ticket.getFlowId(), .places = 0});
+        return false;
     }
-    IDawnlitPlugin *tool = m_tools.findTool(ticket.getActiveActionType());
-    if (!tool)
-        return refuse(*run, flow, u"Can't process job: encountered unknown tool '%1'"_s);
-    const QString copyRoute = isBuiltInWork(tool->getTaskCategory()) ? CopyPlaces::routeOf(ticket, *flow) : QString();
-    if (!acquireLeases(*run, *tool, copyRoute))
-        return;
-    if (ticket.getActiveActionType() == elementTypeText(ElementType::Checkpoint)) {
-        IJT entering = ticket;
-        entering.setCheckpointEnterTime();
-        entering.setCheckpointLock({});
-        run->setTicket(entering);
+    IDawnlitPlugin *known = m_tools.findTool(ticket.getActiveActionType());
+    IDawnlitPlugin *tool = known ? known : m_unknownTool.get();
+    Need lacks;
+    Lease places = m_capacity.take(needsOf(ticket, *flow, *tool, *m_settings.values()), &lacks);
+    if (!places) {
+        m_queue.passOver(ticket, lacks);
+        return false;
     }
-    const auto log = LogManager::instance().createLogInterface(tool->getShortName(), &ticket, flow.get());
-    run->prepare(flow, log, timeOutFor(*tool), m_settings.values()->temp);
-    const Active active{run, tool, !copyRoute.isEmpty()};
+    const auto run = m_queue.start(ticket);
+    if (!run)
+        return false;
+    run->keep(std::move(places));
+    prepare(*run, flow, *tool);
+    const Active active{run, tool, flow->getId(), run->element().getName(), run->jobPath()};
     std::unique_lock lock(m_mutex);
     m_active.push_back(active);
     if (m_threads.run([this, active] { runJob(active); }))
-        return;
+        return true;
     m_active.pop_back();
     lock.unlock();
-    run->prepare({}, {}, longestRun, {}); // As one that was dropped before it was prepared, its job is offered again soon.
+    run->prepare({}, {}, longestRun, {}); // As one that was dropped before it was prepared, its job goes back to its place.
     m_threadsLackUntil = Clock::now() + askForThreadsAgainAfter;
     reportLackOfThreads();
+    return false;
+}
+
+void Dispatcher::prepare(JobRun &run, FlowPtr flow, const IDawnlitPlugin &tool) const
+{
+    if (run.ticket().getActiveActionType() == elementTypeText(ElementType::Checkpoint)) {
+        IJT entering = run.ticket();
+        entering.setCheckpointEnterTime();
+        entering.setCheckpointLock({});
+        run.setTicket(entering);
+    }
+    const auto log = LogManager::instance().createLogInterface(tool.getShortName(), &run.ticket(), flow.get());
+    run.prepare(flow, log, timeOutFor(tool), m_settings.values()->temp);
 }
 
 // It may last all night; one record an hour is enough.
@@ -193,76 +170,6 @@ void Dispatcher::reportLackOfThreads()
         return;
     m_reportedLackAt = Clock::now();
     Logging::instance().log(LogType::Error, u"The system allows no further threads; jobs wait until it does"_s);
-}
-
-// Acquires the element, its execution group and a task slot (or a copy place): all of them or none.
-bool Dispatcher::acquireLeases(JobRun &run, IDawnlitPlugin &tool, const QString &copyRoute)
-{
-    Lease element = tool.acquirePlugin(run.ticket().getFlowId(), run.elementId(), &run.ticket());
-    if (!element)
-        return false;
-    const bool isSerialized = tool.getExecutionMode() == ExecutionMode::Serialized;
-    Lease group = m_groups.acquire(isSerialized ? tool.getExecutionGroup() : QString());
-    if (!group)
-        return false;
-    Lease place = copyRoute.isEmpty() ? m_slots.acquire(tool.getTaskCategory()) : m_copyPlaces.acquire(copyRoute);
-    if (!place)
-        return false;
-
-    // This lease is given back last. Then the element has room again, and so have all others of a shared group.
-    const bool sharesGroup = isSerialized && tool.getExecutionGroup() != tool.getName();
-    const QStringList waitingTypes = sharesGroup ? QStringList() : QStringList{run.ticket().getActiveActionType()};
-    run.keep(Lease([this, waitingTypes] { offerAgain(waitingTypes); }));
-    // The element is released before the slot. Otherwise the next job could take the slot, find the element still busy, and
-    // start one more instance of its helper program than there are slots.
-    run.keep(std::move(place));
-    run.keep(std::move(element));
-    run.keep(std::move(group));
-    return true;
-}
-
-void Dispatcher::offerAgain(const QStringList &elementTypes)
-{
-    m_queue.offerAgain(elementTypes);
-    wake(elementTypes);
-}
-
-// Those with a copy place have threads of their own.
-int Dispatcher::freeThreads() const
-{
-    const std::lock_guard lock(m_mutex);
-    return mostRuns - m_refusals - int(std::ranges::count(m_active, false, &Active::hasCopyPlace));
-}
-
-void Dispatcher::threadGotFree()
-{
-    if (m_isPoolFull.exchange(false))
-        wake(m_tools.elementTypes());
-}
-
-// Making a problem job touches files, so it is left to a thread of its own.
-void Dispatcher::refuse(JobRun &run, FlowPtr flow, const QString &why)
-{
-    const QString type = run.ticket().getActiveActionType();
-    const auto log = LogManager::instance().createLogInterface(u"Control"_s, &run.ticket(), flow.get());
-    run.prepare(flow, log, longestRun, m_settings.values()->temp);
-    log->log(LogType::Error, why, type, LogWeight::Decisive);
-    ProblemJobInfo problem;
-    problem.message = why.arg(type);
-    problem.logMessage = log->lastRecord();
-    problem.flowId = flow->getId();
-    problem.elementId = run.elementId();
-    problem.module = u"Control"_s;
-    ++m_refusals;
-    const auto makeProblemJob = [this, run = run.shared_from_this(), problem] {
-        run->close(JobResult::Discard, [&](JobClaim &claim) {
-            return ProblemJobManager::instance().moveProblemFile(claim, problem, run->flow(), run->log());
-        });
-        --m_refusals;
-        threadGotFree();
-    };
-    if (!m_threads.run(makeProblemJob))
-        --m_refusals;
 }
 
 std::chrono::seconds Dispatcher::timeOutFor(const IDawnlitPlugin &tool) const
@@ -324,7 +231,6 @@ void Dispatcher::ended(const JobRun &run)
         const std::lock_guard lock(m_mutex);
         std::erase_if(m_active, [&](const Active &active) { return active.run.get() == &run; });
     }
-    threadGotFree();
 }
 
 QList<RunningJob> Dispatcher::runningJobs(const QString &flowId) const
@@ -332,10 +238,8 @@ QList<RunningJob> Dispatcher::runningJobs(const QString &flowId) const
     const std::lock_guard lock(m_mutex);
     QList<RunningJob> jobs;
     for (const Active &active : m_active) {
-        const JobRun &run = *active.run;
-        if (flowId.isEmpty() || run.flow().getId() == flowId)
-            jobs << RunningJob{run.flow().getId(), active.tool->getShortName(), run.element().getName(),
-                               fileNameOf(run.jobPath())};
+        if (flowId.isEmpty() || active.flowId == flowId)
+            jobs << RunningJob{active.flowId, active.tool->getShortName(), active.elementName, fileNameOf(active.jobPath)};
     }
     return jobs;
 }
@@ -346,7 +250,7 @@ void Dispatcher::stopTransfers(const QString &flowId)
     const std::vector<Active> runs = m_active;
     lock.unlock();
     for (const Active &active : runs) {
-        if (active.run->flow().getId() == flowId && active.tool->getTaskCategory() == TaskCategory::FileTransfer)
+        if (active.flowId == flowId && active.tool->getTaskCategory() == TaskCategory::FileTransfer)
             active.run->abort();
     }
 }
@@ -368,7 +272,7 @@ void Dispatcher::closeOverdueRuns()
     }
     for (const Active &active : toAbort) {
         active.run->abort();
-        active.tool->abortWork(active.run->jobPath());
+        active.tool->abortWork(active.jobPath);
     }
     for (const Active &active : toClose)
         abandonRun(active);

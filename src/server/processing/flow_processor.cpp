@@ -70,10 +70,10 @@ const QString noSuchFlow = u"There is no flow with specified id"_s;
 
 } // namespace
 
-FlowProcessor::FlowProcessor(IJTQueue &queue, const ToolRegistry &tools, TaskSlots &taskSlots, ExecutionGroupCounter &groups,
-                             RecycleBins &recycleBins, const OstrelSettings &settings, SilentSites &silentSites)
-    : m_queue(queue), m_tools(tools), m_slots(taskSlots), m_groups(groups), m_recycleBins(recycleBins), m_settings(settings),
-      m_silentSites(silentSites), m_folderObserver(std::make_shared<WatchFolderObserver>(queue, settings)),
+FlowProcessor::FlowProcessor(IJTQueue &queue, const ToolRegistry &tools, RecycleBins &recycleBins, const OstrelSettings &settings,
+                             SilentSites &silentSites)
+    : m_queue(queue), m_tools(tools), m_recycleBins(recycleBins), m_settings(settings), m_silentSites(silentSites),
+      m_folderObserver(std::make_shared<WatchFolderObserver>(queue, settings)),
       m_ftpObserver(std::make_shared<FtpWatchFolderObserver>(queue))
 {
 }
@@ -95,7 +95,6 @@ bool FlowProcessor::process(FlowPtr flow)
     active->folderObserver = m_folderObserver;
     active->ftpObserver = m_ftpObserver;
     active->settings = &m_settings;
-    active->taskSlots = &m_slots;
     active->silentSites = &m_silentSites;
     ProblemProcessManager::instance().resetFlow(flow->getId());
     ProblemTransferManager::instance().resetFlow(flow->getId());
@@ -177,7 +176,7 @@ void FlowProcessor::addElementTimers(ActiveFlow &active) const
     for (const FlowObject &element : active.flow->getFlowObjects()) {
         auto *adaptor = dynamic_cast<FlowElementAdaptor *>(m_tools.findPlugin(element.getType()));
         if (adaptor && adaptor->element().hasEntryPoint(FrameworkConstants::TIMERFIRED))
-            active.add(std::make_shared<FETimer>(active.flow->getId(), element.getId(), *adaptor, m_groups));
+            active.add(std::make_shared<FETimer>(active.flow->getId(), element.getId(), *adaptor));
     }
 }
 

@@ -4,7 +4,6 @@
 #include "corekit/problems/problem_managers.h"
 #include "server/processing/active_flow.h"
 #include "server/tools/recycle_bin.h"
-#include "server/tools/task_slots.h"
 #include "server/tools/tool_registry.h"
 #include "server/watch/ftp_watch_folder.h"
 #include "server/watch/watch_folder_manager.h"
@@ -20,8 +19,7 @@
 class FlowProcessor : public ZECore::IFtpMailManager
 {
 public:
-    FlowProcessor(ZECore::IJTQueue &, const ToolRegistry &, TaskSlots &, ExecutionGroupCounter &, RecycleBins &,
-                  const OstrelSettings &, ZECore::SilentSites &);
+    FlowProcessor(ZECore::IJTQueue &, const ToolRegistry &, RecycleBins &, const OstrelSettings &, ZECore::SilentSites &);
     ~FlowProcessor() override;
 
     // Builds and starts everything that the active flow consists of, apart from its element timers.
@@ -71,8 +69,6 @@ private:
 
     ZECore::IJTQueue &m_queue;
     const ToolRegistry &m_tools;
-    TaskSlots &m_slots;
-    ExecutionGroupCounter &m_groups;
     RecycleBins &m_recycleBins;
     const OstrelSettings &m_settings;
     ZECore::SilentSites &m_silentSites;

@@ -1,6 +1,6 @@
 #include "server/processing/intake.h"
 
-#include "corekit/base/lease.h"
+#include "corekit/base/capacity.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
 #include "corekit/files/path_text.h"
@@ -129,7 +129,7 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
         if (ticket && !ticket->hasLeftFlow() && ScriptEntriesManager::wasCutOff(ticket->getJobId()))
             return false;
         // A script that is still running may have given this name to its job.
-        const Lease lock = NamedLock::acquire(path);
+        const Lease lock = Capacity::instance().take({{path}});
         return lock && takeNewJob(folder, *flow, path);
     }
     case Newcomer::KnownJob:

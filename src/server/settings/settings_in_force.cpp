@@ -1,6 +1,6 @@
 #include "server/settings/settings_in_force.h"
 
-#include "corekit/ftp/ftp_manager.h"
+#include "corekit/ftp/ftp_connections.h"
 #include "corekit/log/languages.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/problems/problem_managers.h"
@@ -67,6 +67,5 @@ void putInForce(const SettingsValues &values)
     BasicWatchFolder::setCheckSizeThenMovePeriod(values.fileRestsSeconds);
     BasicWatchFolder::setRestOfUploads(uploadsRestFor(std::chrono::seconds(values.fileRestsSeconds)));
     const bool isAutomatic = values.ftpConnections == "Automatic";
-    FtpServersAcquisition::instance().setMaxConnections(isAutomatic ? values.fileTransfers
-                                                                    : std::max(1, values.ftpConnections.toInt()));
+    setMostFtpConnections(isAutomatic ? values.fileTransfers : std::max(1, values.ftpConnections.toInt()));
 }

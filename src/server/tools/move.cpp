@@ -6,7 +6,7 @@
 #include "corekit/log/log_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
-#include "server/tools/copy_places.h"
+#include "server/tools/job_needs.h"
 #include "server/tools/move_failure.h"
 
 #include <QDir>
@@ -93,7 +93,7 @@ bool ActionMove::moveAtOnce(JobRun &run, const IJT &waiting)
 {
     const Flow &flow = run.flow();
     if (waiting.isHeld() || waiting.getActiveActionType() != elementTypeText(ElementType::Folder) ||
-        !CopyPlaces::routeOf(waiting, flow).isEmpty())
+        !copyRouteOf(waiting, flow).isEmpty())
         return false;
     const auto log = LogManager::instance().createLogInterface(QLatin1StringView(moveToolShortName), &waiting, &flow);
     JobStep step = run.step();

@@ -47,8 +47,7 @@ JobResult holdForRetry(JobRun &run, const QString &message)
     problem.jobPath = QFileInfo(run.jobPath()).fileName();
     problem.message = message;
     problem.kind = ProblemKind::Folder;
-    ProblemProcessManager::instance().addProblemObject(problem);
-    run.setProblemRegistered();
+    run.setProblem([problem] { ProblemProcessManager::instance().addProblemObject(problem); });
     return JobResult::Hold;
 }
 

@@ -51,19 +51,3 @@ bool ToolRegistry::isKnownElementType(const QString &elementType) const
 {
     return findTool(elementType) || FlowStaticInfoManager::instance().getTypes().contains(elementType);
 }
-
-QStringList ToolRegistry::elementTypes() const
-{
-    QStringList types;
-    for (const auto *tools : {&m_builtIns, &m_plugins})
-        for (const auto &entry : *tools)
-            types << entry.first;
-    return types;
-}
-
-QStringList ToolRegistry::elementTypes(TaskCategory category) const
-{
-    QStringList types = elementTypes();
-    types.removeIf([&](const QString &type) { return findTool(type)->getTaskCategory() != category; });
-    return types;
-}

@@ -3,7 +3,6 @@
 #include "corekit/element/dawnlit_plugin.h"
 
 #include <QString>
-#include <QStringList>
 
 #include <map>
 #include <memory>
@@ -27,9 +26,6 @@ public:
 
     // Also true for the types that no tool carries out, such as SubmitPoint, MailReceive and Filter.
     bool isKnownElementType(const QString &elementType) const;
-
-    QStringList elementTypes() const;
-    QStringList elementTypes(ZECore::TaskCategory) const;
 
 private:
     std::map<QString, ToolPtr> m_builtIns;

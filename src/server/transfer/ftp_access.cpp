@@ -1,7 +1,7 @@
 #include "server/transfer/ftp_access.h"
 
 #include "corekit/flow/flow.h"
-#include "corekit/flow/flow_manager.h"
+#include "corekit/ftp/ftp_connections.h"
 #include "env/xml_key.h"
 #include "server/settings/settings_values.h"
 
@@ -38,14 +38,10 @@ FtpAccess ftpAccessOf(const FlowObject &element, const SettingsValues &settings,
             .silentSites = &silentSites};
 }
 
-Lease acquireFtpServer(const QString &flowId, const QString &elementId, const IJT *ticket)
+Needs needsOfFtp(const FlowObject &element, const IJT *ticket)
 {
-    const FlowPtr flow = IFlowManager::instance()->getFlow(flowId);
-    const QString server = flow ? flow->getFlowObject(elementId).getFieldAsString(XMLKey::FTPSERVER, ticket) : QString();
-    if (!server.isEmpty())
-        return FtpServersAcquisition::instance().acquire(server);
-    log_assert(u"Can't get the path of the FTP tool; flow Id: %1, object Id: %2"_s.arg(flowId, elementId), "acquireFtpServer");
-    return Lease([] {});
+    const QString server = element.getFieldAsString(XMLKey::FTPSERVER, ticket);
+    return server.isEmpty() ? Needs() : Needs{ftpConnectionTo(server)};
 }
 
 bool logInForJob(FtpManager &server, const FtpAccess &access, FtpDirection direction, ILogInterface &log)

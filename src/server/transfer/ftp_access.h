@@ -1,6 +1,6 @@
 #pragma once
 
-#include "corekit/base/lease.h"
+#include "corekit/base/capacity.h"
 #include "corekit/flow/flow_object.h"
 #include "server/watch/ftp_login.h"
 
@@ -12,8 +12,8 @@ struct SettingsValues;
 ZECore::FtpAccess ftpAccessOf(const ZECore::FlowObject &element, const SettingsValues &, ZECore::SilentSites &,
                               const ZECore::IJT * = nullptr, ZECore::ILogInterface * = nullptr);
 
-// Takes one of the connections that the element's server admits at once. The lease is empty when none is free.
-ZECore::Lease acquireFtpServer(const QString &flowId, const QString &elementId, const ZECore::IJT *);
+// One of the connections that the element's server gets at once.
+ZECore::Needs needsOfFtp(const ZECore::FlowObject &element, const ZECore::IJT *);
 
 // Logs in for a job. A failure goes to the job's log, unless the client was aborted.
 [[nodiscard]] bool logInForJob(ZECore::FtpManager &, const ZECore::FtpAccess &, ZECore::FtpDirection, ZECore::ILogInterface &);

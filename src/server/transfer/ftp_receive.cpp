@@ -13,9 +13,9 @@ FTPReceive::FTPReceive(const OstrelSettings &settings, SilentSites &silentSites,
 {
 }
 
-Lease FTPReceive::acquirePlugin(const QString &flowId, const QString &elementId, const IJT *ticket)
+Needs FTPReceive::needs(const FlowObject &element, const IJT *ticket) const
 {
-    return acquireFtpServer(flowId, elementId, ticket);
+    return needsOfFtp(element, ticket);
 }
 
 // The result is always Finalize: until the item is fetched there is no job that could fail, and the next scan finds the item

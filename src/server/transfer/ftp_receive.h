@@ -14,8 +14,7 @@ class FTPReceive : public BuiltInTool
 public:
     using FindFolder = std::function<std::shared_ptr<ZECore::FtpWatchFolder>(const QString &flowId, const QString &elementId)>;
     FTPReceive(const OstrelSettings &, ZECore::SilentSites &, FindFolder);
-    using BuiltInTool::acquirePlugin;
-    ZECore::Lease acquirePlugin(const QString &flowId, const QString &elementId, const ZECore::IJT *) override;
+    ZECore::Needs needs(const ZECore::FlowObject &element, const ZECore::IJT *) const override;
 
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;

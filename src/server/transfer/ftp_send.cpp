@@ -19,9 +19,9 @@ FTPSend::FTPSend(const OstrelSettings &settings, SilentSites &silentSites)
 {
 }
 
-Lease FTPSend::acquirePlugin(const QString &flowId, const QString &elementId, const IJT *ticket)
+Needs FTPSend::needs(const FlowObject &element, const IJT *ticket) const
 {
-    return acquireFtpServer(flowId, elementId, ticket);
+    return needsOfFtp(element, ticket);
 }
 
 JobResult FTPSend::executeJobImpl(JobRun &run)

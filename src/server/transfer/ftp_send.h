@@ -10,8 +10,7 @@ class FTPSend : public BuiltInTool
 {
 public:
     FTPSend(const OstrelSettings &, ZECore::SilentSites &);
-    using BuiltInTool::acquirePlugin;
-    ZECore::Lease acquirePlugin(const QString &flowId, const QString &elementId, const ZECore::IJT *) override;
+    ZECore::Needs needs(const ZECore::FlowObject &element, const ZECore::IJT *) const override;
 
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;

@@ -4,18 +4,18 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_manager.h"
 #include "server/settings/ostrel_settings.h"
-#include "server/tools/task_slots.h"
+#include "server/tools/job_needs.h"
 #include "server/transfer/mail_poll.h"
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 MailReceive::MailReceive(const QString &flowId, const QString &elementId, std::chrono::minutes interval,
-                         const OstrelSettings &settings, TaskSlots &taskSlots, SilentSites &silentSites,
-                         std::shared_ptr<LeaveOriginalsList> originals, const TimeWindow &window)
+                         const OstrelSettings &settings, SilentSites &silentSites, std::shared_ptr<LeaveOriginalsList> originals,
+                         const TimeWindow &window)
     : m_flowId(flowId), m_elementId(elementId),
       m_interval(std::max<std::chrono::milliseconds>(interval, std::chrono::seconds(1))), m_settings(settings),
-      m_slots(taskSlots), m_silentSites(silentSites), m_originals(std::move(originals)), m_window(window),
+      m_silentSites(silentSites), m_originals(std::move(originals)), m_window(window),
       m_timer(m_interval, [this](std::stop_token stop) { poll(stop); })
 {
 }
@@ -43,7 +43,8 @@ void MailReceive::poll(std::stop_token stop)
     const FlowObject element = flow ? flow->getFlowObject(m_elementId) : FlowObject();
     const bool mayBegin =
         !element.isNull() && element.hasNonHoldOutgoingConnection() && m_window.accordWithTime(QDateTime::currentDateTime());
-    const Lease slot = mayBegin ? m_slots.acquire(TaskCategory::FileTransfer) : Lease();
+    const Need transfer = slotFor(TaskCategory::FileTransfer, *m_settings.values());
+    const Lease slot = mayBegin ? Capacity::instance().take({transfer}) : Lease();
     m_timer.setInterval(slot ? m_interval : std::min<std::chrono::milliseconds>(m_interval, std::chrono::minutes(1)));
     if (!slot)
         return;

@@ -11,7 +11,6 @@
 #include <memory>
 
 class OstrelSettings;
-class TaskSlots;
 
 namespace ZECore {
 class SilentSites;
@@ -23,7 +22,7 @@ class MailReceive : public ZECore::Runnable
 {
 public:
     MailReceive(const QString &flowId, const QString &elementId, std::chrono::minutes interval, const OstrelSettings &,
-                TaskSlots &, ZECore::SilentSites &, std::shared_ptr<ZECore::LeaveOriginalsList>, const ZECore::TimeWindow &);
+                ZECore::SilentSites &, std::shared_ptr<ZECore::LeaveOriginalsList>, const ZECore::TimeWindow &);
     void start() override;
     void stop() override;
     bool hasStopped() const override;
@@ -38,7 +37,6 @@ private:
     const QString m_elementId;
     const std::chrono::milliseconds m_interval;
     const OstrelSettings &m_settings;
-    TaskSlots &m_slots;
     ZECore::SilentSites &m_silentSites;
     const std::shared_ptr<ZECore::LeaveOriginalsList> m_originals;
     const ZECore::TimeWindow m_window;

@@ -92,8 +92,7 @@ JobResult failSending(JobRun &run)
     problem.message = fillMessage(reason);
     problem.logMessage = reason;
     problem.kind = ProblemKind::Transfer;
-    ProblemProcessManager::instance().addProblemObject(problem);
-    run.setProblemRegistered();
+    run.setProblem([problem] { ProblemProcessManager::instance().addProblemObject(problem); });
     return JobResult::Hold;
 }
 

@@ -1,5 +1,7 @@
 #include "server/watch/ftp_watch_folder.h"
 
+#include "corekit/ftp/ftp_connections.h"
+
 #include "corekit/flow/element_type.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/problem_managers.h"
@@ -135,7 +137,7 @@ void FtpWatchFolder::scan(std::stop_token stop)
     if (!isOpenNow())
         return scanAgainWithin(timeWindowCheck);
     // Between two transfers a busy site is free for a moment only, and each upload needs two scans.
-    const Lease connection = FtpServersAcquisition::instance().acquire(m_access.server);
+    const Lease connection = Capacity::instance().take({ftpConnectionTo(m_access.server)});
     if (!connection)
         return scanAgainWithin(shortestFtpInterval);
     FtpManager server;

@@ -1,5 +1,6 @@
 #include "supportkit/environment/call_jobs.h"
 
+#include "corekit/base/capacity.h"
 #include "corekit/element/delivery.h"
 #include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
@@ -207,7 +208,7 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     if (!m_files.rename(job, source, target, m_environment.log()))
         return false;
     if (ZECore::folderOf(target) == ZECore::folderOf(job.path) && m_files.placeOf(job.path) == target)
-        owner->newcomerLock = ZECore::NamedLock::acquire(target);
+        owner->newcomerLock = ZECore::Capacity::instance().take({{target}});
     return true;
 }
 

@@ -118,9 +118,11 @@ void BaseFrameworkEnvironment::reportProblemProcess(const ZECore::LogMessage &me
     problem.jobPath = jobPath;
     problem.message = ZECore::fillMessage(message);
     problem.logMessage = message;
-    ProblemProcessManager::instance().addProblemObject(problem);
+    const auto tell = [problem] { ProblemProcessManager::instance().addProblemObject(problem); };
     if (m_call.run && !jobPath.isEmpty())
-        m_call.run->setProblemRegistered();
+        m_call.run->setProblem(tell);
+    else
+        tell();
 }
 
 QString BaseFrameworkEnvironment::createTemporaryFolder(const ZECore::IJT *ticket)

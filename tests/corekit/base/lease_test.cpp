@@ -17,13 +17,3 @@ TEST(Lease, GivesBackExactlyOnceWhereverItMoves)
     second.release();
     EXPECT_EQ(given, 11);
 }
-
-TEST(NamedLock, HasOneHolderAKey)
-{
-    Lease held = NamedLock::acquire("one");
-    EXPECT_TRUE(held);
-    EXPECT_FALSE(NamedLock::acquire("one"));
-    EXPECT_TRUE(NamedLock::acquire("two"));
-    held.release();
-    EXPECT_TRUE(NamedLock::acquire("one"));
-}

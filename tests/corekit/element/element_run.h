@@ -79,7 +79,8 @@ protected:
         IJT ticket = step.tickets().first();
         ticket.setNextAction(in.getId(), element.getId(), element.getType());
         queue.addIJT(ticket);
-        run = queue.getExecutableIJTs({element.getType()}).at(0);
+        run = queue.start(ticket);
+        ASSERT_TRUE(run);
         run->prepare(flow->clone()->freeze(), LogManager::instance().createLogInterface(u"Test"_s), timeout, tempFolder);
     }
 

@@ -1,4 +1,5 @@
 #include "corekit/files/folder_listing.h"
+#include "corekit/ftp/ftp_connections.h"
 #include "corekit/ftp/ftp_listing.h"
 #include "corekit/ftp/ftp_manager.h"
 #include "corekit/test_server.h"
@@ -332,15 +333,14 @@ TEST(FtpListing, ReadsWhatServersPrint)
         EXPECT_TRUE(!parseListLine(entry) && isEntryLine(entry)) << entry;
 }
 
-TEST(FtpServersAcquisition, CountsConnectionsPerServer)
+TEST(FtpConnections, AreCountedForEachServer)
 {
-    auto &servers = FtpServersAcquisition::instance();
-    servers.setMaxConnections(1);
-    Lease one = servers.acquire("Press.example");
+    setMostFtpConnections(1);
+    Capacity &capacity = Capacity::instance();
+    Lease one = capacity.take({ftpConnectionTo("Press.example")});
     EXPECT_TRUE(one);
-    EXPECT_FALSE(servers.acquire("press.example"));
-    EXPECT_TRUE(servers.acquire("other.example"));
-    one.release();
-    EXPECT_TRUE(servers.acquire("press.example"));
-    servers.setMaxConnections(0);
+    EXPECT_FALSE(capacity.take({ftpConnectionTo("press.example ")}));
+    EXPECT_TRUE(capacity.take({ftpConnectionTo("other.example")}));
+    setMostFtpConnections(0);
+    EXPECT_TRUE(capacity.take({ftpConnectionTo("press.example")}));
 }

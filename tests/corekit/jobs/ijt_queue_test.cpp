@@ -17,6 +17,8 @@ using namespace ZECore;
 namespace {
 
 const QString arrival = u"Arrival"_s;
+const Need busy{.name = u"busy"_s, .places = 0};
+const Need busyForJob{.name = u"busy"_s, .places = 0, .isOfJob = true};
 
 // Flows with the folders 1 and 2 and a connection between them.
 class Flows : public IFlowManager
@@ -56,16 +58,38 @@ protected:
     }
     ~IJTQueues() override { FileManager::finalize(); }
 
-    IJT makeJob(const QString &element, int priority = 0)
+    IJT addJob(const QString &element, int priority = 0, const QString &flowId = u"1"_s)
     {
         const QString file = m_root.filePath("a.pdf");
         writeFile(file);
-        JobStep step(u"1"_s, u"Jobs"_s);
+        JobStep step(flowId, u"Jobs"_s);
         step.putNewJob(file, m_root.path(), {}).setPriority(priority);
         EXPECT_TRUE(step.commit(Logging::instance()));
         IJT ticket = step.tickets().first();
         ticket.setNextAction(element, element, arrival);
+        m_queue.addIJT(ticket);
         return ticket;
+    }
+
+    IJT next()
+    {
+        auto later = Capacity::never;
+        return m_queue.next(later);
+    }
+
+    // The ids of all jobs that can run now, in their order.
+    QStringList startAll()
+    {
+        QStringList ids;
+        for (IJT job = next(); !job.isNull(); job = next()) {
+            const auto run = m_queue.start(job);
+            if (!run)
+                continue;
+            ids << job.getJobId();
+            prepare(*run);
+            EXPECT_TRUE(run->close(JobResult::Finalize));
+        }
+        return ids;
     }
 
     static void prepare(JobRun &run) { run.prepare(Flow::createEmptyFlow("Jobs")->freeze(), nullptr, std::chrono::hours(1), {}); }
@@ -76,53 +100,64 @@ protected:
 
 } // namespace
 
-TEST_F(IJTQueues, TheBestJobOfEachElementComesFirst)
+TEST_F(IJTQueues, FlowsAndTheirElementsTakeTurns)
 {
-    const IJT late = makeJob("1");
-    const IJT urgent = makeJob("1", 5);
-    const IJT other = makeJob("2");
-    m_queue.addIJTs({late, urgent, other});
-    auto runs = m_queue.getExecutableIJTs({arrival});
-    ASSERT_EQ(runs.size(), 2u);
-    EXPECT_EQ(runs[0]->ticket().getJobId(), urgent.getJobId());
-    EXPECT_EQ(runs[1]->ticket().getJobId(), other.getJobId());
-    for (const auto &run : runs) {
-        prepare(*run);
-        EXPECT_TRUE(run->close(JobResult::Finalize));
-    }
-    m_queue.addConcurrentPlugin(arrival);
-    m_queue.addIJTs({makeJob("1"), makeJob("1")});
-    EXPECT_EQ(m_queue.getExecutableIJTs({arrival}).size(), 3u);
+    m_queue.addFlowIJT("2");
+    const QString first = addJob("1").getJobId();
+    const QString second = addJob("1").getJobId();
+    const QString urgent = addJob("1", 5).getJobId();
+    const QString beside = addJob("2").getJobId();
+    const QString other = addJob("1", 0, "2").getJobId();
+    const QString otherSecond = addJob("1", 0, "2").getJobId();
+    EXPECT_EQ(startAll(), (QStringList{urgent, other, beside, otherSecond, first, second}));
+}
+
+TEST_F(IJTQueues, AJobThatLacksSomethingWaitsForThat)
+{
+    const IJT first = addJob("1");
+    const IJT second = addJob("1");
+    const IJT other = addJob("2");
+    EXPECT_EQ(next().getJobId(), first.getJobId());
+    m_queue.passOver(first, busyForJob);
+    EXPECT_EQ(next().getJobId(), second.getJobId()) << "it may do without";
+    m_queue.passOver(second, busy);
+    EXPECT_EQ(next().getJobId(), other.getJobId()) << "no job of the first element does";
+    m_queue.passOver(other, {.name = "free"});
+    EXPECT_EQ(startAll(), QStringList{other.getJobId()});
+    const quint64 known = Capacity::instance().lastChange();
+    m_queue.offerAgain();
+    EXPECT_GT(Capacity::instance().lastChange(), known);
+    EXPECT_EQ(startAll(), (QStringList{first.getJobId(), second.getJobId()}));
 }
 
 TEST_F(IJTQueues, ARunDroppedBeforeItStartedGoesBackToItsPlace)
 {
-    m_queue.addIJT(makeJob("1"));
-    m_queue.getExecutableIJTs({arrival});
-    EXPECT_TRUE(m_queue.getExecutableIJTs({arrival}).empty()) << "its element is passed over";
-    m_queue.offerAgain({arrival});
-    EXPECT_EQ(m_queue.getExecutableIJTs({arrival}).size(), 1u);
+    const IJT job = addJob("1");
+    m_queue.start(job);
+    EXPECT_EQ(startAll(), QStringList{job.getJobId()});
 }
 
 TEST_F(IJTQueues, ASuspendedJobWaitsAndOthersPassIt)
 {
-    m_queue.addIJTs({makeJob("1", 1), makeJob("1")});
-    auto runs = m_queue.getExecutableIJTs({arrival});
-    ASSERT_EQ(runs.size(), 1u);
-    const QString first = runs[0]->ticket().getJobId();
-    prepare(*runs[0]);
-    EXPECT_TRUE(runs[0]->close(JobResult::Suspend));
-    runs = m_queue.getExecutableIJTs({arrival});
-    ASSERT_EQ(runs.size(), 1u);
-    EXPECT_NE(runs[0]->ticket().getJobId(), first);
+    const IJT first = addJob("1", 1);
+    const IJT second = addJob("1");
+    const auto run = m_queue.start(first);
+    ASSERT_TRUE(run);
+    prepare(*run);
+    EXPECT_TRUE(run->close(JobResult::Suspend));
+    EXPECT_EQ(startAll(), QStringList{second.getJobId()});
+    auto later = Capacity::never;
+    EXPECT_TRUE(m_queue.next(later).isNull());
+    EXPECT_LT(later, Capacity::Clock::now() + std::chrono::minutes(1));
 }
 
 TEST_F(IJTQueues, AnOutdatedArrivalDoesNotRunTheJobTwice)
 {
     const Flows flows;
-    IJT job = makeJob("1");
-    const IJT outdated = job;
-    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    const IJT outdated = addJob("1");
+    m_queue.clearFlowIJT("1");
+    m_queue.addFlowIJT("1");
+    JobClaim claim = FileManager::instance().claim(outdated.getJobId());
     JobStep step(claim);
     IJT &routed = step.keepJob();
     routed.setState(IJTState::Waiting);
@@ -130,24 +165,34 @@ TEST_F(IJTQueues, AnOutdatedArrivalDoesNotRunTheJobTwice)
     ASSERT_TRUE(step.commit(Logging::instance()));
     claim.release();
     m_queue.addIJT(outdated);
-    EXPECT_TRUE(m_queue.getExecutableIJTs({arrival}).empty());
-    EXPECT_EQ(m_queue.getExecutableIJTs({u"Folder"_s}).size(), 1u);
+    EXPECT_FALSE(m_queue.start(next()));
+    EXPECT_EQ(next().getActiveActionType(), "Folder");
 }
 
 TEST_F(IJTQueues, HeldJobsWaitUntilTheyAreReleased)
 {
-    const IJT job = makeJob("1");
+    const IJT job = addJob("1");
     m_queue.addHeldIJT(job, true);
-    EXPECT_TRUE(m_queue.getExecutableIJTs({arrival}).empty());
+    EXPECT_TRUE(next().isNull());
     EXPECT_EQ(m_queue.releaseIJTs("1", [](const HeldJob &held) { return !held.isProblem; }), 0);
     EXPECT_EQ(m_queue.releaseIJTs("1", [](const HeldJob &held) { return held.elementId == u"1"; }), 1);
-    EXPECT_EQ(m_queue.getExecutableIJTs({arrival}).size(), 1u);
+    EXPECT_FALSE(next().isNull());
+}
+
+// Whoever sees the element on the dashboard may retry it at once.
+TEST_F(IJTQueues, AFailedJobIsHeldBeforeItsElementIsEntered)
+{
+    const auto run = m_queue.start(addJob("1"));
+    prepare(*run);
+    int released = 0;
+    run->setProblem([&] { released = m_queue.releaseIJTs("1", [](const HeldJob &held) { return held.isProblem; }); });
+    EXPECT_TRUE(run->close(JobResult::Hold));
+    EXPECT_EQ(released, 1);
 }
 
 TEST_F(IJTQueues, AClosedRunChangesNothing)
 {
-    m_queue.addIJT(makeJob("1"));
-    const auto run = m_queue.getExecutableIJTs({arrival}).at(0);
+    const auto run = m_queue.start(addJob("1"));
     prepare(*run);
     EXPECT_TRUE(run->close(JobResult::Discard));
     JobStep late = run->step();
@@ -159,8 +204,7 @@ TEST_F(IJTQueues, AClosedRunChangesNothing)
 
 TEST_F(IJTQueues, ARunWhoseLastStepFailsIsTriedAgain)
 {
-    m_queue.addIJT(makeJob("1"));
-    const auto run = m_queue.getExecutableIJTs({arrival}).at(0);
+    const auto run = m_queue.start(addJob("1"));
     prepare(*run);
     EXPECT_TRUE(run->close(JobResult::Discard, [](JobClaim &) { return false; }));
     EXPECT_FALSE(m_queue.isEmpty());
@@ -169,16 +213,14 @@ TEST_F(IJTQueues, ARunWhoseLastStepFailsIsTriedAgain)
 TEST_F(IJTQueues, ARunTellsAFolderThatIsAwayFromAFileThatIsGone)
 {
     ASSERT_TRUE(QDir().mkpath(m_root.filePath("in")));
-    IJT away = makeJob("1");
-    IJT gone = makeJob("2");
+    IJT away = addJob("1");
+    const IJT gone = addJob("2");
     const QString place = m_root.filePath("in/" + QFileInfo(away.getActiveFileName()).fileName());
     ASSERT_TRUE(QFile::rename(away.getActiveFileName(), place));
     away.setActiveFileName(place);
+    m_queue.addIJT(away);
     ASSERT_TRUE(QDir().rename(m_root.filePath("in"), m_root.filePath("elsewhere")));
     ASSERT_TRUE(QFile::remove(gone.getActiveFileName()));
-    m_queue.addIJTs({away, gone});
-    const auto runs = m_queue.getExecutableIJTs({arrival});
-    ASSERT_EQ(runs.size(), 2u);
-    EXPECT_EQ(runs[0]->presence(), Presence::Unknown);
-    EXPECT_EQ(runs[1]->presence(), Presence::Gone);
+    EXPECT_EQ(m_queue.start(away)->presence(), Presence::Unknown);
+    EXPECT_EQ(m_queue.start(gone)->presence(), Presence::Gone);
 }

@@ -13,7 +13,6 @@
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/plugin_loader.h"
 #include "server/elements/scripted_flow_element.h"
-#include "server/tools/task_slots.h"
 #include "support/thread_shortage.h"
 #include "support/wait.h"
 #include "supportkit/element/brandex_plugin.h"
@@ -63,6 +62,14 @@ protected:
         return element.getId();
     }
 
+    // Takes an element for a job, or for a timer.
+    Lease take(const FlowElementAdaptor &adaptor, const QString &elementId, bool isForJob = true)
+    {
+        const IJT job = IJT::createIJT("/a", "1", "Jobs");
+        const FlowObject element = parts.flows.getFlow("1")->getFlowObject(elementId);
+        return Capacity::instance().take(adaptor.needs(element, isForJob ? &job : nullptr));
+    }
+
     SubmissionParts parts;
     ScriptEntriesManager scripts;
     FlowMaker maker;
@@ -75,17 +82,17 @@ TEST_F(FrameworkElements, JobsAndTimersTakeTurns)
     const QString element = addFlow("NumberOfSlots", "2");
     FlowElementAdaptor adaptor(scripted("function timerFired(s) {}", "<ExecutionMode>Concurrent</ExecutionMode>"),
                                parts.settings);
-    const IJT first = IJT::createIJT("/a", "1", "Jobs"), second = IJT::createIJT("/b", "1", "Jobs");
-    Lease one = adaptor.acquirePlugin("1", element, &first), two = adaptor.acquirePlugin("1", element, &second);
+    Lease one = take(adaptor, element);
+    Lease two = take(adaptor, element);
     EXPECT_TRUE(one && two);
-    EXPECT_FALSE(adaptor.acquirePlugin("1", element, &first)) << "more than its slots";
-    EXPECT_FALSE(adaptor.acquirePlugin("1", element, nullptr)) << "a timer beside jobs";
-    EXPECT_TRUE(adaptor.acquirePlugin("1", "another", nullptr));
+    EXPECT_FALSE(take(adaptor, element)) << "more than its slots";
+    EXPECT_FALSE(take(adaptor, element, false)) << "a timer beside jobs";
+    EXPECT_TRUE(take(adaptor, "another", false));
     one.release();
     two.release();
-    const Lease timer = adaptor.acquirePlugin("1", element, nullptr);
+    const Lease timer = take(adaptor, element, false);
     EXPECT_TRUE(timer);
-    EXPECT_FALSE(adaptor.acquirePlugin("1", element, &first)) << "a job beside the timer";
+    EXPECT_FALSE(take(adaptor, element)) << "a job beside the timer";
 }
 
 TEST_F(FrameworkElements, AConversationKeepsTheScriptUntilItEnds)
@@ -105,13 +112,13 @@ TEST_F(FrameworkElements, AConversationKeepsTheScriptUntilItEnds)
 
 TEST_F(FrameworkElements, AnElementRestsAfterAJobWhenItIsTold)
 {
-    const QString element = addFlow("IdleAfterJob", "30");
+    const QString element = addFlow("IdleAfterJob", "2");
     FlowElementAdaptor adaptor(scripted("function jobArrived(s, job) {}"), parts.settings);
-    const IJT ticket = IJT::createIJT("/a", "1", "Jobs");
-    EXPECT_TRUE(adaptor.acquirePlugin("1", element, &ticket));
-    EXPECT_FALSE(adaptor.acquirePlugin("1", element, &ticket));
-    EXPECT_TRUE(adaptor.acquirePlugin("1", element, nullptr)) << "its timer does not";
-    EXPECT_TRUE(adaptor.acquirePlugin("1", "another", &ticket));
+    EXPECT_TRUE(take(adaptor, element));
+    EXPECT_FALSE(take(adaptor, element));
+    EXPECT_TRUE(take(adaptor, element, false)) << "its timer does not";
+    EXPECT_TRUE(take(adaptor, "another"));
+    EXPECT_TRUE(waitFor([&] { return bool(take(adaptor, element)); }));
 }
 
 TEST_F(FrameworkElements, TimersFireAtOnceAndFinishTheirTickWhenStopped)
@@ -122,8 +129,7 @@ TEST_F(FrameworkElements, TimersFireAtOnceAndFinishTheirTickWhenStopped)
                                         "while (!s.getGlobalData('timer', 'stopped')) s.sleep(0.01);"
                                         "s.setGlobalData('timer', 'finished', 'yes'); }"),
                                parts.settings);
-    ExecutionGroupCounter groups;
-    FETimer timer("1", element, adaptor, groups);
+    FETimer timer("1", element, adaptor);
     timer.start();
     EXPECT_TRUE(waitFor([&] { return scripts.getUserGlobalData().value("timer", "fired") == "0"; }));
     timer.stop();
@@ -131,7 +137,7 @@ TEST_F(FrameworkElements, TimersFireAtOnceAndFinishTheirTickWhenStopped)
     EXPECT_TRUE(waitFor([&] { return timer.hasStopped(); }));
     EXPECT_EQ(scripts.getUserGlobalData().value("timer", "finished"), "yes");
     EXPECT_EQ(scripts.getTimerInterval("1", element), 7);
-    EXPECT_TRUE(adaptor.acquirePlugin("1", element, nullptr));
+    EXPECT_TRUE(take(adaptor, element, false));
 }
 
 TEST_F(FrameworkElements, AJobThatTakesTooLongSaysSo)
@@ -308,7 +314,7 @@ namespace {
 
 struct Instance : FlowElementBase
 {
-    QString getFlowElementDeclaration() override { return declaration("Many"); }
+    QString getFlowElementDeclaration() override { return declaration("Many", "<ExecutionMode>Concurrent</ExecutionMode>"); }
     bool allowsConcurrentRun() const override { return true; }
 };
 
@@ -325,12 +331,10 @@ TEST_F(FrameworkElements, AnInstanceForEachUse)
     const QString element = addFlow();
     Library library;
     FlowElementMultiAdaptor pool(library, parts.settings);
-    const IJT one = IJT::createIJT("/a", "1", "Jobs"), two = IJT::createIJT("/b", "1", "Jobs"),
-              three = IJT::createIJT("/c", "1", "Jobs");
-    Lease first = pool.acquirePlugin("1", element, &one);
-    const Lease second = pool.acquirePlugin("1", element, &two);
+    Lease first = take(pool, element);
+    const Lease second = take(pool, element);
     EXPECT_TRUE(first && second);
-    EXPECT_FALSE(pool.acquirePlugin("1", element, &three));
+    EXPECT_FALSE(take(pool, element));
     first.release();
-    EXPECT_TRUE(pool.acquirePlugin("1", element, &three));
+    EXPECT_TRUE(take(pool, element));
 }

@@ -93,12 +93,19 @@ protected:
     // Null when no job of this element type can run.
     std::shared_ptr<JobRun> takeRun(const QString &type)
     {
-        const auto runs = m_queue.getExecutableIJTs({type}, 1);
-        if (runs.empty())
-            return nullptr;
-        runs[0]->prepare(m_flows.getFlow(runs[0]->ticket().getFlowId()), LogManager::instance().createLogInterface("Test"), 1h,
+        auto later = Capacity::never;
+        std::shared_ptr<JobRun> run;
+        m_queue.offerAgain();
+        for (IJT job = m_queue.next(later); !run && !job.isNull(); job = m_queue.next(later)) {
+            if (job.getActiveActionType() == type)
+                run = m_queue.start(job);
+            else
+                m_queue.passOver(job, {.name = "another type", .places = 0});
+        }
+        if (run)
+            run->prepare(m_flows.getFlow(run->ticket().getFlowId()), LogManager::instance().createLogInterface("Test"), 1h,
                          m_root.path());
-        return runs[0];
+        return run;
     }
 
     void runAll(IDawnlitPlugin &tool, const QString &type)

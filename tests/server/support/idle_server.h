@@ -9,12 +9,10 @@
 // What answers calls and requests, in an installation that was never started.
 struct IdleServer : SubmissionParts
 {
-    TaskSlots taskSlots{settings};
-    ExecutionGroupCounter groups;
     RecycleBins recycleBins;
     ZECore::SilentSites silentSites;
-    FlowProcessor processor{queue, tools, taskSlots, groups, recycleBins, settings, silentSites};
-    Dispatcher dispatcher{queue, tools, taskSlots, groups, settings};
+    FlowProcessor processor{queue, tools, recycleBins, settings, silentSites};
+    Dispatcher dispatcher{queue, tools, settings};
     FlowSchedule schedule{flows, processor, queue, dispatcher, settings};
     FlowImport importer{submission, tools, settings};
     ServerParts parts{settings,

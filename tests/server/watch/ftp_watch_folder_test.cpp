@@ -1,3 +1,4 @@
+#include "corekit/ftp/ftp_connections.h"
 #include "corekit/test_server.h"
 #include "server/watch/ftp_originals.h"
 #include "server/watch/ftp_watch_folder.h"
@@ -137,15 +138,14 @@ TEST_F(FtpWatchFolderTest, AnUploadMayPause)
 
 TEST_F(FtpWatchFolderTest, ABusySiteIsScannedAsSoonAsItIsFree)
 {
-    FtpServersAcquisition &sites = FtpServersAcquisition::instance();
-    sites.setMaxConnections(1);
-    Lease download = sites.acquire(access.server);
+    setMostFtpConnections(1);
+    Lease download = Capacity::instance().take({ftpConnectionTo(access.server)});
     folder.start();
     std::this_thread::sleep_for(500ms);
     EXPECT_EQ(listener->takeEvents(), QStringList());
     download.release();
     EXPECT_TRUE(waitFor([&] { return !listener->takeEvents().isEmpty(); }, 30s));
-    sites.setMaxConnections(0);
+    setMostFtpConnections(0);
 }
 
 TEST_F(FtpWatchFolderTest, OriginalsLeftInPlaceComeAgainOnlyWhenTheyChange)

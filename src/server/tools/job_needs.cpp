@@ -1,0 +1,110 @@
+#include "server/tools/job_needs.h"
+
+#include "corekit/files/known_mounts.h"
+#include "corekit/files/path_text.h"
+#include "env/xml_values.h"
+#include "server/settings/settings_values.h"
+
+#include <QFile>
+#include <QFileInfo>
+
+#include <unistd.h>
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+constexpr int mostRuns = 50;
+
+// Jobs that are under way together share their flushes, so there are more of these than of places for moves.
+constexpr int copiesOfOneRoute = 16;
+constexpr int copiesOfAllRoutes = 256;
+
+int placesFor(TaskCategory category, const SettingsValues &settings)
+{
+    constexpr int moves = 3;
+    constexpr int shortBeyondExternal = 3;
+    constexpr int fewestShort = 5;
+    switch (category) {
+    case TaskCategory::Internal:
+        return moves;
+    case TaskCategory::FileTransfer:
+        return std::max(1, settings.fileTransfers);
+    case TaskCategory::ExternalProcess:
+        return std::max(1, settings.externalProcesses);
+    case TaskCategory::ShortProcess:
+        return std::max(settings.externalProcesses + shortBeyondExternal, fewestShort);
+    }
+    return 1;
+}
+
+bool isBuiltInWork(TaskCategory category)
+{
+    return category == TaskCategory::Internal || category == TaskCategory::ShortProcess;
+}
+
+// An element without a folder of its own puts its results into those behind its connections.
+QStringList foldersWrittenBy(const FlowObject &element, const Flow &flow)
+{
+    if (const QString own = element.getFolderPath(); !own.isEmpty())
+        return {own};
+    if (const QString hidden = element.getFieldAsString(XMLValues::INJECTEDPATH); !hidden.isEmpty())
+        return {hidden};
+    QStringList folders;
+    for (const FlowObject &connection : flow.getOutgoingConnections(element.getId()))
+        folders << flow.getFlowObject(connection.destinationId()).getFolderPath();
+    folders.removeAll(QString());
+    return folders;
+}
+
+// Such a folder can't be moved out of the one in which it lies.
+bool isClosedFolder(const QString &path)
+{
+    return ::access(QFile::encodeName(path), W_OK) != 0 && QFileInfo(path).isDir();
+}
+
+} // namespace
+
+Need slotFor(TaskCategory category, const SettingsValues &settings)
+{
+    return {.name = "slot "_L1 + QString::number(int(category)), .places = placesFor(category, settings)};
+}
+
+Need threadForJob()
+{
+    return {.name = u"thread"_s, .places = mostRuns};
+}
+
+// What all jobs of an element need comes first: it is asked only once for them.
+Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, const SettingsValues &settings)
+{
+    const TaskCategory category = tool.getTaskCategory();
+    const QString route = isBuiltInWork(category) ? copyRouteOf(job, flow) : QString();
+    Needs needs;
+    if (route.isEmpty())
+        needs << threadForJob() << slotFor(category, settings);
+    needs << tool.needs(flow.getFlowObject(job.getActiveAction().elementId()), &job);
+    if (!route.isEmpty())
+        needs << Need{.name = u"copy"_s, .places = copiesOfAllRoutes, .isOfJob = true}
+              << Need{.name = "copy "_L1 + route, .places = copiesOfOneRoute, .isOfJob = true};
+    return needs;
+}
+
+QString copyRouteOf(const IJT &job, const Flow &flow)
+{
+    const QString elementId = job.getActiveAction().elementId();
+    const bool isArrival = job.getActiveActionType() == IJTAction::arrivalType;
+    const platform::Mount source = KnownMounts::mountOf(folderOf(job.getActiveFileName()));
+    QStringList mounts{source.point};
+    for (const QString &folder : isArrival ? QStringList() : foldersWrittenBy(flow.getFlowObject(elementId), flow))
+        mounts << KnownMounts::mountOf(folder).point;
+    mounts.removeDuplicates();
+    if (!source.isLocal || mounts.size() > 1)
+        return mounts.join(u'\n');
+    // Whether a branch copies shows only in the run. By flow, so that one flow's large copies don't hold up another's mere
+    // sorting.
+    const bool mayCopy = isArrival && flow.getOutgoingConnections(elementId).size() > 1;
+    const bool copies = mayCopy || job.needsFlush() || (!isArrival && isClosedFolder(job.getActiveFileName()));
+    return copies ? source.point + u'\n' + flow.getId() : QString();
+}

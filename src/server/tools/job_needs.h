@@ -1,0 +1,19 @@
+#pragma once
+
+#include "corekit/element/dawnlit_plugin.h"
+
+struct SettingsValues;
+
+// One of the places for a kind of work, so that moves never wait for a transformation.
+ZECore::Need slotFor(ZECore::TaskCategory, const SettingsValues &);
+
+// One of the threads for jobs that need no copy place.
+ZECore::Need threadForJob();
+
+// All that has to be free before the job's next action can begin. No share is asked.
+ZECore::Needs needsOf(const ZECore::IJT &, const ZECore::Flow &, const IDawnlitPlugin &tool, const SettingsValues &);
+
+// Names the route of the job's next action between mounts. Empty when that is no more than a rename on a disk of this machine.
+// What copies, or works on a share, may take long. So it needs a place of its route instead of one of those that all flows need
+// for quick moves, and a slow or dead share holds up only the jobs that use it. No share is asked.
+QString copyRouteOf(const ZECore::IJT &, const ZECore::Flow &);
