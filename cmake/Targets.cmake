@@ -10,27 +10,29 @@ set(NEVARO_CORE_HEADERS <algorithm> <array> <atomic> <chrono> <functional> <map>
     <QByteArray> <QCoreApplication> <QDateTime> <QDir> <QFile> <QFileInfo> <QHash> <QList> <QMap> <QObject> <QRegularExpression>
     <QSaveFile> <QSet> <QString> <QStringList> <QTemporaryDir> <QVariant>)
 
-function(nevaro_precompiled_header name)
+# A header from the compiler cache may come from another work tree, and clang still compares it with the files there. So its folder
+# has the list of headers in its name.
+function(nevaro_precompiled_header kind)
+    cmake_parse_arguments(ARG "" "" "LINKS;HEADERS" ${ARGN})
+    string(MD5 stamp "${ARG_HEADERS}")
+    string(SUBSTRING ${stamp} 0 8 stamp)
+    set(name ${kind}_headers_${stamp})
     file(GENERATE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/${name}.cpp CONTENT "")
     add_library(${name} OBJECT EXCLUDE_FROM_ALL ${CMAKE_CURRENT_BINARY_DIR}/${name}.cpp)
     set_target_properties(${name} PROPERTIES AUTOMOC OFF UNITY_BUILD OFF)
-    target_link_libraries(${name} PRIVATE ${ARGN})
+    target_link_libraries(${name} PRIVATE ${ARG_LINKS})
     target_include_directories(${name} PRIVATE ${CMAKE_BINARY_DIR}/CMakeFiles/${name}.dir) # where clang finds cmake_pch.hxx
+    target_precompile_headers(${name} PRIVATE ${ARG_HEADERS})
+    set(NEVARO_HEADERS_OF_${kind} ${name} PARENT_SCOPE)
 endfunction()
 
-nevaro_precompiled_header(core_headers Qt6::Core)
-target_precompile_headers(core_headers PRIVATE ${NEVARO_CORE_HEADERS})
-nevaro_precompiled_header(widget_headers Qt6::Widgets)
-target_precompile_headers(widget_headers PRIVATE ${NEVARO_CORE_HEADERS} <QtGui> <QtWidgets>)
+set(widget_headers <QtGui> <QtWidgets>)
+nevaro_precompiled_header(core LINKS Qt6::Core HEADERS ${NEVARO_CORE_HEADERS})
+nevaro_precompiled_header(widget LINKS Qt6::Widgets HEADERS ${NEVARO_CORE_HEADERS} ${widget_headers})
 if(NEVARO_TESTS)
-    # Every test must see the same printers, or the linker may pick the byte dump of a file that lacks them.
-    set(test_headers <gtest/gtest.h> <support/printers.h>)
-    nevaro_precompiled_header(core_test_headers Qt6::Core GTest::gtest)
-    target_include_directories(core_test_headers PRIVATE tests)
-    target_precompile_headers(core_test_headers PRIVATE ${NEVARO_CORE_HEADERS} ${test_headers})
-    nevaro_precompiled_header(widget_test_headers Qt6::Widgets GTest::gtest)
-    target_include_directories(widget_test_headers PRIVATE tests)
-    target_precompile_headers(widget_test_headers PRIVATE ${NEVARO_CORE_HEADERS} <QtGui> <QtWidgets> ${test_headers})
+    nevaro_precompiled_header(core_test LINKS Qt6::Core GTest::gtest HEADERS ${NEVARO_CORE_HEADERS} <gtest/gtest.h>)
+    nevaro_precompiled_header(widget_test LINKS Qt6::Widgets GTest::gtest
+        HEADERS ${NEVARO_CORE_HEADERS} ${widget_headers} <gtest/gtest.h>)
 endif()
 
 # Most folders have nothing for moc, and what it would make for them costs as much as a source. A first Q_OBJECT in a file that
@@ -62,8 +64,11 @@ function(nevaro_prepare target)
     endif()
     if(ARG_TEST)
         string(APPEND headers _test)
+        # Every test must see the same printers, or the linker may pick the byte dump of a file that lacks them.
+        target_compile_options(${target} PRIVATE
+            "$<$<COMPILE_LANGUAGE:CXX>:SHELL:-include ${CMAKE_SOURCE_DIR}/tests/support/printers.h>")
     endif()
-    target_precompile_headers(${target} REUSE_FROM ${headers}_headers)
+    target_precompile_headers(${target} REUSE_FROM ${NEVARO_HEADERS_OF_${headers}})
 endfunction()
 
 # The options of the calling function, to be handed on.

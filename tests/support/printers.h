@@ -1,7 +1,5 @@
-// Makes GoogleTest show Qt's texts as texts when a check fails. It is part of the tests' precompiled headers, which may come from
-// another work tree. There it is another file, so "#pragma once" would let it in twice.
-#ifndef NEVARO_TESTS_PRINTERS_H
-#define NEVARO_TESTS_PRINTERS_H
+// Makes GoogleTest show Qt's texts as texts when a check fails. An option of the compiler includes it in every test with Qt.
+#pragma once
 
 #include <QByteArray>
 #include <QString>
@@ -23,5 +21,3 @@ inline std::ostream &operator<<(std::ostream &out, const QString &text)
 {
     return out << text.toStdString();
 }
-
-#endif
