@@ -9,6 +9,7 @@
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -20,6 +21,9 @@ namespace {
 
 // Links may lead to links, perhaps in a ring. The kernel gives up after as many.
 constexpr int mostLinks = 40;
+
+// ST_NOSYMFOLLOW, which the C library doesn't declare yet.
+constexpr unsigned long followsNoLinksFlag = 0x2000;
 
 bool isOnShare(int item)
 {
@@ -190,6 +194,17 @@ Renaming whatOthersRenameIn(const QString &folder)
     const Renaming inside = whatOthersRenameDirectlyIn(end);
     ::close(end);
     return walk.isOpenToOthers() ? Renaming::Everything : inside;
+}
+
+Renaming whatOthersRenameIn(const FolderHandle &folder)
+{
+    return whatOthersRenameDirectlyIn(folder.number());
+}
+
+bool followsNoLinks(const QString &folder)
+{
+    struct statvfs system;
+    return ::statvfs(QFile::encodeName(folder), &system) == 0 && (system.f_flag & followsNoLinksFlag);
 }
 
 } // namespace platform

@@ -60,4 +60,10 @@ enum class Renaming {
 
 Renaming whatOthersRenameIn(const QString &folder);
 
+// The same for the names in an open folder alone.
+Renaming whatOthersRenameIn(const FolderHandle &);
+
+// True on a mount with the option "nosymfollow", where the kernel follows no link for any program.
+bool followsNoLinks(const QString &folder);
+
 } // namespace platform

@@ -203,6 +203,11 @@ bool IDawnlitPlugin::importProperty(const QString &, const QString &)
     return false;
 }
 
+bool IDawnlitPlugin::readsJob(const JobRun &) const
+{
+    return true;
+}
+
 bool IDawnlitPlugin::abortWork(const QString &)
 {
     return false;

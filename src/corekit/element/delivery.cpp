@@ -1,6 +1,7 @@
 #include "corekit/element/delivery.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/path_text.h"
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_interface.h"
@@ -72,7 +73,7 @@ static IJT &put(JobStep &step, const FlowObject &connection, const QString &path
     const FlowPtr flow = connection.getFlow();
     const FlowObject destination = flow->getFlowObject(connection.destinationId());
     const bool waits = mustWait || isOnHold(connection);
-    const QString folder = waits ? QFileInfo(step.ticket().getActiveFileName()).path() : destination.getFolderPath();
+    const QString folder = waits ? folderOf(step.ticket().getHomePath()) : destination.getFolderPath();
     IJT &ticket = place(step, path, folder, name, waits ? FlowObject() : destination, isLog, take);
     sendOver(ticket, connection);
     if (!waits)

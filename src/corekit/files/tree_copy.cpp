@@ -249,7 +249,6 @@ bool TreeCopy::copyLink(const Item &from, const Item &to)
 }
 
 // Asked before the first byte is written: what can't be copied whole must not use up the disk that other jobs need.
-// Asked before the first byte is written: what can't be copied whole must not use up the disk that other jobs need.
 bool TreeCopy::hasRoom(int target)
 {
     struct statvfs space;

@@ -284,7 +284,7 @@ bool FileManager::fileIsMobile(const IJT &ticket, const Flow &flow) const
 {
     if (ticket.isNull() || ticket.hasLeftFlow() || hasVanished(ticket))
         return false;
-    const FlowObject element = flow.getFlowObject(flow.findFolderObjectId(ticket.getActiveFileName()));
+    const FlowObject element = flow.getFlowObject(flow.findFolderObjectId(ticket.getHomePath()));
     return element.isNull() || !element.isEndFolder();
 }
 

@@ -247,7 +247,7 @@ std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
         return nullptr;
     }
     const bool hasTicket = !claim.ticket().isNull();
-    if (hasTicket && claim.ticket().getActiveFileName() != wanted.getActiveFileName())
+    if (hasTicket && claim.ticket().getHomePath() != wanted.getHomePath())
         claim.noteMovedTo(wanted.getActiveFileName());
     IJT ticket = hasTicket ? claim.ticket() : wanted;
     ticket.setFlowInfo(wanted.getFlowId(), wanted.getFlowName());

@@ -28,6 +28,15 @@ void JobRun::setTicket(const IJT &ticket)
     m_ticket = ticket;
 }
 
+IJT JobRun::presentTicket() const
+{
+    if (!m_gate->enter())
+        return {};
+    const IJT ticket = m_claim.ticket();
+    m_gate->leave();
+    return ticket;
+}
+
 void JobRun::prepare(FlowPtr flow, std::shared_ptr<ILogInterface> log, seconds timeOut, const QString &tempServerFolder)
 {
     m_flow = std::move(flow);
@@ -38,7 +47,7 @@ void JobRun::prepare(FlowPtr flow, std::shared_ptr<ILogInterface> log, seconds t
 
 QString JobRun::jobPath() const
 {
-    return m_ticket.getActiveAction().getProperty(XMLKey::SOURCEFILENAME);
+    return m_hasFile ? m_ticket.getActiveFileName() : m_ticket.getActiveAction().getProperty(XMLKey::SOURCEFILENAME);
 }
 
 Presence JobRun::presence() const

@@ -49,8 +49,14 @@ public:
     // The ticket as it was when the run began.
     const IJT &ticket() const { return m_ticket; }
 
-    // These two are for the dispatcher, before the run starts. The next step builds on the ticket.
+    // The next step builds on this ticket. For the dispatcher before the run starts, and for the run's thread when the job's file
+    // has another place.
     void setTicket(const IJT &);
+
+    // The ticket as the run's steps have left it; null for a job without one, and when the run is closed.
+    IJT presentTicket() const;
+
+    // For the dispatcher, before the run starts.
     void prepare(FlowPtr, std::shared_ptr<ILogInterface>, std::chrono::seconds timeOut, const QString &tempServerFolder);
 
     QString jobPath() const;

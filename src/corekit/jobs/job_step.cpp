@@ -415,8 +415,10 @@ bool JobStep::mustFlush() const
 {
     if (m_bringsNewContent || m_items.size() != 1 || !m_step.drops.isEmpty() || !m_step.originals.isEmpty())
         return true;
-    const bool becomesProblem = m_items.front().ticket.getState() == IJTState::EndedBadly;
-    return becomesProblem || (m_claim && m_claim->ticket().needsFlush());
+    const IJT &next = m_items.front().ticket;
+    // No folder reports a job that was taken in, so its ticket must tell where it is, whatever a power cut brings back.
+    const bool isTakenIn = next.isTakenIn() || (m_claim && m_claim->ticket().isTakenIn());
+    return isTakenIn || next.getState() == IJTState::EndedBadly || (m_claim && m_claim->ticket().needsFlush());
 }
 
 // Puts on disk all that the decision counts on: the job's present name, and the tickets of the further jobs.

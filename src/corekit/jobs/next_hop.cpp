@@ -17,7 +17,7 @@ bool hasChosenConnection(const IJT &ticket)
 {
     const QString decidedAt = ticket.getActiveAction().getProperty(XMLKey::SOURCEFILENAME);
     return ticket.getState() == IJTState::Waiting && !ticket.hasLeftFlow() &&
-           folderOf(decidedAt) == folderOf(ticket.getActiveFileName());
+           folderOf(decidedAt) == folderOf(ticket.getHomePath());
 }
 
 // Null when the way is gone. A connection that its user has drawn anew between the same elements takes over the jobs of the one
@@ -41,7 +41,7 @@ void goOnOver(IJT &ticket, const FlowObject &connection)
     if (!isSameWay)
         return sendOver(ticket, connection);
     IJTAction action = ticket.getActiveAction();
-    action.setProperty(XMLKey::SOURCEFILENAME, ticket.getActiveFileName());
+    action.setProperty(XMLKey::SOURCEFILENAME, ticket.getHomePath());
     ticket.setActiveAction(action);
     ticket.setHold(isOnHold(connection));
 }
@@ -86,7 +86,7 @@ IJT withNextAction(IJT ticket, const Flow &flow, const FlowObject &finder)
         goOnOver(ticket, connection);
         return ticket;
     }
-    const FlowObject holder = flow.getFlowObject(flow.findFolderObjectId(ticket.getActiveFileName()));
+    const FlowObject holder = flow.getFlowObject(flow.findFolderObjectId(ticket.getHomePath()));
     if (hasChosen) {
         if (holder.is(ElementType::Checkpoint))
             return {};
@@ -96,7 +96,7 @@ IJT withNextAction(IJT ticket, const Flow &flow, const FlowObject &finder)
     } else if (!finder.isNull()) {
         const FlowObject reached = reachedElement(ticket, flow, finder);
         arriveAt(ticket, flow, reached.getId(), reached.is(ElementType::ProblemFilesFolder) ? reached.getType() : QString());
-    } else if (holder.isNull() && ticket.getState() == IJTState::New) {
+    } else if ((holder.isNull() || ticket.isTakenIn()) && ticket.getState() == IJTState::New) {
         arriveAt(ticket, flow, lastReachedElement(ticket));
     } else {
         return {};

@@ -55,7 +55,7 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
         return false;
     const auto fill = [&](IJT &ticket) {
         ProblemJobInfo problem = info;
-        problem.jobPath = path;
+        problem.jobPath = ticket.isTakenIn() ? ticket.getHomePath() : path;
         problem.connectionId = ticket.getState() == IJTState::Waiting ? ticket.getCopiedForConnection() : QString();
         if (problem.time.isEmpty())
             problem.time = ticketTime();

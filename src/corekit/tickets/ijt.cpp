@@ -1,6 +1,7 @@
 #include "corekit/tickets/ijt.h"
 
 #include "corekit/base/time_text.h"
+#include "corekit/files/path_text.h"
 #include "corekit/tickets/count_manager.h"
 #include "corekit/tickets/ijt_data.h"
 #include "env/xml_key.h"
@@ -134,6 +135,23 @@ QString IJT::getActiveFileNameTime() const
     return m_data->activeFileNameTime;
 }
 
+QString IJT::getHomePath() const
+{
+    return isTakenIn() ? m_data->homeFolder + u'/' + fileNameOf(m_data->activeFileName) : m_data->activeFileName;
+}
+
+bool IJT::isTakenIn() const
+{
+    return !m_data->homeFolder.isEmpty();
+}
+
+void IJT::keepHomeOf(const IJT &before)
+{
+    const QString home = folderOf(before.getHomePath());
+    m_data->homeFolder = home == folderOf(m_data->activeFileName) ? QString() : home;
+    m_data->activeFileNameTime = before.m_data->activeFileNameTime;
+}
+
 QString IJT::getFileIdentity() const
 {
     return m_data->fileIdentity;
@@ -164,6 +182,7 @@ void IJT::setActiveFileName(const QString &path)
 {
     m_data->activeFileName = path;
     m_data->activeFileNameTime = ticketTime();
+    m_data->homeFolder.clear();
 }
 
 IJTAction IJT::getActiveAction() const
@@ -189,7 +208,7 @@ void IJT::setNextAction(const QString &sourceId, const QString &destinationId, c
     action.setProperty(XMLKey::TYPE, type);
     action.setProperty(XMLKey::SOURCEOBJECT, sourceId);
     action.setProperty(XMLKey::OBJECTID, destinationId);
-    action.setProperty(XMLKey::SOURCEFILENAME, m_data->activeFileName);
+    action.setProperty(XMLKey::SOURCEFILENAME, getHomePath());
     action.setProperty(XMLKey::HOLD, XMLValues::NO);
     m_data->action = action;
 }
@@ -448,6 +467,7 @@ bool IJT::updatePath(const QString &from, const QString &to)
         isChanged = true;
     };
     update(m_data->activeFileName);
+    update(m_data->homeFolder);
     update(m_data->problem.jobPath);
     if (!m_data->action.isNull()) {
         QString source = m_data->action.getProperty(XMLKey::SOURCEFILENAME);

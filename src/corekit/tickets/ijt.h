@@ -142,6 +142,15 @@ public:
     QString getActiveFileNameTime() const;
     void setActiveFileName(const QString &path);
 
+    // The path under which the job's users see its file, and by which everybody but the element that reads it asks for it. The
+    // server may have taken the file elsewhere for that time.
+    QString getHomePath() const;
+    bool isTakenIn() const;
+
+    // For a ticket that has just got another path: only the file's place has changed. The job still counts as lying where it lay
+    // before, and since then.
+    void keepHomeOf(const IJT &before);
+
     // What platform::identityOf() said of the file with which the job left its flow. There its name may lack the prefix, and
     // another job's file may get the same name. Empty before that.
     QString getFileIdentity() const;

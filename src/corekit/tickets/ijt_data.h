@@ -16,6 +16,9 @@ struct IJTData : QSharedData
     QString flowName;
     QString activeFileName;
     QString activeFileNameTime;
+
+    // The folder in which the job's users see it, while its file lies elsewhere. Else empty.
+    QString homeFolder;
     QString fileIdentity;
     QString fileOwner;
     QString copiedForConnection;

@@ -28,6 +28,7 @@ constexpr Attribute<IJTData> ticketTexts[] = {
     {"FlowName", &IJTData::flowName},
     {"ActiveFileName", &IJTData::activeFileName},
     {"ActiveFileNameTime", &IJTData::activeFileNameTime},
+    {"HomeFolder", &IJTData::homeFolder},
     {"FileIdentity", &IJTData::fileIdentity},
     {"FileOwner", &IJTData::fileOwner},
     {"CopiedForConnection", &IJTData::copiedForConnection},

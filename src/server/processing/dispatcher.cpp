@@ -9,6 +9,7 @@
 #include "platform/files.h"
 #include "platform/spare_memory.h"
 #include "platform/spare_process.h"
+#include "server/processing/job_files.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/built_in_tool.h"
 #include "server/tools/job_needs.h"
@@ -212,7 +213,16 @@ JobResult Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
 {
     const Lease alert =
         AlertManager::instance().setLongProcessStart(tool.getShortName(), run.flow().getFlowName(), run.element().getName());
-    const JobResult result = tool.executeJob(run);
+    JobFiles files(run, m_settings.values()->taken);
+    const std::optional<JobResult> refusal = tool.readsJob(run) ? files.takeIn() : std::nullopt;
+    const JobResult result = judge(run, refusal ? *refusal : tool.executeJob(run));
+    files.putBack();
+    return result;
+}
+
+// Whether a run that has not succeeded is repeated, waits, or fails for good.
+JobResult Dispatcher::judge(JobRun &run, JobResult result) const
+{
     // A job that is suspended because it ran out of time would be retried for ever.
     if (result == JobResult::Suspend && run.isTimeOver()) {
         reportTimeOut(run);

@@ -73,6 +73,7 @@ private:
     void runJob(const Active &);
     bool closeIfFileIsMissing(ZECore::JobRun &);
     ZECore::JobResult execute(ZECore::JobRun &, IDawnlitPlugin &) const;
+    ZECore::JobResult judge(ZECore::JobRun &, ZECore::JobResult) const;
     void ended(const ZECore::JobRun &);
     void abandonRun(const Active &);
 

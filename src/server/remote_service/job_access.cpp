@@ -14,7 +14,7 @@ bool standsAtCheckpointOf(const IJT &ticket, const QString &user)
 {
     const FlowPtr flow = loadedFlow(ticket.getFlowId());
     return flow &&
-           Checkpoint::allowedTo(user, *flow).contains(flow->getFlowObject(flow->findFolderObjectId(ticket.getActiveFileName())));
+           Checkpoint::allowedTo(user, *flow).contains(flow->getFlowObject(flow->findFolderObjectId(ticket.getHomePath())));
 }
 
 } // namespace

@@ -34,6 +34,7 @@ const std::pair<QString, QString SettingsValues::*> dataFolders[] = {
     {"settings", &SettingsValues::settings},
     {"logs", &SettingsValues::logs},
     {"ProblemFiles", &SettingsValues::problemFiles},
+    {"taken", &SettingsValues::taken},
 };
 
 // What other parts of the server keep in the root.

@@ -84,4 +84,7 @@ struct SettingsValues
     QString settings;
     QString logs;
     QString problemFiles;
+
+    // Where jobs lie while an element reads them, if others could change names on the way to their own folder.
+    QString taken;
 };

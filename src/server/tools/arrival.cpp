@@ -126,6 +126,24 @@ void noteDuplicate(IJT &copy, const JobRun &run)
 
 ActionArrival::ActionArrival(IJTQueue &queue) : BuiltInTool("Arrival", "Folder", TaskCategory::ShortProcess), m_queue(queue) {}
 
+bool ActionArrival::readsJob(const JobRun &run) const
+{
+    const FlowObject element = run.element();
+    const auto isWorkedOut = [](const FlowObject &object, const std::initializer_list<QString> &fields) {
+        return std::ranges::any_of(fields, [&](const QString &field) { return object.getField(field).isDynamic(); });
+    };
+    if (isWorkedOut(element,
+                    {XMLKey::JOBSTATE, XMLKey::SETJOBPRIORITY, XMLKey::ATTACHEMAILADDRESSES, XMLKey::ATTACHEMAILBODYTEXT}))
+        return true;
+    if (element.is(ElementType::SubmitHierarchy) && element.getFieldAsString(XMLKey::EMAILINFO).contains(u'['))
+        return true;
+    const QList<FlowObject> connections = run.flow().getOutgoingConnections(element.getId());
+    return std::ranges::any_of(connections, [&](const FlowObject &connection) {
+        return isWorkedOut(connection,
+                           {XMLKey::INCLUDEMASK, XMLKey::EXCLUDEMASK, XMLKey::INCLUDEFOLDERMASK, XMLKey::EXCLUDEFOLDERMASK});
+    });
+}
+
 JobResult ActionArrival::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, u"Job arrived; performing filtering tasks..."_s);
@@ -174,7 +192,7 @@ JobResult ActionArrival::queueForTakers(JobRun &run, const IJT &ticket, const QL
 {
     JobStep step = run.step();
     step.setTicket(ticket);
-    const QString folder = folderOf(run.jobPath());
+    const QString folder = folderOf(ticket.getHomePath());
     sendOver(step.keepJob(), takers.first());
     for (const FlowObject &connection : takers.mid(1)) {
         IJT &copy = step.putNewJob(run.jobPath(), folder, {}, {}, JobStep::Take::Copy);

@@ -10,6 +10,9 @@ class ActionArrival : public BuiltInTool
 public:
     explicit ActionArrival(ZECore::IJTQueue &);
 
+    // True when something in the element's or its connections' fields is worked out for each job.
+    bool readsJob(const ZECore::JobRun &) const override;
+
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
 

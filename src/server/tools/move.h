@@ -16,6 +16,8 @@ public:
     // or has failed: then nothing has happened.
     static bool moveAtOnce(ZECore::JobRun &, const ZECore::IJT &waiting);
 
+    bool readsJob(const ZECore::JobRun &) const override { return false; }
+
 protected:
     ActionMove(const char *name, const char *shortName);
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;

@@ -41,6 +41,8 @@ class ActionRecycle : public BuiltInTool
 public:
     explicit ActionRecycle(RecycleBins &);
 
+    bool readsJob(const ZECore::JobRun &) const override { return false; }
+
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
 

@@ -31,7 +31,7 @@ NetworkToolsTrafficLightLogInfo summaryOf(const JobRun &run, const SentTo &sent)
             .fileName = name,
             .baseName = QFileInfo(name).completeBaseName(),
             .prefix = JobName::getPrefix(job.fileName()),
-            .activeFileName = ticket.getActiveFileName(),
+            .activeFileName = ticket.getHomePath(),
             .occurrence = Connections::getMostRecentOccurrence(ticket),
             .bytes = FileHandler::getByteCount(run.jobPath()),
             .files = FileHandler::getFileCount(run.jobPath()),

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "corekit/jobs/job_run.h"
+#include "platform/folder_handle.h"
+
+#include <QString>
+
+#include <optional>
+
+// Answers for the files of a job while an element reads them. Who uploads a job keeps a hand on it: he can put a link in the
+// place of any name at any moment, and scripts, libraries and outside programs follow paths. So before anybody reads the job, it
+// is taken to where nobody but root and the server can change a name on the way to its files. Only the place changes: the job
+// still counts as lying at home, IJT::getHomePath(), and by that path everybody else asks for it. For the thread of the run.
+class JobFiles
+{
+public:
+    // The folder is for jobs that have no safe place in their own.
+    JobFiles(ZECore::JobRun &, const QString &takenFolder);
+
+    // Before an element runs. A result ends the run.
+    std::optional<ZECore::JobResult> takeIn();
+
+    // After it has run, and its result is certain: a job that has not gone on returns home, and so does what a script has written
+    // beside it.
+    void putBack();
+
+private:
+    QString makePlace(platform::Renaming inItsFolder) const;
+    std::optional<ZECore::JobResult> moveInto(const QString &place, ZECore::JobStep::Take);
+    void sendHome(const ZECore::IJT &job);
+    void clearPlace(const QString &place, const QString &home) const;
+
+    ZECore::JobRun &m_run;
+    const QString m_takenFolder;
+};

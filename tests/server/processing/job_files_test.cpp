@@ -1,0 +1,111 @@
+#include "server/processing/own_folders.h"
+#include "server/support/flow_bench.h"
+#include "support/files.h"
+#include "support/wait.h"
+
+#include <gtest/gtest.h>
+
+#include <QCryptographicHash>
+#include <QDir>
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+using namespace ZECore;
+
+namespace {
+
+void openToAll(const QString &folder)
+{
+    ASSERT_EQ(::chmod(QFile::encodeName(folder), 0777), 0) << folder;
+}
+
+void link(const QString &target, const QString &path)
+{
+    ASSERT_TRUE(QFile::link(target, path)) << path;
+}
+
+class OwnFolders : public testing::Test
+{
+protected:
+    // A job folder that others may write in, with a file in a folder below.
+    OwnFolders()
+    {
+        writeFile(job() + "/pages/1/a.pdf", "one");
+        for (const char *folder : {"", "/pages", "/pages/1"})
+            openToAll(job() + folder);
+    }
+
+    QString job() const { return m_place.path() + "/job"; }
+
+    QTemporaryDir m_place;
+};
+
+class JobFilesFlow : public testing::Test, protected FlowBench
+{
+};
+
+} // namespace
+
+TEST_F(OwnFolders, TakeThePlaceOfThoseOfOthers)
+{
+    const int held = ::open(QFile::encodeName(job() + "/pages"), O_PATH | O_DIRECTORY);
+    EXPECT_FALSE(FolderRights::of(job()).isOwn);
+    EXPECT_EQ(takeOverFolders(job()), QString());
+    EXPECT_EQ(contentOf(job() + "/pages/1/a.pdf"), "one");
+    EXPECT_EQ(QDir(job()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot), QStringList("pages"));
+    // Whoever has kept the old folder open can do nothing in the new one.
+    EXPECT_NE(::symlinkat("/etc", held, "new"), 0);
+    ::close(held);
+}
+
+TEST_F(OwnFolders, GoOnWhereAKilledServerHasStopped)
+{
+    const QString old = m_place.path() + "/.old-" + QCryptographicHash::hash("job", QCryptographicHash::Sha1).toHex();
+    ASSERT_TRUE(QDir().rename(job(), old));
+    writeFile(job() + "/moved already.pdf", "two");
+    ASSERT_EQ(::chmod(QFile::encodeName(job()), 0700), 0);
+    EXPECT_EQ(takeOverFolders(job()), QString());
+    EXPECT_EQ(contentOf(job() + "/pages/1/a.pdf"), "one");
+    EXPECT_EQ(contentOf(job() + "/moved already.pdf"), "two");
+    EXPECT_FALSE(QFile::exists(old));
+}
+
+TEST_F(OwnFolders, OnlyLinksWithinTheJobAreLeft)
+{
+    const struct
+    {
+        const char *path;
+        const char *target;
+        bool isLeft;
+    } cases[] = {{"/Current", "pages/1", true},         {"/pages/up", "../pages/1", true},
+                 {"/pages/1/top", "../../pages", true}, {"/out", "..", false},
+                 {"/pages/out", "../../x", false},      {"/absolute", "/etc/passwd", false},
+                 {"/pages/back", "1/../../../x", false}};
+    for (const auto &row : cases) {
+        link(row.target, job() + row.path);
+        EXPECT_EQ(takeOverFolders(job()).isEmpty(), row.isLeft) << row.path;
+        ASSERT_TRUE(QFile::remove(job() + row.path));
+    }
+}
+
+TEST_F(JobFilesFlow, AJobThatOthersCanChangeIsReadFromASafePlace)
+{
+    build("Compress");
+    openToAll(in());
+    writeFile(server.root() + "/secret.txt", "secret");
+    writeFile(server.root() + "/job/pages/a.pdf");
+    openToAll(server.root() + "/job/pages");
+    start();
+    ASSERT_TRUE(QDir().rename(server.root() + "/job", in() + "/job"));
+    expectResults({"job.zip"});
+
+    link(server.root() + "/secret.txt", in() + "/mine.txt");
+    const QString message = dashboardItem().attribute("Message");
+    EXPECT_TRUE(message.contains("link")) << message;
+    EXPECT_EQ(results(), QStringList("job.zip"));
+    EXPECT_EQ(QDir(server.dataFolder("taken")).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot), QStringList());
+}
