@@ -7,47 +7,50 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QRandomGenerator>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
 
-// Somebody who puts files of his own into the folder and takes them away again.
+// Somebody who has files in the folder, takes them away one after the other, and brings new ones.
 class Customer
 {
 public:
-    explicit Customer(const QString &folder, const QStringList &names) : m_folder(folder), m_names(names) {}
+    Customer(const QString &folder, const QStringList &names) : m_folder(folder)
+    {
+        for (const QString &name : names)
+            bring(name);
+    }
 
     void act()
     {
-        const QString path = m_folder + '/' + m_names[QRandomGenerator::global()->bounded(m_names.size())];
-        if (m_content.contains(path)) {
-            EXPECT_EQ(contentOf(path), m_content.value(path)) << "somebody has touched it";
-            QFile::remove(path);
-            m_content.remove(path);
-            return;
-        }
-        QFile file(path);
-        if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly))
-            return;
-        const QByteArray content = "customer's " + QByteArray::number(++m_files);
-        file.write(content);
-        m_content.insert(path, content);
+        takeAway(m_names.takeFirst());
+        bring(u"theirs %1.pdf"_s.arg(++m_brought));
     }
 
     void leave()
     {
-        for (const QString &path : m_content.keys())
-            QFile::remove(path);
+        for (const QString &name : std::as_const(m_names))
+            takeAway(name);
     }
 
 private:
+    void bring(const QString &name)
+    {
+        writeFile(m_folder + '/' + name, "theirs");
+        m_names << name;
+    }
+
+    void takeAway(const QString &name) const
+    {
+        EXPECT_EQ(contentOf(m_folder + '/' + name), "theirs") << name << " was touched";
+        QFile::remove(m_folder + '/' + name);
+    }
+
     const QString m_folder;
-    const QStringList m_names;
-    QHash<QString, QByteArray> m_content;
-    int m_files = 0;
+    QStringList m_names;
+    int m_brought = 0;
 };
 
 } // namespace
@@ -60,6 +63,7 @@ TEST(TwoServers, EachJobArrivesWholeAndOnceOverALineThatBreaks)
     const QTemporaryDir folder;
     const QString remote = folder.filePath("remote");
     const RealServer vsftpd("vsftpd", remote);
+    Customer customer(remote, {"cover.pdf", "cover2.pdf", "cover3.pdf", "cover9.pdf", "body.pdf", "body4.pdf", "Order2"});
     const TestServer line("ftp/cutting_line.py", {QString::number(vsftpd.port), "1"});
     std::array<FlowBench, 2> benches;
     QStringList expected;
@@ -80,7 +84,6 @@ TEST(TwoServers, EachJobArrivesWholeAndOnceOverALineThatBreaks)
         bench.start();
     }
     const auto isSent = [](const FlowBench &bench) { return FileHandler::getFileList(bench.in()).isEmpty(); };
-    Customer customer(remote, {"cover.pdf", "cover2.pdf", "cover3.pdf", "cover9.pdf", "body.pdf", "body4.pdf", "Order2"});
     EXPECT_TRUE(waitFor(
         [&] {
             customer.act();
