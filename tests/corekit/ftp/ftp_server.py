@@ -182,6 +182,8 @@ class Session(socketserver.StreamRequestHandler):
         if b"unanswered" in path:
             return self.connection.shutdown(socket.SHUT_RDWR)
         self.reply("226 done")
+        if b"last words" in path:
+            threading.Event().wait()
 
     def do_STOR(self, path):
         with open(self.disk(path), "wb") as file, self.data() as connection:

@@ -97,6 +97,15 @@ TEST_F(FtpReceiving, HalfATextStaysOnTheServer)
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Text")) == QStringList{"whole.txt"}; }));
 }
 
+TEST_F(FtpReceiving, AStopDoesNotWaitForAServerThatHasFallenSilent)
+{
+    addFlow("Silent", {{"FTPDirectory", "/in"}});
+    writeFile(home() + "/in/last words.txt");
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor([&] { return m_server.logHolds("Started downloading file"); }));
+    EXPECT_TRUE(m_server.stop());
+}
+
 TEST_F(FtpReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
 {
     constexpr int files = 40, folders = 10, kills = 8;
