@@ -207,11 +207,13 @@ bool FtpConnection::beginInLoginFolder()
     return perform([] { return true; });
 }
 
-bool FtpConnection::cleanUp(const QByteArray &text)
+std::optional<bool> FtpConnection::cleanUp(const QByteArray &text)
 {
     const auto lastCall = std::tuple(m_lastError, m_lastReply, m_wasRefused);
     m_isCleaningUp = true;
-    const bool isDone = command({text});
+    std::optional<bool> isDone = command({text});
+    if (!*isDone && !m_wasRefused)
+        isDone.reset();
     m_isCleaningUp = false;
     std::tie(m_lastError, m_lastReply, m_wasRefused) = lastCall;
     return isDone;

@@ -64,8 +64,9 @@ public:
     // Sends the commands in turn until one fails.
     bool command(const QByteArrayList &commands);
 
-    // Like command, but it is also tried after an abort, and its failure does not replace the last error.
-    bool cleanUp(const QByteArray &command);
+    // Like command, but it is also tried after an abort, and its failure does not replace the last error. Nothing is returned
+    // when the server does not answer.
+    std::optional<bool> cleanUp(const QByteArray &command);
 
     // Whether the server lets us into the folder.
     bool visit(const QString &folder);

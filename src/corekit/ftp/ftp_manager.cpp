@@ -461,9 +461,12 @@ bool FtpManager::rename(const QString &from, const QString &to)
     return checkPath(from) && checkPath(to) && m_connection->command({ftpCommand("RNFR", from), ftpCommand("RNTO", to)});
 }
 
+// When the connection broke while the file got another name, it may be gone already.
 void FtpManager::discard(const QString &path)
 {
-    if (!m_connection->cleanUp(ftpCommand("DELE", path)))
+    const std::optional<bool> isRemoved = m_connection->cleanUp(ftpCommand("DELE", path));
+    const bool isRefused = isRemoved == false;
+    if (!isRemoved || (isRefused && m_connection->cleanUp(ftpCommand("SIZE", path)) == true))
         m_leftBehind = path;
 }
 
