@@ -96,14 +96,11 @@ TEST(TwoServers, EachJobArrivesWholeAndOnceOverALineThatBreaks)
         std::chrono::seconds(60 + 5 * jobs)));
     customer.leave();
 
-    QStringList found;
     for (const QString &file : FileHandler::getFileList(remote)) {
         const QByteArray content = contentOf(remote + '/' + file);
-        EXPECT_FALSE(content.size() < 100'000 && !file.endsWith(".part")) << file;
         if (!file.contains(".part"))
-            found << content.trimmed();
+            EXPECT_TRUE(content.size() > 100'000 && expected.removeOne(content.trimmed()))
+                << file << " is a second copy or not whole";
     }
-    expected.sort();
-    found.sort();
-    EXPECT_EQ(found, expected) << FileHandler::getFileList(remote).join('\n');
+    EXPECT_EQ(expected, QStringList()) << "these have not arrived";
 }
