@@ -255,8 +255,9 @@ std::optional<FtpItem> FtpConnection::stat(const QString &path)
 
 std::optional<qint64> FtpConnection::sizeOf(const QString &path)
 {
-    const std::optional<FtpItem> item = ask(path, false);
-    return item && item->size != FtpItem::unknownSize ? std::optional(item->size) : std::nullopt;
+    if (const std::optional<FtpItem> item = ask(path, false))
+        return item->size;
+    return m_wasRefused ? std::optional(FtpItem::unknownSize) : std::nullopt;
 }
 
 // What the server does not tell stays unknown.

@@ -80,7 +80,8 @@ public:
     // Asks with SIZE and MDTM. Nothing is returned unless the server answers both.
     std::optional<FtpItem> stat(const QString &path);
 
-    // Asks with SIZE. Nothing is returned when the server does not tell, or has no such file.
+    // Asks with SIZE. The size is unknown when the server does not tell it, or has no such file. Nothing is returned when it does
+    // not answer.
     std::optional<qint64> sizeOf(const QString &path);
 
     bool download(const QString &path, FtpIntake &into);

@@ -322,11 +322,15 @@ bool FtpManager::checkAndMakeDir(const QString &path, bool removeExisting, bool 
         return false;
     const QString parent = getParentDir(path);
     const bool hasParent = !parent.split(u'/', Qt::SkipEmptyParts).isEmpty();
-    const auto make = [&] { return m_connection->command({ftpCommand("MKD", path)}); };
-    const bool isMade = make() || (hasParent && !isDirExists(parent) && checkAndMakeDir(parent) && make());
+    const bool isMade = makeDir(path) || (hasParent && !isDirExists(parent) && checkAndMakeDir(parent) && makeDir(path));
     if (created)
         *created = isMade;
     return isMade;
+}
+
+bool FtpManager::makeDir(const QString &path)
+{
+    return checkPath(path) && m_connection->command({ftpCommand("MKD", path)});
 }
 
 QString FtpManager::getParentDir(const QString &path)
@@ -428,13 +432,14 @@ bool FtpManager::hasKeptAll(const QIODevice &file, const QString &path)
     if (!m_connection->options().binary)
         return true;
     const QDeadlineTimer end(fileIsClosedWithin);
-    std::optional<qint64> size = sizeOf(path);
-    while (size && *size < file.size() && !end.hasExpired() && !isAborted()) {
+    for (;;) {
+        const std::optional<qint64> size = sizeOf(path);
+        if (!size || *size == FtpItem::unknownSize || *size >= file.size())
+            return size.has_value();
+        if (end.hasExpired())
+            return m_connection->fail(u"The server has kept only %1 of %2 bytes"_s.arg(*size).arg(file.size()));
         std::this_thread::sleep_for(askForSizeAgainAfter);
-        size = sizeOf(path);
     }
-    return !size || *size >= file.size() ||
-           m_connection->fail(u"The server has kept only %1 of %2 bytes"_s.arg(*size).arg(file.size()));
 }
 
 std::optional<qint64> FtpManager::sizeOf(const QString &path)

@@ -102,6 +102,9 @@ public:
     // when the server does not answer.
     std::optional<FtpLikeness> compare(const std::filesystem::path &local, const QString &remote);
 
+    // Makes one folder. Of several who try that at once, only one succeeds.
+    [[nodiscard]] bool makeDir(const QString &path);
+
     bool isDirExists(const QString &path);
     bool isFileExists(const QString &path, bool *failed = nullptr);
 
@@ -130,7 +133,8 @@ public:
     // True when the last store() has sent some of the file, whether it succeeded or not.
     bool hasSentData() const { return m_hasSentData; }
 
-    // The size of a file, in bytes. Empty when there is no such file or the server doesn't tell.
+    // The size of a file, in bytes. It is unknown when there is no such file or the server doesn't tell. Nothing is returned when
+    // the server does not answer.
     std::optional<qint64> sizeOf(const QString &path);
 
     // False when the server has said that this account may not rename. It is asked once, with a path under which nothing lies.

@@ -123,7 +123,9 @@ QString FtpUpload::nameOfEarlierCopy()
     if (name.isEmpty() || place != pathOf(name))
         return {};
     const QString part = pathOf(partName());
-    return m_server.sizeOf(part) || (m_copy.isFolder() && m_server.isDirExists(part)) ? QString() : name;
+    const bool isPartThere = m_copy.isFolder() ? m_server.isDirExists(part)
+                                               : m_server.sizeOf(part).value_or(FtpItem::unknownSize) != FtpItem::unknownSize;
+    return isPartThere ? QString() : name;
 }
 
 // Only an account that may not rename leaves a part under the real name.
@@ -182,13 +184,19 @@ FtpUpload::Naming FtpUpload::takeOver(const Target &target)
 FtpUpload::Naming FtpUpload::takeFreeName(const QString &path)
 {
     const QString lock = path + FtpManager::partSuffix;
-    bool isOurs = false;
-    const bool isThere = m_server.checkAndMakeDir(lock, false, nullptr, &isOurs) || m_server.isDirExists(lock);
-    if (isThere && !isOurs) {
+    bool isOurs = m_server.makeDir(lock);
+    if (!isOurs && m_server.wasRefused() && m_server.isDirExists(lock)) {
         waitForOtherServer(lock);
         return Naming::Overtaken;
     }
-    const Naming naming = m_server.sizeOf(path) ? Naming::Overtaken : rename(pathOf(partName()), path);
+    isOurs = isOurs || (m_server.wasRefused() && m_server.makeDir(lock)); // The other one may just have finished.
+    Naming naming = Naming::Failed;
+    if (!isOurs && !m_server.wasRefused()) // Otherwise the account may make no folders.
+        failToSend();
+    else if (const std::optional<qint64> size = m_server.sizeOf(path); !size)
+        failToSend();
+    else
+        naming = *size == FtpItem::unknownSize ? rename(pathOf(partName()), path) : Naming::Overtaken;
     if (isOurs && !m_server.removeEmptyDir(lock))
         warn("Can't remove folder '%1' on FTP server", lock);
     return naming;

@@ -36,7 +36,7 @@ RemovalOutcome removeIfFetched(FtpManager &server, LeaveOriginalsList &originals
 // Some servers confirm a removal and keep the file.
 bool isStillThere(FtpManager &server, const QString &path, bool isDir)
 {
-    return isDir ? server.isDirExists(path) : server.sizeOf(path).has_value();
+    return isDir ? server.isDirExists(path) : server.sizeOf(path).value_or(FtpItem::unknownSize) != FtpItem::unknownSize;
 }
 
 void forgetRemoteJob(LeaveOriginalsList &originals, const QString &job)
