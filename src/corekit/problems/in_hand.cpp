@@ -1,7 +1,9 @@
 #include "corekit/problems/in_hand.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/flow/element_type.h"
 
+#include <QCryptographicHash>
 #include <QDateTime>
 #include <QDir>
 #include <QFile>
@@ -25,6 +27,7 @@ namespace {
 constexpr int chargesForVerdict = 2;
 constexpr int daysToKeepEntries = 30;
 constexpr auto memoryIsAskedAfter = std::chrono::seconds(1);
+constexpr auto longestTrial = std::chrono::minutes(10);
 
 // The file is a row of entries of this size; the first one is its head. The first letter of an entry tells its state.
 constexpr qint64 entrySize = 512;
@@ -46,6 +49,9 @@ struct NotedWork
     int charges = 0;
     qint64 begunAt = 0;
     qint64 place = 0;
+
+    // When it has begun in this run of the server.
+    std::optional<std::chrono::steady_clock::time_point> trialSince;
 };
 
 // One field a line behind the state. What is too long is cut off.
@@ -159,6 +165,7 @@ public:
     qint64 begin(const QByteArray &key, const QString &title);
     void end(const QByteArray &key, qint64 place);
     std::optional<NotedWork> find(const QByteArray &key) const;
+    int countLongTrials() const;
     void forget(const QByteArray &key);
 
 private:
@@ -266,11 +273,14 @@ qint64 WorkRecord::begin(const QByteArray &key, const QString &title)
     if (m_file < 0)
         return 0;
     noteKillsForMemory();
-    NotedWork work = m_left.value(key);
-    if (work.key.isEmpty())
-        work = {.key = key, .place = takePlace()};
+    NotedWork fresh{.key = key};
+    const auto left = m_left.find(key);
+    NotedWork &work = left == m_left.end() ? fresh : *left;
+    if (work.place == 0)
+        work.place = takePlace();
     work.title = title;
     work.begunAt = QDateTime::currentSecsSinceEpoch();
+    work.trialSince = std::chrono::steady_clock::now();
     write(textOfWork(workRuns, work), work.place);
     return work.place;
 }
@@ -287,6 +297,14 @@ std::optional<NotedWork> WorkRecord::find(const QByteArray &key) const
     const std::lock_guard lock(m_mutex);
     const auto left = m_left.constFind(key);
     return left == m_left.cend() ? std::nullopt : std::optional(*left);
+}
+
+int WorkRecord::countLongTrials() const
+{
+    const std::lock_guard lock(m_mutex);
+    const auto since = std::chrono::steady_clock::now() - longestTrial;
+    return int(std::ranges::count_if(
+        m_left, [&](const NotedWork &work) { return work.charges > 0 && work.trialSince && *work.trialSince < since; }));
 }
 
 void WorkRecord::forget(const QByteArray &key)
@@ -318,11 +336,22 @@ void InHand::openRecord(const QString &file)
     watchForCrashes();
 }
 
+// Names on other servers may be long, and hold line ends.
+QByteArray InHand::keyFor(const QStringList &parts)
+{
+    constexpr qsizetype longestKey = 200;
+    const QByteArray key = parts.join(u' ').toUtf8().simplified();
+    return key.size() <= longestKey ? key : QCryptographicHash::hash(key, QCryptographicHash::Sha256).toHex();
+}
+
 QByteArray InHand::keyOf(const IJT &ticket)
 {
-    const QStringList parts{u"job"_s, ticket.getJobId(), ticket.getFlowId(), ticket.getActiveAction().elementId(),
-                            ticket.getActiveActionType()};
-    return parts.join(u' ').toUtf8();
+    const QString type = ticket.getActiveActionType();
+    // What still lies on an FTP server gets a new id at each look.
+    const bool isRemote = type == elementTypeText(ElementType::FTPReceive);
+    const QStringList parts{u"job"_s, isRemote ? ticket.getActiveFileName() : ticket.getJobId(), ticket.getFlowId(),
+                            ticket.getActiveAction().elementId(), type};
+    return keyFor(parts);
 }
 
 std::optional<QString> InHand::refused(const QByteArray &key)
@@ -331,10 +360,17 @@ std::optional<QString> InHand::refused(const QByteArray &key)
     return work && work->charges >= chargesForVerdict ? std::optional(work->title) : std::nullopt;
 }
 
-bool InHand::isSuspect(const QByteArray &key)
+Needs InHand::needs(const QByteArray &key)
 {
     const std::optional<NotedWork> work = workRecord().find(key);
-    return work && work->charges > 0;
+    if (!work || work->charges == 0)
+        return {};
+    return {{.name = u"trial"_s, .places = 1 + workRecord().countLongTrials(), .isOfJob = true}};
+}
+
+Lease InHand::waitForTrial(const QByteArray &key, std::stop_token stop)
+{
+    return Capacity::instance().waitFor(needs(key), stop, Capacity::Clock::now() + longestTrial);
 }
 
 void InHand::pardon(const QByteArray &key)

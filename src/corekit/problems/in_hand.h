@@ -1,9 +1,11 @@
 #pragma once
 
+#include "corekit/base/capacity.h"
 #include "corekit/tickets/ijt.h"
 
 #include <QByteArray>
 #include <QString>
+#include <QStringList>
 
 #include <functional>
 #include <optional>
@@ -25,26 +27,33 @@ namespace ZECore {
 class InHand
 {
 public:
-    // The key names the same work after a restart, in one line of at most 400 bytes. The title is for the message that it must
-    // not begin.
+    // The key names the same work after a restart. The title is for the message that it must not begin.
     explicit InHand(const QByteArray &key, const QString &title = {});
     ~InHand();
     Q_DISABLE_COPY(InHand)
+
+    // A key for other work than jobs.
+    static QByteArray keyFor(const QStringList &parts);
 
     // For the start of the server: judges what the last run has left in the file, and watches for crashes from now on. Before
     // that nothing is noted.
     static void openRecord(const QString &file);
 
-    // The job with its element and action. Otherwise each arrival that succeeds would clear the charge of the element behind it.
+    // The job, or the file on an FTP server, with its element and action. Otherwise each arrival that succeeds would clear the
+    // charge of the element behind it.
     static QByteArray keyOf(const IJT &ticket);
 
     // The title of work that has ended the server too often and must not begin.
     static std::optional<QString> refused(const QByteArray &key);
 
-    // True for work that is charged and may be tried once more.
-    static bool isSuspect(const QByteArray &key);
+    // For work that is charged and may be tried once more: the one place for trials. Nothing for all other work. Work that was
+    // charged with others may last all night, so after ten minutes it no longer counts as a trial.
+    static Needs needs(const QByteArray &key);
 
-    // Lets refused work begin again, as its user wants it.
+    // For work outside of the dispatcher: waits in line for that place, but not for longer than a trial takes.
+    [[nodiscard]] static Lease waitForTrial(const QByteArray &key, std::stop_token stop);
+
+    // Lets refused work begin again when its user asks for that. A mail or a file on a server that is not pardoned stays there.
     static void pardon(const QByteArray &key);
 
     // True for work that was in hand when the server ended, whoever was charged, and has not come to its end since.

@@ -1,7 +1,7 @@
 #include "server/elements/element_thread.h"
 
+#include "corekit/problems/in_hand.h"
 #include "scripthost/base_entries_manager.h"
-#include "server/elements/script_crash_record.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/environment.h"
 
@@ -45,7 +45,6 @@ struct ElementThread::Shared
 
     void run()
     {
-        ScriptCrashRecord::prepareThread();
         // What a script keeps must be destroyed in the thread that made it.
         ScriptPersistentState state;
         stateOfThisThread = &state;
@@ -131,7 +130,7 @@ bool ElementThread::start()
 ElementThread::Result ElementThread::ask(const Call &call, const std::function<void()> &question)
 {
     const auto task = std::make_shared<Shared::Task>();
-    task->work = question;
+    task->work = ZECore::InHand::onOtherThread(question);
     std::unique_lock lock(m_shared->mutex);
     if (!start())
         return Result::Stopped;

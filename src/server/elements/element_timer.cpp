@@ -1,6 +1,7 @@
 #include "server/elements/element_timer.h"
 
 #include "corekit/flow/flow_manager.h"
+#include "corekit/problems/in_hand.h"
 #include "scripthost/base_entries_manager.h"
 #include "server/elements/flow_element_adaptor.h"
 
@@ -52,6 +53,7 @@ void FETimer::tick(std::stop_token stop)
     const FlowObject element = flow ? flow->getFlowObject(m_elementId) : FlowObject();
     if (!flow || isHeld(element))
         return;
+    const Lease trial = InHand::waitForTrial(FlowElementAdaptor::keyOfTimer(m_flowId, m_elementId), stop);
     const Lease use = Capacity::instance().waitFor(m_adaptor.needs(element, nullptr), stop);
     if (!use)
         return;

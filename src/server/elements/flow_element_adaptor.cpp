@@ -4,6 +4,7 @@
 #include "corekit/files/readable_names.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_manager.h"
+#include "corekit/problems/in_hand.h"
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -173,15 +174,8 @@ JobResult FlowElementAdaptor::runJob(JobRun &run)
         return JobResult::Discard;
     }
     const QString jobId = run.ticket().getJobId();
-    ScriptCrashRecord &crashes = ScriptEntriesManager::crashRecord();
-    if (crashes.takeVerdict(jobId)) {
-        run.log().log(LogType::Error, "The server ended unexpectedly each time this job was in the script of element '%1'",
-                      run.element().getName(), LogWeight::Decisive);
-        return JobResult::Discard;
-    }
     const Call call = newCall(FrameworkRunMode::Processing, run.log().shared_from_this(), run.shared_from_this());
     const Running running(*this, jobId, call);
-    const ScriptCrashRecord::Call recorded(crashes, jobId, call->stopToken());
     // This result stands when the run is aborted while it waits for the element's thread.
     JobResult result = JobResult::Suspend;
     // Otherwise the script would not see all that is in the job, and lose it.
@@ -205,15 +199,21 @@ JobResult FlowElementAdaptor::runJob(JobRun &run)
     return JobResult::Discard;
 }
 
+QByteArray FlowElementAdaptor::keyOfTimer(const QString &flowId, const QString &elementId)
+{
+    return InHand::keyFor({u"timer"_s, flowId, elementId});
+}
+
 bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId)
 {
     const auto log = LogManager::instance().createLogInterface(
         getShortName(), flow->getFlowName(), flow->getFlowObject(elementId).getName(), flow->getId(), elementId);
-    const QString key = "timer-" + flow->getId() + '-' + elementId;
-    const QString tickFolder = m_settings.values()->root + u"/files of timers/"_s + sanitizeNameKeepTail(key);
+    const QString timer = "timer-" + flow->getId() + '-' + elementId;
+    const QString tickFolder = m_settings.values()->root + u"/files of timers/"_s + sanitizeNameKeepTail(timer);
     keepFilesOfUnfinishedTicks(tickFolder, flow->getFlowObject(elementId), getShortName(), *log);
-    ScriptCrashRecord &crashes = ScriptEntriesManager::crashRecord();
-    if (crashes.takeVerdict(key)) {
+    const QByteArray key = keyOfTimer(flow->getId(), elementId);
+    if (InHand::refused(key)) {
+        InHand::pardon(key);
         log->log(LogType::Error,
                  "The server ended unexpectedly each time timerFired of %1 ran; the timer rests until the flow is started again",
                  getFullName());
@@ -222,8 +222,8 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId)
     FrameworkCall tick = describeCall(FrameworkRunMode::Processing, log);
     tick.tickFolder = tickFolder;
     const Call call = std::make_shared<BaseFrameworkEnvironment>(std::move(tick));
-    const Running running(*this, key, call);
-    const ScriptCrashRecord::Call recorded(crashes, key, call->stopToken());
+    const Running running(*this, timer, call);
+    const InHand inHand(key, getFullName());
     const auto done = process(call, [&] {
         Tidewell s(flow, elementId, call, nullptr);
         log->log(LogType::Started, "Started timerFired entry point");

@@ -35,6 +35,9 @@ public:
     // without running it when earlier ticks have kept crashing the server.
     virtual bool runTimerFired(ZECore::FlowPtr flow, const QString &elementId);
 
+    // What names a tick in the record of what is in hand.
+    static QByteArray keyOfTimer(const QString &flowId, const QString &elementId);
+
     // Starts the search for the element's application in the background; called at start-up.
     void findApplicationPath();
 

@@ -21,19 +21,8 @@ using namespace ZECore;
 
 ScriptEntriesManager::ScriptEntriesManager(const OstrelSettings &settings, IJTQueue &queue, const FlowRegistry &flows)
     : BaseEntriesManager(settings.values()->temp, settings.values()->settings), m_settings(settings), m_queue(queue),
-      m_flows(flows), m_crashRecord(settings.values()->root + "/running scripts")
+      m_flows(flows)
 {
-}
-
-ScriptCrashRecord &ScriptEntriesManager::crashRecord()
-{
-    return static_cast<ScriptEntriesManager *>(instance())->m_crashRecord;
-}
-
-bool ScriptEntriesManager::wasCutOff(const QString &jobId)
-{
-    const auto *manager = dynamic_cast<ScriptEntriesManager *>(instance());
-    return manager && manager->m_crashRecord.isCharged(jobId);
 }
 
 FlowPtr ScriptEntriesManager::getFlowByName(const QString &name)

@@ -2,7 +2,6 @@
 
 #include "corekit/flow/script_package.h"
 #include "scripthost/base_entries_manager.h"
-#include "server/elements/script_crash_record.h"
 #include "supportkit/element/flow_element_interface.h"
 
 #include <memory>
@@ -27,17 +26,10 @@ public:
     void jobWaits(const ZECore::IJT &ticket) override;
     void heldJobMovedOn(const QString &jobId) override;
 
-    // The crash record of the server's manager, which must exist.
-    static ScriptCrashRecord &crashRecord();
-
-    // True for a job whose script was cut off by the end of the server and has yet to run again.
-    static bool wasCutOff(const QString &jobId);
-
 private:
     const OstrelSettings &m_settings;
     ZECore::IJTQueue &m_queue;
     const FlowRegistry &m_flows;
-    ScriptCrashRecord m_crashRecord;
 };
 
 // Returns null, and the reason in `error`, for a package that cannot be used. A package that asks for persistent execution gives

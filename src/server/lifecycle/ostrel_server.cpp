@@ -9,6 +9,7 @@
 #include "corekit/log/log_manager.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/problems/alert_manager.h"
+#include "corekit/problems/in_hand.h"
 #include "corekit/problems/problem_managers.h"
 #include "corekit/tickets/count_manager.h"
 #include "corekit/users/user_db.h"
@@ -235,6 +236,7 @@ bool OstrelServer::openData()
     if (log == LogManager::Opened::Failed)
         return fail("Server can't start because log database can't be initialized");
     m_lastRunWasKilled = log == LogManager::Opened::NotClosed;
+    InHand::openRecord(values->settings + u"/in hand"_s);
     MetadataManager::instance().setDatasetsFolder(values->datasets);
     ProblemJobManager::instance().setProblemFilesFolder(values->problemFiles);
     const auto moved = m_settings.getAppDataMoveInfo().value_or(std::pair<QString, QString>());

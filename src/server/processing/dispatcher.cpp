@@ -3,7 +3,9 @@
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_manager.h"
+#include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
+#include "corekit/problems/in_hand.h"
 #include "corekit/problems/problem_managers.h"
 #include "platform/file_handles.h"
 #include "platform/files.h"
@@ -60,6 +62,21 @@ protected:
         return JobResult::Discard;
     }
 };
+
+// A problem job may be retried. A file that still lies on an FTP server stays there.
+JobResult refuseWork(JobRun &run, const QByteArray &work)
+{
+    run.log().log(LogType::Error, u"The server ended unexpectedly each time this job was in element '%1'"_s,
+                  run.element().getName(), LogWeight::Decisive);
+    if (run.ticket().getActiveActionType() != elementTypeText(ElementType::FTPReceive)) {
+        InHand::pardon(work);
+        return JobResult::Discard;
+    }
+    ProblemTransferManager::instance().addProblemObject(
+        run.flow().getId(), run.ticket().getActiveActionType(), run.elementId(), run.log().moduleName(),
+        {run.jobPath(), fillMessage(run.log().lastRecord()), run.log().lastRecord()});
+    return JobResult::Finalize;
+}
 
 } // namespace
 
@@ -211,6 +228,10 @@ bool Dispatcher::closeIfFileIsMissing(JobRun &run)
 
 JobResult Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
 {
+    const QByteArray work = InHand::keyOf(run.ticket());
+    if (InHand::refused(work))
+        return refuseWork(run, work);
+    const InHand inHand(work);
     const Lease alert =
         AlertManager::instance().setLongProcessStart(tool.getShortName(), run.flow().getFlowName(), run.element().getName());
     JobFiles files(run, m_settings.values()->taken);

@@ -9,8 +9,8 @@
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_manager.h"
+#include "corekit/problems/in_hand.h"
 #include "env/xml_key.h"
-#include "server/elements/scripted_flow_element.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
 #include "server/transfer/ftp_download.h"
@@ -126,7 +126,7 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
         return false;
     case Newcomer::NewJob: {
         // The script had made this beside its job. It will make it again and send it, unless the job has gone on without it.
-        if (ticket && !ticket->hasLeftFlow() && ScriptEntriesManager::wasCutOff(ticket->getJobId()))
+        if (ticket && !ticket->hasLeftFlow() && InHand::wasCutOff(InHand::keyOf(*ticket)))
             return false;
         // A script that is still running may have given this name to its job.
         const Lease lock = Capacity::instance().take({{path}});

@@ -2,6 +2,7 @@
 
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
+#include "corekit/problems/in_hand.h"
 #include "env/xml_values.h"
 #include "server/settings/settings_values.h"
 
@@ -85,6 +86,7 @@ Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, cons
     if (route.isEmpty())
         needs << threadForJob() << slotFor(category, settings);
     needs << tool.needs(flow.getFlowObject(job.getActiveAction().elementId()), &job);
+    needs << InHand::needs(InHand::keyOf(job));
     if (!route.isEmpty())
         needs << Need{.name = u"copy"_s, .places = copiesOfAllRoutes, .isOfJob = true}
               << Need{.name = "copy "_L1 + route, .places = copiesOfOneRoute, .isOfJob = true};

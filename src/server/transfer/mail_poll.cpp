@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
+#include "corekit/problems/in_hand.h"
 #include "corekit/problems/problem_managers.h"
 #include "env/xml_key.h"
 #include "server/settings/settings_values.h"
@@ -150,6 +151,11 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
         fail(u"A message that its reader did not survive is still in the mailbox; remove it there"_s);
         return Taken::No;
     }
+    const QByteArray work = InHand::keyFor({u"mail"_s, m_element.getUniqueId(), key});
+    if (const auto refused = InHand::refused(work)) {
+        fail(u"The server ended unexpectedly each time it read this message, so it stays in the mailbox: %1"_s, *refused);
+        return Taken::No;
+    }
     for (const LogType type : {LogType::Started, LogType::Progress})
         m_log.log(type, u"Started receiving message..."_s);
     const QString folder = FileHandler::createTempFolderForFile(u"mailrecv"_s, m_settings.temp);
@@ -166,6 +172,8 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
             fail(u"Failed to receive message; error message: %1"_s, m_server->getLastError());
         return m_server->isReady() ? Taken::No : Taken::ConnectionLost;
     }
+    const Lease trial = InHand::waitForTrial(work, m_stop);
+    const InHand inHand(work, letter + u", "_s + login);
     ReceivedMail mail(m_element, login, m_log);
     if (!mail.read(file, parts, m_stop)) {
         if (m_stop.stop_requested())

@@ -92,8 +92,8 @@ TEST_F(InHandTest, ChargesWhatMayHaveEndedTheServer)
             }
             entry.work();
         });
-        EXPECT_EQ(InHand::isSuspect("own"), entry.chargesOwn) << entry.end;
-        EXPECT_EQ(InHand::isSuspect("neighbour"), entry.chargesNeighbour) << entry.end;
+        EXPECT_EQ(!InHand::needs("own").isEmpty(), entry.chargesOwn) << entry.end;
+        EXPECT_EQ(!InHand::needs("neighbour").isEmpty(), entry.chargesNeighbour) << entry.end;
         EXPECT_TRUE(InHand::wasCutOff("own") && InHand::wasCutOff("neighbour")) << entry.end;
         EXPECT_FALSE(InHand::wasCutOff("finished")) << entry.end;
     }

@@ -271,7 +271,7 @@ TEST_F(ExampleScripts, AJobThatCrashesTheServerBecomesAProblemAndSparesItsNeighb
     })");
     const QDir problems(server.dataFolder("ProblemFiles/Own"));
     EXPECT_EQ(restartsUntil([&] { return entries("out").size() == 1 && problems.entryList({"*bad.txt"}).size() == 1; }), 2);
-    EXPECT_TRUE(waitFor([&] { return server.logHolds("each time this job was in the script"); }));
+    EXPECT_TRUE(waitFor([&] { return server.logHolds("each time this job was in element"); }));
 }
 
 TEST_F(ExampleScripts, ATimerThatCrashesTheServerRests)
