@@ -474,22 +474,15 @@ bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delive
     const auto add = [&](CallJob *job) {
         step.setTicket(ticketForStep(*job));
         addOutputs(step, *job, delivery);
-        if (const QString list = m_files.listOf(job->before.getJobId()); !list.isEmpty())
-            step.removeWithStep(list);
     };
     std::ranges::for_each(jobs, add);
     std::ranges::for_each(m_absorbed, add);
     QSet<const CallJob *> all(jobs.begin(), jobs.end());
     all.unite({m_absorbed.begin(), m_absorbed.end()});
     const QList<qsizetype> changes = changesThatEndWith(all);
-    for (const qsizetype change : changes)
-        if (const QString original = m_files.changes()[change].original; !original.isEmpty())
-            step.removeWithStep(original);
     const auto isDiscarded = [&](const QString &path) { return !isSentByOthersThan(all, path); };
-    for (const CallJob *job : all)
-        for (const QString &path : job->discarded)
-            if (isDiscarded(path))
-                step.removeWithStep(path);
+    for (const QString &path : leftoversOf(all, changes, isDiscarded))
+        step.removeWithStep(path);
     // Otherwise a server that is killed before these jobs have ended would send their content once more.
     for (const CallJob *job : ending)
         step.removeFileOf(job->before);
@@ -507,6 +500,22 @@ bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delive
     if (std::ranges::any_of(jobs, isNew))
         reportWaiting(step.tickets());
     return true;
+}
+
+// What nobody needs once these jobs have gone on: the lists of what was changed for them, the originals, and what they have sent
+// to null.
+QStringList CallJobs::leftoversOf(const QSet<const CallJob *> &jobs, const QList<qsizetype> &changes,
+                                  const std::function<bool(const QString &)> &isDiscarded) const
+{
+    QStringList paths;
+    for (const CallJob *job : jobs) {
+        paths.append(m_files.listOf(job->before.getJobId()));
+        std::ranges::copy_if(job->discarded, std::back_inserter(paths), isDiscarded);
+    }
+    for (const qsizetype change : changes)
+        paths.append(m_files.changes()[change].original);
+    paths.removeAll(QString());
+    return paths;
 }
 
 // The changes that nobody undoes once these jobs have gone on: those made for them, and those of files that they take along

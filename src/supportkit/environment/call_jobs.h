@@ -12,6 +12,7 @@
 #include <QSet>
 #include <QStringList>
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -118,6 +119,8 @@ private:
     void spareFoldersExcept(const QSet<QString> &sent);
     bool isWrittenAnew(const QString &path) const;
     bool isMissing(const QString &path) const;
+    QStringList leftoversOf(const QSet<const CallJob *> &jobs, const QList<qsizetype> &changes,
+                            const std::function<bool(const QString &)> &isDiscarded) const;
     QList<qsizetype> changesThatEndWith(const QSet<const CallJob *> &jobs);
     bool staysAsItIs(const CallJob &job, ZECore::JobResult result) const;
     void settle(CallJob &job, ZECore::JobResult result);
