@@ -1,22 +1,30 @@
 #include "supportkit/script_bench.h"
 
+#include "support/wait.h"
+
+#include <csignal>
+#include <unistd.h>
+
 using namespace ZECore;
 
 namespace {
 
 class EntriesManager : public ScriptBench
 {
+protected:
+    // Runs a script that notes its count in the job, and returns that.
+    QString counted(const ScriptCodeAndLangStruct &code, ScriptPersistentState *state)
+    {
+        const IJT ticket = enter("a.txt", "A");
+        run(code, ticket, "jobArrived", state);
+        return FileManager::instance().getFileIJTByPrefix(ticket.getJobId())->getPrivateData("n");
+    }
 };
 
 } // namespace
 
 TEST_F(EntriesManager, PersistentScriptsKeepTheirState)
 {
-    const auto counted = [&](const ScriptCodeAndLangStruct &code, ScriptPersistentState *state) {
-        const IJT ticket = enter("a.txt", "A");
-        run(code, ticket, "jobArrived", state);
-        return FileManager::instance().getFileIJTByPrefix(ticket.getJobId())->getPrivateData("n");
-    };
     const QString send = "job.setPrivateData(\"n\", persistent)\njob.sendToSingle(job.getPath())";
     for (const ScriptCodeAndLangStruct &code :
          {javaScript("persistent += 'x'\n" + send),
@@ -32,6 +40,21 @@ TEST_F(EntriesManager, PersistentScriptsKeepTheirState)
         vbScript("persistent = persistent + 1\njob.setPrivateData \"n\", persistent\njob.sendToSingle job.getPath");
     EXPECT_EQ(counted(counter, &state), "1");
     EXPECT_EQ(counted(counter, &state), "2");
+}
+
+// The system may kill it when memory runs out.
+TEST_F(EntriesManager, APersistentScriptStartsAfreshWhenItsIdleProcessHasDied)
+{
+    const auto counter = javaScript("persistent += 'x'; job.setPrivateData('n', persistent); job.sendToSingle(job.getPath())");
+    ScriptPersistentState state;
+    EXPECT_EQ(counted(counter, &state), "x");
+    for (const QString &process : QDir("/proc").entryList({"[0-9]*"}, QDir::Dirs)) {
+        const QByteArray status = contentOf("/proc/" + process + "/stat");
+        if (status.contains("(NevaroScriptRun") && status.split(' ').value(3).toInt() == ::getpid())
+            ::kill(process.toInt(), SIGKILL);
+    }
+    EXPECT_TRUE(waitFor([&] { return state.isLost(); }));
+    EXPECT_EQ(counted(counter, &state), "x");
 }
 
 TEST_F(EntriesManager, SharedDataSurvivesARestartAndABrokenFile)

@@ -271,6 +271,18 @@ TEST_F(JobOutcomes, WhatATickHasFetchedIsKeptWhenItGoesWrong)
     }
 }
 
+// Otherwise a timer would find it again at its next tick.
+TEST_F(JobOutcomes, AFolderThatWasSentAndSentToNullIsRemoved)
+{
+    write("elsewhere/sent/a.txt", "F");
+    write("elsewhere/other/a.txt", "F");
+    run(javaScript("const folder = '" + path("elsewhere") + "', made = s.createNewJob(); made.sendToSingle(folder + '/sent');" +
+                   "made.sendToNull(folder + '/sent'); made.sendToNull(folder + '/other'); job.sendToNull(job.getPath())"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(QDir(path("elsewhere")).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList{"other"});
+    EXPECT_EQ(QDir(path("out")).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 1);
+}
+
 TEST_F(JobOutcomes, WhatWasSentFromElsewhereGoesOnThoughItIsMovedOrRemoved)
 {
     for (const char *then : {"File.remove(found)", "Dir.remove(folder)", "File.move(found, folder + '/archived')"}) {

@@ -12,6 +12,8 @@
 #include <QDir>
 #include <QFile>
 
+#include <fstream>
+
 using namespace ZECore;
 using namespace std::chrono_literals;
 
@@ -251,6 +253,19 @@ TEST_F(ExampleScripts, WhatAScriptHasMovedOutlivesAKilledServer)
     const QString set = "out/" + entries("out").value(0);
     EXPECT_EQ(entries(set), (QStringList{"a.txt", "outside.txt"}));
     EXPECT_EQ(contentOf(folder(set + "/a.txt")), "A");
+}
+
+// Old FTP clients leave names in other encodings.
+TEST_F(ExampleScripts, SeeFilesWithAnyName)
+{
+    QDir().mkpath(folder("in/set"));
+    for (const char *name : {"a.pdf", "Gr\xF6\xDF"
+                                      "e.pdf"})
+        std::ofstream(folder("in/set/").toStdString() + name) << name;
+    startScript("function jobArrived(s, job) { for (const name of new Dir(job.getPath()).entryList())"
+                " job.sendToSingle(job.getPath() + '/' + name); job.sendToNull(job.getPath()); }");
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() == 2; }));
+    EXPECT_EQ(entries("out").filter("_Größe.pdf").size(), 1);
 }
 
 TEST_F(ExampleScripts, AJobThatCrashesTheServerBecomesAProblemAndSparesItsNeighbour)
