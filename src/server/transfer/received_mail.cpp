@@ -2,6 +2,7 @@
 
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/job_step.h"
+#include "corekit/metadata/metadata_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "server/flows/hidden_fields.h"
