@@ -252,21 +252,6 @@ void readOutput(QProcess &process, RunResult &result)
     readInto(result.errors, process.readAllStandardError());
 }
 
-// Whoever shuts down the machine, or ends a session, tells everybody to end. The program may be faster than we are.
-bool wasToldToEndWithUs(const QProcess &process)
-{
-    constexpr int addedByShells = 128;
-    constexpr auto patience = 1s;
-    const bool isShell = process.exitStatus() == QProcess::NormalExit;
-    const int signal = isShell ? process.exitCode() - addedByShells : process.exitCode();
-    if (signal != SIGTERM && signal != SIGHUP && signal != SIGINT)
-        return false;
-    const QDeadlineTimer deadline(patience);
-    while (!ShutdownSignals::wasRequested() && !deadline.hasExpired())
-        std::this_thread::sleep_for(10ms);
-    return ShutdownSignals::wasRequested();
-}
-
 // Collects the program's output until it has ended, has run out of time or is to be stopped, and tells which.
 RunResult::End followProgram(QProcess &process, const RunOptions &options, PasswordTerminal *terminal, RunResult &result)
 {
@@ -288,6 +273,20 @@ RunResult::End followProgram(QProcess &process, const RunOptions &options, Passw
 }
 
 } // namespace
+
+bool wasToldToEndWithUs(const QProcess &process)
+{
+    constexpr int addedByShells = 128;
+    constexpr auto patience = 1s;
+    const bool isShell = process.exitStatus() == QProcess::NormalExit;
+    const int signal = isShell ? process.exitCode() - addedByShells : process.exitCode();
+    if (signal != SIGTERM && signal != SIGHUP && signal != SIGINT)
+        return false;
+    const QDeadlineTimer deadline(patience);
+    while (!ShutdownSignals::wasRequested() && !deadline.hasExpired())
+        std::this_thread::sleep_for(10ms);
+    return ShutdownSignals::wasRequested();
+}
 
 RunResult runProgram(const QString &program, const QStringList &arguments, const RunOptions &options)
 {

@@ -93,6 +93,10 @@ struct RunResult
     QByteArray errors;
 };
 
+// True when a signal has ended the program that also tells this process to end: whoever shuts down the machine, or ends a
+// session, sends it to everybody. It waits a moment for that, since the program may be faster.
+[[nodiscard]] bool wasToldToEndWithUs(const QProcess &process);
+
 // Blocks its thread until the program has ended. Time-out and stop request end it with everything that it started.
 [[nodiscard]] RunResult runProgram(const QString &program, const QStringList &arguments, const RunOptions &options = {});
 

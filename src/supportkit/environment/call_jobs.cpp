@@ -416,6 +416,8 @@ void CallJobs::noteLeftFiles(const CallJob &job, JobResult result)
 
 JobResult CallJobs::carryOut(CallJob &job)
 {
+    if (m_environment.endsWithServer())
+        return job.origin == CallJob::Origin::Arrived ? JobResult::Suspend : JobResult::Hold;
     if (m_environment.isAborting())
         return job.origin == CallJob::Origin::Arrived ? fail(job, errorMessage(wasAborted)) : JobResult::Hold;
     switch (job.outcome) {

@@ -53,6 +53,12 @@ void BaseFrameworkEnvironment::setAborting()
     m_stop.request_stop();
 }
 
+void BaseFrameworkEnvironment::endWithServer()
+{
+    m_endsWithServer = true;
+    setAborting();
+}
+
 bool BaseFrameworkEnvironment::isAborting() const
 {
     return m_stop.stop_requested();

@@ -11,6 +11,7 @@
 #include <QString>
 #include <QStringList>
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -74,7 +75,11 @@ public:
     // Interrupts the script and ends its sleeps, downloads and programs.
     void setAborting();
 
+    // The same for a call that has lost a program because the server is to end. Its job is repeated at the next start.
+    void endWithServer();
+
     bool isAborting() const;
+    bool endsWithServer() const { return m_endsWithServer; }
     std::stop_token stopToken() const { return m_stop.get_token(); }
 
     // Returns true when there were any.
@@ -131,6 +136,7 @@ private:
 
     const FrameworkCall m_call;
     std::stop_source m_stop;
+    std::atomic<bool> m_endsWithServer = false;
     std::mutex m_processMutex;
     QList<ProcessRef> m_processes;
     CallJobs m_jobs;

@@ -67,6 +67,8 @@ bool ScriptProcess::wait(double seconds)
     if (m_process.state() != QProcess::NotRunning)
         return false;
     m_guard.reset();
+    if (platform::wasToldToEndWithUs(m_process))
+        environment()->endWithServer();
     return true;
 }
 
@@ -119,6 +121,8 @@ int ProcessFunctions::execute(const QString &program, const QVariant &a, const Q
     const platform::RunResult result = platform::runProgram(program, flattened({a, b, c, d, e, f, g, h}), options);
     if (result.end == platform::RunResult::NotStarted)
         logVariant(ZECore::LogType::Warning, u"Can't start program '%1'"_s, program);
+    if (result.end == platform::RunResult::Stopped && !environment()->isAborting())
+        environment()->endWithServer();
     return result.end == platform::RunResult::Finished ? result.exitCode : -1;
 }
 

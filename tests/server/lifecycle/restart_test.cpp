@@ -11,6 +11,8 @@
 #include <QDir>
 #include <QFile>
 
+#include <csignal>
+
 using namespace ZECore;
 using namespace std::chrono_literals;
 
@@ -176,4 +178,33 @@ TEST_F(Restart, AFlowThatHeldUpTheStopStaysOffAfterAKill)
         20s));
     EXPECT_TRUE(server.stop());
     EXPECT_EQ(QDir(in).entryList(QDir::Files).size(), 1) << "its job waits";
+}
+
+// Whoever shuts down the machine tells everybody to end, and the program is faster than the server.
+TEST_F(Restart, AJobWhoseProgramEndsWithTheServerIsRepeated)
+{
+    const QString declaration = "<Object><ElementFields><Name>Work</Name><PositionInElementPane>Custom:</PositionInElementPane>"
+                                "<OutgoingConnections>One</OutgoingConnections><ConnectionType>Move</ConnectionType>"
+                                "<ExecutionMode>Concurrent</ExecutionMode></ElementFields></Object>";
+    const QString program = server.root() + "/program";
+    const QString script =
+        QString("function jobArrived(s, job) { if (File.exists('%1.done')) job.sendToSingle(job.getPath()); else if "
+                "(Process.execute('/bin/sh', '-c', 'echo $$ > %1.new; mv %1.new %1; exec sleep 60') != 0) job.fail('Ended'); }")
+            .arg(program);
+    ASSERT_TRUE(ScriptPackageManager::create(server.dataFolder("third-party-plugins/Work") + "/Work.sscript", declaration, script,
+                                             true, {}));
+    ASSERT_TRUE(FlowStaticInfoManager::instance().setStaticPlugin(declaration, {}));
+    const FlowObject work = maker.element("Work", "Work");
+    maker.connect(maker.folder("In", in), work);
+    maker.connect(work, maker.folder("Out", out), "Move");
+    ASSERT_TRUE(maker.save(server.dataFolder("flows")));
+    write("a.txt");
+    server.reactivate("1");
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(waitFor([&] { return QFile::exists(program); }));
+    ASSERT_EQ(::kill(contentOf(program).trimmed().toInt(), SIGTERM), 0);
+    EXPECT_TRUE(server.stop());
+    writeFile(program + ".done");
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return arrived() == 1; }));
 }
