@@ -242,7 +242,7 @@ bool OstrelServer::openData()
     const auto moved = m_settings.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
     if (!FileManager::instance().open(values->tickets, moved.first, moved.second))
         return fail("Server can't start because job tickets can't be loaded");
-    MovedFiles::putBackAll(BaseEntriesManager::movedFilesFolder(values->settings));
+    MovedFiles::putBackAll(BaseEntriesManager::movedFilesFolder(values->settings), moved.first, moved.second);
     emptyTemporaryFolder();
     FileHandler::setTempFolder(values->temp);
     if (!UserDBManager::instance().setDatabaseFiles(values->settings))

@@ -330,7 +330,18 @@ void MovedFiles::putBackList(const List &list, const QString &path)
     files.putBack(list.job);
 }
 
-void MovedFiles::putBackAll(const QString &listFolder)
+static void follow(MovedFiles::List &list, const QString &oldPlace, const QString &newPlace)
+{
+    QList<QString *> paths{&list.job.path};
+    for (FileChange &change : list.changes)
+        paths << &change.from << &change.to << &change.original;
+    for (QString *path : std::as_const(paths)) {
+        if (!path->isEmpty() && platform::isWithin(*path, oldPlace))
+            path->replace(0, oldPlace.size(), newPlace);
+    }
+}
+
+void MovedFiles::putBackAll(const QString &listFolder, const QString &oldPlace, const QString &newPlace)
 {
     const QStringList names = QDir(listFolder).entryList(QDir::Files);
     if (names.isEmpty())
@@ -338,9 +349,11 @@ void MovedFiles::putBackAll(const QString &listFolder)
     const QSet<QString> drops = dropsOfOpenSteps();
     for (const QString &name : names) {
         const QString path = listFolder + u'/' + name;
-        const std::optional<List> list = drops.contains(path) ? std::nullopt : readList(path);
+        std::optional<List> list = drops.contains(path) ? std::nullopt : readList(path);
         if (!list) // The next start may be able to read it.
             continue;
+        if (!oldPlace.isEmpty())
+            follow(*list, oldPlace, newPlace);
         if (!name.endsWith(unfinishedSuffix) && hasGoneOn(list->job))
             QFile::remove(path);
         else

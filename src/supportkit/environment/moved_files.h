@@ -88,8 +88,9 @@ public:
     // Undoes the job's changes, the latest first. What can't be undone now stays on its list.
     void putBack(const Job &job);
 
-    // For a start, when the open steps have been completed: undoes the changes for all jobs that have not gone on.
-    static void putBackAll(const QString &listFolder);
+    // For a start, when the open steps have been completed: undoes the changes for all jobs that have not gone on. After a move
+    // of the installation, paths below its old place become paths below the new one.
+    static void putBackAll(const QString &listFolder, const QString &oldPlace = {}, const QString &newPlace = {});
 
     // Tries again what could not be undone, because a share was away for instance.
     static void putBackRest(const QString &listFolder);
