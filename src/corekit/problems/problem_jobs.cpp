@@ -16,6 +16,9 @@ using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
+static constexpr auto usualPause = std::chrono::minutes(1);
+static constexpr auto pauseWhileClaimed = std::chrono::milliseconds(200);
+
 ProblemJobManager &ProblemJobManager::instance()
 {
     static ProblemJobManager *manager = new ProblemJobManager;
@@ -27,10 +30,7 @@ void ProblemJobManager::finalize()
     instance().m_retry.stopAndWait();
 }
 
-ProblemJobManager::ProblemJobManager()
-    : m_retry(std::chrono::minutes(1), [this](std::stop_token) { forceProcessingQueuedJobs(); })
-{
-}
+ProblemJobManager::ProblemJobManager() : m_retry(usualPause, [this](std::stop_token) { forceProcessingQueuedJobs(); }) {}
 
 void ProblemJobManager::setProblemFilesFolder(const QString &folder)
 {
@@ -115,6 +115,9 @@ void ProblemJobManager::forceProcessingQueuedJobs()
         const std::lock_guard lock(m_mutex);
         m_queued.remove(jobId);
     }
+    // A job that has only just failed is still claimed.
+    const std::lock_guard lock(m_mutex);
+    m_retry.setInterval(m_queued.isEmpty() ? usualPause : pauseWhileClaimed);
 }
 
 // True when no element takes jobs from the place in which this one failed: its element has been removed, or it came from a

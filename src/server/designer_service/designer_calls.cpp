@@ -400,7 +400,6 @@ int ostrelservice__RetryDashboardItems(soap *s, Texts itemIds, bool &result)
     return designerCall(s, [&](DesignerCall &) {
         result =
             std::all_of(itemIds.begin(), itemIds.end(), [](const std::string &id) { return retryDashboardItem(fromWire(id)); });
-        ProblemJobManager::instance().forceProcessingQueuedJobs();
     });
 }
 
@@ -414,7 +413,6 @@ int ostrelservice__RetryJobs(soap *s, Texts jobsPath, bool &result)
     return designerCall(s, [&](DesignerCall &) {
         for (const std::string &path : jobsPath)
             ProblemJobManager::instance().queueJobForRetry(fromWire(path));
-        ProblemJobManager::instance().forceProcessingQueuedJobs();
         result = true;
     });
 }
