@@ -15,6 +15,8 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
+const QString duplicatedType = u"Duplicated"_s;
+
 void attachJobState(IJT &ticket, const FlowObject &folder, ILogInterface &log)
 {
     const QString state = folder.getFieldAsString(XMLKey::JOBSTATE, &ticket, &log);
@@ -107,6 +109,21 @@ QList<FlowObject> takersOf(const JobRun &run, const IJT &ticket)
     return takers.isEmpty() ? whoTakes(connections.rest, {}) : takers;
 }
 
+// Each lap of such a ring doubles the jobs in it, until the disk is full.
+void warnOfRing(const JobRun &run)
+{
+    constexpr int suspiciousNumber = 3;
+    const QList<OccurrenceFullInfo> history = run.ticket().getOccurrences();
+    const auto isHere = [&](const OccurrenceFullInfo &entry) {
+        return entry.type == duplicatedType && entry.elementId == run.elementId() && entry.flow == run.flow().getFlowName();
+    };
+    if (std::ranges::count_if(history, isHere) == suspiciousNumber)
+        run.log().log(LogType::Warning,
+                      u"The flow leads copies of jobs back to '%1', where each is copied again: they become more "
+                      "and more"_s,
+                      run.element().getName());
+}
+
 void noteDuplicate(IJT &copy, const JobRun &run)
 {
     copy.setTimeStamp({}, {}); // The folder's statistics count the job once.
@@ -114,7 +131,7 @@ void noteDuplicate(IJT &copy, const JobRun &run)
     if (!element.isWatchedFolder())
         return;
     OccurrenceFullInfo duplicated;
-    duplicated.type = u"Duplicated"_s;
+    duplicated.type = duplicatedType;
     duplicated.module = u"Arrival"_s;
     duplicated.flow = run.flow().getFlowName();
     duplicated.element = element.getName();
@@ -178,6 +195,8 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
         return JobResult::Discard;
     }
 
+    if (takers.size() > 1)
+        warnOfRing(run);
     if (takers.size() == 1) {
         IJT waiting = ticket;
         sendOver(waiting, takers.first());
