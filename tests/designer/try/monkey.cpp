@@ -235,11 +235,18 @@ int main(int argc, char **argv)
 
     const Stopwatch stopwatch;
     Monkey monkey(seed);
-    QTimer hand;
-    QObject::connect(&hand, &QTimer::timeout, [&monkey] { monkey.step(); });
-    hand.start(stepMilliseconds);
-    QTest::qWait(seconds * 1000);
-    hand.stop();
+    // A timer that repeats would not do so in the event loop of a drag.
+    QElapsedTimer time;
+    time.start();
+    const std::function<void()> goOn = [&] {
+        if (time.elapsed() > seconds * 1000)
+            return;
+        QTimer::singleShot(stepMilliseconds, goOn);
+        monkey.step();
+    };
+    goOn();
+    while (time.elapsed() < seconds * 1000)
+        QTest::qWait(100);
     const bool isWell = canBeLeft();
     std::printf("seed %u: longest pause %d ms%s\n", seed, stopwatch.longest(), isWell ? "" : ", stuck");
     return isWell ? 0 : 1;

@@ -39,8 +39,9 @@ std::unique_ptr<QWidget> wizardAt(int page)
         fill(*wizard, u"flowName"_s, u"Web to print"_s);
         fill(*wizard, u"Server"_s, u"files.example.com"_s);
         fill(*wizard, u"User"_s, u"anna"_s);
-        if (auto *folders = wizard->findChild<QListWidget *>(u"Folders"_s); folders && folders->isVisible())
-            folders->item(0)->setCheckState(Qt::Checked);
+        for (const QString &name : {u"types"_s, u"Folders"_s})
+            if (auto *choices = wizard->findChild<QListWidget *>(name); choices && choices->isVisible())
+                choices->item(0)->setCheckState(Qt::Checked);
     }
     return wizard;
 }
