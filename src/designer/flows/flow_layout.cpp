@@ -55,11 +55,16 @@ bool isGroupEntry(const XmlNode &entry)
     return entry.name == XMLKey::FP_GROUP;
 }
 
-void saveFlowLayout(const QTreeWidgetItem &root, const FlowManager &flows)
+XmlNode flowLayoutOf(const QTreeWidgetItem &root, const FlowManager &flows)
 {
     XmlNode layout = emptyFlowLayout();
     for (const QTreeWidgetItem *row : rowsOf(root))
         addToLayout(layout, *row, flows);
+    return layout;
+}
+
+void saveFlowLayout(const XmlNode &layout)
+{
     if (!layout.save(layoutFile()))
         qWarning("The arrangement of the flows cannot be stored");
 }

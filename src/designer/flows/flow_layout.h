@@ -16,7 +16,10 @@ class FlowManager;
 // Gives the one of the file. A file that cannot be read is set aside, and the user is told.
 std::optional<ZECore::XmlNode> loadFlowLayout();
 
-void saveFlowLayout(const QTreeWidgetItem &root, const FlowManager &flows);
+ZECore::XmlNode flowLayoutOf(const QTreeWidgetItem &root, const FlowManager &flows);
+
+// Waits for the disk. Any thread, one at a time.
+void saveFlowLayout(const ZECore::XmlNode &layout);
 
 // Without any row yet.
 ZECore::XmlNode emptyFlowLayout();

@@ -72,13 +72,19 @@ FlowTree::FlowTree(FlowManager &flows, QWidget *parent)
     connect(&flows, &FlowManager::flowTouched, this, [this](const QString &id) { m_upToDate.remove(id); });
     m_saving->setSingleShot(true);
     m_saving->setInterval(saveMilliseconds);
-    connect(m_saving, &QTimer::timeout, this, [this] { saveFlowLayout(*invisibleRootItem(), m_flows); });
+    connect(m_saving, &QTimer::timeout, this, &FlowTree::store);
+    m_writer.setMaxThreadCount(1);
 }
 
 FlowTree::~FlowTree()
 {
     if (m_saving->isActive())
-        saveFlowLayout(*invisibleRootItem(), m_flows);
+        store();
+}
+
+void FlowTree::store()
+{
+    m_writer.start([layout = flowLayoutOf(*invisibleRootItem(), m_flows)] { saveFlowLayout(layout); });
 }
 
 void FlowTree::prepareHeader()

@@ -4,6 +4,7 @@
 
 #include <QElapsedTimer>
 #include <QSet>
+#include <QThreadPool>
 
 namespace ZECore {
 struct XmlNode;
@@ -122,8 +123,15 @@ private:
     void renamed(QTreeWidgetItem *item);
     void changeGroup(QTreeWidgetItem *group, const QString &tag, const QString &value);
 
+    // Stores the arrangement as it is now.
+    void store();
+
     FlowManager &m_flows;
     QTimer *m_saving;
+
+    // One thread, which waits for the disk. It is done when this object goes.
+    QThreadPool m_writer;
+
     QAction *m_markerColumn;
 
     // The ids of the flows that have not changed since their rows were filled.

@@ -81,6 +81,13 @@ FoldersExplorer::FoldersExplorer(QWidget *parent) : SteadyTree(parent)
     });
 }
 
+// The marks of the rows reach from edge to edge.
+void FoldersExplorer::resizeEvent(QResizeEvent *event)
+{
+    SteadyTree::resizeEvent(event);
+    header()->setMinimumSectionSize(viewport()->width());
+}
+
 void FoldersExplorer::showEvent(QShowEvent *event)
 {
     SteadyTree::showEvent(event);

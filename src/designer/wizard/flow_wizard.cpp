@@ -48,7 +48,8 @@ FlowWizard::FlowWizard(QWidget *parent)
     m_error->setTextFormat(Qt::PlainText);
     m_error->setWordWrap(true);
     QPalette colours = m_error->palette();
-    colours.setColor(QPalette::WindowText, GuiLib::tone(GuiLib::Tone::Problem));
+    // It names what is still missing, also before the first key.
+    colours.setColor(QPalette::WindowText, GuiLib::tone(GuiLib::Tone::WarningText));
     m_error->setPalette(colours);
     auto *buttons = new QHBoxLayout;
     buttons->setSpacing(space());
