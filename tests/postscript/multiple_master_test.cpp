@@ -113,6 +113,7 @@ TEST(MultipleMaster, SaysWhatItChangedAndWhyThereIsNoInstance)
 {
     const std::tuple<std::string, GFDesign, std::string> cases[] = {
         {"", {{"Weight", 5000}}, "lowering ABCMM's Weight to 900"},
+        {"", {{"Style", 1}}, "ABCMM has no `Style' axis"},
         {"/DesignVector [] def", {{"Weight", 300}}, "must specify ABCMM's Width coordinate"},
         {"/WeightVector [0.5 0 0.4 0] def", {}, "ABCMM: bad conversion: weight vector doesn't sum to 1"},
         {"/FontInfo 1 dict dup begin /BlendDesignPositions [[0 0][1 0][0 1][0.5 1]] def end def",

@@ -99,6 +99,9 @@ double FacetMMSpace::Clamp(std::size_t axis, double coordinate, Messages &messag
 std::optional<std::vector<double>> FacetMMSpace::GetDesignVector(const std::map<std::string, int> &request,
                                                                  Messages &messages) const
 {
+    for (const auto &[name, coordinate] : request)
+        if (std::ranges::count(axisTypes_, name) + std::ranges::count(axisLabels_, name) == 0)
+            Report(" has no `" + name + "' axis", messages);
     std::vector<double> design;
     for (std::size_t axis = 0; axis < axes_.size(); ++axis) {
         if (const auto requested = FindRequested(axis, request)) {
