@@ -9,6 +9,7 @@
 #include "corekit/jobs/step_gate.h"
 #include "corekit/jobs/step_work.h"
 #include "corekit/jobs/ticket_store.h"
+#include "corekit/log/log_manager.h"
 #include "env/xml_key.h"
 #include "platform/files.h"
 
@@ -174,7 +175,20 @@ JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const Fl
         item.ticket = m_base.isNull() ? IJT::createIJT(source, m_flowId, m_flowName) : m_base.createRelated();
     item.ticket.setOpenStep({});
     item.ticket.setLeftFlow(!destination.isNull() && destination.isEndFolder());
+    if (item.ticket.hasLeftFlow())
+        attachLastState(item, destination);
     return item;
+}
+
+void JobStep::attachLastState(Item &item, const FlowObject &lastFolder)
+{
+    const QString state = lastFolder.getFieldAsString(XMLKey::JOBSTATE, &item.ticket);
+    const QString former = item.ticket.getJobState();
+    if (state.isEmpty() || state == former)
+        return;
+    if (!former.isEmpty())
+        item.endedState = {former, item.ticket.getJobStateTime()};
+    item.ticket.setJobState(state);
 }
 
 void JobStep::nameItem(Item &item, const QString &folder, const QString &name, const FlowObject &destination)
@@ -527,6 +541,8 @@ void JobStep::close(const OpenStep &rest)
 
 void JobStep::handOver(const Item &item)
 {
+    if (item.endedState)
+        LogManager::instance().addJobStateItem(item.endedState->first, item.endedState->second);
     if (m_claim && item.kind != Item::Kept)
         m_claim->m_reached << item.ticket.getActiveFileName();
     if (!item.isClaimed)

@@ -100,6 +100,9 @@ private:
         bool isClaimed = false;
         bool isStaged = false;
 
+        // The state that the last folder ends, and since when the job had it.
+        std::optional<std::pair<QString, QDateTime>> endedState;
+
         // The index of its rename in the step.
         std::optional<qsizetype> put;
     };
@@ -109,6 +112,7 @@ private:
 
     Item &addItem(Item::Kind, const QString &source, const FlowObject &destination, Take);
     void nameItem(Item &, const QString &folder, const QString &name, const FlowObject &destination);
+    static void attachLastState(Item &, const FlowObject &lastFolder);
     void noteCutName(Item &, const QString &file);
     QString presentFile() const;
     Item *decidingItem();

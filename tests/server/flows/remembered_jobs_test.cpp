@@ -1,3 +1,4 @@
+#include "corekit/base/sqlite_file.h"
 #include "server/support/designer_caller.h"
 #include "server/support/flow_bench.h"
 #include "support/files.h"
@@ -96,4 +97,28 @@ TEST_F(RememberedJobs, ProblemJobsLeaveTheDashboardWithTheirFlow)
     }));
     EXPECT_TRUE(problemFiles().isEmpty());
     EXPECT_TRUE(dashboard().children.empty()) << dashboard().toXml().constData();
+}
+
+TEST_F(RememberedJobs, StatisticsCountAJobOnceAndKnowItsLastState)
+{
+    const FlowObject input = maker.folder("In", in());
+    setFields(input, {{"JobState", "ripping"}, {"MiniStat", "Yes"}});
+    for (const char *name : {"Out", "Copy"}) {
+        const FlowObject last = maker.folder(name, out() + '/' + name);
+        setFields(last, {{"JobState", "printed"}});
+        maker.connect(input, last);
+    }
+    writeFile(in() + "/a.ps");
+    start();
+    ASSERT_TRUE(waitFor([&] { return results().size() == 2; }));
+    ASSERT_TRUE(server.stop());
+    SqliteFile log;
+    ASSERT_TRUE(log.open(server.dataFolder("logs") + "/logmessages.db", SqliteFile::Mode::ReadOnly));
+    const auto count = [&](const char *query) {
+        int number = 0;
+        log.exec(query, {}, [&](const QVariantList &row) { number = row[0].toInt(); });
+        return number;
+    };
+    EXPECT_EQ(count("SELECT count FROM folderstat WHERE folder='In'"), 1);
+    EXPECT_EQ(count("SELECT count FROM jobstate WHERE state='ripping'"), 2) << "each copy has ended it";
 }
