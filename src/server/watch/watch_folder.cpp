@@ -8,6 +8,7 @@
 #include "corekit/jobs/job_places.h"
 #include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
+#include "platform/folder_handle.h"
 #include "server/watch/ignored_names.h"
 #include "server/watch/open_writers.h"
 
@@ -214,8 +215,9 @@ QString WatchFolder::readableName(const QByteArray &folder, QByteArray &name)
     if (leavesOriginals())
         return readable;
     const QByteArray from = folder + '/' + name;
-    const QByteArray to = folder + '/' + readable.toUtf8();
-    if (!existsOnDisk(to) && ::rename(from, to) == 0) {
+    const platform::FolderHandle place(folder);
+    if (!existsOnDisk(folder + '/' + readable.toUtf8()) &&
+        ::renameat(place.number(), name, place.number(), readable.toUtf8()) == 0) {
         name = readable.toUtf8();
         return readable;
     }
