@@ -110,11 +110,10 @@ void XsltFileAccess::allowAddressesIn(const xsltStylesheet &stylesheet)
 
 bool XsltFileAccess::mayRead(const char *address)
 {
-    static const QStringList definitionSuffixes{u"dtd"_s, u"ent"_s, u"mod"_s};
     const QString text = QString::fromUtf8(address);
     const QFileInfo file(localPathOf(text));
-    if (file.isFile() && (!m_isRestricted || definitionSuffixes.contains(file.suffix().toLower()) ||
-                          file.canonicalFilePath().startsWith(m_stylesheetFolder + u'/') || isSpeltOut(file.filePath())))
+    if (file.isFile() &&
+        (!m_isRestricted || file.canonicalFilePath().startsWith(m_stylesheetFolder + u'/') || isSpeltOut(file.filePath())))
         return true;
     const QString shown = file.filePath().isEmpty() ? text : file.filePath();
     constexpr int mostNoted = 10;

@@ -11,7 +11,7 @@
 // affected.
 //
 // The stylesheet is the flow author's own, so it may import any local file and read any whose address it spells out. The job is
-// foreign: an address that comes from the job may only name a DTD, or a file in or below the stylesheet's folder.
+// foreign: an address that comes from the job may only name a file in or below the stylesheet's folder.
 class XsltFileAccess
 {
 public:

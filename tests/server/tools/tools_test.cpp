@@ -125,7 +125,8 @@ const ToolCase toolCases[] = {
     {"XsltRefusesForeignEntities",
      "XSLTTransform",
      {},
-     with(styles, {{"in/a.xml", R"(<!DOCTYPE job [<!ENTITY x SYSTEM "../secret.xml">]><job prices="prices.xml">&x;</job>)"}}),
+     with(styles, {{"secret.ent", "42"},
+                   {"in/a.xml", R"(<!DOCTYPE job [<!ENTITY x SYSTEM "../secret.ent">]><job prices="prices.xml">&x;</job>)"}}),
      {},
      "Can't parse input XML file '/"},
     {"XsltRefusesEntitiesThatGrowWithoutEnd", // The encoding hides the "<!".
