@@ -10,6 +10,7 @@
 
 #include <QApplication>
 #include <QElapsedTimer>
+#include <QPointer>
 #include <QRandomGenerator>
 #include <QTemporaryDir>
 #include <QTest>
@@ -104,9 +105,12 @@ public:
         case 1:
         case 2:
         case 3:
-            return QTest::mouseClick(window, button, modifiers(), place);
+            click(window, button, modifiers(), place);
+            return;
         case 4:
-            return QTest::mouseDClick(window, Qt::LeftButton, {}, place);
+            if (click(window, Qt::LeftButton, {}, place))
+                click(window, Qt::LeftButton, {}, place);
+            return;
         case 5:
         case 6:
             m_held = Qt::LeftButton;
@@ -121,6 +125,15 @@ public:
     }
 
 private:
+    // False when the press has closed the window.
+    static bool click(const QPointer<QWindow> &window, Qt::MouseButton button, Qt::KeyboardModifiers modifiers, QPoint place)
+    {
+        QTest::mousePress(window, button, modifiers, place);
+        if (window)
+            QTest::mouseRelease(window, button, modifiers, place);
+        return window;
+    }
+
     static QWindow *front()
     {
         for (const QWidget *widget : {QApplication::activePopupWidget(), QApplication::activeModalWidget()})
