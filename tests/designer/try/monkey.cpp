@@ -124,6 +124,14 @@ public:
         }
     }
 
+    // A drag that nobody ends would never come back.
+    void letGo()
+    {
+        QWindow *window = front();
+        if (window && m_held != Qt::NoButton)
+            QTest::mouseRelease(window, std::exchange(m_held, Qt::NoButton), {}, {});
+    }
+
 private:
     // False when the press has closed the window.
     static bool click(const QPointer<QWindow> &window, Qt::MouseButton button, Qt::KeyboardModifiers modifiers, QPoint place)
@@ -253,7 +261,7 @@ int main(int argc, char **argv)
     time.start();
     const std::function<void()> goOn = [&] {
         if (time.elapsed() > seconds * 1000)
-            return;
+            return monkey.letGo();
         QTimer::singleShot(stepMilliseconds, goOn);
         monkey.step();
     };
