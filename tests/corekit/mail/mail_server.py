@@ -2,7 +2,8 @@
 
 "anna" has the password "secret"; CRAM-MD5 is offered, with "plain" only readable passwords. SMTP writes each message with
 its envelope into FOLDER as "sent-N"; the others serve the files of FOLDER in the order of their names, and remove what is
-deleted. Prints its port and serves until its input ends.
+deleted. A folder whose name ends in "without ids" is served by POP3 without UIDL. Prints its port and serves until its input
+ends.
 """
 import base64
 import hmac
@@ -114,7 +115,13 @@ class Session(socketserver.StreamRequestHandler):
                 self.reply("+OK in" if self.sasl(words[1], b"".join(words[2:]), "+ ") else "-ERR wrong login")
             elif command == b"STAT":
                 self.reply("+OK %d 0" % len(messages))
-            elif command == b"UIDL":
+            elif command == b"TOP":
+                headers, _, body = messages[number][1].replace(b"\r\n", b"\n").partition(b"\n\n")
+                lines = headers.split(b"\n") + [b""] + body.split(b"\n")[:int(words[2])]
+                self.reply("+OK")
+                self.wfile.write(b"".join((b"." if text.startswith(b".") else b"") + text + b"\r\n" for text in lines))
+                self.reply(".")
+            elif command == b"UIDL" and not FOLDER.endswith("without ids"):
                 self.reply("+OK\r\n" + "".join("%d id-%s\r\n" % (i + 1, m[0]) for i, m in enumerate(messages)) + ".")
             elif command == b"RETR":
                 self.reply("+OK")

@@ -99,15 +99,17 @@ TEST_F(MailReceiving, AttachmentsAndTextsBecomeJobsAndABadMailBlocksNobody)
 
 TEST_F(MailReceiving, AttachmentsWhoseNamesHadToBeChangedDoNotReplaceEachOther)
 {
-    addFlow("Names", "POP3", {}, {{"StripUnikName", "Yes"}, {"DuplicateLogic", "Overwrite"}});
+    // The mails have the same headers, and this server does not tell them apart.
+    const QString flow = "Names without ids";
+    addFlow(flow, "POP3", {}, {{"StripUnikName", "Yes"}, {"DuplicateLogic", "Overwrite"}});
     const QByteArray longName(260, 'x');
     const QList<QByteArray> names{"1:2.pdf", "1|2.pdf", longName + "1.pdf", longName + "2.pdf"};
     for (const QByteArray &name : names)
-        writeFile(box("Names") + '/' + QString::number(names.indexOf(name) + 1), mailWith("Pages", {name}));
+        writeFile(box(flow) + '/' + QString::number(names.indexOf(name) + 1), mailWith("Pages", {name}));
     ASSERT_TRUE(m_server.start());
-    EXPECT_TRUE(waitFor([&] { return messages("Names").isEmpty(); }));
-    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Names")).size() == names.size(); }))
-        << qPrintable(FileHandler::getFileList(outOf("Names")).join('\n'));
+    EXPECT_TRUE(waitFor([&] { return messages(flow).isEmpty(); }));
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf(flow)).size() == names.size(); }))
+        << qPrintable(FileHandler::getFileList(outOf(flow)).join('\n'));
     EXPECT_TRUE(m_server.stop());
 }
 
