@@ -34,14 +34,18 @@ std::optional<uid_t> userOfPeer(int connection)
     if (::getsockname(connection, reinterpret_cast<sockaddr *>(&here), &size) != 0 ||
         ::getpeername(connection, reinterpret_cast<sockaddr *>(&there), &otherSize) != 0 || here.sin_family != AF_INET)
         return std::nullopt;
-    enum Column { LocalAddress = 1, RemoteAddress = 2, User = 7, Inode = 9 };
+    enum Column { User = 7, Inode = 9 };
     QFile table("/proc/net/tcp");
     if (!table.open(QIODevice::ReadOnly))
         return std::nullopt;
-    for (const QByteArray &line : table.readAll().split('\n')) {
+    // Line by line: strangers may have opened any number of connections, and each of ours asks in a thread of its own.
+    const QByteArray ends = ' ' + inKernelForm(there) + ' ' + inKernelForm(here) + ' ';
+    for (QByteArray line = table.readLine(); !line.isEmpty(); line = table.readLine()) {
+        if (!line.contains(ends))
+            continue;
         const QList<QByteArray> fields = line.simplified().split(' ');
         // A closed socket has no inode, and the table lists it as root's.
-        if (fields.size() > Inode && fields[LocalAddress] == inKernelForm(there) && fields[RemoteAddress] == inKernelForm(here))
+        if (fields.size() > Inode)
             return fields[Inode] == "0" ? std::nullopt : std::optional(uid_t(fields[User].toUInt()));
     }
     return std::nullopt;

@@ -23,6 +23,7 @@ namespace {
 constexpr auto betweenPasses = 500ms;
 constexpr int secondsForRequest = 10;
 constexpr int largestRequest = 64 * 1024;
+constexpr int mostConnections = 10;
 
 // The codes of the events' texts in the message table.
 enum WatchdogEvent {
@@ -81,6 +82,7 @@ void Watchdog::listen(std::unique_ptr<SoapListener> &listener, SoapService servi
 {
     service.namespaces = krd::namespaces;
     service.serve = krd::soap_serve;
+    service.connections = mostConnections;
     service.seconds = secondsForRequest;
     service.prepare = [this](soap *context) {
         context->user = this;
