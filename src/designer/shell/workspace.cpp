@@ -21,9 +21,8 @@ QString flowsFolder()
 Workspace::Workspace()
     : dialog(connection), requests(connection, dialog), store(flowsFolder()), flows(store, connection, dialog, shown),
       activation(flows, connection, requests, dialog), exchange(flows, connection, requests, dialog),
-      renewal(flows, exchange, activation, connection, dialog),
-      watch(connection, requests), serverStop(connection, watchdog, dialog), checks(connection),
-      pluginChecks(shown, catalogue, connection)
+      renewal(flows, exchange, activation, connection, dialog), watch(connection, requests),
+      serverStop(connection, watchdog, dialog), checks(connection), pluginChecks(shown, catalogue, connection)
 {
 }
 

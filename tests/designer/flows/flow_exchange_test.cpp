@@ -160,6 +160,8 @@ TEST(FlowManager, FollowsWhatAnotherDesignerDoes)
     Exchange flows;
     FlowManager &all = flows.designer.core().workspace().flows;
     flows.designer.selectFlow(u"A"_s);
+    // A flow that is opened is compared with the server's.
+    ASSERT_TRUE(waitFor([&] { return flows.server.timesAsked(u"GetFlowById"_s) > 0; }));
     const QStringList made{u"New 1"_s, u"New 2"_s};
     for (const QString &name : made) {
         const std::shared_ptr<ZECore::Flow> flow = twoFolders(name);
