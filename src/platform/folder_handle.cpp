@@ -8,8 +8,10 @@
 #include <climits>
 #include <fcntl.h>
 #include <linux/magic.h>
+#include <linux/openat2.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/syscall.h>
 #include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -149,7 +151,16 @@ QByteArray folderOf(const QByteArray &path)
 
 } // namespace
 
-FolderHandle::FolderHandle(const QByteArray &path) : m_number(Walk().to(path)) {}
+// Most paths have no link, which the kernel tells in one call. It knows openat2() since Linux 5.6, and a container may forbid it.
+FolderHandle::FolderHandle(const QByteArray &path)
+{
+    open_how how = {};
+    how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
+    how.resolve = RESOLVE_NO_SYMLINKS;
+    m_number = int(::syscall(SYS_openat2, AT_FDCWD, path.isEmpty() ? "." : path.constData(), &how, sizeof how));
+    if (m_number < 0)
+        m_number = Walk().to(path);
+}
 
 FolderHandle FolderHandle::inner(const QByteArray &name) const
 {
