@@ -54,9 +54,12 @@ std::optional<uid_t> userOfPeer(int connection)
 bool sharesMachineFolder(uid_t user)
 {
     struct stat folder;
-    const passwd *const entry = ::getpwuid(user);
-    if (!entry || ::stat(QFile::encodeName(specialFolderPath(SpecialFolder::MachineData)), &folder) != 0 ||
-        !(folder.st_mode & S_IWGRP))
+    // Each connection has a thread of its own.
+    std::vector<char> texts(1 << 14);
+    passwd record{};
+    passwd *entry = nullptr;
+    if (::getpwuid_r(user, &record, texts.data(), texts.size(), &entry) != 0 || !entry ||
+        ::stat(QFile::encodeName(specialFolderPath(SpecialFolder::MachineData)), &folder) != 0 || !(folder.st_mode & S_IWGRP))
         return false;
     constexpr int mostGroups = 256;
     int count = mostGroups;
