@@ -129,13 +129,13 @@ void IJTQueue::addNext(const IJT &ticket, const FlowObject &finder)
     }
 }
 
-// Only its folder knows what to do with a job that has arrived.
+// Only its folder knows what to do with a job that has arrived. No folder reports one whose file was taken in.
 void IJTQueue::requeue(const QString &jobId)
 {
     const std::optional<IJT> now = FileManager::instance().getFileIJTByPrefix(jobId);
     if (!now || has(jobId))
         return;
-    if (now->getState() == IJTState::New)
+    if (now->getState() == IJTState::New && !now->isTakenIn())
         FileManager::instance().tellArrivals({now->getActiveFileName()});
     else
         addNext(*now);
@@ -278,16 +278,15 @@ void IJTQueue::runEnded(const JobRun::End &end)
     if (end.started && end.result == JobResult::Hold)
         addHeldIJT(end.began, end.isProblem);
     else if (end.result == JobResult::Finalize)
-        queueWaitingResult(end.began);
+        queueWaitingResult(end);
 }
 
 // A result that waits for its connection may be the job's own file, which no folder reports again.
-void IJTQueue::queueWaitingResult(const IJT &began)
+void IJTQueue::queueWaitingResult(const JobRun::End &end)
 {
-    const std::optional<IJT> now = FileManager::instance().getFileIJTByPrefix(began.getJobId());
-    const bool hasGoneOn = now && now->getActiveAction().number() > began.getActiveAction().number();
-    if (hasGoneOn && now->getState() == IJTState::Waiting && !has(began.getJobId()))
-        addNext(*now);
+    const bool hasGoneOn = end.left.getActiveAction().number() > end.began.getActiveAction().number();
+    if (hasGoneOn && end.left.getState() == IJTState::Waiting && !end.left.hasLeftFlow() && !has(end.began.getJobId()))
+        addNext(end.left);
 }
 
 void IJTQueue::offerAgain()

@@ -166,7 +166,7 @@ private:
                                  Clock::time_point &lookAgain);
 
     void runEnded(const JobRun::End &);
-    void queueWaitingResult(const IJT &began);
+    void queueWaitingResult(const JobRun::End &);
 
     Capacity &m_capacity = Capacity::instance();
     mutable std::mutex m_mutex;

@@ -139,11 +139,13 @@ bool JobRun::close(JobResult result, const std::function<bool(JobClaim &)> &last
     lock.unlock();
     if (!workFolder.isEmpty())
         (void)FileHandler::remove(workFolder);
+    const IJT left = m_claim.ticket();
     m_claim.release();
     while (!leases.empty())
         leases.pop_back();
     if (m_ended)
-        m_ended({.began = m_ticket, .result = result, .started = m_flow != nullptr, .isProblem = bool(tellProblem)});
+        m_ended(
+            {.began = m_ticket, .left = left, .result = result, .started = m_flow != nullptr, .isProblem = bool(tellProblem)});
     if (tellProblem)
         tellProblem();
     return true;

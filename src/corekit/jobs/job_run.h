@@ -32,6 +32,9 @@ public:
     {
         // The ticket with which the run began.
         const IJT &began;
+
+        // The job's ticket as the run has left it.
+        const IJT &left;
         JobResult result;
 
         // False for a run that was dropped before it was prepared.

@@ -543,7 +543,9 @@ void JobStep::handOver(const Item &item)
 {
     if (item.endedState)
         LogManager::instance().addJobStateItem(item.endedState->first, item.endedState->second);
-    if (m_claim && item.kind != Item::Kept)
+    // A job that was taken in, or comes back from there, has not arrived anywhere.
+    const bool staysHome = (m_base.isTakenIn() || item.ticket.isTakenIn()) && item.ticket.getHomePath() == m_base.getHomePath();
+    if (m_claim && item.kind != Item::Kept && !staysHome)
         m_claim->m_reached << item.ticket.getActiveFileName();
     if (!item.isClaimed)
         return;

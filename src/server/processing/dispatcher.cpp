@@ -228,14 +228,21 @@ bool Dispatcher::closeIfFileIsMissing(JobRun &run)
 
 JobResult Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
 {
-    const QByteArray work = InHand::keyOf(run.ticket());
-    if (InHand::refused(work))
-        return refuseWork(run, work);
-    const InHand inHand(work);
+    // A move of the job can't end the server, and comes too often to be noted.
+    const bool readsJob = tool.readsJob(run);
+    JobFiles files(run, m_settings.values()->taken);
+    const QByteArray work = readsJob ? InHand::keyOf(run.ticket()) : QByteArray();
+    if (readsJob && InHand::refused(work)) {
+        const JobResult result = refuseWork(run, work);
+        files.putBack();
+        return result;
+    }
+    std::optional<InHand> inHand;
+    if (readsJob)
+        inHand.emplace(work);
     const Lease alert =
         AlertManager::instance().setLongProcessStart(tool.getShortName(), run.flow().getFlowName(), run.element().getName());
-    JobFiles files(run, m_settings.values()->taken);
-    const std::optional<JobResult> refusal = tool.readsJob(run) ? files.takeIn() : std::nullopt;
+    const std::optional<JobResult> refusal = readsJob ? files.takeIn() : std::nullopt;
     const JobResult result = judge(run, refusal ? *refusal : tool.executeJob(run));
     files.putBack();
     return result;

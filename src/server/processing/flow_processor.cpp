@@ -187,7 +187,8 @@ void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
     const QString base = flow.getFlowBaseFolder(m_settings.values()->backing) + u'/';
     for (const QString &jobId : FileManager::instance().getJobIds(flow.getId())) {
         const IJT ticket = FileManager::instance().getFileIJTByPrefix(jobId).value_or(IJT());
-        const bool isOurs = ticket.getState() == IJTState::Waiting || ticket.getActiveFileName().startsWith(base);
+        const bool isOurs =
+            ticket.getState() == IJTState::Waiting || ticket.isTakenIn() || ticket.getActiveFileName().startsWith(base);
         if (isOurs && !withNextAction(ticket, flow).isNull() && !FileManager::instance().hasVanished(ticket))
             m_queue.addNext(ticket);
     }

@@ -2,7 +2,6 @@
 
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/path_text.h"
-#include "platform/files.h"
 #include "server/processing/own_folders.h"
 #include "server/tools/move_failure.h"
 
@@ -37,9 +36,11 @@ std::optional<JobResult> JobFiles::takeIn()
         if ((renaming == Renaming::Nothing && rights.isOwn) || platform::followsNoLinks(folder))
             return std::nullopt;
         const QString place = makePlace(renaming);
-        // Where the server's own data are open to others, no place is safer than this one.
-        if (place.isEmpty())
-            return std::nullopt;
+        if (place.isEmpty()) {
+            // Where the server's own data are open to others, no place is safer than this one.
+            const bool lacksSafePlace = platform::whatOthersRenameIn(m_takenFolder) != Renaming::Nothing;
+            return lacksSafePlace ? std::nullopt : std::optional(holdForShortage(m_run));
+        }
         if (const auto failure = moveInto(place, rights.isClosed ? JobStep::Take::Copy : JobStep::Take::Move))
             return failure;
     }
@@ -100,8 +101,12 @@ void JobFiles::clearPlace(const QString &place, const QString &home) const
 {
     const QString job = fileNameOf(m_run.jobPath());
     for (const FolderEntry &entry : listFolder(diskPath(place)).value_or(std::vector<FolderEntry>())) {
-        if (entry.name != job && !entry.name.startsWith(u'.'))
-            (void)platform::moveWithoutReplacing(place + u'/' + entry.name, home + u'/' + entry.name);
+        if (entry.name == job || entry.name.startsWith(u'.'))
+            continue;
+        const QString path = place + u'/' + entry.name;
+        if (!FileHandler::rename(path, home + u'/' + entry.name) &&
+            !FileHandler::rename(path, FileHandler::getTempFilePath(entry.name, home)))
+            m_run.log().log(LogType::Error, u"'%1' can't be moved to the folder from which the job came"_s, path);
     }
     // Both stay while they hold something.
     ::rmdir(QFile::encodeName(place));

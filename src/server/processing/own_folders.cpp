@@ -51,11 +51,12 @@ std::optional<QList<Entry>> contentOf(const FolderHandle &folder)
     return content;
 }
 
+// What can't be opened counts as one.
 bool isStrangersLink(const FolderHandle &folder, const QByteArray &name)
 {
     const int item = ::openat(folder.number(), name, O_PATH | O_NOFOLLOW | O_CLOEXEC);
     struct stat status;
-    const bool isForeign = item >= 0 && ::fstat(item, &status) == 0 && S_ISLNK(status.st_mode) && !platform::isOurLink(item);
+    const bool isForeign = item < 0 || ::fstat(item, &status) != 0 || (S_ISLNK(status.st_mode) && !platform::isOurLink(item));
     if (item >= 0)
         ::close(item);
     return isForeign;
@@ -126,8 +127,9 @@ bool isOwn(const FolderHandle &folder)
 bool TakeOver::take(const FolderHandle &parent, const QByteArray &name, int level)
 {
     struct stat status;
+    // An old folder that a killed server had left is gone as soon as its new one is complete.
     if (::fstatat(parent.number(), name, &status, AT_SYMLINK_NOFOLLOW) != 0)
-        return fail(name, errno);
+        return errno == ENOENT || fail(name, errno);
     if (S_ISDIR(status.st_mode))
         return takeFolder(parent, name, status, level);
     if (!S_ISLNK(status.st_mode))
@@ -152,6 +154,9 @@ bool TakeOver::takeFolder(const FolderHandle &parent, const QByteArray &name, st
         if (!hasFresh || ::renameat2(parent.number(), name, parent.number(), old, RENAME_EXCHANGE) != 0)
             return fail(name, errno);
         fresh = parent.inner(name);
+        // Somebody has put a folder of his own under the name of the old one.
+        if (!isOwn(fresh))
+            return fail(name, EEXIST);
     }
     // After a kill, only the old folder tells what the new one is to be like.
     (void)::fstatat(parent.number(), old, &status, AT_SYMLINK_NOFOLLOW);
