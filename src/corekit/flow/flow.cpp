@@ -425,7 +425,9 @@ void Flow::remove(const QList<FlowObject> &removed)
 
 static std::optional<QString> movedPath(const QString &path, const QString &from, const QString &to)
 {
-    return isAtOrBelow(path, from) ? std::optional(to + path.mid(from.size())) : std::nullopt;
+    // The new place may lie in the old one, and a start that was cut off may have moved this path already.
+    const bool isMoved = isAtOrBelow(to, from) && isAtOrBelow(path, to);
+    return isAtOrBelow(path, from) && !isMoved ? std::optional(to + path.mid(from.size())) : std::nullopt;
 }
 
 // Lists of paths stand in value documents.

@@ -461,7 +461,9 @@ bool IJT::updatePath(const QString &from, const QString &to)
 {
     bool isChanged = false;
     const auto update = [&](QString &path) {
-        if (!platform::isWithin(path, from))
+        // The new place may lie in the old one, and a start that was cut off may have moved this path already.
+        const bool isMoved = platform::isWithin(to, from) && platform::isWithin(path, to);
+        if (!platform::isWithin(path, from) || isMoved)
             return;
         path = to + path.mid(from.size());
         isChanged = true;

@@ -98,11 +98,6 @@ QString moveMarkIn(const QString &root)
     return root + "/.nevaro-move";
 }
 
-bool hasMoveMark(const QString &from, const QString &to)
-{
-    return FileHandler::readFile(moveMarkIn(to)) == from.toUtf8();
-}
-
 bool putMoveMark(const QString &from, const QString &to)
 {
     QFile file(moveMarkIn(to));
@@ -110,6 +105,11 @@ bool putMoveMark(const QString &from, const QString &to)
 }
 
 } // namespace
+
+bool dataRoot::isMoving(const QString &from, const QString &to)
+{
+    return FileHandler::readFile(moveMarkIn(to)) == from.toUtf8();
+}
 
 QString dataRoot::resolve(const QString &setting)
 {
@@ -172,7 +172,7 @@ bool dataRoot::mayMove(const QString &from, const QString &to)
 
 bool dataRoot::copy(const QString &from, const QString &to)
 {
-    if (!hasMoveMark(from, to) && (!mayMove(from, to) || !putMoveMark(from, to)))
+    if (!isMoving(from, to) && (!mayMove(from, to) || !putMoveMark(from, to)))
         return false;
     const QStringList names = entriesToMove(from);
     // Jobs may arrive in the first folders while the last ones are copied, so a second round takes what is new.
@@ -192,7 +192,7 @@ bool dataRoot::copy(const QString &from, const QString &to)
 void dataRoot::remove(const QString &oldRoot, const QString &newRoot)
 {
     // This was done already. What lies there now is not what was moved.
-    if (!hasMoveMark(oldRoot, newRoot))
+    if (!isMoving(oldRoot, newRoot))
         return;
     QStringList moved = entriesToMove(oldRoot);
     moved.removeIf([&](const QString &name) { return !holds(newRoot, name); });

@@ -22,6 +22,9 @@ QString exportFolder(const QString &root);
 // True when neither folder holds the other, and nothing in the target would be overwritten.
 bool mayMove(const QString &from, const QString &to);
 
+// True from the beginning of copy() until remove() has ended. Till then the old root has what may be missing in the new one.
+bool isMoving(const QString &from, const QString &to);
+
 // Copies and verifies all that the server keeps there. What a killed start has copied is not copied again. When
 // somebody else has put things there that would be overwritten, nothing is copied. A failure leaves nothing behind.
 [[nodiscard]] bool copy(const QString &from, const QString &to);

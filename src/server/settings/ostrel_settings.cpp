@@ -162,8 +162,11 @@ QString OstrelSettings::findFolder()
     const QString standard = dataRoot::resolve("systemdata") + "/settings";
     if (named.isEmpty() || named == standard)
         return named;
+    const QString namedRoot = QFileInfo(named).path();
+    if (dataRoot::isMoving(namedRoot, QFileInfo(standard).path()))
+        return named;
     const auto stored = readDocument(standard + '/' + fileName);
-    return stored && placeOf(*stored) == QFileInfo(named).path() ? standard : named;
+    return stored && placeOf(*stored) == namedRoot ? standard : named;
 }
 
 QString OstrelSettings::missingRoot()

@@ -253,6 +253,29 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
     EXPECT_EQ(fourth.load(), OstrelSettings::Loaded::Failed) << "a disk that isn't mounted is not replaced by an empty folder";
 }
 
+TEST_F(ServerSettings, TheWayBackToTheStandardRootGoesOnAfterAKill)
+{
+    const QTemporaryDir place;
+    const QString key = "ApplicationData/ApplicationDataRoot", job = "/Jobs/In/a.pdf";
+    OstrelSettings first;
+    ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
+    const QString standard = first.values()->root;
+    ASSERT_TRUE(first.submit(submission({{key, place.path()}})));
+    OstrelSettings second;
+    ASSERT_EQ(second.load(), OstrelSettings::Loaded::Ok);
+    second.finishAppDataMove();
+    writeFile(second.values()->backing + job, "a whole job");
+    ASSERT_TRUE(second.submit(submission({{key, "systemdata"}})));
+
+    // The start was killed when it had copied the settings and nothing else.
+    writeFile(standard + "/.nevaro-move", place.path().toUtf8());
+    ASSERT_TRUE(TreeCopy().copy(second.values()->settings, standard + "/settings"));
+    OstrelSettings third;
+    ASSERT_EQ(third.load(), OstrelSettings::Loaded::Ok);
+    EXPECT_EQ(third.values()->root, standard);
+    EXPECT_EQ(contentOf(third.values()->backing + job), "a whole job");
+}
+
 TEST_F(ServerSettings, AnotherRootThatSomebodyHasUsedMeanwhileIsLeftAlone)
 {
     const QTemporaryDir place;
