@@ -265,10 +265,8 @@ JobResult Dispatcher::judge(JobRun &run, JobResult result) const
 void Dispatcher::ended(const JobRun &run)
 {
     m_lastRunEnded = Clock::now();
-    {
-        const std::lock_guard lock(m_mutex);
-        std::erase_if(m_active, [&](const Active &active) { return active.run.get() == &run; });
-    }
+    const std::lock_guard lock(m_mutex);
+    std::erase_if(m_active, [&](const Active &active) { return active.run.get() == &run; });
 }
 
 QList<RunningJob> Dispatcher::runningJobs(const QString &flowId) const
