@@ -1,14 +1,15 @@
 #include "platform/folder_handle.h"
 
 #include <QFile>
-#include <QList>
 
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <dirent.h>
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <linux/openat2.h>
+#include <memory>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/syscall.h>
@@ -167,6 +168,25 @@ FolderHandle FolderHandle::inner(const QByteArray &name) const
     FolderHandle folder;
     folder.m_number = ::openat(m_number, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     return folder;
+}
+
+std::optional<QList<FolderHandle::Entry>> FolderHandle::content() const
+{
+    const int number = ::openat(m_number, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (number < 0)
+        return std::nullopt;
+    const std::unique_ptr<DIR, int (*)(DIR *)> listing(::fdopendir(number), ::closedir);
+    if (!listing) {
+        ::close(number);
+        return std::nullopt;
+    }
+    QList<Entry> entries;
+    for (errno = 0; const dirent *entry = ::readdir(listing.get()); errno = 0) {
+        const QByteArray name(entry->d_name);
+        if (name != "." && name != "..")
+            entries << Entry{name, entry->d_type};
+    }
+    return errno == 0 ? std::optional(entries) : std::nullopt;
 }
 
 FolderHandle::FolderHandle(FolderHandle &&other) noexcept : m_number(std::exchange(other.m_number, -1)) {}

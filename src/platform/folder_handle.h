@@ -1,7 +1,10 @@
 #pragma once
 
 #include <QByteArray>
+#include <QList>
 #include <QString>
+
+#include <optional>
 
 namespace platform {
 
@@ -25,8 +28,18 @@ public:
 
     bool isOpen() const { return m_number >= 0; }
 
-    // Opened with O_PATH: it also works for a drop box, which may be entered but not read. To list or flush the folder, open "."
-    // in it.
+    struct Entry
+    {
+        QByteArray name;
+
+        // As readdir() tells it, so it may be DT_UNKNOWN.
+        unsigned char type = 0;
+    };
+
+    // No list is returned when the folder can't be read to its end. Then errno says why.
+    std::optional<QList<Entry>> content() const;
+
+    // Opened with O_PATH: it also works for a drop box, which may be entered but not read. To flush the folder, open "." in it.
     int number() const { return m_number; }
 
 private:

@@ -16,10 +16,8 @@
 
 #include <atomic>
 #include <cerrno>
-#include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
-#include <memory>
 #include <mutex>
 #include <sys/stat.h>
 #include <thread>
@@ -118,42 +116,30 @@ bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *lo
     return true;
 }
 
-// Opens the folder to be emptied. Those out of archives may be closed even to their owner.
-int openForRemoval(const platform::FolderHandle &folder)
-{
-    struct stat status;
-    if (::fstat(folder.number(), &status) == 0 && (status.st_mode & S_IRWXU) != S_IRWXU)
-        ::chmod("/proc/self/fd/" + QByteArray::number(folder.number()), (status.st_mode & 07777) | S_IRWXU);
-    return ::openat(folder.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-}
-
-// Empty when the folder can't be read to its end.
-std::optional<QList<QByteArray>> namesToRemove(const platform::FolderHandle &folder)
-{
-    const int number = openForRemoval(folder);
-    if (number < 0)
-        return std::nullopt;
-    const std::unique_ptr<DIR, int (*)(DIR *)> listing(::fdopendir(number), ::closedir);
-    QList<QByteArray> names;
-    errno = 0;
-    while (const dirent *entry = listing ? ::readdir(listing.get()) : nullptr)
-        names << QByteArray(entry->d_name);
-    names.removeAll(".");
-    names.removeAll("..");
-    return errno == 0 ? std::optional(names) : std::nullopt;
-}
+bool removeContent(const platform::FolderHandle &folder);
 
 // Removes a link itself, not what it leads to.
 bool removeItem(const platform::FolderHandle &folder, const QByteArray &name)
 {
     if (::unlinkat(folder.number(), name, 0) == 0 || errno == ENOENT)
         return true;
-    const platform::FolderHandle inner = folder.inner(name);
-    const std::optional<QList<QByteArray>> names = inner.isOpen() ? namesToRemove(inner) : std::nullopt;
-    bool isEmpty = names.has_value();
-    for (const QByteArray &innerName : names.value_or(QList<QByteArray>()))
-        isEmpty = removeItem(inner, innerName) && isEmpty;
-    return isEmpty && (::unlinkat(folder.number(), name, AT_REMOVEDIR) == 0 || errno == ENOENT);
+    return removeContent(folder.inner(name)) && (::unlinkat(folder.number(), name, AT_REMOVEDIR) == 0 || errno == ENOENT);
+}
+
+// False when something is left, or the folder isn't open.
+bool removeContent(const platform::FolderHandle &folder)
+{
+    // Folders out of archives may be closed even to their owner.
+    struct stat status;
+    if (::fstat(folder.number(), &status) == 0 && (status.st_mode & S_IRWXU) != S_IRWXU)
+        ::chmod("/proc/self/fd/" + QByteArray::number(folder.number()), (status.st_mode & ALLPERMS) | S_IRWXU);
+    const auto content = folder.content();
+    if (!content)
+        return false;
+    bool isEmpty = true;
+    for (const platform::FolderHandle::Entry &entry : *content)
+        isEmpty = removeItem(folder, entry.name) && isEmpty;
+    return isEmpty;
 }
 
 // Calls for each item below a folder until it answers false; links are not followed.
@@ -272,12 +258,7 @@ bool FileHandler::cleanupFolder(const QString &path)
 {
     if (!isRemovable(path))
         return false;
-    const platform::FolderHandle folder(QFile::encodeName(path));
-    const std::optional<QList<QByteArray>> names = folder.isOpen() ? namesToRemove(folder) : std::nullopt;
-    bool isEmpty = names.has_value();
-    for (const QByteArray &name : names.value_or(QList<QByteArray>()))
-        isEmpty = removeItem(folder, name) && isEmpty;
-    return isEmpty;
+    return removeContent(platform::FolderHandle(QFile::encodeName(path)));
 }
 
 bool FileHandler::moveToRecycleBin(const QString &path)

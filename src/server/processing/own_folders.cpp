@@ -4,15 +4,12 @@
 
 #include <QCryptographicHash>
 #include <QFile>
-#include <QList>
 
 #include <climits>
 #include <cstdio>
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
-#include <memory>
-#include <optional>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -27,29 +24,6 @@ constexpr int mostLevels = 200;
 
 // Somebody with an open handle may put more things into a folder while it is emptied.
 constexpr int mostRounds = 5;
-
-struct Entry
-{
-    QByteArray name;
-    unsigned char type = DT_UNKNOWN;
-};
-
-std::optional<QList<Entry>> contentOf(const FolderHandle &folder)
-{
-    const int listed = ::openat(folder.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    const std::unique_ptr<DIR, int (*)(DIR *)> list(listed < 0 ? nullptr : ::fdopendir(listed), ::closedir);
-    if (!list)
-        return std::nullopt;
-    QList<Entry> content;
-    for (errno = 0; const dirent *entry = ::readdir(list.get()); errno = 0) {
-        const QByteArray name(entry->d_name);
-        if (name != "." && name != "..")
-            content << Entry{name, entry->d_type};
-    }
-    if (errno != 0)
-        return std::nullopt;
-    return content;
-}
 
 // What can't be opened counts as one.
 bool isStrangersLink(const FolderHandle &folder, const QByteArray &name)
@@ -66,12 +40,12 @@ void inspect(FolderRights &rights, const FolderHandle &folder, int level)
 {
     rights.isOwn = rights.isOwn && platform::whatOthersRenameIn(folder) == Renaming::Nothing;
     rights.isClosed = rights.isClosed || ::faccessat(folder.number(), ".", W_OK | X_OK, AT_EACCESS) != 0;
-    const auto content = contentOf(folder);
+    const auto content = folder.content();
     if (!content || level == mostLevels) {
         rights.isClosed = true;
         return;
     }
-    for (const Entry &entry : *content) {
+    for (const FolderHandle::Entry &entry : *content) {
         if (entry.type == DT_REG)
             continue;
         if (const FolderHandle inner = folder.inner(entry.name); inner.isOpen())
@@ -162,10 +136,10 @@ bool TakeOver::takeFolder(const FolderHandle &parent, const QByteArray &name, st
     (void)::fstatat(parent.number(), old, &status, AT_SYMLINK_NOFOLLOW);
     if (!empty(parent, old, fresh))
         return false;
-    const auto content = contentOf(fresh);
+    const auto content = fresh.content();
     if (!content)
         return fail(name, errno);
-    for (const Entry &entry : *content) {
+    for (const FolderHandle::Entry &entry : *content) {
         if (entry.type != DT_REG && !take(fresh, entry.name, level + 1))
             return false;
     }
@@ -183,10 +157,10 @@ bool TakeOver::empty(const FolderHandle &parent, const QByteArray &old, const Fo
     if (!source.isOpen())
         return true;
     for (int round = 0; round < mostRounds; ++round) {
-        const auto content = contentOf(source);
+        const auto content = source.content();
         if (!content)
             return fail(old, errno);
-        for (const Entry &entry : *content) {
+        for (const FolderHandle::Entry &entry : *content) {
             if (::renameat2(source.number(), entry.name, fresh.number(), entry.name, RENAME_NOREPLACE) != 0)
                 return fail(entry.name, errno);
         }
