@@ -9,6 +9,7 @@
 #include "corekit/problems/problem_managers.h"
 #include "platform/file_handles.h"
 #include "platform/files.h"
+#include "platform/service.h"
 #include "platform/spare_memory.h"
 #include "platform/spare_process.h"
 #include "server/processing/job_files.h"
@@ -117,7 +118,9 @@ void Dispatcher::work(std::stop_token stop)
         }
         const quint64 known = m_capacity.lastChange();
         auto lookAgain = nextFullScan;
-        while (!stop.stop_requested() && Clock::now() >= m_threadsLackUntil) {
+        // Some parts of the server end before this one. A job that begins meanwhile would hold up the end.
+        const auto mayBegin = [&] { return !stop.stop_requested() && !platform::ShutdownSignals::wasRequested(); };
+        while (mayBegin() && Clock::now() >= m_threadsLackUntil) {
             const IJT job = m_queue.next(lookAgain);
             if (job.isNull())
                 break;
