@@ -32,8 +32,8 @@ bool FlowObject::acceptFile() const
 {
     if (isConnection())
         return !getFieldAsBool(XMLKey::HOLD);
-    if (getFieldAsString(XMLKey::CATEGORY) == "folder"_L1)
-        return true; // Jobs wait in the folder while its connections are on hold.
+    if (getFieldAsString(XMLKey::CATEGORY) == "folder"_L1 || is(ElementType::Checkpoint))
+        return true; // Jobs wait there while its connections are on hold.
     const FlowPtr owner = getFlow();
     return !owner || owner->getOutgoingConnections(getId()).isEmpty() || hasNonHoldOutgoingConnection();
 }

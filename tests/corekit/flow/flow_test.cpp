@@ -118,6 +118,17 @@ TEST(Flow, ChangesOfACloneStayInTheClone)
     EXPECT_EQ(hold.getValue(), u"No"_s);
 }
 
+TEST(Flow, WhileAllItsConnectionsAreOnHoldOnlyAnElementInWhichJobsWaitTakesSome)
+{
+    for (const auto &[type, takesJobs] :
+         {std::pair("Folder", true), std::pair("Checkpoint", true), std::pair("Compress", false)}) {
+        const auto flow = threeFolders();
+        const FlowObject element = addElement(*flow, type, u"Last"_s);
+        connect(*flow, element, flow->getFlowObject(u"2"_s)).getField(u"Hold"_s).setValue(u"Yes"_s);
+        EXPECT_EQ(element.acceptFile(), takesJobs) << type;
+    }
+}
+
 TEST(Flow, FieldsMayBeTakenOutAndPutBackInAnotherOrder)
 {
     const auto flow = threeFolders();
