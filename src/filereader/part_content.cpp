@@ -27,7 +27,8 @@ constexpr std::array<signed char, 256> makeBase64Values()
 constexpr std::array<signed char, 256> base64Values = makeBase64Values();
 
 // Some programs encode a file in pieces and join them, so that padding stands between the lines. What a scanner or a mailing list
-// has written below the last one is no content.
+// has written below the last one is no content. Only a damaged line of content holds other characters, and it has no blanks
+// between words.
 class Base64Decoder
 {
 public:
@@ -56,10 +57,19 @@ private:
     void endLine(QByteArray &content)
     {
         const QByteArray line = std::exchange(m_line, {}).trimmed();
-        const auto isCode = [](char c) { return c == padding || base64Values[uchar(c)] != noLetter; };
-        m_isOver = m_isOver || (m_hasPadding && !std::ranges::all_of(line, isCode));
+        m_isOver = m_isOver || isBelowContent(line);
         if (!m_isOver)
             decodeLine(line, content);
+        m_longestLine = std::max(m_longestLine, line.size());
+        m_isAfterShortLine = line.size() < m_longestLine;
+    }
+
+    bool isBelowContent(const QByteArray &line) const
+    {
+        const auto isLetter = [](char c) { return base64Values[uchar(c)] != noLetter; };
+        if (std::ranges::all_of(line, [=](char c) { return c == padding || isLetter(c); }))
+            return false;
+        return m_hasPadding || m_isAfterShortLine || line.contains(' ') || std::ranges::none_of(line, isLetter);
     }
 
     void decodeLine(const QByteArray &line, QByteArray &content)
@@ -82,6 +92,11 @@ private:
     }
 
     QByteArray m_line;
+    qsizetype m_longestLine = 0;
+
+    // The last line of content is mostly shorter than the others, and a blank one may follow.
+    bool m_isAfterShortLine = false;
+
     quint32 m_bits = 0;
     int m_bitCount = 0;
     bool m_hasPadding = false;

@@ -25,6 +25,17 @@ bool endsFetch(const QByteArray &line)
     return end.match(QString::fromLatin1(line)).hasMatch();
 }
 
+// Servers refuse commands that are too long.
+bool forEachPart(const QList<QByteArray> &uids, const std::function<bool(const QByteArray &)> &run)
+{
+    constexpr int mostInOneCommand = 500;
+    for (qsizetype first = 0; first < uids.size(); first += mostInOneCommand) {
+        if (!run(uids.mid(first, mostInOneCommand).join(',')))
+            return false;
+    }
+    return true;
+}
+
 QByteArray codeIn(const QByteArray &line, const char *name) // "* OK [UIDVALIDITY 3] ..."
 {
     const QByteArray start = QByteArray("[") + name + ' ';
@@ -135,21 +146,38 @@ bool ImapMailbox::deleteMessage(int message)
 {
     const QByteArray uid = m_uids.value(message - 1);
     m_connection.allow(MailConnection::commandTimeout);
-    if (uid.isEmpty() || !command("UID STORE " + uid + " +FLAGS.SILENT (\\Deleted)"))
+    if (uid.isEmpty() || !mark("+FLAGS", {uid}))
         return false;
     m_deleted.append(uid);
     return true;
 }
 
-// Where the server can do that, only our own messages are expunged, since a person may have marked others. Servers refuse
-// commands that are too long.
+bool ImapMailbox::mark(const char *change, const QList<QByteArray> &uids)
+{
+    return forEachPart(
+        uids, [&](const QByteArray &part) { return command("UID STORE " + part + ' ' + change + ".SILENT (\\Deleted)"); });
+}
+
+// Only our own messages are expunged, since a person may have marked others.
 bool ImapMailbox::expunge(const QList<QByteArray> &uids)
 {
-    constexpr int mostInOneCommand = 500;
-    for (qsizetype first = 0; first < uids.size(); first += mostInOneCommand)
-        if (!command("UID EXPUNGE " + uids.mid(first, mostInOneCommand).join(',')))
-            return command("EXPUNGE");
-    return true;
+    if (forEachPart(uids, [this](const QByteArray &part) { return command("UID EXPUNGE " + part); }))
+        return true;
+    return m_connection.isReady() && expungeWithoutNames(uids);
+}
+
+// Some servers can only expunge all that is marked. What others have marked loses its mark for that moment.
+bool ImapMailbox::expungeWithoutNames(const QList<QByteArray> &uids)
+{
+    QList<QByteArray> marked;
+    if (!search("DELETED", marked))
+        return false;
+    const QSet<QByteArray> ours(uids.begin(), uids.end());
+    marked.removeIf([&](const QByteArray &uid) { return ours.contains(uid); });
+    if (!mark("-FLAGS", marked))
+        return false;
+    const bool isDone = command("EXPUNGE");
+    return mark("+FLAGS", marked) && isDone;
 }
 
 bool ImapMailbox::disconnectFromHost()

@@ -126,6 +126,14 @@ bool MailConnection::receive()
 
 std::optional<QByteArray> MailConnection::readLine()
 {
+    std::optional<QByteArray> line = readRawLine();
+    if (line)
+        line->chop(line->endsWith("\r\n") ? 2 : 1);
+    return line;
+}
+
+std::optional<QByteArray> MailConnection::readRawLine()
+{
     qsizetype end = 0;
     for (qsizetype searched = 0; (end = m_received.indexOf('\n', searched)) < 0;) {
         searched = m_received.size();
@@ -136,10 +144,8 @@ std::optional<QByteArray> MailConnection::readLine()
         if (!receive())
             return std::nullopt;
     }
-    QByteArray line = m_received.left(end);
+    const QByteArray line = m_received.left(end + 1);
     m_received.remove(0, end + 1);
-    if (line.endsWith('\r'))
-        line.chop(1);
     return line;
 }
 

@@ -41,6 +41,9 @@ public:
     // The line comes without its line end.
     std::optional<QByteArray> readLine();
 
+    // The line comes as it was sent.
+    std::optional<QByteArray> readRawLine();
+
     // Reads them all, also when they can't be written.
     bool readBytes(qint64 count, QIODevice &into);
 

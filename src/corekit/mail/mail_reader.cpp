@@ -13,17 +13,17 @@ namespace ZECore {
 
 constexpr std::chrono::minutes timeToReadMail{5};
 
-static QString describeFailure(const platform::RunResult &result, const QString &file)
+static QString describeFailure(const platform::RunResult &result)
 {
     switch (result.end) {
     case platform::RunResult::Finished:
         return QString::fromUtf8(result.errors.trimmed());
     case platform::RunResult::TimedOut:
-        return u"Reading the mail '%1' takes too long"_s.arg(file);
+        return u"Reading the mail takes too long"_s;
     case platform::RunResult::Stopped:
         return u"The operation was aborted"_s;
     case platform::RunResult::Crashed:
-        return u"The mail '%1' can't be read: it crashes its reader, or needs too much memory"_s.arg(file);
+        return u"The mail can't be read: it crashes its reader, or needs too much memory"_s;
     case platform::RunResult::NotStarted:
         break;
     }
@@ -44,7 +44,7 @@ std::optional<MailContent> readMail(const QString &path, const QString &folder, 
         platform::runOwnProgram(u"NevaroFileReader"_s, arguments, {.timeout = timeToReadMail, .stop = stop});
     if (result.end != platform::RunResult::Finished || result.exitCode != 0) {
         const bool hasEndedReader = result.end == platform::RunResult::Crashed || result.end == platform::RunResult::TimedOut;
-        problem = {describeFailure(result, path), hasEndedReader};
+        problem = {describeFailure(result), hasEndedReader};
         return std::nullopt;
     }
     MailContent mail;

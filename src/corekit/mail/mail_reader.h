@@ -13,7 +13,7 @@ struct MailProblem
 {
     QString text;
 
-    // The mail has crashed its reader, or taken all of its time. It would do so again.
+    // The mail has crashed its reader, or taken all of its time. It may do so again.
     bool hasEndedReader = false;
 };
 

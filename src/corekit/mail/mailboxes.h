@@ -30,6 +30,8 @@ private:
     bool command(const QByteArray &text, const Answer & = {});
     bool search(const QByteArray &criteria, QList<QByteArray> &found);
     bool expunge(const QList<QByteArray> &uids);
+    bool expungeWithoutNames(const QList<QByteArray> &uids);
+    bool mark(const char *change, const QList<QByteArray> &uids);
 
     MailConnection m_connection{MailProtocol::Imap4};
     MailboxLogin m_account;
@@ -68,6 +70,9 @@ private:
 
     // How many messages have got the same id from their content.
     QHash<QByteArray, int> m_namesakes;
+
+    // How the server ends its lines. Some do so with a line feed alone.
+    QByteArray m_lineEnd;
 
     // True while the rest of an interrupted message precedes the next reply.
     bool m_isInText = false;

@@ -10,25 +10,28 @@ namespace ZECore {
 
 bool PopMailbox::command(const QByteArray &text, QByteArray *answer)
 {
-    const auto line = m_connection.send(text) ? m_connection.readLine() : std::nullopt;
+    const auto line = m_connection.send(text) ? m_connection.readRawLine() : std::nullopt;
     if (!line)
         return fail(m_connection.lastError());
+    m_lineEnd = line->endsWith("\r\n") ? "\r\n" : "\n";
     if (answer)
-        *answer = *line;
-    return line->startsWith("+OK") || fail(QString::fromUtf8(*line));
+        *answer = line->trimmed();
+    return line->startsWith("+OK") || fail(QString::fromUtf8(line->trimmed()));
 }
 
-// The text ends with a line that holds only a dot. Other lines that begin with a dot have had one added.
+// The text ends with a line that holds only a dot. Other lines that begin with a dot have had one added. Some servers pass on a
+// message with line feeds of its own, between which a lone dot is content.
 bool PopMailbox::readText(QIODevice &into)
 {
     m_isInText = true;
     bool isGood = true; // What can't be written is still read to its end.
-    while (const auto line = m_connection.readLine()) {
-        if (*line == ".") {
+    while (const auto line = m_connection.readRawLine()) {
+        if (*line == '.' + m_lineEnd) {
             m_isInText = false;
             return isGood || fail(u"Can't write the message: %1"_s.arg(into.errorString()));
         }
-        const QByteArray content = (line->startsWith('.') ? line->mid(1) : *line) + "\r\n";
+        const bool hasDotAdded = line->startsWith('.') && *line != ".\n";
+        const QByteArray content = hasDotAdded ? line->mid(1) : *line;
         isGood = isGood && into.write(content) == content.size();
     }
     return fail(m_connection.lastError());

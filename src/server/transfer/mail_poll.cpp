@@ -5,12 +5,14 @@
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/in_hand.h"
 #include "corekit/problems/problem_managers.h"
+#include "corekit/text/name_text.h"
 #include "env/xml_key.h"
 #include "server/settings/settings_values.h"
 #include "server/transfer/received_mail.h"
 #include "server/watch/silent_sites.h"
 
 #include <QDir>
+#include <QFile>
 
 #include <algorithm>
 
@@ -22,6 +24,29 @@ static const QString cannotReachMailboxText = u"Failed to connect to mail server
 // A port stands in the name of the server.
 static constexpr int mailboxPortInName = 0;
 
+// The machine may just have been busy.
+static constexpr int mostFailedReadings = 3;
+
+// By its sender and its subject, people find a message in the mailbox.
+static QString describeMessage(const QString &path)
+{
+    constexpr qint64 mostOfHeaders = 64 << 10;
+    constexpr int longestValue = 200;
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly))
+        return {};
+    QByteArray headers = file.read(mostOfHeaders).replace('\r', "");
+    headers.truncate(headers.indexOf("\n\n"));
+    headers.replace("\n\t", " ").replace("\n ", " ");
+    QStringList values;
+    for (const QByteArray &line : headers.split('\n')) {
+        const QByteArray name = line.first(line.indexOf(':') + 1).toLower();
+        if (name == "from:" || name == "subject:")
+            values << decodeMailHeaderText(line.mid(name.size()).trimmed(), false).left(longestValue);
+    }
+    return values.join(", "_L1);
+}
+
 static QString describeAttachments(const ReceivedMail &mail, const QString &letter)
 {
     const QStringList names = mail.attachmentNames();
@@ -32,10 +57,10 @@ static QString describeAttachments(const ReceivedMail &mail, const QString &lett
 }
 
 MailPoll::MailPoll(const FlowObject &element, const SettingsValues &settings, SilentSites &silentSites,
-                   std::shared_ptr<LeaveOriginalsList> originals, QSet<QString> &hostile, ILogInterface &log,
+                   std::shared_ptr<LeaveOriginalsList> originals, QHash<QString, UnreadableMail> &unreadable, ILogInterface &log,
                    std::stop_token stop)
-    : m_element(element), m_settings(settings), m_silentSites(silentSites), m_originals(std::move(originals)), m_hostile(hostile),
-      m_log(log), m_stop(stop), m_leavesOriginals(element.getFieldAsBool(XMLKey::LEAVEORIGINALS)),
+    : m_element(element), m_settings(settings), m_silentSites(silentSites), m_originals(std::move(originals)),
+      m_unreadable(unreadable), m_log(log), m_stop(stop), m_leavesOriginals(element.getFieldAsBool(XMLKey::LEAVEORIGINALS)),
       m_server(MailProtocolManager::create(element.getFieldAsString(XMLKey::SERVERTYPE)))
 {
 }
@@ -147,8 +172,9 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
         log_debug(u"The %1 has already been received, continue"_s.arg(letter), "MailReceive::onTimer");
         return Taken::Yes;
     }
-    if (m_hostile.contains(key)) {
-        fail(u"A message that its reader did not survive is still in the mailbox; remove it there"_s);
+    if (const UnreadableMail mail = m_unreadable.value(key); mail.readings >= mostFailedReadings) {
+        fail(u"A message that could not be read several times stays in the mailbox until the flow is started again: %1"_s,
+             mail.title);
         return Taken::No;
     }
     const QByteArray work = InHand::keyFor({u"mail"_s, m_element.getUniqueId(), key});
@@ -173,19 +199,22 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
         return m_server->isReady() ? Taken::No : Taken::ConnectionLost;
     }
     const Lease trial = InHand::waitForTrial(work, m_stop);
-    const InHand inHand(work, letter + u", "_s + login);
+    const QString title = describeMessage(file);
+    const InHand inHand(work, u"%1, %2, %3"_s.arg(letter, login, title));
     ReceivedMail mail(m_element, login, m_log);
     if (!mail.read(file, parts, m_stop)) {
         if (m_stop.stop_requested())
             return Taken::No;
-        fail(u"Failed to receive message; error message: %1"_s, mail.problem().text);
+        fail(u"Failed to receive message; error message: %1"_s, u"%1 (%2)"_s.arg(mail.problem().text, title));
         if (mail.problem().hasEndedReader)
-            m_hostile.insert(key);
+            m_unreadable[key] = {.readings = m_unreadable.value(key).readings + 1, .title = title};
         return Taken::No;
     }
     log_debug(describeAttachments(mail, letter), "MailReceive::onTimer");
-    if (!mail.becomeJobs(m_originals, key))
+    if (!mail.becomeJobs(m_originals, key)) {
+        showFailure();
         return Taken::No;
+    }
     for (const LogType type : {LogType::Finished, LogType::Info})
         m_log.log(type, u"Finished receiving message"_s);
     return Taken::Yes;
@@ -220,8 +249,14 @@ bool MailPoll::isOfAccount(const QString &key, const QString &login) const
 
 void MailPoll::fail(const QString &text, const QString &reason)
 {
-    m_hasFailed = true;
     m_log.log(LogType::Error, text, reason, LogWeight::Decisive);
+    showFailure();
+}
+
+// The dashboard tells what the log has told last.
+void MailPoll::showFailure()
+{
+    m_hasFailed = true;
     ProblemTransferManager::instance().addProblemObject(
         m_element.getFlow()->getId(), elementTypeText(ElementType::MailReceive), m_element.getId(), m_log.moduleName(),
         {.message = fillMessage(m_log.lastRecord()), .logMessage = m_log.lastRecord()});

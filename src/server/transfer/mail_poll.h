@@ -5,6 +5,7 @@
 #include "corekit/log/log_interface.h"
 #include "corekit/mail/mail_protocol_manager.h"
 
+#include <QHash>
 #include <QSet>
 #include <QString>
 
@@ -17,15 +18,24 @@ namespace ZECore {
 class SilentSites;
 }
 
+struct UnreadableMail
+{
+    // How often it has ended its reader.
+    int readings = 0;
+
+    QString title;
+};
+
 // One poll of all mailboxes of an element. Each message first becomes jobs, then is removed from the server, and last from the
 // list of originals. So after a kill at any point, nothing is lost and nothing is taken twice.
 class MailPoll
 {
 public:
-    // `hostile` keeps the keys of messages that have ended their reader. No later poll reads them again, since each could take
-    // minutes.
+    // `unreadable` keeps messages that have ended their reader, by their keys. That can take minutes each time, so after a few no
+    // later poll reads them.
     MailPoll(const ZECore::FlowObject &element, const SettingsValues &, ZECore::SilentSites &,
-             std::shared_ptr<ZECore::LeaveOriginalsList>, QSet<QString> &hostile, ZECore::ILogInterface &, std::stop_token);
+             std::shared_ptr<ZECore::LeaveOriginalsList>, QHash<QString, UnreadableMail> &unreadable, ZECore::ILogInterface &,
+             std::stop_token);
     void run();
 
 private:
@@ -46,12 +56,13 @@ private:
     void logOut(const ZECore::MailboxLogin &, const Mailbox &);
     bool isOfAccount(const QString &key, const QString &login) const;
     void fail(const QString &text, const QString &reason = {});
+    void showFailure();
 
     const ZECore::FlowObject m_element;
     const SettingsValues &m_settings;
     ZECore::SilentSites &m_silentSites;
     const std::shared_ptr<ZECore::LeaveOriginalsList> m_originals;
-    QSet<QString> &m_hostile;
+    QHash<QString, UnreadableMail> &m_unreadable;
     ZECore::ILogInterface &m_log;
     const std::stop_token m_stop;
     const bool m_leavesOriginals;

@@ -5,7 +5,6 @@
 #include "corekit/log/log_manager.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/job_needs.h"
-#include "server/transfer/mail_poll.h"
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -50,5 +49,5 @@ void MailReceive::poll(std::stop_token stop)
         return;
     const auto log = LogManager::instance().createLogInterface(u"Mail receive"_s, flow->getFlowName(), element.getName(),
                                                                m_flowId, m_elementId);
-    MailPoll(element, *m_settings.values(), m_silentSites, m_originals, m_hostileMessages, *log, stop).run();
+    MailPoll(element, *m_settings.values(), m_silentSites, m_originals, m_unreadableMails, *log, stop).run();
 }

@@ -3,9 +3,10 @@
 #include "corekit/base/runnable.h"
 #include "corekit/base/timer_thread.h"
 #include "corekit/jobs/leave_originals_list.h"
+#include "server/transfer/mail_poll.h"
 #include "server/watch/time_window.h"
 
-#include <QSet>
+#include <QHash>
 #include <QString>
 
 #include <memory>
@@ -42,7 +43,7 @@ private:
     const ZECore::TimeWindow m_window;
 
     // See MailPoll. Only the timer's thread uses it.
-    QSet<QString> m_hostileMessages;
+    QHash<QString, UnreadableMail> m_unreadableMails;
 
     ZECore::TimerThread m_timer;
 };

@@ -49,7 +49,11 @@ bool ReceivedMail::becomeJobs(std::shared_ptr<LeaveOriginalsList> originals, con
     if (m_mail.files.isEmpty()) {
         m_log.log(LogType::Info, u"The message has no attachment, and the element takes no text. So it has become no job: %1"_s,
                   m_mail.data.from + u": "_s + m_mail.data.subject);
-        return originals->addFile(key, QDateTime::currentDateTime(), 0);
+        if (originals->addFile(key, QDateTime::currentDateTime(), 0))
+            return true;
+        m_log.log(LogType::Error, u"Can't note that the message '%1' has been received"_s, m_mail.data.subject,
+                  LogWeight::Decisive);
+        return false;
     }
     const FlowPtr flow = m_element.getFlow();
     const QString folder = m_element.getFieldAsString(internalFolderField);

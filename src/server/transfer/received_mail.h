@@ -27,7 +27,7 @@ public:
     QString subject() const { return m_mail.data.subject; }
     QStringList attachmentNames() const { return m_attachmentNames; }
 
-    // Creates all jobs and the entry in the list of originals in one step, or nothing.
+    // Creates all jobs and the entry in the list of originals in one step, or nothing. Why it has failed is logged.
     [[nodiscard]] bool becomeJobs(std::shared_ptr<ZECore::LeaveOriginalsList>, const QString &key);
 
 private:

@@ -183,11 +183,13 @@ TEST_F(MailReader, FilesComeWhole)
         read("Subject: Job\n" +
              together("mixed", {part("application/pdf", "aGVs\nbG8=\nIHRoZXJl\n", base64),
                                 part("application/pdf", "aGVsbG8=\nThis list is run by Bea\n", base64),
+                                part("application/pdf", "aGVs\nbG8h\n____\nThis list is run by Bea\n", base64),
                                 together("appledouble", {part("application/applefile", "fork"), file("mac.pdf")})}));
     ASSERT_TRUE(mail) << m_problem.text;
-    ASSERT_EQ(mail->files.size(), 3);
+    ASSERT_EQ(mail->files.size(), 4);
     EXPECT_EQ(contentOf(mail->files[0].path), "hello there");
     EXPECT_EQ(contentOf(mail->files[1].path), "hello") << "what a mailing list adds is no content";
+    EXPECT_EQ(contentOf(mail->files[2].path), "hello!") << "nor is it when nothing was padded";
     EXPECT_EQ(contentOf(m_folder.filePath("files/._mac.pdf")), "fork");
 }
 

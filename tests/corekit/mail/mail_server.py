@@ -2,8 +2,8 @@
 
 "anna" has the password "secret"; CRAM-MD5 is offered, with "plain" only readable passwords. SMTP writes each message with
 its envelope into FOLDER as "sent-N"; the others serve the files of FOLDER in the order of their names, and remove what is
-deleted. A folder whose name ends in "without ids" is served by POP3 without UIDL. Prints its port and serves until its input
-ends.
+deleted. A folder whose name ends in "without ids" is served by POP3 without UIDL, and by IMAP without UID EXPUNGE; there somebody
+has marked the messages as deleted whose names end in "marked". Prints its port and serves until its input ends.
 """
 import base64
 import hmac
@@ -125,7 +125,7 @@ class Session(socketserver.StreamRequestHandler):
                 self.reply("+OK\r\n" + "".join("%d id-%s\r\n" % (i + 1, m[0]) for i, m in enumerate(messages)) + ".")
             elif command == b"RETR":
                 self.reply("+OK")
-                for text in messages[number][1].splitlines():
+                for text in messages[number][1].removesuffix(b"\r\n").split(b"\r\n"):
                     self.wfile.write((b"." if text.startswith(b".") else b"") + text + b"\r\n")
                 self.reply(".")
             elif command == b"DELE":
@@ -139,7 +139,8 @@ class Session(socketserver.StreamRequestHandler):
 
     def imap(self):
         self.reply("* OK ready")
-        messages, deleted, read_only = self.messages(), [], False
+        messages, read_only = self.messages(), False
+        deleted = {number for number, message in enumerate(messages) if message[0].endswith("marked")}
         while True:
             tag, _, text = self.line().decode().partition(" ")
             words = text.split(" ")
@@ -154,7 +155,8 @@ class Session(socketserver.StreamRequestHandler):
                 read_only = command == "EXAMINE"
                 self.reply("* %d EXISTS\r\n* OK [UIDVALIDITY 7] valid" % len(messages))
             elif command == "UID SEARCH":
-                self.reply("* SEARCH " + " ".join(str(100 + i) for i in range(len(messages)) if words[2] == "ALL"))
+                found = range(len(messages)) if words[2] == "ALL" else deleted
+                self.reply("* SEARCH " + " ".join(str(100 + i) for i in found))
             elif command == "UID FETCH" and "SIZE" in text:
                 pass
             elif command == "UID FETCH":
@@ -164,10 +166,12 @@ class Session(socketserver.StreamRequestHandler):
                 self.wfile.write(content)
                 self.reply(")")
             elif command == "UID STORE" and not read_only:
-                deleted.append(int(words[2]) - 100)
-            elif command == "UID EXPUNGE" and len(text) < LONGEST_COMMAND:
+                (deleted.add if words[3].startswith("+") else deleted.discard)(int(words[2]) - 100)
+            elif command == "UID EXPUNGE" and len(text) < LONGEST_COMMAND and not FOLDER.endswith("without ids"):
                 gone = [int(uid) - 100 for uid in words[2].split(",")]
                 self.remove(messages[n][0] for n in gone if n in deleted)
+            elif command == "EXPUNGE":
+                self.remove(messages[n][0] for n in deleted)
             elif command == "LOGOUT":
                 self.reply("* BYE")
             else:

@@ -108,7 +108,7 @@ class MailboxTest : public testing::TestWithParam<const char *>
 TEST_P(MailboxTest, MessagesComeWholeAndGoWhenDeleted)
 {
     QTemporaryDir box, dir;
-    const QByteArray first = "Subject: one\r\n\r\n.dot\r\n..\r\n" + QByteArray(3'000'000, 'x') + "\r\n",
+    const QByteArray first = "Subject: one\r\n\r\n.dot\r\n..\r\na\n.\nb\r\n" + QByteArray(3'000'000, 'x') + "\r\n",
                      second = "Subject: two\r\n\r\nN4 OK {5}\r\n";
     writeFile(box.filePath("1"), first);
     writeFile(box.filePath("2"), second);
@@ -150,6 +150,20 @@ TEST_P(MailboxTest, AStopEndsTheWorkButKeepsWhatWasDeleted)
     EXPECT_FALSE(QFile::exists(dir.filePath("a")));
     EXPECT_TRUE(mailbox->disconnectFromHost()) << mailbox->getLastError();
     EXPECT_EQ(QDir(box.path()).entryList(QDir::Files), QStringList{"2"});
+}
+
+TEST(ImapMailbox, WhatOthersHaveMarkedStaysWhereOnlyAllCanBeExpunged)
+{
+    const QTemporaryDir dir;
+    const QString box = dir.filePath("without ids");
+    writeFile(box + "/1", "Subject: one\r\n\r\n");
+    writeFile(box + "/2 marked", "Subject: two\r\n\r\n");
+    const TestServer server("mail/mail_server.py", {"imap", box});
+    const auto mailbox = MailProtocolManager::create("IMAP4");
+    ASSERT_TRUE(mailbox->connectToHost({.server = serverAt(server), .login = "anna", .password = "secret"}, {}));
+    EXPECT_TRUE(mailbox->deleteMessage(1));
+    EXPECT_TRUE(mailbox->disconnectFromHost()) << mailbox->getLastError();
+    EXPECT_EQ(QDir(box).entryList(QDir::Files), QStringList{"2 marked"});
 }
 
 TEST_P(MailboxTest, ThousandsOfMessagesGoAtOnce)
