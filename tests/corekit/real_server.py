@@ -69,6 +69,9 @@ anon_world_readable_only=NO
 anon_umask=022
 max_clients={OPTIONS.get("max_clients", 0)}
 connect_from_port_20=NO
+xferlog_enable={"YES" if "log" in OPTIONS else "NO"}
+log_ftp_protocol=YES
+vsftpd_log_file={OPTIONS.get("log", "")}
 """)]
 
 

@@ -20,6 +20,9 @@ using namespace ZECore;
 // own.
 static const QString placeProperty = u"RemotePath"_s;
 
+// Set when the job is uploaded under that name from the beginning.
+static const QString beginsThereProperty = u"RemotePathIsWritten"_s;
+
 static const QString cannotUploadText = u"Can't upload the file; error message: %1"_s;
 
 // Leaves room for what a partial name adds.
@@ -91,15 +94,15 @@ bool FtpUpload::makeFolder(const QString &path)
 
 bool FtpUpload::transfer()
 {
-    const QString earlierName = nameOfEarlierCopy();
-    const auto earlierCopy = earlierName.isEmpty() ? FtpLikeness::Missing : m_copy.compare(pathOf(earlierName));
-    if (!earlierCopy)
+    const EarlierCopy earlier = earlierCopy();
+    const auto likeness = earlier.name.isEmpty() ? FtpLikeness::Missing : m_copy.compare(pathOf(earlier.name));
+    if (!likeness)
         return fail(cannotUploadText, m_copy.lastError());
-    if (earlierCopy == FtpLikeness::Whole)
-        return finish({.name = earlierName});
+    if (likeness == FtpLikeness::Whole)
+        return finish({.name = earlier.name});
+    if (likeness == FtpLikeness::Part && earlier.hasBegunThere)
+        return complete(earlier.name);
     const QString part = pathOf(partName());
-    if (earlierCopy == FtpLikeness::Part && !m_server.mayRename(part))
-        return complete(earlierName);
 
     // What would be refused afterwards need not be uploaded.
     if (stripsPrefix() && ruleForDuplicates() == XMLValues::FAIL && !findTarget())
@@ -115,30 +118,34 @@ bool FtpUpload::transfer()
 // When the server is killed, or the connection breaks while the job gets its name, nobody notes that it has arrived. Its copy
 // must then not be taken for somebody else's, nor a file that somebody has put there since for the copy. Empty when there is no
 // copy: the partial one is still there, or no attempt has come so far.
-QString FtpUpload::nameOfEarlierCopy()
+FtpUpload::EarlierCopy FtpUpload::earlierCopy()
 {
     const auto stored = FileManager::instance().getFileIJTByPrefix(m_run.ticket().getJobId());
-    const QString place = stored ? stored->getActiveAction().getProperty(placeProperty) : QString();
+    const IJTAction action = stored ? stored->getActiveAction() : IJTAction();
+    const QString place = action.getProperty(placeProperty);
     const QString name = place.section(u'/', -1);
     if (name.isEmpty() || place != pathOf(name))
         return {};
+    if (!m_copy.isFolder()) // The connection may have broken while the name was locked.
+        waitForOtherServer(place + FtpManager::partSuffix);
     const QString part = pathOf(partName());
     const bool isPartThere = m_copy.isFolder() ? m_server.isDirExists(part)
                                                : m_server.sizeOf(part).value_or(FtpItem::unknownSize) != FtpItem::unknownSize;
-    return isPartThere ? QString() : name;
+    return isPartThere ? EarlierCopy() : EarlierCopy{name, !action.getProperty(beginsThereProperty).isEmpty()};
 }
 
-// Only an account that may not rename leaves a part under the real name.
 bool FtpUpload::complete(const QString &name)
 {
-    const Lease alone = takeName(name);
+    Lease alone = takeName(name);
     if (!alone)
         return false;
     if (m_copy.store(pathOf(name), FtpJobCopy::OldFolder::Kept))
         return finish({.name = name});
-    if (m_copy.isFolder())
-        warn("Folder '%1' on the FTP server is not complete", name);
-    return failToSend();
+    warn(m_copy.isFolder() ? "Folder '%1' on the FTP server is not complete" : "File '%1' on the FTP server is not complete",
+         name);
+    const bool mayNotReplace = !m_copy.isFolder() && m_copy.wasRefusedAtOnce();
+    alone = {};
+    return mayNotReplace ? storeUnderRealName() : failToSend();
 }
 
 // The names are looked at only now, since an upload may last for hours, and again whenever somebody has been quicker.
@@ -147,6 +154,8 @@ bool FtpUpload::giveName()
     const QString part = pathOf(partName());
     QString refusedName;
     while (std::optional<Target> target = findTarget()) {
+        if (target->name == refusedName && isPartGone()) // A lost connection can remove it late.
+            return fail(cannotUploadText, u"the uploaded file is no longer there"_s);
         if (target->name == refusedName) { // Then this server does not rename.
             target.reset();
             m_copy.discard(part);
@@ -156,15 +165,38 @@ bool FtpUpload::giveName()
             m_copy.discard(part);
             return finish(*target);
         }
-        const Naming naming = notePlace(target->name) ? takeOver(*target) : Naming::Failed;
+        const Naming naming = notePlace(target->name, false) ? takeOver(*target) : Naming::Failed;
         if (naming == Naming::Done)
             return finish(*target);
         if (naming == Naming::Failed)
             break;
         refusedName = naming == Naming::Refused ? target->name : QString();
     }
-    m_copy.discard(part);
+    withdrawPart();
     return false;
+}
+
+bool FtpUpload::isPartGone()
+{
+    const QString part = pathOf(partName());
+    if (m_copy.isFolder())
+        return !m_server.isDirExists(part) && m_server.wasRefused();
+    if (m_server.sizeOf(part) != FtpItem::unknownSize)
+        return false;
+    bool failed = false;
+    return !m_server.isFileExists(part, &failed) && !failed;
+}
+
+// After a lost connection the server may still carry out the command that gave the part its name. It must not do so when that is
+// somebody else's, nor find a folder that is half removed.
+void FtpUpload::withdrawPart()
+{
+    const QString part = pathOf(partName());
+    const QString withdrawn = part.chopped(FtpManager::partSuffix.size()) + u".gone"_s + FtpManager::partSuffix;
+    const bool isRenamed = m_copy.isFolder() && !m_server.isAborted() && m_server.rename(part, withdrawn);
+    m_copy.discard(isRenamed ? withdrawn : part);
+    if (!m_lock.isEmpty() && m_copy.leftBehind().isEmpty())
+        unlockName(m_lock);
 }
 
 // Most servers replace a file when another gets its name, but no folder.
@@ -184,32 +216,72 @@ FtpUpload::Naming FtpUpload::takeOver(const Target &target)
 FtpUpload::Naming FtpUpload::takeFreeName(const QString &path)
 {
     const QString lock = path + FtpManager::partSuffix;
-    bool isOurs = m_server.makeDir(lock);
-    if (!isOurs && m_server.wasRefused() && m_server.isDirExists(lock)) {
-        waitForOtherServer(lock);
+    switch (lockName(lock)) {
+    case NameLock::NoAnswer:
+        failToSend();
+        return Naming::Failed;
+    case NameLock::OfOther:
         return Naming::Overtaken;
+    case NameLock::Impossible:
+        return renameIfFree(path);
+    case NameLock::Ours:
+        break;
     }
-    isOurs = isOurs || (m_server.wasRefused() && m_server.makeDir(lock)); // The other one may just have finished.
-    Naming naming = Naming::Failed;
-    if (!isOurs && !m_server.wasRefused()) // Otherwise the account may make no folders.
-        failToSend();
-    else if (const std::optional<qint64> size = m_server.sizeOf(path); !size)
-        failToSend();
+    const Naming naming = renameIfFree(path);
+    if (naming == Naming::Failed)
+        m_lock = lock;
     else
-        naming = *size == FtpItem::unknownSize ? rename(pathOf(partName()), path) : Naming::Overtaken;
-    if (isOurs && !m_server.removeEmptyDir(lock))
-        warn("Can't remove folder '%1' on FTP server", lock);
+        unlockName(lock);
     return naming;
 }
 
-// It takes the name within a second. What stays longer was left by a broken connection.
-void FtpUpload::waitForOtherServer(const QString &lock)
+FtpUpload::Naming FtpUpload::renameIfFree(const QString &path)
+{
+    const std::optional<qint64> size = m_server.sizeOf(path);
+    if (size == FtpItem::unknownSize)
+        return rename(pathOf(partName()), path);
+    if (size) {
+        m_hiddenNames.insert(path);
+        return Naming::Overtaken;
+    }
+    failToSend();
+    return Naming::Failed;
+}
+
+FtpUpload::NameLock FtpUpload::lockName(const QString &lock)
+{
+    if (m_names.hasLastingFolders(account()))
+        return NameLock::Impossible;
+    if (m_server.makeDir(lock))
+        return NameLock::Ours;
+    if (m_server.wasRefused() && m_server.isDirExists(lock))
+        return waitForOtherServer(lock) ? NameLock::OfOther : NameLock::Impossible;
+    if (m_server.wasRefused() && m_server.makeDir(lock)) // The other one has just finished.
+        return NameLock::Ours;
+    return m_server.wasRefused() ? NameLock::Impossible : NameLock::NoAnswer;
+}
+
+// It takes the name within a second. What stays longer was left by a broken connection. False when this account can't remove
+// that.
+bool FtpUpload::waitForOtherServer(const QString &lock)
 {
     const QDeadlineTimer end(longestNaming);
     while (!end.hasExpired() && !m_server.isAborted() && m_server.isDirExists(lock))
         std::this_thread::sleep_for(lookForLockAgainAfter);
-    if (end.hasExpired() && m_server.removeEmptyDir(lock))
-        log_debug("Removed the lock of a broken connection: "_L1 + lock, "FtpUpload::waitForOtherServer");
+    if (end.hasExpired())
+        unlockName(lock);
+    return !m_names.hasLastingFolders(account());
+}
+
+void FtpUpload::unlockName(const QString &lock)
+{
+    if (m_server.removeEmptyDir(lock))
+        return;
+    const bool isRefused = m_server.wasRefused() && m_server.isDirExists(lock);
+    if (isRefused)
+        m_names.noteLastingFolders(account());
+    if (isRefused || !m_server.wasRefused())
+        warn("Can't remove folder '%1' on FTP server", lock);
 }
 
 // What has the name steps aside, and is removed only when the job has it.
@@ -245,7 +317,7 @@ bool FtpUpload::storeUnderRealName()
         return false;
     if (target->isOutdated)
         return finish(*target);
-    if (!notePlace(target->name))
+    if (!notePlace(target->name, true))
         return false;
     return m_copy.store(pathOf(target->name)) ? finish(*target) : failToSend();
 }
@@ -339,7 +411,7 @@ std::optional<FtpUpload::Target> FtpUpload::lookAt(const QString &name)
     Target target{.name = name, .alone = takeName(name)};
     if (!target.alone)
         return std::nullopt;
-    const std::optional<bool> isTaken = exists(pathOf(name));
+    const std::optional<bool> isTaken = m_hiddenNames.contains(pathOf(name)) ? true : exists(pathOf(name));
     if (!isTaken) {
         fail(cannotUploadText, m_server.getLastError());
         return std::nullopt;
@@ -389,7 +461,7 @@ NamedJob FtpUpload::thisJob() const
 }
 
 // A job that is to replace whatever has its name needs no note.
-bool FtpUpload::notePlace(const QString &name)
+bool FtpUpload::notePlace(const QString &name, bool beginsThere)
 {
     if (mayReplace())
         return true;
@@ -397,6 +469,7 @@ bool FtpUpload::notePlace(const QString &name)
     IJT &ticket = step.keepJob();
     IJTAction action = ticket.getActiveAction();
     action.setProperty(placeProperty, pathOf(name));
+    action.setProperty(beginsThereProperty, beginsThere ? u"Yes"_s : QString());
     ticket.setActiveAction(action);
     return step.commit(m_run.log()) || fail(cannotUploadText, u"The job's ticket can't be saved"_s);
 }
@@ -453,6 +526,11 @@ QString FtpUpload::pathOf(const QString &name) const
 QString FtpUpload::placeOf(const QString &name) const
 {
     return QString(m_access.server + u':' + QString::number(m_access.port) + pathOf(name)).toLower();
+}
+
+QString FtpUpload::account() const
+{
+    return m_access.login + u'@' + m_access.server + u':' + QString::number(m_access.port);
 }
 
 bool FtpUpload::fail(const QString &text, const QString &reason)

@@ -5,6 +5,7 @@
 #include "server/transfer/remote_names.h"
 #include "server/watch/ftp_login.h"
 
+#include <QSet>
 #include <QString>
 
 // One job on its way to an FTP server. It is uploaded under a partial name of its own, which no other job shares, and gets its
@@ -41,15 +42,30 @@ private:
     // Overtaken: somebody else has got the name, or is just getting it.
     enum class Naming { Done, Overtaken, Refused, Failed };
 
+    // What an earlier attempt has left under a real name. It began there when the account may not rename, or when the server
+    // admits only some names; a part of the job may then have stayed.
+    struct EarlierCopy
+    {
+        QString name;
+        bool hasBegunThere = false;
+    };
+
+    enum class NameLock { Ours, OfOther, Impossible, NoAnswer };
+
     bool openFolder();
     bool makeFolder(const QString &path);
     bool transfer();
-    QString nameOfEarlierCopy();
+    EarlierCopy earlierCopy();
     bool complete(const QString &name);
     bool giveName();
     Naming takeOver(const Target &);
     Naming takeFreeName(const QString &path);
-    void waitForOtherServer(const QString &lock);
+    Naming renameIfFree(const QString &path);
+    NameLock lockName(const QString &lock);
+    bool waitForOtherServer(const QString &lock);
+    void unlockName(const QString &lock);
+    bool isPartGone();
+    void withdrawPart();
     Naming swap(const QString &path);
     Naming rename(const QString &from, const QString &to);
     bool storeUnderRealName();
@@ -63,7 +79,7 @@ private:
     std::optional<bool> exists(const QString &path);
     bool isLaterJobAt(const QString &name);
     NamedJob thisJob() const;
-    bool notePlace(const QString &name);
+    bool notePlace(const QString &name, bool beginsThere);
 
     bool mayReplace() const;
     bool stripsPrefix() const;
@@ -74,6 +90,7 @@ private:
     QString partName() const;
     QString pathOf(const QString &name) const;
     QString placeOf(const QString &name) const;
+    QString account() const;
     bool fail(const QString &text, const QString &reason);
     bool failToSend();
     void warn(const char *text, const QString &name);
@@ -88,6 +105,12 @@ private:
     // The folder on the server that the job goes into, and the name that it has got there.
     QString m_folder;
     QString m_name;
+
+    // What is still to be unlocked when an attempt has failed, or empty.
+    QString m_lock;
+
+    // The names that were found taken at the last moment, although no listing shows them.
+    QSet<QString> m_hiddenNames;
 
     bool m_isNameBusy = false;
 };

@@ -32,3 +32,15 @@ std::optional<NamedJob> RemoteNames::lastJobAt(const QString &place) const
     }
     return std::nullopt;
 }
+
+void RemoteNames::noteLastingFolders(const QString &account)
+{
+    const std::lock_guard lock(m_mutex);
+    m_accountsWithLastingFolders.insert(account);
+}
+
+bool RemoteNames::hasLastingFolders(const QString &account) const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_accountsWithLastingFolders.contains(account);
+}

@@ -3,6 +3,7 @@
 #include "corekit/base/lease.h"
 
 #include <QHash>
+#include <QSet>
 #include <QString>
 
 #include <mutex>
@@ -34,10 +35,17 @@ public:
     // The job that has got the place last. Empty when it was none of ours, or long ago.
     std::optional<NamedJob> lastJobAt(const QString &place) const;
 
+    // An account that may make folders and not remove them. A lock that it makes stays for ever.
+    void noteLastingFolders(const QString &account);
+
+    bool hasLastingFolders(const QString &account) const;
+
 private:
     mutable std::mutex m_mutex;
 
     // When the first is full, it replaces the second.
     QHash<QString, NamedJob> m_latestJobs;
     QHash<QString, NamedJob> m_earlierJobs;
+
+    QSet<QString> m_accountsWithLastingFolders;
 };

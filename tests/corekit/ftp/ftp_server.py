@@ -186,11 +186,17 @@ class Session(socketserver.StreamRequestHandler):
             threading.Event().wait()
 
     def do_STOR(self, path):
+        if b"strict" in path and path.endswith(b".part"):
+            raise PermissionError(1, "Only PDF files are welcome")
         with open(self.disk(path), "wb") as file, self.data() as connection:
             while piece := connection.recv(65536):
                 file.write(piece)
             if b"halved" in path or b"too much" in path:
                 file.truncate(file.tell() // 2)
+        if b"strict" in path and path not in BROKEN_OFF:  # the first time
+            BROKEN_OFF.add(path)
+            os.truncate(self.disk(path), 2)
+            return self.connection.shutdown(socket.SHUT_RDWR)
         if b"overtaken" in path:  # somebody else has been quicker
             with open(self.disk(path[:path.index(b"overtaken")] + b"overtaken.pdf"), "wb") as file:
                 file.write(b"theirs")

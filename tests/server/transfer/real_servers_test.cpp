@@ -194,6 +194,19 @@ TEST_F(RealFtp, AFileKeepsApartFromAFolderOfItsNameAndAFolderFromAFile)
     EXPECT_TRUE(waitFor([&] { return remoteFiles() == expected; })) << remoteFiles().join(' ');
 }
 
+TEST_F(RealFtp, AnAccountThatMayRemoveNothingGoesOnSendingUnderAFreeName)
+{
+    build("FTPSend", {"", "pyftpdlib", {"rights=elrafmw"}}, {{"DuplicateLogic", "Fail"}});
+    QDir().mkpath(remote() + "/a.pdf.part"); // as a job of an earlier run has left it
+    start();
+    for (const char *content : {"first", "second"}) {
+        writeFile(in() + "/a.pdf", content);
+        EXPECT_TRUE(waitFor([&] { return contentOf(remote() + "/a.pdf") == content && QDir(in()).isEmpty(); }))
+            << dashboard().toXml().constData();
+        QFile::remove(remote() + "/a.pdf");
+    }
+}
+
 TEST_F(RealFtp, AFolderFromAMacIsSentWithItsIcon)
 {
     build("FTPSend", {"", "vsftpd"});

@@ -283,11 +283,13 @@ TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
         writeFile(in(rule) + "/unconfirmed.pdf", "ours");
     }
     writeFile(in(rules.first()) + "/also unconfirmed.pdf", "ours");
+    const QString cut = "/strict, sticky.pdf"; // Half of it stays under the real name.
+    writeFile(in(rules.first()) + cut, "ours");
     addFlow("Mail", "MailSend", {{"ToAddresses", "a@x.example"}});
     writeFile(in("Mail") + "/unconfirmed.pdf");
     start();
     ASSERT_TRUE(waitFor(
-        [&] { return remote().size() == rules.size() + 1 && remote().filter(".part").isEmpty() && mails().size() == 1; }));
+        [&] { return remote().size() == rules.size() + 2 && remote().filter(".part").isEmpty() && mails().size() == 1; }));
     m_server.kill();
     // The peer has fetched one, and somebody else has used its name.
     const QString theirs = m_remote.path() + '/' + rules.first() + "/also unconfirmed.pdf";
@@ -296,10 +298,11 @@ TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
 
     for (const QString &flow : rules + QStringList{"Mail"})
         EXPECT_TRUE(waitFor([&] { return QDir(in(flow)).isEmpty(); })) << flow;
-    EXPECT_EQ(remote(),
-              QStringList({"Add version number/also unconfirmed.pdf", "Add version number/also unconfirmed2.pdf",
-                           "Add version number/unconfirmed.pdf", "Fail/unconfirmed.pdf", "Keep unique name/unconfirmed.pdf"}));
+    EXPECT_EQ(remote(), QStringList({"Add version number/also unconfirmed.pdf", "Add version number/also unconfirmed2.pdf",
+                                     "Add version number" + cut, "Add version number/unconfirmed.pdf", "Fail/unconfirmed.pdf",
+                                     "Keep unique name/unconfirmed.pdf"}));
     EXPECT_EQ(contentOf(theirs), "them");
+    EXPECT_EQ(contentOf(m_remote.path() + '/' + rules.first() + cut), "ours");
     const auto idOf = [&](const QString &mail) {
         const QByteArray text = contentOf(m_mails.path() + '/' + mail);
         return text.mid(text.indexOf("Message-ID:")).split('\n').front();
