@@ -6,8 +6,11 @@
 #include "designer/shell/preferences_dialog.h"
 #include "designer/shell/server_checks.h"
 #include "designer/users/users_pane.h"
+#include "designer/widgets/designer_settings.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"
+
+#include <QtConcurrentRun>
 
 using ZECore::EnvManager, ZECore::XMLValues;
 
@@ -51,11 +54,13 @@ QFuture<void> PreferencesCommand::run()
     putInForce(dialog->preferences());
 }
 
-void PreferencesCommand::putInForce(const Preferences &preferences)
+QFuture<void> PreferencesCommand::putInForce(Preferences preferences)
 {
     if (!preferences.store())
         GuiLib::tell(tr("User preferences"), tr("The password of the FTP proxy can't be stored safely, so it is not stored."));
     m_window.elementsPane().refresh();
+    // The server reads its ports there when it starts.
+    co_await QtConcurrent::run(GuiLib::storeDesignerSettings);
     const QString product = EnvManager::displayName();
     if (preferences.needsOurRestart())
         GuiLib::tell(tr("%1 restart required").arg(product),

@@ -18,7 +18,7 @@ public:
     QFuture<void> run();
 
 private:
-    void putInForce(const Preferences &preferences);
+    QFuture<void> putInForce(Preferences preferences);
     QFuture<void> restartServer(Preferences preferences);
     QFuture<void> keepDataRoot();
     QFuture<bool> putBack(QString key, QString value);

@@ -57,7 +57,12 @@ StartUp::StartUp(QApplication &application) : m_files(QCoreApplication::argument
     m_splash->show();
 }
 
-StartUp::~StartUp() = default;
+StartUp::~StartUp()
+{
+    // The next designer reads them as soon as this one counts as gone.
+    if (!m_handedOver)
+        GuiLib::storeDesignerSettings();
+}
 
 void StartUp::serve(WorkspaceCore &core)
 {

@@ -7,6 +7,10 @@
 #include <QSettings>
 #include <QTimer>
 
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
 using namespace Qt::StringLiterals;
 
 namespace GuiLib {
@@ -15,21 +19,92 @@ namespace {
 
 constexpr int headerSaveMilliseconds = 500;
 
-std::unique_ptr<QSettings> settings()
+class SettingsInMemory
 {
-    return platform::openSettings(platform::SettingsScope::User, ZECore::EnvManager::designerId());
+public:
+    SettingsInMemory()
+    {
+        const auto stored = open();
+        for (const QString &key : stored->allKeys())
+            m_values.insert(key, stored->value(key));
+        m_writer = std::jthread([this](const std::stop_token &stop) { writeUntil(stop); });
+    }
+
+    QVariant value(const QString &key, const QVariant &absent)
+    {
+        const std::lock_guard lock(m_lock);
+        return m_values.value(key, absent);
+    }
+
+    void setValue(const QString &key, const QVariant &value)
+    {
+        const std::lock_guard lock(m_lock);
+        m_values.insert(key, value);
+        m_unwritten.insert(key, value);
+        m_changed.notify_all();
+    }
+
+    void store()
+    {
+        std::unique_lock lock(m_lock);
+        m_changed.wait(lock, [this] { return m_unwritten.isEmpty() && !m_isWriting; });
+    }
+
+private:
+    std::unique_ptr<QSettings> open() const { return platform::openSettings(platform::SettingsScope::User, m_program); }
+
+    // What is left when the program ends is written, too.
+    void writeUntil(const std::stop_token &stop)
+    {
+        std::unique_lock lock(m_lock);
+        while (m_changed.wait(lock, stop, [this] { return !m_unwritten.isEmpty(); })) {
+            const QHash<QString, QVariant> values = std::exchange(m_unwritten, {});
+            m_isWriting = true;
+            lock.unlock();
+            write(values);
+            lock.lock();
+            m_isWriting = false;
+            m_changed.notify_all();
+        }
+    }
+
+    void write(const QHash<QString, QVariant> &values) const
+    {
+        const auto stored = open();
+        for (const auto &[key, value] : values.asKeyValueRange())
+            stored->setValue(key, value);
+    }
+
+    const platform::ProgramId m_program = ZECore::EnvManager::designerId();
+    std::mutex m_lock;
+    std::condition_variable_any m_changed;
+    QHash<QString, QVariant> m_values;
+    QHash<QString, QVariant> m_unwritten;
+    bool m_isWriting = false;
+    std::jthread m_writer;
+};
+
+SettingsInMemory &settings()
+{
+    static SettingsInMemory settings;
+    return settings;
 }
 
 } // namespace
 
 QVariant readDesignerSetting(const QString &key, const QVariant &absent)
 {
-    return settings()->value(key, absent);
+    return settings().value(key, absent);
 }
 
 void writeDesignerSetting(const QString &key, const QVariant &value)
 {
-    settings()->setValue(key, value);
+    settings().setValue(key, value);
+}
+
+void storeDesignerSettings()
+{
+    settings().store();
 }
 
 void keepHeader(QHeaderView *header, const QString &key)
