@@ -107,6 +107,7 @@ function(nevaro_target name kind)
     if(kind STREQUAL PROGRAM)
         add_executable(${name} ${files})
         set_target_properties(${name} PROPERTIES INSTALL_RPATH "$ORIGIN" BUILD_WITH_INSTALL_RPATH ON)
+        target_compile_definitions(${name} PRIVATE NEVARO_VERSION="${PROJECT_VERSION}")
     elseif(kind STREQUAL PLUGIN)
         add_library(${name} MODULE ${files})
         set_target_properties(${name} PROPERTIES PREFIX "" INSTALL_RPATH "$ORIGIN/../.." BUILD_WITH_INSTALL_RPATH ON

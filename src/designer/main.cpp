@@ -2,6 +2,7 @@
 #include "designer/shell/workspace_core.h"
 #include "platform/installation.h"
 #include "platform/number_format.h"
+#include "platform/program_help.h"
 
 #include <QApplication>
 
@@ -9,8 +10,14 @@
 #include <malloc.h>
 #include <unistd.h>
 
+static constexpr char usage[] = R"(Nevaro [PACKAGE...]
+The designer. It imports the flow packages that are named, also when it runs already.
+)";
+
 int main(int argc, char **argv)
 {
+    if (platform::hasAnsweredQuestion(argc, argv, usage))
+        return EXIT_SUCCESS;
     // With a heap for each thread, what a worker frees goes back to the system, and the next large dataset or log takes twice as
     // long to read.
     mallopt(M_ARENA_MAX, 1);
@@ -21,11 +28,16 @@ int main(int argc, char **argv)
         std::fputs("Start the designer as yourself, without sudo.\n", stderr);
         return EXIT_FAILURE;
     }
+    // This takes Qt's own options out of the arguments.
     QApplication application(argc, argv);
+    for (int i = 1; i < argc; ++i) {
+        if (argv[i][0] == '-')
+            return platform::refuseArgument(argv[i]);
+    }
     platform::keepDecimalPoint();
     Pictora::StartUp start(application);
     if (start.handedOver())
-        return 0;
+        return EXIT_SUCCESS;
     Pictora::WorkspaceCore core(start.files());
     start.serve(core);
     return QApplication::exec();

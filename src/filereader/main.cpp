@@ -1,14 +1,10 @@
 // Reads files that come from anybody, with libraries that such a file can crash or make use up the memory. Here that does not end
 // the server.
-//
-//   NevaroFileReader mail FILE FOLDER RESULT [japanese]
-//       writes what the mail brings into the folder, and the rest to the file RESULT
-//   NevaroFileReader picture FILE EDGE
-//       prints what the picture measures and its thumbnail, whose longer edge has so many pixels
 #include "corekit/mail/mail_content.h"
 #include "corekit/text/encode.h"
 #include "filereader/mail_reading.h"
 #include "filereader/picture.h"
+#include "platform/program_help.h"
 #include "platform/reader_limits.h"
 
 #include <QCoreApplication>
@@ -19,6 +15,13 @@
 using namespace Qt::StringLiterals;
 
 namespace {
+
+constexpr char usage[] = R"(Reads files for the server.
+  NevaroFileReader mail FILE FOLDER RESULT [japanese]
+      writes what the mail brings into the folder, and the rest to the file RESULT
+  NevaroFileReader picture FILE EDGE
+      prints what the picture measures and its thumbnail, whose longer edge has so many pixels
+)";
 
 // Libraries recurse as deeply as a file is nested. The system keeps at least this much free below the first thread's stack.
 constexpr rlim_t stackSize = 100 << 20;
@@ -52,10 +55,17 @@ QString measurePicture(const QStringList &arguments)
 
 int main(int argc, char *argv[])
 {
+    if (platform::hasAnsweredQuestion(argc, argv, usage))
+        return EXIT_SUCCESS;
     platform::limitReader(stackSize);
     const QCoreApplication application(argc, argv);
     const QStringList arguments = QCoreApplication::arguments();
-    const QString problem = arguments.value(1) == u"picture" ? measurePicture(arguments) : readMail(arguments);
+    const QString kind = arguments.value(1);
+    if (kind != u"picture" && kind != u"mail") {
+        std::fputs(usage, stderr);
+        return EXIT_FAILURE;
+    }
+    const QString problem = kind == u"picture" ? measurePicture(arguments) : readMail(arguments);
     if (problem.isEmpty())
         return EXIT_SUCCESS;
     std::fputs(problem.toUtf8().constData(), stderr);

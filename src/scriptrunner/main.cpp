@@ -2,11 +2,14 @@
 // built-in function overflows its stack, and it has no limit for memory. Here that ends one script, and not the server.
 #include "platform/helper_process.h"
 #include "platform/number_format.h"
+#include "platform/program_help.h"
 #include "scriptrunner/session.h"
 
 #include <QCoreApplication>
 
 namespace {
+
+constexpr char usage[] = "The server starts this program, and runs its JavaScript there.\n";
 
 constexpr qint64 megabyte = 1024 * 1024;
 constexpr qint64 memoryOfOneScript = 1024 * megabyte;
@@ -27,6 +30,10 @@ void enlargeEngineStacks()
 
 int main(int argc, char *argv[])
 {
+    if (platform::hasAnsweredQuestion(argc, argv, usage))
+        return EXIT_SUCCESS;
+    if (argc > 1)
+        return platform::refuseArgument(argv[1]);
     enlargeEngineStacks();
     const auto channel = platform::becomeHelper(Session::interrupt, memoryOfOneScript);
     const QCoreApplication application(argc, argv);

@@ -10,9 +10,16 @@
 #include <cstdio>
 #include <functional>
 
-namespace {
+const char watchdogUsage[] = R"(NevaroWatchdog [COMMAND] [OPTION...]
+Starts the server, and again when it crashes or hangs.
+  standalone     does so for this user, or for the owner of the installation when root starts it
+  quit           ends watchdog and server when the running jobs are done
+  status         tells whether both run: 0 yes, 3 no watchdog, 4 no server
+  install        makes or renews the system's service, with the user and group that it needs; as root
+  uninstall      removes the service, and leaves all data
+  startservice   starts the service with these options
 
-constexpr char usage[] = R"(Usage: -h
+Usage: -h
         Help - print this information.
         -c :show console (Windows only).
         -dc: Log to the console.
@@ -24,6 +31,8 @@ constexpr char usage[] = R"(Usage: -h
         -dl: level of information logged. Value going from 0 (minimum) to 6 (maximum) - 3 = normal level.
         -dsoap: Log the soap communication.
 )";
+
+namespace {
 
 constexpr unsigned long secondsToAttachDebugger = 30;
 
@@ -74,7 +83,6 @@ const Option options[] = {
     {"-da", false, {}},
     {"-dui", false, {}},
     {"-dsoap", false, {}},
-    {"-h", false, {}},
     {"-q", false, {}},
 };
 
@@ -86,30 +94,36 @@ const Option *findOption(const QString &word)
 
 bool isCommandWord(const QString &word)
 {
-    return QStringList{"install", "uninstall", "quit", "standalone"}.contains(word) || word.startsWith("-psn_0_");
+    return QStringList{"install", "uninstall", "startservice", "quit", "status", "standalone"}.contains(word) ||
+           word.startsWith("-psn_0_");
+}
+
+// Tells each option with its value, and each word that is none with a null pointer.
+void walk(const QStringList &arguments, const std::function<void(const Option *option, const QString &value)> &visit)
+{
+    for (int i = 0; i < arguments.size(); ++i) {
+        const Option *option = findOption(arguments[i]);
+        const bool hasValue = option && option->takesValue && i + 1 < arguments.size() && !findOption(arguments[i + 1]);
+        visit(option, option && !hasValue ? QString() : arguments[hasValue ? ++i : i]);
+    }
 }
 
 } // namespace
 
-bool applyOptions(const QStringList &arguments)
+QString findUnknownArgument(const QStringList &arguments)
 {
-    for (int i = 0; i < arguments.size(); ++i) {
-        const Option *option = findOption(arguments[i]);
-        if (arguments[i] == "-h") {
-            std::fputs(usage, stdout);
-            return false;
-        }
-        if (!option || arguments[i] == "-q") {
-            if (!isCommandWord(arguments[i]))
-                std::printf("Watchdog error: An invalid part has been ignored: %s\n", qUtf8Printable(arguments[i]));
-            continue;
-        }
-        const bool hasValue = option->takesValue && i + 1 < arguments.size() && !findOption(arguments[i + 1]);
-        if (option->apply)
-            option->apply(hasValue ? arguments[i + 1] : QString());
-        if (hasValue)
-            ++i;
-    }
-    std::fflush(stdout);
-    return true;
+    QString unknown;
+    walk(arguments, [&](const Option *option, const QString &word) {
+        if (!option && unknown.isEmpty() && !isCommandWord(word))
+            unknown = word;
+    });
+    return unknown;
+}
+
+void applyOptions(const QStringList &arguments)
+{
+    walk(arguments, [](const Option *option, const QString &value) {
+        if (option && option->apply)
+            option->apply(value);
+    });
 }

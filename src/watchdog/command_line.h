@@ -2,6 +2,11 @@
 
 #include <QStringList>
 
-// Applies the debugging options (see the usage text) and reports unknown words. Returns false when it has shown the help, after
-// which the program ends.
-[[nodiscard]] bool applyOptions(const QStringList &arguments);
+// What "--help" prints.
+extern const char watchdogUsage[];
+
+// The first word that is no command, no option and no option's value; empty when there is none.
+[[nodiscard]] QString findUnknownArgument(const QStringList &arguments);
+
+// Applies the options, which are for debugging.
+void applyOptions(const QStringList &arguments);

@@ -1,5 +1,6 @@
 #include "env/env_manager.h"
 #include "platform/installation.h"
+#include "platform/program_help.h"
 #include "platform/service.h"
 #include "platform/single_instance.h"
 #include "watchdog/command_line.h"
@@ -84,21 +85,26 @@ bool needsRoot(const QString &command)
 
 int main(int argc, char **argv)
 {
+    if (platform::hasAnsweredQuestion(argc, argv, watchdogUsage))
+        return EXIT_SUCCESS;
+    QStringList arguments;
+    for (int i = 1; i < argc; ++i)
+        arguments.append(QString::fromLocal8Bit(argv[i]));
+    if (const QString unknown = findUnknownArgument(arguments); !unknown.isEmpty())
+        return platform::refuseArgument(qPrintable(unknown));
     ::umask(S_IWOTH);
     // Whoever reads the trace lines may close the pipe.
     std::signal(SIGPIPE, SIG_IGN);
-    const QString command = QString::fromLocal8Bit(argc > 1 ? argv[1] : "");
+    const QString command = arguments.value(0);
     if (!needsRoot(command) && !platform::enterInstallation())
         return EXIT_FAILURE;
     QCoreApplication application(argc, argv);
     ZECore::EnvManager::initialize();
-    const QStringList arguments = application.arguments().mid(1);
     if (command == u"status")
         return int(printStatus());
     if (command == u"startservice")
         return startInstalledWatchdog(arguments.mid(1));
-    if (!applyOptions(arguments))
-        return EXIT_SUCCESS;
+    applyOptions(arguments);
     if (command == u"install")
         return installWatchdog();
     if (command == u"uninstall")

@@ -205,6 +205,19 @@ TEST_F(WatchdogTest, AfterAnUpdateTheOldServerFinishesAndTheNewOneStarts)
     EXPECT_FALSE(log().contains("unexpected problem")) << log().constData();
 }
 
+TEST_F(WatchdogTest, TellsAboutItselfAndRefusesWhatItDoesNotKnow)
+{
+    m_watchdog.setProgram(m_root.filePath("NevaroWatchdog"));
+    const struct
+    {
+        QStringList arguments;
+        int exitCode;
+    } cases[] = {{{"--help"}, 0}, {{"uninstall", "--version"}, 0}, {{"stauts"}, 1}, {{"standalone", "-dl", "3", "4"}, 1}};
+    for (const auto &[arguments, exitCode] : cases)
+        EXPECT_EQ(exitCodeOf(arguments, "untouched"), exitCode) << qPrintable(arguments.join(' '));
+    EXPECT_FALSE(QFileInfo::exists(m_root.filePath("untouched")));
+}
+
 TEST_F(WatchdogTest, EndsOnASignalWhenTheServerHasLeft)
 {
     write("behaviour", "slow");

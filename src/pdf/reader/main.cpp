@@ -1,14 +1,16 @@
-// Tells the server what other programs leave out, or say wrongly, about a PDF file:
-//
-//   NevaroPdfReader metadata FILE   prints the XMP packet of the document; nothing when it has none
-//   NevaroPdfReader unit FILE       prints how many points a unit of the first page has
 #include "pdf/objects/containers.h"
 #include "pdf/objects/document.h"
+#include "platform/program_help.h"
 #include "platform/reader_limits.h"
 
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>
+
+static constexpr char usage[] =
+    "Tells the server what other programs leave out, or say wrongly, about a PDF file.\n"
+    "  NevaroPdfReader metadata FILE   prints the XMP packet of the document; nothing when it has none\n"
+    "  NevaroPdfReader unit FILE       prints how many points a unit of the first page has\n";
 
 static constexpr rlim_t stackSize = 8 << 20;
 static constexpr std::uint64_t largestPacket = 16u << 20;
@@ -40,12 +42,17 @@ static bool printUnit(const GADoc &document)
 
 int main(int argc, char **argv)
 {
+    if (platform::hasAnsweredQuestion(argc, argv, usage))
+        return EXIT_SUCCESS;
     platform::limitReader(stackSize);
-    if (argc != 3)
+    const std::string_view question = argc == 3 ? argv[1] : "";
+    if (question != "metadata" && question != "unit") {
+        std::fputs(usage, stderr);
         return EXIT_FAILURE;
+    }
     try {
         const GADoc document{GPathName(argv[2])};
-        const bool isPrinted = std::string_view(argv[1]) == "unit" ? printUnit(document) : printMetadata(document);
+        const bool isPrinted = question == "unit" ? printUnit(document) : printMetadata(document);
         return isPrinted ? EXIT_SUCCESS : EXIT_FAILURE;
     } catch (const GException &error) {
         std::fputs(error.GetFullDescription().c_str(), stderr);

@@ -1,5 +1,6 @@
 #include "pdf/splitmerge/operations.h"
 #include "pdf/splitmerge/split_merge_exception.h"
+#include "platform/program_help.h"
 
 #include <unistd.h>
 
@@ -43,6 +44,8 @@ static int report(GExitCode code, const std::string &line)
 
 int main(int argc, char **argv)
 {
+    if (platform::hasAnsweredQuestion(argc, argv, GetUsage().data()))
+        return 0;
     if (argc < 2) {
         std::cout << GetUsage();
         return 1;

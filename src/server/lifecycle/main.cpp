@@ -1,6 +1,7 @@
 #include "env/env_manager.h"
 #include "platform/installation.h"
 #include "platform/number_format.h"
+#include "platform/program_help.h"
 #include "platform/service.h"
 #include "platform/settings_store.h"
 #include "platform/single_instance.h"
@@ -24,6 +25,14 @@ using namespace Qt::StringLiterals;
 using ZECore::EnvManager;
 
 namespace {
+
+constexpr char usage[] = R"(Nevaro_Service [-v] [-csv]
+The server. The watchdog starts it; see "NevaroWatchdog --help".
+  -v, -e   also writes the log to the standard error output
+  -csv     writes the text log as a table
+)";
+
+constexpr std::string_view options[] = {"-v", "-e", "-csv"};
 
 // Files that the server makes can be changed by the members of its group, who run the designer.
 constexpr mode_t groupMayWrite = 0002;
@@ -81,6 +90,12 @@ void nameTimeZone()
 
 int main(int argc, char **argv)
 {
+    if (platform::hasAnsweredQuestion(argc, argv, usage))
+        return EXIT_SUCCESS;
+    for (int i = 1; i < argc; ++i) {
+        if (std::ranges::find(options, std::string_view(argv[i])) == std::end(options))
+            return platform::refuseArgument(argv[i]);
+    }
     mallopt(M_MMAP_THRESHOLD, largestBlockOnHeaps);
     mallopt(M_TRIM_THRESHOLD, mostFreeBytesAtHeapEnd);
     // By itself the C library makes eight times as many heaps, and each keeps the most that a thread has ever needed.

@@ -1,7 +1,7 @@
-// Prints the XMP packet of a picture or similar file; nothing when it has none. The library recurses as deeply as the packet is
-// nested, so a file can crash it. Here that does not end the server.
+// The library recurses as deeply as a packet is nested, so a file can crash it. Here that does not end the server.
 #include "corekit/metadata/packet_languages.h"
 #include "corekit/metadata/packet_prefixes.h"
+#include "platform/program_help.h"
 #include "platform/reader_limits.h"
 
 #include <exempi/xmp.h>
@@ -11,6 +11,8 @@
 #include <memory>
 
 namespace {
+
+constexpr char usage[] = "NevaroXmpReader FILE   prints the XMP packet of a picture or similar file; nothing when it has none\n";
 
 // Much less than a thread of the server has, so that the server survives whatever this program does.
 constexpr rlim_t stackSize = 1024 * 1024;
@@ -33,8 +35,14 @@ bool printPacket(const char *path)
 
 int main(int argc, char *argv[])
 {
+    if (platform::hasAnsweredQuestion(argc, argv, usage))
+        return EXIT_SUCCESS;
     platform::limitReader(stackSize);
-    if (argc != 2 || !xmp_init())
+    if (argc != 2) {
+        std::fputs(usage, stderr);
+        return EXIT_FAILURE;
+    }
+    if (!xmp_init())
         return EXIT_FAILURE;
     const bool isPrinted = printPacket(argv[1]);
     xmp_terminate();
