@@ -115,10 +115,10 @@ bool leadsDown(const QByteArray &linkTarget)
     return !linkTarget.startsWith('/') && !linkTarget.split('/').contains("..");
 }
 
-bool isWithinItself(const QByteArray &from, const QString &to)
+bool isWithinItself(const QByteArray &from, const QByteArray &to)
 {
     const QFileInfo source(QFile::decodeName(from));
-    const QString targetFolder = QFileInfo(QFileInfo(to).absolutePath()).canonicalFilePath();
+    const QString targetFolder = QFileInfo(QFileInfo(QFile::decodeName(to)).absolutePath()).canonicalFilePath();
     return source.isDir() && !source.isSymLink() && platform::isWithin(targetFolder, source.canonicalFilePath());
 }
 
@@ -140,7 +140,7 @@ CopyObserver::~CopyObserver()
     copyObserver = nullptr;
 }
 
-bool TreeCopy::copy(const QByteArray &from, const QString &to)
+bool TreeCopy::copy(const QByteArray &from, const QByteArray &to)
 {
     const platform::ItemPlace source(from);
     const Item sourceItem{source.folder.number(), source.name, from};
@@ -148,7 +148,7 @@ bool TreeCopy::copy(const QByteArray &from, const QString &to)
     if (!source.folder.isOpen() || ::fstatat(sourceItem.folder, sourceItem.name, &status, AT_SYMLINK_NOFOLLOW) != 0)
         return fail(sourceItem, errno);
     const platform::ItemPlace target(to);
-    const Item targetItem{target.folder.number(), target.name, QFile::encodeName(to)};
+    const Item targetItem{target.folder.number(), target.name, to};
     if (!target.folder.isOpen())
         return fail(targetItem, errno);
     if (::fstatat(targetItem.folder, targetItem.name, &status, AT_SYMLINK_NOFOLLOW) == 0)
@@ -163,7 +163,7 @@ bool TreeCopy::copy(const QByteArray &from, const QString &to)
     m_level = 0;
     if (copyItem(sourceItem, targetItem))
         return true;
-    (void)FileHandler::remove(to);
+    (void)FileHandler::remove(QFile::decodeName(to));
     return false;
 }
 

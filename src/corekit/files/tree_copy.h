@@ -16,9 +16,10 @@ namespace ZECore {
 class TreeCopy
 {
 public:
-    // `from` is the name as it is on disk, and `to` must not exist. A failure removes what was made. It fails at once when the
+    // Both are names as they are on disk, and `to` must not exist. A failure removes what was made. It fails at once when the
     // target has too little space.
-    [[nodiscard]] bool copy(const QByteArray &from, const QString &to);
+    [[nodiscard]] bool copy(const QByteArray &from, const QByteArray &to);
+    [[nodiscard]] bool copy(const QByteArray &from, const QString &to) { return copy(from, to.toUtf8()); }
     [[nodiscard]] bool copy(const QString &from, const QString &to) { return copy(from.toUtf8(), to); }
 
     // Why the copy failed, with the name of the file.

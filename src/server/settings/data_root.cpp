@@ -2,11 +2,12 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
-#include "corekit/files/tree_copy.h"
 #include "corekit/log/log_message.h"
 #include "env/env_manager.h"
+#include "platform/files.h"
 #include "platform/installation.h"
 #include "platform/paths.h"
+#include "server/settings/folder_mirror.h"
 #include "server/settings/settings_values.h"
 
 #include <QDir>
@@ -23,10 +24,11 @@ using namespace ZECore;
 namespace {
 
 const QString exported = "XML logs";
+const QString hotFolders = "backing";
 
 const std::pair<QString, QString SettingsValues::*> dataFolders[] = {
     {"temp", &SettingsValues::temp},
-    {"backing", &SettingsValues::backing},
+    {hotFolders, &SettingsValues::backing},
     {"tickets", &SettingsValues::tickets},
     {"datasets", &SettingsValues::datasets},
     {"PropertySets", &SettingsValues::propertySets},
@@ -45,43 +47,66 @@ bool isTemporary(const QString &name)
     return name == "temp"_L1 || name.startsWith("temp.old-"_L1);
 }
 
+QStringList temporaryFolders(const QString &root)
+{
+    QStringList names = QDir(root).entryList(QDir::Dirs | QDir::Hidden);
+    names.removeIf(std::not_fn(isTemporary));
+    return names;
+}
+
 bool holds(const QDir &root, const QString &name)
 {
     return entryAt(root.filePath(name)).type != std::filesystem::file_type::not_found;
 }
 
+// Folders without any file are in nobody's way.
+bool holdsFiles(const QDir &root, const QString &name)
+{
+    const QString path = root.filePath(name);
+    return entryAt(path).isFolder() ? FileHandler::getFileCount(path) > 0 : holds(root, name);
+}
+
 // The root may hold folders of others as well, such as hot folders; they stay. Temporary files are not worth copying.
-QStringList entriesToMove(const QString &root)
+QStringList movedNames()
 {
     QStringList names(std::begin(furtherFolders), std::end(furtherFolders));
     for (const auto &[name, member] : dataFolders)
         names << name;
-    names.removeIf([&](const QString &name) { return isTemporary(name) || !holds(root, name); });
+    names.removeIf(isTemporary);
     return names;
 }
 
-// Goes on where a killed start has stopped. A copy gets the time of its original last, so the time tells a complete one.
-bool copyRest(const QFileInfo &from, const QString &to)
+std::filesystem::path entryOf(const QString &root, const QString &name)
 {
-    const QFileInfo present(to);
-    if (!present.exists() && !present.isSymLink())
-        return TreeCopy().copy(from.filePath(), to);
-    if (from.isSymLink() || !from.isDir())
-        return (present.size() == from.size() && present.lastModified() == from.lastModified()) ||
-               (FileHandler::remove(to) && TreeCopy().copy(from.filePath(), to));
-    const QFileInfoList entries =
-        QDir(from.filePath()).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot);
-    return std::all_of(entries.begin(), entries.end(),
-                       [&](const QFileInfo &entry) { return copyRest(entry, to + '/' + entry.fileName()); });
+    return diskPath(QDir(root).filePath(name));
 }
 
-bool copyAndVerify(const QString &from, const QString &to)
+bool copyEntry(FolderMirror &mirror, const QString &from, const QString &to, const QString &name)
 {
-    const bool isFolder = entryAt(from).isFolder();
-    if ((isFolder && !platform::makeClosedFolder(to)) || !copyRest(QFileInfo(from), to))
-        return false;
-    return !isFolder || (FileHandler::getFileCount(from) == FileHandler::getFileCount(to) &&
-                         FileHandler::getByteCount(from) == FileHandler::getByteCount(to));
+    if (!holds(from, name)) // It can be left from a copy that was given up.
+        return FileHandler::remove(QDir(to).filePath(name));
+    const bool isFolder = entryAt(QDir(from).filePath(name)).isFolder();
+    return (!isFolder || platform::makeClosedFolder(QDir(to).filePath(name))) &&
+           mirror.update(entryOf(from, name), entryOf(to, name));
+}
+
+// Jobs may arrive while the data are copied, so it goes on until nothing has changed any more. What comes after the last round is
+// taken along by finishMove().
+bool copyEntries(const QString &from, const QString &to)
+{
+    constexpr int mostRounds = 10;
+    int changesBefore = -1;
+    FolderMirror mirror(FolderMirror::Others::Remove);
+    for (int round = 0; round < mostRounds && mirror.changes() != changesBefore; ++round) {
+        changesBefore = mirror.changes();
+        for (const QString &name : movedNames()) {
+            if (copyEntry(mirror, from, to, name))
+                continue;
+            log_assert("Can't copy: " + QDir(from).filePath(name), "dataRoot::copy");
+            return false;
+        }
+    }
+    return true;
 }
 
 void removeEntries(const QDir &root, const QStringList &names)
@@ -92,24 +117,41 @@ void removeEntries(const QDir &root, const QStringList &names)
     }
 }
 
-// This file lies in the new root until the move is finished. What stands beside it is our copy, not somebody else's files.
+// This file lies in the new root until the move is finished, and names both roots. What stands beside it is our copy, not
+// somebody else's files. In a copy of the new root it means nothing.
 QString moveMarkIn(const QString &root)
 {
     return root + "/.nevaro-move";
 }
 
+QByteArray moveMark(const QString &from, const QString &to)
+{
+    return from.toUtf8() + '\n' + to.toUtf8();
+}
+
+// The old root. Empty when no data are being moved to this one.
+QString movedFrom(const QString &root)
+{
+    const QByteArray mark = FileHandler::readFile(moveMarkIn(root)).value_or(QByteArray());
+    const QString from = QString::fromUtf8(mark.left(mark.indexOf('\n')));
+    return mark == moveMark(from, root) ? from : QString();
+}
+
 bool putMoveMark(const QString &from, const QString &to)
 {
+    if (movedFrom(to) == from)
+        return true;
     QFile file(moveMarkIn(to));
-    return file.open(QIODevice::WriteOnly) && file.write(from.toUtf8()) >= 0 && file.flush() && ::fsync(file.handle()) == 0;
+    return file.open(QIODevice::WriteOnly) && file.write(moveMark(from, to)) >= 0 && file.flush() &&
+           platform::flushFile(file.handle());
+}
+
+bool removeMoveMark(const QString &root)
+{
+    return FileHandler::remove(moveMarkIn(root)) && platform::flushFolder(root);
 }
 
 } // namespace
-
-bool dataRoot::isMoving(const QString &from, const QString &to)
-{
-    return FileHandler::readFile(moveMarkIn(to)) == from.toUtf8();
-}
 
 QString dataRoot::resolve(const QString &setting)
 {
@@ -165,41 +207,41 @@ bool dataRoot::mayMove(const QString &from, const QString &to)
 {
     const QString source = QDir(from).canonicalPath() + '/';
     const QString target = QDir(to).canonicalPath() + '/';
-    const auto isTaken = [&](const QString &name) { return holds(to, name); };
-    return !source.startsWith(target) && !target.startsWith(source) && std::ranges::none_of(entriesToMove(from), isTaken) &&
-           std::ranges::none_of(QDir(to).entryList(QDir::Dirs), isTemporary); // The server would empty them.
+    if (source.startsWith(target) || target.startsWith(source))
+        return false;
+    const auto isInTheWay = [&](const QString &name) { return holdsFiles(to, name); };
+    // A copy of ours that was given up may be overwritten. The server would empty the temporary folders.
+    return isMoving(to) || std::ranges::none_of(movedNames() + temporaryFolders(to), isInTheWay);
 }
 
 bool dataRoot::copy(const QString &from, const QString &to)
 {
-    if (!isMoving(from, to) && (!mayMove(from, to) || !putMoveMark(from, to)))
+    if (!mayMove(from, to) || !putMoveMark(from, to))
         return false;
-    const QStringList names = entriesToMove(from);
-    // Jobs may arrive in the first folders while the last ones are copied, so a second round takes what is new.
-    for (qsizetype i = 0; i < 2 * names.size(); ++i) {
-        const QString &name = names[i % names.size()];
-        const QString source = QDir(from).filePath(name);
-        if (copyAndVerify(source, QDir(to).filePath(name)))
-            continue;
-        log_assert((QFileInfo(source).isDir() ? "Can't copy dir: " : "Can't copy file: ") + source, "dataRoot::copy");
-        removeEntries(to, names.first(std::min(i + 1, names.size())));
-        QFile::remove(moveMarkIn(to));
-        return false;
-    }
-    return true;
+    if (copyEntries(from, to))
+        return true;
+    removeEntries(to, movedNames());
+    (void)removeMoveMark(to);
+    return false;
 }
 
-void dataRoot::remove(const QString &oldRoot, const QString &newRoot)
+bool dataRoot::isMoving(const QString &root)
 {
-    // This was done already. What lies there now is not what was moved.
-    if (!isMoving(oldRoot, newRoot))
-        return;
-    QStringList moved = entriesToMove(oldRoot);
-    moved.removeIf([&](const QString &name) { return !holds(newRoot, name); });
-    removeEntries(oldRoot, moved);
-    QStringList temporary = QDir(oldRoot).entryList(QDir::Dirs);
-    temporary.removeIf(std::not_fn(isTemporary));
-    removeEntries(oldRoot, temporary);
-    QFile::remove(moveMarkIn(newRoot));
-    QDir().rmdir(oldRoot); // This fails when hidden entries are left, which is as it should be.
+    return !movedFrom(root).isEmpty();
+}
+
+bool dataRoot::finishMove(const QString &root)
+{
+    const QString old = movedFrom(root);
+    if (old.isEmpty())
+        return true;
+    // Only people put files into the server's folders, and only into those of flows.
+    if (FolderMirror(FolderMirror::Others::Keep).update(entryOf(old, hotFolders), entryOf(root, hotFolders))) {
+        // The settings go first, so that nobody takes the rest for a whole installation.
+        removeEntries(old, QStringList("settings") + movedNames() + temporaryFolders(old));
+        QDir().rmdir(old); // This fails when something else lies there, which is as it should be.
+    } else {
+        log_assert("Can't copy what has arrived in " + old, "dataRoot::finishMove");
+    }
+    return removeMoveMark(root);
 }

@@ -22,13 +22,18 @@ QString exportFolder(const QString &root);
 // True when neither folder holds the other, and nothing in the target would be overwritten.
 bool mayMove(const QString &from, const QString &to);
 
-// True from the beginning of copy() until remove() has ended. Till then the old root has what may be missing in the new one.
-bool isMoving(const QString &from, const QString &to);
-
-// Copies and verifies all that the server keeps there. What a killed start has copied is not copied again. When
-// somebody else has put things there that would be overwritten, nothing is copied. A failure leaves nothing behind.
+// A move has two halves. Between them the machine's settings get the name of the new root: until then the old one counts, and all
+// that a killed start has copied is brought up to date by the next; from then on the new one has everything.
+//
+// The first half copies what the server keeps there. When somebody else has put things there that would be overwritten, nothing
+// is copied. A failure leaves nothing behind.
 [[nodiscard]] bool copy(const QString &from, const QString &to);
 
-// Removes the data from the old root, as far as the new root has them.
-void remove(const QString &oldRoot, const QString &newRoot);
+// True between the beginning of copy() and the end of finishMove().
+bool isMoving(const QString &root);
+
+// The second half removes the data from the old root; files that have arrived there since the copy are taken along. Call it
+// before anything works in the root. Does nothing when no data were moved there. False when the next start would not know that
+// it is done.
+[[nodiscard]] bool finishMove(const QString &root);
 } // namespace dataRoot

@@ -29,6 +29,11 @@ const QString isStandard = "Default"; // The export folder has this attribute wh
 
 const QString fileName = "settingsNew.xml";
 
+// The machine's settings name the folder with the settings, and what was the standard one at that time. Where they are equal, a
+// copy of the installation, or one that was put back under another path, uses its own.
+const QString settingsFolderKey = "SettingsFolder";
+const QString standardFolderKey = "StandardSettingsFolder";
+
 struct Port
 {
     const char *key;
@@ -72,6 +77,24 @@ SettingsDocument firstValues()
         document.setValue(serverNameKey, EnvManager::displayServerName());
     document.stampVersion();
     return document;
+}
+
+QString standardFolder()
+{
+    return dataRoot::resolve("systemdata") + "/settings";
+}
+
+// Returns when the disk has it: the data in the old root are removed next.
+bool nameSettingsFolder(const QString &folder)
+{
+    QString path;
+    {
+        const auto machine = machineSettings();
+        machine->setValue(settingsFolderKey, folder);
+        machine->setValue(standardFolderKey, standardFolder());
+        path = machine->fileName();
+    }
+    return OstrelSettings::findFolder() == folder && FileHandler::flush(path) && platform::flushFolder(QFileInfo(path).path());
 }
 
 // The folder of the settings in the standard root, if they are there.
@@ -122,6 +145,15 @@ QString placeOf(const SettingsDocument &stored)
     return previous.isEmpty() ? stored.value(rootKey) : previous;
 }
 
+// With NEVARO_ROOT a whole installation lies in one folder, and the folders that its users have chosen for jobs may lie there,
+// too.
+std::pair<QString, QString> widenToInstallation(const QString &from, const QString &to)
+{
+    const QString tail = "/machine/" + EnvManager::serverId().company + '/' + EnvManager::serverId().program;
+    const bool areBoth = from.endsWith(tail) && to.endsWith(tail);
+    return areBoth ? std::pair(from.chopped(tail.size()), to.chopped(tail.size())) : std::pair(from, to);
+}
+
 // An installation that was copied, or put back under another path, has the old paths in its flows and tickets. That is a move of
 // the data whose files have arrived already. True when it is one.
 bool noticeNewPlace(SettingsDocument &document, const QString &root)
@@ -132,16 +164,10 @@ bool noticeNewPlace(SettingsDocument &document, const QString &root)
         return false;
     document.setAttribute(rootKey, previousRoot, place);
     document.setValue(rootKey, root);
+    const auto [from, to] = widenToInstallation(place, root);
+    if (const QString exports = document.value(exportKey); exports.startsWith(from + '/'))
+        document.setValue(exportKey, to + exports.sliced(from.size()));
     return true;
-}
-
-// With NEVARO_ROOT a whole installation lies in one folder, and the folders that its users have chosen for jobs may lie there,
-// too.
-std::pair<QString, QString> widenToInstallation(const QString &from, const QString &to)
-{
-    const QString tail = "/machine/" + EnvManager::serverId().company + '/' + EnvManager::serverId().program;
-    const bool areBoth = from.endsWith(tail) && to.endsWith(tail);
-    return areBoth ? std::pair(from.chopped(tail.size()), to.chopped(tail.size())) : std::pair(from, to);
 }
 
 bool chooseExportFolder(SettingsDocument &document, const QString &root)
@@ -158,15 +184,10 @@ bool chooseExportFolder(SettingsDocument &document, const QString &root)
 
 QString OstrelSettings::findFolder()
 {
-    const QString named = machineSettings()->value("SettingsFolder").toString();
-    const QString standard = dataRoot::resolve("systemdata") + "/settings";
-    if (named.isEmpty() || named == standard)
-        return named;
-    const QString namedRoot = QFileInfo(named).path();
-    if (dataRoot::isMoving(namedRoot, QFileInfo(standard).path()))
-        return named;
-    const auto stored = readDocument(standard + '/' + fileName);
-    return stored && placeOf(*stored) == namedRoot ? standard : named;
+    const auto machine = machineSettings();
+    const QString named = machine->value(settingsFolderKey).toString();
+    const bool isStandard = !named.isEmpty() && named == machine->value(standardFolderKey).toString();
+    return isStandard ? standardFolder() : named;
 }
 
 QString OstrelSettings::missingRoot()
@@ -218,8 +239,10 @@ OstrelSettings::Loaded OstrelSettings::load()
 
     if (!store())
         addNotice("Failed save file: " + m_current->settings + '/' + fileName, LogType::Error);
-    machineSettings()->setValue("SettingsFolder", m_current->settings); // This switches to a new root, so it comes last.
-    return result;
+    // From here on a new root counts. Without that, the next start would go on in the old one.
+    const bool isNamed = nameSettingsFolder(m_current->settings);
+    const bool mayWork = isNamed ? dataRoot::finishMove(root) : !dataRoot::isMoving(root);
+    return mayWork ? result : Loaded::Failed;
 }
 
 OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
@@ -275,7 +298,7 @@ QString OstrelSettings::findRoot(const QString &settingsFolder)
     // The machine's settings have to name the new root, or the next start would look for the old one.
     const bool canBeNamed = machineSettings()->isWritable() &&
                             !platform::isDiskFull(platform::specialFolderPath(platform::SpecialFolder::MachineData));
-    if (canBeNamed && !dataRoot::resolve(chosen).isEmpty() && dataRoot::copy(root, chosen))
+    if (canBeNamed && !dataRoot::resolve(chosen).isEmpty() && dataRoot::claim(chosen) && dataRoot::copy(root, chosen))
         return chosen;
     m_notice = {"Data can not be copied from a previous location: " + root};
     return root;
@@ -391,7 +414,6 @@ std::optional<std::pair<QString, QString>> OstrelSettings::getAppDataMoveInfo() 
 void OstrelSettings::finishAppDataMove()
 {
     if (const auto move = getAppDataMoveInfo()) {
-        dataRoot::remove(move->first, move->second);
         log_debug("Data was moved from a previous location: " + move->first, "OstrelSettings::finishAppDataMove");
         std::lock_guard lock(m_mutex);
         m_document.setAttribute(rootKey, previousRoot, {});

@@ -60,7 +60,7 @@ public:
     // The old and the new place, while a move is not finished: the paths below the one have to become paths below the other.
     std::optional<std::pair<QString, QString>> getAppDataMoveInfo() const;
 
-    // Removes the old root. Call it when tickets and flows have their new paths.
+    // Call this when tickets and flows have their new paths.
     void finishAppDataMove();
 
     // The settings that scripts may read.

@@ -1,10 +1,12 @@
 #include "server/settings/ostrel_settings.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/files/tree_copy.h"
 #include "corekit/xml/xml_node.h"
 #include "env/env_manager.h"
 #include "env/ports.h"
 #include "platform/settings_store.h"
+#include "server/support/numbered_jobs.h"
 #include "support/files.h"
 
 #include <gtest/gtest.h>
@@ -15,8 +17,11 @@
 #include <QTcpServer>
 #include <QTemporaryDir>
 
+#include <csignal>
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/ptrace.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 using namespace ZECore;
@@ -35,6 +40,31 @@ QString submission(const std::vector<std::pair<QString, QString>> &entries)
     for (const auto &[key, value] : entries)
         group.add("UserPreference", value).setAttribute("QSettingsKey", key);
     return document.toXml();
+}
+
+// Runs the work in a process of its own, which is killed at its system call of this number. False when it has ended before.
+bool isKilledAfter(int calls, const std::function<void()> &work)
+{
+    const pid_t child = ::fork();
+    if (child == 0) {
+        ::ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+        ::raise(SIGSTOP);
+        work();
+        ::_exit(0);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    // Each call stops it twice, when it begins and when it ends.
+    for (int stops = 0; WIFSTOPPED(status) && stops < 2 * calls; ++stops) {
+        const int signal = WSTOPSIG(status) == SIGTRAP || WSTOPSIG(status) == SIGSTOP ? 0 : WSTOPSIG(status);
+        ::ptrace(PTRACE_SYSCALL, child, nullptr, signal);
+        ::waitpid(child, &status, 0);
+    }
+    if (!WIFSTOPPED(status))
+        return false;
+    ::kill(child, SIGKILL);
+    ::waitpid(child, &status, 0);
+    return true;
 }
 
 // Each test begins with an installation that was never started.
@@ -211,15 +241,7 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
     writeFile(old + "/Hotfolder/customer.pdf", "somebody's file");
     writeFile(first.values()->backing + "/Jobs/In/a.pdf", "a whole job");
     writeFile(first.values()->backing + "/Jobs/In/b.pdf", "another");
-    { // a start that is killed while it copies
-        OstrelSettings killed;
-        ASSERT_EQ(killed.load(), OstrelSettings::Loaded::Ok);
-        writeFile(killed.values()->backing + "/Jobs/In/a.pdf", "a who");
-        platform::openSettings(platform::SettingsScope::Machine, EnvManager::serverId())
-            ->setValue("SettingsFolder", first.values()->settings);
-    }
-
-    for (int start = 0; start < 2; ++start) { // killed before it has finished: the next start goes on
+    for (int start = 0; start < 2; ++start) { // killed before flows and tickets have their new paths: the next start goes on
         OstrelSettings second;
         ASSERT_EQ(second.load(), OstrelSettings::Loaded::Ok);
         EXPECT_EQ(second.values()->root, chosen);
@@ -229,7 +251,7 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
         EXPECT_EQ(contentOf(chosen + "/scripted-plugins/Count/Count.sscript"), "a script");
         EXPECT_FALSE(QFile::exists(chosen + "/Hotfolder"));
         EXPECT_EQ(second.getAppDataMoveInfo(), std::pair(old, chosen));
-        EXPECT_TRUE(QDir(old).exists());
+        EXPECT_EQ(QDir(old).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("Hotfolder"));
         EXPECT_TRUE(second.submit(submission({{"MailSend/SMTPServerAddress", "smtp"}})));
     }
     OstrelSettings third;
@@ -237,7 +259,6 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
     const QByteArray unfinished = contentOf(fileOf(third));
     third.finishAppDataMove();
     EXPECT_FALSE(third.getAppDataMoveInfo());
-    EXPECT_EQ(QDir(old).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("Hotfolder"));
 
     // The disk was full, so the file does not tell that the move is finished. The old folder is somebody else's by now.
     writeFile(fileOf(third), unfinished);
@@ -253,27 +274,50 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
     EXPECT_EQ(fourth.load(), OstrelSettings::Loaded::Failed) << "a disk that isn't mounted is not replaced by an empty folder";
 }
 
-TEST_F(ServerSettings, TheWayBackToTheStandardRootGoesOnAfterAKill)
+// The next start goes on, whichever system call was the last one. All of them: NEVARO_CALLS_BETWEEN_KILLS=1
+TEST_F(ServerSettings, AMoveThatIsKilledAtAnyMomentLosesAndDoublesNothing)
 {
-    const QTemporaryDir place;
-    const QString key = "ApplicationData/ApplicationDataRoot", job = "/Jobs/In/a.pdf";
-    OstrelSettings first;
-    ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
-    const QString standard = first.values()->root;
-    ASSERT_TRUE(first.submit(submission({{key, place.path()}})));
-    OstrelSettings second;
-    ASSERT_EQ(second.load(), OstrelSettings::Loaded::Ok);
-    second.finishAppDataMove();
-    writeFile(second.values()->backing + job, "a whole job");
-    ASSERT_TRUE(second.submit(submission({{key, "systemdata"}})));
+    const QString key = "ApplicationData/ApplicationDataRoot", jobs = "/backing/Jobs/In";
+    const int step = numberFromEnvironment("NEVARO_CALLS_BETWEEN_KILLS", 397);
+    for (const bool isWayBack : {false, true}) {
+        bool isKilled = true;
+        for (int calls = step; isKilled; calls += step) {
+            SetUp();
+            const QTemporaryDir place;
+            writeFile(place.path() + "/Hotfolder/customer.pdf", "somebody's file");
+            OstrelSettings before;
+            ASSERT_EQ(before.load(), OstrelSettings::Loaded::New);
+            QString old = before.values()->root, chosen = place.path();
+            if (isWayBack) {
+                ASSERT_TRUE(before.submit(submission({{key, chosen}})));
+                OstrelSettings moved;
+                ASSERT_EQ(moved.load(), OstrelSettings::Loaded::Ok);
+                moved.finishAppDataMove();
+                std::swap(old, chosen);
+            }
+            OstrelSettings last;
+            ASSERT_EQ(last.load(), OstrelSettings::Loaded::Ok);
+            writeFile(old + jobs + "/a.pdf", "a whole job");
+            writeFile(old + jobs + "/folder/b.pdf", "another");
+            writeFile(old + "/flows/Flow_1.xml", "<Flow/>");
+            ASSERT_TRUE(last.submit(submission({{key, isWayBack ? "systemdata" : chosen}})));
 
-    // The start was killed when it had copied the settings and nothing else.
-    writeFile(standard + "/.nevaro-move", place.path().toUtf8());
-    ASSERT_TRUE(TreeCopy().copy(second.values()->settings, standard + "/settings"));
-    OstrelSettings third;
-    ASSERT_EQ(third.load(), OstrelSettings::Loaded::Ok);
-    EXPECT_EQ(third.values()->root, standard);
-    EXPECT_EQ(contentOf(third.values()->backing + job), "a whole job");
+            isKilled = isKilledAfter(calls, [] { (void)OstrelSettings().load(); });
+            QStringList expected{"a.pdf", "folder/b.pdf"};
+            if (QDir(old + jobs).exists()) { // People don't know that the data are being moved.
+                writeFile(old + jobs + "/late.pdf", "late");
+                expected << "late.pdf";
+            }
+            OstrelSettings next;
+            ASSERT_EQ(next.load(), OstrelSettings::Loaded::Ok) << calls;
+            ASSERT_EQ(next.values()->root, chosen) << calls << qPrintable(next.loadNotice().text);
+            ASSERT_EQ(FileHandler::getFileList(chosen + jobs), expected) << calls;
+            ASSERT_EQ(contentOf(chosen + jobs + "/a.pdf"), "a whole job") << calls;
+            ASSERT_EQ(contentOf(chosen + "/flows/Flow_1.xml"), "<Flow/>") << calls;
+            ASSERT_EQ(FileHandler::getFileList(old), isWayBack ? QStringList("Hotfolder/customer.pdf") : QStringList()) << calls;
+            ASSERT_FALSE(QFile::exists(chosen + "/.nevaro-move")) << calls;
+        }
+    }
 }
 
 TEST_F(ServerSettings, AnotherRootThatSomebodyHasUsedMeanwhileIsLeftAlone)
@@ -305,13 +349,14 @@ TEST_F(ServerSettings, AnotherRootTakesAlsoWhatArrivesWhileTheDataAreCopied)
     ASSERT_TRUE(first.submit(submission({{"ApplicationData/ApplicationDataRoot", place.path()}})));
 
     const QString late = "/Jobs/In/late.pdf";
+    bool hasArrived = false;
     const CopyObserver arrival([&](qint64) {
-        if (QFile::exists(place.path() + "/flows") && !QFile::exists(first.values()->backing + late))
+        if (QFile::exists(place.path() + "/flows") && !std::exchange(hasArrived, true))
             writeFile(first.values()->backing + late, "late");
         return true;
     });
     OstrelSettings second;
     ASSERT_EQ(second.load(), OstrelSettings::Loaded::Ok);
-    ASSERT_TRUE(QFile::exists(first.values()->backing + late));
+    ASSERT_TRUE(hasArrived);
     EXPECT_EQ(contentOf(second.values()->backing + late), "late");
 }
