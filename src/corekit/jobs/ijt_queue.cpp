@@ -24,6 +24,13 @@ bool isStillNext(const IJT &waiting, const IJT &now)
     return now.isNull() || (!hasFailedSince && (stepsAhead == 1 || (stepsAhead == 0 && stillWaits)));
 }
 
+// False for a job that has just arrived, and for one that still lies on an FTP server.
+bool goesOverConnection(const IJT &ticket)
+{
+    const IJTAction action = ticket.getActiveAction();
+    return action.sourceId() != action.elementId();
+}
+
 } // namespace
 
 bool IJTQueue::Place::operator<(const Place &other) const
@@ -44,6 +51,7 @@ bool IJTQueue::clearFlowIJT(const QString &flowId)
 {
     const std::lock_guard lock(m_mutex);
     m_flows.erase(flowId);
+    std::erase_if(m_resting, [&](const auto &entry) { return entry.second.getFlowId() == flowId; });
     m_heldJobs.removeIf([&](const auto &entry) { return entry.value().ticket.getFlowId() == flowId; });
     return m_placeOfJob.removeIf([&](const auto &entry) { return entry.value().flowId == flowId; }) > 0;
 }
@@ -57,9 +65,8 @@ void IJTQueue::removeFlowIJT(const QString &flowId)
 }
 
 // The job of a flow that is not active is passed by. One that is queued again keeps its element's place in line.
-void IJTQueue::enter(const Waiting &waiting)
+void IJTQueue::enter(const IJT &ticket)
 {
-    const IJT &ticket = waiting.ticket;
     const auto flow = m_flows.find(ticket.getFlowId());
     if (flow == m_flows.end())
         return;
@@ -72,8 +79,8 @@ void IJTQueue::enter(const Waiting &waiting)
     const Place place{ticket.getPriority(), ticket.getArrivalStamp(), ticket.getJobId()};
     Element &element = elements[key];
     element.inLineSince = inLineSince;
-    element.lines[QString()].jobs.insert_or_assign(place, waiting);
-    m_placeOfJob.insert(place.jobId, {flow->first, key, {}, place});
+    element.lines[QString()].jobs.insert_or_assign(place, ticket);
+    m_placeOfJob.insert(place.jobId, {flow->first, key, {}, place, {}});
 }
 
 void IJTQueue::leave(const QString &jobId)
@@ -81,6 +88,11 @@ void IJTQueue::leave(const QString &jobId)
     const auto at = m_placeOfJob.constFind(jobId);
     if (at == m_placeOfJob.cend())
         return;
+    if (at->restsUntil) {
+        m_resting.erase({*at->restsUntil, jobId});
+        m_placeOfJob.erase(at);
+        return;
+    }
     auto &elements = m_flows.at(at->flowId).elements;
     auto &lines = elements.at(at->element).lines;
     lines.at(at->line).jobs.erase(at->place);
@@ -91,11 +103,28 @@ void IJTQueue::leave(const QString &jobId)
     m_placeOfJob.erase(at);
 }
 
+void IJTQueue::rest(const IJT &ticket, Clock::time_point until)
+{
+    const QString jobId = ticket.getJobId();
+    leave(jobId);
+    if (!m_flows.contains(ticket.getFlowId()))
+        return;
+    m_resting.emplace(std::pair(until, jobId), ticket);
+    m_placeOfJob.insert(jobId, {.flowId = ticket.getFlowId(), .restsUntil = until});
+}
+
+void IJTQueue::endRests()
+{
+    const auto now = Clock::now();
+    while (!m_resting.empty() && m_resting.begin()->first.first <= now)
+        enter(IJT(m_resting.begin()->second));
+}
+
 void IJTQueue::addIJT(const IJT &ticket)
 {
     {
         const std::lock_guard lock(m_mutex);
-        enter({ticket});
+        enter(ticket);
     }
     m_capacity.change();
 }
@@ -150,6 +179,9 @@ void IJTQueue::removeHeldIJT(const QString &jobId)
 IJT IJTQueue::next(Clock::time_point &lookAgain)
 {
     const std::lock_guard lock(m_mutex);
+    endRests();
+    if (!m_resting.empty())
+        lookAgain = std::min(lookAgain, m_resting.begin()->first.first);
     // Many of them lack the same.
     QHash<QString, bool> known;
     const auto isLacking = [&](const Need &need) {
@@ -158,39 +190,29 @@ IJT IJTQueue::next(Clock::time_point &lookAgain)
         const auto answer = known.constFind(need.name);
         return answer == known.cend() ? *known.insert(need.name, !m_capacity.isFree(need)) : *answer;
     };
-    const Waiting *next = nullptr;
+    const IJT *next = nullptr;
     std::pair<quint64, quint64> turn;
     for (const auto &[flowId, flow] : m_flows) {
         for (const auto &[key, element] : flow.elements) {
             const std::pair ofElement(flow.latestTurn, element.inLineSince);
             if ((next && turn < ofElement) || isLacking(element.lacks))
                 continue;
-            if (const Waiting *best = bestOf(element, isLacking, lookAgain)) {
+            if (const IJT *best = bestOf(element, isLacking)) {
                 next = best;
                 turn = ofElement;
             }
         }
     }
-    return next ? next->ticket : IJT();
+    return next ? *next : IJT();
 }
 
-const IJTQueue::Waiting *IJTQueue::bestOf(const Element &element, const std::function<bool(const Need &)> &isLacking,
-                                          Clock::time_point &lookAgain)
+const IJT *IJTQueue::bestOf(const Element &element, const std::function<bool(const Need &)> &isLacking)
 {
-    const auto now = Clock::now();
-    const std::pair<const Place, Waiting> *best = nullptr;
+    const std::pair<const Place, IJT> *best = nullptr;
     for (const auto &[name, line] : element.lines) {
-        if (isLacking(line.lacks))
-            continue;
-        for (const auto &job : line.jobs) {
-            if (job.second.notBefore > now) {
-                lookAgain = std::min(lookAgain, job.second.notBefore);
-                continue;
-            }
-            if (!best || job.first < best->first)
-                best = &job;
-            break;
-        }
+        const auto first = line.jobs.begin();
+        if ((!best || first->first < best->first) && !isLacking(line.lacks))
+            best = &*first;
     }
     return best ? &best->second : nullptr;
 }
@@ -199,7 +221,7 @@ void IJTQueue::passOver(const IJT &ticket, const Need &lacks)
 {
     const std::lock_guard lock(m_mutex);
     const auto at = m_placeOfJob.find(ticket.getJobId());
-    if (at == m_placeOfJob.end())
+    if (at == m_placeOfJob.end() || at->restsUntil)
         return;
     Element &element = m_flows.at(at->flowId).elements.at(at->element);
     if (!lacks.isOfJob) {
@@ -217,31 +239,15 @@ void IJTQueue::passOver(const IJT &ticket, const Need &lacks)
     at->line = lacks.name;
 }
 
+// The job is claimed before it leaves its line: meanwhile somebody may hold it.
 std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
 {
-    const QString jobId = wanted.getJobId();
-    {
-        const std::lock_guard lock(m_mutex);
-        const auto at = m_placeOfJob.constFind(jobId);
-        if (at == m_placeOfJob.cend())
-            return nullptr;
-        ActiveFlow &flow = m_flows.at(at->flowId);
-        flow.latestTurn = ++m_turns;
-        flow.elements.at(at->element).inLineSince = m_turns;
-        leave(jobId);
-        ++m_runsOfFlow[wanted.getFlowId()];
-    }
-    JobClaim claim = FileManager::instance().claim(jobId);
-    if (!claim) {
-        const std::lock_guard lock(m_mutex);
-        --m_runsOfFlow[wanted.getFlowId()];
-        if (!m_placeOfJob.contains(jobId))
-            enter({wanted, Clock::now() + claimRetriedAfter});
+    JobClaim claim = FileManager::instance().claim(wanted.getJobId());
+    if (!beginTurn(wanted, bool(claim)))
         return nullptr;
-    }
     if (!isStillNext(wanted, claim.ticket())) {
         claim.release();
-        requeue(jobId);
+        requeue(wanted.getJobId());
         const std::lock_guard lock(m_mutex);
         --m_runsOfFlow[wanted.getFlowId()];
         return nullptr;
@@ -256,6 +262,25 @@ std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
     return std::make_shared<JobRun>(std::move(claim), ticket, [this](const JobRun::End &end) { runEnded(end); });
 }
 
+bool IJTQueue::beginTurn(const IJT &wanted, bool isClaimed)
+{
+    const std::lock_guard lock(m_mutex);
+    const auto at = m_placeOfJob.constFind(wanted.getJobId());
+    if (at == m_placeOfJob.cend() || at->restsUntil)
+        return false;
+    ActiveFlow &flow = m_flows.at(at->flowId);
+    Element &element = flow.elements.at(at->element);
+    if (!isClaimed) {
+        rest(IJT(element.lines.at(at->line).jobs.at(at->place)), Clock::now() + claimRetriedAfter);
+        return false;
+    }
+    flow.latestTurn = ++m_turns;
+    element.inLineSince = m_turns;
+    leave(wanted.getJobId());
+    ++m_runsOfFlow[wanted.getFlowId()];
+    return true;
+}
+
 void IJTQueue::runEnded(const JobRun::End &end)
 {
     bool waits = true;
@@ -264,11 +289,12 @@ void IJTQueue::runEnded(const JobRun::End &end)
         --m_runsOfFlow[end.began.getFlowId()];
         if (const auto next = m_placeOfJob.constFind(end.began.getJobId()); next != m_placeOfJob.cend()) {
             // The job's next action was queued during this run, and could not be claimed until now.
-            m_flows.at(next->flowId).elements.at(next->element).lines.at(next->line).jobs.at(next->place).notBefore = {};
+            if (next->restsUntil)
+                enter(IJT(m_resting.at({*next->restsUntil, end.began.getJobId()})));
         } else if (!end.started) {
-            enter({end.began});
+            enter(end.began);
         } else if (end.result == JobResult::Suspend) {
-            enter({end.began, Clock::now() + suspendedFor});
+            rest(end.began, Clock::now() + suspendedFor);
         } else {
             waits = false;
         }
@@ -347,8 +373,12 @@ int IJTQueue::releaseIJTs(const QString &flowId, const std::function<bool(const 
         released.last().setHold(false);
         m_heldJobs.erase(held);
     }
-    for (const IJT &ticket : std::as_const(released))
-        addIJT(ticket);
+    for (const IJT &ticket : std::as_const(released)) {
+        if (goesOverConnection(ticket))
+            addNext(ticket);
+        else
+            addIJT(ticket);
+    }
     return int(released.size());
 }
 

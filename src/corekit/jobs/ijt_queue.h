@@ -12,6 +12,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 namespace ZECore {
 
@@ -89,7 +90,7 @@ public:
     // True for a job that is queued or held; false for one that runs.
     bool has(const QString &jobId) const;
 
-    // Queues the held jobs that may go on now, and tells how many they were.
+    // Queues the held jobs that may go on now, and tells how many they were. One whose connection is on hold waits for that.
     int releaseIJTs(const QString &flowId, const std::function<bool(const HeldJob &)> &mayGoOn);
 
     // True while the flow has runs that are not closed.
@@ -109,17 +110,11 @@ private:
         QString jobId;
     };
 
-    struct Waiting
-    {
-        IJT ticket;
-        Clock::time_point notBefore{};
-    };
-
     // The jobs of one element that lack the same thing of their own, or nothing.
     struct Line
     {
         Need lacks;
-        std::map<Place, Waiting> jobs;
+        std::map<Place, IJT> jobs;
     };
 
     struct Element
@@ -149,6 +144,9 @@ private:
         ElementKey element;
         QString line;
         Place place;
+
+        // Set for a job that rests. It stands in no line then.
+        std::optional<Clock::time_point> restsUntil;
     };
 
     struct Held
@@ -158,12 +156,16 @@ private:
     };
 
     // The callers of these hold the lock.
-    void enter(const Waiting &);
+    void enter(const IJT &);
     void leave(const QString &jobId);
+    void rest(const IJT &, Clock::time_point until);
+    void endRests();
 
     // Null when none may run now.
-    static const Waiting *bestOf(const Element &, const std::function<bool(const Need &)> &isLacking,
-                                 Clock::time_point &lookAgain);
+    static const IJT *bestOf(const Element &, const std::function<bool(const Need &)> &isLacking);
+
+    // False when the job no longer waits, or when it has to rest because somebody else has its claim.
+    bool beginTurn(const IJT &, bool isClaimed);
 
     void runEnded(const JobRun::End &);
     void queueWaitingResult(const JobRun::End &);
@@ -175,6 +177,9 @@ private:
     // Counts what has got a turn or has got in line.
     quint64 m_turns = 0;
     QHash<QString, WaitingAt> m_placeOfJob;
+
+    // Those whose run has suspended them and those that could not be claimed, by the end of their rest. Nobody walks past them.
+    std::map<std::pair<Clock::time_point, QString>, IJT> m_resting;
     QHash<QString, Held> m_heldJobs;
     QHash<QString, int> m_runsOfFlow;
 };

@@ -3,6 +3,7 @@
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/tickets/count_manager.h"
 #include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -149,6 +150,17 @@ TEST_F(IJTQueues, ASuspendedJobWaitsAndOthersPassIt)
     auto later = Capacity::never;
     EXPECT_TRUE(m_queue.next(later).isNull());
     EXPECT_LT(later, Capacity::Clock::now() + std::chrono::minutes(1));
+}
+
+TEST_F(IJTQueues, AJobThatSomebodyElseHasClaimedWaitsForThat)
+{
+    const IJT job = addJob("1");
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    EXPECT_FALSE(m_queue.start(job));
+    EXPECT_TRUE(next().isNull());
+    EXPECT_TRUE(m_queue.has(job.getJobId()));
+    claim.release();
+    EXPECT_TRUE(waitFor([&] { return startAll() == QStringList{job.getJobId()}; }));
 }
 
 TEST_F(IJTQueues, AnOutdatedArrivalDoesNotRunTheJobTwice)

@@ -210,6 +210,34 @@ TEST_F(Intake, AResultThatAHoldHasStoppedGoesOnWhenItIsLifted)
     EXPECT_EQ(filesIn("out").size(), 1);
 }
 
+TEST_F(Intake, ARetriedElementGetsNoJobOverAConnectionOnHold)
+{
+    const FlowObject way = m_maker.connect(m_in, m_out);
+    m_maker.connect(m_in, m_maker.folder("Copies", path("copies")));
+    start();
+    writeFile(path("in/a.pdf"));
+    scan(m_inFolder);
+    runAll(m_arrival, "Arrival");
+    while (const auto move = takeRun("Folder")) {
+        move->setProblem([] {});
+        ASSERT_TRUE(move->close(JobResult::Hold));
+    }
+    const auto setHold = [&](const QString &value) {
+        const auto changed = m_flows.getFlow("1")->clone();
+        setFields(changed->getFlowObject(way.getId()), {{"Hold", value}});
+        m_flows.put(changed->freeze());
+    };
+    setHold("Yes");
+    EXPECT_EQ(m_queue.releaseIJTs("1", [](const HeldJob &job) { return job.isProblem; }), 2);
+    runArrivalsAndMoves();
+    EXPECT_EQ(filesIn("out").size(), 0);
+    EXPECT_EQ(filesIn("copies").size(), 1);
+    setHold("No");
+    m_queue.releaseFreed("1");
+    runArrivalsAndMoves();
+    EXPECT_EQ(filesIn("out").size(), 1);
+}
+
 TEST_F(Intake, AJobThatIsSentInAgainLeavesItsEarlierDeliveryAlone)
 {
     m_maker.connect(m_in, m_out);
