@@ -66,19 +66,22 @@ void Capacity::waitForChange(quint64 since, Clock::time_point until, std::stop_t
     endRests();
 }
 
+bool Capacity::hasRoom(const Need &need) const
+{
+    const int taken = m_kinds.value(need.name).taken;
+    return need.taken == Need::all ? taken == 0 : taken + std::max(1, need.taken) <= need.places;
+}
+
 // `place` is where the one who asks stands in line; whoever doesn't stand there comes after all who do.
 bool Capacity::mayTake(const Need &need, Line::const_iterator place)
 {
-    const auto found = m_kinds.constFind(need.name);
-    const Kind kind = found == m_kinds.cend() ? Kind() : *found;
-    const bool wantsAll = need.taken == Need::all;
-    const bool hasRoom = wantsAll ? kind.taken == 0 : kind.taken + std::max(1, need.taken) <= need.places;
-    const bool isResting = !wantsAll && kind.restsUntil > Clock::now();
-    if (hasRoom && !isResting && !isAwaited(need.name, place))
+    const Clock::time_point restsUntil = m_kinds.value(need.name).restsUntil;
+    const bool isResting = need.taken != Need::all && restsUntil > Clock::now();
+    if (hasRoom(need) && !isResting && !isAwaited(need.name, place))
         return true;
     m_kinds[need.name].isMissed = true;
     if (isResting)
-        m_restEnds = std::min(m_restEnds, kind.restsUntil);
+        m_restEnds = std::min(m_restEnds, restsUntil);
     return false;
 }
 
@@ -88,10 +91,13 @@ const Need *Capacity::findMissing(const Needs &needs, Line::const_iterator place
     return missing == needs.cend() ? nullptr : &*missing;
 }
 
+// The timer of a script whose last call hangs may wait for ever, and must not keep the scripts of its group waiting, too.
 bool Capacity::isAwaited(const QString &name, Line::const_iterator before) const
 {
+    const auto takes = [&](const Need &need) { return need.taken > 0 && need.name == name; };
+    const auto isBusy = [&](const Need &need) { return need.taken == 0 && !hasRoom(need); };
     return std::any_of(m_line.cbegin(), before, [&](const Needs *needs) {
-        return std::ranges::any_of(*needs, [&](const Need &need) { return need.taken > 0 && need.name == name; });
+        return std::ranges::any_of(*needs, takes) && std::ranges::none_of(*needs, isBusy);
     });
 }
 

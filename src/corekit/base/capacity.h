@@ -56,8 +56,9 @@ public:
 
     bool isFree(const Need &);
 
-    // Waits in line. Nobody who comes later gets what somebody in line wants to take. Don't wait for something that its holders
-    // give back only when they have got what you hold. The lease is false after a stop request, and when the time is over.
+    // Waits in line. Nobody who comes later gets what somebody in line wants to take, unless that one still waits to see
+    // something else free. Don't wait for something that its holders give back only when they have got what you hold. The lease
+    // is false after a stop request, and when the time is over.
     [[nodiscard]] Lease waitFor(const Needs &, std::stop_token, Clock::time_point until = never);
 
     // Grows when something gets free that was refused before, and with change(). Read it before you ask for anything.
@@ -82,6 +83,7 @@ private:
     using Line = std::list<const Needs *>;
 
     // The callers of all these hold the lock.
+    bool hasRoom(const Need &) const;
     bool mayTake(const Need &, Line::const_iterator place);
     const Need *findMissing(const Needs &, Line::const_iterator place);
     bool isAwaited(const QString &name, Line::const_iterator before) const;

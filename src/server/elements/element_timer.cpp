@@ -46,17 +46,19 @@ void FETimer::fire(std::stop_token stop)
         m_timer.setInterval(standardInterval);
 }
 
-// In line, it comes before the jobs that the element gets meanwhile.
+// In line, it comes before the jobs that the element gets meanwhile. A suspect needs the place for trials only once it can begin.
 void FETimer::tick(std::stop_token stop)
 {
     const FlowPtr flow = IFlowManager::instance()->getFlow(m_flowId);
     const FlowObject element = flow ? flow->getFlowObject(m_elementId) : FlowObject();
     if (!flow || isHeld(element))
         return;
-    const Lease trial = InHand::waitForTrial(FlowElementAdaptor::keyOfTimer(m_flowId, m_elementId), stop);
-    const Lease use = Capacity::instance().waitFor(m_adaptor.needs(element, nullptr), stop);
+    Lease use = Capacity::instance().waitFor(m_adaptor.needs(element, nullptr), stop);
     if (!use)
         return;
-    if (!m_adaptor.runTimerFired(flow, m_elementId))
+    const Lease trial = InHand::waitForTrial(FlowElementAdaptor::keyOfTimer(m_flowId, m_elementId), stop);
+    if (!trial && stop.stop_requested())
+        return;
+    if (!m_adaptor.runTimerFired(flow, m_elementId, std::move(use)))
         m_timer.stop();
 }

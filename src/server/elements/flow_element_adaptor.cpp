@@ -13,6 +13,7 @@
 #include "server/elements/scripted_flow_element.h"
 #include "server/settings/ostrel_settings.h"
 #include "supportkit/element/framework_constants.h"
+#include "supportkit/environment/call_watch.h"
 #include "supportkit/environment/left_files.h"
 #include "supportkit/objects/connection.h"
 #include "supportkit/objects/job.h"
@@ -51,6 +52,19 @@ void reportAbortedTick(const BaseFrameworkEnvironment &tick, const QString &name
     if (tick.call().timeout->isTimeOver())
         tick.log().log(LogType::Debug, "timerFired thread for %1 is about to be terminated because of timeout", name);
     tick.log().log(LogType::Error, "timerFired thread for %1 has been terminated", name);
+}
+
+// Gives the lease back when the handle is released, and some time after the deadline at the latest: a tick that hangs must not
+// keep the other elements of its group waiting.
+std::shared_ptr<void> limitUse(Lease use, const TimeoutController &timeout)
+{
+    constexpr int graceSeconds = 30;
+    const auto limit = std::make_shared<TimeoutController>();
+    limit->initTimeOut(timeout.getSecondsLeft() + graceSeconds);
+    return CallWatch::watch([limit, shared = std::make_shared<Lease>(std::move(use))] {
+        if (limit->isTimeOver())
+            shared->release();
+    });
 }
 
 } // namespace
@@ -204,7 +218,7 @@ QByteArray FlowElementAdaptor::keyOfTimer(const QString &flowId, const QString &
     return InHand::keyFor({u"timer"_s, flowId, elementId});
 }
 
-bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId)
+bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, Lease use)
 {
     const auto log = LogManager::instance().createLogInterface(
         getShortName(), flow->getFlowName(), flow->getFlowObject(elementId).getName(), flow->getId(), elementId);
@@ -222,6 +236,7 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId)
     FrameworkCall tick = describeCall(FrameworkRunMode::Processing, log);
     tick.tickFolder = tickFolder;
     const Call call = std::make_shared<BaseFrameworkEnvironment>(std::move(tick));
+    const std::shared_ptr<void> limitedUse = limitUse(std::move(use), *call->call().timeout);
     const Running running(*this, timer, call);
     const InHand inHand(key, getFullName());
     const auto done = process(call, [&] {

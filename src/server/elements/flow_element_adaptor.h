@@ -31,9 +31,10 @@ public:
     ZECore::JobResult runJob(ZECore::JobRun &run);
 
     // Runs one tick to its end; only its time-out interrupts it, because it may hold files that exist nowhere else. Those that it
-    // leaves behind when it fails, or when the server ends, become problem jobs. Returns false
-    // without running it when earlier ticks have kept crashing the server.
-    virtual bool runTimerFired(ZECore::FlowPtr flow, const QString &elementId);
+    // leaves behind when it fails, or when the server ends, become problem jobs. Returns false without running it when earlier
+    // ticks have kept crashing the server. The lease is given back when the tick ends, or when it goes on although its time is
+    // over.
+    virtual bool runTimerFired(ZECore::FlowPtr flow, const QString &elementId, ZECore::Lease use = {});
 
     // What names a tick in the record of what is in hand.
     static QByteArray keyOfTimer(const QString &flowId, const QString &elementId);
@@ -115,7 +116,7 @@ class FlowElementMultiAdaptor : public FlowElementAdaptor
 public:
     FlowElementMultiAdaptor(IBrandexPlugin &library, const OstrelSettings &settings);
 
-    bool runTimerFired(ZECore::FlowPtr flow, const QString &elementId) override;
+    bool runTimerFired(ZECore::FlowPtr flow, const QString &elementId, ZECore::Lease use) override;
     void finalize() override;
     bool abortWork(const QString &jobPath) override;
     void setResourceFolderOfAll(const QString &folder);

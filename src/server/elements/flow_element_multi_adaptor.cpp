@@ -50,13 +50,13 @@ JobResult FlowElementMultiAdaptor::executeJobImpl(JobRun &run)
     return instance->runJob(run);
 }
 
-bool FlowElementMultiAdaptor::runTimerFired(FlowPtr flow, const QString &elementId)
+bool FlowElementMultiAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, Lease use)
 {
     FlowElementAdaptor *const instance = takeInstance();
     if (!instance)
         return true;
     const Lease taken([=, this] { giveBack(instance); });
-    return instance->FlowElementAdaptor::runTimerFired(std::move(flow), elementId);
+    return instance->FlowElementAdaptor::runTimerFired(std::move(flow), elementId, std::move(use));
 }
 
 // When all are busy, the question waits for the first.

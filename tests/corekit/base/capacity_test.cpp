@@ -80,6 +80,19 @@ TEST_F(Capacities, WhoeverStandsInLineComesFirst)
     EXPECT_TRUE(later.get());
 }
 
+TEST_F(Capacities, WhoeverWaitsToSeeSomethingFreeKeepsNothingFromOthers)
+{
+    Lease job = m_capacity.take({other});
+    auto timer = wait({other, aLook});
+    const Need furtherPlace{.name = "other", .places = 2};
+    EXPECT_TRUE(waitFor([&] { return !m_capacity.isFree(furtherPlace); }));
+    Lease hungCall = m_capacity.take({whole});
+    EXPECT_TRUE(m_capacity.isFree(furtherPlace));
+    job.release();
+    hungCall.release();
+    EXPECT_TRUE(timer.get());
+}
+
 TEST_F(Capacities, WhoeverGivesUpLetsTheOthersGoOn)
 {
     const Lease job = m_capacity.take({two});
