@@ -9,6 +9,11 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
+// How soon a mailbox is looked at when its element is released or its hours begin.
+static constexpr std::chrono::milliseconds whileClosed = std::chrono::minutes(1);
+
+static constexpr auto longestWaitForSlot = std::chrono::minutes(1);
+
 MailReceive::MailReceive(const QString &flowId, const QString &elementId, std::chrono::minutes interval,
                          const OstrelSettings &settings, SilentSites &silentSites, std::shared_ptr<LeaveOriginalsList> originals,
                          const TimeWindow &window)
@@ -42,9 +47,12 @@ void MailReceive::poll(std::stop_token stop)
     const FlowObject element = flow ? flow->getFlowObject(m_elementId) : FlowObject();
     const bool mayBegin =
         !element.isNull() && element.hasNonHoldOutgoingConnection() && m_window.accordWithTime(QDateTime::currentDateTime());
+    if (!mayBegin)
+        return m_timer.setInterval(std::min(m_interval, whileClosed));
+    // In line, or a queue of uploads would take each slot that gets free. The number of slots may change meanwhile.
     const Need transfer = slotFor(TaskCategory::FileTransfer, *m_settings.values());
-    const Lease slot = mayBegin ? Capacity::instance().take({transfer}) : Lease();
-    m_timer.setInterval(slot ? m_interval : std::min<std::chrono::milliseconds>(m_interval, std::chrono::minutes(1)));
+    const Lease slot = Capacity::instance().waitFor({transfer}, stop, Capacity::Clock::now() + longestWaitForSlot);
+    m_timer.setInterval(slot ? m_interval : std::chrono::milliseconds(0));
     if (!slot)
         return;
     const auto log = LogManager::instance().createLogInterface(u"Mail receive"_s, flow->getFlowName(), element.getName(),

@@ -20,6 +20,7 @@ namespace {
 constexpr int deepestFtpSearch = 100;
 constexpr std::chrono::milliseconds shortestFtpInterval = 1s;
 constexpr std::chrono::milliseconds timeWindowCheck = 1min;
+constexpr auto longestWaitForConnection = 1min;
 
 // Somebody may just have made an empty folder in order to fill it.
 constexpr auto emptyFtpFolderStaysFor = 1min;
@@ -136,10 +137,12 @@ void FtpWatchFolder::scan(std::stop_token stop)
     m_timer.setInterval(m_interval);
     if (!isOpenNow())
         return scanAgainWithin(timeWindowCheck);
-    // Between two transfers a busy site is free for a moment only, and each upload needs two scans.
-    const Lease connection = Capacity::instance().take({ftpConnectionTo(m_access.server)});
+    // In line, because between two transfers a busy site is free for a moment only. The number of connections may change
+    // meanwhile.
+    const auto until = Capacity::Clock::now() + longestWaitForConnection;
+    const Lease connection = Capacity::instance().waitFor({ftpConnectionTo(m_access.server)}, stop, until);
     if (!connection)
-        return scanAgainWithin(shortestFtpInterval);
+        return scanAgainWithin(0ms);
     FtpManager server;
     const std::stop_callback abortOnStop(stop, [&] { server.abort(); });
     std::optional<LogMessage> problem = logInToFtp(server, m_access, FtpDirection::Receive);
