@@ -14,8 +14,14 @@ namespace {
 // This page becomes home.htm, and the first chapter of the read-me.
 const QString homePage = u"designer-guide"_s;
 
-// The pages for those who use and run the product come first. All others follow by name.
-const QStringList firstPages{homePage, u"operating"_s, u"outside-applications"_s, u"writing-scripts"_s, u"script-reference"_s};
+// In the order in which people need them. All others follow by name.
+const QStringList firstPages{
+    homePage,           u"everyday-jobs"_s, u"transfers"_s,       u"operating"_s,        u"elements"_s,
+    u"preferences"_s,   u"pdfsplitmerge"_s, u"writing-scripts"_s, u"script-reference"_s, u"outside-applications"_s,
+    u"remote-service"_s};
+
+// For those who work on the product itself. They read them in the sources.
+const QStringList developersPages{u"architecture"_s, u"translating"_s};
 
 constexpr int printedDotsPerInch = 96;
 constexpr int printedPictureWidth = 620;
@@ -48,7 +54,8 @@ QList<Page> readPages(const QDir &docs)
 {
     QList<Page> pages;
     for (const QFileInfo &file : docs.entryInfoList({u"*.md"_s}, QDir::Files, QDir::Name))
-        pages.append({file.completeBaseName(), QString::fromUtf8(readOrDie(file.filePath()))});
+        if (!developersPages.contains(file.completeBaseName()))
+            pages.append({file.completeBaseName(), QString::fromUtf8(readOrDie(file.filePath()))});
     std::ranges::stable_sort(pages, {}, [](const Page &page) { return size_t(firstPages.indexOf(page.name)); });
     return pages;
 }
@@ -71,6 +78,7 @@ QString bodyOf(const Page &page)
         {uR"(<span style="[^"]*font-weight[^"]*">(.*?)</span>)"_s, uR"(<b>\1</b>)"_s},
         {uR"(<span style="[^"]*font-style[^"]*">(.*?)</span>)"_s, uR"(<i>\1</i>)"_s},
         {uR"(</?span[^>]*>)"_s, {}},
+        {uR"(\\\|)"_s, u"|"_s}, // Qt leaves the backslash that this sign needs in tables
         {uR"(<(p|pre|li|ul|ol|td|table|h\d) [^>]*>)"_s, uR"(<\1>)"_s},
         {uR"(href=")"_s + homePage + uR"(\.md)"_s, uR"(href="home.htm)"_s},
         {uR"(href="([\w-]+)\.md)"_s, uR"(href="\1.htm)"_s},

@@ -2,6 +2,7 @@
 #include "corekit/files/job_name.h"
 #include "corekit/values/value_document.h"
 #include "designer/canvas/flow_design_area.h"
+#include "designer/canvas/flow_picture.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/canvas/properties_pane.h"
@@ -21,6 +22,7 @@
 #include "designer/try/shell_dialogs.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/look.h"
+#include "designer/wizard/flow_package.h"
 #include "env/env_manager.h"
 
 #include <QAbstractButton>
@@ -322,7 +324,7 @@ QList<std::shared_ptr<ZECore::Flow>> printShopFlows()
     return flows;
 }
 
-// The two pictures in docs/. They fill folders below $HOME, so give the program an empty one.
+// The two pictures of the whole window in docs/. They fill folders below $HOME, so give the program an empty one.
 void takeDocumentation(Album &album)
 {
     StandIn server(printShopFlows());
@@ -358,6 +360,21 @@ void takeDocumentation(Album &album)
     album.take(window, u"designer-run"_s);
 }
 
+// The sample flows that docs/everyday-jobs.md explains, each under the name of its package.
+void takeEverydayJobs(Album &album)
+{
+    constexpr QSize size(640, 270);
+    constexpr qreal density = 2;
+    OstrelConnection connection;
+    for (const QString &name : {u"Hot folder to press"_s, u"Orders by customer"_s, u"Proof approval"_s}) {
+        const auto flow = flowInPackage(QCoreApplication::applicationDirPath() + u"/samples/flows/"_s + packageFileOf(name));
+        if (!flow)
+            return void(std::printf("No flow '%s'\n", qPrintable(name)));
+        FlowView view(flow->freeze(), {}, connection);
+        album.save(thumbnailOf(view, size, density), name.toLower().replace(u' ', u'-'));
+    }
+}
+
 void takeFirstStart(Album &album)
 {
     StandIn server;
@@ -383,6 +400,7 @@ int main(int argc, char **argv)
     GuiLib::applyLook(application);
     Album album(application.arguments().value(1, u"."_s));
     if (application.arguments().contains(u"--docs"_s)) {
+        takeEverydayJobs(album);
         takeDocumentation(album);
         return 0;
     }
