@@ -37,13 +37,16 @@ bool askWatchdogToQuit()
     return old.pid > 0 && ::kill(pid_t(old.pid), SIGTERM) == 0;
 }
 
+// The server may run without a watchdog. The next one repeats the jobs that it had in work.
 bool endProcesses()
 {
-    if (!askWatchdogToQuit())
-        return false;
+    const ProcessRef server = runningServer();
+    if (!askWatchdogToQuit() && server.pid > 0)
+        ::kill(pid_t(server.pid), SIGTERM);
+    if (server.pid <= 0)
+        return true;
     QThread::sleep(secondsBeforeTerminating);
-    return callWatchdog(krd::soap_call_KRD__TerminateWatchedProcesses, "Sending terminate watched processes to watchdog",
-                        commandTimeout);
+    return !SystemProcess::isAlive(server) || SystemProcess::kill(server);
 }
 
 InstallationStatus printed(InstallationStatus status, const char *sentence)
@@ -83,10 +86,17 @@ int quitWatchdog()
 
 InstallationStatus printStatus()
 {
+    const ProcessRef server = runningServer();
     if (!callWatchdog(krd::soap_call_KRD__Ping, "Sending ping to watchdog", statusTimeout))
-        return printed(InstallationStatus::NoWatchdog, "The watchdog is not running.");
-    if (runningServer().pid < 0)
+        return printed(InstallationStatus::NoWatchdog,
+                       server.pid < 0
+                           ? "The watchdog is not running."
+                           : "The server is running without a watchdog. Start the watchdog; it takes the server over.");
+    if (server.pid < 0)
         return printed(InstallationStatus::NoServer, "The watchdog is running, but the server is not.");
+    if (!SystemProcess::runsProgram(server, KRDPreferences::serverPath()))
+        return printed(InstallationStatus::NoServer,
+                       "The server from before the update is still finishing its jobs. Then the new one starts.");
     const std::optional<bool> stops = isStopping(statusTimeout);
     if (!stops)
         return printed(InstallationStatus::NoServer, "The server has been started, but does not answer.");

@@ -11,6 +11,7 @@
 #include "watchdog/watchdog.h"
 
 #include <QCoreApplication>
+#include <QDeadlineTimer>
 #include <QThread>
 
 #include <csignal>
@@ -22,6 +23,7 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
+constexpr std::chrono::seconds timeForOldWatchdog(5);
 constexpr unsigned long millisecondsBetweenLooks = 100;
 
 std::unique_ptr<platform::SingleInstance> becomeTheWatchdog()
@@ -31,14 +33,18 @@ std::unique_ptr<platform::SingleInstance> becomeTheWatchdog()
     return std::make_unique<platform::SingleInstance>(KRDPreferences::serviceName(), folder);
 }
 
-// A watchdog from before an update makes room for this one, as soon as its server has finished the running jobs.
+// A watchdog from before an update makes room for this one. It would wait until its server has finished the running jobs; this
+// one can do that as well.
 bool endOutdatedWatchdog()
 {
     const ProcessRef old = runningWatchdog();
     if (old.pid <= 0 || SystemProcess::runsProgram(old, platform::applicationFilePath()) || ::kill(pid_t(old.pid), SIGTERM) != 0)
         return false;
-    while (SystemProcess::isAlive(old))
+    for (const QDeadlineTimer deadline(timeForOldWatchdog); SystemProcess::isAlive(old);) {
+        if (deadline.hasExpired())
+            SystemProcess::kill(old);
         QThread::msleep(millisecondsBetweenLooks);
+    }
     return true;
 }
 

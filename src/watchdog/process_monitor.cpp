@@ -71,10 +71,10 @@ std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenAlive(Program &p
     }
     if (m_quitting && program.askedSince && now - *program.askedSince >= timeToFinishJobs)
         return Action::LeaveRunning;
-    if (program.call != Call::None || program.state == State::Finishing)
+    if (program.isCalled)
         return std::nullopt;
     if (program.state == State::Asked) {
-        program.call = Call::Quit;
+        program.isCalled = true;
         return Action::Quit;
     }
     if (!program.lastPing)
@@ -84,7 +84,7 @@ std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenAlive(Program &p
     if (interval <= 0s || now - *program.lastPing < interval)
         return std::nullopt;
     program.lastPing = now;
-    program.call = Call::Ping;
+    program.isCalled = true;
     return Action::Ping;
 }
 
@@ -93,7 +93,7 @@ std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenDead(Program &pr
     const bool hadItsRun = !program.watched && program.state != State::Down;
     if (m_quitting || program.terminated || hadItsRun)
         return Action::Forget;
-    program.call = Call::None;
+    program.isCalled = false;
     const State before = std::exchange(program.state, State::Down);
     if (program.starts > m_rules.restarts)
         return before == State::Down ? std::nullopt : std::optional(Action::GiveUp);
@@ -108,17 +108,17 @@ std::optional<KRDProcessMonitor::Action> KRDProcessMonitor::whenDead(Program &pr
     return Action::Start;
 }
 
-std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::answered(int number, bool ok, Moment now)
+std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::answered(int number, Answer answer, Moment now)
 {
     const auto found = m_programs.find(number);
-    if (found == m_programs.end() || found->second.call == Call::None)
+    if (found == m_programs.end() || !found->second.isCalled)
         return {};
     Program &program = found->second;
-    const Call call = std::exchange(program.call, Call::None);
-    if (ok) {
+    program.isCalled = false;
+    if (answer != Answer::None) {
         program.isResponsive = true;
         program.silentSince.reset();
-        if (call == Call::Quit)
+        if (answer == Answer::Leaving && program.state != State::Finishing)
             program.state = State::Leaving;
         return {};
     }
@@ -126,18 +126,23 @@ std::vector<KRDProcessMonitor::Order> KRDProcessMonitor::answered(int number, bo
     if (!wasSilent)
         program.silentSince = now;
     const bool hangsAtWork = program.state == State::Up && program.isResponsive && wasSilent;
-    const bool hangsWhileLeaving = program.state == State::Leaving && now - *program.silentSince >= longestSilence;
+    const bool isLeaving = program.state == State::Leaving || (program.state == State::Finishing && program.isResponsive);
+    const bool hangsWhileLeaving = isLeaving && now - *program.silentSince >= longestSilence;
     if (!hangsAtWork && !hangsWhileLeaving)
         return {};
     program.endedAt = now;
     return {{number, Action::EndHung}};
 }
 
+// A program that was already leaving gets the whole time to finish its jobs, too.
 void KRDProcessMonitor::quit()
 {
-    m_quitting = true;
-    for (auto &[number, program] : m_programs)
+    const bool isFirst = !std::exchange(m_quitting, true);
+    for (auto &[number, program] : m_programs) {
+        if (isFirst)
+            program.askedSince.reset();
         askToLeave(program);
+    }
 }
 
 void KRDProcessMonitor::restartWatchedProcesses()

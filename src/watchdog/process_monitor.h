@@ -17,13 +17,14 @@
 // | (to quit) |            | the signal → Leaving               |                       |                                        |
 // | Leaving   | start      | Ping, once the interval has passed |                       | end it after a minute without answers  |
 // | Outdated  | start      | send the signal → Finishing        |                       |                                        |
-// | Finishing | start      |                                    |                       |                                        |
+// | Finishing | start      | Ping, once the interval has passed | it is responsive      | if it was responsive, as for Leaving   |
 // clang-format on
 //
 // A program is responsive when it has answered a call since its start. One that never did may still be starting, so it is not
 // ended while it is Up. The first pings follow each other closely, and so does the one after a failure: it takes two to end a
 // program. That one gets a signal by which it can tell what hangs, and is killed when it is still there a little later.
 // A program is Outdated when it was started before an update. It may not understand our calls, so it finishes its jobs unasked.
+// Who answers that it is about to end is Leaving, whoever has asked for that.
 // A quitting watchdog waits five minutes for a program that answers but does not end, then leaves it to finish alone.
 // A program is started `restarts` times more than once; then it stays Down until `period` has passed since the first restart.
 class KRDProcessMonitor
@@ -81,8 +82,10 @@ public:
 
     [[nodiscard]] std::vector<Order> pass(Moment now, const std::function<bool(int program)> &isAlive);
 
+    enum class Answer { None, Working, Leaving };
+
     // Reports the result of the ping or quit that was ordered last. The caller drops those of an earlier process.
-    [[nodiscard]] std::vector<Order> answered(int program, bool ok, Moment now);
+    [[nodiscard]] std::vector<Order> answered(int program, Answer answer, Moment now);
 
     // Asks all programs to quit. Nothing is started afterwards, whatever is requested.
     void quit();
@@ -96,17 +99,17 @@ public:
     // Forgets the program at once; it keeps running.
     void stopMonitoringProcess(int program);
 
+    [[nodiscard]] bool isQuitting() const { return m_quitting; }
     [[nodiscard]] bool isFinished() const { return m_quitting && m_programs.empty(); }
 
 private:
     enum class State { Down, Up, Asked, Leaving, Outdated, Finishing };
-    enum class Call { None, Ping, Quit };
     struct Program
     {
         State state = State::Down;
 
-        // The call that has not been answered yet.
-        Call call = Call::None;
+        // The answer to a ping or quit is still to come.
+        bool isCalled = false;
 
         bool watched = true;
         bool terminated = false;

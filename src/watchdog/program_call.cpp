@@ -66,11 +66,6 @@ ProcessRef runningWatchdog()
     return platform::SingleInstance::owner(KRDPreferences::serviceName(), lockFolder());
 }
 
-bool ping(std::chrono::seconds timeout)
-{
-    return isStopping(timeout).has_value();
-}
-
 std::optional<bool> isStopping(std::chrono::seconds timeout)
 {
     const std::optional<int> answer =

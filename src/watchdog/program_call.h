@@ -16,11 +16,10 @@ struct soap;
 // The following calls go to this installation's sockets and are traced. They block for the time-out at most, and are true when
 // answered.
 
-// The two operations of the watched-program service (KRP).
-[[nodiscard]] bool ping(std::chrono::seconds timeout);
+// Asks the server to end.
 [[nodiscard]] bool askToQuit(std::chrono::seconds timeout);
 
-// Pings the server too, and tells whether it is about to end. Empty when it does not answer.
+// Pings the server, and tells whether it is about to end. Empty when it does not answer.
 [[nodiscard]] std::optional<bool> isStopping(std::chrono::seconds timeout);
 
 // An operation of this installation's watchdog (KRD).

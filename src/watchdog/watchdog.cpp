@@ -50,6 +50,20 @@ KRDProcessMonitor::Found stateOf(const ProcessRef &process, const QString &progr
     return SystemProcess::runsProgram(process, program) ? Found::Running : Found::Outdated;
 }
 
+KRDProcessMonitor::Answer answerToPing(std::chrono::seconds timeout)
+{
+    using Answer = KRDProcessMonitor::Answer;
+    const std::optional<bool> stops = isStopping(timeout);
+    if (!stops)
+        return Answer::None;
+    return *stops ? Answer::Leaving : Answer::Working;
+}
+
+KRDProcessMonitor::Answer answerToQuit(std::chrono::seconds timeout)
+{
+    return askToQuit(timeout) ? KRDProcessMonitor::Answer::Leaving : KRDProcessMonitor::Answer::None;
+}
+
 QString ourName()
 {
     return EnvManager::displayCompany() + ' ' + EnvManager::displayName();
@@ -59,7 +73,17 @@ QString ourName()
 
 Watchdog::Watchdog(KRDPreferences &preferences) : m_preferences(preferences), m_rules(preferences.rules()), m_monitor(m_rules)
 {
+    watchPrograms();
+    connect(&m_timer, &QTimer::timeout, this, &Watchdog::pass);
+}
+
+void Watchdog::watchPrograms()
+{
     for (const KRDWatchedProcess &program : m_preferences.getWatchedProcesses()) {
+        const bool isWatched =
+            std::ranges::any_of(m_programs, [&](const auto &entry) { return entry.second.program.key == program.key; });
+        if (isWatched || m_monitor.isQuitting())
+            continue;
         // A server that has only just been started does not hold its lock yet.
         ProcessRef process = m_preferences.getProcess(program.key);
         if (!SystemProcess::isAlive(process) || SystemProcess::programPath(process) != program.path)
@@ -68,7 +92,6 @@ Watchdog::Watchdog(KRDPreferences &preferences) : m_preferences(preferences), m_
         m_programs[number] = {program, process};
         m_preferences.setProcess(program.key, process);
     }
-    connect(&m_timer, &QTimer::timeout, this, &Watchdog::pass);
 }
 
 void Watchdog::start()
@@ -196,11 +219,11 @@ void Watchdog::callProgram(int number, bool quit)
     const Watched &watched = m_programs.at(number);
     KRDDump::write(QString("Creating proxy for %1()").arg(watched.program.key), KRDDump::detailLevel);
     m_calls.start([this, number, process = watched.process, quit, timeout = m_preferences.soapTimeout()] {
-        const bool ok = quit ? askToQuit(timeout) : ping(timeout);
+        const KRDProcessMonitor::Answer answer = quit ? answerToQuit(timeout) : answerToPing(timeout);
         QMetaObject::invokeMethod(this, [=, this] {
             const auto found = m_programs.find(number);
             if (found != m_programs.end() && found->second.process == process)
-                carryOut(m_monitor.answered(number, ok, now()));
+                carryOut(m_monitor.answered(number, answer, now()));
         });
     });
 }
@@ -244,6 +267,7 @@ void Watchdog::quit()
 void Watchdog::restartWatchedProcesses()
 {
     KRDDump::write("KRDProcessMonitor::RestartWatchedProcesses ");
+    watchPrograms();
     m_monitor.restartWatchedProcesses();
     pass();
 }
@@ -251,6 +275,7 @@ void Watchdog::restartWatchedProcesses()
 void Watchdog::resetRestartCounts()
 {
     KRDDump::write("KRDProcessMonitor::ResetRestartCounts ");
+    watchPrograms();
     m_monitor.resetRestartCounts();
 }
 

@@ -21,8 +21,11 @@ public:
     void start();
 
     void quit();
+
+    // These two also watch again what stopMonitoringProcess has let go.
     void restartWatchedProcesses();
     void resetRestartCounts();
+
     void terminateWatchedProcesses();
     void stopMonitoringProcess(const QString &name, const QString &instanceId);
 
@@ -37,6 +40,7 @@ private:
         ProcessRef process;
     };
 
+    void watchPrograms();
     void pass();
     void carryOut(const std::vector<KRDProcessMonitor::Order> &orders);
     void startProgram(int number);

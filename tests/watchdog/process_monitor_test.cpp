@@ -10,7 +10,7 @@ using Action = KRDProcessMonitor::Action;
 
 namespace {
 
-enum class Event { Crash, Hang, Wake, RestartAll, Quit, Reset, Terminate, StopWatching };
+enum class Event { Crash, Hang, Wake, Leave, RestartAll, Quit, Reset, Terminate, StopWatching };
 
 struct Night
 {
@@ -47,7 +47,7 @@ public:
             if (m_alive && (m_now >= m_leavesAt || m_now - m_startedAt >= m_night.livesFor))
                 m_alive = false;
             if (m_callFailsAt <= m_now)
-                answer(false);
+                answer(Answer::None);
             carryOut(m_monitor.pass(moment(), [this](int) { return m_alive; }));
         }
         if (m_monitor.isFinished())
@@ -71,6 +71,9 @@ private:
         case Event::Wake:
             m_hangs = false;
             break;
+        case Event::Leave:
+            m_leavesAt = m_now + m_night.closesFor;
+            break;
         case Event::RestartAll:
             m_monitor.restartWatchedProcesses();
             break;
@@ -89,10 +92,11 @@ private:
         }
     }
 
-    void answer(bool ok)
+    using Answer = KRDProcessMonitor::Answer;
+    void answer(Answer answer)
     {
         m_callFailsAt = 1e9;
-        carryOut(m_monitor.answered(m_program, ok, moment()));
+        carryOut(m_monitor.answered(m_program, answer, moment()));
     }
 
     void call(bool quit)
@@ -106,7 +110,10 @@ private:
             note("quits");
             m_leavesAt = m_now + m_night.closesFor;
         }
-        answer(listens);
+        if (!listens)
+            answer(Answer::None);
+        else
+            answer(m_leavesAt < 1e8 ? Answer::Leaving : Answer::Working);
     }
 
     void carryOut(const std::vector<KRDProcessMonitor::Order> &orders)
@@ -249,6 +256,25 @@ TEST(KRDProcessMonitor, BringsTheServerThroughTheNight)
          .listensAfter = 1e9,
          .closesFor = 600,
          .found = KRDProcessMonitor::Found::Outdated},
+        {.name = "started before an update, and hangs before it has finished",
+         .events = {{100, Event::Hang}},
+         .until = 300,
+         .log = "0 replace, 211.5 end hung, 211.5 start, ",
+         .closesFor = 1e5,
+         .found = KRDProcessMonitor::Found::Outdated,
+         .answersWhileClosing = true},
+        {.name = "somebody else has stopped it",
+         .events = {{50, Event::Leave}},
+         .until = 300,
+         .log = "0 start, 150 start, ",
+         .closesFor = 100,
+         .answersWhileClosing = true},
+        {.name = "asked to quit while it leaves for a restart",
+         .events = {{50, Event::RestartAll}, {340, Event::Quit}},
+         .until = 900,
+         .log = "0 start, 50 quits, 640 leave running, finished",
+         .closesFor = 1e5,
+         .answersWhileClosing = true},
     };
     for (const Night &night : nights)
         EXPECT_EQ(Simulation(night).run(), night.log) << night.name;

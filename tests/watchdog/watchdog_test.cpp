@@ -218,6 +218,21 @@ TEST_F(WatchdogTest, TellsAboutItselfAndRefusesWhatItDoesNotKnow)
     EXPECT_FALSE(QFileInfo::exists(m_root.filePath("untouched")));
 }
 
+TEST_F(WatchdogTest, WatchesAgainWhatItHasLetGo)
+{
+    start();
+    const ProcessRef first = server(1);
+    ASSERT_TRUE(waitFor([&] { return ask(krd::soap_call_KRD__Ping); }));
+    const auto letGo = [](soap *context, const char *address, const char *action, int &answer) {
+        return krd::soap_call_KRD__StopMonitoringProcess(context, address, action, "Corvane Nevaro Server", "", answer);
+    };
+    EXPECT_TRUE(ask(letGo));
+    SystemProcess::kill(first);
+    EXPECT_EQ(exitCodeOf({"status"}), 4);
+    EXPECT_TRUE(ask(krd::soap_call_KRD__ResetRestartCounts));
+    EXPECT_TRUE(SystemProcess::isAlive(server(2)));
+}
+
 TEST_F(WatchdogTest, EndsOnASignalWhenTheServerHasLeft)
 {
     write("behaviour", "slow");

@@ -40,13 +40,13 @@ ServerStop::~ServerStop()
     delete m_forceQuit;
 }
 
-// The watchdog is ended first, or it would start the server again.
+// The watchdog must not start the server again. It ends last, because a member of the service's group could not start it when she
+// cancels.
 QFuture<bool> ServerStop::stopServer(QString why)
 {
     const ZECore::Lease hold = m_dialog.hold(why);
     const ProcessRef server = serverProcess();
     co_await m_watchdog.stopMonitoringProcess();
-    co_await m_watchdog.quit();
     m_silence.start();
     co_await m_connection.shutdownServer();
     while (!m_dialog.wasCancelled() && SystemProcess::isAlive(server)) {
@@ -58,10 +58,14 @@ QFuture<bool> ServerStop::stopServer(QString why)
         co_await GuiLib::pause(statusPause);
     }
     delete m_forceQuit;
-    if (m_dialog.wasCancelled())
-        // The new watchdog starts the server again.
-        co_await m_watchdog.ensureRunning();
-    co_return !m_dialog.wasCancelled();
+    if (!m_dialog.wasCancelled()) {
+        co_await m_watchdog.quit();
+        co_return true;
+    }
+    // Now the server is watched again, and started when it has ended.
+    if (const auto watched = co_await m_watchdog.ensureRunning(); watched == true)
+        co_await m_watchdog.resetRestartCounts();
+    co_return false;
 }
 
 QFuture<bool> ServerStop::restartServer(QString why)
