@@ -33,31 +33,50 @@ constexpr uid_t rootUser = 0;
 // The kernel follows no more links in one path.
 constexpr int mostLinksInPath = 40;
 
-// The first folder or link on the way that does not belong to root. Its owner decides what lies behind it, whoever owns that.
-// Empty when the whole way is root's.
-std::optional<struct stat> firstOfOthers(const QString &path)
+// Who decides what lies behind a path.
+struct Way
+{
+    // The first folder or link that does not belong to root. Its owner decides, whoever owns what lies behind it.
+    std::optional<struct stat> firstOfOthers;
+
+    // Others can put something else in the place of one of root's folders.
+    bool isOpen = false;
+};
+
+// A group that has no name has no members, as in containers.
+bool mayOthersRenameIn(const struct stat &folder)
+{
+    const bool isOpenToGroup = (folder.st_mode & S_IWGRP) && folder.st_gid != rootUser && ::getgrgid(folder.st_gid);
+    return S_ISDIR(folder.st_mode) && !(folder.st_mode & S_ISVTX) && (isOpenToGroup || (folder.st_mode & S_IWOTH));
+}
+
+Way wayTo(const QString &path)
 {
     QStringList names = path.split(u'/', Qt::SkipEmptyParts);
     QString place;
+    Way way;
     for (int links = 0; !names.isEmpty();) {
         const QString next = place + u'/' + names.takeFirst();
         struct stat item;
         if (::lstat(QFile::encodeName(next), &item) != 0)
-            return std::nullopt;
-        if (item.st_uid != rootUser)
-            return item;
+            break;
+        if (item.st_uid != rootUser) {
+            way.firstOfOthers = item;
+            break;
+        }
+        way.isOpen |= mayOthersRenameIn(item);
         if (!S_ISLNK(item.st_mode)) {
             place = next;
             continue;
         }
         const QString target = QFile::decodeName(std::filesystem::read_symlink(next.toStdString()).c_str());
         if (++links > mostLinksInPath)
-            return std::nullopt;
+            break;
         if (target.startsWith(u'/'))
             place.clear();
         names = target.split(u'/', Qt::SkipEmptyParts) + names;
     }
-    return std::nullopt;
+    return way;
 }
 
 bool refuse(const char *sentence)
@@ -116,7 +135,10 @@ bool enterInstallation()
         return true;
     if (const QString root = qEnvironmentVariable("NEVARO_ROOT"); !root.isEmpty())
         qputenv("NEVARO_ROOT", QFile::encodeName(QDir(root).absolutePath()));
-    const std::optional<struct stat> folder = firstOfOthers(machineFolder());
+    const auto &[folder, isOpen] = wayTo(machineFolder());
+    if (!folder && isOpen)
+        return refuse("Others may write in a folder on the way to this installation, so root must not use it. Start the program "
+                      "as the user who runs the server.");
     if (!folder) {
         const bool isByMistake = qEnvironmentVariableIntValue("SUDO_UID") != int(rootUser) &&
                                  !qEnvironmentVariableIsSet("NEVARO_ROOT") && !hasServed(machineFolder());

@@ -14,6 +14,9 @@ namespace {
 
 const QString packageMachineFolder = QLatin1StringView(serviceMachineFolder);
 
+constexpr mode_t closed = 0700;
+constexpr mode_t sharedWithGroup = 02770;
+
 QString rootFolder(const char *name)
 {
     const QString root = qEnvironmentVariable("NEVARO_ROOT");
@@ -62,13 +65,46 @@ bool closeFolder(const QByteArray &path)
     return ::stat(path + "/..", &parent) == 0 && (parent.st_mode & S_IRWXO) == 0;
 }
 
+// A disk with errors may have become read-only. That makes no other installation of this one.
+bool mayChange(const QByteArray &folder)
+{
+    return ::access(folder, W_OK | X_OK) == 0 || (errno == EROFS && ::access(folder, X_OK) == 0);
+}
+
+// A folder below one that is open to the service's group is open to it, too.
+mode_t modeBelow(const QString &parent)
+{
+    struct stat machine;
+    struct stat folder;
+    const bool isShared = ::stat(QFile::encodeName(parent), &folder) == 0 && (folder.st_mode & ALLPERMS) == sharedWithGroup &&
+                          ::stat(QFile::encodeName(machineFolder()), &machine) == 0 && (machine.st_mode & S_IWGRP) &&
+                          folder.st_gid == machine.st_gid;
+    return isShared ? sharedWithGroup : closed;
+}
+
+// Under the usual umask the new folder has the right mode at once. A service may be forbidden to set the bit for the group
+// itself.
+bool makeFolder(const QByteArray &path, mode_t mode)
+{
+    struct stat state;
+    if (::mkdir(path, mode & ACCESSPERMS) != 0)
+        return errno == EEXIST && closeFolder(path);
+    return ::stat(path, &state) == 0 && ((state.st_mode & ALLPERMS) == mode || ::chmod(path, mode) == 0);
+}
+
+// The volume of a container may belong to root, who decides who can enter it.
+bool belongsToRoot(const QString &folder)
+{
+    return QFileInfo(folder).isDir() && QFileInfo(folder).ownerId() == 0;
+}
+
 } // namespace
 
 QString machineFolder()
 {
     if (const QString root = rootFolder("machine"); !root.isEmpty())
         return root;
-    if (::access(QFile::encodeName(packageMachineFolder), W_OK | X_OK) == 0)
+    if (mayChange(QFile::encodeName(packageMachineFolder)))
         return packageMachineFolder;
     return homeFolder("XDG_STATE_HOME", ".local/state") + "/nevaro";
 }
@@ -81,7 +117,7 @@ QString specialFolderPath(SpecialFolder folder)
     case SpecialFolder::UserData:
         return existing(userDataFolder());
     case SpecialFolder::MachineData:
-        return makeClosedFolder(machineFolder()) ? machineFolder() : QString();
+        return makeClosedFolder(machineFolder()) || belongsToRoot(machineFolder()) ? machineFolder() : QString();
     case SpecialFolder::Programs:
         return QFileInfo("/opt").isDir() ? "/opt" : QString();
     }
@@ -125,16 +161,10 @@ QString temporaryFolder()
 bool makeClosedFolder(const QString &path)
 {
     const QString folder = QDir::cleanPath(QDir(path).absolutePath());
-    const mode_t mode = folder.startsWith(packageMachineFolder + '/') ? 02770 : 0700;
-    const QByteArray name = QFile::encodeName(folder);
     if (QFileInfo(folder).isDir())
-        return closeFolder(name);
-    if (const QString parent = QFileInfo(folder).path(); !QFileInfo(parent).isDir() && !makeClosedFolder(parent))
-        return false;
-    if (::mkdir(name, 0700) != 0)
-        return errno == EEXIST && closeFolder(name);
-    // The umask may have removed the group's permissions.
-    return mode == 0700 || ::chmod(name, mode) == 0;
+        return closeFolder(QFile::encodeName(folder));
+    const QString parent = QFileInfo(folder).path();
+    return (QFileInfo(parent).isDir() || makeClosedFolder(parent)) && makeFolder(QFile::encodeName(folder), modeBelow(parent));
 }
 
 QString programDataFolder(SpecialFolder base, const ProgramId &program)

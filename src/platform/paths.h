@@ -36,7 +36,8 @@ struct ProgramId
     QString program;
 };
 
-// With parents, nothing for others: 0700, or 2770 below the package's machine folder. An existing folder is closed too.
+// With parents, nothing for others: 0700, or 2770 below a folder that is open to the service's group. An existing folder is
+// closed too.
 bool makeClosedFolder(const QString &path);
 // base/company/program, made as closed folder when missing; empty when it cannot be had.
 [[nodiscard]] QString programDataFolder(SpecialFolder base, const ProgramId &program);

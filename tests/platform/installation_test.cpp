@@ -1,4 +1,5 @@
 #include "platform/installation.h"
+#include "platform/paths.h"
 #include "support/files.h"
 
 #include <gtest/gtest.h>
@@ -6,6 +7,7 @@
 #include <QDir>
 #include <QFile>
 
+#include <grp.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -41,18 +43,23 @@ TEST(Installation, RootBecomesWhoeverDecidesWhatLiesThere)
         GTEST_SKIP() << "Only root has to become somebody else.";
     const QString root = qEnvironmentVariable("NEVARO_ROOT");
     ASSERT_EQ(::chmod(QFile::encodeName(root), 0755), 0);
-    for (const char *folder : {"ours/machine", "theirs/machine", "data"})
+    for (const char *folder : {"ours/machine", "theirs/machine", "team/machine", "team/theirs/machine", "data"})
         ASSERT_TRUE(QDir().mkpath(root + '/' + folder));
     ASSERT_TRUE(QFile::link(root + "/ours", root + "/link"));
     ASSERT_TRUE(QFile::link(root + "/ours", root + "/their link"));
     ASSERT_EQ(::chown(QFile::encodeName(root + "/theirs"), nobody, nobody), 0);
     ASSERT_EQ(::lchown(QFile::encodeName(root + "/their link"), nobody, nobody), 0);
+    ASSERT_EQ(::chown(QFile::encodeName(root + "/team"), 0, ::getgrnam("users")->gr_gid), 0);
+    ASSERT_EQ(::chmod(QFile::encodeName(root + "/team"), 0775), 0);
+    ASSERT_EQ(::chown(QFile::encodeName(root + "/team/theirs"), nobody, nobody), 0);
 
     EXPECT_EQ(userIn(root + "/ours"), 0u);
     EXPECT_EQ(userIn(root + "/link"), 0u);
     EXPECT_EQ(userIn(root + "/theirs"), nobody) << "its inner folder is root's";
     EXPECT_EQ(userIn(root + "/theirs/not yet made"), nobody);
     EXPECT_EQ(userIn(root + "/their link"), nobody);
+    EXPECT_EQ(userIn(root + "/team"), std::nullopt) << "its members may put another folder in the place of root's";
+    EXPECT_EQ(userIn(root + "/team/theirs"), nobody);
     EXPECT_EQ(::getuid(), 0u);
 }
 
@@ -67,7 +74,7 @@ TEST(Installation, OnlyItsOwnerStartsIt)
     ASSERT_EQ(::chmod(QFile::encodeName(root), 0755), 0);
     const auto mayStart = [] {
         EXPECT_EQ(::seteuid(nobody), 0);
-        const bool isOurs = isOurInstallation();
+        const bool isOurs = isOurInstallation() && !specialFolderPath(SpecialFolder::MachineData).isEmpty();
         EXPECT_EQ(::seteuid(0), 0);
         return isOurs;
     };
