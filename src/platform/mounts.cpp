@@ -16,21 +16,41 @@ namespace platform {
 
 namespace {
 
-constexpr int mountPointField = 4;
+enum MountField { MountId, ParentId, Device, RootOnDevice, MountPoint };
+
+struct MountLine
+{
+    Mount mount;
+    QByteArray id;
+    QByteArray parent;
+    QByteArray device;
+    QString root;
+};
 
 // The kernel writes blanks, line breaks and backslashes as three octal digits behind a backslash.
-QString unescapedMountPoint(QByteArray field)
+QString unescapedPath(QByteArray field)
 {
     return QFile::decodeName(field.replace("\\040", " ").replace("\\011", "\t").replace("\\012", "\n").replace("\\134", "\\"));
 }
 
-Mount parseMountLine(const QByteArray &line)
+MountLine parseMountLine(const QByteArray &line)
 {
     static const QList<QByteArray> localTypes{"ext2",  "ext3",    "ext4", "xfs",   "btrfs", "f2fs",   "zfs",
                                               "tmpfs", "overlay", "vfat", "exfat", "ntfs3", "hfsplus"};
     const QByteArray separator = " - ";
     const QByteArray type = line.mid(line.indexOf(separator) + separator.size()).split(' ').first();
-    return {unescapedMountPoint(line.split(' ').value(mountPointField)), localTypes.contains(type)};
+    const QList<QByteArray> fields = line.split(' ');
+    return {.mount = {.point = unescapedPath(fields.value(MountPoint)), .isLocal = localTypes.contains(type)},
+            .id = fields.value(MountId),
+            .parent = fields.value(ParentId),
+            .device = fields.value(Device),
+            .root = unescapedPath(fields.value(RootOnDevice))};
+}
+
+bool showsOwnPlace(const MountLine &line, const MountLine &parent)
+{
+    const QString way = line.mount.point.mid(parent.mount.point == u"/"_s ? 0 : parent.mount.point.size());
+    return line.device == parent.device && line.root == (parent.root == u"/"_s ? QString() : parent.root) + way;
 }
 
 // Read again whenever the kernel signals a change, so an answer is never older than the question.
@@ -54,10 +74,16 @@ private:
         ::lseek(m_file, 0, SEEK_SET);
         for (ssize_t size = 0; (size = ::read(m_file, piece, sizeof piece)) > 0;)
             text.append(piece, size);
-        m_mounts.clear();
+        QList<MountLine> lines;
         for (const QByteArray &line : text.split('\n')) {
             if (!line.isEmpty())
-                m_mounts << parseMountLine(line);
+                lines << parseMountLine(line);
+        }
+        m_mounts.clear();
+        for (MountLine &line : lines) {
+            const auto parent = std::ranges::find(lines, line.parent, &MountLine::id);
+            line.mount.showsOwnPlace = parent != lines.end() && showsOwnPlace(line, *parent);
+            m_mounts << line.mount;
         }
     }
 

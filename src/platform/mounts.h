@@ -11,6 +11,9 @@ struct Mount
 
     // True for a disk of this machine, where every call returns and time stamps follow our clock.
     bool isLocal = false;
+
+    // True when the same folder lies there without the mount. The service manager mounts folders so to confine a service.
+    bool showsOwnPlace = false;
 };
 
 // Recent: the table may be a tenth of a second old, which saves a system call under a lock.

@@ -135,6 +135,15 @@ bool linkLeadsElsewhere(const KnownMount &mount)
     return !target.isEmpty() && !platform::isWithin(target, mount.point);
 }
 
+// Passes over mounts without which the same folder would lie there.
+platform::Mount shareOf(const QString &folder)
+{
+    platform::Mount mount = platform::mountOf(folder, platform::MountsAsOf::Now);
+    while (mount.showsOwnPlace)
+        mount = platform::mountOf(folderOf(mount.point), platform::MountsAsOf::Now);
+    return mount;
+}
+
 bool isMissingFor(const QString &folder, const KnownMount &mount)
 {
     if (platform::isMountPoint(mount.point))
@@ -166,7 +175,13 @@ void KnownMounts::note(const QString &folder)
     if (file.isEmpty() || target.isEmpty())
         return;
     // The server does not run without the mount that holds its own data, nor without those above it.
-    const QString point = platform::mountOf(target, platform::MountsAsOf::Now).point;
+    const QString point = shareOf(target).point;
+    // Earlier versions have noted the others, too.
+    for (const KnownMount &known : knownMountList().holding(folder)) {
+        const platform::Mount mount = platform::mountOf(known.point, platform::MountsAsOf::Now);
+        if (mount.point == known.point && mount.showsOwnPlace && !knownMountList().remove(known))
+            reportUnsavedMounts();
+    }
     if (platform::isWithin(QFileInfo(folderOf(file)).canonicalFilePath(), point))
         return;
     if (!knownMountList().add({platform::isWithin(folder, point) ? point : folder, point}))

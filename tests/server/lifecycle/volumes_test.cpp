@@ -121,6 +121,22 @@ TEST_F(Volumes, APowerCutLosesAndDoublesNoJob)
                     {path("a/in"), path("a/branch"), path("a/near"), path("b/away"), path("a/back")});
 }
 
+TEST_F(Volumes, AFolderMountedOntoItselfIsNoShare)
+{
+    m_maker.connect(m_maker.folder("In", path("in")), m_maker.folder("Out", path("out")));
+    activate(m_maker);
+    ASSERT_TRUE(QDir().mkpath(path("in")));
+    const QByteArray in = QFile::encodeName(path("in"));
+    ASSERT_EQ(::mount(in, in, nullptr, MS_BIND, nullptr), 0);
+    for (const int jobs : {1, 2}) {
+        dropJobs(path("in"), jobs - 1, jobs);
+        ASSERT_TRUE(m_server.start());
+        EXPECT_TRUE(waitFor([&] { return visibleFilesIn(path("out")) == jobs; }));
+        EXPECT_TRUE(m_server.stop());
+        ::umount2(in, MNT_DETACH);
+    }
+}
+
 TEST_F(Volumes, AShareThatComesAfterTheServerIsNoEmptyFolder)
 {
     ScratchVolume shares[] = {ScratchVolume::share(path("in")), ScratchVolume::share(path("out"))};
