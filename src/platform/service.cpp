@@ -41,9 +41,35 @@ QString quoted(QString text)
 }
 
 // CAP_LEASE lets the server see whether another user's program is still writing a file.
+//
+// The rest keeps from the rest of the machine what a script or an outside program does that a hostile file has taken over.
+// Folders for jobs may lie anywhere but in /usr, /boot and /etc, and shares that are mounted later are seen. docs/operating.md
+// tells how to loosen it for programs that need more. What is forbidden fails with an error, and kills nobody.
 QString machineSettings()
 {
-    return QString("User=%1\nAmbientCapabilities=CAP_LEASE\n").arg(user);
+    return QString(R"(User=%1
+AmbientCapabilities=CAP_LEASE
+CapabilityBoundingSet=CAP_LEASE
+NoNewPrivileges=yes
+LockPersonality=yes
+PrivateDevices=yes
+PrivateTmp=yes
+ProtectClock=yes
+ProtectControlGroups=yes
+ProtectHostname=yes
+ProtectKernelLogs=yes
+ProtectKernelModules=yes
+ProtectKernelTunables=yes
+ProtectProc=invisible
+ProtectSystem=full
+RestrictAddressFamilies=AF_UNIX AF_INET AF_INET6 AF_NETLINK
+RestrictNamespaces=yes
+RestrictRealtime=yes
+SystemCallArchitectures=native
+SystemCallErrorNumber=EPERM
+SystemCallFilter=@system-service
+)")
+        .arg(user);
 }
 
 QString sessionSettings()
