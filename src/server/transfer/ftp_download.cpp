@@ -91,7 +91,12 @@ void FtpDownload::run()
     if (fetched == Fetched::Changed) {
         m_run.log().log(record(LogType::Info, "File '%4' has changed on the FTP server and is left for the next check",
                                "Folder '%4' has changed on the FTP server and is left for the next check"));
-        return;
+        if (!m_folder.isAlwaysDifferent(m_remote))
+            return;
+        m_run.log().log(record(LogType::Error, "File '%4' has another size each time than the FTP server tells",
+                               "Folder '%4' has another size each time than the FTP server tells"),
+                        LogWeight::Decisive);
+        return reportFailure();
     }
     if (fetched == Fetched::Failed || !handOver())
         return reportFailure();

@@ -132,6 +132,16 @@ void FtpWatchFolder::setUnmarked(const QString &remote)
     m_marked.remove(remote);
 }
 
+bool FtpWatchFolder::isAlwaysDifferent(const QString &remote)
+{
+    constexpr int enoughTimes = 3;
+    const std::lock_guard lock(m_mutex);
+    const FtpItem item = m_items.value(remote);
+    Difference &difference = m_differences[remote];
+    difference = {item, difference.item == item ? difference.times + 1 : 1};
+    return difference.times >= enoughTimes;
+}
+
 void FtpWatchFolder::scan(std::stop_token stop)
 {
     m_timer.setInterval(m_interval);
@@ -247,6 +257,7 @@ void FtpWatchFolder::forgetRemoved(const Findings &found)
         for (const QString &path : std::as_const(m_marked))
             items.insert(path, m_items.value(path));
         m_items = items;
+        m_differences.removeIf([&](const auto &difference) { return !items.contains(difference.key()); });
     }
     const auto originals = leavesOriginals() ? nullptr : getLeaveOriginals();
     for (const QString &key : originals ? originals->getStoredFilesPath() : QStringList()) {

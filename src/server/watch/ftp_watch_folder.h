@@ -51,11 +51,21 @@ public:
     QDateTime getItemLastModified(const QString &remote) const;
     void setUnmarked(const QString &remote);
 
+    // For an item that was another on arrival than it was announced. True when that has happened several times and its listing
+    // has stayed the same: the server then tells something wrong about it, and waiting does not help.
+    bool isAlwaysDifferent(const QString &remote);
+
 private:
     struct Upload
     {
         FtpItem item;
         std::chrono::steady_clock::time_point unchangedSince;
+    };
+
+    struct Difference
+    {
+        FtpItem item;
+        int times = 0;
     };
 
     // What a scan has found, and the folders about whose content it can't tell.
@@ -104,6 +114,7 @@ private:
     mutable std::mutex m_mutex;
     FtpTree m_items;
     QSet<QString> m_marked;
+    QHash<QString, Difference> m_differences;
     TimerThread m_timer;
 };
 

@@ -1,8 +1,10 @@
-"""A line to an FTP server on this machine that breaks again and again: cutting_line.py PORT SECONDS
+"""A line to an FTP server on this machine that breaks again and again: cutting_line.py PORT PIECES
 
-Passes control and data connections on to the server at PORT, and cuts each of them after a random time of up to twice SECONDS, without
-a goodbye. Prints its own port and serves until its input ends.
+Passes control and data connections on to the server at PORT, and cuts each of them after a random number of up to twice so many PIECES,
+without a goodbye. A command is a piece, and so is a reply: now and then a command is carried out, and nobody hears of it. Time does not
+count, so a busy machine makes the line no worse. Prints its own port and serves until its input ends.
 """
+import itertools
 import random
 import re
 import socket
@@ -10,7 +12,7 @@ import struct
 import sys
 import threading
 
-PORT, SECONDS = int(sys.argv[1]), float(sys.argv[2])
+PORT, PIECES = int(sys.argv[1]), int(sys.argv[2])
 RESET = struct.pack("ii", 1, 0)
 
 
@@ -38,10 +40,12 @@ def with_our_port(reply):
     return reply
 
 
-def copy(source, target, change):
+def copy(source, target, change, counter, last):
     try:
         with source.makefile("rb") as pieces:
             while piece := pieces.readline() if change else source.recv(65536):
+                if next(counter) >= last:
+                    return cut([source, target])
                 target.sendall(change(piece) if change else piece)
         target.shutdown(socket.SHUT_WR)
     except OSError:  # cut
@@ -57,11 +61,9 @@ def serve(listener, port, most=None):
             except OSError:  # the server has given up since
                 return client.close()
             change = with_our_port if most is None else None
-            threading.Thread(target=copy, args=(client, server, None), daemon=True).start()
-            threading.Thread(target=copy, args=(server, client, change), daemon=True).start()
-            timer = threading.Timer(random.uniform(0, 2 * SECONDS), cut, ([client, server],))
-            timer.daemon = True
-            timer.start()
+            life = (itertools.count(), random.randint(0, 2 * PIECES))
+            threading.Thread(target=copy, args=(client, server, None, *life), daemon=True).start()
+            threading.Thread(target=copy, args=(server, client, change, *life), daemon=True).start()
             most = most and most - 1
 
 

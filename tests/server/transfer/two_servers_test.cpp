@@ -64,7 +64,7 @@ TEST(TwoServers, EachJobArrivesWholeAndOnceOverALineThatBreaks)
     const QString remote = folder.filePath("remote");
     const RealServer vsftpd("vsftpd", remote);
     Customer customer(remote, {"cover.pdf", "cover2.pdf", "cover3.pdf", "cover9.pdf", "body.pdf", "body4.pdf", "Order2"});
-    const TestServer line("ftp/cutting_line.py", {QString::number(vsftpd.port), "1"});
+    const TestServer line("ftp/cutting_line.py", {QString::number(vsftpd.port), "100"});
     std::array<FlowBench, 2> benches;
     QStringList expected;
     for (FlowBench &bench : benches) {
@@ -93,7 +93,7 @@ TEST(TwoServers, EachJobArrivesWholeAndOnceOverALineThatBreaks)
             }
             return std::ranges::all_of(benches, isSent);
         },
-        std::chrono::seconds(60 + 5 * jobs)));
+        std::chrono::seconds(200 + 5 * jobs)));
     customer.leave();
 
     for (const QString &file : FileHandler::getFileList(remote)) {
