@@ -1,5 +1,7 @@
 #include "filereader/uuencoded_text.h"
 
+#include "filereader/gmime_types.h"
+
 #include <QRegularExpression>
 
 #include <algorithm>
@@ -27,29 +29,27 @@ struct LineReader
 };
 
 // The first character tells how many bytes the line holds. Each four characters hold three of them. Blanks at the end may have
-// been lost on the way.
+// been lost on the way, and some encoders add a checksum.
 bool decodeLine(const QByteArray &line, QByteArray &content)
 {
-    constexpr int bitsOfCharacter = 6;
     constexpr int groupOfCharacters = 4;
     constexpr int groupOfBytes = 3;
+    constexpr int checksum = 1;
     const auto isCode = [](char c) { return c >= ' ' && c <= '`'; };
-    const auto valueAt = [&](qsizetype i) { return i < line.size() ? (line[i] - ' ') & 0x3F : 0; };
     if (!std::ranges::all_of(line, isCode))
         return false;
-    const int bytes = valueAt(0);
-    const int groups = (bytes + groupOfBytes - 1) / groupOfBytes;
-    const int longestLine = 1 + groups * groupOfCharacters + 1; // Some encoders add a checksum.
-    if (line.size() > longestLine)
+    const int bytes = line.isEmpty() ? 0 : (line[0] - ' ') & 0x3F;
+    const int length = 1 + (bytes + groupOfBytes - 1) / groupOfBytes * groupOfCharacters;
+    if (line.size() > length + checksum)
         return false;
-    QByteArray decoded;
-    for (int group = 0; group < groups; ++group) {
-        quint32 bits = 0;
-        for (int i = 0; i < groupOfCharacters; ++i)
-            bits = bits << bitsOfCharacter | quint32(valueAt(1 + group * groupOfCharacters + i));
-        decoded.append(char(bits >> 16)).append(char(bits >> 8)).append(char(bits));
-    }
-    content += decoded.left(bytes);
+    const QByteArray whole = line.leftJustified(length, ' ', true) + '\n';
+    QByteArray decoded(whole.size(), Qt::Uninitialized);
+    int state = GMIME_UUDECODE_STATE_BEGIN;
+    guint32 rest = 0;
+    const auto data = [](const char *text) { return reinterpret_cast<const unsigned char *>(text); };
+    const size_t size = g_mime_encoding_uudecode_step(data(whole.constData()), size_t(whole.size()),
+                                                      reinterpret_cast<unsigned char *>(decoded.data()), &state, &rest);
+    content += decoded.left(std::min<qsizetype>(bytes, qsizetype(size)));
     return true;
 }
 
