@@ -26,7 +26,8 @@ QString serverAt(const TestServer &server)
 
 TEST(FileMailer, WhatItSendsReadsBackAsItWas)
 {
-    QTemporaryDir sent, dir;
+    QTemporaryDir sent;
+    QTemporaryDir dir;
     const TestServer server("mail/mail_server.py", {"smtp", sent.path()});
     const QByteArray content = QByteArray(100000, 'x') + "\r\n.\r\nend";
     writeFile(dir.filePath("a.bin"), content);
@@ -107,9 +108,10 @@ class MailboxTest : public testing::TestWithParam<const char *>
 
 TEST_P(MailboxTest, MessagesComeWholeAndGoWhenDeleted)
 {
-    QTemporaryDir box, dir;
-    const QByteArray first = "Subject: one\r\n\r\n.dot\r\n..\r\na\n.\nb\r\n" + QByteArray(3'000'000, 'x') + "\r\n",
-                     second = "Subject: two\r\n\r\nN4 OK {5}\r\n";
+    QTemporaryDir box;
+    QTemporaryDir dir;
+    const QByteArray first = "Subject: one\r\n\r\n.dot\r\n..\r\na\n.\nb\r\n" + QByteArray(3'000'000, 'x') + "\r\n";
+    const QByteArray second = "Subject: two\r\n\r\nN4 OK {5}\r\n";
     writeFile(box.filePath("1"), first);
     writeFile(box.filePath("2"), second);
     const TestServer server("mail/mail_server.py", {QString(GetParam()).left(4).toLower(), box.path()});
@@ -137,7 +139,8 @@ TEST_P(MailboxTest, MessagesComeWholeAndGoWhenDeleted)
 
 TEST_P(MailboxTest, AStopEndsTheWorkButKeepsWhatWasDeleted)
 {
-    QTemporaryDir box, dir;
+    QTemporaryDir box;
+    QTemporaryDir dir;
     writeFile(box.filePath("1"), "Subject: one\r\n\r\n");
     writeFile(box.filePath("2"), "Subject: two\r\n\r\n");
     const TestServer server("mail/mail_server.py", {QString(GetParam()).left(4).toLower(), box.path()});

@@ -22,7 +22,8 @@ protected:
     {
         const QString id = QString::number(m_ids.size() + 1);
         FlowMaker maker(id, name);
-        FlowObject receiver = maker.element("FTPReceive", name), out = maker.folder("Out", outOf(name));
+        const FlowObject receiver = maker.element("FTPReceive", name);
+        const FlowObject out = maker.folder("Out", outOf(name));
         setFields(receiver, Fields{
                                 {"FTPServer", "127.0.0.1"},
                                 {"FTPPort", QString::number(m_ftpServer.port)},
@@ -108,7 +109,9 @@ TEST_F(FtpReceiving, AStopDoesNotWaitForAServerThatHasFallenSilent)
 
 TEST_F(FtpReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
 {
-    constexpr int files = 40, folders = 10, kills = 8;
+    constexpr int files = 40;
+    constexpr int folders = 10;
+    constexpr int kills = 8;
     const RealServer vsftpd("vsftpd", home());
     addFlow("Killed", {{"FTPDirectory", "/in"}, {"FTPPort", QString::number(vsftpd.port)}, {"FTPLogin", "ftp"}}, {});
     for (int i = 0; i < files; ++i)

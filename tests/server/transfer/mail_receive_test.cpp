@@ -41,7 +41,8 @@ protected:
         m_servers.push_back(
             std::make_unique<TestServer>("mail/mail_server.py", QStringList{protocol.left(4).toLower(), box(name)}));
         FlowMaker maker(id, name);
-        FlowObject receiver = maker.element("MailReceive", name), out = maker.element("ArchiveHierarchy", "Out", outOf(name));
+        FlowObject receiver = maker.element("MailReceive", name);
+        const FlowObject out = maker.element("ArchiveHierarchy", "Out", outOf(name));
         setFields(receiver, Fields{
                                 {"ServerType", protocol},
                                 {"POP3Server", u"127.0.0.1:%1"_s.arg(m_servers.back()->port)},

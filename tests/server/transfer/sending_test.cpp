@@ -83,7 +83,8 @@ protected:
     QStringList remote() const { return FileHandler::getFileList(m_remote.path()); }
     QStringList mails() const { return QDir(m_mails.path()).entryList(QDir::Files); }
 
-    QTemporaryDir m_remote, m_mails;
+    QTemporaryDir m_remote;
+    QTemporaryDir m_mails;
     const bool m_hasHome = QDir().mkpath(m_remote.path() + "/home/anna");
     const TestServer m_ftpServer{"ftp/ftp_server.py", {m_remote.path()}};
     const TestServer m_mailServer{"mail/mail_server.py", {"smtp", m_mails.path()}};
