@@ -75,13 +75,13 @@ public:
         }
     }
 
-    bool finish()
+    ArchiveResult finish()
     {
-        noteWriteError(m_isGood ? 0 : archive_errno(m_writer.get()));
-        if (archive_write_close(m_writer.get()) == ARCHIVE_OK)
-            return m_isGood;
-        noteWriteError(archive_errno(m_writer.get()));
-        return false;
+        const auto lacksSpace = [&] { return platform::meansNoSpace(archive_errno(m_writer.get())); };
+        ArchiveResult result{.isDone = m_isGood, .lacksSpace = !m_isGood && lacksSpace()};
+        if (archive_write_close(m_writer.get()) != ARCHIVE_OK)
+            result = {.isDone = false, .lacksSpace = result.lacksSpace || lacksSpace()};
+        return result;
     }
 
 private:
@@ -129,42 +129,34 @@ private:
 
 // The archive shows when it is complete and on disk: what it holds may be removed next.
 template<typename Fill>
-bool writeZip(const QString &archive, const QString &password, int level, const Fill &fill)
+ArchiveResult writeZip(const QString &archive, const QString &password, int level, const Fill &fill)
 {
     const QString fresh = archive + u'.' + QUuid::createUuid().toString(QUuid::Id128).left(8) + u".part"_s;
     const FileAutoCleaner cleaner(fresh);
     const Utf8Locale locale;
     ZipWriter writer(fresh, password, level);
     fill(writer);
-    return writer.finish() && FileHandler::flush(fresh) && FileHandler::replace(fresh, archive);
+    ArchiveResult result = writer.finish();
+    result.isDone = result.isDone && FileHandler::flush(fresh) && FileHandler::replace(fresh, archive);
+    return result;
 }
 
 } // namespace
 
-static thread_local bool archiveLackedSpace = false;
-
-void noteWriteError(int error)
-{
-    archiveLackedSpace |= platform::meansNoSpace(error);
-}
-
-bool takeArchiveLackOfSpace()
-{
-    return std::exchange(archiveLackedSpace, false);
-}
-
-bool ZipHelper::compressItem(const QString &item, const QString &archive, const QString &password, int level,
-                             const QString &innerName)
+ArchiveResult ZipHelper::compressItem(const QString &item, const QString &archive, const QString &password, int level,
+                                      const QString &innerName)
 {
     const QString name = innerName.isEmpty() ? QFileInfo(item).fileName() : innerName;
-    return QFileInfo::exists(item) &&
-           writeZip(archive, password, level, [&](ZipWriter &writer) { writer.add(diskPath(item), name); });
+    if (!QFileInfo::exists(item))
+        return {};
+    return writeZip(archive, password, level, [&](ZipWriter &writer) { writer.add(diskPath(item), name); });
 }
 
-bool ZipHelper::compressFolderContents(const QString &folder, const QString &archive, const QString &password, int level)
+ArchiveResult ZipHelper::compressFolderContents(const QString &folder, const QString &archive, const QString &password, int level)
 {
-    return QFileInfo(folder).isDir() &&
-           writeZip(archive, password, level, [&](ZipWriter &writer) { writer.addFolderContents(diskPath(folder), {}); });
+    if (!QFileInfo(folder).isDir())
+        return {};
+    return writeZip(archive, password, level, [&](ZipWriter &writer) { writer.addFolderContents(diskPath(folder), {}); });
 }
 
 } // namespace ZECore

@@ -2,8 +2,6 @@
 
 #include <QString>
 
-#include <utility>
-
 namespace ZECore {
 
 struct ArchiveLimits
@@ -18,15 +16,30 @@ struct ArchiveLimits
     qint64 bytesKeptFree = 256ll << 20;
 };
 
+// What has become of packing or unpacking: true when all of it is done.
+struct ArchiveResult
+{
+    explicit operator bool() const { return isDone; }
+
+    bool isDone = false;
+
+    // The disk had no room for it. The partial result is gone by now, so the disk no longer looks full.
+    bool lacksSpace = false;
+
+    // Why unpacking was refused, for the log: a text and its argument. Empty when the archive itself is damaged.
+    QString refusal;
+    QString refusedEntry;
+};
+
 // An entry with "..", an absolute name, a link or a device refuses the archive. A failure leaves nothing behind.
 struct ZipHelper
 {
-    [[nodiscard]] static bool compressItem(const QString &item, const QString &archive, const QString &password = {},
-                                           int level = -1, const QString &innerName = {});
-    [[nodiscard]] static bool compressFolderContents(const QString &folder, const QString &archive, const QString &password = {},
-                                                     int level = -1);
-    [[nodiscard]] static bool extractFiles(const QString &archive, const QString &folder, const QString &password = {},
-                                           ArchiveLimits = {});
+    [[nodiscard]] static ArchiveResult compressItem(const QString &item, const QString &archive, const QString &password = {},
+                                                    int level = -1, const QString &innerName = {});
+    [[nodiscard]] static ArchiveResult compressFolderContents(const QString &folder, const QString &archive,
+                                                              const QString &password = {}, int level = -1);
+    [[nodiscard]] static ArchiveResult extractFiles(const QString &archive, const QString &folder, const QString &password = {},
+                                                    ArchiveLimits = {});
 
     // True when the content needs a password.
     static bool isProtected(const QString &archive);
@@ -34,20 +47,12 @@ struct ZipHelper
 
 struct RarHelper
 {
-    [[nodiscard]] static bool extractFiles(const QString &archive, const QString &folder, const QString &password = {},
-                                           ArchiveLimits = {});
+    [[nodiscard]] static ArchiveResult extractFiles(const QString &archive, const QString &folder, const QString &password = {},
+                                                    ArchiveLimits = {});
 
     // True when the content needs a password.
     static bool isProtected(const QString &archive);
 };
-
-// True when packing or unpacking on this thread has failed for lack of disk space since the last call. The partial result is gone
-// by then, so the disk no longer looks full.
-bool takeArchiveLackOfSpace();
-
-// Why unpacking has been refused on this thread since the last call, for the log: a text and its argument. Empty when the archive
-// itself is damaged.
-std::pair<QString, QString> takeArchiveRefusal();
 
 // "._name" companions, which hold what other file systems cannot.
 struct AppleDouble

@@ -66,17 +66,22 @@ fs::perms rightsOf(const QString &folder)
 
 } // namespace
 
-bool RarHelper::extractFiles(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
+ArchiveResult RarHelper::extractFiles(const QString &archive, const QString &folder, const QString &password,
+                                      ArchiveLimits limits)
 {
     const auto index = RarIndex::read(archive);
-    if (!index || !index->isProtected)
-        return index && unpackRar(archive, folder, *index, limits);
+    if (!index)
+        return {};
+    if (!index->isProtected)
+        return unpackRar(archive, folder, *index, limits);
     limits = withinFreeSpace(limits, folder);
     if (password.isEmpty() || !isPlainRar(archive, limits))
-        return false;
+        return {};
     return unpackBeside(folder, [&](const QString &fresh) {
-        return runUnpacker(archive, fresh, password, limits.bytes) && adoptEntries(fresh, rightsOf(folder), limits) &&
-               !QDir(fresh).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+        const bool isDone = runUnpacker(archive, fresh, password, limits.bytes) &&
+                            adoptEntries(fresh, rightsOf(folder), limits) &&
+                            !QDir(fresh).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+        return ArchiveResult{.isDone = isDone};
     });
 }
 

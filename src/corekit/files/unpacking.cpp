@@ -5,6 +5,7 @@
 #include "corekit/files/rar_index.h"
 #include "corekit/files/utf8_locale.h"
 #include "corekit/text/encode.h"
+#include "platform/files.h"
 
 #include <QDir>
 #include <QFile>
@@ -52,15 +53,6 @@ bool isPlain(archive_entry *entry)
     return !safeName(entry).isEmpty() && !archive_entry_symlink(entry) && !archive_entry_hardlink(entry);
 }
 
-thread_local std::pair<QString, QString> latestRefusal;
-
-bool refuseEntry(const QString &why, archive_entry *entry)
-{
-    const char *name = archive_entry_pathname(entry);
-    latestRefusal = {why, name ? readableName(QByteArray(name)) : QString()};
-    return false;
-}
-
 class Unpacking
 {
 public:
@@ -70,7 +62,14 @@ public:
     {
     }
 
-    bool takeAll()
+    ArchiveResult takeAll()
+    {
+        m_result.isDone = takeEntries();
+        return m_result;
+    }
+
+private:
+    bool takeEntries()
     {
         archive_entry *entry = nullptr;
         for (int count = 0;; ++count) {
@@ -84,7 +83,6 @@ public:
         }
     }
 
-private:
     bool take(archive_entry *entry)
     {
         if (safeName(entry).isEmpty())
@@ -147,9 +145,17 @@ private:
         return !space || qint64(*space) >= m_limits.bytesKeptFree;
     }
 
-    static bool failToWrite(int error)
+    bool failToWrite(int error)
     {
-        noteWriteError(error);
+        m_result.lacksSpace = platform::meansNoSpace(error);
+        return false;
+    }
+
+    bool refuseEntry(const QString &why, archive_entry *entry)
+    {
+        const char *name = archive_entry_pathname(entry);
+        m_result.refusal = why;
+        m_result.refusedEntry = name ? readableName(QByteArray(name)) : QString();
         return false;
     }
 
@@ -169,6 +175,8 @@ private:
 
     // The checksum of the current entry so far.
     quint32 m_checksum = 0;
+
+    ArchiveResult m_result;
 };
 
 using Reader = std::unique_ptr<::archive, decltype(&archive_read_free)>;
@@ -189,28 +197,44 @@ Reader openArchive(ArchiveFormat format, const QString &path, const QString &pas
     return reader;
 }
 
-} // namespace
-
-std::pair<QString, QString> takeArchiveRefusal()
+// All of them or none.
+bool moveEntries(const QString &from, const QString &to)
 {
-    return std::exchange(latestRefusal, {});
+    const auto entries = listFolder(diskPath(from));
+    if (!entries)
+        return false;
+    QStringList moved;
+    for (const FolderEntry &entry : *entries) {
+        const QString place = to + u'/' + entry.name;
+        const bool isUtf8 = entry.path.filename() == diskPath(entry.name);
+        if (!isUtf8 || !FileHandler::rename(from + u'/' + entry.name, place)) {
+            for (const QString &path : moved)
+                (void)FileHandler::remove(path);
+            return false;
+        }
+        moved.append(place);
+    }
+    return true;
 }
 
-bool ZipHelper::extractFiles(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
+} // namespace
+
+ArchiveResult ZipHelper::extractFiles(const QString &archive, const QString &folder, const QString &password,
+                                      ArchiveLimits limits)
 {
     return unpackBeside(folder, [&](const QString &fresh) {
         const Utf8Locale locale;
         const Reader reader = openArchive(ArchiveFormat::Zip, archive, password);
-        return reader && Unpacking(reader.get(), fresh, limits).takeAll();
+        return reader ? Unpacking(reader.get(), fresh, limits).takeAll() : ArchiveResult();
     });
 }
 
-bool unpackRar(const QString &archive, const QString &folder, const RarIndex &index, ArchiveLimits limits)
+ArchiveResult unpackRar(const QString &archive, const QString &folder, const RarIndex &index, ArchiveLimits limits)
 {
     return unpackBeside(folder, [&](const QString &fresh) {
         const Utf8Locale locale;
         const Reader reader = openArchive(ArchiveFormat::Rar, archive, {});
-        return reader && Unpacking(reader.get(), fresh, limits, &index).takeAll();
+        return reader ? Unpacking(reader.get(), fresh, limits, &index).takeAll() : ArchiveResult();
     });
 }
 
@@ -248,26 +272,14 @@ bool ZipHelper::isProtected(const QString &archive)
     return reader && archive_read_has_encrypted_entries(reader.get()) > 0;
 }
 
-bool unpackBeside(const QString &folder, const std::function<bool(const QString &)> &unpack)
+ArchiveResult unpackBeside(const QString &folder, const std::function<ArchiveResult(const QString &)> &unpack)
 {
     QTemporaryDir fresh(folder + u"/.unpacking-XXXXXX"_s);
-    if (!fresh.isValid() || !unpack(fresh.path()))
-        return false;
-    const auto entries = listFolder(diskPath(fresh.path()));
-    if (!entries)
-        return false;
-    QStringList moved;
-    for (const FolderEntry &entry : *entries) {
-        const QString place = folder + u'/' + entry.name;
-        const bool isUtf8 = entry.path.filename() == diskPath(entry.name);
-        if (!isUtf8 || !FileHandler::rename(fresh.filePath(entry.name), place)) {
-            for (const QString &path : moved)
-                (void)FileHandler::remove(path);
-            return false;
-        }
-        moved.append(place);
-    }
-    return true;
+    if (!fresh.isValid())
+        return {};
+    ArchiveResult result = unpack(fresh.path());
+    result.isDone = result.isDone && moveEntries(fresh.path(), folder);
+    return result;
 }
 
 } // namespace ZECore

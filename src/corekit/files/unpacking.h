@@ -10,18 +10,15 @@ struct RarIndex;
 
 // Unpacks with checks: each entry is a plain file or folder below `folder`, and the limits hold, also that of the disk.
 // The archive must not be protected.
-[[nodiscard]] bool unpackRar(const QString &archive, const QString &folder, const RarIndex &, ArchiveLimits);
+[[nodiscard]] ArchiveResult unpackRar(const QString &archive, const QString &folder, const RarIndex &, ArchiveLimits);
 
 // The entries of a protected RAR archive pass the same checks, as far as they can be read without a password.
 bool isPlainRar(const QString &archive, ArchiveLimits);
-
-// Remembers for takeArchiveLackOfSpace when the error number means a full disk.
-void noteWriteError(int error);
 
 // Lowers the limit on bytes to what the disk of `folder` can spare.
 ArchiveLimits withinFreeSpace(ArchiveLimits, const QString &folder);
 
 // Lets `unpack` fill a hidden new folder, then moves what is there into `folder`: all of it or nothing.
-[[nodiscard]] bool unpackBeside(const QString &folder, const std::function<bool(const QString &)> &unpack);
+[[nodiscard]] ArchiveResult unpackBeside(const QString &folder, const std::function<ArchiveResult(const QString &)> &unpack);
 
 } // namespace ZECore

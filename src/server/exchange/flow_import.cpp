@@ -194,9 +194,8 @@ SubmitAnswer FlowImport::importFlow(const QString &package)
         return fail("Can't create a temporary folder");
     if (!QFileInfo::exists(package))
         return fail("Invalid flow syntax");
-    takeArchiveLackOfSpace();
-    if (!ZipHelper::extractFiles(package, unpacked, {}, largestFlowPackage))
-        return fail(takeArchiveLackOfSpace() ? "There is not enough free disk space" : "Input file is not a valid archive");
+    if (const ArchiveResult result = ZipHelper::extractFiles(package, unpacked, {}, largestFlowPackage); !result)
+        return fail(result.lacksSpace ? "There is not enough free disk space" : "Input file is not a valid archive");
     const QString folder = contentOf(unpacked);
     const QFileInfo definition(folder + "/flow.xml");
     if (!definition.isFile())

@@ -32,10 +32,11 @@ JobResult Compress::executeJobImpl(JobRun &run)
     const QString archive = run.workFolder() + u"/packed.zip"_s; // The job's name may leave no room for a suffix.
     LogMessage record{LogType::Info, u"Job was compressed"_s};
     record.file = name + u".zip"_s;
-    takeArchiveLackOfSpace();
-    if (!ZipHelper::compressItem(run.jobPath(), archive, password, level, JobName::fileNameWithoutPrefix(name))) {
-        if (takeArchiveLackOfSpace())
-            return holdForShortage(run);
+    const ArchiveResult packed =
+        ZipHelper::compressItem(run.jobPath(), archive, password, level, JobName::fileNameWithoutPrefix(name));
+    if (packed.lacksSpace)
+        return holdForShortage(run);
+    if (!packed) {
         record.type = LogType::Error;
         record.text = u"Job can't be compressed: internal library error"_s;
         run.log().log(record, LogWeight::Decisive);

@@ -41,13 +41,13 @@ bool unpackMail(const JobRun &run, const QString &folder)
     return isDone;
 }
 
-bool unpack(Packing packing, const JobRun &run, const QString &folder, const QString &password)
+ArchiveResult unpack(Packing packing, const JobRun &run, const QString &folder, const QString &password)
 {
     if (packing == Packing::Zip)
         return ZipHelper::extractFiles(run.jobPath(), folder, password);
     if (packing == Packing::Rar)
         return RarHelper::extractFiles(run.jobPath(), folder, password);
-    return unpackMail(run, folder);
+    return {.isDone = unpackMail(run, folder)};
 }
 
 bool isProtected(Packing packing, const QString &job)
@@ -58,19 +58,19 @@ bool isProtected(Packing packing, const QString &job)
 }
 
 // Without a password first, then with each one in order; what a wrong one has left is removed before the next.
-bool unpackWithAny(Packing packing, const JobRun &run, const QString &folder)
+ArchiveResult unpackWithAny(Packing packing, const JobRun &run, const QString &folder)
 {
+    ArchiveResult result;
     QStringList passwords = run.element().getFieldAsValues(XMLKey::UNCOMPRESSPASSWORDS).values;
     passwords.prepend({});
     for (const QString &password : std::as_const(passwords)) {
         if (run.stopToken().stop_requested())
-            return false;
-        if (unpack(packing, run, folder, password))
-            return true;
-        if (!FileHandler::cleanupFolder(folder) || packing == Packing::Mime)
+            break;
+        result = unpack(packing, run, folder, password);
+        if (result || result.lacksSpace || !FileHandler::cleanupFolder(folder) || packing == Packing::Mime)
             break;
     }
-    return false;
+    return result;
 }
 
 // Nothing is returned unless the folder holds exactly one entry.
@@ -120,15 +120,14 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
     }
 
     const QString folder = run.workFolder() + u"/unpacked"_s;
-    takeArchiveLackOfSpace();
-    takeArchiveRefusal();
-    if (!QDir().mkpath(folder) || !unpackWithAny(packing, run, folder)) {
-        if (takeArchiveLackOfSpace())
-            return holdForShortage(run);
+    const ArchiveResult unpacking = QDir().mkpath(folder) ? unpackWithAny(packing, run, folder) : ArchiveResult();
+    if (unpacking.lacksSpace)
+        return holdForShortage(run);
+    if (!unpacking) {
         if (isProtected(packing, run.jobPath()))
             run.log().log(LogType::Warning, u"The archive is protected, and no password of this element opens it"_s);
-        if (const auto [why, entry] = takeArchiveRefusal(); !why.isEmpty())
-            run.log().log(LogType::Warning, why, entry);
+        if (!unpacking.refusal.isEmpty())
+            run.log().log(LogType::Warning, unpacking.refusal, unpacking.refusedEntry);
         run.log().log(LogType::Error, u"Failed to uncompress file or folder: internal library error"_s, LogWeight::Decisive);
         return JobResult::Discard;
     }

@@ -34,7 +34,7 @@ TEST(ZipHelper, WhatIsPackedComesOutAgain)
         const QString out = dir.filePath("out" + password);
         QDir().mkpath(out);
         EXPECT_EQ(ZipHelper::isProtected(archive), !password.isEmpty());
-        EXPECT_EQ(ZipHelper::extractFiles(archive, out, "falsch"), password.isEmpty());
+        EXPECT_EQ(ZipHelper::extractFiles(archive, out, "falsch").isDone, password.isEmpty());
         FileHandler::cleanupFolder(out);
         ASSERT_TRUE(ZipHelper::extractFiles(archive, out, password));
         EXPECT_EQ(FileHandler::getFileList(out),
@@ -168,7 +168,7 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
         writeFile(archive, QByteArray::fromHex(hex));
         QDir().mkpath(out);
         EXPECT_EQ(RarHelper::isProtected(archive), hex == locked || hex == lockedWithUmlauts || hex == oldLocked) << what;
-        EXPECT_EQ(RarHelper::extractFiles(archive, out, password, limits), file != nullptr) << what;
+        EXPECT_EQ(RarHelper::extractFiles(archive, out, password, limits).isDone, file != nullptr) << what;
         EXPECT_EQ(FileHandler::getFileList(out), file ? QStringList{file} : QStringList()) << what;
         if (file) {
             EXPECT_EQ(FileHandler::readFile(out + '/' + file), QByteArray(content)) << what;
