@@ -7,11 +7,8 @@
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/in_hand.h"
 #include "corekit/problems/problem_managers.h"
-#include "platform/file_handles.h"
 #include "platform/files.h"
 #include "platform/service.h"
-#include "platform/spare_memory.h"
-#include "platform/spare_process.h"
 #include "server/processing/job_files.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/built_in_tool.h"
@@ -45,8 +42,7 @@ bool lacksMeans(const JobRun &run, const QString &temporaryFolder)
         run.log().log(LogType::Error, u"Folder '%1' can't be created"_s, run.workFolder());
         return true;
     }
-    return platform::isDiskFull(temporaryFolder) || platform::lacksFileHandles() || platform::lacksMemory() ||
-           !platform::mayStartProcess();
+    return platform::isDiskFull(temporaryFolder) || !findShortage().isEmpty();
 }
 
 // Stands in for the tool of a type that this server doesn't know. Its jobs become problem jobs.

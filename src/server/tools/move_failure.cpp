@@ -29,13 +29,19 @@ QString reasonFor(JobStep::Failure failure)
 
 } // namespace
 
-QString describeShortage()
+QString findShortage()
 {
     if (platform::lacksFileHandles())
         return u"The system allows no further open files"_s;
     if (platform::lacksMemory())
         return u"The system has no memory left"_s;
-    return platform::mayStartProcess() ? u"There is not enough free disk space"_s : u"The system allows no further processes"_s;
+    return platform::mayStartProcess() ? QString() : u"The system allows no further processes"_s;
+}
+
+QString describeShortage()
+{
+    const QString shortage = findShortage();
+    return shortage.isEmpty() ? u"There is not enough free disk space"_s : shortage;
 }
 
 JobResult holdForRetry(JobRun &run, const QString &message)

@@ -6,7 +6,10 @@
 // Registers the element as a problem process; the job waits where it is until the element is tried again.
 ZECore::JobResult holdForRetry(ZECore::JobRun &, const QString &message);
 
-// What the machine lacks: file handles, memory, processes or else disk space. For whoever can't write a file, they look alike.
+// What the machine lacks of file handles, memory or processes, as a sentence. Empty when it has enough of them.
+QString findShortage();
+
+// The same for whoever can't write a file: what else is lacking then is disk space.
 QString describeShortage();
 
 // As holdForRetry(), for an element that could not write its result because of such a lack.
