@@ -205,7 +205,7 @@ void FileManager::dropUnfinishedSteps()
 
 std::optional<IJT> FileManager::getFileIJT(const QString &path) const
 {
-    const std::optional<IJT> ticket = getFileIJTByPrefix(getPrefix(fileNameOf(path)));
+    const std::optional<IJT> ticket = getFileIJTByPrefix(JobName::getPrefix(fileNameOf(path)));
     return ticket && ticket->getActiveFileName() == path ? ticket : std::nullopt;
 }
 
@@ -222,7 +222,7 @@ QStringList FileManager::getJobIds(const QString &flowId) const
 JobClaim FileManager::claim(const QString &jobId)
 {
     TicketStore &store = TicketStore::instance();
-    if (!isPrefix(jobId) || !store.claim(jobId))
+    if (!JobName::isPrefix(jobId) || !store.claim(jobId))
         return {};
     return JobClaim(jobId, store.find(jobId).value_or(IJT()));
 }
@@ -251,14 +251,14 @@ void FileManager::tellArrivals(const QStringList &paths) const
 
 Newcomer FileManager::identify(const QString &path) const
 {
-    return identify(path, getFileIJTByPrefix(getPrefix(fileNameOf(path))));
+    return identify(path, getFileIJTByPrefix(JobName::getPrefix(fileNameOf(path))));
 }
 
 Newcomer FileManager::identify(const QString &path, const std::optional<IJT> &ticket) const
 {
     if (isIgnoredFile(path))
         return Newcomer::Ignore;
-    const QString jobId = getPrefix(fileNameOf(path));
+    const QString jobId = JobName::getPrefix(fileNameOf(path));
     if (jobId.isEmpty())
         return Newcomer::NewJob;
     if (isClaimed(jobId))
@@ -330,7 +330,7 @@ void FileManager::removeForeignFiles(const QString &folder)
         return;
     for (const QFileInfo &item : QDir(folder).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
         const QString name = AppleDouble::isDotUnderScore(item.fileName()) ? item.fileName().mid(2) : item.fileName();
-        if (getPrefix(name).isEmpty() && StepWork::jobOfStaged(name).isEmpty())
+        if (JobName::getPrefix(name).isEmpty() && StepWork::jobOfStaged(name).isEmpty())
             (void)FileHandler::remove(item.absoluteFilePath());
     }
     settleStagedCopies(folder);
@@ -358,7 +358,7 @@ bool FileManager::settleStagedCopy(const QString &path)
         (void)FileHandler::rename(AppleDouble::companionOf(path), AppleDouble::companionOf(target));
         // Should the name be taken, the job's prefix keeps it apart.
         return FileHandler::rename(path, target) ||
-               FileHandler::rename(path, folderOf(target) + u'/' + make(job.ticket().getJobId(), fileNameOf(target)));
+               FileHandler::rename(path, folderOf(target) + u'/' + JobName::make(job.ticket().getJobId(), fileNameOf(target)));
     }
     return removeIfAbandoned(path, m_openedAt);
 }

@@ -21,7 +21,7 @@ namespace ZECore {
 enum class Newcomer { Ignore, Busy, KnownJob, NewJob };
 
 // The registry of jobs: who may change what, and what a file in a watched folder is. Any thread.
-class FileManager : public JobName
+class FileManager
 {
 public:
     // Never destroyed.
