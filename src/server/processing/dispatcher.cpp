@@ -101,32 +101,44 @@ void Dispatcher::stop()
     m_threads.waitForTasks(runsEndWithin);
 }
 
-// Nobody is told by name: a job that was passed over has a turn again as soon as what it lacked is free. The full scan is a net;
-// what it catches is a fault.
+// Nobody is told by name: a job that was passed over has a turn again as soon as what it lacked is free. The full scan is a net.
+// What it catches although nothing has changed since the last look is a fault.
 void Dispatcher::work(std::stop_token stop)
 {
     auto nextFullScan = Clock::now() + fullScanEvery;
     while (!stop.stop_requested()) {
-        const bool isFullScan = Clock::now() >= nextFullScan;
-        if (isFullScan) {
-            m_queue.offerAgain();
-            nextFullScan = Clock::now() + fullScanEvery;
-        }
-        const quint64 known = m_capacity.lastChange();
+        quint64 known = m_capacity.lastChange();
         auto lookAgain = nextFullScan;
-        // Some parts of the server end before this one. A job that begins meanwhile would hold up the end.
-        const auto mayBegin = [&] { return !stop.stop_requested() && !platform::ShutdownSignals::wasRequested(); };
-        while (mayBegin() && Clock::now() >= m_threadsLackUntil) {
-            const IJT job = m_queue.next(lookAgain);
-            if (job.isNull())
-                break;
-            if (begin(job) && isFullScan && m_capacity.lastChange() == known)
-                log_debug("This job was overlooked: "_L1 + job.getJobId(), "Dispatcher::work");
+        beginJobs(stop, lookAgain);
+        if (Clock::now() >= nextFullScan) {
+            nextFullScan = lookAgain = Clock::now() + fullScanEvery;
+            const bool isQuiet = m_capacity.lastChange() == known;
+            m_queue.offerAgain();
+            known = m_capacity.lastChange();
+            const QString found = beginJobs(stop, lookAgain);
+            if (isQuiet && !found.isEmpty() && m_capacity.lastChange() == known)
+                log_debug("This job was overlooked: "_L1 + found, "Dispatcher::work");
         }
         if (Clock::now() < m_threadsLackUntil)
             lookAgain = m_threadsLackUntil;
         m_capacity.waitForChange(known, lookAgain, stop);
     }
+}
+
+// Begins all that can run now, and returns the id of the last one.
+QString Dispatcher::beginJobs(std::stop_token stop, Clock::time_point &lookAgain)
+{
+    QString begun;
+    // Some parts of the server end before this one. A job that begins meanwhile would hold up the end.
+    const auto mayBegin = [&] { return !stop.stop_requested() && !platform::ShutdownSignals::wasRequested(); };
+    while (mayBegin() && Clock::now() >= m_threadsLackUntil) {
+        const IJT job = m_queue.next(lookAgain);
+        if (job.isNull())
+            break;
+        if (begin(job))
+            begun = job.getJobId();
+    }
+    return begun;
 }
 
 // False when the job can't begin now.

@@ -66,6 +66,7 @@ private:
     };
 
     void work(std::stop_token);
+    QString beginJobs(std::stop_token, Clock::time_point &lookAgain);
     bool begin(const ZECore::IJT &);
     void prepare(ZECore::JobRun &, ZECore::FlowPtr, const IDawnlitPlugin &) const;
     void reportLackOfThreads();
