@@ -8,13 +8,14 @@
 #include "supportkit/objects/job.h"
 #include "supportkit/objects/tidewell.h"
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
 
 std::optional<QStringList> libraryOf(FlowElementInterface &element, Tidewell &s, const FlowObjectField &field)
 {
-    const QStringList editors = field.getProperty(XMLKey::EDITOR).split(';', Qt::SkipEmptyParts);
+    const QStringList editors = field.getProperty(XMLKey::EDITOR).split(u';', Qt::SkipEmptyParts);
     if (!editors.contains(XMLValues::EDITOR_ASKPLUGIN) && !editors.contains(XMLValues::EDITOR_ASKPLUGIN2))
         return std::nullopt;
     return element.getLibraryForProperty(s, field.getName());
@@ -24,10 +25,10 @@ std::optional<QStringList> libraryOf(FlowElementInterface &element, Tidewell &s,
 bool fitsStandard(FlowElementInterface &element, Tidewell &s, const FlowObjectField &field, const QString &value)
 {
     const QString editor = field.getSubType();
-    if (editor.endsWith("textwithvar"))
+    if (editor.endsWith(u"textwithvar"))
         return !value.isEmpty();
-    const bool canBeTrue = editor == XMLValues::EDITOR_CONDITIONWITHVAR || field.getProperty(XMLKey::TYPE) == "bool";
-    return (canBeTrue && (value == "true" || value == "false")) ||
+    const bool canBeTrue = editor == XMLValues::EDITOR_CONDITIONWITHVAR || field.getProperty(XMLKey::TYPE) == u"bool";
+    return (canBeTrue && (value == u"true" || value == u"false")) ||
            Validation::isValid(field, value, libraryOf(element, s, field));
 }
 
@@ -41,8 +42,8 @@ struct Checks
 Checks checksOf(const FlowObjectField &field)
 {
     const QString rule = field.getProperty(XMLKey::VALIDATION).toLower();
-    const bool isStandard = rule.contains("standard");
-    return {isStandard, isStandard ? rule.contains("custom") : rule == "custom"};
+    const bool isStandard = rule.contains(u"standard");
+    return {isStandard, isStandard ? rule.contains(u"custom") : rule == u"custom"};
 }
 
 } // namespace
@@ -59,7 +60,7 @@ bool checkDynamicProperties(FlowElementInterface &element, Tidewell &s, Job &job
         if ((!checks.isStandard || fitsStandard(element, s, field, value)) &&
             (!checks.isCustom || element.isPropertyValid(s, field.getName(), value)))
             continue;
-        job.failVariant("Dynamic property '%11' has invalid value '%12'", QStringList{field.getName(), value});
+        job.failVariant(u"Dynamic property '%11' has invalid value '%12'"_s, QStringList{field.getName(), value});
         return false;
     }
     return true;

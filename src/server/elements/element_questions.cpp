@@ -10,6 +10,7 @@
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 ElementQuestions::ElementQuestions(const ToolRegistry &tools) : m_tools(tools) {}
@@ -27,7 +28,7 @@ QString ElementQuestions::getUIXml() const
             object->add(XMLKey::POSITIONINELEMENTPANE, plugin->getElementsPanePosition());
             group.children.push_back(std::move(*object));
         } else {
-            log_debug("UI Xml is empty: " + name, "ElementQuestions::getUIXml");
+            log_debug(u"UI Xml is empty: "_s + name, "ElementQuestions::getUIXml");
         }
     }
     XmlNode document{.name = XMLKey::FLOWELEMENTS};
@@ -43,7 +44,7 @@ QStringList ElementQuestions::getPluginData(const QString &type, const QString &
     IDawnlitPlugin *tool = plugin ? plugin : m_tools.findTool(type);
     if (!tool) {
         if (!m_tools.isKnownElementType(type))
-            log_assert("Plugin is missing: " + type, "ElementQuestions::getPluginData");
+            log_assert(u"Plugin is missing: "_s + type, "ElementQuestions::getPluginData");
         return {};
     }
     if (auto *element = dynamic_cast<QuestionedElement *>(tool))

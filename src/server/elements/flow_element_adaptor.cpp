@@ -50,8 +50,8 @@ void keepFilesOfUnfinishedTicks(const QDir &tickFolder, const FlowObject &elemen
 void reportAbortedTick(const BaseFrameworkEnvironment &tick, const QString &name)
 {
     if (tick.call().timeout->isTimeOver())
-        tick.log().log(LogType::Debug, "timerFired thread for %1 is about to be terminated because of timeout", name);
-    tick.log().log(LogType::Error, "timerFired thread for %1 has been terminated", name);
+        tick.log().log(LogType::Debug, u"timerFired thread for %1 is about to be terminated because of timeout"_s, name);
+    tick.log().log(LogType::Error, u"timerFired thread for %1 has been terminated"_s, name);
 }
 
 // Gives the lease back when the handle is released, and some time after the deadline at the latest: a tick that hangs must not
@@ -184,7 +184,7 @@ void FlowElementAdaptor::ask(const Call &call, const std::function<void()> &ques
 JobResult FlowElementAdaptor::runJob(JobRun &run)
 {
     if (run.element().isNull()) {
-        run.log().log(LogType::Error, "Flow object is invalid", LogWeight::Decisive);
+        run.log().log(LogType::Error, u"Flow object is invalid"_s, LogWeight::Decisive);
         return JobResult::Discard;
     }
     const QString jobId = run.ticket().getJobId();
@@ -206,10 +206,10 @@ JobResult FlowElementAdaptor::runJob(JobRun &run)
     });
     // Otherwise the job would only say that it was aborted.
     if (call->isAborting() && run.isTimeOver())
-        run.log().log(LogType::Error, "Configurator was terminated because the operation timed out", LogWeight::Decisive);
+        run.log().log(LogType::Error, u"Configurator was terminated because the operation timed out"_s, LogWeight::Decisive);
     if (done != ElementThread::Result::NotInitialized)
         return result;
-    run.log().log(LogType::Error, "Can't initialize processing", LogWeight::Decisive);
+    run.log().log(LogType::Error, u"Can't initialize processing"_s, LogWeight::Decisive);
     return JobResult::Discard;
 }
 
@@ -222,15 +222,16 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
 {
     const auto log = LogManager::instance().createLogInterface(
         getShortName(), flow->getFlowName(), flow->getFlowObject(elementId).getName(), flow->getId(), elementId);
-    const QString timer = "timer-" + flow->getId() + '-' + elementId;
+    const QString timer = u"timer-"_s + flow->getId() + u'-' + elementId;
     const QString tickFolder = m_settings.values()->root + u"/files of timers/"_s + sanitizeNameKeepTail(timer);
     keepFilesOfUnfinishedTicks(tickFolder, flow->getFlowObject(elementId), getShortName(), *log);
     const QByteArray key = keyOfTimer(flow->getId(), elementId);
     if (InHand::refused(key)) {
         InHand::pardon(key);
-        log->log(LogType::Error,
-                 "The server ended unexpectedly each time timerFired of %1 ran; the timer rests until the flow is started again",
-                 getFullName());
+        log->log(
+            LogType::Error,
+            u"The server ended unexpectedly each time timerFired of %1 ran; the timer rests until the flow is started again"_s,
+            getFullName());
         return false;
     }
     FrameworkCall tick = describeCall(FrameworkRunMode::Processing, log);
@@ -241,15 +242,15 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
     const InHand inHand(key, getFullName());
     const auto done = process(call, [&] {
         Tidewell s(flow, elementId, call, nullptr);
-        log->log(LogType::Started, "Started timerFired entry point");
+        log->log(LogType::Started, u"Started timerFired entry point"_s);
         m_element->timerFired(s);
         BaseEntriesManager::instance()->finishEntryPoint(*call);
-        log->log(LogType::Finished, "Finished timerFired entry point");
+        log->log(LogType::Finished, u"Finished timerFired entry point"_s);
     });
     if (call->isAborting())
         reportAbortedTick(*call, getFullName());
     else if (done == ElementThread::Result::NotInitialized)
-        log->log(LogType::Error, "Can't initialize processing");
+        log->log(LogType::Error, u"Can't initialize processing"_s);
     return true;
 }
 
@@ -258,7 +259,7 @@ bool FlowElementAdaptor::abortWork(const QString &jobPath)
     Call call;
     {
         const std::lock_guard lock(m_mutex);
-        call = m_running.value(JobName::getPrefix(jobPath.section('/', -1))).lock();
+        call = m_running.value(JobName::getPrefix(jobPath.section(u'/', -1))).lock();
     }
     if (!call)
         return false;

@@ -11,6 +11,7 @@
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -44,7 +45,7 @@ QString FlowElementAdaptor::getUIXml() const
     QString injected;
     getPluginXml(defaults, injected);
     XmlNode object{.name = XMLKey::OBJECT};
-    object.setAttribute(XMLKey::NAME, LocalizeManager::instance().translate(getFullName(), "Configurator"));
+    object.setAttribute(XMLKey::NAME, LocalizeManager::instance().translate(getFullName(), u"Configurator"_s));
     object.add(XMLKey::OBJECTID, getName());
     object.add(XMLKey::KEYWORDS, m_declaration.getElementProperty(XMLKey::KEYWORDS));
     object.add(XMLKey::LIBRARYREQUIRESADDITIONALINFO, XMLValues::NO);
@@ -65,14 +66,14 @@ QString FlowElementAdaptor::getUIXml() const
 
 QString FlowElementAdaptor::getElementsPaneSection(bool) const
 {
-    return m_declaration.getElementPanePosition().section(':', 0, 0);
+    return m_declaration.getElementPanePosition().section(u':', 0, 0);
 }
 
 QString FlowElementAdaptor::getElementsPanePosition() const
 {
     if (getElementsPaneSection(false) == XMLValues::PROCESSING)
-        return LocalizeManager::instance().translate(getFullName(), "Configurator").toLower();
-    return m_declaration.getElementPanePosition().section(':', 1, 1);
+        return LocalizeManager::instance().translate(getFullName(), u"Configurator"_s).toLower();
+    return m_declaration.getElementPanePosition().section(u':', 1, 1);
 }
 
 // The application

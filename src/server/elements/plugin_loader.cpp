@@ -16,6 +16,7 @@
 #include <QDir>
 #include <QPluginLoader>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -35,7 +36,7 @@ bool isLeftOut(const IDawnlitPlugin &tool, const char *method)
     const EnvManager *environment = EnvManager::instance();
     const bool isSkipped = environment && environment->isLabeledToSkip(tool.getShortName());
     if (isSkipped)
-        log_debug("Skipping plug-in according to customization: " + tool.getShortName(), method);
+        log_debug(u"Skipping plug-in according to customization: "_s + tool.getShortName(), method);
     return isSkipped;
 }
 
@@ -53,17 +54,17 @@ public:
         for (const QFileInfo &subfolder : folder.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name))
             for (const QFileInfo &file :
                  QDir(subfolder.filePath())
-                     .entryInfoList({"*.so"}, QDir::Files | QDir::NoSymLinks | QDir::CaseSensitive, QDir::Name))
+                     .entryInfoList({u"*.so"_s}, QDir::Files | QDir::NoSymLinks | QDir::CaseSensitive, QDir::Name))
                 addLibrary(file);
     }
 
     void addPackages(const QDir &folder)
     {
         if (!folder.exists())
-            return report(LogType::Warning, "Scripted plugins folder '%2' does not exist", {}, folder.absolutePath());
+            return report(LogType::Warning, u"Scripted plugins folder '%2' does not exist"_s, {}, folder.absolutePath());
         for (const QFileInfo &subfolder : folder.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name))
             for (const QFileInfo &file :
-                 QDir(subfolder.filePath()).entryInfoList({"*.sscript"}, QDir::Files | QDir::CaseSensitive, QDir::Name))
+                 QDir(subfolder.filePath()).entryInfoList({u"*.sscript"_s}, QDir::Files | QDir::CaseSensitive, QDir::Name))
                 addPackage(file);
     }
 
@@ -81,11 +82,11 @@ private:
         QPluginLoader loader(file.filePath());
         QObject *const root = loader.instance();
         if (!root)
-            return log_debug("Plugin can not be loaded: " + file.fileName() + "; error: " + loader.errorString(),
+            return log_debug(u"Plugin can not be loaded: "_s + file.fileName() + u"; error: "_s + loader.errorString(),
                              "OstrelServer::loadAllPlugins");
         const ToolRegistry::ToolPtr tool = toolOf(*root, file.path());
         if (!tool)
-            return report(LogType::Warning, "Plugin '%1' can't be loaded: invalid library", file.fileName(), file.path());
+            return report(LogType::Warning, u"Plugin '%1' can't be loaded: invalid library"_s, file.fileName(), file.path());
         if (!isLeftOut(*tool, "PluginLoader::loadPlugins"))
             add(tool, file.absoluteFilePath(), Origin::Library);
     }
@@ -115,8 +116,8 @@ private:
         const auto element = createScriptedFlowElement(file.absoluteFilePath(), error);
         if (!element) {
             const QString fullName = ScriptPackageDeclaration::fromPackage(file.absoluteFilePath()).getFullName();
-            const QString name = LocalizeManager::instance().translate(fullName, "Configurator");
-            return report(LogType::Error, "Scripted plugin '%1' can't be loaded: " + error,
+            const QString name = LocalizeManager::instance().translate(fullName, u"Configurator"_s);
+            return report(LogType::Error, u"Scripted plugin '%1' can't be loaded: "_s + error,
                           name.isEmpty() ? file.fileName() : name, file.path());
         }
         const auto adaptor = std::make_shared<FlowElementAdaptor>(element, m_settings);
@@ -137,7 +138,7 @@ private:
         const QString package = known.isEmpty() ? QString() : QDir::cleanPath(m_data.absoluteFilePath(known));
         const QString declared =
             QFileInfo(package).isFile() ? ScriptPackageDeclaration::fromPackage(package).getFormalName() : QString();
-        return !declared.isEmpty() && (name == declared || name == '_' + declared) ? package : QString();
+        return !declared.isEmpty() && (name == declared || name == u'_' + declared) ? package : QString();
     }
 
     bool isTaken(const QString &name) const { return m_registry.findTool(name) != nullptr; }
@@ -153,21 +154,21 @@ private:
         const bool isMisplaced =
             !present && !mustMakeWay && tool->isThirdParty && tool->getElementsPaneSection(true) != XMLValues::CUSTOM;
         if (isMisplaced)
-            report(LogType::Warning, "3rd party plugin '%1' should be loaded into 'Custom' section", name, folder);
+            report(LogType::Warning, u"3rd party plugin '%1' should be loaded into 'Custom' section"_s, name, folder);
         if (isMisplaced || mustMakeWay) {
-            tool->rename("_");
+            tool->rename(u"_"_s);
             report(LogType::Warning,
-                   isMisplaced ? "3rd party plugin will be renamed to '%1'"
-                               : "There already is a plugin with the same name, plugin is renamed to '%1'",
+                   isMisplaced ? u"3rd party plugin will be renamed to '%1'"_s
+                               : u"There already is a plugin with the same name, plugin is renamed to '%1'"_s,
                    tool->getName(), folder);
         }
         if (isTaken(tool->getName()))
-            return report(LogType::Warning, "There already is a plugin with the same name '%1'", tool->getName(), folder);
+            return report(LogType::Warning, u"There already is a plugin with the same name '%1'"_s, tool->getName(), folder);
         const QString owner = origin == Origin::Package ? findOwner(tool->getName()) : QString();
         if (!owner.isEmpty() && owner != path)
             return report(LogType::Error,
-                          "Package '%11' is not used, because the element of '%12' has the same name; remove one of them",
-                          conv(path) + ',' + conv(owner), folder);
+                          u"Package '%11' is not used, because the element of '%12' has the same name; remove one of them"_s,
+                          conv(path) + u',' + conv(owner), folder);
         if (origin == Origin::Package)
             PluginInfo::setPackage(tool->getName(), m_data.relativeFilePath(path));
         m_registry.addPlugin(tool->getName(), tool);
@@ -192,7 +193,7 @@ private:
         QString element;
         QString connection;
         if (!tool.getPluginXml(element, connection) || !FlowStaticInfoManager::instance().setStaticPlugin(element, connection))
-            log_assert("Can't read default plugin info: " + tool.getName(), "OstrelServer::startWork");
+            log_assert(u"Can't read default plugin info: "_s + tool.getName(), "OstrelServer::startWork");
     }
 
     ToolRegistry &m_registry;
@@ -207,11 +208,11 @@ void reportPlugins(const ToolRegistry &registry)
 {
     QStringList names;
     for (const auto &[type, tool] : registry.plugins())
-        names.append(LocalizeManager::instance().translate(tool->getFullName(), "Configurator"));
+        names.append(LocalizeManager::instance().translate(tool->getFullName(), u"Configurator"_s));
     if (names.isEmpty())
         return;
-    report(LogType::Info, "Number of loaded plugins: %1", QString::number(names.size()), {});
-    report(LogType::Info, "Loaded plugins: %1", names.join("; "), {});
+    report(LogType::Info, u"Number of loaded plugins: %1"_s, QString::number(names.size()), {});
+    report(LogType::Info, u"Loaded plugins: %1"_s, names.join(u"; "_s), {});
 }
 
 } // namespace
@@ -221,12 +222,12 @@ bool PluginLoader::load(ToolRegistry &registry, const OstrelSettings &settings)
     Registration registration(registry, settings);
     const QDir program(QCoreApplication::applicationDirPath());
     const QDir data(settings.values()->root);
-    const bool hasPlugins = program.exists("plugins");
+    const bool hasPlugins = program.exists(u"plugins"_s);
     if (hasPlugins)
-        registration.addLibraries(program.filePath("plugins"));
+        registration.addLibraries(program.filePath(u"plugins"_s));
     else
-        report(LogType::Warning, "Plugins folder '%2' does not exist", {}, program.filePath("plugins"));
-    const QStringList packageFolders{"scripted-plugins", "third-party-plugins"};
+        report(LogType::Warning, u"Plugins folder '%2' does not exist"_s, {}, program.filePath(u"plugins"_s));
+    const QStringList packageFolders{u"scripted-plugins"_s, u"third-party-plugins"_s};
     for (const QString &folder : packageFolders)
         registration.addPackages(program.filePath(folder));
     for (const QString &folder : packageFolders) {

@@ -50,7 +50,7 @@ std::vector<JobClaim> ScriptEntriesManager::takeHeldJobs(const QString &flowId, 
 
 QString ScriptEntriesManager::getWaitingFolder(const Flow &flow)
 {
-    const QString folder = flow.getFlowBaseFolder(m_settings.values()->backing) + "/internal/new jobs";
+    const QString folder = flow.getFlowBaseFolder(m_settings.values()->backing) + u"/internal/new jobs"_s;
     // When the folder cannot be made, the step into it fails and reports that.
     (void)QDir().mkpath(folder);
     return folder;
