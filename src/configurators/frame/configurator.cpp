@@ -10,7 +10,9 @@ namespace configurators {
 
 JobResult TrafficLightConfigurator::runJob(JobRun &run)
 {
-    return IConfigurator::executeJobImpl(run);
+    CustomPartData data{.workFolder = run.workFolder(), .inputPath = run.jobPath(), .element = run.element()};
+    const JobResult result = executeJobImplCustomPart(run, data);
+    return result == JobResult::Finalize ? deliver(run, data) : result;
 }
 
 PathConfigurator::PathConfigurator(const ConfiguratorFacts &facts) : TrafficLightConfigurator(facts)

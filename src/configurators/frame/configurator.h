@@ -1,7 +1,8 @@
 #pragma once
 
 #include "configurators/frame/job_failure.h"
-#include "corekit/element/configurator.h"
+#include "corekit/element/dawnlit_plugin.h"
+#include "corekit/element/delivery.h"
 
 #include <QtPlugin>
 
@@ -60,11 +61,17 @@ private:
     const ConfiguratorFacts m_facts;
 };
 
-// A configurator that describes its outcome in executeJobImplCustomPart() and leaves by traffic-light connections.
-class TrafficLightConfigurator : public Named<ZECore::IConfigurator>
+// A configurator that does one outside operation for each job, and leaves by traffic-light connections.
+class TrafficLightConfigurator : public Named<ZECore::IDawnlitPlugin>
 {
 public:
+    using CustomPartData = ZECore::CustomPartData;
     using Named::Named;
+
+protected:
+    // Does the work and describes its outcome in `data`, which is delivered when the result is Finalize. Every other result ends
+    // the run at once.
+    virtual ZECore::JobResult executeJobImplCustomPart(ZECore::JobRun &run, CustomPartData &data) = 0;
 
 private:
     ZECore::JobResult runJob(ZECore::JobRun &run) final;
