@@ -1,4 +1,4 @@
-#include "corekit/files/archive.h"
+#include "corekit/files/apple_double.h"
 
 #include "corekit/files/file_handler.h"
 

@@ -1,6 +1,6 @@
 #include "corekit/files/file_types.h"
 
-#include "corekit/files/archive.h"
+#include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/values/value_document.h"
 

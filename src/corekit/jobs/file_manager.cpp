@@ -1,6 +1,6 @@
 #include "corekit/jobs/file_manager.h"
 
-#include "corekit/files/archive.h"
+#include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"

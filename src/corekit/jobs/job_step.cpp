@@ -1,7 +1,7 @@
 #include "corekit/jobs/job_step.h"
 
 #include "corekit/base/lease.h"
-#include "corekit/files/archive.h"
+#include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"

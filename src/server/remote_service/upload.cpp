@@ -1,5 +1,6 @@
 #include "server/remote_service/upload.h"
 
+#include "corekit/files/apple_double.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/text/name_text.h"

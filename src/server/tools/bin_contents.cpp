@@ -2,7 +2,7 @@
 
 #include "corekit/base/clock_watch.h"
 #include "corekit/base/time_text.h"
-#include "corekit/files/archive.h"
+#include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "corekit/jobs/file_manager.h"

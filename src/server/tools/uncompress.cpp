@@ -1,6 +1,7 @@
 #include "server/tools/uncompress.h"
 
 #include "corekit/element/delivery.h"
+#include "corekit/files/apple_double.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"

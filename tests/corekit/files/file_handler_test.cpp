@@ -1,4 +1,4 @@
-#include "corekit/files/archive.h"
+#include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "corekit/files/tree_copy.h"

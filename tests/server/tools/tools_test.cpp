@@ -1,3 +1,4 @@
+#include "corekit/files/apple_double.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
