@@ -117,8 +117,12 @@ FieldValues FlowObject::getFieldAsValues(const QString &name, const IJT *ijt, IL
         const bool types = document.valueType() == "types"_L1;
         return {document.valueType(), types ? patternsOfTypes(document.values()) : document.values()};
     }
-    const QString *subtype = findAttribute(*field->attributes, u"Subtype"_s);
-    return {subtype ? *subtype : QString(), value.toString().isEmpty() ? QStringList() : QStringList(value.toString())};
+    FieldValues plain;
+    if (const QString *subtype = findAttribute(*field->attributes, u"Subtype"_s))
+        plain.kind = *subtype;
+    if (const QString text = value.toString(); !text.isEmpty())
+        plain.values << text;
+    return plain;
 }
 
 QList<EmailInfo> FlowObject::createEmailInfoList(const QString &addresses, const QString &bodyText)

@@ -48,8 +48,10 @@ void attachFolderInfo(IJT &ticket, const FlowObject &folder, ILogInterface &log)
     bool isNumber = false;
     if (const int value = priority.toInt(&isNumber); isNumber)
         ticket.setPriority(value);
-    const bool showsStatistics = folder.getFieldAsBool(XMLKey::MINISTAT);
-    ticket.setTimeStamp(showsStatistics ? stampTime() : QString(), showsStatistics ? folder.getName() : QString());
+    if (folder.getFieldAsBool(XMLKey::MINISTAT))
+        ticket.setTimeStamp(stampTime(), folder.getName());
+    else
+        ticket.setTimeStamp({}, {});
     attachLocation(ticket, folder);
     const QString addresses = folder.getFieldAsString(XMLKey::ATTACHEMAILADDRESSES, &ticket, &log);
     const QString bodyText = folder.getFieldAsString(XMLKey::ATTACHEMAILBODYTEXT, &ticket, &log);
