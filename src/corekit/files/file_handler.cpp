@@ -1,5 +1,6 @@
 #include "corekit/files/file_handler.h"
 
+#include "corekit/files/path_text.h"
 #include "corekit/files/tree_copy.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/text/name_text.h"
@@ -11,6 +12,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QLocale>
+#include <QRegularExpression>
 #include <QStandardPaths>
 #include <QUuid>
 
@@ -69,6 +71,12 @@ bool replaceFile(const platform::ItemPlace &from, const platform::ItemPlace &to)
 QString hiddenBeside(const QString &path)
 {
     return QFileInfo(path).path() + u"/."_s + QUuid::createUuid().toString(QUuid::Id128) + u".part"_s;
+}
+
+bool isHiddenBeside(const QString &name)
+{
+    static const QRegularExpression form(u"^\\.[0-9a-f]{32}\\.part$"_s);
+    return form.match(name).hasMatch();
 }
 
 // Logs the reason in the job's log, or as a debug message when there is none. Always returns false.
@@ -300,6 +308,18 @@ qint64 FileHandler::getByteCount(const QString &path)
         return true;
     });
     return bytes;
+}
+
+void FileHandler::removeUnfinished(const QString &folder)
+{
+    QStringList unfinished;
+    forEachBelow(folder, [&](const fs::directory_entry &entry) {
+        if (const QString path = textOf(entry.path()); isHiddenBeside(fileNameOf(path)))
+            unfinished.append(path);
+        return true;
+    });
+    for (const QString &path : std::as_const(unfinished))
+        (void)remove(path);
 }
 
 int FileHandler::getFileCount(const QString &path)

@@ -37,6 +37,9 @@ struct FileHandler
     // As remove(), but refuses what is no folder.
     static bool removeFolder(const QString &path);
 
+    // Removes what copies and moves of a killed program have left below the folder. All of it exists elsewhere.
+    static void removeUnfinished(const QString &folder);
+
     // Empties the folder and keeps it.
     static bool cleanupFolder(const QString &path);
 

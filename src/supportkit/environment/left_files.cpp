@@ -39,6 +39,7 @@ bool keepLeftFiles(const QString &folder, const ZECore::FlowObject &element, con
                    const QString &module, ZECore::ILogInterface &log)
 {
     const ZECore::FlowPtr flow = element.getFlow();
+    FileHandler::removeUnfinished(folder);
     // What can't be renamed stays in the folder, and the last look finds it.
     const bool areSeen = ZECore::makeNamesReadable(folder);
     for (const QFileInfo &item : itemsToKeep(folder)) {

@@ -164,6 +164,26 @@ TEST(FileHandler, AFailedCopyLeavesNothing)
     EXPECT_EQ(everythingIn(dir.filePath("job")).size(), 3);
 }
 
+TEST(FileHandler, WhatAKilledCopyHasLeftCanBeRemoved)
+{
+    QTemporaryDir dir;
+    writeFile(dir.filePath("job/small"), "x");
+    writeFile(dir.filePath("job/large"), QByteArray(500'000, 'x'));
+    const auto copyUntilKilled = [&] {
+        const rlimit noCore{0, 0};
+        ::setrlimit(RLIMIT_CORE, &noCore);
+        const rlimit limit{100'000, 100'000};
+        ::setrlimit(RLIMIT_FSIZE, &limit);
+        std::signal(SIGXFSZ, SIG_DFL);
+        (void)FileHandler::copy(dir.filePath("job"), dir.filePath("copy"));
+    };
+    EXPECT_EXIT(copyUntilKilled(), testing::KilledBySignal(SIGXFSZ), "");
+    EXPECT_EQ(everythingIn(dir.path()).size(), 2);
+    FileHandler::removeUnfinished(dir.path());
+    EXPECT_EQ(everythingIn(dir.path()), QStringList{"job"});
+    EXPECT_EQ(everythingIn(dir.filePath("job")).size(), 2);
+}
+
 // Whoever sends a folder keeps a hand on it.
 TEST(TreeCopy, AFolderThatIsExchangedForALinkWhileItIsCopiedLeadsNowhere)
 {
