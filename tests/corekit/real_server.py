@@ -82,41 +82,32 @@ def dovecot(port):
         os.makedirs(os.path.join(FOLDER, name), exist_ok=True)
         os.chown(os.path.join(FOLDER, name), user.pw_uid, user.pw_gid)
     programs = unpacked("usr/lib/dovecot")
-    os.environ["LD_LIBRARY_PATH"] = programs + ":" + programs + "/modules/old-stats"
+    module_of_2_3 = programs + "/modules/old-stats"
+    os.environ["LD_LIBRARY_PATH"] = programs + ":" + module_of_2_3
     if not os.path.isdir(WORK.name + "/run"):
         os.mkdir(WORK.name + "/run")
         os.symlink(programs + "/modules", WORK.name + "/run/modules")
-    tls = "ssl = no"
+    key = ""
     if "tls" in OPTIONS:
         key = os.path.join(WORK.name, "key.pem")
         subprocess.run(["openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes", "-subj",
                         "/CN=mail.example", "-keyout", key, "-out", key + ".crt"], check=True, capture_output=True)
-        tls = f"ssl = yes\nssl_key = <{key}\nssl_cert = <{key}.crt"
-    plain_port, tls_port = (0, port) if "tls" in OPTIONS else (port, 0)
-    settings = write("dovecot.conf", f"""protocols = {KIND}
+    plain_port, tls_port = (0, port) if key else (port, 0)
+    is_2_3 = os.path.isdir(module_of_2_3)
+    settings = write("dovecot.conf", f"""{dovecot_2_3(user, key) if is_2_3 else dovecot_2_4(user, key)}
+protocols = {KIND}
 listen = 127.0.0.1
 base_dir = {WORK.name}/run
 state_dir = {WORK.name}/state
 log_path = {OPTIONS.get("log", WORK.name + "/log")}
 libexec_dir = {programs}
-import_environment = LD_LIBRARY_PATH
 default_internal_user = {user.pw_name}
 default_login_user = {user.pw_name}
 default_internal_group = {grp.getgrgid(user.pw_gid).gr_name}
 first_valid_uid = 1
-{tls}
 auth_mechanisms = plain cram-md5
 auth_failure_delay = 0
-mail_location = maildir:{FOLDER}
 maildir_very_dirty_syncs = no
-passdb {{
-  driver = static
-  args = password=secret nodelay=y
-}}
-userdb {{
-  driver = static
-  args = uid={user.pw_uid} gid={user.pw_gid} home={FOLDER}
-}}
 service anvil {{
   chroot =
   unix_listener anvil-auth-penalty {{
@@ -134,8 +125,48 @@ service {KIND}-login {{
 }}
 """)
     # By itself dovecot would look for doveconf where the package installs it.
-    return [unpacked("usr/bin/doveconf"), "-f", "service=master", "-c", settings, "-m", "master", "-e",
-            unpacked("usr/sbin/dovecot"), "-F", "-c", settings]
+    filter_and_run = ["-f", "service=master", "-m", "master", "-e"] if is_2_3 else ["-F"]
+    return [unpacked("usr/bin/doveconf"), "-c", settings, *filter_and_run, unpacked("usr/sbin/dovecot"), "-F", "-c", settings]
+
+
+def dovecot_2_3(user, key):
+    tls = f"ssl = yes\nssl_key = <{key}\nssl_cert = <{key}.crt" if key else "ssl = no"
+    return f"""{tls}
+import_environment = LD_LIBRARY_PATH
+mail_location = maildir:{FOLDER}
+passdb {{
+  driver = static
+  args = password=secret nodelay=y
+}}
+userdb {{
+  driver = static
+  args = uid={user.pw_uid} gid={user.pw_gid} home={FOLDER}
+}}"""
+
+
+def dovecot_2_4(user, key):
+    tls = f"ssl = yes\nssl_server_key_file = {key}\nssl_server_cert_file = {key}.crt" if key else "ssl = no"
+    return f"""dovecot_config_version = 2.4.0
+dovecot_storage_version = 2.4.0
+{tls}
+import_environment {{
+  LD_LIBRARY_PATH = %{{env:LD_LIBRARY_PATH}}
+}}
+mail_driver = maildir
+mail_path = {FOLDER}
+passdb static {{
+  password = secret
+  fields {{
+    nodelay = yes
+  }}
+}}
+userdb static {{
+  fields {{
+    uid = {user.pw_uid}
+    gid = {user.pw_gid}
+    home = {FOLDER}
+  }}
+}}"""
 
 
 def tinyproxy(port):

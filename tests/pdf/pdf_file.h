@@ -11,7 +11,9 @@
 // A file with these objects, by number, and a table that knows them.
 inline std::string makeFile(const std::map<int, std::string> &objects, const std::string &trailer = "/Root 1 0 R")
 {
-    std::string file = "%PDF-1.5\n";
+    // qpdf 12 ignores objects whose number is larger than a third of the file's length.
+    const std::string padding(3 * objects.rbegin()->first, ' ');
+    std::string file = "%PDF-1.5\n%" + padding + "\n";
     std::string table;
     for (const auto &[number, body] : objects) {
         char line[64];

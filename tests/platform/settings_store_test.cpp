@@ -31,6 +31,7 @@ TEST(SettingsStore, AFullDiskCostsOnlyTheChange)
 {
     const ProgramId program{"Tests", "Full"};
     openSettings(SettingsScope::User, program)->setValue("key", "value");
+    QFile file(openSettings(SettingsScope::User, program)->fileName());
     rlimit before{};
     ::getrlimit(RLIMIT_FSIZE, &before);
     const rlimit tight{1000, before.rlim_max};
@@ -39,7 +40,8 @@ TEST(SettingsStore, AFullDiskCostsOnlyTheChange)
     openSettings(SettingsScope::User, program)->setValue("longer", QString(2000, 'x'));
     ::setrlimit(RLIMIT_FSIZE, &before);
     std::signal(SIGXFSZ, handler);
-    const auto settings = openSettings(SettingsScope::User, program);
-    EXPECT_EQ(settings->allKeys(), QStringList("key"));
-    EXPECT_TRUE(QFile::remove(settings->fileName()));
+    // Newer versions of Qt keep the change in memory, and write it later.
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    EXPECT_EQ(file.readAll(), "[General]\nkey=value\n");
+    EXPECT_TRUE(file.remove());
 }

@@ -25,9 +25,13 @@ TEST(SearchField, TheMenuOffersOptionsAndEarlierWords)
     auto *menu = field.findChild<QMenu *>();
     ASSERT_TRUE(menu->isVisible());
     const auto click = [menu](const QString &text, Qt::KeyboardModifiers modifiers) {
-        for (QAction *entry : menu->actions())
-            if (entry->text().remove(u'&') == text)
-                return QTest::mouseClick(menu, Qt::LeftButton, modifiers, menu->actionGeometry(entry).center());
+        for (QAction *entry : menu->actions()) {
+            if (entry->text().remove(u'&') != text)
+                continue;
+            const QPoint place = menu->actionGeometry(entry).center();
+            QTest::mouseMove(menu, place);
+            return QTest::mouseClick(menu, Qt::LeftButton, modifiers, place);
+        }
     };
     click(u"Names"_s, Qt::ControlModifier);
     click(u"Values"_s, Qt::ControlModifier);
