@@ -5,7 +5,7 @@
 
 namespace quillon {
 
-// The generated readers, renamed by own_readers.sed.
+// The generated readers, renamed by adjust_generated.py.
 int *soap_in_strict_int(soap *context, const char *tag, int *value, const char *type);
 bool *soap_in_strict_bool(soap *context, const char *tag, bool *value, const char *type);
 LONG64 *soap_in_strict_LONG64(soap *context, const char *tag, LONG64 *value, const char *type);
