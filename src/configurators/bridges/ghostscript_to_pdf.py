@@ -1,0 +1,117 @@
+"""Turns PostScript and EPS into PDF with Ghostscript, for the bridges beside it.
+
+Ghostscript gives quotes, percent signs and more a meaning in file names, so it gets open files instead of names.
+"""
+import contextlib
+import mmap
+import os
+import re
+import subprocess
+
+HEADER = 8192
+
+
+def convert(source, target, settings):
+    """Returns whether it has made the file "target", and Ghostscript's messages, as lines of bytes.
+
+    "settings" is the absolute path of a ".joboptions" file, which is PostScript that runs in front of the job, or a name that chooses
+    among Ghostscript's own settings. After a failure there is no "target".
+    """
+    try:
+        settings_file = open(settings, "rb") if settings.startswith("/") else contextlib.nullcontext()
+        with settings_file as profile, open(source, "rb") as job, open(target, "wb") as pdf:
+            preset = "/default" if profile else preset_for(settings)
+            succeeded, messages = run(job, pdf, preset, profile, os.path.dirname(target))
+    except OSError as error:
+        succeeded, messages = False, [b"Error: " + os.fsencode(str(error))]
+    if not succeeded and os.path.exists(target):
+        os.unlink(target)
+    return succeeded, messages
+
+
+def run(job, pdf, preset, profile, folder):
+    content = mmap.mmap(job.fileno(), 0, access=mmap.ACCESS_READ) if os.fstat(job.fileno()).st_size else b""
+    needed_pages, complaint, messages = expected_pages(content)
+    files = [job.fileno(), pdf.fileno()]
+    options, run_profile = [], []
+    if profile:
+        files.append(profile.fileno())
+        run_profile = [f"/dev/fd/{profile.fileno()}"]
+        options, warnings = read_settings(profile.read())
+        messages = warnings + messages
+    # Ghostscript would leave out the fonts that every printer has. Only a settings file may name fonts that are not to be embedded.
+    options += ["-c", "<< /NeverEmbed [] >> setdistillerparams", "-f", *run_profile, *crop_to_bounding_box(content)]
+
+    # Left alone, Ghostscript says nothing when it replaces a font, and gives the other one the name of the missing one.
+    report_fonts = "$error /SubstituteFont { (Warning: Font ) print dup =only ( is missing, and was replaced.) = flush } put"
+    # Left alone, it makes one blank page of a file that prints none, and a PDF of the pages that are left of a file that was cut off.
+    # The undefined name makes it fail instead.
+    require_pages = (f"currentpagedevice /PageCount get {needed_pages} lt "
+                     f"{{ (Error: {complaint}. No PDF file produced.\\n) print flush NoPage }} if")
+    command = ["gs", "-q", "-dSAFER", "-dBATCH", "-dNOPAUSE", "-dEPSCrop", "-sDEVICE=pdfwrite", "-dPDFSETTINGS=" + preset,
+               f"-sOutputFile=/dev/fd/{pdf.fileno()}", *options, "-c", report_fonts, "-f", f"/dev/fd/{job.fileno()}", "-c", require_pages]
+    # A job may read and write in Ghostscript's temporary folder, so that must be the job's own folder and not /tmp.
+    gs = subprocess.run(command, env={**os.environ, "TMPDIR": folder}, pass_fds=files, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE,
+                        stderr=subprocess.STDOUT)
+    # A job that catches its own errors lacks what they have cost, and Ghostscript ends as if all were well.
+    succeeded = gs.returncode == 0 and not re.search(rb"Error: |OffendingCommand: ", gs.stdout)
+    return succeeded, messages + gs.stdout.splitlines()
+
+
+def preset_for(settings):
+    for preset, names in (("/prepress", "[Pp]ress"), ("/screen", "[Ss]creen|[Ss]mallest"), ("/printer", "[Pp]rint")):
+        if re.search(names, settings):
+            return preset
+    return "/default"
+
+
+def read_settings(text):
+    """The options that the settings file needs beside it, and warnings about what it asks for in vain."""
+    text = re.sub(rb"[\r\n\t]", b" ", text)
+    options = []
+    # A settings file also sets a page size. After that, a "restore" to the page size before the job's own fails, unless these two had
+    # their values from the start.
+    for name in ("CompatibilityLevel", "ColorConversionStrategy"):
+        values = re.findall(rb"/" + name.encode() + rb" *(/*[A-Za-z0-9.]*)", text)
+        if values and values[-1]:
+            options.append(f"-d{name}={values[-1].decode()}")
+    if re.search(rb"/CheckCompliance *\[ */PDF|/PDFX(1a|3)Check +true", text):
+        return options, [b"Warning: The settings ask for PDF/X or PDF/A, but this is an ordinary PDF."]
+    return options, []
+
+
+def last_comment(content, name, value=rb""):
+    """The match of the value in the last line that begins with this comment and has such a value. Lines end with CR, LF or both."""
+    place = content.rfind(name)
+    while place >= 0:
+        match = re.compile(rb" *" + value).match(content, place + len(name))
+        if match and (place == 0 or content[place - 1] in b"\r\n"):
+            return match
+        place = content.rfind(name, 0, place)
+    return None
+
+
+def crop_to_bounding_box(content):
+    """Ghostscript makes the page as large as an EPS file only when the header gives the size. When that stands at the end, whatever
+    lies outside a usual page would be missing."""
+    if b" EPSF-" not in content[:64] or not last_comment(content[:HEADER], b"%%BoundingBox:", rb"\(atend\)"):
+        return []
+    box = last_comment(content, b"%%BoundingBox:", rb" +".join([rb"(-?[0-9.]+)"] * 4))
+    if not box:
+        return []
+    left, bottom, right, top = (number.decode() for number in box.groups())
+    return ["-c", f"<< /PageSize [{right} {left} sub {top} {bottom} sub] >> setpagedevice {left} neg {bottom} neg translate", "-f"]
+
+
+def expected_pages(content):
+    """How many pages there must be, what to say when there are fewer, and a warning when the file's end is missing."""
+    if b"%!PS-Adobe-" not in content[:64] or last_comment(content, b"%%EOF"):
+        return 1, "Empty job", []
+    warnings = [b"Warning: The file has no end mark, and may have been cut off."]
+    announced = last_comment(content[:HEADER] + b"\n" + content[-HEADER:], b"%%Pages:", rb"([1-9][0-9]*|\(atend\))?")
+    if not announced or not announced[1]:
+        return 1, "Empty job", warnings
+    if announced[1] == b"(atend)":
+        return 10**9, "Pages are missing", warnings
+    pages = int(announced[1])
+    return pages, "Empty job" if pages == 1 else "Pages are missing", warnings
