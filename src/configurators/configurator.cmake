@@ -1,10 +1,10 @@
 # Builds one plug-in into bin/plugins/<library>, with its application scripts in the folder "scripts" beside it.
 #
-#   nevaro_configurator(zeAcrobat acrobat Acrobat [DATA_FROM folder] [SCRIPTS])
+#   nevaro_configurator(zeAcrobat acrobat Acrobat [SCRIPTS | SCRIPTS_FROM folder])
 #
 # The arguments are library, folder and element type. The folder holds the sources, the picture img_<element>_Large.png
-# (rsvg-convert -w 128 picture.svg), one definition *.xml or *.xml.in, and with SCRIPTS the folder "scripts". DATA_FROM takes
-# definition and scripts from another folder. In definitions and scripts that end in ".in", @NAME@ stands for a variable.
+# (rsvg-convert -w 128 picture.svg), one definition *.xml or *.xml.in, and with SCRIPTS the folder "scripts". SCRIPTS_FROM takes
+# the scripts of another configurator. In definitions and scripts that end in ".in", @NAME@ stands for a variable.
 
 set(frame ${CMAKE_CURRENT_LIST_DIR}/frame)
 
@@ -36,20 +36,20 @@ function(copy_scripts library folder)
 endfunction()
 
 function(nevaro_configurator library folder ELEMENT)
-    cmake_parse_arguments(ARG "SCRIPTS" "DATA_FROM" "" ${ARGN})
-    if(NOT ARG_DATA_FROM)
-        set(ARG_DATA_FROM ${folder})
+    cmake_parse_arguments(ARG "SCRIPTS" "SCRIPTS_FROM" "" ${ARGN})
+    if(ARG_SCRIPTS)
+        set(ARG_SCRIPTS_FROM ${folder})
     endif()
     nevaro_target(${library} PLUGIN FOLDERS ${folder} LINKS configurator_frame)
     set_target_properties(${library} PROPERTIES PREFIX lib)
     add_dependencies(configurators ${library})
 
-    file(GLOB template ${ARG_DATA_FROM}/*.xml ${ARG_DATA_FROM}/*.xml.in)
+    file(GLOB template ${folder}/*.xml ${folder}/*.xml.in)
     set(definition ${CMAKE_CURRENT_BINARY_DIR}/${ELEMENT}.xml)
     configure_file(${template} ${definition} @ONLY)
     set_source_files_properties(${definition} PROPERTIES QT_RESOURCE_ALIAS ${ELEMENT}.xml)
     qt_add_resources(${library} ${folder} PREFIX /elements BASE ${folder} FILES ${definition} ${folder}/img_${ELEMENT}_Large.png)
-    if(ARG_SCRIPTS)
-        copy_scripts(${library} ${ARG_DATA_FROM})
+    if(ARG_SCRIPTS_FROM)
+        copy_scripts(${library} ${ARG_SCRIPTS_FROM})
     endif()
 endfunction()

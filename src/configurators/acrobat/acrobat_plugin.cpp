@@ -117,10 +117,7 @@ ScriptOutcome collectEpsFiles(const FlowObject &element, const AcrobatFiles &fil
 
 } // namespace
 
-AcrobatPlugin::AcrobatPlugin()
-    : AcrobatConfigurator({XMLValues::ACROBAT, u"Acrobat Professional"_s, u"Adobe Acrobat Professional"_s}, oldestAcrobat)
-{
-}
+AcrobatPlugin::AcrobatPlugin() : AcrobatConfigurator(XMLValues::ACROBAT, oldestAcrobat) {}
 
 QStringList AcrobatPlugin::getData(const QString &property, ILogInterface &, const QString &)
 {

@@ -14,7 +14,7 @@ using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 // Turns PostScript and EPS into PDF through Distiller's automation interface.
-class DistillerPlugin : public QObject, public TrafficLightConfigurator
+class DistillerPlugin : public QObject, public WithPdfSettings<IConfigurator>
 {
     Q_OBJECT
     Q_PLUGIN_METADATA(IID CONFIGURATOR_INTERFACE)
@@ -25,8 +25,6 @@ public:
 
     QStringList getData(const QString &property, ILogInterface &log, const QString &argument) override;
     bool hasProperty(const QString &value, const QString &field) const override;
-    bool exportProperty(QString &value, const QString &folder, QString &file, bool &isPlainFile) override;
-    bool importProperty(const QString &value, const QString &file) override;
 
 private:
     JobResult executeJobImplCustomPart(JobRun &run, CustomPartData &data) override;
@@ -54,8 +52,7 @@ static QString settingsFor(const JobRun &run)
     return pdf_settings::bareName(value);
 }
 
-DistillerPlugin::DistillerPlugin()
-    : TrafficLightConfigurator({XMLValues::DISTILLER, u"Acrobat Distiller"_s, u"Adobe Acrobat Distiller"_s})
+DistillerPlugin::DistillerPlugin() : WithPdfSettings(XMLValues::DISTILLER)
 {
     applicationFound = platform::programForProgId(distillerProgId).has_value();
 }
@@ -68,17 +65,6 @@ QStringList DistillerPlugin::getData(const QString &property, ILogInterface &, c
 bool DistillerPlugin::hasProperty(const QString &value, const QString &) const
 {
     return std::ranges::count(settingsNames(), pdf_settings::bareName(value), pdf_settings::bareName) > 0;
-}
-
-bool DistillerPlugin::exportProperty(QString &value, const QString &folder, QString &file, bool &isPlainFile)
-{
-    isPlainFile = false;
-    return pdf_settings::exportTo(value, folder, file);
-}
-
-bool DistillerPlugin::importProperty(const QString &value, const QString &file)
-{
-    return pdf_settings::install(value, file);
 }
 
 JobResult DistillerPlugin::executeJobImplCustomPart(JobRun &run, CustomPartData &data)

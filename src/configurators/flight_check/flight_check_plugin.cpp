@@ -38,8 +38,7 @@ static QString findInProgramsFolder()
     return {};
 }
 
-FlightCheckPlugin::FlightCheckPlugin()
-    : PathConfigurator({XMLValues::FLIGHTCHECK, u"FlightCheck Professional"_s, u"Markzware FlightCheck Professional"_s})
+FlightCheckPlugin::FlightCheckPlugin() : PathConfigurator(XMLValues::FLIGHTCHECK)
 {
     if (!applicationFound)
         setApplicationPath(findInProgramsFolder());

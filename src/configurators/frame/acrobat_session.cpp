@@ -52,8 +52,8 @@ static std::optional<platform::InstalledProgram> installedAcrobat(int oldestVers
     return std::nullopt;
 }
 
-AcrobatConfigurator::AcrobatConfigurator(const ConfiguratorFacts &facts, int oldestVersion)
-    : Named(facts), m_acrobat(installedAcrobat(oldestVersion).value_or(platform::InstalledProgram()))
+AcrobatConfigurator::AcrobatConfigurator(const QString &name, int oldestVersion)
+    : Named(name), m_acrobat(installedAcrobat(oldestVersion).value_or(platform::InstalledProgram()))
 {
     applicationFound = !m_acrobat.path.isEmpty();
 }

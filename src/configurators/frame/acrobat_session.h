@@ -17,7 +17,7 @@ public:
 
 protected:
     // Uses the newest recorded Acrobat from `oldestVersion` to version 9.
-    AcrobatConfigurator(const ConfiguratorFacts &facts, int oldestVersion);
+    AcrobatConfigurator(const QString &name, int oldestVersion);
 
     // Its path is empty when no Acrobat was found.
     const platform::InstalledProgram &acrobat() const { return m_acrobat; }

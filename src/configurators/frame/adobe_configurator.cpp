@@ -1,7 +1,6 @@
 #include "configurators/frame/adobe_configurator.h"
 
 #include "configurators/frame/job_files.h"
-#include "configurators/frame/pdf_settings.h"
 #include "corekit/files/file_handler.h"
 #include "env/xml_key.h"
 #include "platform/installed_programs.h"
@@ -16,7 +15,7 @@ using namespace ZECore;
 namespace configurators {
 
 IAdobeConfigurator::IAdobeConfigurator(ScriptedApplication application)
-    : Named(application.facts), m_application(std::move(application))
+    : WithPdfSettings(application.name), m_application(std::move(application))
 {
     m_selected = installations().value(0, {.progId = m_application.progIds.last()});
     applicationFound = !m_selected.path.isEmpty();
@@ -130,17 +129,6 @@ bool IAdobeConfigurator::hasProperty(const QString &value, const QString &field)
 {
     const bool isPreset = field.isEmpty() || field == XMLKey::ADOBEPDFPRESET;
     return !isPreset || !pdf_settings::find(value).isEmpty();
-}
-
-bool IAdobeConfigurator::exportProperty(QString &value, const QString &folder, QString &file, bool &isPlainFile)
-{
-    isPlainFile = false;
-    return pdf_settings::exportTo(value, folder, file);
-}
-
-bool IAdobeConfigurator::importProperty(const QString &value, const QString &file)
-{
-    return pdf_settings::install(value, file);
 }
 
 // One job

@@ -3,6 +3,7 @@
 #include "configurators/frame/application_lists.h"
 #include "configurators/frame/configurator.h"
 #include "configurators/frame/job_script.h"
+#include "configurators/frame/pdf_settings.h"
 
 #include <QMap>
 
@@ -11,7 +12,8 @@ namespace configurators {
 // All that tells the script-driven applications apart as data.
 struct ScriptedApplication
 {
-    ConfiguratorFacts facts;
+    // The element type.
+    QString name;
     // The plug-in's folder below "plugins".
     QString library;
     QString processName;
@@ -53,7 +55,7 @@ struct JobScriptParts
 // An element that drives its application by a script made for each job. The script reaches the application through its bridge
 // (platform/automation.h) and answers with the lines "Outfolder=", "Outfile_0=", "Outfile_1=" ... and "Error=", in whose values
 // line breaks and percent signs are percent-encoded. What it names is delivered.
-class IAdobeConfigurator : public Named<IDawnlitPlugin>
+class IAdobeConfigurator : public WithPdfSettings<Named<IDawnlitPlugin>>
 {
 public:
     bool isSettableAppPath() const override { return true; }
@@ -65,8 +67,6 @@ public:
 
     QStringList getData(const QString &property, ZECore::ILogInterface &log, const QString &argument) override;
     bool hasProperty(const QString &value, const QString &field) const override;
-    bool exportProperty(QString &value, const QString &folder, QString &file, bool &isPlainFile) override;
-    bool importProperty(const QString &value, const QString &file) override;
 
 protected:
     explicit IAdobeConfigurator(ScriptedApplication application);

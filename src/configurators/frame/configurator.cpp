@@ -1,23 +1,34 @@
 #include "configurators/frame/configurator.h"
 
+#include "corekit/xml/xml_node.h"
 #include "platform/installed_programs.h"
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace configurators {
 
-JobResult TrafficLightConfigurator::runJob(JobRun &run)
+ConfiguratorNames namesOf(const QString &elementType)
+{
+    const XmlNode definition = XmlNode::load(u":/elements/"_s + elementType + u".xml"_s).value_or(XmlNode());
+    const XmlNode *description = definition.child(u"Description"_s);
+    return {.name = elementType,
+            .shortName = definition.attribute(u"Name"_s),
+            .fullName = description ? description->text : QString()};
+}
+
+JobResult IConfigurator::runJob(JobRun &run)
 {
     CustomPartData data{.workFolder = run.workFolder(), .inputPath = run.jobPath(), .element = run.element()};
     const JobResult result = executeJobImplCustomPart(run, data);
     return result == JobResult::Finalize ? deliver(run, data) : result;
 }
 
-PathConfigurator::PathConfigurator(const ConfiguratorFacts &facts) : TrafficLightConfigurator(facts)
+PathConfigurator::PathConfigurator(const QString &name) : IConfigurator(name)
 {
-    setApplicationPath(platform::installedPrograms(facts.name).value(0).path);
+    setApplicationPath(platform::installedPrograms(name).value(0).path);
 }
 
 QString PathConfigurator::getApplicationPath() const

@@ -3,6 +3,7 @@
 #include "configurators/frame/job_failure.h"
 #include "corekit/element/dawnlit_plugin.h"
 #include "corekit/element/delivery.h"
+#include "corekit/jobs/job_run.h"
 
 #include <QtPlugin>
 
@@ -15,7 +16,7 @@ Q_DECLARE_INTERFACE(ZECore::IDawnlitPlugin, CONFIGURATOR_INTERFACE)
 // bases in this folder; pdf_enhancer/ is the shortest example.
 namespace configurators {
 
-struct ConfiguratorFacts
+struct ConfiguratorNames
 {
     // The element type: "PDFEnhancer".
     QString name;
@@ -23,20 +24,23 @@ struct ConfiguratorFacts
     QString fullName;
 };
 
-// What every configurator answers from its facts. It also turns the exceptions of job_failure.h into the result of a run.
+// The names in the definition of that element type, which the plug-in carries as a resource.
+ConfiguratorNames namesOf(const QString &elementType);
+
+// What every configurator answers from its definition. It also turns the exceptions of job_failure.h into the result of a run.
 template<class Base>
 class Named : public Base
 {
 public:
-    explicit Named(ConfiguratorFacts facts) : m_facts(std::move(facts)) {}
+    explicit Named(const QString &elementType) : m_names(namesOf(elementType)) {}
 
-    QString getName() const override { return m_facts.name; }
-    QString getShortName() const override { return m_facts.shortName; }
-    QString getFullName() const override { return m_facts.fullName; }
+    QString getName() const override { return m_names.name; }
+    QString getShortName() const override { return m_names.shortName; }
+    QString getFullName() const override { return m_names.fullName; }
     ZECore::TaskCategory getTaskCategory() const override { return ZECore::TaskCategory::ExternalProcess; }
 
     // The tool box shows the short name, and so is sorted by it.
-    QString getElementsPanePosition() const override { return m_facts.shortName.toLower(); }
+    QString getElementsPanePosition() const override { return m_names.shortName.toLower(); }
 
 protected:
     // Does the work for one job. It may throw JobFailure and JobStopped.
@@ -58,31 +62,30 @@ private:
         }
     }
 
-    const ConfiguratorFacts m_facts;
+    const ConfiguratorNames m_names;
 };
 
-// A configurator that does one outside operation for each job, and leaves by traffic-light connections.
-class TrafficLightConfigurator : public Named<ZECore::IDawnlitPlugin>
+// An element that does one outside operation for each job. The custom part describes the outcome; what it describes is then
+// delivered.
+class IConfigurator : public Named<ZECore::IDawnlitPlugin>
 {
 public:
     using CustomPartData = ZECore::CustomPartData;
     using Named::Named;
 
-protected:
-    // Does the work and describes its outcome in `data`, which is delivered when the result is Finalize. Every other result ends
-    // the run at once.
-    virtual ZECore::JobResult executeJobImplCustomPart(ZECore::JobRun &run, CustomPartData &data) = 0;
-
 private:
+    // Does the work and describes its outcome in `data`, which is delivered when the result is Finalize. Every other result
+    // ends the run at once.
+    virtual ZECore::JobResult executeJobImplCustomPart(ZECore::JobRun &run, CustomPartData &data) = 0;
     ZECore::JobResult runJob(ZECore::JobRun &run) final;
 };
 
-// A traffic-light configurator whose application is a program file that the user may choose. Until then it is the program of
+// A configurator whose application is a program file that the user may choose. Until then it is the program of
 // the newest record in installed-programs.ini that is named like the element.
-class PathConfigurator : public TrafficLightConfigurator
+class PathConfigurator : public IConfigurator
 {
 public:
-    explicit PathConfigurator(const ConfiguratorFacts &facts);
+    explicit PathConfigurator(const QString &name);
 
     bool isSettableAppPath() const override { return true; }
     QString getApplicationPath() const override;

@@ -16,14 +16,14 @@ namespace configurators {
 // The subfolder of the application's fonts that holds those of the present job.
 static constexpr QLatin1StringView lentFonts("/Helmfern");
 
-static ScriptedApplication describeInDesign(const ConfiguratorFacts &facts, const QString &suppressDialogs)
+static ScriptedApplication describeInDesign(const QString &name, const QString &suppressDialogs)
 {
     QStringList progIds;
     for (const QString &version : {u"CS2"_s, u"CS3"_s, u"CS4"_s, u"CS2_J"_s, u"CS3_J"_s, u"CS4_J"_s})
-        progIds.append(facts.name + ".Application."_L1 + version);
-    return {.facts = facts,
-            .library = "ze"_L1 + facts.name,
-            .processName = facts.name + ".exe"_L1,
+        progIds.append(name + ".Application."_L1 + version);
+    return {.name = name,
+            .library = "ze"_L1 + name,
+            .processName = name + ".exe"_L1,
             .progIds = progIds,
             .extensions = u"indd,inx,"_s,
             .starting = u"Initializing Adobe InDesign..."_s,
@@ -35,8 +35,8 @@ static ScriptedApplication describeInDesign(const ConfiguratorFacts &facts, cons
             .isLayoutProgram = true};
 }
 
-InDesignPluginBase::InDesignPluginBase(const ConfiguratorFacts &facts, const QString &suppressDialogs)
-    : IAdobeConfigurator(describeInDesign(facts, suppressDialogs))
+InDesignPluginBase::InDesignPluginBase(const QString &name, const QString &suppressDialogs)
+    : IAdobeConfigurator(describeInDesign(name, suppressDialogs))
 {
 }
 

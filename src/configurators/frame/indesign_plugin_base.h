@@ -10,7 +10,7 @@ class InDesignPluginBase : public IAdobeConfigurator
 {
 protected:
     // `suppressDialogs` is empty for the server, which shows none.
-    InDesignPluginBase(const ConfiguratorFacts &facts, const QString &suppressDialogs);
+    InDesignPluginBase(const QString &name, const QString &suppressDialogs);
 
 private:
     QString getRunScriptTemplate() const override;

@@ -26,3 +26,23 @@ bool exportTo(const QString &value, const QString &folder, QString &file);
 bool install(const QString &value, const QString &file);
 
 } // namespace configurators::pdf_settings
+
+namespace configurators {
+
+// An element whose library entries are PDF settings: flows take them along when they are exported.
+template<class Base>
+class WithPdfSettings : public Base
+{
+public:
+    using Base::Base;
+
+    bool exportProperty(QString &value, const QString &folder, QString &file, bool &isPlainFile) override
+    {
+        isPlainFile = false;
+        return pdf_settings::exportTo(value, folder, file);
+    }
+
+    bool importProperty(const QString &value, const QString &file) override { return pdf_settings::install(value, file); }
+};
+
+} // namespace configurators

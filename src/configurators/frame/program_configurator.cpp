@@ -10,8 +10,8 @@ using platform::RunResult;
 
 namespace configurators {
 
-ProgramConfigurator::ProgramConfigurator(const ConfiguratorFacts &facts, ProgramTexts texts)
-    : PathConfigurator(facts), m_texts(std::move(texts))
+ProgramConfigurator::ProgramConfigurator(const QString &name, ProgramTexts texts)
+    : PathConfigurator(name), m_texts(std::move(texts))
 {
 }
 

@@ -32,7 +32,7 @@ struct ProgramTexts
 class ProgramConfigurator : public PathConfigurator
 {
 protected:
-    ProgramConfigurator(const ConfiguratorFacts &facts, ProgramTexts texts);
+    ProgramConfigurator(const QString &name, ProgramTexts texts);
 
     // Puts in place what the program needs, and says how to call it.
     virtual ProgramRun prepare(ZECore::JobRun &run) = 0;

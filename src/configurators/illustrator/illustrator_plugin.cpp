@@ -26,7 +26,7 @@ private:
 
 IllustratorPlugin::IllustratorPlugin()
     : IAdobeConfigurator(
-          {.facts = {XMLValues::ILLUSTRATOR, u"Illustrator"_s, u"Adobe Illustrator"_s},
+          {.name = XMLValues::ILLUSTRATOR,
            .library = u"zeIllustrator"_s,
            .processName = u"Illustrator.exe"_s,
            .progIds = {u"Illustrator.Application.3"_s, u"Illustrator.Application.4"_s, u"Illustrator.Application.CS4"_s},

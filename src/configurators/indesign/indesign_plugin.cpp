@@ -11,7 +11,7 @@ class InDesignPlugin : public QObject, public configurators::InDesignPluginBase
 
 public:
     InDesignPlugin()
-        : InDesignPluginBase({ZECore::XMLValues::INDESIGN, u"InDesign"_s, u"Adobe InDesign"_s},
+        : InDesignPluginBase(ZECore::XMLValues::INDESIGN,
                              u"app.scriptPreferences.userInteractionLevel = UserInteractionLevels.neverInteract;"_s)
     {
     }

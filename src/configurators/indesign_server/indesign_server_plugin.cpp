@@ -1,8 +1,6 @@
 #include "configurators/frame/indesign_plugin_base.h"
 #include "env/xml_values.h"
 
-using namespace Qt::StringLiterals;
-
 class InDesignServerPlugin : public QObject, public configurators::InDesignPluginBase
 {
     Q_OBJECT
@@ -10,10 +8,7 @@ class InDesignServerPlugin : public QObject, public configurators::InDesignPlugi
     Q_INTERFACES(ZECore::IDawnlitPlugin)
 
 public:
-    InDesignServerPlugin()
-        : InDesignPluginBase({ZECore::XMLValues::INDESIGNSERVER, u"InDesign Server"_s, u"Adobe InDesign Server"_s}, {})
-    {
-    }
+    InDesignServerPlugin() : InDesignPluginBase(ZECore::XMLValues::INDESIGNSERVER, {}) {}
 };
 
 #include "indesign_server_plugin.moc"

@@ -63,8 +63,7 @@ static QString generateScript(const JobRun &run, const QString &input, const QSt
     return loadScript(u"scr_prologue.js"_s, values) + loadScript(u"scr_main.js"_s);
 }
 
-PDFAutoOptimizerPlugin::PDFAutoOptimizerPlugin()
-    : AcrobatConfigurator({u"pdfAutoOptimizer"_s, u"pdfAutoOptimizer"_s, u"callas pdfAutoOptimizer"_s}, oldestAcrobat)
+PDFAutoOptimizerPlugin::PDFAutoOptimizerPlugin() : AcrobatConfigurator(u"pdfAutoOptimizer"_s, oldestAcrobat)
 {
     const QDir acrobatFolder = QFileInfo(acrobat().path).dir();
     applicationFound = applicationFound && acrobatFolder.exists(u"plug_ins/callas software/pdfAutoOptimizer"_s);

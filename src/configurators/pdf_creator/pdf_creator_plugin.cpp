@@ -30,11 +30,10 @@ private:
 };
 
 PDFCreatorPlugin::PDFCreatorPlugin()
-    : ProgramConfigurator({XMLValues::PDFCREATOR, u"PDF Creator"_s, u"Jaws PDF Creator"_s},
-                          {.starting = u"Initializing Jaws PDF Creator..."_s,
-                           .running = u"Executing task..."_s,
-                           .notStarted = u"Failed to start PDFCreator"_s,
-                           .timedOut = u"PDFCreator exceeded timeout and will be aborted"_s})
+    : ProgramConfigurator(XMLValues::PDFCREATOR, {.starting = u"Initializing Jaws PDF Creator..."_s,
+                                                  .running = u"Executing task..."_s,
+                                                  .notStarted = u"Failed to start PDFCreator"_s,
+                                                  .timedOut = u"PDFCreator exceeded timeout and will be aborted"_s})
 {
 }
 

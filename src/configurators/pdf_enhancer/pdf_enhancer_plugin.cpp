@@ -27,11 +27,10 @@ private:
 };
 
 PDFEnhancerPlugin::PDFEnhancerPlugin()
-    : ProgramConfigurator({XMLValues::PDFENHANCER, u"PDF Enhancer"_s, u"Apago PDF Enhancer"_s},
-                          {.starting = u"Initializing Apago PDF Enhancer..."_s,
-                           .running = u"Executing PDFEnhancer..."_s,
-                           .notStarted = u"Failed to start PDFEnhancer"_s,
-                           .timedOut = u"PDFEnhancer exceeded timeout and will be aborted"_s})
+    : ProgramConfigurator(XMLValues::PDFENHANCER, {.starting = u"Initializing Apago PDF Enhancer..."_s,
+                                                   .running = u"Executing PDFEnhancer..."_s,
+                                                   .notStarted = u"Failed to start PDFEnhancer"_s,
+                                                   .timedOut = u"PDFEnhancer exceeded timeout and will be aborted"_s})
 {
 }
 

@@ -27,7 +27,7 @@ private:
 
 PhotoshopPlugin::PhotoshopPlugin()
     : IAdobeConfigurator(
-          {.facts = {XMLValues::PHOTOSHOP, u"Photoshop"_s, u"Adobe Photoshop"_s},
+          {.name = XMLValues::PHOTOSHOP,
            .library = u"zePhotoshop"_s,
            .processName = u"Photoshop.exe"_s,
            .progIds = {u"Photoshop.Application.9"_s, u"Photoshop.Application.10"_s, u"Photoshop.Application.11"_s},
