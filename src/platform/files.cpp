@@ -228,6 +228,22 @@ QByteArray noteOf(const QString &path)
     return note;
 }
 
+void copyAttributes(int from, int to)
+{
+    const auto pathOf = [](int file) { return "/proc/self/fd/" + QByteArray::number(file); };
+    const QByteArray source = pathOf(from);
+    const QByteArray target = pathOf(to);
+    QByteArray names(std::max<ssize_t>(0, ::listxattr(source, nullptr, 0)), '\0');
+    names.resize(std::max<ssize_t>(0, ::listxattr(source, names.data(), size_t(names.size()))));
+    for (const QByteArray &name : names.split('\0')) {
+        if (!name.startsWith("user."))
+            continue;
+        QByteArray value(std::max<ssize_t>(0, ::getxattr(source, name, nullptr, 0)), '\0');
+        if (::getxattr(source, name, value.data(), size_t(value.size())) == value.size())
+            ::setxattr(target, name, value, size_t(value.size()), 0);
+    }
+}
+
 bool meansNoSpace(int error)
 {
     return error == ENOSPC || error == EDQUOT;

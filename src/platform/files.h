@@ -39,6 +39,10 @@ bool mayAskAboutAllWriters();
 [[nodiscard]] bool setNote(const QString &path, const QByteArray &note);
 [[nodiscard]] QByteArray noteOf(const QString &path);
 
+// Gives an open file or folder the attributes of users that another one has. Mac file servers keep resource forks and labels in
+// them. Not every file system takes them. Both may be open with O_PATH.
+void copyAttributes(int from, int to);
+
 // True for the error numbers that mean a full disk, no free inode or a used-up quota.
 bool meansNoSpace(int error);
 

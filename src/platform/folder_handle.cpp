@@ -11,7 +11,6 @@
 #include <linux/openat2.h>
 #include <memory>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <sys/vfs.h>
 #include <sys/xattr.h>
@@ -28,12 +27,22 @@ constexpr int mostLinks = 40;
 // ST_NOSYMFOLLOW, which the C library doesn't declare yet.
 constexpr unsigned long followsNoLinksFlag = 0x2000;
 
-bool isOnShare(int item)
+// Folders that a virtual machine shares with its host. The kernel's headers don't tell these two.
+constexpr quint32 virtualBoxShare = 0x786f4256;
+constexpr quint32 vmwareShare = 0xbacbacbc;
+
+bool isShare(const struct statfs &system)
 {
-    static constexpr quint32 shares[] = {NFS_SUPER_MAGIC,  CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC, SMB_SUPER_MAGIC, FUSE_SUPER_MAGIC,
-                                         CEPH_SUPER_MAGIC, AFS_SUPER_MAGIC,  AFS_FS_MAGIC,     CODA_SUPER_MAGIC};
+    static constexpr quint32 shares[] = {NFS_SUPER_MAGIC,  CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC, SMB_SUPER_MAGIC,
+                                         FUSE_SUPER_MAGIC, CEPH_SUPER_MAGIC, AFS_SUPER_MAGIC,  AFS_FS_MAGIC,
+                                         CODA_SUPER_MAGIC, V9FS_MAGIC,       virtualBoxShare,  vmwareShare};
+    return std::ranges::find(shares, quint32(system.f_type)) != std::end(shares);
+}
+
+bool followsNoLinksIn(int folder)
+{
     struct statfs system;
-    return ::fstatfs(item, &system) != 0 || std::ranges::find(shares, quint32(system.f_type)) != std::end(shares);
+    return ::fstatfs(folder, &system) == 0 && (system.f_flags & followsNoLinksFlag);
 }
 
 bool isOurs(const struct stat &item)
@@ -51,7 +60,12 @@ bool hasAccessList(int folder)
 Renaming whatOthersRenameDirectlyIn(int folder)
 {
     struct stat status;
-    if (::fstat(folder, &status) != 0 || !isOurs(status) || isOnShare(folder))
+    struct statfs system;
+    if (::fstat(folder, &status) != 0 || ::fstatfs(folder, &system) != 0)
+        return Renaming::Everything;
+    if (system.f_flags & followsNoLinksFlag)
+        return Renaming::Nothing;
+    if (!isOurs(status) || isShare(system))
         return Renaming::Everything;
     const bool isOpenToGroup = (status.st_mode & S_IWGRP) && (status.st_gid != ::getegid() || hasAccessList(folder));
     if (!isOpenToGroup && !(status.st_mode & S_IWOTH))
@@ -108,7 +122,7 @@ private:
     {
         char target[PATH_MAX];
         const ssize_t length = ::readlinkat(link, "", target, sizeof target);
-        const bool isAllowed = length > 0 && isOurLink(link) && ++m_links <= mostLinks;
+        const bool isAllowed = length > 0 && isOurLink(m_folder, link) && ++m_links <= mostLinks;
         if (link >= 0)
             ::close(link);
         if (isAllowed) {
@@ -210,10 +224,11 @@ ItemPlace::ItemPlace(const QByteArray &path)
 
 ItemPlace::ItemPlace(const QString &path) : ItemPlace(QFile::encodeName(path)) {}
 
-bool isOurLink(int link)
+bool isOurLink(int folder, int link)
 {
     struct stat status;
-    return ::fstat(link, &status) == 0 && isOurs(status) && !isOnShare(link);
+    return ::fstat(link, &status) == 0 && isOurs(status) && !followsNoLinksIn(folder) &&
+           whatOthersRenameDirectlyIn(folder) == Renaming::Nothing;
 }
 
 Renaming whatOthersRenameIn(const QString &folder)
@@ -232,10 +247,9 @@ Renaming whatOthersRenameIn(const FolderHandle &folder)
     return whatOthersRenameDirectlyIn(folder.number());
 }
 
-bool followsNoLinks(const QString &folder)
+bool followsNoLinks(const FolderHandle &folder)
 {
-    struct statvfs system;
-    return ::statvfs(QFile::encodeName(folder), &system) == 0 && (system.f_flag & followsNoLinksFlag);
+    return followsNoLinksIn(folder.number());
 }
 
 } // namespace platform

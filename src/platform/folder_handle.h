@@ -8,9 +8,9 @@
 
 namespace platform {
 
-// An open folder. The way to it leads only through links that root or this process's user has made, and through none on a share,
-// where everything may seem to be ours. So nobody else decides where it lies, and it stays the same folder whatever happens to
-// its path. Its content is reached with openat(), renameat() and their like, and single names. Any thread.
+// An open folder. The way to it leads only through links for which isOurLink() holds. So nobody else decides where it lies, and
+// it stays the same folder whatever happens to its path. Its content is reached with openat(), renameat() and their like, and
+// single names. Any thread.
 class FolderHandle
 {
 public:
@@ -56,12 +56,14 @@ struct ItemPlace
     QByteArray name;
 };
 
-// True when root or this process's user has made the open link, and it does not lie on a share.
-bool isOurLink(int link);
+// True when root or this process's user has put the open link into that folder. Wherever others can rename something, they could
+// have brought a link of ours from elsewhere, and on a share everything may seem to be ours.
+bool isOurLink(int folder, int link);
 
-// What others can rename in a folder, its own name and those above it included. Others are all but root, this process's user and
-// its group.
+// What others can rename in a folder, its own name and those above it included, so that a path leads elsewhere. Others are all
+// but root, this process's user and its group.
 enum class Renaming {
+    // Also where followsNoLinks() holds: no name there can lead elsewhere.
     Nothing,
 
     // The folder is sticky, as /tmp is.
@@ -77,6 +79,6 @@ Renaming whatOthersRenameIn(const QString &folder);
 Renaming whatOthersRenameIn(const FolderHandle &);
 
 // True on a mount with the option "nosymfollow", where the kernel follows no link for any program.
-bool followsNoLinks(const QString &folder);
+bool followsNoLinks(const FolderHandle &);
 
 } // namespace platform

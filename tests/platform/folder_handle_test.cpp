@@ -60,6 +60,10 @@ TEST_F(FolderHandleTest, FollowsOurLinksAndNobodyElses)
         EXPECT_FALSE(FolderHandle(path(name)).isOpen()) << name;
         EXPECT_EQ(errno, ELOOP) << name;
     }
+    // Somebody may have brought it there.
+    makeFolder("open", 0777);
+    makeLink("open/ours", path("secrets"), 0);
+    EXPECT_FALSE(FolderHandle(path("open/ours")).isOpen());
     EXPECT_FALSE(FolderHandle(path("secrets/login")).isOpen());
     EXPECT_EQ(errno, ENOTDIR);
     EXPECT_FALSE(FolderHandle(path("missing/inner")).isOpen());

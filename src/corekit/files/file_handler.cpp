@@ -124,16 +124,6 @@ bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *lo
     return true;
 }
 
-bool removeContent(const platform::FolderHandle &folder);
-
-// Removes a link itself, not what it leads to.
-bool removeItem(const platform::FolderHandle &folder, const QByteArray &name)
-{
-    if (::unlinkat(folder.number(), name, 0) == 0 || errno == ENOENT)
-        return true;
-    return removeContent(folder.inner(name)) && (::unlinkat(folder.number(), name, AT_REMOVEDIR) == 0 || errno == ENOENT);
-}
-
 // False when something is left, or the folder isn't open.
 bool removeContent(const platform::FolderHandle &folder)
 {
@@ -146,7 +136,7 @@ bool removeContent(const platform::FolderHandle &folder)
         return false;
     bool isEmpty = true;
     for (const platform::FolderHandle::Entry &entry : *content)
-        isEmpty = removeItem(folder, entry.name) && isEmpty;
+        isEmpty = FileHandler::remove(folder, entry.name) && isEmpty;
     return isEmpty;
 }
 
@@ -254,7 +244,15 @@ bool FileHandler::remove(const QString &path)
     const platform::ItemPlace item(path);
     if (!item.folder.isOpen())
         return errno == ENOENT || errno == ENOTDIR;
-    return removeItem(item.folder, item.name);
+    return remove(item.folder, item.name);
+}
+
+// Removes a link itself, not what it leads to.
+bool FileHandler::remove(const platform::FolderHandle &folder, const QByteArray &name)
+{
+    if (::unlinkat(folder.number(), name, 0) == 0 || errno == ENOENT)
+        return true;
+    return removeContent(folder.inner(name)) && (::unlinkat(folder.number(), name, AT_REMOVEDIR) == 0 || errno == ENOENT);
 }
 
 bool FileHandler::removeFolder(const QString &path)

@@ -9,6 +9,10 @@
 #include <chrono>
 #include <optional>
 
+namespace platform {
+class FolderHandle;
+}
+
 namespace ZECore {
 
 // Unknown: the folder is missing, not mounted or does not answer, so the file may come back with it.
@@ -33,6 +37,9 @@ struct FileHandler
 
     // Removes a file, or a folder with its content.
     static bool remove(const QString &path);
+
+    // As remove(), for what has this name in an open folder.
+    static bool remove(const platform::FolderHandle &folder, const QByteArray &name);
 
     // As remove(), but refuses what is no folder.
     static bool removeFolder(const QString &path);

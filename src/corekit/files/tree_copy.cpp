@@ -19,7 +19,6 @@
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 #include <vector>
 
@@ -95,18 +94,6 @@ bool copyContent(int from, int to)
             return true;
         if ((size < 0 && errno != EINTR) || !writeAll(to, piece.data(), size) || !mayGoOnAfter(std::max<ssize_t>(size, 0)))
             return false;
-    }
-}
-
-// Mac file servers keep resource forks in them. Not every file system takes them.
-void copyAttributes(int from, int to)
-{
-    std::vector<char> names(std::max<ssize_t>(0, ::flistxattr(from, nullptr, 0)));
-    const ssize_t length = ::flistxattr(from, names.data(), names.size());
-    for (const char *name = names.data(); length > 0 && name < names.data() + length; name += std::strlen(name) + 1) {
-        std::vector<char> value(std::max<ssize_t>(0, ::fgetxattr(from, name, nullptr, 0)));
-        if (std::strncmp(name, "user.", 5) == 0 && ::fgetxattr(from, name, value.data(), value.size()) == ssize_t(value.size()))
-            ::fsetxattr(to, name, value.data(), value.size(), 0);
     }
 }
 
@@ -196,7 +183,7 @@ bool TreeCopy::copyFile(const Item &from, const Item &to)
         return fail(to, errno);
     if (!shareContent(source, target) && !(hasRoom(target) && copyContent(source, target)))
         return fail(to, errno);
-    copyAttributes(source, target);
+    platform::copyAttributes(source, target);
     copyTimes(target, status);
     return platform::flushFile(target) || fail(to, errno);
 }
@@ -227,7 +214,7 @@ bool TreeCopy::copyFolder(const Item &from, const Item &to)
     if (errno != 0)
         return fail(from, errno);
     --m_level;
-    copyAttributes(source, target);
+    platform::copyAttributes(source, target);
     copyTimes(target, status);
     return platform::flushFile(target) || fail(to, errno);
 }
@@ -241,7 +228,7 @@ bool TreeCopy::copyLink(const Item &from, const Item &to)
         return fail(from, errno);
     QByteArray target(text, length);
     const bool isCopiedByItself = m_level == 0;
-    if (!platform::isOurLink(link) && (isCopiedByItself || !leadsDown(target)))
+    if (!platform::isOurLink(from.folder, link) && (isCopiedByItself || !leadsDown(target)))
         return fail(from, ELOOP);
     if (isCopiedByItself && !target.startsWith('/'))
         target.prepend(from.path.left(from.path.lastIndexOf('/') + 1));

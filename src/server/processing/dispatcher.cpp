@@ -245,7 +245,7 @@ JobResult Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
     const QByteArray work = readsJob ? InHand::keyOf(run.ticket()) : QByteArray();
     if (readsJob && InHand::refused(work)) {
         const JobResult result = refuseWork(run, work);
-        files.putBack();
+        files.putBack(result);
         return result;
     }
     std::optional<InHand> inHand;
@@ -255,7 +255,7 @@ JobResult Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
         AlertManager::instance().setLongProcessStart(tool.getShortName(), run.flow().getFlowName(), run.element().getName());
     const std::optional<JobResult> refusal = readsJob ? files.takeIn() : std::nullopt;
     const JobResult result = judge(run, refusal ? *refusal : tool.executeJob(run));
-    files.putBack();
+    files.putBack(result);
     return result;
 }
 

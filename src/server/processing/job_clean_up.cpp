@@ -1,8 +1,10 @@
 #include "server/processing/job_clean_up.h"
 
 #include "corekit/base/time_text.h"
+#include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/metadata/metadata_manager.h"
+#include "server/processing/job_files.h"
 #include "server/settings/settings_values.h"
 
 #include <QDateTime>
@@ -39,6 +41,22 @@ void updateMarkOf(const QString &jobId)
         log_assert("Job ticket can't be saved: "_L1 + jobId, "cleanUpJobs");
 }
 
+bool isTakenForNobody(const IJT &ticket)
+{
+    const IFlowManager *flows = IFlowManager::instance();
+    return ticket.isTakenIn() && !ticket.hasLeftFlow() && flows && !flows->getFlow(ticket.getFlowId());
+}
+
+// A job stays with the server while it is tried again. When its flow has been removed meanwhile, its users get it back.
+void returnToUsers(const QString &jobId)
+{
+    if (!isTakenForNobody(FileManager::instance().getFileIJTByPrefix(jobId).value_or(IJT())))
+        return;
+    JobClaim claim = FileManager::instance().claim(jobId);
+    if (isTakenForNobody(claim.ticket()))
+        (void)JobFiles::sendHome(JobStep(claim), claim.ticket(), Logging::instance());
+}
+
 bool isOver(const IJT &ticket)
 {
     const FileManager &jobs = FileManager::instance();
@@ -60,8 +78,10 @@ bool removeTicketOf(const QString &jobId)
 QStringList cleanUpJobs(const SettingsValues &settings, std::stop_token stop)
 {
     for (const QString &jobId : FileManager::instance().getJobIds()) {
-        if (!stop.stop_requested())
-            updateMarkOf(jobId);
+        if (stop.stop_requested())
+            break;
+        updateMarkOf(jobId);
+        returnToUsers(jobId);
     }
     const QDateTime oldest = QDateTime::currentDateTime().addDuration(-std::chrono::hours(settings.keepTicketsHours));
     QStringList removed;

@@ -17,11 +17,23 @@ using platform::Renaming;
 namespace {
 
 // In a folder where others can't rename what is ours, the job need not leave its disk.
-constexpr QLatin1StringView placeInFolder{"/.taken"};
+constexpr QLatin1StringView placeInFolder{"/.taken-"};
+
+bool lieOnOneVolume(const QString &folder, const QString &other)
+{
+    struct stat first;
+    struct stat second;
+    return ::stat(QFile::encodeName(folder), &first) == 0 && ::stat(QFile::encodeName(other), &second) == 0 &&
+           first.st_dev == second.st_dev;
+}
 
 } // namespace
 
-JobFiles::JobFiles(JobRun &run, const QString &takenFolder) : m_run(run), m_takenFolder(takenFolder) {}
+JobFiles::JobFiles(JobRun &run, const QString &takenFolder) : m_run(run), m_takenFolder(takenFolder)
+{
+    if (run.ticket().isTakenIn())
+        joinFolders(run.jobPath());
+}
 
 std::optional<JobResult> JobFiles::takeIn()
 {
@@ -33,7 +45,7 @@ std::optional<JobResult> JobFiles::takeIn()
     if (!job.isTakenIn()) {
         const Renaming renaming = platform::whatOthersRenameIn(folder);
         const FolderRights rights = FolderRights::of(job.getActiveFileName());
-        if ((renaming == Renaming::Nothing && rights.isOwn) || platform::followsNoLinks(folder))
+        if (renaming == Renaming::Nothing && rights.isOwn)
             return std::nullopt;
         const QString place = makePlace(renaming);
         if (place.isEmpty()) {
@@ -53,14 +65,14 @@ std::optional<JobResult> JobFiles::takeIn()
 
 QString JobFiles::makePlace(Renaming inItsFolder) const
 {
-    QStringList parents{m_takenFolder};
+    const QString jobId = m_run.ticket().getJobId();
+    ::mkdir(QFile::encodeName(m_takenFolder), S_IRWXU);
+    QStringList places{m_takenFolder + u'/' + jobId};
     if (inItsFolder != Renaming::Everything)
-        parents.prepend(folderOf(m_run.jobPath()) + placeInFolder);
-    for (const QString &parent : std::as_const(parents)) {
-        const QString place = parent + u'/' + m_run.ticket().getJobId();
-        ::mkdir(QFile::encodeName(parent), S_IRWXU);
+        places.prepend(folderOf(m_run.jobPath()) + placeInFolder + jobId);
+    for (const QString &place : std::as_const(places)) {
         ::mkdir(QFile::encodeName(place), S_IRWXU);
-        // Somebody else may have made one of the two.
+        // Somebody else may have made it.
         if (platform::whatOthersRenameIn(place) == Renaming::Nothing)
             return place;
     }
@@ -77,24 +89,29 @@ std::optional<JobResult> JobFiles::moveInto(const QString &place, JobStep::Take 
     return std::nullopt;
 }
 
-void JobFiles::putBack()
+void JobFiles::putBack(JobResult result)
 {
     const IJT began = m_run.ticket();
     if (!began.isTakenIn())
         return;
-    if (const IJT now = m_run.presentTicket(); now.isTakenIn())
-        sendHome(now);
-    clearPlace(folderOf(began.getActiveFileName()), folderOf(began.getHomePath()));
+    const QString place = folderOf(began.getActiveFileName());
+    const QString home = folderOf(began.getHomePath());
+    const IJT now = m_run.presentTicket();
+    const bool isTriedAgain = result == JobResult::Suspend || result == JobResult::Hold;
+    if (now.isTakenIn() && isTriedAgain && !(FileHandler::answers(home) && lieOnOneVolume(place, home)))
+        return;
+    // A step that fails leaves the job where it is. Its ticket tells that, and the next run takes it from there.
+    if (now.isTakenIn() && sendHome(m_run.step(), now, m_run.log()))
+        m_run.setTicket(m_run.presentTicket());
+    clearPlace(place, home);
 }
 
-// If that fails, the job waits where it is. Its ticket tells that, and the next run takes it from there.
-void JobFiles::sendHome(const IJT &job)
+bool JobFiles::sendHome(JobStep step, const IJT &job, ILogInterface &log)
 {
-    JobStep step = m_run.step();
+    joinFolders(job.getActiveFileName());
     step.setTicket(job);
     step.putJob(job.getActiveFileName(), folderOf(job.getHomePath())).keepHomeOf(job);
-    if (step.commit(m_run.log()))
-        m_run.setTicket(step.tickets().first());
+    return step.commit(log);
 }
 
 void JobFiles::clearPlace(const QString &place, const QString &home) const
@@ -104,12 +121,13 @@ void JobFiles::clearPlace(const QString &place, const QString &home) const
         if (entry.name == job || entry.name.startsWith(u'.'))
             continue;
         const QString path = place + u'/' + entry.name;
-        if (!FileHandler::rename(path, home + u'/' + entry.name) &&
-            !FileHandler::rename(path, FileHandler::getTempFilePath(entry.name, home)))
+        // The folder may have been removed since, or its share unmounted.
+        const bool isMoved =
+            FileHandler::isReachable(home) && (FileHandler::rename(path, home + u'/' + entry.name) ||
+                                               FileHandler::rename(path, FileHandler::getTempFilePath(entry.name, home)));
+        if (!isMoved)
             m_run.log().log(LogType::Error, u"'%1' can't be moved to the folder from which the job came"_s, path);
     }
-    // Both stay while they hold something.
+    // It stays while it holds something.
     ::rmdir(QFile::encodeName(place));
-    if (folderOf(place) != m_takenFolder)
-        ::rmdir(QFile::encodeName(folderOf(place)));
 }

@@ -20,14 +20,16 @@ public:
     // Before an element runs. A result ends the run.
     std::optional<ZECore::JobResult> takeIn();
 
-    // After it has run, and its result is certain: a job that has not gone on returns home, and so does what a script has written
-    // beside it.
-    void putBack();
+    // After it has run with this result, which is certain: a job that has not gone on returns home, and so does what a script has
+    // written beside it. One that would have to be copied stays until its element has done its work.
+    void putBack(ZECore::JobResult);
+
+    // For a job that was taken in and will not run again. False when it can't be done now.
+    static bool sendHome(ZECore::JobStep, const ZECore::IJT &job, ZECore::ILogInterface &);
 
 private:
     QString makePlace(platform::Renaming inItsFolder) const;
     std::optional<ZECore::JobResult> moveInto(const QString &place, ZECore::JobStep::Take);
-    void sendHome(const ZECore::IJT &job);
     void clearPlace(const QString &place, const QString &home) const;
 
     ZECore::JobRun &m_run;

@@ -1,8 +1,9 @@
 #include "server/processing/own_folders.h"
 
+#include "corekit/files/file_handler.h"
+#include "platform/files.h"
 #include "platform/folder_handle.h"
 
-#include <QCryptographicHash>
 #include <QFile>
 
 #include <climits>
@@ -10,12 +11,17 @@
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
+#include <functional>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 using platform::FolderHandle;
+using platform::ItemPlace;
 using platform::Renaming;
+using ZECore::FileHandler;
 
 namespace {
 
@@ -23,23 +29,33 @@ namespace {
 constexpr int mostLevels = 200;
 
 // Somebody with an open handle may put more things into a folder while it is emptied.
-constexpr int mostRounds = 5;
+constexpr int mostRounds = 500;
+constexpr auto pauseBetweenRounds = 10ms;
 
 // What can't be opened counts as one.
 bool isStrangersLink(const FolderHandle &folder, const QByteArray &name)
 {
     const int item = ::openat(folder.number(), name, O_PATH | O_NOFOLLOW | O_CLOEXEC);
     struct stat status;
-    const bool isForeign = item < 0 || ::fstat(item, &status) != 0 || (S_ISLNK(status.st_mode) && !platform::isOurLink(item));
+    const bool isForeign =
+        item < 0 || ::fstat(item, &status) != 0 || (S_ISLNK(status.st_mode) && !platform::isOurLink(folder.number(), item));
     if (item >= 0)
         ::close(item);
     return isForeign;
 }
 
+// In a sticky folder that is not ours, only what belongs to us.
+bool canRenameOutOf(const FolderHandle &folder)
+{
+    struct stat status;
+    const bool isWritable = ::faccessat(folder.number(), ".", W_OK | X_OK, AT_EACCESS) == 0;
+    return isWritable && ::fstat(folder.number(), &status) == 0 && (!(status.st_mode & S_ISVTX) || status.st_uid == ::geteuid());
+}
+
 void inspect(FolderRights &rights, const FolderHandle &folder, int level)
 {
     rights.isOwn = rights.isOwn && platform::whatOthersRenameIn(folder) == Renaming::Nothing;
-    rights.isClosed = rights.isClosed || ::faccessat(folder.number(), ".", W_OK | X_OK, AT_EACCESS) != 0;
+    rights.isClosed = rights.isClosed || !canRenameOutOf(folder);
     const auto content = folder.content();
     if (!content || level == mostLevels) {
         rights.isClosed = true;
@@ -73,107 +89,166 @@ bool staysInJob(const QByteArray &target, int foldersAbove)
     return true;
 }
 
+// The first link that leads out of the job, or a folder that can't be looked into. Empty when there is none.
+QByteArray findLinkOut(const FolderHandle &folder, const QByteArray &name, int level)
+{
+    char target[PATH_MAX];
+    const ssize_t length = ::readlinkat(folder.number(), name, target, sizeof target);
+    if (length >= 0)
+        return level > 0 && staysInJob(QByteArray(target, length), level - 1) ? QByteArray() : name;
+    const FolderHandle inner = folder.inner(name);
+    if (!inner.isOpen())
+        return {};
+    const auto content = inner.content();
+    if (!content || level == mostLevels)
+        return name;
+    for (const FolderHandle::Entry &entry : *content) {
+        const QByteArray found = entry.type == DT_REG ? QByteArray() : findLinkOut(inner, entry.name, level + 1);
+        if (!found.isEmpty())
+            return found;
+    }
+    return {};
+}
+
+// Moves the files of a job folder into new folders. Whoever has an old one open may go on writing there. What he writes anew
+// takes the place of what he had written before, as if nothing had been moved.
 class TakeOver
 {
 public:
-    bool take(const FolderHandle &parent, const QByteArray &name, int level);
+    explicit TakeOver(const ItemPlace &job) : m_job(job) {}
+
+    // On failure problem() says why.
+    bool replaceFolders();
+
     QString problem() const { return m_problem; }
 
 private:
-    bool takeFolder(const FolderHandle &parent, const QByteArray &name, struct stat status, int level);
-    bool empty(const FolderHandle &parent, const QByteArray &old, const FolderHandle &fresh);
-    bool fail(const QByteArray &name, int error);
+    bool moveFolder(const FolderHandle &old, const FolderHandle &fresh, int level, const std::function<int()> &removeOld);
+    bool moveItem(const FolderHandle &old, const FolderHandle &fresh, const FolderHandle::Entry &entry, int level);
+    bool moveFile(const FolderHandle &old, const FolderHandle &fresh, const QByteArray &name);
+    bool fail(const QByteArray &name);
 
+    const ItemPlace &m_job;
     QString m_problem;
 };
 
-// The name of the old folder while its content moves into the new one. It tells whose content it was after a kill.
-QByteArray oldNameOf(const QByteArray &name)
-{
-    return ".old-" + QCryptographicHash::hash(name, QCryptographicHash::Sha1).toHex();
-}
+// The new job folder lies beside the old one until it is complete.
+constexpr char newFolderName[] = ".new";
 
-bool isOwn(const FolderHandle &folder)
-{
-    return platform::whatOthersRenameIn(folder) == Renaming::Nothing;
-}
-
-bool TakeOver::take(const FolderHandle &parent, const QByteArray &name, int level)
+// Nobody else can reach the new folder yet, whatever its rights are.
+FolderHandle makeFolderLike(const FolderHandle &old, const FolderHandle &parent, const QByteArray &name)
 {
     struct stat status;
-    // An old folder that a killed server had left is gone as soon as its new one is complete.
-    if (::fstatat(parent.number(), name, &status, AT_SYMLINK_NOFOLLOW) != 0)
-        return errno == ENOENT || fail(name, errno);
-    if (S_ISDIR(status.st_mode))
-        return takeFolder(parent, name, status, level);
-    if (!S_ISLNK(status.st_mode))
-        return true;
-    char target[PATH_MAX];
-    const ssize_t length = ::readlinkat(parent.number(), name, target, sizeof target);
-    if (length >= 0 && level > 0 && staysInJob(QByteArray(target, length), level - 1))
-        return true;
-    m_problem = u"'%1' is a link that leads out of the job; it is not followed"_s.arg(QFile::decodeName(name));
-    return false;
-}
-
-// The old and the new folder change names in one step, so that there is always one of this name.
-bool TakeOver::takeFolder(const FolderHandle &parent, const QByteArray &name, struct stat status, int level)
-{
-    if (level == mostLevels)
-        return fail(name, ENAMETOOLONG);
-    const QByteArray old = oldNameOf(name);
-    FolderHandle fresh = parent.inner(name);
-    if (!isOwn(fresh)) {
-        const bool hasFresh = ::mkdirat(parent.number(), old, S_IRWXU) == 0 || errno == EEXIST;
-        if (!hasFresh || ::renameat2(parent.number(), name, parent.number(), old, RENAME_EXCHANGE) != 0)
-            return fail(name, errno);
-        fresh = parent.inner(name);
-        // Somebody has put a folder of his own under the name of the old one.
-        if (!isOwn(fresh))
-            return fail(name, EEXIST);
+    if (::fstat(old.number(), &status) != 0)
+        return {};
+    const auto make = [&] { return ::mkdirat(parent.number(), name, S_IRWXU) == 0; };
+    if (!make()) {
+        if (errno != EEXIST)
+            return {};
+        const bool wasFile = !parent.inner(name).isOpen();
+        if (wasFile && !(FileHandler::remove(parent, name) && make()))
+            return {};
     }
-    // After a kill, only the old folder tells what the new one is to be like.
-    (void)::fstatat(parent.number(), old, &status, AT_SYMLINK_NOFOLLOW);
-    if (!empty(parent, old, fresh))
-        return false;
-    const auto content = fresh.content();
-    if (!content)
-        return fail(name, errno);
-    for (const FolderHandle::Entry &entry : *content) {
-        if (entry.type != DT_REG && !take(fresh, entry.name, level + 1))
-            return false;
-    }
-    // In the end, because a folder's time changes with its content. Nobody else can get here while the job is taken in.
     (void)::fchownat(parent.number(), name, uid_t(-1), status.st_gid, AT_SYMLINK_NOFOLLOW);
     (void)::fchmodat(parent.number(), name, (status.st_mode & ALLPERMS) | S_IRWXU, 0);
+    FolderHandle fresh = parent.inner(name);
+    platform::copyAttributes(old.number(), fresh.number());
+    return fresh;
+}
+
+// It takes the name of the old job folder in one step, and only when that is empty.
+bool TakeOver::replaceFolders()
+{
+    const int place = m_job.folder.number();
+    const FolderHandle old = m_job.folder.inner(m_job.name);
+    const FolderHandle fresh = makeFolderLike(old, m_job.folder, newFolderName);
+    return moveFolder(old, fresh, 0, [&] { return ::renameat(place, newFolderName, place, m_job.name); });
+}
+
+bool TakeOver::moveFolder(const FolderHandle &old, const FolderHandle &fresh, int level, const std::function<int()> &removeOld)
+{
+    struct stat status;
+    if (!fresh.isOpen() || ::fstat(old.number(), &status) != 0)
+        return fail(m_job.name);
     const timespec times[2] = {status.st_atim, status.st_mtim};
-    (void)::utimensat(parent.number(), name, times, AT_SYMLINK_NOFOLLOW);
-    return true;
-}
-
-bool TakeOver::empty(const FolderHandle &parent, const QByteArray &old, const FolderHandle &fresh)
-{
-    const FolderHandle source = parent.inner(old);
-    if (!source.isOpen())
-        return true;
     for (int round = 0; round < mostRounds; ++round) {
-        const auto content = source.content();
+        const auto content = old.content();
         if (!content)
-            return fail(old, errno);
+            return fail(m_job.name);
         for (const FolderHandle::Entry &entry : *content) {
-            if (::renameat2(source.number(), entry.name, fresh.number(), entry.name, RENAME_NOREPLACE) != 0)
-                return fail(entry.name, errno);
+            if (!moveItem(old, fresh, entry, level + 1))
+                return false;
         }
-        if (::unlinkat(parent.number(), old, AT_REMOVEDIR) == 0)
+        if (removeOld() == 0) {
+            (void)::utimensat(fresh.number(), ".", times, 0);
             return true;
+        }
+        const bool hasAdditions = errno == ENOTEMPTY || errno == EEXIST;
+        if (!hasAdditions)
+            return fail(m_job.name);
+        std::this_thread::sleep_for(pauseBetweenRounds);
     }
-    return fail(old, errno);
+    errno = ENOTEMPTY;
+    return fail(m_job.name);
 }
 
-bool TakeOver::fail(const QByteArray &name, int error)
+bool TakeOver::moveItem(const FolderHandle &old, const FolderHandle &fresh, const FolderHandle::Entry &entry, int level)
 {
-    m_problem = u"'%1': %2"_s.arg(QFile::decodeName(name), QString::fromLocal8Bit(std::strerror(error)));
+    const FolderHandle inner = entry.type == DT_REG ? FolderHandle() : old.inner(entry.name);
+    if (!inner.isOpen())
+        return moveFile(old, fresh, entry.name);
+    errno = ENAMETOOLONG;
+    if (level == mostLevels)
+        return fail(entry.name);
+    return moveFolder(inner, makeFolderLike(inner, fresh, entry.name), level,
+                      [&] { return ::unlinkat(old.number(), entry.name, AT_REMOVEDIR); });
+}
+
+bool TakeOver::moveFile(const FolderHandle &old, const FolderHandle &fresh, const QByteArray &name)
+{
+    const auto move = [&] { return ::renameat(old.number(), name, fresh.number(), name) == 0; };
+    if (!move()) {
+        // Its owner has taken it away, or has just put a folder there, which the next round finds.
+        if (errno == ENOENT || errno == ENOTDIR)
+            return true;
+        const bool wasFolder = errno == EISDIR;
+        if (!wasFolder || !FileHandler::remove(fresh, name) || !move())
+            return fail(name);
+    }
+    // What was moved may be such a folder, too.
+    const bool isFile = !fresh.inner(name).isOpen();
+    return isFile || ::renameat(fresh.number(), name, old.number(), name) == 0 || fail(name);
+}
+
+bool TakeOver::fail(const QByteArray &name)
+{
+    const QString reason =
+        errno == ENOTEMPTY ? u"somebody is still writing there"_s : QString::fromLocal8Bit(std::strerror(errno));
+    m_problem = u"'%1': %2"_s.arg(QFile::decodeName(name), reason);
     return false;
+}
+
+bool isThere(const FolderHandle &folder, const QByteArray &name)
+{
+    struct stat status;
+    return ::fstatat(folder.number(), name, &status, AT_SYMLINK_NOFOLLOW) == 0;
+}
+
+// What its owner has written anew stays.
+void moveBack(const FolderHandle &fresh, const FolderHandle &old)
+{
+    for (const FolderHandle::Entry &entry : fresh.content().value_or(QList<FolderHandle::Entry>())) {
+        const FolderHandle inner = fresh.inner(entry.name);
+        const FolderHandle oldInner = old.inner(entry.name);
+        if (inner.isOpen() && oldInner.isOpen()) {
+            moveBack(inner, oldInner);
+            (void)::unlinkat(fresh.number(), entry.name, AT_REMOVEDIR);
+        } else if (!isThere(old, entry.name)) {
+            (void)::renameat(fresh.number(), entry.name, old.number(), entry.name);
+        } else {
+            (void)FileHandler::remove(fresh, entry.name);
+        }
+    }
 }
 
 } // namespace
@@ -181,7 +256,9 @@ bool TakeOver::fail(const QByteArray &name, int error)
 FolderRights FolderRights::of(const QString &path)
 {
     FolderRights rights;
-    const platform::ItemPlace job(path);
+    const ItemPlace job(path);
+    if (platform::followsNoLinks(job.folder))
+        return rights;
     if (const FolderHandle folder = job.folder.inner(job.name); folder.isOpen())
         inspect(rights, folder, 0);
     else
@@ -191,8 +268,24 @@ FolderRights FolderRights::of(const QString &path)
 
 QString takeOverFolders(const QString &job)
 {
-    TakeOver work;
-    const platform::ItemPlace place(job);
-    (void)work.take(place.folder, place.name, 0);
-    return work.problem();
+    const ItemPlace place(job);
+    const bool isFolder = place.folder.inner(place.name).isOpen();
+    TakeOver work(place);
+    if (isFolder && !FolderRights::of(job).isOwn && !work.replaceFolders()) {
+        joinFolders(job);
+        return work.problem();
+    }
+    const QByteArray link = findLinkOut(place.folder, place.name, 0);
+    return link.isEmpty() ? QString()
+                          : u"'%1' is a link that leads out of the job; it is not followed"_s.arg(QFile::decodeName(link));
+}
+
+void joinFolders(const QString &job)
+{
+    const ItemPlace place(job);
+    const FolderHandle fresh = place.folder.inner(newFolderName);
+    if (!fresh.isOpen())
+        return;
+    moveBack(fresh, place.folder.inner(place.name));
+    (void)::unlinkat(place.folder.number(), newFolderName, AT_REMOVEDIR);
 }

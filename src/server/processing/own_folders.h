@@ -15,12 +15,14 @@ struct FolderRights
     // stranger's.
     bool isOwn = true;
 
-    // True when the files can't be renamed out of one of the folders, only copied.
+    // True when the files can't all be renamed out of their folders, only copied.
     bool isClosed = false;
 };
 
-// Puts new folders in the place of all that others have made or may write in, and moves their content over. The new ones have the
-// rights, the group and the times of the old. Only links that stay within the job are left; any other is refused. The folder that
-// holds the job must be the server's alone. Goes on where a killed server has stopped. Empty when all is done, else what is
-// wrong.
+// Puts new folders in the place of those of the job, and moves the files over. The new ones have the rights, the group and the times
+// of the old. Only links that stay within the job are left; any other is refused. The folder that holds the job must be the server's
+// alone. Empty when all is done, else what is wrong, and then the job is as it was.
 [[nodiscard]] QString takeOverFolders(const QString &job);
+
+// While takeOverFolders() works, a part of the job lies beside it. This puts together what a killed server has left so.
+void joinFolders(const QString &job);

@@ -16,7 +16,8 @@ public:
     // or has failed: then nothing has happened.
     static bool moveAtOnce(ZECore::JobRun &, const ZECore::IJT &waiting);
 
-    bool readsJob(const ZECore::JobRun &) const override { return false; }
+    // Only for the state that it gets in a last folder.
+    bool readsJob(const ZECore::JobRun &) const override;
 
 protected:
     ActionMove(const char *name, const char *shortName);

@@ -5,13 +5,14 @@
 
 #include <gtest/gtest.h>
 
-#include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
 
+#include <atomic>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace ZECore;
@@ -62,16 +63,38 @@ TEST_F(OwnFolders, TakeThePlaceOfThoseOfOthers)
     ::close(held);
 }
 
-TEST_F(OwnFolders, GoOnWhereAKilledServerHasStopped)
+TEST_F(OwnFolders, LoseNothingWhenTheServerIsKilledOnTheWay)
 {
-    const QString old = m_place.path() + "/.old-" + QCryptographicHash::hash("job", QCryptographicHash::Sha1).toHex();
-    ASSERT_TRUE(QDir().rename(job(), old));
-    writeFile(job() + "/moved already.pdf", "two");
-    ASSERT_EQ(::chmod(QFile::encodeName(job()), 0700), 0);
+    const QString fresh = m_place.path() + "/.new";
+    writeFile(fresh + "/moved.pdf", "moved");
+    writeFile(fresh + "/pages/1/a.pdf", "written before");
+    ASSERT_TRUE(QDir().mkpath(job() + "/empty"));
+    ASSERT_TRUE(QDir().mkpath(fresh + "/empty"));
+    ASSERT_EQ(::chmod(QFile::encodeName(fresh + "/empty"), 0700), 0);
+    openToAll(job() + "/empty");
     EXPECT_EQ(takeOverFolders(job()), QString());
     EXPECT_EQ(contentOf(job() + "/pages/1/a.pdf"), "one");
-    EXPECT_EQ(contentOf(job() + "/moved already.pdf"), "two");
-    EXPECT_FALSE(QFile::exists(old));
+    EXPECT_EQ(contentOf(job() + "/moved.pdf"), "moved");
+    EXPECT_TRUE(QFile::permissions(job() + "/empty").testFlag(QFile::WriteOther));
+    EXPECT_FALSE(QFile::exists(fresh));
+}
+
+TEST_F(OwnFolders, TakeWhatSomebodyWritesMeanwhile)
+{
+    const int held = ::open(QFile::encodeName(job() + "/pages/1"), O_PATH | O_DIRECTORY);
+    std::atomic<int> written = 0;
+    std::jthread writer([&] {
+        for (int file = 0; file >= 0; ++written) {
+            file = ::openat(held, "a.pdf", O_CREAT | O_WRONLY | O_TRUNC, 0666);
+            ::close(file);
+        }
+    });
+    ASSERT_TRUE(waitFor([&] { return written > 0; }));
+    EXPECT_EQ(takeOverFolders(job()), QString());
+    writer.join();
+    EXPECT_TRUE(QFile::exists(job() + "/pages/1/a.pdf"));
+    EXPECT_EQ(QDir(m_place.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot), QStringList("job"));
+    ::close(held);
 }
 
 TEST_F(OwnFolders, OnlyLinksWithinTheJobAreLeft)
