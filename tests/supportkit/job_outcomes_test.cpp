@@ -514,6 +514,20 @@ TEST_F(JobOutcomes, AStartPutsBackWhatWasMovedForJobsThatHaveNotGoneOn)
     EXPECT_TRUE(QDir(lists).isEmpty());
 }
 
+TEST_F(JobOutcomes, WhatHasLeftAMovedFolderComesBackIntoIt)
+{
+    const IJT job = enter("a.txt", "A");
+    const MovedFiles::Job owner{job.getJobId(), job.getActiveFileName()};
+    log = LogManager::instance().createLogInterface("Script", &job, flow.get());
+    write("outside/b/x.txt", "X");
+    write("outside/b/y.txt", "Y");
+    MovedFiles moved(manager->getMovedFilesFolder());
+    for (const auto &[from, to] : {std::pair("outside/b", "outside/c"), {"outside/c/x.txt", "x.txt"}, {"outside/c", "outside/d"}})
+        ASSERT_TRUE(moved.rename(owner, path(from), path(to), *log));
+    moved.putBack(owner);
+    EXPECT_EQ(files("outside/b"), (QStringList{"x.txt: X", "y.txt: Y"}));
+}
+
 // Each job has its own fate, whatever becomes of the one that has arrived.
 TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
 {

@@ -37,10 +37,15 @@ QString hiddenPathIn(const QString &folder)
     return folder + "/."_L1 + uniqueName() + ".hidden"_L1;
 }
 
-// Every path ends with a zero, which none can hold.
+// Every path ends with a zero, which none can hold. Once the change is made, the file's identity follows.
 QByteArray entryOf(const FileChange &change)
 {
     return QStringList{change.from, change.to, change.original, {}}.join(QChar(0)).toUtf8();
+}
+
+QByteArray identityEntryOf(const FileChange &change)
+{
+    return change.identity.isEmpty() ? QByteArray() : change.identity.toUtf8() + '\0';
 }
 
 QByteArray beginningOfList(const QString &jobPath)
@@ -62,6 +67,12 @@ std::optional<MovedFiles::List> readList(const QString &path)
     for (qsizetype i = 1; i + pathsOfEntry < paths.size(); i += pathsOfEntry) {
         const QString target = hasTargets ? paths[i + 1] : QString();
         list.changes.append({list.job.id, paths[i], target, paths[i + pathsOfEntry - 1]});
+        const QString next = paths[i + pathsOfEntry];
+        const bool isIdentity = !next.isEmpty() && !next.startsWith(u'/');
+        if (isIdentity) {
+            list.changes.last().identity = next;
+            ++i;
+        }
     }
     // The server may have been killed between noting the last change and making it.
     const auto wasMade = [](const FileChange &change) {
@@ -145,6 +156,9 @@ bool MovedFiles::make(const Job &job, FileChange change)
     }
     change.identity = platform::identityOf(target);
     m_changes.append(change);
+    // Whatever a power cut takes of it is not asked for then.
+    if (QFile list(listOf(job.id)); !list.fileName().isEmpty() && list.open(QIODevice::Append))
+        list.write(identityEntryOf(change));
     return true;
 }
 
@@ -238,6 +252,14 @@ QList<FileChange> MovedFiles::takeChangesOf(const QString &jobId)
             changes.append(change);
             continue;
         }
+        // What has left or entered a folder in between comes back before the folder does, so it belongs to its last place.
+        const QString place = change.original.isEmpty() ? change.to : change.original;
+        for (auto since = earlier.base(); since != changes.end(); ++since) {
+            for (QString *path : {&since->from, &since->to}) {
+                if (platform::isWithin(*path, change.from))
+                    path->replace(0, change.from.size(), place);
+            }
+        }
         earlier->isMovedOn = true;
         earlier->to = change.to;
         earlier->identity = change.identity;
@@ -268,6 +290,12 @@ void MovedFiles::putBack(const Job &job)
 // customer, so both stay.
 bool MovedFiles::undo(const FileChange &change, const QString &jobPath) const
 {
+    // The mount point of a share that is away would take the file.
+    const auto isAway = [](const QString &path) {
+        return !path.isEmpty() && !FileHandler::exists(ZECore::folderOf(path)).has_value();
+    };
+    if (isAway(change.from) || isAway(change.to) || isAway(change.original))
+        return false;
     const bool isRenamed = change.original.isEmpty();
     // Where the script has moved its copy to, somebody else may have put a file by now.
     if (!isRenamed && !change.to.isEmpty() && (!change.isMovedOn || isCopyOf(change.to, change.original)))
@@ -314,7 +342,7 @@ void MovedFiles::keepRest(const QString &list, const Job &job, const QList<FileC
         return;
     QByteArray content = beginningOfList(job.path);
     for (const FileChange &change : rest)
-        content += entryOf(change);
+        content += entryOf(change) + identityEntryOf(change);
     QSaveFile shorter(unfinished);
     if (!shorter.open(QIODevice::WriteOnly) || shorter.write(content) != content.size() || !shorter.commit())
         ZECore::log_debug(u"Can't write '%1': %2"_s.arg(unfinished, shorter.errorString()), "MovedFiles");

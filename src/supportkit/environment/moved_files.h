@@ -22,7 +22,7 @@ struct FileChange
     // The hidden name under which the original waits on its disk. Empty when the file itself was renamed.
     QString original;
 
-    // What platform::identityOf() said of the file after the change; empty after a restart.
+    // What platform::identityOf() said of the file after the change; empty when the server was killed at that moment.
     QString identity;
 
     // True when the script has moved the file again since, and `to` is its last place.
