@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/element_type.h"
+#include "env/xml_key.h"
 
 #include <QCryptographicHash>
 #include <QDateTime>
@@ -26,7 +27,7 @@ namespace {
 
 constexpr int chargesForVerdict = 2;
 constexpr int daysToKeepEntries = 30;
-constexpr auto memoryIsAskedAfter = std::chrono::seconds(1);
+constexpr qint64 secondsToRenewVerdict = 24 * 60 * 60;
 constexpr auto longestTrial = std::chrono::minutes(10);
 
 // The file is a row of entries of this size; the first one is its head. The first letter of an entry tells its state.
@@ -45,7 +46,6 @@ constexpr char endedByOthers = 'S';
 struct NotedWork
 {
     QByteArray key;
-    QString title;
     int charges = 0;
     qint64 begunAt = 0;
     qint64 place = 0;
@@ -64,7 +64,7 @@ QByteArray entryText(char state, const QByteArrayList &fields)
 
 QByteArray textOfWork(char state, const NotedWork &work)
 {
-    return entryText(state, {QByteArray::number(work.charges), QByteArray::number(work.begunAt), work.key, work.title.toUtf8()});
+    return entryText(state, {QByteArray::number(work.charges), QByteArray::number(work.begunAt), work.key});
 }
 
 QByteArrayList fieldsOfEntry(const QByteArray &text)
@@ -75,11 +75,7 @@ QByteArrayList fieldsOfEntry(const QByteArray &text)
 NotedWork workFrom(const QByteArray &text, qint64 place)
 {
     const QByteArrayList fields = fieldsOfEntry(text);
-    return {.key = fields.value(2),
-            .title = QString::fromUtf8(fields.value(3)),
-            .charges = fields.value(0).toInt(),
-            .begunAt = fields.value(1).toLongLong(),
-            .place = place};
+    return {.key = fields.value(2), .charges = fields.value(0).toInt(), .begunAt = fields.value(1).toLongLong(), .place = place};
 }
 
 // How often the system has killed a program because memory ran out, since which start of the machine. Empty when it doesn't tell.
@@ -162,9 +158,11 @@ class WorkRecord
 {
 public:
     bool open(const QString &path);
-    qint64 begin(const QByteArray &key, const QString &title);
+    qint64 begin(const QByteArray &key);
     void end(const QByteArray &key, qint64 place);
     std::optional<NotedWork> find(const QByteArray &key) const;
+    bool refuses(const QByteArray &key);
+    void noteKillsForMemory();
     int countLongTrials() const;
     void forget(const QByteArray &key);
 
@@ -173,7 +171,6 @@ private:
     void write(const QByteArray &text, qint64 place) const;
     void free(qint64 place);
     qint64 takePlace();
-    void noteKillsForMemory();
 
     mutable std::mutex m_mutex;
     int m_file = -1;
@@ -183,7 +180,7 @@ private:
 
     std::vector<qint64> m_freePlaces;
     qint64 m_end = entrySize;
-    std::chrono::steady_clock::time_point m_memoryAskedAt;
+    QByteArray m_killsForMemory;
 };
 
 WorkRecord &workRecord()
@@ -207,8 +204,8 @@ bool WorkRecord::open(const QString &path)
     m_file = ::open(QFile::encodeName(path), O_RDWR | O_CREAT | O_CLOEXEC, 0660);
     recordFile = m_file;
     judge(content);
-    m_memoryAskedAt = std::chrono::steady_clock::now();
-    write(entryText(endedSomehow, {killsForMemory()}), 0);
+    m_killsForMemory = killsForMemory();
+    write(entryText(endedSomehow, {m_killsForMemory}), 0);
     return m_file >= 0;
 }
 
@@ -260,25 +257,23 @@ qint64 WorkRecord::takePlace()
 // may have been the server's.
 void WorkRecord::noteKillsForMemory()
 {
-    const auto now = std::chrono::steady_clock::now();
-    if (now - m_memoryAskedAt < memoryIsAskedAfter)
-        return;
-    m_memoryAskedAt = now;
-    write(entryText(endedSomehow, {killsForMemory()}), 0);
+    const QByteArray kills = killsForMemory();
+    const std::lock_guard lock(m_mutex);
+    if (std::exchange(m_killsForMemory, kills) != kills)
+        write(entryText(endedSomehow, {kills}), 0);
 }
 
-qint64 WorkRecord::begin(const QByteArray &key, const QString &title)
+// Two works may have one key. Only the first of them goes on with the entry that was left.
+qint64 WorkRecord::begin(const QByteArray &key)
 {
     const std::lock_guard lock(m_mutex);
     if (m_file < 0)
         return 0;
-    noteKillsForMemory();
     NotedWork fresh{.key = key};
     const auto left = m_left.find(key);
-    NotedWork &work = left == m_left.end() ? fresh : *left;
+    NotedWork &work = left == m_left.end() || left->trialSince ? fresh : *left;
     if (work.place == 0)
         work.place = takePlace();
-    work.title = title;
     work.begunAt = QDateTime::currentSecsSinceEpoch();
     work.trialSince = std::chrono::steady_clock::now();
     write(textOfWork(workRuns, work), work.place);
@@ -289,7 +284,8 @@ void WorkRecord::end(const QByteArray &key, qint64 place)
 {
     const std::lock_guard lock(m_mutex);
     free(place);
-    m_left.remove(key);
+    if (const auto left = m_left.constFind(key); left != m_left.cend() && left->place == place)
+        m_left.erase(left);
 }
 
 std::optional<NotedWork> WorkRecord::find(const QByteArray &key) const
@@ -297,6 +293,21 @@ std::optional<NotedWork> WorkRecord::find(const QByteArray &key) const
     const std::lock_guard lock(m_mutex);
     const auto left = m_left.constFind(key);
     return left == m_left.cend() ? std::nullopt : std::optional(*left);
+}
+
+// Who asks has seen the mail, file or job again. As long as somebody does, the verdict must not grow old.
+bool WorkRecord::refuses(const QByteArray &key)
+{
+    const std::lock_guard lock(m_mutex);
+    const auto left = m_left.find(key);
+    if (left == m_left.end() || left->charges < chargesForVerdict)
+        return false;
+    const qint64 now = QDateTime::currentSecsSinceEpoch();
+    if (now - left->begunAt > secondsToRenewVerdict) {
+        left->begunAt = now;
+        write(textOfWork(workWaits, *left), left->place);
+    }
+    return true;
 }
 
 int WorkRecord::countLongTrials() const
@@ -316,7 +327,7 @@ void WorkRecord::forget(const QByteArray &key)
 
 } // namespace
 
-InHand::InHand(const QByteArray &key, const QString &title) : m_key(key), m_place(workRecord().begin(key, title))
+InHand::InHand(const QByteArray &key) : m_key(key), m_place(workRecord().begin(key))
 {
     giveHandlerStack();
     m_outer = std::exchange(placeOfThisThread, m_place);
@@ -347,17 +358,17 @@ QByteArray InHand::keyFor(const QStringList &parts)
 QByteArray InHand::keyOf(const IJT &ticket)
 {
     const QString type = ticket.getActiveActionType();
-    // What still lies on an FTP server gets a new id at each look.
+    const IJTAction action = ticket.getActiveAction();
+    // What still lies on an FTP server gets a new id at each look. A corrected file is another one.
     const bool isRemote = type == elementTypeText(ElementType::FTPReceive);
-    const QStringList parts{u"job"_s, isRemote ? ticket.getActiveFileName() : ticket.getJobId(), ticket.getFlowId(),
-                            ticket.getActiveAction().elementId(), type};
+    const QString job = isRemote ? ticket.getActiveFileName() + u' ' + action.getProperty(XMLKey::INFO) : ticket.getJobId();
+    const QStringList parts{u"job"_s, job, ticket.getFlowId(), action.elementId(), type};
     return keyFor(parts);
 }
 
-std::optional<QString> InHand::refused(const QByteArray &key)
+bool InHand::refused(const QByteArray &key)
 {
-    const std::optional<NotedWork> work = workRecord().find(key);
-    return work && work->charges >= chargesForVerdict ? std::optional(work->title) : std::nullopt;
+    return workRecord().refuses(key);
 }
 
 Needs InHand::needs(const QByteArray &key)
@@ -371,6 +382,11 @@ Needs InHand::needs(const QByteArray &key)
 Lease InHand::waitForTrial(const QByteArray &key, std::stop_token stop)
 {
     return Capacity::instance().waitFor(needs(key), stop, Capacity::Clock::now() + longestTrial);
+}
+
+void InHand::noteKillsForMemory()
+{
+    workRecord().noteKillsForMemory();
 }
 
 void InHand::pardon(const QByteArray &key)

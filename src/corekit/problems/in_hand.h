@@ -12,7 +12,7 @@
 
 namespace ZECore {
 
-// What the calling thread has in hand while the object lives: one job in one element, a timer's call, a mail. It is noted in a
+// What the calling thread has in hand while the object lives: one job in one element, or a timer's call. It is noted in a
 // file, so that the next start knows what was in work when the server ended, and does not try for ever what ends it.
 //
 // | the server has ended by                                                        | charged                       |
@@ -27,8 +27,8 @@ namespace ZECore {
 class InHand
 {
 public:
-    // The key names the same work after a restart. The title is for the message that it must not begin.
-    explicit InHand(const QByteArray &key, const QString &title = {});
+    // The key names the same work after a restart.
+    explicit InHand(const QByteArray &key);
     ~InHand();
     Q_DISABLE_COPY(InHand)
 
@@ -43,8 +43,8 @@ public:
     // charge of the element behind it.
     static QByteArray keyOf(const IJT &ticket);
 
-    // The title of work that has ended the server too often and must not begin.
-    static std::optional<QString> refused(const QByteArray &key);
+    // True for work that has ended the server too often and must not begin.
+    static bool refused(const QByteArray &key);
 
     // For work that is charged and may be tried once more: the one place for trials. Nothing for all other work. Work that was
     // charged with others may last all night, so after ten minutes it no longer counts as a trial.
@@ -53,7 +53,11 @@ public:
     // For work outside of the dispatcher: waits in line for that place, but not for longer than a trial takes.
     [[nodiscard]] static Lease waitForTrial(const QByteArray &key, std::stop_token stop);
 
-    // Lets refused work begin again when its user asks for that. A mail or a file on a server that is not pardoned stays there.
+    // To be called every few seconds. When the system kills other programs for lack of memory, that charges nobody: only a kill
+    // after the last call may have been the server's.
+    static void noteKillsForMemory();
+
+    // Lets refused work begin again when its user asks for that. A file on an FTP server that is not pardoned stays there.
     static void pardon(const QByteArray &key);
 
     // True for work that was in hand when the server ended, whoever was charged, and has not come to its end since.

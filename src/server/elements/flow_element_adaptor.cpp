@@ -239,7 +239,7 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
     const Call call = std::make_shared<BaseFrameworkEnvironment>(std::move(tick));
     const std::shared_ptr<void> limitedUse = limitUse(std::move(use), *call->call().timeout);
     const Running running(*this, timer, call);
-    const InHand inHand(key, getFullName());
+    const InHand inHand(key);
     const auto done = process(call, [&] {
         Tidewell s(flow, elementId, call, nullptr);
         log->log(LogType::Started, u"Started timerFired entry point"_s);

@@ -61,6 +61,7 @@ constexpr char cleanUpTask[] = "clean-up";
 
 constexpr auto flowsPeriod = 1min;
 constexpr auto flowsPeriodWhileBusy = 100ms;
+constexpr auto memoryPeriod = 3s;
 constexpr auto overdueRunsPeriod = 10s;
 constexpr auto diskSpacePeriod = 30s;
 constexpr auto reactivationRetry = 5s;
@@ -345,6 +346,7 @@ void OstrelServer::addMaintenance()
         m_processor.endOverdueApplications();
         m_processor.startRest();
     });
+    m_maintenance.add("memory", memoryPeriod, [](std::stop_token) { InHand::noteKillsForMemory(); });
     m_maintenance.add(diskSpaceTask, diskSpacePeriod, [this](std::stop_token) { checkDiskSpace(); });
     m_schedule.setWakeUp([this] { m_maintenance.wake(flowsTask); });
 }

@@ -6,7 +6,6 @@
 #include "corekit/flow/file_filter.h"
 #include "corekit/metadata/job_measures.h"
 #include "corekit/metadata/metadata_manager.h"
-#include "corekit/problems/in_hand.h"
 #include "env/xml_values.h"
 #include "server/remote_service/job_access.h"
 
@@ -43,11 +42,6 @@ QString versionOf(const QFileInfo &file)
 HeavyInfoData measurePages(const QString &path, int thumbnailSize)
 {
     const QDateTime stamp = QFileInfo(path).lastModified();
-    const QByteArray work = InHand::keyFor({u"pages"_s, path});
-    if (InHand::refused(work))
-        return {.stamp = stamp};
-    const Lease trial = InHand::waitForTrial(work, {});
-    const InHand inHand(work);
     const std::optional<JobMeasures> measures = measureJob(path, thumbnailSize);
     if (!measures)
         return {.stamp = stamp};

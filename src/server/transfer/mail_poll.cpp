@@ -3,7 +3,6 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
-#include "corekit/problems/in_hand.h"
 #include "corekit/problems/problem_managers.h"
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
@@ -177,11 +176,6 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
              mail.title);
         return Taken::No;
     }
-    const QByteArray work = InHand::keyFor({u"mail"_s, m_element.getUniqueId(), key});
-    if (const auto refused = InHand::refused(work)) {
-        fail(u"The server ended unexpectedly each time it read this message, so it stays in the mailbox: %1"_s, *refused);
-        return Taken::No;
-    }
     for (const LogType type : {LogType::Started, LogType::Progress})
         m_log.log(type, u"Started receiving message..."_s);
     const QString folder = FileHandler::createTempFolderForFile(u"mailrecv"_s, m_settings.temp);
@@ -198,9 +192,7 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
             fail(u"Failed to receive message; error message: %1"_s, m_server->getLastError());
         return m_server->isReady() ? Taken::No : Taken::ConnectionLost;
     }
-    const Lease trial = InHand::waitForTrial(work, m_stop);
     const QString title = describeMessage(file);
-    const InHand inHand(work, u"%1, %2, %3"_s.arg(letter, login, title));
     ReceivedMail mail(m_element, login, m_log);
     if (!mail.read(file, parts, m_stop)) {
         if (m_stop.stop_requested())

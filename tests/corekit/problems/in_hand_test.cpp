@@ -86,7 +86,7 @@ TEST_F(InHandTest, ChargesWhatMayHaveEndedTheServer)
             });
             while (!isBusy)
                 std::this_thread::yield();
-            const InHand own("own", "Own");
+            const InHand own("own");
             {
                 const InHand finished("finished");
             }
@@ -102,7 +102,10 @@ TEST_F(InHandTest, ChargesWhatMayHaveEndedTheServer)
 TEST_F(InHandTest, RefusesWhatHasEndedTheServerTwice)
 {
     const auto crashInHand = [] {
-        const InHand work("bad", "Bad mail");
+        const InHand work("bad");
+        {
+            const InHand another("bad");
+        }
         crash();
     };
     runAndDie(crashInHand);
@@ -115,7 +118,7 @@ TEST_F(InHandTest, RefusesWhatHasEndedTheServerTwice)
     runAndDie([] { ::raise(SIGKILL); }); // What has not run again is still charged.
     EXPECT_FALSE(InHand::refused("bad"));
     runAndDie(crashInHand);
-    EXPECT_EQ(InHand::refused("bad"), "Bad mail");
+    EXPECT_TRUE(InHand::refused("bad"));
     InHand::pardon("bad");
     EXPECT_FALSE(InHand::refused("bad"));
 }
