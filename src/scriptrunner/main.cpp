@@ -12,7 +12,6 @@ namespace {
 constexpr char usage[] = "The server starts this program, and runs its JavaScript there.\n";
 
 constexpr qint64 megabyte = 1024 * 1024;
-constexpr qint64 memoryOfOneScript = 1024 * megabyte;
 
 // A runner that has kept more than this after a script ends, and the server starts another when it needs one.
 constexpr qint64 memoryOfIdleRunner = 256 * megabyte;

@@ -9,7 +9,8 @@
 // The files that go to an application and those that come back. Functions without a failure in their result throw JobFailure.
 namespace configurators {
 
-// The path itself or, for a link, its target. A link is followed only to an ordinary readable file or folder.
+// The path itself or, for a link, its target, so that an application opens and saves that. Only links of our own come here: the
+// server has refused all others.
 QString followLink(const QString &path);
 
 // The run's work folder, which goes with the run.

@@ -2,6 +2,9 @@
 
 #include <QVariant>
 
+// The most that one script may take, whichever process it runs in.
+constexpr qint64 memoryOfOneScript = 1024LL * 1024 * 1024;
+
 // What the server and a script runner say to each other. JavaScript runs in the runner, a process of its own; the objects that
 // scripts use stay in the server. The two take turns: while a script runs, the runner asks and the server replies.
 struct RunnerMessage

@@ -63,6 +63,14 @@ std::optional<JobResult> JobFiles::takeIn()
     return JobResult::Discard;
 }
 
+QString JobFiles::readable(const QString &job, const QString &temporaryFolder)
+{
+    if (platform::whatOthersRenameIn(folderOf(job)) == Renaming::Nothing && FolderRights::of(job).isOwn)
+        return job;
+    const QString copy = temporaryFolder + u'/' + fileNameOf(job);
+    return !temporaryFolder.isEmpty() && FileHandler::copy(job, copy) ? copy : QString();
+}
+
 QString JobFiles::makePlace(Renaming inItsFolder) const
 {
     const QString jobId = m_run.ticket().getJobId();

@@ -24,6 +24,11 @@ public:
     // written beside it. One that would have to be copied stays until its element has done its work.
     void putBack(ZECore::JobResult);
 
+    // For whoever reads a job without a run, and shows somebody what he finds: the job itself, or a copy in this folder. Empty
+    // when a stranger's link is in the way. A job at a checkpoint needs no such care, because it was taken in before it came
+    // there.
+    static QString readable(const QString &job, const QString &temporaryFolder);
+
     // For a job that was taken in and will not run again. False when it can't be done now.
     static bool sendHome(ZECore::JobStep, const ZECore::IJT &job, ZECore::ILogInterface &);
 

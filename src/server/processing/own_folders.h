@@ -19,9 +19,9 @@ struct FolderRights
     bool isClosed = false;
 };
 
-// Puts new folders in the place of those of the job, and moves the files over. The new ones have the rights, the group and the times
-// of the old. Only links that stay within the job are left; any other is refused. The folder that holds the job must be the server's
-// alone. Empty when all is done, else what is wrong, and then the job is as it was.
+// Puts new folders in the place of those of the job, and moves the files over. The new ones have the rights, the group and the
+// times of the old. Only links that stay within the job are left; any other is refused. The folder that holds the job must be the
+// server's alone. Empty when all is done, else what is wrong, and then the job is as it was.
 [[nodiscard]] QString takeOverFolders(const QString &job);
 
 // While takeOverFolders() works, a part of the job lies beside it. This puts together what a killed server has left so.

@@ -1,5 +1,4 @@
 // The operations that send a job or its report to a client.
-#include "server/processing/own_folders.h"
 #include "server/remote_service/job_access.h"
 #include "server/remote_service/remote_call.h"
 #include "server/settings/settings_values.h"
@@ -21,11 +20,8 @@ QString pathAtCheckpoint(const RemoteCall &call, const std::string &flowId, cons
 {
     const std::optional<Checkpoint> checkpoint = call.checkpoint(flowId, checkpointId);
     const std::optional<IJT> ticket = checkpoint ? checkpoint->waitingJob(fromWire(jobId)) : std::nullopt;
-    if (ticket && type == DownloadJob) {
-        // Whoever has uploaded a link must not be sent what it leads to.
-        const QString path = ticket->getActiveFileName();
-        return QFileInfo(path).isSymLink() && !FolderRights::of(path).isOwn ? QString() : path;
-    }
+    if (ticket && type == DownloadJob)
+        return ticket->getActiveFileName();
     if (ticket && type == DownloadReport)
         return checkpoint->getReportPath(*ticket);
     return {};

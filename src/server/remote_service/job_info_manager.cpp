@@ -7,6 +7,7 @@
 #include "corekit/metadata/job_measures.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "env/xml_values.h"
+#include "server/processing/job_files.h"
 #include "server/remote_service/job_access.h"
 
 #include <QFileInfo>
@@ -42,7 +43,9 @@ QString versionOf(const QFileInfo &file)
 HeavyInfoData measurePages(const QString &path, int thumbnailSize)
 {
     const QDateTime stamp = QFileInfo(path).lastModified();
-    const std::optional<JobMeasures> measures = measureJob(path, thumbnailSize);
+    const QString folder = FileHandler::createTempFolderForFile(u"pages"_s);
+    const FileAutoCleaner cleaner(folder);
+    const std::optional<JobMeasures> measures = measureJob(JobFiles::readable(path, folder), thumbnailSize);
     if (!measures)
         return {.stamp = stamp};
     return {InfoStatus::Ready, stamp, measures->thumbnail.toBase64(), measures->pages, measures->width, measures->height};

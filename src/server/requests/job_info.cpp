@@ -5,6 +5,7 @@
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/variables/evaluators.h"
+#include "server/processing/own_folders.h"
 #include "server/settings/settings_values.h"
 
 using namespace ZECore;
@@ -61,6 +62,9 @@ JobInfoRecord getJobInfo(const QString &path, const QList<JobInfoPair> &columns)
     }
     if (record.jobState = ticket->getJobState(); !record.jobState.isEmpty())
         record.enteredState = ticketTime(ticket->getJobStateTime());
+    // Whoever looks at a stranger's link must not take what it leads to for the job.
+    if (QFileInfo(path).isSymLink() && !FolderRights::of(path).isOwn)
+        return record;
     const FlowPtr flow = findFlow(ticket->getFlowId());
     const QString elementId = flow ? flow->findFolderObjectId(path) : QString();
     for (size_t i = 0; i < record.custom.size() && qsizetype(i) < columns.size(); ++i)

@@ -97,7 +97,7 @@ ActionMove::ActionMove(const char *name, const char *shortName) : BuiltInTool(na
 
 bool ActionMove::readsJob(const JobRun &run) const
 {
-    return worksOutState(run.element());
+    return run.element().is(ElementType::Checkpoint) || worksOutState(run.element());
 }
 
 bool ActionMove::moveAtOnce(JobRun &run, const IJT &waiting)

@@ -1,6 +1,7 @@
 #include "supportkit/engine/script_run.h"
 
 #include "platform/helper_process.h"
+#include "scriptrunner/protocol/runner_message.h"
 #include "supportkit/environment/call_watch.h"
 #include "supportkit/environment/framework_environment.h"
 
@@ -12,8 +13,6 @@
 using namespace Qt::StringLiterals;
 
 namespace {
-
-constexpr qint64 memoryOfOneScript = 1024LL * 1024 * 1024;
 
 std::atomic<int> runningScripts = 0;
 
