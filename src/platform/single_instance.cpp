@@ -30,17 +30,20 @@ int openLock(const QString &path)
     return lock >= 0 ? lock : ::open(name, O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
 }
 
-// Start times count from the system's start. After a restart another process may have the same id and time.
-QByteArray systemStart()
+// The kernel's name of the process; of a longer one it keeps the beginning.
+constexpr qsizetype longestName = 15;
+
+QByteArray nameOf(qint64 pid)
 {
-    QFile file("/proc/sys/kernel/random/boot_id");
+    QFile file(QString("/proc/%1/comm").arg(pid));
     return file.open(QIODevice::ReadOnly) ? file.readAll().trimmed() : QByteArray();
 }
 
 void writeOwner(int lock)
 {
     const ProcessRef self = SystemProcess::of(::getpid());
-    const QByteArray text = QByteArray::number(self.pid) + ' ' + QByteArray::number(self.startTime) + ' ' + systemStart() + '\n';
+    const QByteArray text =
+        QByteArray::number(self.pid) + ' ' + QByteArray::number(self.startTime) + ' ' + nameOf(self.pid) + '\n';
     if (::ftruncate(lock, 0) == 0) [[maybe_unused]]
         const ssize_t written = ::pwrite(lock, text, size_t(text.size()), 0);
 }
@@ -90,9 +93,12 @@ ProcessRef SingleInstance::owner(const QString &id, const QString &lockFolder)
     QFile file(pathOf(id, lockFolder, ".lock"));
     const QList<QByteArray> words = file.open(QIODevice::ReadOnly) ? file.readAll().simplified().split(' ') : QList<QByteArray>();
     const ProcessRef process{words.value(0).toLongLong(), words.value(1).toULongLong()};
-    // Earlier versions wrote two words only.
-    const bool isOfThisStart = words.value(2, systemStart()) == systemStart();
-    return isOfThisStart && SystemProcess::isAlive(process) ? process : ProcessRef();
+    // Start times count from the system's start, so after a restart another program may have the same id and time. Earlier
+    // versions wrote nothing here, or the id of that start. A confined service reads another id than the container that it runs
+    // in.
+    const QByteArray name = words.value(2);
+    const bool isKnown = !name.isEmpty() && name.size() <= longestName;
+    return SystemProcess::isAlive(process) && (!isKnown || name == nameOf(process.pid)) ? process : ProcessRef();
 }
 
 bool SingleInstance::isRunning() const

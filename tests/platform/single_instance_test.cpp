@@ -42,7 +42,7 @@ TEST(SingleInstance, AProcessWithTheSameNumbersAfterARestartOfTheSystemIsNotTheO
     const QString lock = folder.filePath("one.lock");
     const QByteArray text = contentOf(lock);
     EXPECT_GT(SingleInstance::owner("one", folder.path()).pid, 0);
-    writeFile(lock, text.first(text.lastIndexOf(' ')) + " 5f0b6d1e-0000-4000-8000-000000000000\n");
+    writeFile(lock, text.first(text.lastIndexOf(' ')) + " other\n");
     EXPECT_EQ(SingleInstance::owner("one", folder.path()).pid, -1);
 }
 
