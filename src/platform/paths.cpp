@@ -74,22 +74,22 @@ bool mayChange(const QByteArray &folder)
 // A folder below one that is open to the service's group is open to it, too.
 mode_t modeBelow(const QString &parent)
 {
+    constexpr mode_t openToGroup = S_ISGID | S_IRWXG;
     struct stat machine;
     struct stat folder;
-    const bool isShared = ::stat(QFile::encodeName(parent), &folder) == 0 && (folder.st_mode & ALLPERMS) == sharedWithGroup &&
+    const bool isShared = ::stat(QFile::encodeName(parent), &folder) == 0 && (folder.st_mode & openToGroup) == openToGroup &&
                           ::stat(QFile::encodeName(machineFolder()), &machine) == 0 && (machine.st_mode & S_IWGRP) &&
                           folder.st_gid == machine.st_gid;
-    return isShared ? sharedWithGroup : closed;
+    return isShared || (parent + '/').startsWith(packageMachineFolder + '/') ? sharedWithGroup : closed;
 }
 
-// Under the usual umask the new folder has the right mode at once. A service may be forbidden to set the bit for the group
-// itself.
+// Under the usual umask the mode is right at once. A confined service may not set the bit for the group by itself.
 bool makeFolder(const QByteArray &path, mode_t mode)
 {
     struct stat state;
     if (::mkdir(path, mode & ACCESSPERMS) != 0)
         return errno == EEXIST && closeFolder(path);
-    return ::stat(path, &state) == 0 && ((state.st_mode & ALLPERMS) == mode || ::chmod(path, mode) == 0);
+    return mode == closed || (::stat(path, &state) == 0 && (state.st_mode & ALLPERMS) == mode) || ::chmod(path, mode) == 0;
 }
 
 // The volume of a container may belong to root, who decides who can enter it.
