@@ -453,7 +453,8 @@ bool FtpManager::mayRename(const QString &unusedPath)
 {
     static const QRegularExpression forbidden(u"permission|privilege|denied|forbidden|not (allowed|permitted)"_s,
                                               QRegularExpression::CaseInsensitiveOption);
-    if (!m_mayRename && !m_connection->command({ftpCommand("RNFR", unusedPath)}) && wasRefused()) {
+    const auto isRefused = [&] { return !m_connection->command({ftpCommand("RNFR", unusedPath)}) && wasRefused(); };
+    if (!m_mayRename && (isRefused() || isRefused())) { // A connection may have been lost.
         const QByteArray reply = m_connection->lastReply();
         const QString words = QString::fromLatin1(reply).remove(unusedPath.section(u'/', -1));
         m_mayRename = !isNotUnderstood(reply) && !words.contains(forbidden);

@@ -126,12 +126,13 @@ FtpUpload::EarlierCopy FtpUpload::earlierCopy()
     const QString name = place.section(u'/', -1);
     if (name.isEmpty() || place != pathOf(name))
         return {};
-    if (!m_copy.isFolder()) // The connection may have broken while the name was locked.
+    const bool hasBegunThere = !action.getProperty(beginsThereProperty).isEmpty();
+    if (!m_copy.isFolder() && !hasBegunThere) // The connection may have broken while the name was locked.
         waitForOtherServer(place + FtpManager::partSuffix);
     const QString part = pathOf(partName());
     const bool isPartThere = m_copy.isFolder() ? m_server.isDirExists(part)
                                                : m_server.sizeOf(part).value_or(FtpItem::unknownSize) != FtpItem::unknownSize;
-    return isPartThere ? EarlierCopy() : EarlierCopy{name, !action.getProperty(beginsThereProperty).isEmpty()};
+    return isPartThere ? EarlierCopy() : EarlierCopy{name, hasBegunThere};
 }
 
 bool FtpUpload::complete(const QString &name)
@@ -141,11 +142,15 @@ bool FtpUpload::complete(const QString &name)
         return false;
     if (m_copy.store(pathOf(name), FtpJobCopy::OldFolder::Kept))
         return finish({.name = name});
-    warn(m_copy.isFolder() ? "Folder '%1' on the FTP server is not complete" : "File '%1' on the FTP server is not complete",
-         name);
     const bool mayNotReplace = !m_copy.isFolder() && m_copy.wasRefusedAtOnce();
-    alone = {};
-    return mayNotReplace ? storeUnderRealName() : failToSend();
+    if (!mayNotReplace) {
+        if (m_copy.isFolder())
+            warn("Folder '%1' on the FTP server is not complete", name);
+        return failToSend();
+    }
+    warn("File '%1' on the FTP server is not complete, and this account may not replace it", name);
+    alone.release();
+    return storeUnderRealName();
 }
 
 // The names are looked at only now, since an upload may last for hours, and again whenever somebody has been quicker.
@@ -265,6 +270,8 @@ FtpUpload::NameLock FtpUpload::lockName(const QString &lock)
 // that.
 bool FtpUpload::waitForOtherServer(const QString &lock)
 {
+    if (m_names.hasLastingFolders(account()))
+        return false;
     const QDeadlineTimer end(longestNaming);
     while (!end.hasExpired() && !m_server.isAborted() && m_server.isDirExists(lock))
         std::this_thread::sleep_for(lookForLockAgainAfter);
@@ -275,12 +282,14 @@ bool FtpUpload::waitForOtherServer(const QString &lock)
 
 void FtpUpload::unlockName(const QString &lock)
 {
-    if (m_server.removeEmptyDir(lock))
+    // When the connection is lost, the server may not have heard it.
+    if (m_server.removeEmptyDir(lock) || (!m_server.wasRefused() && m_server.removeEmptyDir(lock)))
         return;
-    const bool isRefused = m_server.wasRefused() && m_server.isDirExists(lock);
-    if (isRefused)
+    const bool isRefused = m_server.wasRefused();
+    const bool isThere = m_server.isDirExists(lock);
+    if (isRefused && isThere)
         m_names.noteLastingFolders(account());
-    if (isRefused || !m_server.wasRefused())
+    if (isThere || !m_server.wasRefused())
         warn("Can't remove folder '%1' on FTP server", lock);
 }
 
