@@ -32,7 +32,7 @@ static QString describeFailure(const platform::RunResult &result)
 
 std::optional<MailContent> readMail(const QString &path, const QString &folder, MailProblem &problem, std::stop_token stop)
 {
-    QTemporaryFile answer;
+    QTemporaryFile answer(folder + u".XXXXXX"_s); // Beside the folder, where a killed server's files are removed.
     if (!answer.open()) {
         problem = {answer.errorString()};
         return std::nullopt;
