@@ -162,7 +162,8 @@ void idle(int flows)
     ServerProcess server(ServerProcess::Pace::AsInstalled);
     QStringList ids;
     for (int i = 1; i <= flows; ++i) {
-        const QString id = QString::number(i), root = server.root() + "/flows/" + id;
+        const QString id = QString::number(i);
+        const QString root = server.root() + "/flows/" + id;
         FlowMaker maker(id, "Flow " + id);
         auto previous = maker.folder("In", root + "/0");
         for (int folder = 1; folder <= 4; ++folder) {
@@ -188,15 +189,18 @@ void start(int jobs)
     ServerProcess server;
     QStringList ids;
     for (int i = 1; i <= 500; ++i) {
-        const QString id = QString::number(i), root = server.root() + "/flows/" + id;
+        const QString id = QString::number(i);
+        const QString root = server.root() + "/flows/" + id;
         FlowMaker maker(id, "Flow " + id);
-        const auto in = maker.folder("In", root + "/in"), out = maker.folder("Out", root + "/out");
+        const auto in = maker.folder("In", root + "/in");
+        const auto out = maker.folder("Out", root + "/out");
         maker.connect(in, out).createField("Hold").setValue("Yes");
         maker.save(server.dataFolder("flows"));
         ids << id;
     }
     for (int i = 0; i < jobs; ++i) {
-        const QString id = QString::number(i % 500 + 1), prefix = ZECore::JobName::prefixFor(quint32(i + 1));
+        const QString id = QString::number(i % 500 + 1);
+        const QString prefix = ZECore::JobName::prefixFor(quint32(i + 1));
         const QString path = server.root() + "/flows/" + id + "/in/" + ZECore::JobName::make(prefix, "a.txt");
         write(path, "x");
         QString ticket =
@@ -235,9 +239,13 @@ void turns(int jobs)
     while (countFiles(folder("out1")) == 0)
         QThread::msleep(10);
 
-    QElapsedTimer all, pause, single;
-    qint64 longestPause = 0, longestSingle = 0;
-    int done = 0, singles = 0;
+    QElapsedTimer all;
+    QElapsedTimer pause;
+    QElapsedTimer single;
+    qint64 longestPause = 0;
+    qint64 longestSingle = 0;
+    int done = 0;
+    int singles = 0;
     all.start();
     pause.start();
     while (done < jobs && all.elapsed() < 600'000) {

@@ -83,7 +83,8 @@ TEST_F(AdobeConfigurator, DeliversWhatTheScriptNames)
 // Such as a sheet of terms that goes along with each job.
 TEST_F(AdobeConfigurator, AFileThatWasThereBeforeTheJobStays)
 {
-    const QString terms = root.filePath("terms.txt"), made = root.filePath("made.txt");
+    const QString terms = root.filePath("terms.txt");
+    const QString made = root.filePath("made.txt");
     writeFile(terms, "terms");
     writeFile(root.filePath("mine.js"),
               "$outfiles.push('" + terms.toUtf8() + "', '" + made.toUtf8() + "'); host.write('" + made.toUtf8() + "', 'new');");

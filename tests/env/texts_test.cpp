@@ -16,7 +16,8 @@ TEST(JSRegExp, TakesLiteralsAndPlainPatterns)
 {
     const struct
     {
-        const char *expression, *value;
+        const char *expression;
+        const char *value;
         bool matches;
     } cases[] = {
         {"/ab+c/i", "ABBC", true}, {"/ab+c/", "abbc", true},   {"/ab+c/", "ABBC", false}, {"ab+c", "abbc", true},

@@ -102,7 +102,10 @@ static std::uintmax_t sizeOf(const fs::path &folder)
 
 static void splitAndMerge(const fs::path &folder, int pages, int parts)
 {
-    const fs::path book = folder / "book.pdf", ours = folder / "ours", theirs = folder / "theirs", some = folder / "some";
+    const fs::path book = folder / "book.pdf";
+    const fs::path ours = folder / "ours";
+    const fs::path theirs = folder / "theirs";
+    const fs::path some = folder / "some";
     writeBookAside(book, pages);
     const std::string program = SPLIT_MERGE_PROGRAM " -Operation ";
     std::printf("%d pages into single ones\n", pages);

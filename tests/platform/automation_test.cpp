@@ -120,7 +120,8 @@ TEST(Automation, PostScriptBecomesPdfThroughTheDistillerThatWeBringAlong)
     page.close();
     broken.close();
 
-    QStringList events, log;
+    QStringList events;
+    QStringList log;
     const DispatchPtr distiller =
         createObject("PdfDistiller.PdfDistiller", {}, [&](const QString &event, const QVariantList &text) {
             event == "OnLogMessage" ? log.append(text.value(0).toString()) : events.append(event);

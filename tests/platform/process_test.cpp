@@ -84,7 +84,8 @@ TEST(RunProgram, TimeOutAndStopEndWhatTheProgramStarted)
 
 TEST(SystemProcess, IsFoundByNameOnlyInItsFolder)
 {
-    QTemporaryDir here, elsewhere;
+    QTemporaryDir here;
+    QTemporaryDir elsewhere;
     const QString name = "a rather long name of a program.sh";
     const QString path = writeScript(here, name, "sleep 60\n");
     EXPECT_FALSE(SystemProcess::startDetached(path + "x", {}));

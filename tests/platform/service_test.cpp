@@ -29,7 +29,8 @@ TEST(Service, IsInstalledStartedAndRemoved)
     const QByteArray path = qgetenv("PATH");
     qputenv("PATH", dir.path().toLocal8Bit() + ':' + path);
 
-    const QString root = qEnvironmentVariable("NEVARO_ROOT"), name = "Corvane Nevaro Watchdog";
+    const QString root = qEnvironmentVariable("NEVARO_ROOT");
+    const QString name = "Corvane Nevaro Watchdog";
     const QString unit = root + "/config/systemd/user/corvane-nevaro-watchdog.service";
     QString error;
     EXPECT_FALSE(removeService(name, error));

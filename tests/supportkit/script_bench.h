@@ -170,7 +170,8 @@ private:
         };
         inId = add("Folder", "In", "in");
         scriptId = add("ScriptElement", "Script", {});
-        const QString out = add("Folder", "Out", "out"), logs = add("Folder", "Logs", "logs");
+        const QString out = add("Folder", "Out", "out");
+        const QString logs = add("Folder", "Logs", "logs");
         connect(inId, scriptId, "Filter");
         connect(scriptId, out, "TrafficLight", "Data with log");
         connect(scriptId, logs, "TrafficLight", "Log");

@@ -20,7 +20,8 @@ protected:
     // What the last line gives: the same statements in JavaScript and VBScript.
     void expectBoth(const QString &js, const QString &vb, const QString &expected)
     {
-        const IJT first = enter("a.txt", "first line\nsecond"), second = enter("a.txt", "first line\nsecond");
+        const IJT first = enter("a.txt", "first line\nsecond");
+        const IJT second = enter("a.txt", "first line\nsecond");
         EXPECT_EQ(run({"function test(s, job) {\n" + js + "\n}", true}, first, "test").toString(), expected) << js;
         EXPECT_EQ(run({"Function test(s, job)\n" + vb + "\nEnd Function", false}, second, "test").toString(), expected) << vb;
     }

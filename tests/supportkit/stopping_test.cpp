@@ -138,7 +138,9 @@ TEST_F(Stopping, APersistentScriptGoesOnAfterAnAbort)
         "function hang() { for (;;); }",
         true};
     ScriptPersistentState state;
-    const IJT first = enter("a.txt", "A"), second = enter("b.txt", "B"), third = enter("c.txt", "C");
+    const IJT first = enter("a.txt", "A");
+    const IJT second = enter("b.txt", "B");
+    const IJT third = enter("c.txt", "C");
     run(code, first, "jobArrived", &state);
     {
         const auto jobRun = begin(second, std::chrono::seconds(0));

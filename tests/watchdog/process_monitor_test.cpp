@@ -169,8 +169,12 @@ private:
     KRDProcessMonitor m_monitor;
     const int m_program;
     std::ostringstream m_log;
-    double m_now = 0, m_startedAt = 0, m_leavesAt = 1e9, m_callFailsAt = 1e9;
-    bool m_alive = false, m_hangs = false;
+    double m_now = 0;
+    double m_startedAt = 0;
+    double m_leavesAt = 1e9;
+    double m_callFailsAt = 1e9;
+    bool m_alive = false;
+    bool m_hangs = false;
 };
 
 } // namespace

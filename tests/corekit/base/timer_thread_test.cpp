@@ -26,7 +26,8 @@ TEST(TimerThread, CallsAtOnceThenPerIntervalAndWhenWoken)
 TEST(TimerThread, StartsAgainWhileItsLastCallIsEnding)
 {
     std::atomic<int> calls = 0;
-    std::atomic<bool> goOn = false, stopSeen = false;
+    std::atomic<bool> goOn = false;
+    std::atomic<bool> stopSeen = false;
     TimerThread timer(1h, [&](std::stop_token stop) {
         if (++calls == 1) {
             waitFor([&] { return goOn.load(); });

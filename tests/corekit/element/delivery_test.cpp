@@ -10,7 +10,8 @@ TEST_F(Delivery, TheFirstFileContinuesTheJobAndOthersJoinItsFamily)
     connect(u"Out"_s);
     startRun();
     const QString job = run->ticket().getJobId();
-    const QString one = write(run->workFolder() + u"/1"_s, "one"), two = write(run->workFolder() + u"/2"_s, "two");
+    const QString one = write(run->workFolder() + u"/1"_s, "one");
+    const QString two = write(run->workFolder() + u"/2"_s, "two");
     EXPECT_EQ(deliverResults({.dataPaths = {one, two}, .dataNames = {u"one.txt"_s, u"two.txt"_s}}), JobResult::Finalize);
     EXPECT_EQ(filesIn(u"Out"_s), (Files{{u"one.txt"_s, "one"}, {u"two.txt"_s, "two"}}));
     EXPECT_TRUE(filesIn(u"In"_s).isEmpty());
@@ -26,7 +27,9 @@ TEST_F(Delivery, TrafficLightsChooseByTheOutcome)
     const struct
     {
         ResultLevel level;
-        Files good, bad, logs;
+        Files good;
+        Files bad;
+        Files logs;
         JobResult result;
     } cases[] = {
         {ResultLevel::Success, {{u"r.pdf"_s, "result"}}, {}, {{u"l.xml"_s, "log"}}, JobResult::Finalize},

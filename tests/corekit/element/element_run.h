@@ -119,6 +119,7 @@ protected:
     QString tempFolder = root.path();
     IJTQueue queue;
     const std::shared_ptr<Flow> flow = Flow::createEmptyFlow(u"Jobs"_s);
-    FlowObject in, element;
+    FlowObject in;
+    FlowObject element;
     std::shared_ptr<JobRun> run;
 };

@@ -43,7 +43,8 @@ std::shared_ptr<Flow> threeFolders()
 {
     const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
     flow->setId(u"12"_s);
-    const FlowObject in = addElement(*flow, u"Folder"_s, u"In"_s), out = addElement(*flow, u"Folder"_s, u"Out"_s);
+    const FlowObject in = addElement(*flow, u"Folder"_s, u"In"_s);
+    const FlowObject out = addElement(*flow, u"Folder"_s, u"Out"_s);
     const FlowObject rest = addElement(*flow, u"Folder"_s, u"Rest"_s);
     connect(*flow, in, out);
     connect(*flow, in, rest);
@@ -85,7 +86,8 @@ TEST(Flow, RefusesWhatIsNoFlow)
 TEST(Flow, IdsAreNeverGivenTwice)
 {
     const auto flow = threeFolders();
-    const FlowObject rest = flow->getFlowObject(u"3"_s), connection = flow->getFlowObject(u"5"_s);
+    const FlowObject rest = flow->getFlowObject(u"3"_s);
+    const FlowObject connection = flow->getFlowObject(u"5"_s);
     flow->removeFlowObject(u"3"_s);
     EXPECT_EQ(idsOf(flow->getFlowObjects()), (QStringList{u"1"_s, u"2"_s, u"4"_s})) << "the connection goes with its end";
     EXPECT_EQ(rest.getName(), u"Rest"_s) << "a handle outlives the removal";
@@ -146,7 +148,9 @@ TEST(Flow, FieldsMayBeTakenOutAndPutBackInAnotherOrder)
 TEST(Flow, PathsFollowTheirFolder)
 {
     const auto flow = threeFolders();
-    FlowObject in = flow->getFlowObject(u"1"_s), out = flow->getFlowObject(u"2"_s), rest = flow->getFlowObject(u"3"_s);
+    FlowObject in = flow->getFlowObject(u"1"_s);
+    FlowObject out = flow->getFlowObject(u"2"_s);
+    FlowObject rest = flow->getFlowObject(u"3"_s);
     in.getField(u"Path"_s).setProperty(u"AutomanagedPath"_s, u"/data/Jobs/automanaged/In"_s);
     out.getField(u"Path"_s).setValue(u"/data/Jobs 2/Out/"_s);
     rest.createField(u"Files"_s)

@@ -124,7 +124,10 @@ TEST(Validation, GoesByTheEditorInForce)
 {
     const struct
     {
-        QString type, field, editor, value;
+        QString type;
+        QString field;
+        QString editor;
+        QString value;
         bool valid;
     } cases[] = {
         {u"Folder"_s, u"Day"_s, u""_s, u"31"_s, true},

@@ -56,8 +56,10 @@ TEST_F(Masks, JudgeTheNameWithoutItsPrefix)
 {
     const struct
     {
-        QString include, exclude;
-        QStringList pass, stay;
+        QString include;
+        QString exclude;
+        QStringList pass;
+        QStringList stay;
     } cases[] = {
         {u"All Files"_s, u"No Files"_s, {u"a"_s, u"_1234"_s}, {}},
         {document(u"patterns"_s, {u"a*.pdf"_s, u"?.ps"_s}),
@@ -141,12 +143,14 @@ TEST_F(Masks, FolderMasksJudgeTheInnermostFolder)
 TEST_F(Masks, RulesChooseTheSubfoldersInWhichJobsAreFound)
 {
     using Rule = QMap<QString, QString>;
-    const QString ads = document(u"folderpatterns"_s, {u"ads"_s}), old = document(u"folderpatterns"_s, {u"old"_s});
+    const QString ads = document(u"folderpatterns"_s, {u"ads"_s});
+    const QString old = document(u"folderpatterns"_s, {u"old"_s});
     const struct
     {
         QString first;
         Rule rule;
-        QStringList in, out;
+        QStringList in;
+        QStringList out;
     } cases[] = {
         {u"All Folders"_s, {}, {u"a.pdf"_s, u"x/a.pdf"_s}, {}},
         {u"No Folders"_s, {}, {u"a.pdf"_s}, {u"x/a.pdf"_s}},

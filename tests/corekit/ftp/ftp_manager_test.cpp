@@ -302,7 +302,8 @@ TEST(FtpListing, ReadsWhatServersPrint)
 {
     const struct
     {
-        const char *line, *name;
+        const char *line;
+        const char *name;
         bool isDir;
         qint64 size;
     } cases[] = {

@@ -96,7 +96,8 @@ static bool makeOld(const QString &path)
 
 TEST_F(JobInfo, OnlyOldDatasetsThatNobodyNamesAreRemoved)
 {
-    IJT job = makeJob(write(u"a.txt"_s, "a")), other = makeJob(write(u"b.txt"_s, "b"));
+    IJT job = makeJob(write(u"a.txt"_s, "a"));
+    IJT other = makeJob(write(u"b.txt"_s, "b"));
     MetadataManager &manager = MetadataManager::instance();
     ASSERT_TRUE(manager.createDataset(job, u"Shared"_s, u"XML"_s, QByteArray("1")));
     ASSERT_TRUE(manager.createDataset(job, u"Own"_s, u"XML"_s, QByteArray("2")));

@@ -136,7 +136,8 @@ TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
         const IJT copy = job.createRelated();
         const QString from = job.getActiveFileName();
         const QString part = path("out/." + copy.getJobId() + ".part");
-        const QString to = path("out/" + QFileInfo(from).fileName()), copyTo = path("out/_" + copy.getJobId() + "_b.pdf");
+        const QString to = path("out/" + QFileInfo(from).fileName());
+        const QString copyTo = path("out/_" + copy.getJobId() + "_b.pdf");
         writeFile(path("out/." + copy.getJobId() + ".part"), "b");
 
         IJT further = copy;

@@ -71,7 +71,9 @@ struct Collector : BasicRequestCollector
     XmlNode list;
     QString forgottenType;
     std::atomic<int> polls = 0;
-    std::atomic<bool> isThere = true, isSlow = false, isAborted = false;
+    std::atomic<bool> isThere = true;
+    std::atomic<bool> isSlow = false;
+    std::atomic<bool> isAborted = false;
     bool isShown = false;
 };
 

@@ -9,7 +9,9 @@ TEST(NameText, BecomesOnePathComponent)
 {
     const struct
     {
-        const char *text, *name, *oneComponent;
+        const char *text;
+        const char *name;
+        const char *oneComponent;
     } cases[] = {
         {"C:\\jobs/a.pdf", "C:\\jobs/a.pdf", "C__jobs_a.pdf"},
         {"a\tb\nc\x7F.pdf", "a_b_c_.pdf", "a_b_c_.pdf"},
@@ -39,7 +41,8 @@ TEST(NameText, MailHeadersAreDecodedWordByWord)
 {
     const struct
     {
-        const char *header, *text;
+        const char *header;
+        const char *text;
     } cases[] = {
         {"Plain", "Plain"},
         {"=?utf-8?Q?a_b?=", "a b"},

@@ -23,7 +23,8 @@ TEST(VariableManager, SplitsTextsAtTheirVariables)
     const struct
     {
         QString text;
-        QStringList pieces, variables;
+        QStringList pieces;
+        QStringList variables;
         bool valid = true;
     } cases[] = {
         {u"plain [1] [www.x.com] [a b]"_s, {u"plain [1] [www.x.com] [a b]"_s}, {}},
@@ -52,7 +53,8 @@ TEST(VariableManager, FindsTheVariableAtTheCursor)
         Variable found;
         QList<VariableError> errors;
         QList<Variable> all;
-        int foundStart = 0, foundEnd = 0;
+        int foundStart = 0;
+        int foundEnd = 0;
         EXPECT_TRUE(VariableManager::instance().validateTextProperty(text, cursor, found, errors, foundStart, foundEnd, all));
         EXPECT_EQ(std::pair(foundStart, foundEnd), std::pair(start, end)) << cursor;
         EXPECT_EQ(found.name.isEmpty(), start == end);
@@ -87,7 +89,8 @@ TEST(VariableManager, ErrorsNamePropertyAndVariable)
     Variable found;
     QList<VariableError> errors;
     QList<Variable> all;
-    int start = 0, end = 0;
+    int start = 0;
+    int end = 0;
     EXPECT_FALSE(VariableManager::instance().validateTextProperty(u"[Job.Name:After=%11]"_s, 0, found, errors, start, end, all));
     ASSERT_EQ(errors.size(), 1);
     EXPECT_EQ(VariableManager::formatVariableError(errors[0], u"Body %12"_s),

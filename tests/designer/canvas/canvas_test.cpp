@@ -299,7 +299,8 @@ TEST(Canvas, AFlowIsDrawnWithTheKeyboardAlone)
 TEST(Canvas, WhatIsInSightStaysWhereItIs)
 {
     Canvas canvas(threeFolders());
-    const QPoint in = canvas.place(u"In"_s), other = canvas.place(u"Other"_s);
+    const QPoint in = canvas.place(u"In"_s);
+    const QPoint other = canvas.place(u"Other"_s);
     canvas.drag(in, QPoint(2, 2)); // over the corner of the flow
     EXPECT_EQ(canvas.place(u"Other"_s), other);
     EXPECT_EQ(canvas.place(u"In"_s), QPoint(2, 2));
@@ -612,7 +613,8 @@ TEST(Canvas, ARecreatedFolderIsSeenAtOnce)
 {
     Canvas canvas(threeFolders());
     const QTemporaryDir outside;
-    const QString in = canvas.id(u"In"_s), path = outside.filePath(u"hot"_s);
+    const QString in = canvas.id(u"In"_s);
+    const QString path = outside.filePath(u"hot"_s);
     edits::changeFields(canvas.view, {in}, {{u"Path"_s, path, u"choosefolder"_s}});
     canvas.view.select({in});
     EXPECT_TRUE(canvas.view.scene().flowItem(in)->isIncomplete());

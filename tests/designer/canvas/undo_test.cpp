@@ -164,8 +164,10 @@ private:
         if (rows.isEmpty())
             return;
         GuiLib::IProperty &row = *rows[below(rows.size())];
-        const QStringList editors = row.editors(), choices = row.choices();
-        const QString editor = editors[below(editors.size())], fixed = GuiLib::fixedValue(editor, row.type());
+        const QStringList editors = row.editors();
+        const QStringList choices = row.choices();
+        const QString editor = editors[below(editors.size())];
+        const QString fixed = GuiLib::fixedValue(editor, row.type());
         const bool isChoice = row.isBool() || row.isEnum();
         const QString typed = row.type() == "number"_L1 ? QString::number(below(90)) : u"Text <%1> & more"_s.arg(below(100));
         row.enter({!fixed.isEmpty() ? fixed : isChoice ? choices[below(choices.size())] : typed, editor});
@@ -182,7 +184,8 @@ void expectSameCanvas(FlowView &view, OstrelConnection &connection)
     FlowView fresh(view.flow(), {}, connection);
     view.select({});
     for (const FlowObject &object : view.flow()->getFlowObjects()) {
-        const FlowItem *shown = view.scene().flowItem(object.getId()), *expected = fresh.scene().flowItem(object.getId());
+        const FlowItem *shown = view.scene().flowItem(object.getId());
+        const FlowItem *expected = fresh.scene().flowItem(object.getId());
         ASSERT_TRUE(shown && expected);
         EXPECT_EQ(shown->sceneBoundingRect(), expected->sceneBoundingRect()) << qPrintable(object.toXmlString());
     }
@@ -201,9 +204,12 @@ TEST(Undo, EveryStepComesBackAsItWas)
         view.scene();
         Player player(view, seed);
         QUndoStack &stack = view.undoStack();
-        QStringList steps{contentOf(view)}, made; // the flow after each step; elements with folders
+        // the flow after each step; elements with folders
+        QStringList steps{contentOf(view)};
+        QStringList made;
         const auto expectStep = [&](const char *way) {
-            const QString now = contentOf(view), expected = steps[stack.index()];
+            const QString now = contentOf(view);
+            const QString expected = steps[stack.index()];
             ASSERT_TRUE(now == expected) << way << ' ' << stack.index() << ", next is " << qPrintable(stack.text(stack.index()))
                                          << ", seed " << seed << ": " << firstDifference(now, expected);
             expectFolders(view, made);

@@ -49,7 +49,8 @@ TEST(Editors, LookingAtAValueAndPressingOkChangesNothing)
         {{{u"Label"_s, u"Why"_s}, {u"DataType"_s, u"string"_s}, {u"ValueIsRequired"_s, u"Yes"_s}}, u"<i>so</i>"_s}};
     const struct
     {
-        const char *editor, *tag;
+        const char *editor;
+        const char *tag;
         QString value;
     } cases[] = {
         {"description", "BodyText", u"Three\n\nlines; with / signs\n"_s},

@@ -263,7 +263,8 @@ TEST(FlowManager, KeepsEditsUntilTheDiskTakesThem)
         Designer designer;
         ASSERT_TRUE(designer.start());
         FlowManager &flows = designer.core().workspace().flows;
-        const QString folder = QFileInfo(designer.flow(u"Jobs"_s)->flowPath()).path(), away = folder + u".away"_s;
+        const QString folder = QFileInfo(designer.flow(u"Jobs"_s)->flowPath()).path();
+        const QString away = folder + u".away"_s;
         ASSERT_TRUE(QDir().rename(folder, away) && QFile::link(u"/proc"_s, folder)); // where nobody can write
         for (const QString &name : {u"Jobs"_s, u"Deleted"_s})
             edits::addElement(*designer.flow(name), u"Compress"_s, {400, 100});
@@ -344,7 +345,8 @@ TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
 TEST(FlowExchange, AFlowComesBackWhenTheDesignerWasKilledBeforeItsImport)
 {
     Exchange flows;
-    const QString before = flows.id(u"A"_s), package = flows.folder.filePath(u"A.sflow"_s);
+    const QString before = flows.id(u"A"_s);
+    const QString package = flows.folder.filePath(u"A.sflow"_s);
     flows.finish(flows.exchange().exportFlows({before}, package));
     const QFuture<bool> removed = flows.designer.core().workspace().connection.removeFlow(before);
     ASSERT_TRUE(waitFor([&] { return removed.isFinished(); }));

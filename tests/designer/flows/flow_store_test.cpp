@@ -46,7 +46,8 @@ TEST(FlowStore, KeepsTheNewerFlowAndSetsAsideWhatIsUnknownOrBroken)
 {
     QTemporaryDir place;
     const QString folder = place.filePath(u"localhost"_s);
-    const auto server = flowWith(u"1"_s, u"Old"_s), second = flowWith(u"2"_s, u"Second"_s);
+    const auto server = flowWith(u"1"_s, u"Old"_s);
+    const auto second = flowWith(u"2"_s, u"Second"_s);
     ASSERT_TRUE(server->save(place.filePath(u"any.xml"_s), true));
     {
         FlowStore store(folder);
@@ -104,7 +105,8 @@ TEST(FlowStore, GoesOnWithItsFilesWhenTheFolderCannotBeReplaced)
 {
     QTemporaryDir place;
     const QString folder = place.filePath(u"localhost"_s);
-    const QString first = flowWith(u"1"_s, u"First"_s)->toXmlString(), second = flowWith(u"2"_s, u"Second"_s)->toXmlString();
+    const QString first = flowWith(u"1"_s, u"First"_s)->toXmlString();
+    const QString second = flowWith(u"2"_s, u"Second"_s)->toXmlString();
     merged(*std::make_unique<FlowStore>(folder), {second});
     QFile inTheWay(folder + u".part"_s);
     ASSERT_TRUE(inTheWay.open(QIODevice::WriteOnly));

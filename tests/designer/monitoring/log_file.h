@@ -15,9 +15,13 @@ public:
 
     struct Message
     {
-        QString text, type = QStringLiteral("info"), element, file;
+        QString text;
+        QString type = QStringLiteral("info");
+        QString element;
+        QString file;
         int minutesAgo = 0;
-        QString module = QStringLiteral("Control"), flow = QStringLiteral("Ads");
+        QString module = QStringLiteral("Control");
+        QString flow = QStringLiteral("Ads");
     };
     bool write(const QList<Message> &messages)
     {

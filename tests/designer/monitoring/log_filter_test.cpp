@@ -71,7 +71,8 @@ TEST(LogFilter, KnowsWhenAnotherOneWantsEverythingThatItWants)
     struct
     {
         LogColumn column;
-        QString one, other;
+        QString one;
+        QString other;
         bool isWithin;
     } const cases[] = {
         {LogColumn::Message, {}, u"abc"_s, false},

@@ -27,7 +27,9 @@ using GuiLib::MessagePane;
 
 namespace {
 
-constexpr int typeColumn = 1, jobColumn = 6, messageColumn = 7;
+constexpr int typeColumn = 1;
+constexpr int jobColumn = 6;
+constexpr int messageColumn = 7;
 
 // The pane as somebody has it before him.
 class ShownMessages

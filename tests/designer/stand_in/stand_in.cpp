@@ -22,7 +22,8 @@ using ZECore::XmlNode;
 
 namespace {
 
-constexpr int finished = 4, failed = 5;
+constexpr int finished = 4;
+constexpr int failed = 5;
 
 // Every job has waited since it was written, and the value of a custom column is its expression.
 XmlNode jobInfoList(const XmlNode &data)
@@ -370,7 +371,8 @@ XmlNode StandIn::carryOut(const XmlNode &request)
 {
     const int type = request.attribute(u"Type"_s).toInt();
     const XmlNode *data = request.child(u"Data"_s);
-    XmlNode done{u"Request"_s}, result{u"Result"_s};
+    XmlNode done{u"Request"_s};
+    XmlNode result{u"Result"_s};
     done.attributes = request.attributes;
     std::vector<XmlNode> inside;
     for (const XmlNode &child : request.children)

@@ -77,8 +77,11 @@ private:
     struct Trouble
     {
         int delay = 0;
-        bool swallowed = false, refused = false;
-        QString elementName, field, reason;
+        bool swallowed = false;
+        bool refused = false;
+        QString elementName;
+        QString field;
+        QString reason;
     };
     struct Kept
     {
@@ -102,5 +105,6 @@ private:
     QStringList m_asked;
     int m_lastId = 0;
     bool m_ending = false;
-    std::unique_ptr<SoapListener> m_designerService, m_watchdogService;
+    std::unique_ptr<SoapListener> m_designerService;
+    std::unique_ptr<SoapListener> m_watchdogService;
 };

@@ -52,7 +52,8 @@ TEST(Await, GoesOnAfterEachAnswerAndSeesCancelledOnes)
 
 TEST(Await, EndsWithItsObject)
 {
-    QPromise<int> one = begun(), other = begun();
+    QPromise<int> one = begun();
+    QPromise<int> other = begun();
     auto asker = std::make_unique<Asker>();
     const QFuture<int> result = asker->sum(one.future(), other.future());
     asker.reset();

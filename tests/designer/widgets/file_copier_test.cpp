@@ -31,7 +31,8 @@ bool answer(const QString &button)
 
 TEST(FileCopier, TakenNamesAreReplacedOnlyWhenTheUserSaysSo)
 {
-    const QTemporaryDir from, to;
+    const QTemporaryDir from;
+    const QTemporaryDir to;
     const QStringList files{from.filePath(u"a.pdf"_s), from.filePath(u"b.pdf"_s)};
     writeFile(to.filePath(u".a.pdf.new"_s), "not ours");
     for (const auto &[button, a, b] :
@@ -65,7 +66,9 @@ TEST(FileCopier, ACopyCanBeStoppedWithinOneFileAndLeavesNothing)
 
 TEST(FileCopier, OneOfTwoFilesWithTheSameNameStaysWhereItIs)
 {
-    const QTemporaryDir one, other, to;
+    const QTemporaryDir one;
+    const QTemporaryDir other;
+    const QTemporaryDir to;
     const QStringList files{one.filePath(u"a.pdf"_s), other.filePath(u"a.pdf"_s)};
     for (const QString &file : files)
         writeFile(file, file.toUtf8());

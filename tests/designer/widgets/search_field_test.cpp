@@ -13,7 +13,8 @@ using namespace Qt::StringLiterals;
 TEST(SearchField, TheMenuOffersOptionsAndEarlierWords)
 {
     GuiLib::SearchWidgetBase field(u"Search"_s, u"Test/SearchHistory"_s);
-    const QAction *names = field.addOption(u"Names"_s, true), *values = field.addOption(u"Values"_s, false);
+    const QAction *names = field.addOption(u"Names"_s, true);
+    const QAction *values = field.addOption(u"Values"_s, false);
     field.show();
     for (const QString &words : {u"Invoice"_s, u"cover"_s, u"INVOICE"_s}) {
         field.setText(words);

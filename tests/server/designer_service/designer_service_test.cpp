@@ -68,7 +68,8 @@ TEST_F(DesignerCalls, AFlowIsSubmittedStartedAndCarriesJobs)
     std::string id;
     ASSERT_EQ(designer(soap_call_ostrelservice__GetUniqueId, id), SOAP_OK);
     FlowMaker maker(QString::fromStdString(id), "Jobs");
-    const QString in = server.root() + "/in", out = server.root() + "/out";
+    const QString in = server.root() + "/in";
+    const QString out = server.root() + "/out";
     maker.connect(maker.folder("In", in), maker.folder("Out", out));
 
     // As the designer sends it: start this flow, once it is submitted, once it is valid.

@@ -28,7 +28,8 @@ public:
     QByteArray operator()(QByteArray bytes)
     {
         for (int changes = below(4); changes >= 0 && !bytes.isEmpty(); --changes) {
-            const int place = below(bytes.size()), length = below(std::min<int>(bytes.size() - place, 40)) + 1;
+            const int place = below(bytes.size());
+            const int length = below(std::min<int>(bytes.size() - place, 40)) + 1;
             switch (below(4)) {
             case 0:
                 bytes[place] = char(below(256));
@@ -75,7 +76,8 @@ QByteArray envelope(const QByteArray &body)
 QByteArray usualFlow()
 {
     FlowMaker maker("1", "Jobs");
-    const FlowObject in = maker.element("SubmitHierarchy", "In"), out = maker.element("Folder", "Out");
+    const FlowObject in = maker.element("SubmitHierarchy", "In");
+    const FlowObject out = maker.element("Folder", "Out");
     maker.connect(in, out);
     return maker.flow().toXmlString().toUtf8();
 }

@@ -28,7 +28,8 @@ protected:
     // A package as another release, or somebody with bad intentions, could have made it.
     QString package(const QByteArray &flowXml, const QByteArray &manifest = {})
     {
-        const QString folder = place.path() + "/made", file = place.path() + "/made.sflow";
+        const QString folder = place.path() + "/made";
+        const QString file = place.path() + "/made.sflow";
         QDir().mkpath(folder);
         writeFile(folder + "/flow.xml", flowXml);
         writeFile(folder + "/manifest.xml", manifest);
@@ -41,10 +42,12 @@ protected:
 
 TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
 {
-    const QString stylesheet = place.path() + "/sheet.xsl", file = place.path() + "/flow.sflow";
+    const QString stylesheet = place.path() + "/sheet.xsl";
+    const QString file = place.path() + "/flow.sflow";
     writeFile(stylesheet, "<xsl/>");
     FlowMaker maker("7", "Jobs");
-    const FlowObject in = maker.element("SubmitHierarchy", "In"), out = maker.element("Folder", "Out");
+    const FlowObject in = maker.element("SubmitHierarchy", "In");
+    const FlowObject out = maker.element("Folder", "Out");
     const FlowObject transform = maker.element("XSLTTransform", "Transform");
     transform.getField("XSLTStylesheet").setValue(stylesheet);
     maker.connect(in, transform);
@@ -76,7 +79,8 @@ TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
 
 TEST_F(Exchange, AFileOfAnotherFlowIsNotTakenForTheOneInThePackage)
 {
-    const QString file = place.path() + "/flow.sflow", sheet = settings.values()->propertySets + "/1/sheet.xsl";
+    const QString file = place.path() + "/flow.sflow";
+    const QString sheet = settings.values()->propertySets + "/1/sheet.xsl";
     FlowMaker maker("1", "Jobs");
     const FlowObject transform = maker.element("XSLTTransform", "Transform");
     transform.getField("XSLTStylesheet").setValue(sheet);
@@ -94,7 +98,8 @@ TEST_F(Exchange, AFileOfAnotherFlowIsNotTakenForTheOneInThePackage)
 
 TEST_F(Exchange, TheImportTellsThatAFileOfThisMachineDiffers)
 {
-    const QString file = place.path() + "/flow.sflow", sheet = place.path() + "/label.xsl";
+    const QString file = place.path() + "/flow.sflow";
+    const QString sheet = place.path() + "/label.xsl";
     FlowMaker maker("1", "Jobs");
     maker.element("XSLTTransform", "Transform").getField("XSLTStylesheet").setValue(sheet);
     tools.addBuiltIn("XSLTTransform", std::make_shared<NamedPlugin>("XSLTTransform"));
@@ -173,7 +178,8 @@ TEST_F(Exchange, ElementsOfOlderFlowsBecomeThoseOfToday)
 </Flow>)"));
     ASSERT_TRUE(answer.done) << answer.resultXml;
     const FlowPtr flow = flows.getFlow("3");
-    const FlowObject in = flow->getFlowObject("1"), renamer = flow->getFlowObjects("Rename job").value(0);
+    const FlowObject in = flow->getFlowObject("1");
+    const FlowObject renamer = flow->getFlowObjects("Rename job").value(0);
     EXPECT_EQ(renamer.getName(), "Call it");
     EXPECT_EQ(renamer.getFieldAsString("action1"), "Replace");
     EXPECT_EQ(renamer.getFieldAsString("replaceBy1"), "new");

@@ -34,7 +34,8 @@ QStringList treeBelow(const QString &folder)
 FlowMaker twoFolders(const QString &id = "1", const QString &name = "Jobs")
 {
     FlowMaker maker(id, name);
-    const FlowObject in = maker.element("Folder", "In"), out = maker.element("Folder", "Out");
+    const FlowObject in = maker.element("Folder", "In");
+    const FlowObject out = maker.element("Folder", "Out");
     maker.connect(in, out);
     return maker;
 }

@@ -76,7 +76,9 @@ TEST_F(Validator, EachBadFieldIsNamed)
     EXPECT_EQ(check(maker.flow()), QStringList());
     struct Case
     {
-        const char *field, *value, *finding;
+        const char *field;
+        const char *value;
+        const char *finding;
     };
     const Case cases[] = {
         {"Colour", "blue", "1 Colour: Invalid property value"},
@@ -98,7 +100,8 @@ TEST_F(Validator, EachBadFieldIsNamed)
 TEST_F(Validator, ElementsNeedTheirConnectionsToolsAndSettings)
 {
     FlowMaker maker("1", "Jobs");
-    const FlowObject compress = maker.element("Compress", "Zip"), send = maker.element("MailSend", "Send");
+    const FlowObject compress = maker.element("Compress", "Zip");
+    const FlowObject send = maker.element("MailSend", "Send");
     maker.element("ProblemFilesFolder", "Problems");
     maker.element("ProblemFilesFolder", "More problems");
     maker.element("FTPSend", "Upload");

@@ -74,8 +74,10 @@ TEST_F(KilledServer, LosesAndDoublesNoJobOnItsWayThroughFolders)
 TEST_F(KilledServer, LosesAndDoublesNoFileOnItsWayThroughTools)
 {
     const int files = numberFromEnvironment("NEVARO_KILL_FILES", 150) / 3 * 3;
-    const auto pack = maker_.element("Compress", "Pack"), unpack = maker_.element("Uncompress", "Unpack");
-    const auto packed = maker_.folder("Packed", folder("packed")), unpacked = maker_.folder("Unpacked", folder("unpacked"));
+    const auto pack = maker_.element("Compress", "Pack");
+    const auto unpack = maker_.element("Uncompress", "Unpack");
+    const auto packed = maker_.folder("Packed", folder("packed"));
+    const auto unpacked = maker_.folder("Unpacked", folder("unpacked"));
     auto takeApart = maker_.element("JobDismantler", "Take apart");
     QDir().mkpath(folder("pieces"));
     takeApart.createField("InjectedPath").setValue(folder("pieces"));

@@ -40,7 +40,8 @@ protected:
     qsizetype arrived() const { return QDir(out).entryList(QDir::Files).size(); }
 
     ServerProcess server;
-    const QString in = server.root() + "/in", out = server.root() + "/out";
+    const QString in = server.root() + "/in";
+    const QString out = server.root() + "/out";
     FlowMaker maker{"1", "Overnight"};
 };
 

@@ -164,7 +164,8 @@ TEST_F(FolderIntake, AJobThatCannotBeMovedIsCopied)
 TEST_F(FolderIntake, AHeldConnectionKeepsJobsInFrontOfIt)
 {
     FlowMaker maker("1", "Held");
-    const FlowObject first = maker.folder("In", in()), last = maker.folder("Out", out());
+    const FlowObject first = maker.folder("In", in());
+    const FlowObject last = maker.folder("Out", out());
     const FlowObject connection = maker.connect(first, last);
     set(connection, "Hold", "Yes");
     writeFile(in() + "/a.txt", "held");

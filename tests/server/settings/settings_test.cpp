@@ -225,7 +225,8 @@ TEST_F(ServerSettings, APortThatCannotBeOpenedFallsBackToTheOneThatWorked)
 TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
 {
     QTemporaryDir place;
-    const QString chosen = place.path(), key = "ApplicationData/ApplicationDataRoot";
+    const QString chosen = place.path();
+    const QString key = "ApplicationData/ApplicationDataRoot";
     OstrelSettings first;
     ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
     const QString old = first.values()->root;
@@ -277,7 +278,8 @@ TEST_F(ServerSettings, AnotherRootTakesAllDataAtTheNextStart)
 // The next start goes on, whichever system call was the last one. All of them: NEVARO_CALLS_BETWEEN_KILLS=1
 TEST_F(ServerSettings, AMoveThatIsKilledAtAnyMomentLosesAndDoublesNothing)
 {
-    const QString key = "ApplicationData/ApplicationDataRoot", jobs = "/backing/Jobs/In";
+    const QString key = "ApplicationData/ApplicationDataRoot";
+    const QString jobs = "/backing/Jobs/In";
     const int step = numberFromEnvironment("NEVARO_CALLS_BETWEEN_KILLS", 397);
     for (const bool isWayBack : {false, true}) {
         bool isKilled = true;
@@ -287,7 +289,8 @@ TEST_F(ServerSettings, AMoveThatIsKilledAtAnyMomentLosesAndDoublesNothing)
             writeFile(place.path() + "/Hotfolder/customer.pdf", "somebody's file");
             OstrelSettings before;
             ASSERT_EQ(before.load(), OstrelSettings::Loaded::New);
-            QString old = before.values()->root, chosen = place.path();
+            QString old = before.values()->root;
+            QString chosen = place.path();
             if (isWayBack) {
                 ASSERT_TRUE(before.submit(submission({{key, chosen}})));
                 OstrelSettings moved;

@@ -33,6 +33,7 @@ public:
     std::string fault;
 
 private:
-    const std::string url_, user_;
+    const std::string url_;
+    const std::string user_;
     std::string password_;
 };

@@ -147,7 +147,8 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
 {
     const struct
     {
-        const char *rule, *file;
+        const char *rule;
+        const char *file;
         QStringList remote; // in the end
         bool isSent;
     } cases[] = {
