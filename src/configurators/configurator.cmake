@@ -2,9 +2,8 @@
 #
 #   nevaro_configurator(zeAcrobat acrobat Acrobat [SCRIPTS | SCRIPTS_FROM folder])
 #
-# The arguments are library, folder and element type. The folder holds the sources, the picture img_<element>_Large.png
-# (rsvg-convert -w 128 picture.svg), one definition *.xml or *.xml.in, and with SCRIPTS the folder "scripts". SCRIPTS_FROM takes
-# the scripts of another configurator. In definitions and scripts that end in ".in", @NAME@ stands for a variable.
+# The arguments are library, folder and element type. SCRIPTS_FROM takes the scripts of another configurator. What the folder holds,
+# and what else a configurator needs, stands in CONTRIBUTING.md.
 
 set(frame ${CMAKE_CURRENT_LIST_DIR}/frame)
 
