@@ -20,15 +20,15 @@ namespace {
 constexpr int statusPause = 400;
 constexpr int longestSilence = 10000;
 
-// This installation's server is the process that holds the lock beside its settings.
+} // namespace
+
+// It is the process that holds the lock beside the server's settings.
 ProcessRef serverProcess()
 {
     const QString folder =
         platform::specialFolderPath(platform::SpecialFolder::MachineData) + u'/' + EnvManager::storageCompany();
     return platform::SingleInstance::owner(EnvManager::getServiceName(), folder);
 }
-
-} // namespace
 
 ServerStop::ServerStop(OstrelConnection &connection, WatchdogConnection &watchdog, ServerOperationDialog &dialog)
     : m_connection(connection), m_watchdog(watchdog), m_dialog(dialog)

@@ -13,6 +13,9 @@ namespace Pictora {
 
 class ForceQuitDialog;
 
+// The server of this installation. Its pid is -1 while none runs.
+[[nodiscard]] ProcessRef serverProcess();
+
 // Ends or restarts this installation's server, and waits until that is done. True when it is; false when the user had enough,
 // or the watchdog cannot be had. While elements hold the server up, or it doesn't answer any more, a dialog says so and offers
 // to end it by force.

@@ -1,5 +1,6 @@
 #include "designer/shell/server_watch.h"
 
+#include "designer/shell/server_stop.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"
@@ -67,7 +68,9 @@ QFuture<void> ServerWatch::look()
 void ServerWatch::answered()
 {
     const State before = std::exchange(m_state, Connected);
-    if (before != Connected)
+    const ProcessRef server = serverProcess();
+    const bool isAnother = std::exchange(m_server, server).value_or(server) != server;
+    if (before != Connected || isAnother)
         emit answersAgain();
     if (before != Lost)
         return;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "designer/connection/request_collector.h"
+#include "platform/process.h"
 
 #include <QDateTime>
 #include <QPointer>
@@ -30,7 +31,7 @@ public:
 signals:
     void connectedChanged(bool connected);
 
-    // The server answers after a silence of any length. It may have been restarted meanwhile.
+    // The server answers after a silence of any length, or another one answers in its place. A short restart leaves no silence.
     void answersAgain();
 
 private:
@@ -45,6 +46,9 @@ private:
     RequestCollector &m_requests;
     QTimer *m_timer;
     State m_state = Connected;
+
+    // Who gave the latest answer.
+    std::optional<ProcessRef> m_server;
 
     // When the first unanswered question was asked.
     QDateTime m_lostAt;
