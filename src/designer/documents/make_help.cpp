@@ -144,6 +144,9 @@ int main(int argc, char **argv)
     for (const QString &picture : docs.entryList({u"*.png"_s}, QDir::Files))
         writeOrDie(output.filePath(picture), readOrDie(docs.filePath(picture)));
     writeReadMe(pages, docs, output.filePath(u"Tidewell Read Me.pdf"_s));
+    // An earlier build may have left pages that are no part of the help any more.
+    for (const QString &left : output.entryList({u"*.htm"_s}, QDir::Files))
+        QFile::remove(output.filePath(left));
     for (const Page &page : pages)
         writeOrDie(output.filePath(page.fileName()), htmlOf(page, pages).toUtf8());
     return 0;
