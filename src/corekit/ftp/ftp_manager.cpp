@@ -269,11 +269,15 @@ std::optional<FtpItem> FtpManager::statFile(const QString &path)
     QList<FtpItem> items;
     if (!wasRefused() || !listDir(getParentDir(path), items))
         return std::nullopt;
-    const auto item = std::ranges::find(std::as_const(items), path.section(u'/', -1), &FtpItem::name);
-    if (item != items.cend() && !item->isDir)
-        return *item;
-    m_connection->refuse(u"The file is no longer on the server"_s);
-    return std::nullopt;
+    const auto item = std::ranges::find(items, path.section(u'/', -1), &FtpItem::name);
+    if (item == items.end() || item->isDir) {
+        m_connection->refuse(u"The file is no longer on the server"_s);
+        return std::nullopt;
+    }
+    // Some servers list whole blocks.
+    if (const qint64 size = m_connection->sizeOf(path).value_or(FtpItem::unknownSize); size != FtpItem::unknownSize)
+        item->size = size;
+    return *item;
 }
 
 bool FtpManager::isDirExists(const QString &path)
