@@ -4,6 +4,7 @@
 #include "corekit/files/tree_copy.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <optional>
 #include <sys/stat.h>
@@ -19,6 +20,12 @@ std::optional<struct stat> statusOf(const fs::path &path)
 {
     struct stat status;
     return ::lstat(path.c_str(), &status) == 0 ? std::optional(status) : std::nullopt;
+}
+
+// What can't be asked may still be there.
+bool isGone(const fs::path &path)
+{
+    return !statusOf(path) && errno == ENOENT;
 }
 
 // Not every file system keeps the time as exactly as that of the original does.
@@ -52,8 +59,10 @@ bool removeTree(const fs::path &path)
 bool FolderMirror::update(const fs::path &from, const fs::path &to)
 {
     const auto original = statusOf(from);
+    if (!original)
+        return isGone(from);
     const auto copy = statusOf(to);
-    if (!original || (copy && isEqual(*original, *copy)))
+    if (copy && isEqual(*original, *copy))
         return true;
     if (copy && S_ISDIR(original->st_mode) && S_ISDIR(copy->st_mode))
         return updateContent(from, to);
@@ -68,12 +77,12 @@ bool FolderMirror::updateContent(const fs::path &from, const fs::path &to)
         return false;
     // A relative link keeps its meaning only when it is copied together with its folder.
     const auto isMissingLink = [&](const FolderEntry &entry) {
-        return entry.type == fs::file_type::symlink && !statusOf(to / entry.path.filename());
+        return entry.type == fs::file_type::symlink && isGone(to / entry.path.filename());
     };
     if (m_others == Others::Remove && std::ranges::any_of(*originals, isMissingLink))
         return replace(from, to);
     for (const FolderEntry &copy : *copies) {
-        if (m_others == Others::Keep || statusOf(from / copy.path.filename()))
+        if (m_others == Others::Keep || !isGone(from / copy.path.filename()))
             continue;
         ++m_changes;
         if (!removeTree(copy.path))
@@ -87,5 +96,5 @@ bool FolderMirror::replace(const fs::path &from, const fs::path &to)
 {
     ++m_changes;
     return removeTree(to) &&
-           (ZECore::TreeCopy().copy(QByteArray::fromStdString(from), QByteArray::fromStdString(to)) || !statusOf(from));
+           (ZECore::TreeCopy().copy(QByteArray::fromStdString(from), QByteArray::fromStdString(to)) || isGone(from));
 }
