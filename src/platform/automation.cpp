@@ -18,6 +18,7 @@ namespace {
 // What scripts see of any error in an outside application.
 constexpr int generalFailure = int(0x80004005);
 constexpr int startAttempts = 5;
+constexpr int endingMilliseconds = 1000;
 constexpr int applicationObject = 0;
 
 // The running bridge; it lives as long as one of its objects.
@@ -118,7 +119,9 @@ QJsonObject Bridge::readLine()
         if (m_stop.stop_requested())
             fail(u"Stopped"_s);
         const QString lastError = QString::fromUtf8(m_process.readAllStandardError()).trimmed().section(u'\n', -1);
-        fail(u"The application has ended. "_s + lastError);
+        const bool hasEnded = m_process.state() == QProcess::NotRunning || m_process.waitForFinished(endingMilliseconds);
+        throw AutomationError{generalFailure, m_progId, u"The application has ended. "_s + lastError,
+                              hasEnded && wasToldToEndWithUs(m_process)};
     }
     const QByteArray line = m_process.readLine();
     const QJsonDocument answer = QJsonDocument::fromJson(line);

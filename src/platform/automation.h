@@ -24,6 +24,9 @@ struct AutomationError
     int code;
     QString source;
     QString description;
+
+    // The application was told to end together with this program, as when the machine is shut down.
+    bool hasEndedWithUs = false;
 };
 
 // An object whose members are found by name. Letter case is ignored.

@@ -2,6 +2,7 @@
 
 #include "configurators/frame/job_failure.h"
 #include "platform/installed_programs.h"
+#include "platform/service.h"
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -28,11 +29,16 @@ void Conversion::convert(const QString &output, const QString &settings)
             m_distiller->invoke(u"FileToPDF2"_s, platform::Dispatch::Call, {job, output, settings, 1});
     } catch (const platform::AutomationError &error) {
         checkStop(m_run.stopToken());
+        if (error.hasEndedWithUs)
+            throw JobStopped();
         log_assert(u"Unhandled exception"_s, "Conversion::convert");
         log_debug(error.description, "Conversion::convert");
         failJobAboutFiles(u"Exception while distilling file '%1'; destination file '%4' in folder '%3'"_s, job, output);
     }
     checkStop(m_run.stopToken());
+    // The machine is being shut down. The next start repeats the job.
+    if (m_level == ResultLevel::Error && platform::ShutdownSignals::wasRequested())
+        throw JobStopped();
 }
 
 void Conversion::onEvent(const QString &event, const QVariantList &arguments)

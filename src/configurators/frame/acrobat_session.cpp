@@ -173,6 +173,8 @@ void AcrobatSession::runByMenu() const
         acrobat->invoke(u"Exit"_s, platform::Dispatch::Call, {});
     } catch (const platform::AutomationError &error) {
         checkStop(m_stop);
+        if (error.hasEndedWithUs)
+            throw JobStopped();
         log_debug(error.description, "AcrobatSession::runByMenu");
         // An Acrobat that exits before it has answered "Exit" has done its work all the same.
         if (!hasExecuted)
