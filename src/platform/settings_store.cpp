@@ -74,4 +74,13 @@ std::unique_ptr<QSettings> openSettings(SettingsScope scope, const ProgramId &pr
     return settings;
 }
 
+bool isStored(const QString &settingsFile, const QString &key, const QString &value)
+{
+    QFile file(settingsFile);
+    if (!file.open(QIODevice::ReadOnly))
+        return false;
+    // Qt keeps one memory for each name of a settings file, so this one needs another name.
+    return QSettings(u"/proc/self/fd/%1"_s.arg(file.handle()), QSettings::IniFormat).value(key).toString() == value;
+}
+
 } // namespace platform

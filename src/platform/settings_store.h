@@ -14,4 +14,7 @@ enum class SettingsScope { User, Machine };
 // lacks is found in the machine scope, unless setFallbacksEnabled(false) is called.
 [[nodiscard]] std::unique_ptr<QSettings> openSettings(SettingsScope scope, const ProgramId &program);
 
+// Whether the file has this value. QSettings also answers with what it could not write, for example because the disk is full.
+[[nodiscard]] bool isStored(const QString &settingsFile, const QString &key, const QString &value);
+
 } // namespace platform

@@ -43,5 +43,7 @@ TEST(SettingsStore, AFullDiskCostsOnlyTheChange)
     // Newer versions of Qt keep the change in memory, and write it later.
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     EXPECT_EQ(file.readAll(), "[General]\nkey=value\n");
+    EXPECT_TRUE(isStored(file.fileName(), "key", "value"));
+    EXPECT_FALSE(isStored(file.fileName(), "longer", QString(2000, 'x')));
     EXPECT_TRUE(file.remove());
 }

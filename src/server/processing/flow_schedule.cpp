@@ -296,7 +296,7 @@ void FlowSchedule::remember()
     settings->setValue(toReactivate, ids);
     settings->setValue(toSkip, QString());
     settings.reset();
-    const bool isForgotten = openFlowMemory()->value(toReactivate).toString() != ids;
+    const bool isForgotten = !platform::isStored(file, toReactivate, ids);
     if (isForgotten && !m_isForgotten.exchange(true))
         reportFlow(LogType::Error,
                    "File '%1' can't be written; until it can, the next start of the server doesn't know which flows are active",

@@ -94,7 +94,8 @@ bool nameSettingsFolder(const QString &folder)
         machine->setValue(standardFolderKey, standardFolder());
         path = machine->fileName();
     }
-    return OstrelSettings::findFolder() == folder && FileHandler::flush(path) && platform::flushFolder(QFileInfo(path).path());
+    return platform::isStored(path, settingsFolderKey, folder) && FileHandler::flush(path) &&
+           platform::flushFolder(QFileInfo(path).path());
 }
 
 // The folder of the settings in the standard root, if they are there.
