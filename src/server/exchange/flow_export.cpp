@@ -16,6 +16,7 @@
 
 #include <QDir>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -29,9 +30,9 @@ using PropertySets = QMap<QString, PropertySet>; // The keys are the field value
 void describeBend(const FlowObject &connection)
 {
     FlowObjectField straight = connection.getField(XMLKey::STRAIGHTLINE);
-    connection.getField(XMLKey::CORNERINGFACTOR).setProperty(XMLKey::EDITOR, "hide");
-    straight.setProperty(XMLKey::EDITOR, "inline");
-    straight.setValue(connection.getFieldAsString(XMLKey::CORNERINGFACTOR).contains("90") ? "No" : "Yes");
+    connection.getField(XMLKey::CORNERINGFACTOR).setProperty(XMLKey::EDITOR, u"hide"_s);
+    straight.setProperty(XMLKey::EDITOR, u"inline"_s);
+    straight.setValue(connection.getFieldAsString(XMLKey::CORNERINGFACTOR).contains(u"90"_s) ? u"No"_s : u"Yes"_s);
 }
 
 void addSubfolders(const QDir &folder, int levels, XmlNode &parent)
@@ -39,8 +40,8 @@ void addSubfolders(const QDir &folder, int levels, XmlNode &parent)
     if (levels <= 0)
         return;
     for (const QString &name : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-        XmlNode item{.name = "HierarchyItem"};
-        item.setAttribute("Name", name);
+        XmlNode item{.name = u"HierarchyItem"_s};
+        item.setAttribute(u"Name"_s, name);
         addSubfolders(folder.filePath(name), levels - 1, item);
         parent.children.push_back(std::move(item));
     }
@@ -51,7 +52,7 @@ void storeHierarchy(const FlowObject &element)
     const QString folder = element.getFolderPath();
     if (element.getFieldAsString(XMLKey::PATH) != XMLValues::AUTOMANAGED || folder.isEmpty() || !QFileInfo::exists(folder))
         return;
-    XmlNode tree{.name = "HierarchyDocument"};
+    XmlNode tree{.name = u"HierarchyDocument"_s};
     addSubfolders(folder, element.getFieldAsInt(XMLKey::SUBFOLDERLEVELS), tree);
     element.getField(XMLKey::SUBFOLDERSHIERARCHY).setValue(tree.toXml());
 }
@@ -80,8 +81,9 @@ void collect(const FlowObject &object, FlowObjectField field, IDawnlitPlugin *pl
         sets.insert(value, {.path = value, .value = value});
     else if (!value.isEmpty() && plugin && plugin->hasProperty(value, {}) &&
              plugin->exportProperty(value, folder, file, isPlainFile)) {
-        sets.insert(value,
-                    {.path = file, .kind = isPlainFile ? "file" : "plugin", .elementType = object.getType(), .value = value});
+        sets.insert(
+            value,
+            {.path = file, .kind = isPlainFile ? u"file"_s : u"plugin"_s, .elementType = object.getType(), .value = value});
         if (value != field.getValue())
             field.setValue(value);
     }
@@ -91,14 +93,14 @@ void copyPropertySets(const PropertySets &sets, const QDir &folder, Manifest &ma
 {
     int n = 0;
     for (const PropertySet &set : sets) {
-        const QString place = "Property Sets/" + QString::number(++n);
+        const QString place = u"Property Sets/"_s + QString::number(++n);
         const QString inside = place + '/' + QFileInfo(set.path).fileName();
         if (!folder.mkpath(place))
-            Logging::instance().log(LogType::Error, "Export error: can't create folder '%1' for property set", place);
+            Logging::instance().log(LogType::Error, u"Export error: can't create folder '%1' for property set"_s, place);
         else if (FileHandler::copy(set.path, folder.filePath(inside)))
             manifest.addPropertySet(set, inside);
         else
-            Logging::instance().log(LogType::Warning, "Export error: can't copy property set '%1'", set.value);
+            Logging::instance().log(LogType::Warning, u"Export error: can't copy property set '%1'"_s, set.value);
     }
 }
 
@@ -110,9 +112,9 @@ bool isPlaceForPackage(const QString &path)
 
 bool write(Flow &flow, const QString &package, const ToolRegistry &tools, const SettingsValues &settings)
 {
-    const QString work = FileHandler::createTempFolderForFile("Export");
-    const QDir folder(work + "/package");
-    const QDir exported(work + "/exported");
+    const QString work = FileHandler::createTempFolderForFile(u"Export"_s);
+    const QDir folder(work + u"/package"_s);
+    const QDir exported(work + u"/exported"_s);
     const FileAutoCleaner cleaner(work);
     if (work.isEmpty() || !QDir().mkdir(folder.path()) || !QDir().mkdir(exported.path()))
         return false;
@@ -134,14 +136,14 @@ bool write(Flow &flow, const QString &package, const ToolRegistry &tools, const 
     sets.removeIf([&](const auto &set) {
         const bool isOurs = QFileInfo(set.key()).isFile() && belongsToServer(set.key(), settings);
         if (isOurs)
-            Logging::instance().log(LogType::Warning, "Export error: can't copy property set '%1'", set.key());
+            Logging::instance().log(LogType::Warning, u"Export error: can't copy property set '%1'"_s, set.key());
         return isOurs;
     });
     Manifest manifest = Manifest::ofThisRelease();
     copyPropertySets(sets, folder, manifest);
 
-    const QString archive = work + "/package.zip";
-    return flow.save(folder.filePath("flow.xml"), true) && manifest.save(folder.filePath("manifest.xml")) &&
+    const QString archive = work + u"/package.zip"_s;
+    return flow.save(folder.filePath(u"flow.xml"_s), true) && manifest.save(folder.filePath(u"manifest.xml"_s)) &&
            ZipHelper::compressFolderContents(folder.path(), archive) && QFile::setPermissions(archive, ownerAndGroup) &&
            FileHandler::replace(archive, package);
 }
@@ -156,9 +158,9 @@ bool FlowExport::exportFlow(FlowPtr flow, const QString &package, const ToolRegi
             copy->getHeader().getField(picture).setOpaque();
     const bool isWritten = isPlaceForPackage(package) && write(*copy, package, tools, settings);
     Logging::instance().log({.type = isWritten ? LogType::Info : LogType::Error,
-                             .text = isWritten ? "Flow was successfully exported" : "Failed to export flow",
+                             .text = isWritten ? u"Flow was successfully exported"_s : u"Failed to export flow"_s,
                              .flow = flow->getFlowName()});
     if (isWritten)
-        log_debug("Flow was exported to file: " + package, "FlowExport::exportFlow");
+        log_debug(u"Flow was exported to file: "_s + package, "FlowExport::exportFlow");
     return isWritten;
 }

@@ -15,6 +15,7 @@
 #include <QDir>
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -27,8 +28,8 @@ constexpr qint64 largestDefinition = 128 << 20;
 // The log translates the text, so it takes the arguments separately: one as %1, several as %11, %12 and so on.
 LogMessage recordOf(const Finding &finding, const QString &flowName)
 {
-    static const QMap<QString, LogType> types{{"Info", LogType::Info}, {"Alert", LogType::Warning}};
-    static const QRegularExpression placeholder("%(?=[1-9])");
+    static const QMap<QString, LogType> types{{u"Info"_s, LogType::Info}, {u"Alert"_s, LogType::Warning}};
+    static const QRegularExpression placeholder(u"%(?=[1-9])"_s);
     LogMessage record{.type = types.value(finding.kind, LogType::Error),
                       .text = finding.text,
                       .argument = finding.arguments.value(0),
@@ -36,7 +37,7 @@ LogMessage recordOf(const Finding &finding, const QString &flowName)
     if (finding.arguments.size() > 1) {
         QStringList items = finding.arguments;
         std::ranges::transform(items, items.begin(), conv);
-        record.text.replace(placeholder, "%1");
+        record.text.replace(placeholder, u"%1"_s);
         record.argument = items.join(',');
     }
     return record;
@@ -47,7 +48,7 @@ void logImport(const QList<Finding> &findings, const QString &flowName, bool isD
     for (const Finding &finding : findings)
         Logging::instance().log(recordOf(finding, flowName));
     Logging::instance().log({.type = isDone ? LogType::Info : LogType::Error,
-                             .text = isDone ? "Flow was successfully imported" : "Failed to import flow",
+                             .text = isDone ? u"Flow was successfully imported"_s : u"Failed to import flow"_s,
                              .flow = flowName});
 }
 
@@ -67,7 +68,7 @@ QString contentOf(const QString &unpacked)
 {
     const QStringList entries = QDir(unpacked).entryList(QDir::AllEntries | QDir::NoDotAndDotDot);
     const QString inner = unpacked + '/' + entries.value(0);
-    const bool isPackedAgain = entries.size() == 1 && QFileInfo(inner + "/flow.xml").isFile();
+    const bool isPackedAgain = entries.size() == 1 && QFileInfo(inner + u"/flow.xml"_s).isFile();
     return isPackedAgain ? inner : unpacked;
 }
 
@@ -101,14 +102,14 @@ public:
                 continue;
             const QString file = insidePackage(m_package, set->path);
             if (file.isEmpty())
-                Logging::instance().log(LogType::Warning, "Can't import property set '%1'", field.getValue());
-            else if (set->kind == "plugin")
+                Logging::instance().log(LogType::Warning, u"Can't import property set '%1'"_s, field.getValue());
+            else if (set->kind == u"plugin")
                 giveToPlugin(object, *set, file);
             else if (field.getName() == originalsListField || !isHere(field.getValue(), file))
                 copy(file, field);
             else if (!isSame(field.getValue(), file))
                 m_findings.append(
-                    {.text = "The package has another version of the file '%1'; the flow uses the one of this machine",
+                    {.text = u"The package has another version of the file '%1'; the flow uses the one of this machine"_s,
                      .arguments = {field.getValue()},
                      .objectId = object.getId(),
                      .fieldName = field.getName(),
@@ -136,7 +137,7 @@ private:
     {
         IDawnlitPlugin *plugin = object.getType() == set.elementType ? m_tools.findPlugin(set.elementType) : nullptr;
         if (plugin && !plugin->hasProperty(set.value, {}) && !plugin->importProperty(set.value, file))
-            Logging::instance().log(LogType::Warning, "Can't import property set '%1'", set.value);
+            Logging::instance().log(LogType::Warning, u"Can't import property set '%1'"_s, set.value);
     }
     void copy(const QString &file, FlowObjectField &field)
     {
@@ -145,10 +146,10 @@ private:
         if (!folder.isEmpty())
             m_created.append(folder);
         if (folder.isEmpty() || !FileHandler::copy(file, copied))
-            return Logging::instance().log(LogType::Warning, "Can't import property set '%1'", field.getValue());
+            return Logging::instance().log(LogType::Warning, u"Can't import property set '%1'"_s, field.getValue());
         field.setValue(copied);
         if (field.getSubType() == XMLValues::EDITOR_ASKPLUGIN)
-            field.setProperty(XMLKey::SUBTYPE, "choosefile");
+            field.setProperty(XMLKey::SUBTYPE, u"choosefile"_s);
     }
 
     const QString m_package;
@@ -169,7 +170,7 @@ void keepWeeksOpen(const Flow &flow, const Manifest &manifest)
     for (const FlowObject &element : flow.getFlowObjects())
         if (element.hasField(XMLKey::DAYOFWEEKWINDOW) &&
             element.getFieldAsString(XMLKey::ALLOWFROMDAY) == element.getFieldAsString(XMLKey::ALLOWTODAY))
-            element.getField(XMLKey::DAYOFWEEKWINDOW).setValue("No");
+            element.getField(XMLKey::DAYOFWEEKWINDOW).setValue(u"No"_s);
 }
 
 SubmitAnswer fail(const QString &text)
@@ -188,28 +189,29 @@ FlowImport::FlowImport(FlowSubmission &submission, const ToolRegistry &tools, co
 
 SubmitAnswer FlowImport::importFlow(const QString &package)
 {
-    const QString unpacked = FileHandler::createTempFolderForFile("Import");
+    const QString unpacked = FileHandler::createTempFolderForFile(u"Import"_s);
     const FileAutoCleaner cleaner(unpacked);
     if (unpacked.isEmpty())
-        return fail("Can't create a temporary folder");
+        return fail(u"Can't create a temporary folder"_s);
     if (!QFileInfo::exists(package))
-        return fail("Invalid flow syntax");
+        return fail(u"Invalid flow syntax"_s);
     if (const ArchiveResult result = ZipHelper::extractFiles(package, unpacked, {}, largestFlowPackage); !result)
-        return fail(result.lacksSpace ? "There is not enough free disk space" : "Input file is not a valid archive");
+        return fail(result.lacksSpace ? u"There is not enough free disk space"_s : u"Input file is not a valid archive"_s);
     const QString folder = contentOf(unpacked);
-    const QFileInfo definition(folder + "/flow.xml");
+    const QFileInfo definition(folder + u"/flow.xml"_s);
     if (!definition.isFile())
-        return fail(QDir(folder).entryList({"*.sflow"}).isEmpty() ? "Invalid flow syntax"
-                                                                  : "The archive holds several flows; unpack it and import them");
+        return fail(QDir(folder).entryList({u"*.sflow"_s}).isEmpty()
+                        ? u"Invalid flow syntax"_s
+                        : u"The archive holds several flows; unpack it and import them"_s);
     if (definition.size() > largestDefinition)
-        return fail("The flow definition is too large");
-    const auto flow = Flow::open(folder + "/flow.xml");
+        return fail(u"The flow definition is too large"_s);
+    const auto flow = Flow::open(folder + u"/flow.xml"_s);
     if (!flow)
-        return fail("Flow definition is not valid XML or doesn't conform to the schema");
+        return fail(u"Flow definition is not valid XML or doesn't conform to the schema"_s);
 
     resetHiddenFields(*flow);
     QList<Finding> findings;
-    const Manifest manifest = Manifest::read(folder + "/manifest.xml");
+    const Manifest manifest = Manifest::read(folder + u"/manifest.xml"_s);
     PropertySetImport propertySets(folder, manifest, m_settings.values()->propertySets, m_tools, findings);
     propertySets.install(flow->getHeader());
     for (const FlowObject &object : flow->getFlowObjects())
@@ -218,7 +220,7 @@ SubmitAnswer FlowImport::importFlow(const QString &package)
     keepWeeksOpen(*flow, manifest);
     const SubmitAnswer answer = m_submission.addImported(flow, findings);
     if (answer.done)
-        log_debug("Flow was imported from file: " + package, "FlowImport::importFlow");
+        log_debug(u"Flow was imported from file: "_s + package, "FlowImport::importFlow");
     else
         propertySets.takeBack();
     logImport(findings, flow->getFlowName(), answer.done);

@@ -17,7 +17,7 @@ using namespace ZECore;
 
 namespace {
 
-const QString invalid = "Invalid property value";
+const QString invalid = u"Invalid property value"_s;
 
 bool has(const QString &text, const QString &word)
 {
@@ -26,10 +26,10 @@ bool has(const QString &text, const QString &word)
 
 bool isLevelRange(const QString &text)
 {
-    static const QRegularExpression range("^(\\d+)(?:([-,]?)(\\d+))?$");
+    static const QRegularExpression range(u"^(\\d+)(?:([-,]?)(\\d+))?$"_s);
     const auto match = range.match(text);
     return text.isEmpty() ||
-           (match.hasMatch() && (match.captured(2) != "-" || match.captured(1).toInt() <= match.captured(3).toInt()));
+           (match.hasMatch() && (match.captured(2) != u"-" || match.captured(1).toInt() <= match.captured(3).toInt()));
 }
 
 // Asks the element itself: for the values that it offers, and what it thinks of the one chosen.
@@ -65,8 +65,8 @@ bool passesDeclaredValidation(const FlowObjectField &field, const Questions &que
 {
     const QString validation = field.getProperty(XMLKey::VALIDATION);
     const QString editor = field.getSubType();
-    const bool isAsked = has(validation, "Custom") && !field.isDynamic();
-    if (has(validation, "standard")) {
+    const bool isAsked = has(validation, u"Custom"_s) && !field.isDynamic();
+    if (has(validation, u"standard"_s)) {
         const ScriptConversation both;
         std::optional<QStringList> library;
         if (editor == XMLValues::EDITOR_ASKPLUGIN || editor == XMLValues::EDITOR_ASKPLUGIN2)
@@ -74,7 +74,7 @@ bool passesDeclaredValidation(const FlowObjectField &field, const Questions &que
         return Validation::isValid(field, field.getValue(), library) && (!isAsked || questions.accepts(field));
     }
     const bool isUnfinished = editor == XMLValues::EDITOR_SCRIPTEXP && field.getValue().isEmpty();
-    return !has(validation, "Custom") || (!isAsked && !isUnfinished) || questions.accepts(field);
+    return !has(validation, u"Custom"_s) || (!isAsked && !isUnfinished) || questions.accepts(field);
 }
 
 QString faultOfType(const FlowObjectField &field)
@@ -83,18 +83,18 @@ QString faultOfType(const FlowObjectField &field)
     const QString value = field.getValue();
     const bool isInline = field.getProperty(XMLKey::EDITOR) == XMLValues::EDITOR_INLINE;
     const bool isAbsolute = QDir::isAbsolutePath(value);
-    if (type == "string" && field.getProperty(XMLKey::VALIDATE) == "checkpath" && isAbsolute && !QFileInfo::exists(value))
-        return "Settings file does not exist";
+    if (type == u"string" && field.getProperty(XMLKey::VALIDATE) == u"checkpath" && isAbsolute && !QFileInfo::exists(value))
+        return u"Settings file does not exist"_s;
     bool isNumber = false;
     value.toInt(&isNumber);
-    if (type == "number" && isInline && !isNumber)
-        return "Invalid number value";
+    if (type == u"number" && isInline && !isNumber)
+        return u"Invalid number value"_s;
     const FlowObject element = field.getObject();
     const bool isCheckedAsFolder = element.isWatchedFolder() || element.is(ElementType::ArchiveHierarchy);
-    if (type == "path" && !field.isDynamic() && !isCheckedAsFolder && !QFileInfo::exists(value))
-        return "Specified file does not exist";
-    if (type == "bool" && isInline && value != "Yes" && value != "No")
-        return "Field doesn't contain boolean value";
+    if (type == u"path" && !field.isDynamic() && !isCheckedAsFolder && !QFileInfo::exists(value))
+        return u"Specified file does not exist"_s;
+    if (type == u"bool" && isInline && value != u"Yes" && value != u"No")
+        return u"Field doesn't contain boolean value"_s;
     return {};
 }
 
@@ -109,28 +109,28 @@ bool isBadAssembledFolderName(const FlowObjectField &field)
 
 QString faultOf(const FlowObjectField &field, const Questions &questions)
 {
-    static const QStringList ranges{"ProcessSubfolderRange", "SkipSubfolderRange"};
+    static const QStringList ranges{u"ProcessSubfolderRange"_s, u"SkipSubfolderRange"_s};
     if (ranges.contains(field.getName()) && !isLevelRange(field.getValue()))
         return invalid;
     const QString validation = field.getProperty(XMLKey::VALIDATION);
     const bool isGrouped = !field.getProperty(XMLKey::GROUP).isEmpty();
     if (!validation.isEmpty() && !isGrouped) {
-        if (validation.compare("None", Qt::CaseInsensitive) == 0)
+        if (validation.compare(u"None"_s, Qt::CaseInsensitive) == 0)
             return {};
         if (!passesDeclaredValidation(field, questions))
             return invalid;
-        if (field.getSubType() == "none" || has(validation, "Custom"))
+        if (field.getSubType() == u"none" || has(validation, u"Custom"_s))
             return {};
     }
-    if (field.getProperty(XMLKey::VALIDATE) == "No")
+    if (field.getProperty(XMLKey::VALIDATE) == u"No")
         return {};
     if (isBadAssembledFolderName(field))
         return uR"(A folder name cannot contain any of the following characters: \ / : * " < > |)"_s;
     if (field.getValue().isEmpty())
-        return isGrouped ? QString() : "Required field is empty";
+        return isGrouped ? QString() : u"Required field is empty"_s;
     const QString editors = field.getProperty(XMLKey::EDITOR);
     if (editors == XMLValues::EDITOR_SCRIPTEXP ||
-        (editors.contains("scriptexp") && field.getSubType() == XMLValues::EDITOR_SCRIPTEXP))
+        (editors.contains(u"scriptexp"_s) && field.getSubType() == XMLValues::EDITOR_SCRIPTEXP))
         return {};
     return faultOfType(field);
 }
@@ -147,18 +147,18 @@ struct FieldGroup
         if (labels.isEmpty())
             firstName = field.getName();
         labels.append(field.getProperty(XMLKey::LOCALIZEDTAGNAME));
-        isFilled |= field.getProperty(XMLKey::TYPE) == "bool" ? field.getValue() == "Yes" : !field.getValue().isEmpty();
+        isFilled |= field.getProperty(XMLKey::TYPE) == u"bool" ? field.getValue() == u"Yes" : !field.getValue().isEmpty();
     }
 };
 
 QString faultOfSettings(const FlowObject &element, const FlowObjectField &field, const IDawnlitPlugin &plugin)
 {
-    static const QString missing = "Library does not contain the specified settings";
+    static const QString missing = u"Library does not contain the specified settings"_s;
     const QString value = field.getValue();
     const QString editors = field.getProperty(XMLKey::EDITOR);
     const auto uses = [&](const char *editor) { return field.getSubType() == editor || editors == editor; };
     if (uses("askplugin") && QDir::isAbsolutePath(value))
-        return QFileInfo::exists(value) ? QString() : "Settings file does not exist";
+        return QFileInfo::exists(value) ? QString() : u"Settings file does not exist"_s;
     if (uses("askplugin"))
         return plugin.hasProperty(value, field.getName()) ? QString() : missing;
     const FieldValues chosen = uses("askplugin2") ? element.getFieldAsValues(field.getName()) : FieldValues();
@@ -177,7 +177,7 @@ QList<Finding> checkFields(const Flow &flow, const FlowObject &object, const Ele
         if (field.getProperty(XMLKey::EDITOR) == XMLValues::HIDE || !object.applies(field))
             continue;
         if (const QString group = field.getProperty(XMLKey::GROUP);
-            !group.isEmpty() && field.getProperty(XMLKey::VALIDATE) != "No")
+            !group.isEmpty() && field.getProperty(XMLKey::VALIDATE) != u"No")
             groups[group].add(field);
         if (const QString fault = faultOf(field, questions); !fault.isEmpty()) {
             findings.append({.text = fault, .objectId = object.getId(), .fieldName = field.getName()});
@@ -188,8 +188,8 @@ QList<Finding> checkFields(const Flow &flow, const FlowObject &object, const Ele
     }
     for (const auto &[name, group] : groups)
         if (!group.isFilled)
-            findings.append({.text = "At least one of the following fields shouldn't be empty: %1",
-                             .arguments = {group.labels.join(", ")},
+            findings.append({.text = u"At least one of the following fields shouldn't be empty: %1"_s,
+                             .arguments = {group.labels.join(u", "_s)},
                              .objectId = object.getId(),
                              .fieldName = group.firstName});
     return findings;
@@ -202,7 +202,7 @@ QList<Finding> checkSettingsFiles(const FlowObject &element, const IDawnlitPlugi
         return findings;
     for (const FlowObjectField &field : element.getFields()) {
         if (!field.isOpaque() || !field.getProperty(XMLKey::VALIDATION).isEmpty() ||
-            field.getProperty(XMLKey::VALIDATE) == "No" || field.getProperty(XMLKey::EDITOR) == XMLValues::HIDE ||
+            field.getProperty(XMLKey::VALIDATE) == u"No" || field.getProperty(XMLKey::EDITOR) == XMLValues::HIDE ||
             !element.applies(field))
             continue;
         if (const QString fault = faultOfSettings(element, field, plugin); !fault.isEmpty())

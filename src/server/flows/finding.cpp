@@ -7,6 +7,7 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -14,7 +15,7 @@ namespace {
 // In one pass, since a name may hold a "%1" of its own.
 QString fillIn(const QString &text, const QStringList &arguments)
 {
-    static const QRegularExpression placeholder("%([1-9])");
+    static const QRegularExpression placeholder(u"%([1-9])"_s);
     QString filled;
     qsizetype end = 0;
     for (auto matches = placeholder.globalMatch(text); matches.hasNext();) {
@@ -41,7 +42,7 @@ QString findingsXml(const QList<Finding> &findings, const QString &flowId)
 {
     XmlNode data{.name = XMLKey::DATA};
     for (const Finding &finding : findings) {
-        const QString text = LocalizeManager::instance().translate(finding.text, "Logging");
+        const QString text = LocalizeManager::instance().translate(finding.text, u"Logging"_s);
         data.add(finding.kind)
             .setAttribute(XMLKey::SUCCESS, XMLValues::VAL_FALSE)
             .setAttribute(XMLKey::MESSAGE, fillIn(text, finding.arguments))

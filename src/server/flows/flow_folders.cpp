@@ -22,8 +22,8 @@ using namespace ZECore;
 
 namespace {
 
-const QString marker = "this_folder_is_marked_for_deletion.txt"; // It marks a removed flow's leftover.
-constexpr int longestName = 245;                                 // In bytes. This leaves room for a number such as "#2".
+const QString marker = u"this_folder_is_marked_for_deletion.txt"_s; // It marks a removed flow's leftover.
+constexpr int longestName = 245;                                    // In bytes. This leaves room for a number such as "#2".
 
 bool isTaken(const QString &folder)
 {
@@ -38,7 +38,7 @@ QString parentOf(const QString &path)
 // An element keeps its folder while that has its name, or its name and the number that tells it from a namesake.
 bool belongsTo(const QString &folder, const QString &name)
 {
-    static const QRegularExpression number("^#\\d+$");
+    static const QRegularExpression number(u"^#\\d+$"_s);
     const QString file = QFileInfo(folder).fileName();
     return file == name || (file.startsWith(name) && number.match(file.mid(name.size())).hasMatch());
 }
@@ -70,8 +70,8 @@ FlowObjectField hiddenField(FlowObject element, const QString &name)
     if (element.hasField(name))
         return element.getField(name);
     FlowObjectField field = element.createField(name);
-    field.setProperty(XMLKey::TYPE, "string");
-    field.setProperty(XMLKey::EDITOR, "hide");
+    field.setProperty(XMLKey::TYPE, u"string"_s);
+    field.setProperty(XMLKey::EDITOR, u"hide"_s);
     field.setProperty(XMLKey::DEFAULT, {});
     return field;
 }
@@ -86,7 +86,7 @@ void markForDeletion(const QString &folder, const QByteArray &explanation)
 {
     QFile file(folder + '/' + marker);
     if (!file.open(QIODevice::WriteOnly) || file.write(explanation) != explanation.size())
-        log_debug("Can't mark folder for deletion: " + folder, "markForDeletion");
+        log_debug(u"Can't mark folder for deletion: "_s + folder, "markForDeletion");
 }
 
 bool createOrRename(const QString &from, const QString &to)
@@ -180,7 +180,7 @@ QList<Finding> FlowFolders::plan()
         if (needsList(m_flow, element))
             planList(element);
         if (keepsJobs(element) && element.getFieldAsString(XMLKey::PATH).isEmpty())
-            m_found.append({.text = "Folder path is empty", .objectId = element.getId(), .fieldName = "Path"});
+            m_found.append({.text = u"Folder path is empty"_s, .objectId = element.getId(), .fieldName = u"Path"_s});
     }
     for (const FlowObject &object : m_flow.getFlowObjects())
         resetUnplannedPaths(object);
@@ -197,23 +197,23 @@ bool FlowFolders::planBase()
     const QString folder = m_settings.backing + '/' + name;
     const QString problems = m_settings.problemFiles + '/' + name;
     if (name.isEmpty())
-        m_found.append(refusal("Flow name is empty; change flow name"));
+        m_found.append(refusal(u"Flow name is empty; change flow name"_s));
     else if (!QFileInfo(m_settings.backing).isDir())
-        m_found.append(refusal("Flow base folder does not exist; restart Tidewell to solve the problem"));
+        m_found.append(refusal(u"Flow base folder does not exist; restart Tidewell to solve the problem"_s));
     else if (!QFileInfo(m_settings.problemFiles).isDir())
-        m_found.append(refusal("Problem jobs base folder does not exist; restart Tidewell to solve the problem"));
+        m_found.append(refusal(u"Problem jobs base folder does not exist; restart Tidewell to solve the problem"_s));
     else if (name != oldName && isTaken(folder) && m_isShared(folder))
         // Its own flow has been removed.
-        m_found.append(refusal("Another flow still uses the folder of this name; choose another name"));
+        m_found.append(refusal(u"Another flow still uses the folder of this name; choose another name"_s));
     else if (name != oldName && isTaken(folder))
         m_found.append(
-            refusal("Folder with the same name as flow already exists in Server application data root; remove this folder "
-                    "manually or close all applications which may lock this folder"));
+            refusal(u"Folder with the same name as flow already exists in Server application data root; remove this folder "
+                    "manually or close all applications which may lock this folder"_s));
     if (!m_found.isEmpty())
         return false;
 
-    const Finding cannotCreate = refusal("Can not create flow base folder; restart Tidewell to solve the problem");
-    const Finding cannotRename = refusal("Can not rename flow base folder; close all applications which may lock this folder");
+    const Finding cannotCreate = refusal(u"Can not create flow base folder; restart Tidewell to solve the problem"_s);
+    const Finding cannotRename = refusal(u"Can not rename flow base folder; close all applications which may lock this folder"_s);
     m_flow.setFolderName(name);
     const QString oldProblems = m_stored ? m_stored->getFlowBaseFolder(m_settings.problemFiles) : QString();
     if (!oldName.isEmpty() && name != oldName) {
@@ -221,11 +221,11 @@ bool FlowFolders::planBase()
         if (QFileInfo::exists(m_oldBase))
             rename(m_oldBase, folder, cannotRename);
         if (!QFileInfo::exists(oldProblems))
-            log_debug("Old folder for problem files does not exist: " + oldProblems, "FlowFolders::planBase");
+            log_debug(u"Old folder for problem files does not exist: "_s + oldProblems, "FlowFolders::planBase");
         else if (!isTaken(problems))
             rename(oldProblems, problems, cannotRename);
     } else if (name == oldName && !QFileInfo::exists(folder)) {
-        log_debug("Base folder does not exist. Creating it again: " + folder, "FlowFolders::planBase");
+        log_debug(u"Base folder does not exist. Creating it again: "_s + folder, "FlowFolders::planBase");
     }
     create(folder, cannotCreate);
     create(problems, cannotCreate);
@@ -237,7 +237,7 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
     const QString id = element.getId();
     const QString name = element.getName().trimmed();
     if (name.isEmpty() && &kind == &kinds[0]) {
-        m_found.append({.text = "Folder name is empty", .objectId = id, .fieldName = "Name"});
+        m_found.append({.text = u"Folder name is empty"_s, .objectId = id, .fieldName = u"Name"_s});
         return;
     }
     const QString root = base() + '/' + kind.folder;
@@ -252,9 +252,9 @@ void FlowFolders::planElement(const Kind &kind, const FlowObject &element)
     if (!recorded.isEmpty() && !isThere)
         log_debug((stays ? kind.createdAgain : kind.oldOneMissing) + recorded, "FlowFolders::planElement");
     if (!stays && isThere)
-        rename(recorded, folder, {.text = kind.cannotRename, .objectId = id, .fieldName = "Path"});
+        rename(recorded, folder, {.text = kind.cannotRename, .objectId = id, .fieldName = u"Path"_s});
     else
-        create(folder, {.text = kind.cannotCreate, .objectId = id, .fieldName = "Path"});
+        create(folder, {.text = kind.cannotCreate, .objectId = id, .fieldName = u"Path"_s});
     m_used.insert(folder);
     kind.setPath(element, folder);
     if (&kind == &kinds[0] && element.is(ElementType::SubmitHierarchy))
@@ -297,14 +297,14 @@ void FlowFolders::planHierarchy(const FlowObject &element, const QString &folder
         return;
     const auto tree = XmlNode::parse(field.getValue().toUtf8());
     field.setValue({});
-    if (!tree || tree->name != "HierarchyDocument") {
-        log_assert("The file is not valid", "FlowFolders::planHierarchy");
+    if (!tree || tree->name != u"HierarchyDocument") {
+        log_assert(u"The file is not valid"_s, "FlowFolders::planHierarchy");
         return;
     }
     const std::function<void(const XmlNode &, const QString &)> addFolders = [&](const XmlNode &node, const QString &parent) {
         for (const XmlNode &item : node.children)
-            if (const QString child = FileHandler::childPath(parent, item.attribute("Name")); !child.isEmpty()) {
-                create(child, {.text = kinds[0].cannotCreate, .objectId = element.getId(), .fieldName = "Path"});
+            if (const QString child = FileHandler::childPath(parent, item.attribute(u"Name"_s)); !child.isEmpty()) {
+                create(child, {.text = kinds[0].cannotCreate, .objectId = element.getId(), .fieldName = u"Path"_s});
                 addFolders(item, child);
             }
     };
@@ -324,7 +324,7 @@ void FlowFolders::planList(const FlowObject &element)
             folder = m_settings.propertySets + '/' + QString::number(n++);
         while (QFileInfo::exists(folder) || m_used.contains(folder));
     }
-    create(folder, {.text = "Can't create folder for the Property Set"});
+    create(folder, {.text = u"Can't create folder for the Property Set"_s});
     m_used.insert(folder);
     field.setOpaque();
     field.setValue(folder + u'/' + originalsListName);
@@ -395,7 +395,7 @@ void FlowFolders::takeBack()
         else
             isBack &= putBack(step.from, step.to);
     if (m_isNoted && isBack && !m_stored->save(m_settings.flows + '/' + m_stored->getFileName()))
-        log_assert("Failed save file: " + m_stored->getFileName(), "FlowFolders::takeBack");
+        log_assert(u"Failed save file: "_s + m_stored->getFileName(), "FlowFolders::takeBack");
     m_done.clear();
 }
 
@@ -406,7 +406,7 @@ bool FlowFolders::noteRenames(const QList<Step> &renames) const
     for (const Step &step : renames)
         paths << step.from << step.to;
     const auto noted = m_stored->clone();
-    noted->getHeader().createField(renamesField).setValue(XMLValueProcessor::generateXMLValue("stringlist", paths));
+    noted->getHeader().createField(renamesField).setValue(XMLValueProcessor::generateXMLValue(u"stringlist"_s, paths));
     return std::as_const(*noted).save(m_settings.flows + '/' + m_stored->getFileName());
 }
 
@@ -446,7 +446,7 @@ QList<Finding> findUnreachableFolders(const Flow &flow)
         const QString path = element.getFieldAsString(XMLKey::PATH);
         if (keepsJobs(element) && path != automanagedValue && !path.isEmpty() && !isUsableFolder(path))
             findings.append(
-                {.text = "User-managed backing folder does not exist", .objectId = element.getId(), .fieldName = "Path"});
+                {.text = u"User-managed backing folder does not exist"_s, .objectId = element.getId(), .fieldName = u"Path"_s});
     }
     return findings;
 }
@@ -473,7 +473,7 @@ QList<Finding> findFoldersOfOurs(const Flow &flow, const SettingsValues &setting
                                             settings.propertySets, settings.logs, settings.temp},
                                 isHereOrAbove))
             findings.append(
-                {.text = "The server keeps its own data in this folder", .objectId = element.getId(), .fieldName = "Path"});
+                {.text = u"The server keeps its own data in this folder"_s, .objectId = element.getId(), .fieldName = u"Path"_s});
     }
     return findings;
 }
@@ -488,7 +488,7 @@ bool undoRenames(Flow &flow)
         if (putBack(paths[i], paths[i + 1]))
             continue;
         // The note stays, so the next start tries again.
-        log_assert("Can't rename folder: " + paths[i + 1], "undoRenames");
+        log_assert(u"Can't rename folder: "_s + paths[i + 1], "undoRenames");
         return false;
     }
     flow.getHeader().removeField(renamesField);
@@ -498,7 +498,7 @@ bool undoRenames(Flow &flow)
 // Each leaves its place in one step: a kill while files are deleted leaves nothing there that would hinder a new flow.
 void removeFoldersOfFlow(const QStringList &folders, FileAutoCleaner &cleaner)
 {
-    const QString aside = FileHandler::createTempFolderForFile("Removed");
+    const QString aside = FileHandler::createTempFolderForFile(u"Removed"_s);
     cleaner.add(aside);
     int number = 0;
     const auto putAside = [&](const QString &folder) {
@@ -507,7 +507,7 @@ void removeFoldersOfFlow(const QStringList &folders, FileAutoCleaner &cleaner)
     };
     for (const QString &folder : folders)
         if (!folder.isEmpty() && QFileInfo::exists(folder) && !putAside(folder) && !FileHandler::removeFolder(folder)) {
-            log_debug("Failed to remove flow base folder", "removeFoldersOfFlow");
+            log_debug(u"Failed to remove flow base folder"_s, "removeFoldersOfFlow");
             markForDeletion(folder,
                             "This folder is marked for deletion by Tidewell. You may manually delete it otherwise Tidewell "
                             "will remove it as soon as it is unlocked");

@@ -11,6 +11,7 @@
 #include <mutex>
 #include <thread>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -22,7 +23,7 @@ std::vector<std::shared_ptr<Flow>> openFlows(const QDir &folder, const QStringLi
     std::atomic<qsizetype> next = 0;
     const auto readOn = [&] {
         for (qsizetype i = next++; i < names.size(); i = next++)
-            if (names[i].endsWith(".xml"))
+            if (names[i].endsWith(u".xml"_s))
                 flows[i] = Flow::open(folder.absoluteFilePath(names[i]));
     };
     std::vector<std::jthread> readers;
@@ -36,7 +37,7 @@ std::vector<std::shared_ptr<Flow>> openFlows(const QDir &folder, const QStringLi
 // A kill while a flow is written leaves "Flow_1.xml.kDfWxy" beside the flow as it was.
 bool isHalfWritten(const QString &name)
 {
-    static const QRegularExpression temporary("\\.xml\\.(?=.*[A-Z])[A-Za-z]{6}$"); // "Flow_1.xml.backup" is somebody's own
+    static const QRegularExpression temporary(u"\\.xml\\.(?=.*[A-Z])[A-Za-z]{6}$"_s); // "Flow_1.xml.backup" is somebody's own
     return name.contains(temporary);
 }
 
@@ -61,7 +62,7 @@ bool holdsAny(const QString &folder, const QStringList &folders)
 void reportUnreadable(const QString &name, const QDir &folder)
 {
     Logging::instance().log({.type = LogType::Warning,
-                             .text = "Flow file '%1' from folder '%2' can't be opened",
+                             .text = u"Flow file '%1' from folder '%2' can't be opened"_s,
                              .argument = name,
                              .folder = folder.absolutePath()});
 }
@@ -72,7 +73,7 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
 {
     const QDir folder(path);
     if (path.isEmpty() || !folder.exists()) {
-        Logging::instance().log(LogType::Error, "Flow folder '%1' does not exist", folder.absolutePath());
+        Logging::instance().log(LogType::Error, u"Flow folder '%1' does not exist"_s, folder.absolutePath());
         return std::nullopt;
     }
     QStringList names = folder.entryList(QDir::Files);
@@ -91,7 +92,7 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
             loaded.duplicates.append(opened[i]->getFlowName());
     }
     for (const QString &name : std::as_const(loaded.unreadable))
-        if (name.endsWith(".xml"))
+        if (name.endsWith(u".xml"_s))
             m_unreadFiles << folder.absoluteFilePath(name);
     lock.unlock();
     for (const QString &name : loaded.unreadable)
@@ -122,7 +123,8 @@ bool FlowRegistry::readAgain()
         lock.unlock();
         isAnyAdded |= isAdded;
         if (flow)
-            Logging::instance().log(LogType::Info, isAdded ? "Loaded flows: %1" : "Following duplicate flows can't be loaded: %1",
+            Logging::instance().log(LogType::Info,
+                                    isAdded ? u"Loaded flows: %1"_s : u"Following duplicate flows can't be loaded: %1"_s,
                                     flow->getFlowName());
     }
     return isAnyAdded;
@@ -193,7 +195,7 @@ FlowState FlowRegistry::getFlowState(const QString &id) const
     if (found != m_flows.end())
         return found->second.state;
     lock.unlock();
-    log_assert("Can't find a flow with such Id: " + id, "FlowRegistry::getFlowState");
+    log_assert(u"Can't find a flow with such Id: "_s + id, "FlowRegistry::getFlowState");
     return FlowState::Ready;
 }
 

@@ -42,7 +42,7 @@ struct FlowSubmission::Call
     bool isRestoring = false;
 
     Progress progress = {};
-    QString errorText = "Flow validation error: %1";
+    QString errorText = u"Flow validation error: %1"_s;
 
     // The text as it was submitted, if the flow came as text.
     QString before = {};
@@ -99,9 +99,9 @@ QStringList takenFlowIds(const FlowRegistry &flows, const QString &name = {})
 QString newFileName(const QDir &folder)
 {
     int n = 1;
-    while (folder.exists("Flow_" + QString::number(n) + ".xml"))
+    while (folder.exists(u"Flow_"_s + QString::number(n) + u".xml"_s))
         ++n;
-    return "Flow_" + QString::number(n) + ".xml";
+    return u"Flow_"_s + QString::number(n) + u".xml"_s;
 }
 
 QString folderNameOf(const QString &flowName)
@@ -179,13 +179,13 @@ SubmitAnswer FlowSubmission::submitFlow(const QString &flowXml, bool validate, c
 {
     Call call{.flow = parse(flowXml), .isStrict = validate, .progress = progress, .before = flowXml};
     if (!call.flow)
-        return refuse(flowXml, "Invalid flow syntax");
+        return refuse(flowXml, u"Invalid flow syntax"_s);
     call.tell("checking flow state");
     const QString id = call.flow->getId();
     const Lease reservation = m_flows.reserve(id);
     call.stored = m_flows.getFlow(id);
     if (call.stored && !reservation)
-        return refuse(flowXml, "Flow is running; stop the flow before submitting");
+        return refuse(flowXml, u"Flow is running; stop the flow before submitting"_s);
     if (validate) {
         call.tell("validating flow id");
         call.findings = check(*call.flow, progress);
@@ -196,15 +196,15 @@ SubmitAnswer FlowSubmission::submitFlow(const QString &flowXml, bool validate, c
 
 SubmitAnswer FlowSubmission::renameFlow(const QString &flowXml)
 {
-    Call call{.flow = parse(flowXml), .errorText = "Error while renaming flow: %1", .before = flowXml};
+    Call call{.flow = parse(flowXml), .errorText = u"Error while renaming flow: %1"_s, .before = flowXml};
     if (!call.flow)
-        return refuse(flowXml, "Invalid flow syntax");
+        return refuse(flowXml, u"Invalid flow syntax"_s);
     const Lease reservation = m_flows.reserve(call.flow->getId());
     call.stored = m_flows.getFlow(call.flow->getId());
     if (!call.stored)
         return {.done = true, .outputFlowXml = flowXml};
     if (!reservation)
-        return refuse(flowXml, "Flow is running; stop the flow before renaming");
+        return refuse(flowXml, u"Flow is running; stop the flow before renaming"_s);
     std::lock_guard lock(m_changes);
     return answer(call, store(call));
 }
@@ -230,12 +230,12 @@ QList<Finding> FlowSubmission::check(const Flow &submitted, const Progress &prog
     const Flow &flow = *snapshot;
     FlowValidator validator(flow, m_tools, m_questions, values->mail, progress);
     if (validator.hasDuplicateIds())
-        return {{.text = "Flow definition is corrupt: several flow objects have the same internal ID"}};
+        return {{.text = u"Flow definition is corrupt: several flow objects have the same internal ID"_s}};
     if (progress)
-        progress("validating flow");
+        progress(u"validating flow"_s);
     if (validator.validate())
         Logging::instance().log({.type = LogType::Info,
-                                 .text = "Flow '%1' was successfully validated",
+                                 .text = u"Flow '%1' was successfully validated"_s,
                                  .argument = flow.getFlowName(),
                                  .flow = flow.getFlowName()});
     return validator.findings() + findUnreachableFolders(flow) + findFoldersOfOurs(flow, *values);
@@ -269,14 +269,15 @@ bool FlowSubmission::store(Call &call)
         return false;
     };
     if (!call.stored && m_flows.getFlow(flow.getId()))
-        return refuse({refusal("Failed to add flow; internal server error")});
+        return refuse({refusal(u"Failed to add flow; internal server error"_s)});
     const QString name = flow.getFlowName();
     const bool hasNewName = !call.stored || call.stored->getFlowName() != name;
     // Otherwise its user would be told to remove the folder, in which the other flow has its jobs.
     if (const FlowPtr other = hasNewName ? findNamesake(flow.getId(), name) : nullptr) {
         const bool hasItsName = folderNameOf(other->getFlowName()) == folderNameOf(name);
-        return refuse({refusal(hasItsName ? "Flow with name '%1' already exists" : "Flow '%1' still uses the folder of this name",
-                               {other->getFlowName()})});
+        return refuse(
+            {refusal(hasItsName ? u"Flow with name '%1' already exists"_s : u"Flow '%1' still uses the folder of this name"_s,
+                     {other->getFlowName()})});
     }
     if (hasNewName)
         (void)makeRoomFor(name); // FlowFolders says what its user can do.
@@ -298,7 +299,7 @@ bool FlowSubmission::store(Call &call)
     const bool isUnchanged = call.isRestoring && flow.toXmlString() == call.stored->toXmlString();
     if (!isUnchanged && !save(flow, call.stored.get())) {
         folders.takeBack();
-        return refuse({refusal("Failed to add flow; internal server error")});
+        return refuse({refusal(u"Failed to add flow; internal server error"_s)});
     }
     folders.removeUnused();
     m_promisedIds.remove(flow.getId());
@@ -313,7 +314,7 @@ bool FlowSubmission::save(const Flow &flow, const Flow *stored)
     if (saved)
         m_flows.put(saved->freeze());
     else
-        Logging::instance().log(LogType::Error, "Flow file '%1' can't be written", path);
+        Logging::instance().log(LogType::Error, u"Flow file '%1' can't be written"_s, path);
     return saved != nullptr;
 }
 
@@ -404,7 +405,7 @@ void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
     const QString name = flow.getFlowName();
     QString free = name;
     for (int n = 1; findNamesake(flow.getId(), free) || !makeRoomFor(free); ++n) {
-        const QString number = " (" + QString::number(n) + ')';
+        const QString number = u" ("_s + QString::number(n) + ')';
         // The name of its folder would lose a number that no longer fits.
         free = shortenName(name, longestNameInBytes - int(number.size())) + number;
     }
@@ -413,9 +414,9 @@ void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
     flow.setFlowName(free);
     const bool hasNamesake = findNamesake(flow.getId(), name) != nullptr;
     findings.append(
-        {.text = hasNamesake ? "Flow with name '%1' already exists"
-                             : "A removed flow named '%1' has left its folder: it holds files, or another flow takes its jobs "
-                               "from there",
+        {.text = hasNamesake ? u"Flow with name '%1' already exists"_s
+                             : u"A removed flow named '%1' has left its folder: it holds files, or another flow takes its jobs "
+                               "from there"_s,
          .arguments = {name},
          .kind = XMLKey::ALERT});
 }
@@ -431,7 +432,7 @@ bool FlowSubmission::removeFlow(const QString &id)
         return false;
     const auto values = m_settings.values();
     if (!FileHandler::remove(FileHandler::childPath(values->flows, flow->getFileName()))) {
-        Logging::instance().log(LogType::Error, "Flow '%1' can't be removed", flow->getFlowName());
+        Logging::instance().log(LogType::Error, u"Flow '%1' can't be removed"_s, flow->getFlowName());
         return false;
     }
     m_flows.forget(id);
@@ -445,30 +446,30 @@ bool FlowSubmission::removeFlow(const QString &id)
 bool FlowSubmission::setHoldProperty(const QString &holdXml)
 {
     const auto fail = [](const QString &text, const QString &detail = {}) {
-        log_assert(text + ". Can't set hold property" + (detail.isEmpty() ? QString() : ": " + detail),
+        log_assert(text + u". Can't set hold property"_s + (detail.isEmpty() ? QString() : u": "_s + detail),
                    "FlowSubmission::setHoldProperty");
         return false;
     };
     QString parserError;
     const auto request = XmlNode::parse(holdXml.toUtf8(), &parserError);
     if (!request)
-        return fail("Parse error", parserError);
+        return fail(u"Parse error"_s, parserError);
     if (request->name != XMLKey::HOLDRELEASEDESCRIPTION)
-        return fail("The file is not valid");
+        return fail(u"The file is not valid"_s);
     const QString flowId = request->attribute(XMLKey::FLOWID);
     const QString hold = request->attribute(XMLKey::HOLD);
     const QString connectionId = request->attribute(XMLKey::CONNECTIONID);
     if (flowId.isEmpty() || connectionId.isEmpty() || (hold != XMLValues::YES && hold != XMLValues::NO))
-        return fail("Invalid data");
+        return fail(u"Invalid data"_s);
 
     std::unique_lock lock(m_changes);
     const FlowPtr present = m_flows.getFlow(flowId);
     if (!present)
-        return fail("Can't find the flow", flowId);
+        return fail(u"Can't find the flow"_s, flowId);
     const auto changed = present->clone();
     FlowObject connection = changed->getFlowObject(connectionId);
     if (!connection.isConnection())
-        return fail("Can't find the connection", flowId);
+        return fail(u"Can't find the connection"_s, flowId);
     FlowObjectField field =
         connection.hasField(XMLKey::HOLD) ? connection.getField(XMLKey::HOLD) : connection.createField(XMLKey::HOLD);
     field.setValue(hold);
@@ -500,7 +501,7 @@ bool FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
         const bool isUnchanged = !undoRenames(*repaired) && !isMoved;
         if (hasItsLists && (isUnchanged || save(*repaired, present.get())))
             continue;
-        log_assert("Can't repair the paths of flow " + id, "FlowSubmission::repairPaths");
+        log_assert(u"Can't repair the paths of flow "_s + id, "FlowSubmission::repairPaths");
         // Otherwise this run would give the elements new folders, and nobody would look into those with the jobs.
         m_flows.put(repaired->freeze());
         isSaved = false;

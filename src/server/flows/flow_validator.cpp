@@ -8,6 +8,7 @@
 
 #include <QSet>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -64,9 +65,9 @@ bool FlowValidator::hasDuplicateIds() const
 
 bool FlowValidator::validate()
 {
-    m_progress("validating flow objects");
+    m_progress(u"validating flow objects"_s);
     for (const FlowObject &object : m_flow.getFlowObjects()) {
-        m_progress("validating '" + titleOf(object) + "'");
+        m_progress(u"validating '"_s + titleOf(object) + u"'"_s);
         m_found += checkFields(m_flow, object, m_questions);
         if (!object.isConnection())
             checkElement(object);
@@ -85,7 +86,7 @@ void FlowValidator::checkElement(const FlowObject &element)
     constexpr ElementType withoutTool[] = {ElementType::SubmitHierarchy, ElementType::MailReceive, ElementType::SubmitPoint,
                                            ElementType::ProblemFilesFolder, ElementType::Application};
     if (element.is(ElementType::ProblemFilesFolder) && ++m_problemFolders > 1)
-        add(element, "There is more than one problem files folder in the flow");
+        add(element, u"There is more than one problem files folder in the flow"_s);
     if (element.is(ElementType::MailSend) || element.is(ElementType::CheckpointViaMail))
         checkMailSettings(element);
     if (std::ranges::any_of(withoutTool, [&](ElementType type) { return element.is(type); }))
@@ -97,32 +98,32 @@ void FlowValidator::checkElement(const FlowObject &element)
 void FlowValidator::checkConnections(const FlowObject &element)
 {
     if (requiresOne(element, XMLKey::INCOMINGCONNECTIONS) && m_flow.getIncomingConnections(element.getId()).isEmpty())
-        add(element, "Flow element requires at least one incoming connection");
+        add(element, u"Flow element requires at least one incoming connection"_s);
     if (!requiresOne(element, XMLKey::OUTGOINGCONNECTIONS))
         return;
     const QList<FlowObject> outgoing = m_flow.getOutgoingConnections(element.getId());
     if (element.getFieldAsString(XMLKey::CONNECTIONTYPE) != XMLValues::CONNECTION_TRAFFICLIGHT) {
         if (outgoing.isEmpty())
-            add(element, "Flow element requires at least one outgoing connection");
+            add(element, u"Flow element requires at least one outgoing connection"_s);
         return;
     }
     if (std::ranges::none_of(outgoing, carriesData))
-        add(element, "Flow element requires at least one outgoing data connection");
+        add(element, u"Flow element requires at least one outgoing data connection"_s);
     if (element.is(ElementType::ExportMetadata) && std::ranges::none_of(outgoing, carriesOnlyLog))
-        add(element, "Flow element requires at least one outgoing log connection");
+        add(element, u"Flow element requires at least one outgoing log connection"_s);
 }
 
 void FlowValidator::checkMailSettings(const FlowObject &element)
 {
     const bool canLogIn = !m_mail.smtpAuthentication || (!m_mail.smtpUser.isEmpty() && !m_mail.smtpPassword.isEmpty());
     if (m_mail.smtpServer.isEmpty() || !canLogIn)
-        add(element, "Please fill out the Mail Send category in the Preferences dialog");
+        add(element, u"Please fill out the Mail Send category in the Preferences dialog"_s);
 }
 
 void FlowValidator::checkTool(const FlowObject &element)
 {
     if (!m_tools.findTool(element.getType()))
-        add(element, "Specified tool is not available on the server");
+        add(element, u"Specified tool is not available on the server"_s);
     else if (const IDawnlitPlugin *plugin = m_tools.findPlugin(element.getType()))
         checkPlugin(element, *plugin);
 }
@@ -130,10 +131,10 @@ void FlowValidator::checkTool(const FlowObject &element)
 void FlowValidator::checkPlugin(const FlowObject &element, const IDawnlitPlugin &plugin)
 {
     if (!plugin.isReadyForUse())
-        add(element, "Application is not available on the server");
+        add(element, u"Application is not available on the server"_s);
     if (!element.is(ElementType::Automator))
         checkPluginConnections(element, plugin);
-    m_progress("validating opaque properties");
+    m_progress(u"validating opaque properties"_s);
     m_found += checkSettingsFiles(element, plugin);
 }
 
@@ -142,9 +143,9 @@ void FlowValidator::checkPluginConnections(const FlowObject &element, const IDaw
     const bool isConnected = !m_flow.getOutgoingConnections(element.getId()).isEmpty();
     const bool needsConnection = plugin.needsOutgoingConnection(element);
     if (needsConnection && !isConnected)
-        add(element, "Configurator should have outgoing connection");
+        add(element, u"Configurator should have outgoing connection"_s);
     if (!needsConnection && isConnected && !element.hasField(XMLKey::OUTGOINGCONNECTIONS))
-        add(element, "Configurator shouldn't have outgoing connection with these property values");
+        add(element, u"Configurator shouldn't have outgoing connection with these property values"_s);
 }
 
 void FlowValidator::checkApplicationFields(const FlowObject &element)
@@ -154,13 +155,13 @@ void FlowValidator::checkApplicationFields(const FlowObject &element)
         !isWorkedOutPerJob(element, XMLKey::GROUNDCONTROLSSET) &&
         !m_questions.getPluginData(type, XMLKey::GROUNDCONTROLSSET, element.toXmlString(), &m_flow, element.getId())
              .contains(element.getFieldAsString(XMLKey::GROUNDCONTROLSSET)))
-        add(element, "The specified FlightCheck ground controls set is not available", XMLKey::GROUNDCONTROLSSET);
+        add(element, u"The specified FlightCheck ground controls set is not available"_s, XMLKey::GROUNDCONTROLSSET);
     if (type == XMLValues::ACROBAT && isText(element, XMLKey::SAVEAS, XMLValues::NONE) &&
         isText(element, XMLKey::COMMAND, XMLValues::NONE))
-        add(element, "The combination of 'None' for both \"Command\" and \"Save as\" fields is not possible", XMLKey::SAVEAS);
+        add(element, u"The combination of 'None' for both \"Command\" and \"Save as\" fields is not possible"_s, XMLKey::SAVEAS);
     if (type == XMLValues::PHOTOSHOP && isText(element, XMLKey::OPEN, XMLValues::AUTOMATIC) &&
         isText(element, XMLKey::COMMAND, XMLValues::NONE) && isText(element, XMLKey::SAVEAS, XMLValues::SAVEDBYACTION))
-        add(element, "The combination of 'None' for \"Command\" and 'Saved by action' for \"Save as\" fields is not possible",
+        add(element, u"The combination of 'None' for \"Command\" and 'Saved by action' for \"Save as\" fields is not possible"_s,
             XMLKey::SAVEAS);
 }
 

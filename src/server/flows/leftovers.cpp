@@ -12,6 +12,7 @@
 #include <QRegularExpression>
 #include <QSet>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -41,7 +42,7 @@ QSet<QString> elementFolders(const Flow &flow)
 // Wherever the data lay when the path was written: what a flow may mean stays.
 void noteNamedSets(const Flow &flow, QSet<QString> &named)
 {
-    static const QString place = "/PropertySets/";
+    static const QString place = u"/PropertySets/"_s;
     QList<FlowObject> objects = flow.getFlowObjects();
     objects.append(flow.getHeader());
     for (const FlowObject &object : objects)
@@ -70,8 +71,8 @@ void removeLeftovers(const FlowRegistry &flows, const SettingsValues &settings)
     removeFoldersOfNobody(flows, settings.problemFiles, flowFolders);
     if (flowFolders.isEmpty()) // The flow files may have been moved away for a while.
         return;
-    static const QRegularExpression ours("^[0-9]+$");
+    static const QRegularExpression ours(u"^[0-9]+$"_s);
     for (const QString &set : QDir(settings.propertySets).entryList(QDir::Dirs).filter(ours))
         if (!propertySets.contains(set) && !FileHandler::removeFolder(settings.propertySets + '/' + set))
-            log_debug("Can't remove subfolder: " + set, "removeLeftovers");
+            log_debug(u"Can't remove subfolder: "_s + set, "removeLeftovers");
 }

@@ -23,24 +23,25 @@ using namespace ZECore;
 
 namespace {
 
-const QString exported = "XML logs";
-const QString hotFolders = "backing";
+const QString exported = u"XML logs"_s;
+const QString hotFolders = u"backing"_s;
 
 const std::pair<QString, QString SettingsValues::*> dataFolders[] = {
-    {"temp", &SettingsValues::temp},
+    {u"temp"_s, &SettingsValues::temp},
     {hotFolders, &SettingsValues::backing},
-    {"tickets", &SettingsValues::tickets},
-    {"datasets", &SettingsValues::datasets},
-    {"PropertySets", &SettingsValues::propertySets},
-    {"flows", &SettingsValues::flows},
-    {"settings", &SettingsValues::settings},
-    {"logs", &SettingsValues::logs},
-    {"ProblemFiles", &SettingsValues::problemFiles},
-    {"taken", &SettingsValues::taken},
+    {u"tickets"_s, &SettingsValues::tickets},
+    {u"datasets"_s, &SettingsValues::datasets},
+    {u"PropertySets"_s, &SettingsValues::propertySets},
+    {u"flows"_s, &SettingsValues::flows},
+    {u"settings"_s, &SettingsValues::settings},
+    {u"logs"_s, &SettingsValues::logs},
+    {u"ProblemFiles"_s, &SettingsValues::problemFiles},
+    {u"taken"_s, &SettingsValues::taken},
 };
 
 // What other parts of the server keep in the root.
-const QString furtherFolders[] = {exported, "scripted-plugins", "third-party-plugins", "running scripts", "files of timers"};
+const QString furtherFolders[] = {exported, u"scripted-plugins"_s, u"third-party-plugins"_s, u"running scripts"_s,
+                                  u"files of timers"_s};
 
 bool isTemporary(const QString &name)
 {
@@ -102,7 +103,7 @@ bool copyEntries(const QString &from, const QString &to)
         for (const QString &name : movedNames()) {
             if (copyEntry(mirror, from, to, name))
                 continue;
-            log_assert("Can't copy: " + QDir(from).filePath(name), "dataRoot::copy");
+            log_assert(u"Can't copy: "_s + QDir(from).filePath(name), "dataRoot::copy");
             return false;
         }
     }
@@ -113,7 +114,7 @@ void removeEntries(const QDir &root, const QStringList &names)
 {
     for (const QString &name : names) {
         if (!FileHandler::remove(root.filePath(name)))
-            log_debug("Can't remove subfolder: " + root.filePath(name), "dataRoot::remove");
+            log_debug(u"Can't remove subfolder: "_s + root.filePath(name), "dataRoot::remove");
     }
 }
 
@@ -121,7 +122,7 @@ void removeEntries(const QDir &root, const QStringList &names)
 // somebody else's files. In a copy of the new root it means nothing.
 QString moveMarkIn(const QString &root)
 {
-    return root + "/.nevaro-move";
+    return root + u"/.nevaro-move"_s;
 }
 
 QByteArray moveMark(const QString &from, const QString &to)
@@ -155,9 +156,9 @@ bool removeMoveMark(const QString &root)
 
 QString dataRoot::resolve(const QString &setting)
 {
-    if (setting == "systemdata")
+    if (setting == u"systemdata")
         return platform::programDataFolder(platform::SpecialFolder::MachineData, EnvManager::serverId());
-    if (setting == "userdata")
+    if (setting == u"userdata")
         return platform::programDataFolder(platform::SpecialFolder::UserData, EnvManager::serverId());
     const QString folder = QDir(setting).canonicalPath(); // empty when there is none
     const bool isFit = QDir::isAbsolutePath(setting) && !folder.isEmpty() && folder != QDir::rootPath();
@@ -238,10 +239,10 @@ bool dataRoot::finishMove(const QString &root)
     // Only people put files into the server's folders, and only into those of flows.
     if (FolderMirror(FolderMirror::Others::Keep).update(entryOf(old, hotFolders), entryOf(root, hotFolders))) {
         // The settings go first, so that nobody takes the rest for a whole installation.
-        removeEntries(old, QStringList("settings") + movedNames() + temporaryFolders(old));
+        removeEntries(old, QStringList(u"settings"_s) + movedNames() + temporaryFolders(old));
         QDir().rmdir(old); // This fails when something else lies there, which is as it should be.
     } else {
-        log_assert("Can't copy what has arrived in " + old, "dataRoot::finishMove");
+        log_assert(u"Can't copy what has arrived in "_s + old, "dataRoot::finishMove");
     }
     return removeMoveMark(root);
 }

@@ -16,23 +16,24 @@
 #include <QDir>
 #include <QSettings>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 using platform::SettingsScope;
 
 namespace {
 
-const QString rootKey = "ApplicationData/ApplicationDataRoot";
-const QString exportKey = "Logging/DestinationFolder";
-const QString serverNameKey = "InternalCommunication/ServerName";
-const QString previousRoot = "Path";  // The root has this attribute while its data are being moved.
-const QString isStandard = "Default"; // The export folder has this attribute while it follows the root.
+const QString rootKey = u"ApplicationData/ApplicationDataRoot"_s;
+const QString exportKey = u"Logging/DestinationFolder"_s;
+const QString serverNameKey = u"InternalCommunication/ServerName"_s;
+const QString previousRoot = u"Path"_s;  // The root has this attribute while its data are being moved.
+const QString isStandard = u"Default"_s; // The export folder has this attribute while it follows the root.
 
-const QString fileName = "settingsNew.xml";
+const QString fileName = u"settingsNew.xml"_s;
 
 // The machine's settings name the folder with the settings, and what was the standard one at that time. Where they are equal, a
 // copy of the installation, or one that was put back under another path, uses its own.
-const QString settingsFolderKey = "SettingsFolder";
-const QString standardFolderKey = "StandardSettingsFolder";
+const QString settingsFolderKey = u"SettingsFolder"_s;
+const QString standardFolderKey = u"StandardSettingsFolder"_s;
 
 struct Port
 {
@@ -73,7 +74,7 @@ SettingsDocument firstValues()
     const EnvManager *names = EnvManager::instance();
     if (const auto customized = names ? readDocument(names->getPreferenceFilePath()) : std::nullopt)
         document.merge(*customized);
-    if (document.value(serverNameKey).compare("Default", Qt::CaseInsensitive) == 0)
+    if (document.value(serverNameKey).compare(u"Default"_s, Qt::CaseInsensitive) == 0)
         document.setValue(serverNameKey, EnvManager::displayServerName());
     document.stampVersion();
     return document;
@@ -81,7 +82,7 @@ SettingsDocument firstValues()
 
 QString standardFolder()
 {
-    return dataRoot::resolve("systemdata") + "/settings";
+    return dataRoot::resolve(u"systemdata"_s) + u"/settings"_s;
 }
 
 // Returns when the disk has it: the data in the old root are removed next.
@@ -101,13 +102,13 @@ bool nameSettingsFolder(const QString &folder)
 // The folder of the settings in the standard root, if they are there.
 QString findStandardSettings(const SettingsDocument &document)
 {
-    const QString folder = dataRoot::resolve(document.value(rootKey)) + "/settings";
+    const QString folder = dataRoot::resolve(document.value(rootKey)) + u"/settings"_s;
     return QFileInfo::exists(folder + '/' + fileName) ? folder : QString();
 }
 
 void setAside(const QString &path)
 {
-    const QString bad = QFileInfo(path).path() + "/settingsNew.bad";
+    const QString bad = QFileInfo(path).path() + u"/settingsNew.bad"_s;
     FileHandler::remove(bad);
     FileHandler::copy(path, bad);
 }
@@ -125,7 +126,7 @@ SettingsValues valuesOf(const SettingsDocument &document, SettingsValues values)
     document.readInto(values);
     values.logExportFolder = document.value(exportKey);
     if (values.designerPassword.isEmpty())
-        values.designerPassword = platform::installationSecret("designer-login");
+        values.designerPassword = platform::installationSecret(u"designer-login"_s);
     return values;
 }
 
@@ -150,7 +151,7 @@ QString placeOf(const SettingsDocument &stored)
 // too.
 std::pair<QString, QString> widenToInstallation(const QString &from, const QString &to)
 {
-    const QString tail = "/machine/" + EnvManager::serverId().company + '/' + EnvManager::serverId().program;
+    const QString tail = u"/machine/"_s + EnvManager::serverId().company + '/' + EnvManager::serverId().program;
     const bool areBoth = from.endsWith(tail) && to.endsWith(tail);
     return areBoth ? std::pair(from.chopped(tail.size()), to.chopped(tail.size())) : std::pair(from, to);
 }
@@ -175,9 +176,9 @@ bool chooseExportFolder(SettingsDocument &document, const QString &root)
 {
     const QString chosen = document.value(exportKey);
     const QString standard = dataRoot::exportFolder(root);
-    const bool follows = chosen.compare("Default", Qt::CaseInsensitive) == 0 || chosen == standard;
+    const bool follows = chosen.compare(u"Default"_s, Qt::CaseInsensitive) == 0 || chosen == standard;
     document.setValue(exportKey, follows ? standard : chosen);
-    document.setAttribute(exportKey, isStandard, follows ? "Yes" : "No");
+    document.setAttribute(exportKey, isStandard, follows ? u"Yes"_s : u"No"_s);
     return !document.value(exportKey).isEmpty();
 }
 
@@ -196,7 +197,7 @@ QString OstrelSettings::missingRoot()
     const QString folder = findFolder();
     const QString root = QFileInfo(folder).path();
     // A mount point without its disk is an empty folder. The standard root is made anew when somebody has deleted it.
-    return folder.isEmpty() || QDir(folder).exists() || root == dataRoot::resolve("systemdata") ? QString() : root;
+    return folder.isEmpty() || QDir(folder).exists() || root == dataRoot::resolve(u"systemdata"_s) ? QString() : root;
 }
 
 QString OstrelSettings::fullRoot()
@@ -231,15 +232,15 @@ OstrelSettings::Loaded OstrelSettings::load()
 
     if (m_document.attribute(rootKey, previousRoot).isEmpty())
         m_document.setValue(rootKey, root);
-    if (m_document.attribute(exportKey, isStandard) == "Yes")
+    if (m_document.attribute(exportKey, isStandard) == u"Yes")
         m_document.setValue(exportKey, dataRoot::exportFolder(root));
     takePorts();
     values = valuesOf(m_document, values);
-    values.uiLanguage = designerSettings()->value("UserInterface/Language", values.uiLanguage).toString();
+    values.uiLanguage = designerSettings()->value(u"UserInterface/Language"_s, values.uiLanguage).toString();
     m_current = std::make_shared<SettingsValues>(std::move(values));
 
     if (!store())
-        addNotice("Failed save file: " + m_current->settings + '/' + fileName, LogType::Error);
+        addNotice(u"Failed save file: "_s + m_current->settings + '/' + fileName, LogType::Error);
     // From here on a new root counts. Without that, the next start would go on in the old one.
     const bool isNamed = nameSettingsFolder(m_current->settings);
     const bool mayWork = isNamed ? dataRoot::finishMove(root) : !dataRoot::isMoving(root);
@@ -250,7 +251,7 @@ OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
 {
     const QString path = folder + '/' + fileName;
     if (folder.isEmpty() || !QFileInfo::exists(path)) {
-        m_notice = {"Can't find server settings; loading default settings", LogType::Info};
+        m_notice = {u"Can't find server settings; loading default settings"_s, LogType::Info};
         takeOldSettings(folder);
         return Loaded::New;
     }
@@ -260,14 +261,14 @@ OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
         m_document.setAttribute(rootKey, previousRoot, stored->attribute(rootKey, previousRoot));
         m_document.setAttribute(exportKey, isStandard, stored->attribute(exportKey, isStandard));
         if (!stored->hasOurVersion()) {
-            log_debug("Tidewell version change has been detected", "OstrelSettings::load");
-            machineSettings()->setValue("VersionChanged", "Yes");
+            log_debug(u"Tidewell version change has been detected"_s, "OstrelSettings::load");
+            machineSettings()->setValue(u"VersionChanged"_s, u"Yes"_s);
         }
     }
     if (stored && unfit.isEmpty())
         return Loaded::Ok;
-    m_notice = {"Server settings are corrupt; loading default settings" +
-                (unfit.isEmpty() ? QString() : ": " + unfit.join(", "))};
+    m_notice = {u"Server settings are corrupt; loading default settings"_s +
+                (unfit.isEmpty() ? QString() : u": "_s + unfit.join(u", "_s))};
     setAside(path);
     return Loaded::Repaired;
 }
@@ -275,13 +276,13 @@ OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
 // Earlier versions called the file "settings.xml".
 void OstrelSettings::takeOldSettings(const QString &folder)
 {
-    const QString path = folder + "/settings.xml";
+    const QString path = folder + u"/settings.xml"_s;
     if (folder.isEmpty() || !QFileInfo::exists(path))
         return;
     if (const auto old = readDocument(path))
         m_document.merge(*old);
     else
-        m_notice = {"The file is not a user preferences old data file: " + path + "; loading default settings"};
+        m_notice = {u"The file is not a user preferences old data file: "_s + path + u"; loading default settings"_s};
 }
 
 // The settings lie in the root, so the root is known even when its entry is bad. A chosen root that isn't there, on a disk that
@@ -301,7 +302,7 @@ QString OstrelSettings::findRoot(const QString &settingsFolder)
                             !platform::isDiskFull(platform::specialFolderPath(platform::SpecialFolder::MachineData));
     if (canBeNamed && !dataRoot::resolve(chosen).isEmpty() && dataRoot::claim(chosen) && dataRoot::copy(root, chosen))
         return chosen;
-    m_notice = {"Data can not be copied from a previous location: " + root};
+    m_notice = {u"Data can not be copied from a previous location: "_s + root};
     return root;
 }
 
@@ -318,12 +319,12 @@ void OstrelSettings::takePorts()
             m_document.setValue(port.key, QString::number(number));
     }
     if (const QStringList fallbacks = serverPorts::settle(m_document); !fallbacks.isEmpty())
-        addNotice(fallbacks.join("; "), LogType::Error);
+        addNotice(fallbacks.join(u"; "_s), LogType::Error);
 }
 
 void OstrelSettings::addNotice(const QString &text, LogType type)
 {
-    m_notice = {m_notice.text.isEmpty() ? text : m_notice.text + "; " + text, type};
+    m_notice = {m_notice.text.isEmpty() ? text : m_notice.text + u"; "_s + text, type};
 }
 
 bool OstrelSettings::store() const
@@ -355,7 +356,7 @@ bool OstrelSettings::submit(const QString &xml)
     QString error;
     const auto submitted = SettingsDocument::parse(xml.toUtf8(), &error);
     if (!submitted) {
-        log_assert("Parse error: " + error, "OstrelSettings::submit");
+        log_assert(u"Parse error: "_s + error, "OstrelSettings::submit");
         return false;
     }
     SettingsDocument next = m_document;
@@ -367,20 +368,20 @@ bool OstrelSettings::submit(const QString &xml)
     const bool keepsRoot = next.value(rootKey) == m_document.value(rootKey);
     if (!unfit.isEmpty() || !(keepsRoot || chooseRoot(next, m_current->root, unfinishedFrom)) ||
         !chooseExportFolder(next, m_current->root)) {
-        Logging::instance().log(LogType::Error, "Server settings are refused: %1", unfit.value(0, rootKey));
+        Logging::instance().log(LogType::Error, u"Server settings are refused: %1"_s, unfit.value(0, rootKey));
         return false;
     }
     if (const QStringList open = next.unprotectedPasswords(); !open.isEmpty()) {
         Logging::instance().log(LogType::Error,
-                                "Server settings are refused: '%1' can't be stored safely, because the folder for the "
-                                "installation's key can't be written",
+                                u"Server settings are refused: '%1' can't be stored safely, because the folder for the "
+                                "installation's key can't be written"_s,
                                 open.first());
         return false;
     }
     SettingsValues values = valuesOf(next, *m_current);
     keepUntilRestart(*m_current, values);
     if (!next.save(m_current->settings + '/' + fileName)) {
-        Logging::instance().log(LogType::Error, "Failed save file: %1", m_current->settings + '/' + fileName);
+        Logging::instance().log(LogType::Error, u"Failed save file: %1"_s, m_current->settings + '/' + fileName);
         return false;
     }
     // The watchdog moves to its new port at once, without a restart.
@@ -415,11 +416,11 @@ std::optional<std::pair<QString, QString>> OstrelSettings::getAppDataMoveInfo() 
 void OstrelSettings::finishAppDataMove()
 {
     if (const auto move = getAppDataMoveInfo()) {
-        log_debug("Data was moved from a previous location: " + move->first, "OstrelSettings::finishAppDataMove");
+        log_debug(u"Data was moved from a previous location: "_s + move->first, "OstrelSettings::finishAppDataMove");
         std::lock_guard lock(m_mutex);
         m_document.setAttribute(rootKey, previousRoot, {});
         if (!store())
-            log_assert("Failed save file: " + m_current->settings + '/' + fileName, "OstrelSettings::finishAppDataMove");
+            log_assert(u"Failed save file: "_s + m_current->settings + '/' + fileName, "OstrelSettings::finishAppDataMove");
     }
 }
 

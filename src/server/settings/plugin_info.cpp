@@ -8,16 +8,18 @@
 
 #include <mutex>
 
+using namespace Qt::StringLiterals;
+
 using ZECore::EnvManager;
 
 namespace {
 
-const QString stateTexts[] = {{}, "Present", "Absent", "ExtResource"};
+const QString stateTexts[] = {{}, u"Present"_s, u"Absent"_s, u"ExtResource"_s};
 
 std::unique_ptr<QSettings> settingsOf(const QString &plugin)
 {
     auto settings = platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());
-    settings->beginGroup("PluginsInfo");
+    settings->beginGroup(u"PluginsInfo"_s);
     settings->beginGroup(plugin);
     return settings;
 }
@@ -39,10 +41,11 @@ Application applicationOf(const QString &plugin)
     if (found != known.cend())
         return *found;
     const auto settings = settingsOf(plugin);
-    const auto text = std::find(std::begin(stateTexts), std::end(stateTexts), settings->value("ApplicationPathState").toString());
+    const auto text =
+        std::find(std::begin(stateTexts), std::end(stateTexts), settings->value(u"ApplicationPathState"_s).toString());
     const auto state =
         text == std::end(stateTexts) ? PluginInfo::State::Unknown : PluginInfo::State(text - std::begin(stateTexts));
-    return *known.insert(plugin, {settings->value("ApplicationPath").toString(), state});
+    return *known.insert(plugin, {settings->value(u"ApplicationPath"_s).toString(), state});
 }
 
 } // namespace
@@ -61,18 +64,18 @@ void PluginInfo::setApplicationPath(const QString &plugin, const QString &path, 
 {
     const std::lock_guard lock(knownMutex);
     const auto settings = settingsOf(plugin);
-    settings->setValue("ApplicationPath", path);
-    settings->setValue("ApplicationPathState", stateTexts[int(state)]);
+    settings->setValue(u"ApplicationPath"_s, path);
+    settings->setValue(u"ApplicationPathState"_s, stateTexts[int(state)]);
     known.insert(plugin, {path, state});
 }
 
 QString PluginInfo::getPackage(const QString &plugin)
 {
-    return settingsOf(plugin)->value("Package").toString();
+    return settingsOf(plugin)->value(u"Package"_s).toString();
 }
 
 void PluginInfo::setPackage(const QString &plugin, const QString &path)
 {
     if (getPackage(plugin) != path)
-        settingsOf(plugin)->setValue("Package", path);
+        settingsOf(plugin)->setValue(u"Package"_s, path);
 }

@@ -8,31 +8,32 @@
 
 #include <QMap>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
 
 const QMap<QString, QString> renamedKeys{
-    {"Processing/ScanFolderEverySeconds", "Processing/ScanInputFolderEverySeconds"},
-    {"ErrorHandling/WaitBeforeRetryingFTPSends", "ErrorHandling/RetryFTPTransfers"},
-    {"ErrorHandling/SendErrorAlertsTo", "ProblemAlerts/SendProblemAlertsTo"},
-    {"ErrorHandling/AlertProblemFiles", "ProblemAlerts/ProblemJobArrives"},
-    {"ErrorHandling/AlertMailServerDown", "ProblemAlerts/MailServerIsDown"},
-    {"ErrorHandling/AlertFTPDown", "ProblemAlerts/FTPSiteIsDown"},
-    {"ErrorHandling/AlertNotFinalizedLog", "ProblemAlerts/ExecutionLogWasNotFinalized"},
-    {"Processing/SavingLogMessages", "Logging/SavingLogMessages"},
-    {"ApplicationData/ServerName", "InternalCommunication/ServerName"},
+    {u"Processing/ScanFolderEverySeconds"_s, u"Processing/ScanInputFolderEverySeconds"_s},
+    {u"ErrorHandling/WaitBeforeRetryingFTPSends"_s, u"ErrorHandling/RetryFTPTransfers"_s},
+    {u"ErrorHandling/SendErrorAlertsTo"_s, u"ProblemAlerts/SendProblemAlertsTo"_s},
+    {u"ErrorHandling/AlertProblemFiles"_s, u"ProblemAlerts/ProblemJobArrives"_s},
+    {u"ErrorHandling/AlertMailServerDown"_s, u"ProblemAlerts/MailServerIsDown"_s},
+    {u"ErrorHandling/AlertFTPDown"_s, u"ProblemAlerts/FTPSiteIsDown"_s},
+    {u"ErrorHandling/AlertNotFinalizedLog"_s, u"ProblemAlerts/ExecutionLogWasNotFinalized"_s},
+    {u"Processing/SavingLogMessages"_s, u"Logging/SavingLogMessages"_s},
+    {u"ApplicationData/ServerName"_s, u"InternalCommunication/ServerName"_s},
 };
 
-const std::pair<QString, QString> versionStamp[] = {{"MajorVersion09AndAbove", "9"},
-                                                    {"MajorVersion", "8"},
-                                                    {"UpdateVersion", "0"},
-                                                    {"ReleaseString", ""},
-                                                    {"ReleaseNumber", "1"}};
+const std::pair<QString, QString> versionStamp[] = {{u"MajorVersion09AndAbove"_s, u"9"_s},
+                                                    {u"MajorVersion"_s, u"8"_s},
+                                                    {u"UpdateVersion"_s, u"0"_s},
+                                                    {u"ReleaseString"_s, u""_s},
+                                                    {u"ReleaseNumber"_s, u"1"_s}};
 
 bool isPassword(const XmlNode &entry)
 {
-    return entry.attribute("Type") == "password";
+    return entry.attribute(u"Type"_s) == u"password";
 }
 
 QString readable(const XmlNode &entry)
@@ -47,12 +48,12 @@ void write(XmlNode &entry, const QString &value)
 
 bool fits(const XmlNode &entry, const QString &value)
 {
-    static const QString choices = "enum:";
-    const QString type = entry.attribute("Type");
+    static const QString choices = u"enum:"_s;
+    const QString type = entry.attribute(u"Type"_s);
     if (type.startsWith(choices) && !type.mid(choices.size()).split(';').contains(value))
         return false;
     SettingsValues scratch;
-    return putSetting(scratch, entry.attribute("QSettingsKey"), value);
+    return putSetting(scratch, entry.attribute(u"QSettingsKey"_s), value);
 }
 
 template<typename Node, typename Visit>
@@ -60,7 +61,7 @@ void forEachEntry(Node &root, const Visit &visit)
 {
     for (auto &group : root.children)
         for (auto &entry : group.children)
-            if (entry.name == "UserPreference")
+            if (entry.name == u"UserPreference")
                 visit(entry);
 }
 
@@ -69,7 +70,7 @@ void forEachEntry(Node &root, const Visit &visit)
 SettingsDocument SettingsDocument::firstValues()
 {
     Q_INIT_RESOURCE(preferences); // A resource in a static library does not register itself.
-    const auto resource = FileHandler::readFile(":xml/xml_UserPreferences_NEVARO.xml");
+    const auto resource = FileHandler::readFile(u":xml/xml_UserPreferences_NEVARO.xml"_s);
     return parse(resource.value_or(QByteArray())).value_or(SettingsDocument());
 }
 
@@ -78,9 +79,9 @@ std::optional<SettingsDocument> SettingsDocument::parse(const QByteArray &xml, Q
     std::optional<XmlNode> root = XmlNode::parse(xml, error);
     if (!root)
         return std::nullopt;
-    if (root->name != "UserPreferences") {
+    if (root->name != u"UserPreferences") {
         if (error)
-            *error = "The file is not a user preferences data file";
+            *error = u"The file is not a user preferences data file"_s;
         return std::nullopt;
     }
     SettingsDocument document;
@@ -92,7 +93,7 @@ const XmlNode *SettingsDocument::find(const QString &key) const
 {
     const XmlNode *found = nullptr;
     forEachEntry(m_root, [&](const XmlNode &entry) {
-        if (!found && entry.attribute("QSettingsKey") == key)
+        if (!found && entry.attribute(u"QSettingsKey"_s) == key)
             found = &entry;
     });
     return found;
@@ -134,7 +135,7 @@ QStringList SettingsDocument::merge(const SettingsDocument &other)
 {
     QStringList unfit;
     forEachEntry(other.m_root, [&](const XmlNode &theirs) {
-        const QString key = theirs.attribute("QSettingsKey");
+        const QString key = theirs.attribute(u"QSettingsKey"_s);
         XmlNode *ours = find(renamedKeys.value(key, key));
         if (!ours)
             return;
@@ -151,7 +152,7 @@ QStringList SettingsDocument::unprotectedPasswords() const
     QStringList keys;
     forEachEntry(m_root, [&](const XmlNode &entry) {
         if (isPassword(entry) && platform::protectText(entry.text) != entry.text)
-            keys.append(entry.attribute("QSettingsKey"));
+            keys.append(entry.attribute(u"QSettingsKey"_s));
     });
     return keys;
 }
@@ -159,9 +160,9 @@ QStringList SettingsDocument::unprotectedPasswords() const
 void SettingsDocument::readInto(SettingsValues &values) const
 {
     forEachEntry(m_root, [&](const XmlNode &entry) {
-        const QString key = entry.attribute("QSettingsKey");
+        const QString key = entry.attribute(u"QSettingsKey"_s);
         if (!putSetting(values, key, readable(entry)))
-            log_assert("A setting has a value that doesn't fit: " + key, "SettingsDocument::readInto");
+            log_assert(u"A setting has a value that doesn't fit: "_s + key, "SettingsDocument::readInto");
     });
 }
 

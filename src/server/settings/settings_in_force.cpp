@@ -15,6 +15,7 @@
 
 #include <algorithm>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -23,10 +24,10 @@ namespace {
 void exportLog(const SettingsValues &values)
 {
     const auto remembered = platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());
-    QDate since = QDate::fromString(remembered->value("XmlExportingActivated").toString(), Qt::ISODate);
+    QDate since = QDate::fromString(remembered->value(u"XmlExportingActivated"_s).toString(), Qt::ISODate);
     if (values.exportLog && !since.isValid())
         since = QDate::currentDate();
-    remembered->setValue("XmlExportingActivated", values.exportLog ? since.toString(Qt::ISODate) : QString());
+    remembered->setValue(u"XmlExportingActivated"_s, values.exportLog ? since.toString(Qt::ISODate) : QString());
     LogManager::instance().setXMLExport(values.exportLog, values.serverName, values.logExportFolder, since);
 }
 
@@ -44,7 +45,7 @@ std::chrono::seconds uploadsRestFor(std::chrono::seconds filesRestFor)
 
 void chooseLanguageEnvironment(const SettingsValues &values)
 {
-    EncodeEnvironment::setRunningInJapaneseEnvironment(values.languageEnvironment == "Japanese");
+    EncodeEnvironment::setRunningInJapaneseEnvironment(values.languageEnvironment == u"Japanese");
 }
 
 void putInForce(const SettingsValues &values)
@@ -66,6 +67,6 @@ void putInForce(const SettingsValues &values)
 
     BasicWatchFolder::setCheckSizeThenMovePeriod(values.fileRestsSeconds);
     BasicWatchFolder::setRestOfUploads(uploadsRestFor(std::chrono::seconds(values.fileRestsSeconds)));
-    const bool isAutomatic = values.ftpConnections == "Automatic";
+    const bool isAutomatic = values.ftpConnections == u"Automatic";
     setMostFtpConnections(isAutomatic ? values.fileTransfers : std::max(1, values.ftpConnections.toInt()));
 }

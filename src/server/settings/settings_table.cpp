@@ -4,6 +4,7 @@
 
 #include <QMap>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
@@ -33,8 +34,8 @@ bool text(SettingsValues &values, const QString &value)
 template<auto which>
 bool flag(SettingsValues &values, const QString &value)
 {
-    member(values, which) = value == "Yes";
-    return value == "Yes" || value == "No";
+    member(values, which) = value == u"Yes";
+    return value == u"Yes" || value == u"No";
 }
 
 constexpr int largest = 100'000'000; // No clock overflows with this many minutes.
@@ -72,12 +73,12 @@ bool connections(SettingsValues &values, const QString &value)
     values.ftpConnections = value;
     bool isNumber = false;
     value.toUInt(&isNumber);
-    return isNumber || value == "Automatic";
+    return isNumber || value == u"Automatic";
 }
 
 bool timeOfDay(SettingsValues &values, const QString &value)
 {
-    const QTime time = QTime::fromString(value, "h:mm");
+    const QTime time = QTime::fromString(value, u"h:mm"_s);
     if (time.isValid())
         values.cleanUpAt = time;
     return time.isValid();
@@ -85,7 +86,7 @@ bool timeOfDay(SettingsValues &values, const QString &value)
 
 bool logSaving(SettingsValues &values, const QString &value)
 {
-    values.logSaving = value == "Safe" ? LogManager::Saving::Safe : LogManager::Saving::Fast;
+    values.logSaving = value == u"Safe" ? LogManager::Saving::Safe : LogManager::Saving::Fast;
     return true;
 }
 
@@ -104,67 +105,67 @@ using V = SettingsValues;
 using A = AlertSettings;
 
 const QMap<QString, Put> members{
-    {"Processing/LanguageEnvironment", text<&V::languageEnvironment>},
-    {"MailSend/SMTPServerAddress", text<&A::smtpServer>},
-    {"MailSend/SMTPPort", number<&A::smtpPort>},
-    {"MailSend/SMTPAuth", flag<&A::smtpAuthentication>},
-    {"MailSend/SMTPUserName", text<&A::smtpUser>},
-    {"MailSend/SMTPPassword", text<&A::smtpPassword>},
-    {"MailSend/UseSecurePasswordVerification", flag<&A::securePasswordVerification>},
-    {"MailSend/UseSecureConnection", flag<&A::secureConnection>},
-    {"MailSend/UserNameInEmails", text<&A::mailUserName>},
-    {"MailSend/ReplyEmailAddress", text<&A::replyAddress>},
-    {"FtpProxy/ProxyHost", text<&V::proxyHost>},
-    {"FtpProxy/ProxyType", text<&V::proxyType>},
-    {"FtpProxy/ProxyUserName", text<&V::proxyUser>},
-    {"FtpProxy/ProxyPassword", text<&V::proxyPassword>},
-    {"FtpProxy/ProxyPort", number<&V::proxyPort>},
-    {"MacFileTypes/AddExtension", flag<&V::addExtension>},
-    {"Processing/ConcurrentFileTransfers", number<&V::fileTransfers, 1>},
-    {"Processing/FTPConnections", connections},
-    {"Processing/ConcurrentExternalProcesses", number<&V::externalProcesses, 1>},
-    {"Processing/ConcurrentSlotsAvailable", number<&V::slotsPerElement>},
-    {"Processing/ScanInputFolderEverySeconds", number<&V::scanInputSeconds, 1>},
-    {"Processing/ScanIntermFolderEverySeconds", number<&V::scanIntermediateSeconds, 1>},
-    {"Processing/ProcessFileOnlyAfterSeconds", number<&V::fileRestsSeconds>},
-    {"Processing/ReactivateFlowsUponStartup", flag<&V::reactivateFlows>},
-    {"Processing/StopIfFreeDiskSpace", number<&V::stopBelowMB>},
-    {"ErrorHandling/AbortFileTransfersAfter", timeLimit<&V::abortTransfersMinutes>},
-    {"ErrorHandling/AbortProcessesAfter", timeLimit<&V::abortProcessesMinutes>},
-    {"ErrorHandling/RetryMailTransfers", number<&V::retryMailMinutes>},
-    {"ErrorHandling/RetryFTPTransfers", number<&V::retryFtpMinutes>},
-    {"ErrorHandling/RetryUnreachableFolder", number<&V::retryFolderMinutes>},
-    {"ErrorHandling/RetryFailedExternalProcesses", number<&V::retryProcessMinutes>},
-    {"ProblemAlerts/SendProblemAlertsTo", recipients},
-    {"ProblemAlerts/ProblemJobArrives", flag<&A::problemJobArrives>},
-    {"ProblemAlerts/LongProcess", number<&A::longProcessMinutes>},
-    {"ProblemAlerts/MailServerIsDown", number<&A::mailServerDownHours>},
-    {"ProblemAlerts/FTPSiteIsDown", number<&A::ftpSiteDownHours>},
-    {"ProblemAlerts/FolderIsUnreachable", number<&A::folderUnreachableMinutes>},
-    {"ProblemAlerts/ExternalProcessFails", flag<&A::externalProcessFails>},
-    {"ProblemAlerts/ExecutionLogWasNotFinalized", flag<&A::logNotFinalized>},
-    {"ProblemAlerts/AlertIfFreeDiskSpace", number<&V::alertBelowMB>},
-    {"ApplicationData/ApplicationDataRoot", ignored}, // OstrelSettings works out the folders
-    {"ApplicationData/KeepInternalJobTicketsForHours", number<&V::keepTicketsHours>},
-    {"ApplicationData/KeepLogMessagesForHours", number<&V::keepLogHours>},
-    {"ApplicationData/RunCleanupStartingAt", timeOfDay},
-    {"ApplicationData/RunCleanupEveryHours", number<&V::cleanUpEveryHours, 1>},
-    {"Logging/SavingLogMessages", logSaving},
-    {"Logging/ExportMessagesToXML", flag<&V::exportLog>},
-    {"Logging/DestinationFolder", ignored},
-    {"Logging/LogDebugMessages", flag<&V::logDebugMessages>},
-    {"Logging/LogToTextFile", flag<&V::logToTextFile>},
-    {"InternalCommunication/ServerName", text<&V::serverName>},
-    {"InternalCommunication/SecureCommunication", flag<&V::secureCommunication>},
-    {"InternalCommunication/PortForListeningToPictora", port<&V::designerPort>},
-    {"InternalCommunication/PortForListeningToQuillon", port<&V::clientPort>},
-    {"InternalCommunication/PortForListeningByWatchdog", port<&V::watchdogPort>},
-    {"InternalCommunication/PortForWatchdogServer", port<&V::watchdogServerPort>},
-    {"InternalCommunication/CompressClientJobs", flag<&V::compressClientJobs>},
-    {"InternalCommunication/DesignerUserName", text<&V::designerUser>},
-    {"InternalCommunication/DesignerPassword", text<&V::designerPassword>},
-    {"InternalCommunication/SSLKeyPassword", text<&V::sslKeyPassword>},
-    {"RemountVolumes/VolumesInfo", ignored}, // This is for an operating system that we do not run on.
+    {u"Processing/LanguageEnvironment"_s, text<&V::languageEnvironment>},
+    {u"MailSend/SMTPServerAddress"_s, text<&A::smtpServer>},
+    {u"MailSend/SMTPPort"_s, number<&A::smtpPort>},
+    {u"MailSend/SMTPAuth"_s, flag<&A::smtpAuthentication>},
+    {u"MailSend/SMTPUserName"_s, text<&A::smtpUser>},
+    {u"MailSend/SMTPPassword"_s, text<&A::smtpPassword>},
+    {u"MailSend/UseSecurePasswordVerification"_s, flag<&A::securePasswordVerification>},
+    {u"MailSend/UseSecureConnection"_s, flag<&A::secureConnection>},
+    {u"MailSend/UserNameInEmails"_s, text<&A::mailUserName>},
+    {u"MailSend/ReplyEmailAddress"_s, text<&A::replyAddress>},
+    {u"FtpProxy/ProxyHost"_s, text<&V::proxyHost>},
+    {u"FtpProxy/ProxyType"_s, text<&V::proxyType>},
+    {u"FtpProxy/ProxyUserName"_s, text<&V::proxyUser>},
+    {u"FtpProxy/ProxyPassword"_s, text<&V::proxyPassword>},
+    {u"FtpProxy/ProxyPort"_s, number<&V::proxyPort>},
+    {u"MacFileTypes/AddExtension"_s, flag<&V::addExtension>},
+    {u"Processing/ConcurrentFileTransfers"_s, number<&V::fileTransfers, 1>},
+    {u"Processing/FTPConnections"_s, connections},
+    {u"Processing/ConcurrentExternalProcesses"_s, number<&V::externalProcesses, 1>},
+    {u"Processing/ConcurrentSlotsAvailable"_s, number<&V::slotsPerElement>},
+    {u"Processing/ScanInputFolderEverySeconds"_s, number<&V::scanInputSeconds, 1>},
+    {u"Processing/ScanIntermFolderEverySeconds"_s, number<&V::scanIntermediateSeconds, 1>},
+    {u"Processing/ProcessFileOnlyAfterSeconds"_s, number<&V::fileRestsSeconds>},
+    {u"Processing/ReactivateFlowsUponStartup"_s, flag<&V::reactivateFlows>},
+    {u"Processing/StopIfFreeDiskSpace"_s, number<&V::stopBelowMB>},
+    {u"ErrorHandling/AbortFileTransfersAfter"_s, timeLimit<&V::abortTransfersMinutes>},
+    {u"ErrorHandling/AbortProcessesAfter"_s, timeLimit<&V::abortProcessesMinutes>},
+    {u"ErrorHandling/RetryMailTransfers"_s, number<&V::retryMailMinutes>},
+    {u"ErrorHandling/RetryFTPTransfers"_s, number<&V::retryFtpMinutes>},
+    {u"ErrorHandling/RetryUnreachableFolder"_s, number<&V::retryFolderMinutes>},
+    {u"ErrorHandling/RetryFailedExternalProcesses"_s, number<&V::retryProcessMinutes>},
+    {u"ProblemAlerts/SendProblemAlertsTo"_s, recipients},
+    {u"ProblemAlerts/ProblemJobArrives"_s, flag<&A::problemJobArrives>},
+    {u"ProblemAlerts/LongProcess"_s, number<&A::longProcessMinutes>},
+    {u"ProblemAlerts/MailServerIsDown"_s, number<&A::mailServerDownHours>},
+    {u"ProblemAlerts/FTPSiteIsDown"_s, number<&A::ftpSiteDownHours>},
+    {u"ProblemAlerts/FolderIsUnreachable"_s, number<&A::folderUnreachableMinutes>},
+    {u"ProblemAlerts/ExternalProcessFails"_s, flag<&A::externalProcessFails>},
+    {u"ProblemAlerts/ExecutionLogWasNotFinalized"_s, flag<&A::logNotFinalized>},
+    {u"ProblemAlerts/AlertIfFreeDiskSpace"_s, number<&V::alertBelowMB>},
+    {u"ApplicationData/ApplicationDataRoot"_s, ignored}, // OstrelSettings works out the folders
+    {u"ApplicationData/KeepInternalJobTicketsForHours"_s, number<&V::keepTicketsHours>},
+    {u"ApplicationData/KeepLogMessagesForHours"_s, number<&V::keepLogHours>},
+    {u"ApplicationData/RunCleanupStartingAt"_s, timeOfDay},
+    {u"ApplicationData/RunCleanupEveryHours"_s, number<&V::cleanUpEveryHours, 1>},
+    {u"Logging/SavingLogMessages"_s, logSaving},
+    {u"Logging/ExportMessagesToXML"_s, flag<&V::exportLog>},
+    {u"Logging/DestinationFolder"_s, ignored},
+    {u"Logging/LogDebugMessages"_s, flag<&V::logDebugMessages>},
+    {u"Logging/LogToTextFile"_s, flag<&V::logToTextFile>},
+    {u"InternalCommunication/ServerName"_s, text<&V::serverName>},
+    {u"InternalCommunication/SecureCommunication"_s, flag<&V::secureCommunication>},
+    {u"InternalCommunication/PortForListeningToPictora"_s, port<&V::designerPort>},
+    {u"InternalCommunication/PortForListeningToQuillon"_s, port<&V::clientPort>},
+    {u"InternalCommunication/PortForListeningByWatchdog"_s, port<&V::watchdogPort>},
+    {u"InternalCommunication/PortForWatchdogServer"_s, port<&V::watchdogServerPort>},
+    {u"InternalCommunication/CompressClientJobs"_s, flag<&V::compressClientJobs>},
+    {u"InternalCommunication/DesignerUserName"_s, text<&V::designerUser>},
+    {u"InternalCommunication/DesignerPassword"_s, text<&V::designerPassword>},
+    {u"InternalCommunication/SSLKeyPassword"_s, text<&V::sslKeyPassword>},
+    {u"RemountVolumes/VolumesInfo"_s, ignored}, // This is for an operating system that we do not run on.
 };
 
 } // namespace
