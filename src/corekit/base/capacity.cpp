@@ -52,11 +52,11 @@ quint64 Capacity::lastChange() const
     return m_lastChange;
 }
 
-void Capacity::change()
+quint64 Capacity::change()
 {
     const std::lock_guard lock(m_mutex);
-    ++m_lastChange;
     m_changed.notify_all();
+    return ++m_lastChange;
 }
 
 void Capacity::waitForChange(quint64 since, Clock::time_point until, std::stop_token stop)

@@ -64,8 +64,8 @@ public:
     // Grows when something gets free that was refused before, and with change(). Read it before you ask for anything.
     quint64 lastChange() const;
 
-    // There is more to do, or a limit was raised.
-    void change();
+    // There is more to do, or a limit was raised. Returns the number of this change.
+    quint64 change();
 
     // Returns when lastChange() is no longer `since`, and when something has rested enough that was refused for it.
     void waitForChange(quint64 since, Clock::time_point until, std::stop_token);

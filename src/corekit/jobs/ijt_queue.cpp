@@ -116,16 +116,16 @@ void IJTQueue::rest(const IJT &ticket, Clock::time_point until)
 void IJTQueue::endRests()
 {
     const auto now = Clock::now();
-    while (!m_resting.empty() && m_resting.begin()->first.first <= now)
+    while (!m_resting.empty() && m_resting.begin()->first.first <= now) {
         enter(IJT(m_resting.begin()->second));
+        m_capacity.change();
+    }
 }
 
 void IJTQueue::addIJT(const IJT &ticket)
 {
-    {
-        const std::lock_guard lock(m_mutex);
-        enter(ticket);
-    }
+    const std::lock_guard lock(m_mutex);
+    enter(ticket);
     m_capacity.change();
 }
 
@@ -283,9 +283,9 @@ bool IJTQueue::beginTurn(const IJT &wanted, bool isClaimed)
 
 void IJTQueue::runEnded(const JobRun::End &end)
 {
-    bool waits = true;
     {
         const std::lock_guard lock(m_mutex);
+        bool waits = true;
         --m_runsOfFlow[end.began.getFlowId()];
         if (const auto next = m_placeOfJob.constFind(end.began.getJobId()); next != m_placeOfJob.cend()) {
             // The job's next action was queued during this run, and could not be claimed until now.
@@ -298,9 +298,9 @@ void IJTQueue::runEnded(const JobRun::End &end)
         } else {
             waits = false;
         }
+        if (waits)
+            m_capacity.change();
     }
-    if (waits)
-        m_capacity.change();
     if (end.started && end.result == JobResult::Hold)
         addHeldIJT(end.began, end.isProblem);
     else if (end.result == JobResult::Finalize)
@@ -315,18 +315,17 @@ void IJTQueue::queueWaitingResult(const JobRun::End &end)
         addNext(end.left);
 }
 
-void IJTQueue::offerAgain()
+quint64 IJTQueue::offerAgain()
 {
-    {
-        const std::lock_guard lock(m_mutex);
-        for (auto &[flowId, flow] : m_flows)
-            for (auto &[key, element] : flow.elements) {
-                element.lacks = {};
-                for (auto &[name, line] : element.lines)
-                    line.lacks = {};
-            }
+    const std::lock_guard lock(m_mutex);
+    for (auto &[flowId, flow] : m_flows) {
+        for (auto &[key, element] : flow.elements) {
+            element.lacks = {};
+            for (auto &[name, line] : element.lines)
+                line.lacks = {};
+        }
     }
-    m_capacity.change();
+    return m_capacity.change();
 }
 
 QList<HeldJob> IJTQueue::getHeldIJTs(const QString &flowId) const

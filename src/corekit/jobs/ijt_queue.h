@@ -32,7 +32,7 @@ struct HeldJob
 // has waited longest, where one that had nothing to do gets in line behind the others; there the best job, by priority, then
 // arrival. One lock guards the lists; it is never held while an element, a log or a flow is called, and no file system is asked.
 // What it hands out is claimed: until the run is closed, nobody else runs or changes that job. It tells Capacity of each job that
-// can run, and outlives its runs.
+// can run, before next() can name it, and outlives its runs.
 class IJTQueue
 {
 public:
@@ -82,8 +82,9 @@ public:
     // it.
     std::shared_ptr<JobRun> start(const IJT &);
 
-    // Forgets for what jobs were passed over. For changed preferences: jobs remember the limits of that moment.
-    void offerAgain();
+    // Forgets for what jobs were passed over. For changed preferences: jobs remember the limits of that moment. Returns the
+    // number of this change.
+    quint64 offerAgain();
 
     QList<HeldJob> getHeldIJTs(const QString &flowId) const;
 

@@ -112,9 +112,8 @@ void Dispatcher::work(std::stop_token stop)
         beginJobs(stop, lookAgain);
         if (Clock::now() >= nextFullScan) {
             nextFullScan = lookAgain = Clock::now() + fullScanEvery;
-            const bool isQuiet = m_capacity.lastChange() == known;
-            m_queue.offerAgain();
-            known = m_capacity.lastChange();
+            const quint64 offered = m_queue.offerAgain();
+            const bool isQuiet = offered == std::exchange(known, offered) + 1;
             const QString found = beginJobs(stop, lookAgain);
             if (isQuiet && !found.isEmpty() && m_capacity.lastChange() == known)
                 log_debug("This job was overlooked: "_L1 + found, "Dispatcher::work");
