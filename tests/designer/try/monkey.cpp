@@ -1,7 +1,7 @@
 // Uses the designer at random, as an impatient person does: designer_monkey SECONDS [SEED]
 //
-// Tells whenever the window has stood still, and where. Fails when a dialog or menu cannot be left in the end. It may delete what
-// it finds, so run it as an ordinary user with an empty $HOME.
+// Tells whenever the window has stood still, and where. Fails when a dialog or menu cannot be left in the end, and names the
+// dialogs that it has met. It may delete what it finds, so run it as an ordinary user with an empty $HOME.
 #include "designer/shell/workspace_core.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
@@ -40,6 +40,14 @@ void printStack(int)
     backtrace_symbols_fd(frames, backtrace(frames, mostFrames), STDOUT_FILENO);
 }
 
+// How long the window's thread was ready to work, but the machine busy with others.
+std::chrono::nanoseconds timeWithoutProcessor()
+{
+    QFile statistics(u"/proc/self/task/%1/schedstat"_s.arg(::getpid()));
+    return statistics.open(QIODevice::ReadOnly) ? std::chrono::nanoseconds(statistics.readAll().split(' ').value(1).toLongLong())
+                                                : 0ns;
+}
+
 // Asks the window's thread again and again whether it answers, and shows what it does when it stays away.
 class Stopwatch
 {
@@ -57,13 +65,14 @@ public:
 private:
     void measure(pthread_t window, const std::stop_token &stop)
     {
-        const auto start = std::chrono::steady_clock::now();
+        const auto start = std::chrono::steady_clock::now() - timeWithoutProcessor();
+        const auto passed = [start] { return std::chrono::steady_clock::now() - timeWithoutProcessor() - start; };
         const auto answered = std::make_shared<std::atomic<bool>>(false);
         QMetaObject::invokeMethod(qApp, [answered] { *answered = true; }, Qt::QueuedConnection);
         bool isShown = false;
         while (!*answered && !stop.stop_requested()) {
             std::this_thread::sleep_for(5ms);
-            const auto waited = std::chrono::steady_clock::now() - start;
+            const auto waited = passed();
             if (waited > longestPause && !std::exchange(isShown, true))
                 pthread_kill(window, SIGUSR1);
             if (waited > hang) {
@@ -73,7 +82,7 @@ private:
                 std::_Exit(1);
             }
         }
-        const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
+        const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(passed());
         m_longest = std::max<int>(m_longest, int(waited.count()));
         if (isShown)
             std::printf("--- stood still for %d ms\n", int(waited.count()));
@@ -88,7 +97,9 @@ private:
 class Monkey
 {
 public:
-    explicit Monkey(quint32 seed) : m_dice(seed) {}
+    Monkey(quint32 seed, const Pictora::WorkspaceActions &actions) : m_dice(seed), m_actions(actions) {}
+
+    QStringList metDialogs() const { return m_metDialogs.values(); }
 
     // One move of a hand. Called by a timer, so that it goes on while something is dragged.
     void step()
@@ -96,8 +107,12 @@ public:
         QWindow *window = front();
         if (!window)
             return;
+        if (const QWidget *dialog = QApplication::activeModalWidget())
+            m_metDialogs.insert(dialog->windowTitle());
         if (m_held != Qt::NoButton)
             return drag(*window);
+        if (!m_dice.bounded(50) && !QApplication::activePopupWidget() && !QApplication::activeModalWidget())
+            return command();
         const QPoint place = anywhereIn(*window);
         const Qt::MouseButton button = m_dice.bounded(8) ? Qt::LeftButton : Qt::RightButton;
         switch (m_dice.bounded(12)) {
@@ -150,6 +165,12 @@ private:
         return QApplication::activeWindow() ? QApplication::activeWindow()->windowHandle() : nullptr;
     }
 
+    void command()
+    {
+        const QList<QAction *> all = m_actions.findChildren<QAction *>();
+        all[m_dice.bounded(all.size())]->trigger();
+    }
+
     QPoint anywhereIn(const QWindow &window)
     {
         return {int(m_dice.bounded(std::max(1, window.width()))), int(m_dice.bounded(std::max(1, window.height())))};
@@ -200,6 +221,7 @@ private:
                                         Qt::Key_F,
                                         Qt::Key_7,
                                         Qt::Key_Menu,
+                                        Qt::ALT | Qt::Key_Down,
                                         Qt::CTRL | Qt::Key_A,
                                         Qt::CTRL | Qt::Key_C,
                                         Qt::CTRL | Qt::Key_V,
@@ -216,6 +238,8 @@ private:
     }
 
     QRandomGenerator m_dice;
+    const Pictora::WorkspaceActions &m_actions;
+    QSet<QString> m_metDialogs;
     Qt::MouseButton m_held = Qt::NoButton;
 };
 
@@ -255,7 +279,7 @@ int main(int argc, char **argv)
     core.actions().action(u"quitAction"_s)->setEnabled(false);
 
     const Stopwatch stopwatch;
-    Monkey monkey(seed);
+    Monkey monkey(seed, core.actions());
     // A timer that repeats would not do so in the event loop of a drag.
     QElapsedTimer time;
     time.start();
@@ -268,6 +292,7 @@ int main(int argc, char **argv)
     goOn();
     while (time.elapsed() < seconds * 1000)
         QTest::qWait(100);
+    std::printf("Dialogs: %s\n", qPrintable(monkey.metDialogs().join(u", "_s)));
     const bool isWell = canBeLeft();
     std::printf("seed %u: longest pause %d ms%s\n", seed, stopwatch.longest(), isWell ? "" : ", stuck");
     return isWell ? 0 : 1;
