@@ -117,6 +117,8 @@ void takeCanvas(Album &album, StandIn &server)
     point(area, placeOf(area, view, u"Unpacked"_s));
     album.take(area, u"canvas-hover"_s);
     QTest::mouseDClick(area.viewport(), Qt::LeftButton, {}, placeOf(area, view, u"Unpacked"_s));
+    // Else the button counts as pressed from now on.
+    QTest::mouseRelease(area.viewport(), Qt::LeftButton, {}, placeOf(area, view, u"Unpacked"_s));
     point(area, placeOf(area, view, u"Plate setter"_s));
     album.take(area, u"canvas-connecting"_s);
     view.scene().leaveMode();
@@ -139,31 +141,29 @@ void takeCanvas(Album &album, StandIn &server)
     album.take(area, u"canvas-tiles"_s);
 }
 
-// Two days of a print shop.
+const QString unreachable =
+    u"Can't connect to the FTP server; error message: Failed to connect to ftp.platesetter.example port 21 after 2 ms: Couldn't connect to server"_s;
+
+// Two days of a print shop, in the server's own words.
 void writeLog(LogFile &log)
 {
     const LogFile::Message day[] = {
-        {.text = u"Moved job to folder 'Checked'"_s, .element = u"Sort by size"_s, .module = u"Control"_s},
-        {.text = u"Uncompressed 12 files"_s, .element = u"Uncompress"_s, .module = u"Compress"_s},
-        {.text =
-             u"Fonts are not embedded: Helvetica-Bold, Univers 57 Condensed. The job goes on to the folder for problem jobs, where it waits for somebody to look at it"_s,
+        {.text = u"Moved job to folder 'Unpacked'"_s, .element = u"Uncompress"_s, .module = u"Compress"_s},
+        {.text = u"Logged in to FTP server ftp.platesetter.example"_s, .element = u"Plate setter"_s, .module = u"FTP"_s},
+        {.text = u"The job was changed while it was being copied; it is tried again in a minute"_s,
          .type = u"warning"_s,
-         .element = u"Preflight"_s,
-         .module = u"Preflight"_s},
-        {.text = u"Sent file to ftp.platesetter.example/in"_s, .element = u"Plate setter"_s, .module = u"FTP"_s},
-        {.text = u"Cannot connect to ftp.platesetter.example: the connection was refused"_s,
-         .type = u"error"_s,
-         .element = u"Plate setter"_s,
-         .module = u"FTP"_s},
-        {.text = u"Scanned folder in 4 ms"_s, .type = u"debug"_s, .element = u"In"_s, .module = u"Folder"_s},
-        {.text = u"Moved job to folder 'Unpacked'"_s, .element = u"In"_s, .module = u"Control"_s},
+         .element = u"Incoming"_s,
+         .module = u"Move"_s},
+        {.text = u"Moved job to folder 'Office files'"_s, .element = u"Unpacked"_s, .module = u"Move"_s},
+        {.text = unreachable, .type = u"error"_s, .element = u"Plate setter"_s, .module = u"FTP"_s},
+        {.text = u"Finished sending message to proofs@printshop.example"_s, .element = u"Ask customer"_s, .module = u"Email"_s},
     };
     QList<LogFile::Message> messages;
     for (int i = 0; i < 900; ++i) {
-        LogFile::Message message = day[i * i % 7];
+        LogFile::Message message = day[size_t(i * i / 4) % std::size(day)];
         message.minutesAgo = (900 - i) * 3;
         message.file = jobName(i / 5);
-        message.flow = i / 5 % 3 ? u"Newspaper ads"_s : u"Catalogues"_s;
+        message.flow = u"Proofing"_s;
         messages << message;
     }
     ZECore::SqliteFile statistics;
@@ -192,16 +192,16 @@ void tellOfWork(StandIn &server)
                          job.arg(u"Ask customer"_s, u"Mail"_s, jobName(7), u"-1"_s, u"Connecting"_s) + u"</ProgressInfo>"_s);
     const QString time = QDateTime::currentDateTime().toString(u"dd.MM.yyyy hh:mm:ss.zzz"_s);
     const QString problem = u"<%1 ID='%2' Flow='%3' FlowName='Proofing' Element='4' ElementName='%4' TimeStamp='"_s + time +
-                            u"' Module='%5' Job='%6' JobStatus='%7' Message='%8'/>"_s;
+                            u"' Module='%5' Job='%6' JobStatus='%7' Message=\"%8\"/>"_s;
     const QString flow = server.flowIds().first();
-    server.setAnswer(u"GetDashboardData"_s, u"<DashboardData>"_s +
-                                                problem.arg(u"Job"_s, u"J1"_s, flow, u"Uncompress"_s, u"Compress"_s, jobName(6),
-                                                            u"2"_s, u"The archive is damaged"_s) +
-                                                problem.arg(u"Job"_s, u"J2"_s, flow, u"Approve proof"_s, u"Checkpoint"_s,
-                                                            jobName(9), u"1"_s, u"The file is no PDF document"_s) +
-                                                problem.arg(u"Transfer"_s, u"T1"_s, flow, u"Plate setter"_s, u"FTP"_s, jobName(5),
-                                                            u"2"_s, u"Cannot connect to ftp.platesetter.example"_s) +
-                                                u"</DashboardData>"_s);
+    const QString noAddress = u"No destination email addresses for job '%1'"_s.arg(jobName(9));
+    server.setAnswer(u"GetDashboardData"_s,
+                     u"<DashboardData>"_s +
+                         problem.arg(u"Job"_s, u"J1"_s, flow, u"Uncompress"_s, u"Compress"_s, jobName(6), u"2"_s,
+                                     u"Failed to uncompress file or folder: internal library error"_s) +
+                         problem.arg(u"Job"_s, u"J2"_s, flow, u"Ask customer"_s, u"Email"_s, jobName(9), u"2"_s, noAddress) +
+                         problem.arg(u"Transfer"_s, u"T1"_s, flow, u"Plate setter"_s, u"FTP"_s, jobName(5), u"2"_s, unreachable) +
+                         u"</DashboardData>"_s);
 }
 
 void takeMessages(Album &album, StandIn &server)
