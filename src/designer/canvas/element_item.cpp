@@ -42,6 +42,9 @@ constexpr qreal counterPadding = 9;
 constexpr qreal counterFontScale = 0.8;
 constexpr QPointF playSign[] = {{-2.5, -4}, {4, 0}, {-2.5, 4}};
 
+// A line that runs behind a name fades there.
+constexpr qreal nameGroundOpacity = 0.85;
+
 constexpr int nameWidth = 128;
 constexpr int nameTop = 37;
 constexpr int margin = 5;
@@ -229,10 +232,13 @@ void ElementItem::paintName(QPainter &painter) const
     const bool isStrong = marks().testFlag(Selected);
     painter.setFont(nameFont(isStrong));
     painter.setPen(tone(Tone::Ink));
+    QColor ground = tone(marks().testFlag(Running) && !GuiLib::OnPaper::isTrue() ? Tone::RunningCanvas : Tone::Canvas);
+    ground.setAlphaF(nameGroundOpacity);
     const qreal lineHeight = (m_nameRect.height() - 2) / double(std::max<qsizetype>(1, m_nameLines.size()));
     qreal top = nameTop;
     for (const NameLine &line : m_nameLines) {
         const qreal width = isStrong ? line.strongWidth : line.width;
+        painter.fillRect(QRectF((pictureSize - width) / 2, top, width, lineHeight), ground);
         painter.drawStaticText(QPointF((pictureSize - width) / 2, top), isStrong ? line.strongText : line.text);
         top += lineHeight;
     }
