@@ -26,15 +26,15 @@ namespace GuiLib {
 
 namespace {
 
-// Panes that stand side by side begin with different views: all messages, what went wrong, and the last hour.
+// Panes that stand side by side begin with different views: all messages, warnings and errors, and errors alone.
 LogFilter::Texts firstFilter(int number)
 {
     LogFilter::Texts texts;
+    QString &types = texts[size_t(LogColumn::Type)];
+    if (number > 1)
+        types = translateWithContext("Logging", u"Error"_s);
     if (number == 2)
-        texts[size_t(LogColumn::Type)] =
-            translateWithContext("Logging", u"Warning"_s) + u' ' + translateWithContext("Logging", u"Error"_s);
-    else if (number == 3)
-        texts[size_t(LogColumn::Time)] = u"1"_s;
+        types.prepend(translateWithContext("Logging", u"Warning"_s) + u' ');
     return texts;
 }
 
