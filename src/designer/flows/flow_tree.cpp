@@ -295,17 +295,21 @@ void FlowTree::addGroup()
 {
     QTreeWidgetItem *group = makeGroup(tr("New group"));
     changeRows([&] { put(group, placeForNew()); });
-    setCurrentItem(group);
-    editItem(group);
+    editAlone(group);
 }
 
 void FlowTree::editName(const QString &id)
 {
     QTreeWidgetItem *item = findFlow(id);
-    if (!item)
-        return;
-    setCurrentItem(item);
-    editItem(item);
+    if (item)
+        editAlone(item);
+}
+
+// Whatever key is still down: with Ctrl, the row would only join those that are selected.
+void FlowTree::editAlone(QTreeWidgetItem *row)
+{
+    setCurrentItem(row, NameColumn, QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
+    editItem(row);
 }
 
 // Their flows are about to be deleted, which changes the selection.

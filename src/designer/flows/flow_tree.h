@@ -120,6 +120,7 @@ private:
     QTreeWidgetItem *makeFlow(const QString &id) const;
     QTreeWidgetItem *findFlow(const QString &id) const;
     QHash<QString, QTreeWidgetItem *> flowRows() const;
+    void editAlone(QTreeWidgetItem *row);
     void renamed(QTreeWidgetItem *item);
     void changeGroup(QTreeWidgetItem *group, const QString &tag, const QString &value);
 

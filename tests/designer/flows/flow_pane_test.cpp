@@ -45,6 +45,7 @@ struct Flows
     void group(const QString &name, const QStringList &flows)
     {
         tree().clearSelection();
+        designer.settle();
         tree().addGroup();
         designer.type(name);
         for (const QString &flow : flows) {

@@ -57,7 +57,9 @@ bool Designer::isEnabled(const QString &action)
 // Clicks and keys rest while the server does something for us.
 void Designer::settle()
 {
-    ASSERT_TRUE(waitFor([&] { return !m_core->workspace().dialog.isHeld(); }));
+    // The wait dialog stays for a moment, in case that more follows.
+    const ServerOperationDialog &dialog = m_core->workspace().dialog;
+    ASSERT_TRUE(waitFor([&] { return !dialog.isHeld() && !dialog.isVisible(); }));
     // On a slow machine the wait dialog has shown, and no window manager is there to hand the focus back.
     QCoreApplication::processEvents();
     if (const QWidget *active = QApplication::activeWindow(); !active || !active->isVisible()) {

@@ -22,6 +22,9 @@ public:
 
     bool isEnabled(const QString &action);
 
+    // Waits until the designer takes clicks and keys.
+    void settle();
+
     // Waits until the action is enabled, and triggers it.
     void choose(const QString &action);
 
@@ -42,7 +45,6 @@ public:
     void answer(const QString &title, const QString &button);
 
 private:
-    void settle();
     QPoint place(const QString &element);
 
     std::unique_ptr<Pictora::WorkspaceCore> m_core;
