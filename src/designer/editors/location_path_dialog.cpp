@@ -199,7 +199,7 @@ QFuture<void> LocationPathDialog::loadJob()
     const int turn = ++m_turn;
     const std::optional<SampleJob> job = m_jobs->job();
     setModel(nullptr, {});
-    m_document.reset();
+    m_parsed.reset();
     m_controls->setEnabled(false);
     if (!job)
         co_return showTrouble(tr("There is no available sample job(s)"));
@@ -222,16 +222,15 @@ QFuture<void> LocationPathDialog::showDataset()
         co_return showTrouble(dataset.error);
     if (dataset.name.isEmpty() && dataset.body.isEmpty())
         co_return showTrouble(tr("This job has no embedded metadata."));
-    if (!m_document || m_documentName != dataset.name) {
+    if (!m_parsed || m_parsed->name != dataset.name) {
         const auto parsed = co_await QtConcurrent::run(parseDataset, dataset.body);
         if (turn != m_turn)
             co_return;
-        m_document = parsed.value_or(std::nullopt);
-        m_documentName = dataset.name;
+        m_parsed = {dataset.name, parsed.value_or(std::nullopt)};
     }
-    if (!m_document)
+    if (!m_parsed->document)
         co_return showTrouble(tr("Can't parse source xml"));
-    const auto rows = co_await QtConcurrent::run(openDataset, *m_document, dataset.model, syntax);
+    const auto rows = co_await QtConcurrent::run(openDataset, *m_parsed->document, dataset.model, syntax);
     if (turn != m_turn || !rows)
         co_return;
     setModel(*rows, dataset.body);
@@ -247,7 +246,7 @@ void LocationPathDialog::setModel(std::shared_ptr<DatasetModel> model, const QBy
     m_tree->setModel(isExpression ? nullptr : model.get());
     m_text->setDataset(isExpression ? model.get() : nullptr, bytes);
     m_model = std::move(model);
-    m_judgedPath.reset();
+    m_verdict.reset();
     m_views->setCurrentWidget(isExpression ? static_cast<QWidget *>(m_text) : m_tree);
     m_frame->setEmptyText(m_model ? QString() : tr("Loading..."));
     m_value->setValue({});
@@ -280,8 +279,6 @@ void LocationPathDialog::pick(const QModelIndex &index)
 {
     m_path->setText(index.data(Qt::UserRole).toString());
     m_pause->stop();
-    ++m_evaluation;
-    m_judgedPath = m_path->text();
     judge(m_model->selectionAt(index));
 }
 
@@ -289,20 +286,18 @@ void LocationPathDialog::pick(const QModelIndex &index)
 QFuture<void> LocationPathDialog::evaluate()
 {
     m_pause->stop();
-    const int turn = ++m_evaluation;
     const std::shared_ptr<DatasetModel> model = m_model;
     const QString path = m_path->text();
     if (!model)
         co_return;
     const auto finding = co_await QtConcurrent::run(expressionThreads(), findPath, model, path);
-    if (turn != m_evaluation || model != m_model || path != m_path->text() || !finding)
+    if (model != m_model || path != m_path->text() || !finding)
         co_return;
 
     // A variable does not say in which syntax its path was built, but a computed value needs the expression view.
     const bool isShownAsText = m_controls->syntax() == LocationControls::XPathExpression;
     if (std::exchange(m_isFirstDataset, false) && finding->type != SNode::Result::Nodes && !isShownAsText)
         co_return m_controls->setSyntax(LocationControls::XPathExpression);
-    m_judgedPath = path;
     follow(path.isEmpty() ? DatasetModel::Selection{.type = SNode::Result::String} : model->selectionOf(*finding));
 }
 
@@ -323,27 +318,27 @@ void LocationPathDialog::judge(const DatasetModel::Selection &selection)
 {
     const bool isExpression = m_controls->syntax() == LocationControls::XPathExpression;
     QStringList types;
+    QString trouble;
     QString value = selection.value;
     const bool isXPath = m_controls->syntax() == LocationControls::XmpPath || SDocument::isXPath(m_path->text());
     if (!isXPath && !m_path->text().isEmpty()) {
-        m_trouble = tr("This is not a valid XPath expression.");
+        trouble = tr("This is not a valid XPath expression.");
     } else if (selection.count == 0) {
         types = typesOfResult(selection.type);
-        m_trouble = tr("There is no selected node. A location path is valid only when it indicates a single node");
+        trouble = tr("There is no selected node. A location path is valid only when it indicates a single node");
     } else if (selection.count > 1) {
-        m_trouble =
+        trouble =
             tr("There are %1 selected nodes. A location path is valid only when it indicates a single node").arg(selection.count);
     } else if (!selection.index.isValid()) {
-        m_trouble = tr("None or invalid location path.");
+        trouble = tr("None or invalid location path.");
     } else {
         const DatasetModel::Shape shape = m_model->shape(selection.index);
         types = typesOfShape(shape, isExpression);
-        m_trouble = tr("The selected node is unavailable");
+        trouble = tr("The selected node is unavailable");
         if (shape == DatasetModel::Shape::List)
             value = tr("a list");
     }
-    if (!types.isEmpty())
-        m_trouble.clear();
+    m_verdict = {m_path->text(), types.isEmpty() ? trouble : QString()};
     m_value->setValue(types.isEmpty() ? QString() : value);
     m_controls->enableDataTypes(types);
     showVerdict();
@@ -351,10 +346,10 @@ void LocationPathDialog::judge(const DatasetModel::Selection &selection)
 
 void LocationPathDialog::showVerdict()
 {
-    if (!m_model)
+    if (!m_verdict)
         return;
-    const bool hasWrongType = m_trouble.isEmpty() && m_controls->dataType().isEmpty();
-    setError(hasWrongType ? tr("The selected node is uncompatible with the selected result data type") : m_trouble,
+    const bool hasWrongType = m_verdict->trouble.isEmpty() && m_controls->dataType().isEmpty();
+    setError(hasWrongType ? tr("The selected node is uncompatible with the selected result data type") : m_verdict->trouble,
              m_path->isModified() ? Fault::Wrong : Fault::Missing);
 }
 
@@ -365,7 +360,7 @@ void LocationPathDialog::accept()
 
 QFuture<void> LocationPathDialog::acceptJudged()
 {
-    while (m_model && m_judgedPath != m_path->text())
+    while (m_model && (!m_verdict || m_verdict->path != m_path->text()))
         co_await evaluate();
     if (buttons()->button(QDialogButtonBox::Ok)->isEnabled())
         DialogFrame::accept();

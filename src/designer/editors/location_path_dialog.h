@@ -65,21 +65,30 @@ private:
     QTimer *m_pause;
     std::shared_ptr<DatasetModel> m_model;
 
-    // The dataset that was parsed last, and its name. Another syntax shows the same document.
-    std::optional<ZECore::SDocument> m_document;
-    QString m_documentName;
+    struct ParsedDataset
+    {
+        QString name;
 
-    // What is wrong with the dataset or the path, whatever the result type.
-    QString m_trouble;
+        // Nothing when it can't be parsed.
+        std::optional<ZECore::SDocument> document;
+    };
+
+    // Of the job in hand. Another syntax shows the same document.
+    std::optional<ParsedDataset> m_parsed;
+
+    struct Verdict
+    {
+        QString path;
+
+        // What is wrong with it, whatever the result type. Empty when it selects a value.
+        QString trouble;
+    };
+
+    // About the path that was evaluated last in the dataset shown, if there is one.
+    std::optional<Verdict> m_verdict;
 
     // Counts the loads. The answer to an earlier one is dropped.
     int m_turn = 0;
-
-    // The same for the evaluations of a path.
-    int m_evaluation = 0;
-
-    // The path that the verdict is about, if there is one for this dataset.
-    std::optional<QString> m_judgedPath;
 
     bool m_isFirstDataset = true;
     bool m_isFollowingPath = false;
