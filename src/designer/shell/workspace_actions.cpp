@@ -56,13 +56,17 @@ QString serverStateText(const Situation &now)
     return now.anyRunning ? WorkspaceActions::tr("Processing") : WorkspaceActions::tr("Ready");
 }
 
-// Commits text that is still being typed, so that the command works on it.
+// Commits text that is still being typed, so that the command works on it. A line does that when it loses the keyboard, and gets
+// it back.
 void finishTyping()
 {
-    if (auto *line = qobject_cast<QLineEdit *>(QApplication::focusWidget()))
-        emit line->editingFinished();
-    else if (auto *canvas = qobject_cast<QGraphicsView *>(QApplication::focusWidget()); canvas && canvas->scene())
+    if (const QPointer<QLineEdit> line = qobject_cast<QLineEdit *>(QApplication::focusWidget())) {
+        line->clearFocus();
+        if (line && line->isVisible())
+            line->setFocus();
+    } else if (auto *canvas = qobject_cast<QGraphicsView *>(QApplication::focusWidget()); canvas && canvas->scene()) {
         canvas->scene()->clearFocus();
+    }
 }
 
 } // namespace
