@@ -58,7 +58,7 @@ void BasicRequestCollector::addRequests(Batch requests)
         list.children.push_back(request->toXml());
         sent.ids << request->getId();
     }
-    sent.xml = QString::fromUtf8(list.toXml(0));
+    sent.list = std::move(list);
     if (sent.showsProgress)
         showProgress();
     m_batches.emplace(sent.number, std::move(requests));
@@ -102,7 +102,7 @@ void BasicRequestCollector::work(std::stop_token stop)
 void BasicRequestCollector::follow(const Sent &sent, std::stop_token stop)
 {
     QString answer;
-    const bool accepted = sendRequestXml(sent.xml, answer) && !answer.contains(u"<Error>"_s);
+    const bool accepted = sendRequestXml(QString::fromUtf8(sent.list.toXml(0)), answer) && !answer.contains(u"<Error>"_s);
     QList<int> open = accepted ? sent.ids : QList<int>();
 
     // One unanswered poll is retried: Cancel interrupts a call, while the server goes on working.

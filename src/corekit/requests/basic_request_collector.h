@@ -53,12 +53,13 @@ protected:
 private:
     using Batch = std::vector<std::unique_ptr<BasicRequest>>;
 
-    // What the collector's thread needs of a batch. The requests themselves stay with the creating thread.
+    // What the collector's thread needs of a batch. The requests themselves stay with the creating thread. Their text is made
+    // where it is sent, since that of many flows takes long.
     struct Sent
     {
         int number = 0;
         bool showsProgress = false;
-        QString xml = {};
+        XmlNode list = {};
         QList<int> ids = {};
     };
 

@@ -72,12 +72,13 @@ QString problemJobsFolder(const FlowObject &element)
     return ofAllFlows || !flow ? all : all + u'/' + flow->getFolderName();
 }
 
-int countFilesOf(const ZECore::Flow &flow)
+int countFilesOf(const QList<ZECore::FlowPtr> &flows)
 {
     int files = 0;
     for (const QString &all : {serverFolder(u"backing"_s), problemJobsFolder()})
-        if (const QString ofFlow = flow.getFlowBaseFolder(all); !all.isEmpty() && !ofFlow.isEmpty())
-            files += ZECore::FileHandler::getFileCount(ofFlow);
+        for (const ZECore::FlowPtr &flow : flows)
+            if (const QString ofFlow = flow->getFlowBaseFolder(all); !all.isEmpty() && !ofFlow.isEmpty())
+                files += ZECore::FileHandler::getFileCount(ofFlow);
     return files;
 }
 

@@ -20,8 +20,8 @@ QString problemJobsFolder();
 
 QString problemJobsFolder(const ZECore::FlowObject &element);
 
-// Counts the files in the folders that the server removes together with the flow.
-int countFilesOf(const ZECore::Flow &flow);
+// Counts the files in the folders that the server removes together with the flows.
+int countFilesOf(const QList<ZECore::FlowPtr> &flows);
 
 // The paths of the jobs that wait in a problem jobs element.
 QStringList problemJobs(const ZECore::FlowObject &element);

@@ -120,13 +120,13 @@ QFuture<void> CanvasCommands::pasteFiles(QString id)
 QFuture<void> CanvasCommands::retryJobs(QString id)
 {
     const auto answer = co_await retryJobsInTurn(m_connection, problemJobs(object(id)));
-    if (answer != true)
+    if (answer != Reply::Yes)
         tell(tr("Retry failed"), tr("Failed to retry some of the specified jobs"));
 }
 
 QFuture<void> CanvasCommands::reprocessOriginals(QString id)
 {
-    if (const auto answer = co_await m_connection.clearLeaveOriginalsList(m_view.flowId(), id); answer != true)
+    if (const auto answer = co_await m_connection.clearLeaveOriginalsList(m_view.flowId(), id); answer != Reply::Yes)
         tell(tr("Reprocess originals"), tr("The list of originals that have been processed could not be cleared."));
 }
 

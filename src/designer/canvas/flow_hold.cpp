@@ -48,7 +48,7 @@ QFuture<void> FlowView::holdRelease(QString connectionId)
     bool refused = false;
     for (const QString &id : ids) {
         const auto agreed = co_await m_connection.setHoldProperty(holdOrder(flowId(), id, hold));
-        if (agreed == true)
+        if (agreed == Reply::Yes)
             changeWithoutStep([&](ZECore::Flow &flow) { flow.getFlowObject(id).getField(XMLKey::HOLD).setValue(hold); });
         else
             refused = true;

@@ -102,7 +102,7 @@ QFuture<void> PluginChecks::checkFlow()
         if (!isDue(object))
             continue;
         const auto isChecked = co_await checkObject(view, object.getId());
-        if (isChecked != true)
+        if (isChecked != Reply::Yes)
             break;
     }
     m_isChecking = false;
@@ -124,9 +124,9 @@ QFuture<bool> PluginChecks::checkObject(QPointer<FlowView> view, QString id)
     QStringList refused;
     for (const QString &name : names) {
         const auto isAccepted = co_await accepts(object, name);
-        if (!isAccepted || !view || view != m_shown.current() || view->flow() != flow)
+        if (isAccepted == Reply::None || !view || view != m_shown.current() || view->flow() != flow)
             co_return false;
-        if (!*isAccepted)
+        if (isAccepted == Reply::No)
             refused << name;
     }
     m_checked.insert(id, valuesToJudge(object));
@@ -155,7 +155,7 @@ QFuture<bool> PluginChecks::accepts(FlowObject object, QString fieldName)
                                                   : m_connection.isConnectionPropertyValid(flowXml, elementId, object.getId(),
                                                                                            fieldName, field.getValue());
     const auto isValid = co_await asked;
-    co_return isValid != false;
+    co_return isValid != Reply::No;
 }
 
 } // namespace Pictora

@@ -45,8 +45,7 @@ XmlNode dataNode()
 void addFlow(XmlNode &data, const FlowText &flow)
 {
     data.add(u"FlowId"_s, flow.id);
-    XmlNode &xml = data.add(u"FlowXml"_s, ZECore::CDATAFixer::encodeCDATASection(flow.xml));
-    xml.cdata = !flow.xml.isEmpty();
+    data.add(u"FlowXml"_s, flow.xml).cdata = !flow.xml.isEmpty();
 }
 
 QString resultText(const XmlNode &answer, const char *name)

@@ -10,6 +10,8 @@ struct FlowText
 {
     QString id;
     QString name;
+
+    // As CDATAFixer encodes it.
     QString xml;
 };
 

@@ -215,9 +215,9 @@ QFuture<bool> retryJobsInTurn(OstrelConnection &connection, QStringList paths)
         if (ServerOperationDialog *dialog = dialogOfMainWindow(); dialog && paths.size() > 1)
             dialog->setOperation(ServerOperationDialog::tr("retrying the job %1 of %2").arg(i + 1).arg(paths.size()));
         const auto isRetried = co_await connection.retryJob(paths[i]);
-        if (!isRetried)
+        if (isRetried == Reply::None)
             co_return false;
-        areAllRetried &= *isRetried;
+        areAllRetried &= isRetried == Reply::Yes;
     }
     co_return areAllRetried;
 }

@@ -62,14 +62,14 @@ QFuture<bool> WatchdogConnection::ensureRunning()
 {
     constexpr std::chrono::seconds startLimit(15);
     constexpr int pauseBetweenPings = 250;
-    if (const auto answer = co_await ping(); answer == true)
+    if (const auto answer = co_await ping(); answer == Reply::Yes)
         co_return true;
     const QString program = QCoreApplication::applicationDirPath() + u"/NevaroWatchdog"_s;
     if (!platform::isOurInstallation() || !SystemProcess::startDetached(program, {u"standalone"_s}))
         co_return false;
     for (const QDeadlineTimer deadline(startLimit); !deadline.hasExpired();) {
         co_await GuiLib::pause(pauseBetweenPings);
-        if (const auto answer = co_await ping(); answer == true)
+        if (const auto answer = co_await ping(); answer == Reply::Yes)
             co_return true;
     }
     co_return false;

@@ -91,7 +91,7 @@ struct FTPDirectoryDialog::Server
     std::mutex mutex;
 };
 
-struct FTPDirectoryDialog::Reply
+struct FTPDirectoryDialog::Result
 {
     bool isDone = false;
     QString error;
@@ -232,20 +232,20 @@ QFuture<void> FTPDirectoryDialog::askForAnonymousLogin()
 {
     Shown<FTPAnonymousDialog> dialog(this);
     const auto isAccepted = co_await dialog.accepted();
-    if (isAccepted != true || !dialog)
+    if (isAccepted != Reply::Yes || !dialog)
         co_return;
     m_user->setText(u"anonymous"_s);
     m_password->setText(dialog->emailAddress());
 }
 
-QFuture<FTPDirectoryDialog::Reply> FTPDirectoryDialog::run(std::function<void(Server &, Reply &)> work)
+QFuture<FTPDirectoryDialog::Result> FTPDirectoryDialog::run(std::function<void(Server &, Result &)> work)
 {
     return QtConcurrent::run([server = m_server, work] {
         const std::lock_guard oneAtATime(server->mutex);
-        Reply reply;
-        work(*server, reply);
-        reply.error = server->connection.getLastError().trimmed();
-        return reply;
+        Result result;
+        work(*server, result);
+        result.error = server->connection.getLastError().trimmed();
+        return result;
     });
 }
 
@@ -260,9 +260,9 @@ QFuture<void> FTPDirectoryDialog::connectToServer()
     const QString host = fields.value(XMLKey::FTPSERVER);
     showListing({});
     log(tr("Connecting to %1...").arg(host));
-    const QFuture<Reply> connecting = run([fields, host](Server &server, Reply &reply) {
+    const QFuture<Result> connecting = run([fields, host](Server &server, Result &result) {
         server.connection.setPassive(fields.value(XMLKey::FTPPASSIVE) == XMLValues::YES);
-        reply.isDone =
+        result.isDone =
             useProxy(server.connection) && server.connection.connectToHost(host, fields.value(XMLKey::FTPPORT).toUShort());
     });
     const auto connected = co_await connecting;
@@ -271,10 +271,10 @@ QFuture<void> FTPDirectoryDialog::connectToServer()
     if (!connected->isDone)
         co_return log(tr("Cannot connect to %1: %2").arg(host, connected->error));
     log(tr("Connected to %1").arg(host));
-    const QFuture<Reply> loggingIn = run([fields](Server &server, Reply &reply) {
-        reply.isDone = server.connection.login(fields.value(XMLKey::FTPLOGIN), fields.value(XMLKey::FTPPASSWORD));
-        if (reply.isDone)
-            reply.loginFolder = server.connection.requestAbsoluteRemotePath();
+    const QFuture<Result> loggingIn = run([fields](Server &server, Result &result) {
+        result.isDone = server.connection.login(fields.value(XMLKey::FTPLOGIN), fields.value(XMLKey::FTPPASSWORD));
+        if (result.isDone)
+            result.loginFolder = server.connection.requestAbsoluteRemotePath();
     });
     const auto loggedIn = co_await loggingIn;
     if (!loggedIn || ours != m_server)
@@ -296,7 +296,7 @@ QFuture<void> FTPDirectoryDialog::showPresentValue()
     do {
         above.names = above.names.mid(0, above.names.size() - 1);
         const auto entered = co_await enter(above.text());
-        isListed = entered == true;
+        isListed = entered == Reply::Yes;
     } while (!isListed && !above.names.isEmpty() && ours == m_server);
     if (ours != m_server)
         co_return;
@@ -312,18 +312,18 @@ QFuture<bool> FTPDirectoryDialog::enter(QString folder)
 {
     const std::shared_ptr<Server> ours = m_server;
     m_folders->setCursor(Qt::BusyCursor);
-    const QFuture<Reply> listing =
-        run([folder](Server &server, Reply &reply) { reply.isDone = server.connection.listDir(folder, reply.items); });
-    const auto reply = co_await listing;
+    const QFuture<Result> listing =
+        run([folder](Server &server, Result &result) { result.isDone = server.connection.listDir(folder, result.items); });
+    const auto result = co_await listing;
     m_folders->unsetCursor();
-    if (!reply || ours != m_server)
+    if (!result || ours != m_server)
         co_return false;
-    if (!reply->isDone) {
-        log(tr("Cannot list %1: %2").arg(readableRemotePath(folder), reply->error));
+    if (!result->isDone) {
+        log(tr("Cannot list %1: %2").arg(readableRemotePath(folder), result->error));
         co_return false;
     }
     m_current = folder;
-    showListing(*reply);
+    showListing(*result);
     log(tr("Changed current directory to %1").arg(readableRemotePath(folder)));
     co_return true;
 }
@@ -331,11 +331,11 @@ QFuture<bool> FTPDirectoryDialog::enter(QString folder)
 QFuture<void> FTPDirectoryDialog::enterAndChoose(QString folder)
 {
     const auto isEntered = co_await enter(folder);
-    if (isEntered == true)
+    if (isEntered == Reply::Yes)
         choosePath(folder);
 }
 
-void FTPDirectoryDialog::showListing(const Reply &reply)
+void FTPDirectoryDialog::showListing(const Result &result)
 {
     const QSignalBlocker quiet(m_folders);
     const auto folderRow = [](const QString &name, const QString &picture) {
@@ -347,7 +347,7 @@ void FTPDirectoryDialog::showListing(const Reply &reply)
     m_files->clear();
     const QLocale locale;
     QList<QTreeWidgetItem *> files;
-    for (const FtpItem &item : reply.items) {
+    for (const FtpItem &item : result.items) {
         if (item.isDir) {
             m_folders->addItem(folderRow(item.name, u"folder"_s));
             continue;
@@ -362,7 +362,7 @@ void FTPDirectoryDialog::showListing(const Reply &reply)
     }
     m_files->addTopLevelItems(files);
     m_folders->sortItems();
-    if (reply.isDone && !pathTo(folderAbove).isEmpty())
+    if (result.isDone && !pathTo(folderAbove).isEmpty())
         m_folders->insertItem(0, folderRow(folderAbove, u"chevron-up"_s));
 }
 

@@ -33,7 +33,7 @@ public:
 
 private:
     struct Server;
-    struct Reply;
+    struct Result;
 
     QLayout *makeLoginForm();
     QWidget *makeLists();
@@ -47,7 +47,7 @@ private:
     QFuture<bool> enter(QString folder);
 
     QFuture<void> enterAndChoose(QString folder);
-    void showListing(const Reply &reply);
+    void showListing(const Result &result);
 
     // The path of a folder in the current one, or of the one above it for "..".
     QString pathTo(const QString &name) const;
@@ -56,7 +56,7 @@ private:
     void log(const QString &line);
 
     // Runs on another thread, one piece of work after the other.
-    QFuture<Reply> run(std::function<void(Server &, Reply &)> work);
+    QFuture<Result> run(std::function<void(Server &, Result &)> work);
 
     QLineEdit *m_host;
     QLineEdit *m_user;

@@ -125,7 +125,7 @@ QFuture<EditedValue> runPropertyEditor(QWidget &parent, EditorRequest request)
         dialog->setParent(&parent, dialog->windowFlags());
     const QString untouched = dialog->value();
     const auto isAccepted = co_await accepted(dialog);
-    if (isAccepted != true || !dialog)
+    if (isAccepted != Reply::Yes || !dialog)
         co_return unchanged;
     EditedValue edited{dialog->value(), request.editorId, dialog->extraValues()};
     // Dialogs tidy up what they write. A stored value that the user has only looked at stays to the letter.

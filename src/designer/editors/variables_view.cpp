@@ -198,7 +198,7 @@ QFuture<void> VariablesView::buildLocationPath()
     Shown<LocationPathDialog> dialog(m_owner, present, window());
     const auto isAccepted = co_await dialog.accepted();
     emit sampleJobChosen();
-    if (isAccepted != true || !dialog)
+    if (isAccepted != Reply::Yes || !dialog)
         co_return;
     // The other arguments stay, as far as the new type has editors for them.
     const LocationPath built = dialog->location();

@@ -47,9 +47,9 @@ QFuture<void> ApplicationCommands::choosePath(QString id)
         co_return;
     const ZECore::Lease hold = m_dialog.hold(tr("setting application path"));
     const auto accepted = co_await m_connection.setApplicationPath(id, chosen->first());
-    if (accepted == true)
+    if (accepted == Reply::Yes)
         m_catalogue.setApplication(id, chosen->first());
-    else if (accepted)
+    else if (accepted == Reply::No)
         GuiLib::tell(tr("Choose application"), tr("This is not the application that the element needs."), chosen.value());
     else
         explainSilence(tr("Choose application"));

@@ -1,5 +1,6 @@
 #include "designer/flows/flow_activation.h"
 
+#include "corekit/text/cdata_fixer.h"
 #include "designer/connection/request_collector.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/widgets/designer_settings.h"
@@ -37,7 +38,7 @@ QList<FlowText> flowTexts(const QList<ZECore::FlowPtr> &flows)
 {
     QList<FlowText> texts;
     for (const ZECore::FlowPtr &flow : flows)
-        texts.append({flow->getId(), flow->getFlowName(), flow->toXmlString()});
+        texts.append({flow->getId(), flow->getFlowName(), ZECore::CDATAFixer::encodeCDATASection(flow->toXmlString())});
     return texts;
 }
 
@@ -116,9 +117,9 @@ QFuture<void> FlowActivation::stopFlows(QStringList ids, bool submitAfterwards)
         if (ids.size() > 1)
             m_dialog.setOperation(operation + tr(" %1 of %2").arg(i + 1).arg(ids.size()));
         const auto stopped = co_await m_connection.stopFlow(ids[i]);
-        if (!stopped)
+        if (stopped == Reply::None)
             break; // cancelled or lost: the others go on running
-        if (FlowView *view = m_flows.flow(ids[i]); view && *stopped)
+        if (FlowView *view = m_flows.flow(ids[i]); view && stopped == Reply::Yes)
             view->setState(FlowState::Stopping);
         watchStates({ids[i]});
         if (submitAfterwards)

@@ -17,7 +17,6 @@
 #include <QUuid>
 #include <QtConcurrentRun>
 
-#include <numeric>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -63,12 +62,16 @@ QString pathForBoth(const QString &package, ZECore::FileAutoCleaner &places)
     return place + u'/' + QFileInfo(package).fileName();
 }
 
-QString readableByServer(const QString &package, ZECore::FileAutoCleaner &places)
+QStringList readableByServer(const QStringList &packages, const std::shared_ptr<ZECore::FileAutoCleaner> &places)
 {
-    const QString copy = pathForBoth(package, places);
-    const auto rights = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther;
-    const bool isCopied = !copy.isEmpty() && ZECore::FileHandler::copy(package, copy) && QFile::setPermissions(copy, rights);
-    return isCopied ? copy : package;
+    constexpr auto rights = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther;
+    QStringList readable;
+    for (const QString &package : packages) {
+        const QString copy = pathForBoth(package, *places);
+        const bool isCopied = !copy.isEmpty() && ZECore::FileHandler::copy(package, copy) && QFile::setPermissions(copy, rights);
+        readable << (isCopied ? copy : package);
+    }
+    return readable;
 }
 
 QString writableByServer(const QString &package, ZECore::FileAutoCleaner &places)
@@ -95,11 +98,9 @@ QFuture<void> FlowExchange::chooseAndImport()
 
 QFuture<void> FlowExchange::importFlows(QStringList paths)
 {
-    ZECore::FileAutoCleaner places;
-    QStringList readable;
-    for (const QString &path : paths)
-        readable << readableByServer(path, places);
-    const QList<QFuture<SubmitAnswer>> answers = m_requests.importFlows(readable);
+    const auto places = std::make_shared<ZECore::FileAutoCleaner>();
+    const auto readable = co_await QtConcurrent::run(readableByServer, paths, places);
+    const QList<QFuture<SubmitAnswer>> answers = m_requests.importFlows(readable.value_or(paths));
     QStringList problems;
     QStringList unanswered;
     for (qsizetype i = 0; i < answers.size(); ++i) {
@@ -219,7 +220,7 @@ QFuture<FlowExchange::Exported> FlowExchange::exportOne(QString id, QString path
         exported.reason = tr("'%1' cannot be written.").arg(path);
     } else if (view && view->isActive()) { // the server takes no change of a running flow, not even its lock
         const auto hasOurLock = co_await QtConcurrent::run(FlowLock::putIntoPackage, view->flow(), path);
-        if (hasOurLock != true)
+        if (hasOurLock != Reply::Yes)
             exported.reason =
                 tr("'%1' was written without the present lock of the flow. Deactivate the flow and export it again.").arg(path);
     }
@@ -263,11 +264,11 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
         question.text = ids.size() == 1
                             ? tr("Are you sure you want to delete the '%1' flow?").arg(m_flows.flowNameById(ids.first()))
                             : tr("Are you sure you want to delete %1 flows?").arg(ids.size());
-        const int files = std::accumulate(ids.begin(), ids.end(), 0, [this](int count, const QString &id) {
-            return count + countFilesOf(*m_flows.flow(id)->flow());
-        });
-        if (files > 0)
-            question.text += u"\n\n"_s + tr("Files in the folders that will be deleted, too: %1").arg(files);
+        QList<ZECore::FlowPtr> flows;
+        for (const QString &id : ids)
+            flows << m_flows.flow(id)->flow();
+        if (const auto files = co_await QtConcurrent::run(countFilesOf, flows); files > 0)
+            question.text += u"\n\n"_s + tr("Files in the folders that will be deleted, too: %1").arg(*files);
         question.buttons << tr("&Yes") << tr("&No");
         question.standard = 1;
         if (const auto answer = co_await GuiLib::ask(question); answer != 0)
@@ -281,11 +282,11 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
         if (ids.size() > 1)
             m_dialog.setOperation(tr("deleting flow %1 of %2").arg(i + 1).arg(ids.size()));
         const auto gone = co_await m_connection.removeFlow(ids[i]);
-        if (!gone) { // cancelled or lost: the others stay
+        if (gone == Reply::None) { // cancelled or lost: the others stay
             explainSilence(tr("Flow removal failed"), ids.mid(i));
             break;
         }
-        (*gone ? removed : refused) << ids[i];
+        (gone == Reply::Yes ? removed : refused) << ids[i];
     }
     m_flows.forget(removed);
     emit flowsDeleted();
@@ -302,7 +303,7 @@ QFuture<void> FlowExchange::lockFlows(QStringList ids)
            "be unlocked only by providing the same password again (and there is no way to retrieve the password when it is lost "
            "or forgotten). If you leave the password field blank, the flow can be easily unlocked without providing a password."),
         true);
-    if (const auto answer = co_await dialog.accepted(); answer != true)
+    if (const auto answer = co_await dialog.accepted(); answer != Reply::Yes)
         co_return;
     for (const QString &id : ids)
         if (FlowView *view = m_flows.flow(id); view && !view->isLocked())

@@ -212,9 +212,9 @@ QFuture<void> FlowManager::save(QPointer<FlowView> view, ZECore::FlowPtr flow, b
     const QString id = view->flowId();
     const QString name = view->flowName();
     const auto saved = co_await m_store.save(flow, view->flowPath(), renewTimeStamp);
-    if (saved == true)
+    if (saved == Reply::Yes)
         m_unsaved.removeAll(id);
-    if (saved != false || m_unsaved.contains(id))
+    if (saved != Reply::No || m_unsaved.contains(id))
         co_return;
     m_unsaved << id;
     tell(

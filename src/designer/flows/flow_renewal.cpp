@@ -13,6 +13,7 @@
 
 #include <QDir>
 #include <QSettings>
+#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using GuiLib::Question;
@@ -100,7 +101,7 @@ QString makeBackupFolder()
 bool hasJobs(const FlowView &view)
 {
     const auto isFilled = [](const BackingFolderInfo &folder) { return !QDir(folder.folderPath).isEmpty(); };
-    return std::ranges::any_of(view.backingFolders(), isFilled) || countFilesOf(*view.flow()) > 0;
+    return std::ranges::any_of(view.backingFolders(), isFilled) || countFilesOf({view.flow()}) > 0;
 }
 
 // True when another flow takes its jobs from a folder that the server keeps for this one. It would not follow to the folders of a
@@ -182,9 +183,9 @@ QFuture<void> FlowRenewal::renewAll(QString folder)
         const QString name = m_flows.flowNameById(id);
         written << unusedPackagePath(folder, name, written);
         m_flows.awaitSuccessor(id);
-        if (const auto isExported = co_await exportOne(id, written.last()); isExported != true)
+        if (const auto isExported = co_await exportOne(id, written.last()); isExported != Reply::Yes)
             missing << name;
-        else if (const auto isReplaced = co_await replaceOne(id, written.last()); isReplaced != true)
+        else if (const auto isReplaced = co_await replaceOne(id, written.last()); isReplaced != Reply::Yes)
             left << name;
     }
     m_flows.awaitSuccessor({});
@@ -214,11 +215,13 @@ QFuture<bool> FlowRenewal::replaceOne(QString id, QString path)
     if (!view || view->isActive() || hasJobs(*view) || feedsAnother(*view, m_flows.flows()) || m_dialog.wasCancelled())
         co_return false;
     OpenWork::setReplaced(id, path);
-    if (const auto isRemoved = co_await removeFromServer(id); isRemoved != true)
+    // Whoever comes after a crash has to know of the package before the flow is gone.
+    co_await QtConcurrent::run(GuiLib::storeDesignerSettings);
+    if (const auto isRemoved = co_await removeFromServer(id); isRemoved != Reply::Yes)
         co_return false;
     m_flows.forget({id});
     const auto isImported = co_await bringBack(id, path);
-    co_return isImported == true;
+    co_return isImported == Reply::Yes;
 }
 
 // False when the flow had to be restored from its package directly, or could not be brought back.
@@ -266,8 +269,8 @@ QFuture<void> FlowRenewal::finishRenewal()
 // Cancel interrupts the call, but the server may go on and remove the flow.
 QFuture<bool> FlowRenewal::removeFromServer(QString id)
 {
-    if (const auto answer = co_await m_connection.removeFlow(id))
-        co_return *answer;
+    if (const auto answer = co_await m_connection.removeFlow(id); answer != Reply::None)
+        co_return answer == Reply::Yes;
     for (int i = 0; i < removalPolls; ++i) {
         co_await GuiLib::pause(removalPollPause);
         if (const auto there = co_await m_connection.getFlowList(); there && !there->contains(id))

@@ -100,7 +100,7 @@ QFuture<bool> askAndDelete(QWidget &, QStringList paths)
     GuiLib::Question question;
     question.title = FileCommands::tr("Confirm delete");
     const auto areFolders = co_await QtConcurrent::run(areAllFolders, paths);
-    question.text = deleteQuestion(paths, areFolders == true);
+    question.text = deleteQuestion(paths, areFolders == Reply::Yes);
     question.buttons << FileCommands::tr("Yes") << FileCommands::tr("No");
     const auto answer = co_await GuiLib::ask(question);
     if (answer != 0)

@@ -220,7 +220,7 @@ QFuture<void> FilesView::retry(QStringList jobs)
     if (jobs.isEmpty())
         co_return;
     const auto answer = co_await retryJobsInTurn(m_connection, jobs);
-    if (answer != true)
+    if (answer != Reply::Yes)
         GuiLib::tell(tr("Retry failed"), jobs.size() < 2 ? tr("Failed to retry the specified job")
                                                          : tr("Failed to retry some of the specified jobs"));
     m_files->refresh();

@@ -184,7 +184,7 @@ QFuture<void> FoldersExplorer::remove(QString folder)
 {
     const QStringList paths(folder);
     const auto isDeleted = co_await askAndDelete(*this, paths);
-    if (isDeleted == true)
+    if (isDeleted == Reply::Yes)
         selectPath(QFileInfo(folder).path());
 }
 

@@ -67,7 +67,7 @@ void Commands::print()
 QFuture<void> Commands::cleanUp()
 {
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("cleaning up application data"));
-    if (const auto done = co_await m_workspace.connection.cleanUpNow(); done != true)
+    if (const auto done = co_await m_workspace.connection.cleanUpNow(); done != Reply::Yes)
         GuiLib::tell(tr("Cleanup failed"), tr("Cleanup failed due to communication problem."));
 }
 
@@ -85,7 +85,7 @@ QFuture<void> Commands::clearLogs()
     if (const auto answer = co_await GuiLib::ask(question); answer != 0)
         co_return;
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("clearing logs"));
-    if (const auto done = co_await m_workspace.connection.clearLogs(); done != true)
+    if (const auto done = co_await m_workspace.connection.clearLogs(); done != Reply::Yes)
         GuiLib::tell(question.title, tr("The log messages could not be cleared."));
 }
 
@@ -99,7 +99,7 @@ void Commands::refreshStatistics()
 QFuture<void> Commands::resetStatistics()
 {
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("resetting statistics"));
-    if (const auto done = co_await m_workspace.connection.resetStatistics(); done != true)
+    if (const auto done = co_await m_workspace.connection.resetStatistics(); done != Reply::Yes)
         GuiLib::tell(tr("Reset statistics"), tr("The statistics could not be reset."));
     refreshStatistics();
 }
@@ -147,7 +147,7 @@ QFuture<void> Commands::createFlow()
 {
     GuiLib::Shown<FlowWizard> wizard(&m_window);
     const auto finished = co_await wizard.accepted();
-    if (finished != true)
+    if (finished != Reply::Yes)
         co_return;
     const std::shared_ptr<ZECore::Flow> flow = wizard->flow();
     if (!flow)

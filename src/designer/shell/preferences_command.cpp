@@ -38,15 +38,15 @@ QFuture<void> PreferencesCommand::run()
     GuiLib::Shown<PreferencesDialog> dialog(*server);
     while (true) {
         const auto isAccepted = co_await dialog.accepted();
-        if (isAccepted != true || !dialog)
+        if (isAccepted != Reply::Yes || !dialog)
             co_return;
         if (!dialog->preferences().changesServer())
             break;
         const ZECore::Lease saving = m_workspace.dialog.hold(tr("saving preferences"));
         const auto isTaken = co_await m_workspace.connection.submitSettings(dialog->preferences().serverXml());
-        if (isTaken == true)
+        if (isTaken == Reply::Yes)
             break;
-        if (isTaken.has_value())
+        if (isTaken == Reply::No)
             dialog->showRefusal(dialog->preferences().refusal());
         else
             dialog->showRefusal(tr("%1 does not answer.").arg(EnvManager::displayServerName()));
@@ -85,7 +85,7 @@ QFuture<void> PreferencesCommand::restartServer(Preferences preferences)
     if (wasProcessing)
         co_await m_workspace.activation.stopProcessing(false);
     const auto isReplaced = co_await replaceServer();
-    if (isReplaced != true)
+    if (isReplaced != Reply::Yes)
         GuiLib::tell(
             tr("User preferences"),
             tr("%1 has not been restarted. The new settings wait for its next start.").arg(EnvManager::displayServerName()));
@@ -99,7 +99,7 @@ QFuture<void> PreferencesCommand::restartServer(Preferences preferences)
 QFuture<void> PreferencesCommand::keepDataRoot()
 {
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("saving preferences"));
-    if (const auto isTaken = co_await putBack(XMLValues::UP_AD_APPDATAROOT, serverDataRoot()); isTaken != true)
+    if (const auto isTaken = co_await putBack(XMLValues::UP_AD_APPDATAROOT, serverDataRoot()); isTaken != Reply::Yes)
         GuiLib::tell(tr("User preferences"), tr("%1 does not answer. It will still move its data when it starts the next time, "
                                                 "unless you choose the old folder again.")
                                                  .arg(EnvManager::displayServerName()));
@@ -111,7 +111,7 @@ QFuture<bool> PreferencesCommand::putBack(QString key, QString value)
     Preferences present(settings.value_or(QString()));
     present.setValue(key, {value, {}});
     const auto isTaken = co_await m_workspace.connection.submitSettings(present.serverXml());
-    co_return isTaken == true;
+    co_return isTaken == Reply::Yes;
 }
 
 QFuture<int> PreferencesCommand::askAboutRestart(bool movesData)
@@ -139,7 +139,7 @@ QFuture<bool> PreferencesCommand::replaceServer()
     m_workspace.watch.pause();
     const auto isReplaced = co_await m_workspace.serverStop.restartServer(tr("restarting processing"));
     m_workspace.watch.start();
-    co_return isReplaced == true;
+    co_return isReplaced == Reply::Yes;
 }
 
 // Ports, elements, the paths in the flows and the places of the databases may all have changed.

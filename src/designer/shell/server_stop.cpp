@@ -63,7 +63,7 @@ QFuture<bool> ServerStop::stopServer(QString why)
         co_return true;
     }
     // Now the server is watched again, and started when it has ended.
-    if (const auto watched = co_await m_watchdog.ensureRunning(); watched == true)
+    if (const auto watched = co_await m_watchdog.ensureRunning(); watched == Reply::Yes)
         co_await m_watchdog.resetRestartCounts();
     co_return false;
 }
@@ -74,7 +74,7 @@ QFuture<bool> ServerStop::restartServer(QString why)
     const ProcessRef before = serverProcess();
     const auto watched = co_await m_watchdog.ensureRunning();
     const auto asked = co_await m_watchdog.restartWatchedProcesses();
-    if (watched != true || asked != true)
+    if (watched != Reply::Yes || asked != Reply::Yes)
         co_return false;
     m_silence.start();
     for (bool isBack = false; !isBack && !m_dialog.wasCancelled();) {

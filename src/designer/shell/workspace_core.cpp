@@ -60,7 +60,7 @@ WorkspaceCore::~WorkspaceCore()
 QFuture<bool> WorkspaceCore::startUp()
 {
     const auto reached = co_await reachServer();
-    if (reached != true) {
+    if (reached != Reply::Yes) {
         const QString failure = tr("Failed to start %1 service. %1 cannot continue.");
         const QString stopped = tr(
             "The %1 service is stopped, or it is not open to you. You can't start it, because it belongs to another user of this "
@@ -71,13 +71,13 @@ QFuture<bool> WorkspaceCore::startUp()
     m_window.setViewMode(ViewMode::current());
     m_window.show();
     const auto loaded = co_await load();
-    if (loaded != true) {
+    if (loaded != Reply::Yes) {
         co_await explain(tr("Cannot establish connection with %1 service. %1 cannot continue."));
         co_return false;
     }
     m_workspace.watch.start();
     const auto upToDate = co_await m_workspace.renewal.backupFlowsAfterVersionChange();
-    if (upToDate != true)
+    if (upToDate != Reply::Yes)
         co_return false;
     m_isStarting = false;
     if (m_pendingImports.isEmpty() && m_workspace.flows.flows().isEmpty())
@@ -100,7 +100,7 @@ QFuture<void> WorkspaceCore::explain(QString trouble)
 QFuture<bool> WorkspaceCore::reachServer()
 {
     const ZECore::Lease hold = m_workspace.dialog.hold(tr("waiting for server start up"));
-    bool watched = co_await m_workspace.watchdog.ensureRunning() == true;
+    bool watched = co_await m_workspace.watchdog.ensureRunning() == Reply::Yes;
     // A watchdog that has given the server up would never start it again.
     if (watched)
         co_await m_workspace.watchdog.resetRestartCounts();
@@ -111,7 +111,7 @@ QFuture<bool> WorkspaceCore::reachServer()
         co_await GuiLib::pause(pauseBetweenTries);
         // The watchdog that answered may have been about to end.
         if (!status)
-            watched = co_await m_workspace.watchdog.ensureRunning() == true;
+            watched = co_await m_workspace.watchdog.ensureRunning() == Reply::Yes;
     }
     co_return false;
 }
@@ -129,7 +129,7 @@ QFuture<bool> WorkspaceCore::load()
         co_return false;
     m_workspace.catalogue.addServerDeclarations(*elements);
     const auto loaded = co_await m_workspace.flows.loadFlows(*flows);
-    if (loaded != true)
+    if (loaded != Reply::Yes)
         co_return false;
     m_window.flowPane().load();
     m_window.canvas().setFocus();
@@ -200,9 +200,9 @@ QFuture<bool> WorkspaceCore::close()
         co_return false;
     m_workspace.watch.pause();
     auto leaves = co_await leaveUnsaved();
-    if (leaves == true)
+    if (leaves == Reply::Yes)
         leaves = co_await leaveServer();
-    if (leaves != true) {
+    if (leaves != Reply::Yes) {
         m_workspace.watch.start();
         m_isClosing = false;
         co_return false;
@@ -238,7 +238,7 @@ QFuture<bool> WorkspaceCore::leaveServer()
     enum { Keep, Stop, Stay };
     const bool canStartAgain = platform::isOurInstallation();
     int choice = canStartAgain ? Stop : Keep;
-    if (const auto isActive = co_await m_workspace.activation.isAnyFlowActiveNow(); isActive == true) {
+    if (const auto isActive = co_await m_workspace.activation.isAnyFlowActiveNow(); isActive == Reply::Yes) {
         const bool isRunning = m_workspace.watch.isConnected();
         GuiLib::Question question;
         question.title = isRunning ? tr("Keep processing?") : tr("Start processing?");
@@ -253,11 +253,11 @@ QFuture<bool> WorkspaceCore::leaveServer()
         choice = (co_await GuiLib::ask(question)).value_or(Stay);
     }
     if (choice == Stop)
-        co_return co_await m_workspace.serverStop.stopServer(tr("exiting the application")) == true;
+        co_return co_await m_workspace.serverStop.stopServer(tr("exiting the application")) == Reply::Yes;
     if (choice != Keep)
         co_return false;
     const auto watched = co_await m_workspace.watchdog.ensureRunning();
-    if (watched == true)
+    if (watched == Reply::Yes)
         co_await m_workspace.watchdog.resetRestartCounts();
     else if (canStartAgain && !m_workspace.watch.isConnected())
         co_await explain(tr("Failed to start %1 service."));

@@ -125,7 +125,7 @@ QFuture<void> UsersPane::exportUsers()
                                 usersText() + u" (*.xml);;"_s + usersText() + u" (*.txt)"_s, u"UsersPane/Export"_s);
     if (!chosen || chosen->isEmpty())
         co_return;
-    if (const auto isOpen = co_await load(); isOpen != true)
+    if (const auto isOpen = co_await load(); isOpen != Reply::Yes)
         co_return;
     bool isComplete = false;
     const QList<QuillonUser> stored = m_database.getUsers(&isComplete);
@@ -147,7 +147,7 @@ QFuture<void> UsersPane::importUsers()
                                                 u"UsersPane/Import"_s);
     if (!chosen || chosen->isEmpty())
         co_return;
-    if (const auto isOpen = co_await load(); isOpen != true)
+    if (const auto isOpen = co_await load(); isOpen != Reply::Yes)
         co_return;
     const std::optional<QList<UserEntry>> read = readUsers(chosen->first());
     if (!read)

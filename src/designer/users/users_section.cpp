@@ -235,7 +235,7 @@ QFuture<void> UsersSection::askForPassword()
     const QString name = selectedUser()->userName;
     GuiLib::Shown<GuiLib::NewPasswordDialog> dialog(tr("Define user password"), tr("New password of %1").arg(name), false);
     const auto isAccepted = co_await dialog.accepted();
-    if (isAccepted == true && selectedUser() && selectedUser()->userName == name)
+    if (isAccepted == Reply::Yes && selectedUser() && selectedUser()->userName == name)
         change([password = dialog->password()](QuillonUser &user) { user.setPassword(password); });
 }
 

@@ -13,8 +13,8 @@
 #include <type_traits>
 
 // A function of a QObject that returns QFuture<T> may co_await other futures. It starts at once, goes on in the GUI thread
-// after each answer, and ends silently with its object. Awaiting gives std::optional<T>, for void a bool: nothing when the
-// call failed, was cancelled, or its object is gone.
+// after each answer, and ends silently with its object. Awaiting gives std::optional<T>, for void a bool and for bool a Reply:
+// nothing when the call failed, was cancelled, or its object is gone.
 //
 //     QFuture<void> Pane::refresh()
 //     {
@@ -28,6 +28,8 @@
 // lambda with captured texts, which are freed twice, and no list in braces, which ends the compiler.
 //
 // What blocks goes to QtConcurrent::run, whose future is awaited; what a signal answers gets an Answer.
+enum class Reply { None, No, Yes };
+
 template<class T>
 struct Awaiter
 {
@@ -64,6 +66,8 @@ struct Awaiter
     {
         if constexpr (std::is_void_v<T>)
             return !future.isCanceled();
+        else if constexpr (std::is_same_v<T, bool>)
+            return future.isCanceled() || !future.resultCount() ? Reply::None : future.result() ? Reply::Yes : Reply::No;
         else
             return future.isCanceled() || !future.resultCount() ? std::optional<T>() : std::optional<T>(future.result());
     }

@@ -59,7 +59,7 @@ public:
     QFuture<QStringList> run()
     {
         QStringList failed;
-        if (const auto agreed = co_await agreedOnTakenNames(); agreed == true) {
+        if (const auto agreed = co_await agreedOnTakenNames(); agreed == Reply::Yes) {
             // The window may go, and take the dialog along, before the work ends.
             const QPointer<QProgressDialog> progress = progressDialog().release();
             const auto done = co_await QtConcurrent::run([this] { return carryOutAll(); });
