@@ -25,8 +25,10 @@
 #include <QLabel>
 #include <QMenu>
 #include <QMenuBar>
+#include <QScopedValueRollback>
 #include <QScreen>
 #include <QSet>
+#include <QTimer>
 
 using namespace Qt::StringLiterals;
 using GuiLib::readDesignerSetting;
@@ -40,6 +42,9 @@ constexpr QSize leastWindowSize(800, 600);
 constexpr QSize firstWindowSize(1440, 900);
 constexpr int leastCanvasWidth = 200;
 constexpr int panesOfAKind = 3;
+
+// How far a pane moves when it leaves the window.
+constexpr int floatingSteps = 8;
 
 const QString positionKey = u"Workspace/WindowPosition"_s;
 const QString sizeKey = u"Workspace/WindowSize"_s;
@@ -176,6 +181,29 @@ void WorkspaceWindow::addPane(const char *name, QWidget *pane)
     connect(dock->toggleViewAction(), &QAction::toggled, &m_whileWhole, [this] {
         if (!m_isArranging)
             emit panesChanged();
+    });
+    connect(dock, &QDockWidget::topLevelChanged, &m_whileWhole, [this, dock](bool isFloating) {
+        // Where it was, it would look as if it still belonged to the window, and cover what has moved there. One that is dragged
+        // follows the pointer anyway.
+        if (!isFloating || m_isArranging)
+            return;
+        const QPoint toMiddle = geometry().center() - dock->geometry().center();
+        const int far = GuiLib::space(floatingSteps);
+        dock->move(dock->pos() + QPoint(toMiddle.x() < 0 ? -far : far, toMiddle.y() < 0 ? -far : far));
+    });
+}
+
+// Some window managers keep a pane that floats in front of this window only when it comes after it.
+void WorkspaceWindow::showEvent(QShowEvent *event)
+{
+    QMainWindow::showEvent(event);
+    QTimer::singleShot(0, this, [this] {
+        const QScopedValueRollback arranging(m_isArranging, true);
+        for (QDockWidget *dock : findChildren<QDockWidget *>())
+            if (dock->isFloating() && dock->isVisible()) {
+                dock->hide();
+                dock->show();
+            }
     });
 }
 

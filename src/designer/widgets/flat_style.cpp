@@ -535,11 +535,14 @@ void FlatStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opti
     }
     case PE_FrameStatusBarItem:
     case PE_FrameTabBarBase:
-    case PE_FrameDockWidget:
     case PE_IndicatorToolBarHandle:
     case PE_PanelStatusBar:
     case PE_IndicatorDockWidgetResizeHandle:
         return;
+    case PE_FrameDockWidget: // around a pane that floats
+        painter->setPen(tone(Tone::Connection));
+        painter->setBrush(Qt::NoBrush);
+        return painter->drawRect(option->rect.adjusted(0, 0, -1, -1));
     case PE_FrameTabWidget:
         painter->setPen(tone(Tone::Line));
         return painter->drawLine(option->rect.topLeft(), option->rect.topRight());
