@@ -210,10 +210,8 @@ void FlowView::replaceFlow(FlowPtr flow, bool isNews)
 const FlowValidator &FlowView::applySubmissionResult(const SubmitAnswer &answer)
 {
     m_validator = FlowValidator::fromXml(answer.resultXml);
-    const bool isTaken = answer.resultXml.isEmpty() && !answer.outputFlowXml.isEmpty();
-    const auto flow = isTaken ? Flow::openFromString(answer.outputFlowXml) : nullptr;
-    if (flow)
-        replaceFlow(flow->freeze());
+    if (answer.resultXml.isEmpty() && answer.flow)
+        replaceFlow(answer.flow->freeze());
     if (!m_validator.objectIds.isEmpty())
         select({m_validator.objectIds.first()});
     if (m_scene)

@@ -61,7 +61,8 @@ QStringList fromWire(const std::vector<std::string> &texts)
 }
 SubmitAnswer fromWire(const SubmitResult &answer)
 {
-    return {fromWire(answer.outputFlowXml), fromWire(answer.resultXml)};
+    const QString flow = fromWire(answer.outputFlowXml);
+    return {flow, fromWire(answer.resultXml), ZECore::Flow::openFromString(flow)};
 }
 template<class Response>
     requires requires(const Response &answer) { answer.flowList; }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "corekit/flow/flow.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "designer/connection/soap_caller.h"
 
@@ -11,6 +12,9 @@ struct SubmitAnswer
     // The flow as the server keeps it, and its remarks. The result is empty when it has none.
     QString outputFlowXml;
     QString resultXml;
+
+    // Read from the first text where that takes nobody's time, since a large flow needs a second. Null when there is none.
+    std::shared_ptr<ZECore::Flow> flow = nullptr;
 };
 
 // Texts with variables, to be evaluated for a sample job.

@@ -52,7 +52,14 @@ QString resultText(const XmlNode &answer, const char *name)
 {
     const XmlNode *result = answer.child(u"Result"_s);
     const XmlNode *text = result ? result->child(QLatin1String(name)) : nullptr;
-    return text ? ZECore::CDATAFixer::decodeCDATASection(text->text) : QString();
+    return text ? text->text : QString();
+}
+
+// Takes long for large flows.
+SubmitAnswer decoded(const SubmitAnswer &answer)
+{
+    const QString flow = ZECore::CDATAFixer::decodeCDATASection(answer.outputFlowXml);
+    return {flow, ZECore::CDATAFixer::decodeCDATASection(answer.resultXml), ZECore::Flow::openFromString(flow)};
 }
 
 QString quoted(const QString &name)
@@ -123,7 +130,9 @@ QList<QFuture<StartAnswer>> RequestCollector::startFlows(const QList<FlowText> &
             const XmlNode *submit = answer.child(u"Request"_s);
             done({request->getState() == ZECore::RequestState::Finished, submit ? submitAnswer(*submit) : SubmitAnswer()});
         };
-        answers << done.future();
+        answers << done.future().then(QtFuture::Launch::Async, [](const StartAnswer &answer) {
+            return StartAnswer{answer.started, decoded(answer.submitted)};
+        });
         requests.push_back(std::move(start));
     }
     addRequests(std::move(requests));
@@ -142,7 +151,7 @@ QList<QFuture<SubmitAnswer>> RequestCollector::importFlows(const QStringList &pa
         request->answered = [done](const XmlNode &answer) {
             done({resultText(answer, "ImportedFlowXml"), resultText(answer, "ImportResultXml")});
         };
-        answers << done.future();
+        answers << done.future().then(QtFuture::Launch::Async, decoded);
         requests.push_back(std::move(request));
     }
     addRequests(std::move(requests));

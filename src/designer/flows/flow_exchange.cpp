@@ -111,9 +111,8 @@ QFuture<void> FlowExchange::importFlows(QStringList paths)
             continue;
         }
         const FlowValidator validator = FlowValidator::fromXml(answer->resultXml);
-        const auto flow = ZECore::Flow::openFromString(answer->outputFlowXml);
-        if (flow && validator.messages.isEmpty()) {
-            m_flows.takeOver(flow)->applySubmissionResult({{}, answer->resultXml});
+        if (answer->flow && validator.messages.isEmpty()) {
+            m_flows.takeOver(answer->flow)->applySubmissionResult({{}, answer->resultXml});
             if (!validator.fatalMessages.isEmpty())
                 problems << file + u":\n\n- "_s + validator.fatalMessages.join(u"\n- "_s);
             continue;

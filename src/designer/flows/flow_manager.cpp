@@ -318,14 +318,13 @@ QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)
     // It is not validated: a new flow may be incomplete.
     const auto answer = co_await m_connection.submitFlow(flow->toXmlString(), false);
     const FlowValidator validator = answer ? FlowValidator::fromXml(answer->resultXml) : FlowValidator();
-    const auto submitted = answer && answer->resultXml.isEmpty() ? ZECore::Flow::openFromString(answer->outputFlowXml) : nullptr;
-    if (!submitted) {
+    if (!answer || !answer->resultXml.isEmpty() || !answer->flow) {
         const QString why = answer && !reasons(validator).isEmpty()
                                 ? tr("Flow creation failed due to the following reasons:") + u"\n\n- "_s + reasons(validator)
                                 : tr("Failed to submit the flow to server. See log for the details");
         co_return giveUp(*flow, tr("Flow creation failed"), why);
     }
-    co_return takeOver(submitted);
+    co_return takeOver(answer->flow);
 }
 
 // A new flow that the server refuses is kept as a package, so that the user's work is not lost.
@@ -413,8 +412,8 @@ QFuture<void> FlowManager::agreeOnName(QString id, QString before)
         co_return;
     const FlowValidator validator = answer ? FlowValidator::fromXml(answer->resultXml) : FlowValidator();
     if (answer && validator.accepted && reasons(validator).isEmpty()) {
-        if (const auto accepted = ZECore::Flow::openFromString(answer->outputFlowXml))
-            view->replaceFlow(accepted->freeze());
+        if (answer->flow)
+            view->replaceFlow(answer->flow->freeze());
         co_return;
     }
     restoreName(*view, before);

@@ -4,6 +4,8 @@
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 
+#include <QtConcurrentRun>
+
 using namespace Qt::StringLiterals;
 
 namespace Pictora {
@@ -20,6 +22,12 @@ QStringList drawingOf(const ZECore::Flow &flow)
     for (const ZECore::FlowObject &object : flow.getFlowObjects())
         objects << object.toXmlString();
     return objects;
+}
+
+// A large flow takes a second, so this is done beside the window.
+std::shared_ptr<ZECore::Flow> readFlow(const std::optional<QString> &xml)
+{
+    return xml ? ZECore::Flow::openFromString(*xml) : nullptr;
 }
 
 } // namespace
@@ -74,9 +82,9 @@ QFuture<void> FlowManager::followOthers()
             if (flow(id))
                 continue;
             const auto xml = co_await m_connection.getFlowById(id);
-            const auto created = xml ? ZECore::Flow::openFromString(*xml) : nullptr;
-            if (created && !flow(id) && !m_dialog.isHeld())
-                take(created, FlowMaker::AnotherDesigner);
+            const auto created = co_await QtConcurrent::run(readFlow, xml);
+            if (created && *created && !flow(id) && !m_dialog.isHeld())
+                take(*created, FlowMaker::AnotherDesigner);
         }
     }
     m_isFollowing = false;
@@ -116,10 +124,12 @@ QFuture<FlowManager::Comparison> FlowManager::showServerVersion(QString id)
     const auto xml = co_await m_connection.getFlowById(id);
     if (!xml)
         co_return Comparison::NoAnswer;
+    if (!flow(id) || (!isEdited(id) && versionOf(*xml) == m_agreed.value(id)))
+        co_return Comparison::Agreed;
+    const auto read = co_await QtConcurrent::run(readFlow, xml);
+    const auto there = read.value_or(nullptr);
     FlowView *view = flow(id);
-    const bool mayDiffer = view && (isEdited(id) || versionOf(*xml) != m_agreed.value(id));
-    const auto there = mayDiffer ? ZECore::Flow::openFromString(*xml) : nullptr;
-    if (!there)
+    if (!there || !view)
         co_return Comparison::Agreed;
     const QByteArray version = versionOf(there->toXmlString());
     const bool isNews = version != m_agreed.value(id);
@@ -175,7 +185,8 @@ QFuture<QStringList> FlowManager::settleVersions(QStringList ids)
     const auto answer = co_await GuiLib::ask(question);
     for (const QString &id : disputed) {
         const auto xml = co_await m_connection.getFlowById(id);
-        const auto there = xml ? ZECore::Flow::openFromString(*xml) : nullptr;
+        const auto read = co_await QtConcurrent::run(readFlow, xml);
+        const auto there = read.value_or(nullptr);
         FlowView *view = flow(id);
         if (!there || !view || (answer != Mine && answer != Theirs)) {
             ids.removeAll(id);
