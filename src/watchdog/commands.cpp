@@ -94,7 +94,7 @@ InstallationStatus printStatus()
                            : "The server is running without a watchdog. Start the watchdog; it takes the server over.");
     if (server.pid < 0)
         return printed(InstallationStatus::NoServer, "The watchdog is running, but the server is not.");
-    if (!SystemProcess::runsProgram(server, KRDPreferences::serverPath()))
+    if (!SystemProcess::runsProgram(server, SystemProcess::programPath(server)))
         return printed(InstallationStatus::NoServer,
                        "The server from before the update is still finishing its jobs. Then the new one starts.");
     const std::optional<bool> stops = isStopping(statusTimeout);

@@ -94,11 +94,6 @@ QString KRDPreferences::serviceName()
     return EnvManager::displayCompany() + ' ' + EnvManager::displayWatchdogName();
 }
 
-QString KRDPreferences::serverPath()
-{
-    return QFileInfo(platform::applicationFilePath()).path() + "/Nevaro_Service";
-}
-
 KRDProcessMonitor::Rules KRDPreferences::rules() const
 {
     return {mostRestarts.valueIn(m_settings), std::chrono::minutes(periodMinutes.valueIn(m_settings)),
@@ -122,7 +117,7 @@ QList<KRDWatchedProcess> KRDPreferences::getWatchedProcesses()
     KRDWatchedProcess server;
     server.name = EnvManager::displayCompany() + ' ' + EnvManager::displayServerName();
     server.key = "Server";
-    server.path = serverPath();
+    server.path = QFileInfo(platform::applicationFilePath()).path() + "/Nevaro_Service";
     server.arguments = setting(startup, server.key + " ExtraArguments", "").split(' ', Qt::SkipEmptyParts);
     const QStringList options = setting(startup, server.key + " WatchdogOptions", "").split(' ', Qt::SkipEmptyParts);
     server.optional = options.contains("optional");

@@ -26,8 +26,6 @@ public:
     // Returns "Corvane Nevaro Watchdog".
     [[nodiscard]] static QString serviceName();
 
-    [[nodiscard]] static QString serverPath();
-
     // The path of a file in the watchdog's own folder; empty when that folder cannot be made.
     [[nodiscard]] static QString filePath(const QString &name);
 
