@@ -47,18 +47,26 @@ std::optional<JobResult> JobFiles::takeIn()
         const FolderRights rights = FolderRights::of(job.getActiveFileName());
         if (renaming == Renaming::Nothing && rights.isOwn)
             return std::nullopt;
+        // Others may make one right afterwards. But without it, this is why the job can't be taken to another disk.
+        if (const QString link = describeLinkOut(job.getActiveFileName()); !link.isEmpty())
+            return refuse(link);
         const QString place = makePlace(renaming);
         if (place.isEmpty()) {
             // Where the server's own data are open to others, no place is safer than this one.
             const bool lacksSafePlace = platform::whatOthersRenameIn(m_takenFolder) != Renaming::Nothing;
             return lacksSafePlace ? std::nullopt : std::optional(holdForShortage(m_run));
         }
-        if (const auto failure = moveInto(place, rights.isClosed ? JobStep::Take::Copy : JobStep::Take::Move))
+        if (const auto failure = moveInto(place, rights.isClosed ? JobStep::Take::Copy : JobStep::Take::Move)) {
+            ::rmdir(QFile::encodeName(place));
             return failure;
+        }
     }
     const QString problem = takeOverFolders(m_run.jobPath());
-    if (problem.isEmpty())
-        return std::nullopt;
+    return problem.isEmpty() ? std::nullopt : std::optional(refuse(problem));
+}
+
+JobResult JobFiles::refuse(const QString &problem) const
+{
     m_run.log().log(LogType::Error, u"The job can't be read safely: %1"_s, problem, LogWeight::Decisive);
     return JobResult::Discard;
 }

@@ -33,6 +33,7 @@ public:
     static bool sendHome(ZECore::JobStep, const ZECore::IJT &job, ZECore::ILogInterface &);
 
 private:
+    ZECore::JobResult refuse(const QString &problem) const;
     QString makePlace(platform::Renaming inItsFolder) const;
     std::optional<ZECore::JobResult> moveInto(const QString &place, ZECore::JobStep::Take);
     void clearPlace(const QString &place, const QString &home) const;

@@ -266,6 +266,14 @@ FolderRights FolderRights::of(const QString &path)
     return rights;
 }
 
+QString describeLinkOut(const QString &job)
+{
+    const ItemPlace place(job);
+    const QByteArray link = findLinkOut(place.folder, place.name, 0);
+    return link.isEmpty() ? QString()
+                          : u"'%1' is a link that leads out of the job; it is not followed"_s.arg(QFile::decodeName(link));
+}
+
 QString takeOverFolders(const QString &job)
 {
     const ItemPlace place(job);
@@ -275,9 +283,7 @@ QString takeOverFolders(const QString &job)
         joinFolders(job);
         return work.problem();
     }
-    const QByteArray link = findLinkOut(place.folder, place.name, 0);
-    return link.isEmpty() ? QString()
-                          : u"'%1' is a link that leads out of the job; it is not followed"_s.arg(QFile::decodeName(link));
+    return describeLinkOut(job);
 }
 
 void joinFolders(const QString &job)

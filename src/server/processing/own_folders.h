@@ -19,6 +19,9 @@ struct FolderRights
     bool isClosed = false;
 };
 
+// Says which link in the job leads out of it. Empty when none does.
+[[nodiscard]] QString describeLinkOut(const QString &job);
+
 // Puts new folders in the place of those of the job, and moves the files over. The new ones have the rights, the group and the
 // times of the old. Only links that stay within the job are left; any other is refused. The folder that holds the job must be the
 // server's alone. Empty when all is done, else what is wrong, and then the job is as it was.
