@@ -4,6 +4,7 @@
 #include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/problem_managers.h"
+#include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
 #include "server/settings/settings_values.h"
@@ -35,13 +36,17 @@ static QString describeMessage(const QString &path)
     if (!file.open(QIODevice::ReadOnly))
         return {};
     QByteArray headers = file.read(mostOfHeaders).replace('\r', "");
-    headers.truncate(headers.indexOf("\n\n"));
+    if (const qsizetype end = headers.indexOf("\n\n"); end >= 0)
+        headers.truncate(end);
     headers.replace("\n\t", " ").replace("\n ", " ");
     QStringList values;
     for (const QByteArray &line : headers.split('\n')) {
         const QByteArray name = line.first(line.indexOf(':') + 1).toLower();
-        if (name == "from:" || name == "subject:")
-            values << decodeMailHeaderText(line.mid(name.size()).trimmed(), false).left(longestValue);
+        if (name != "from:" && name != "subject:")
+            continue;
+        const QByteArray value = line.mid(name.size()).trimmed();
+        const bool isEncoded = value.contains("=?");
+        values << (isEncoded ? decodeMailHeaderText(value, false) : Helmfern::Encode::decodeName(value)).left(longestValue);
     }
     return values.join(", "_L1);
 }
