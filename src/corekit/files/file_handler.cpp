@@ -1,5 +1,6 @@
 #include "corekit/files/file_handler.h"
 
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/path_text.h"
 #include "corekit/files/tree_copy.h"
 #include "corekit/log/log_interface.h"
@@ -149,6 +150,8 @@ void forEachBelow(const QString &folder, const Visit &visit)
     for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
         if (!visit(*entry))
             return;
+        if (entry.depth() == deepestLevel)
+            entry.disable_recursion_pending();
     }
 }
 

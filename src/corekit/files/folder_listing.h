@@ -10,6 +10,10 @@
 // read as empty.
 namespace ZECore {
 
+// What lies in more folders than this can't be reached by its path, which is at most 4,096 bytes long. Whoever walks through a
+// tree stops there: each further level would take 50 KB, and anybody may upload 20,000.
+constexpr int deepestLevel = 2'000;
+
 struct FolderEntry
 {
     // The name's bytes as they are on disk.

@@ -272,7 +272,7 @@ bool FlowSubmission::store(Call &call)
         return refuse({refusal(u"Failed to add flow; internal server error"_s)});
     const QString name = flow.getFlowName();
     const bool hasNewName = !call.stored || call.stored->getFlowName() != name;
-    // Otherwise its user would be told to remove the folder, in which the other flow has its jobs.
+    // Different names can give the same folder, and the other flow's jobs lie there.
     if (const FlowPtr other = hasNewName ? findNamesake(flow.getId(), name) : nullptr) {
         const bool hasItsName = folderNameOf(other->getFlowName()) == folderNameOf(name);
         return refuse(
@@ -280,7 +280,7 @@ bool FlowSubmission::store(Call &call)
                      {other->getFlowName()})});
     }
     if (hasNewName)
-        (void)makeRoomFor(name); // FlowFolders says what its user can do.
+        (void)makeRoomFor(name); // FlowFolders refuses the name when its folder is still in the way.
     if (call.stored)
         separateNewObjects(flow, *call.stored);
     separateLists(flow);

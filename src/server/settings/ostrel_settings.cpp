@@ -72,7 +72,8 @@ SettingsDocument firstValues()
 {
     SettingsDocument document = SettingsDocument::firstValues();
     const EnvManager *names = EnvManager::instance();
-    if (const auto customized = names ? readDocument(names->getPreferenceFilePath()) : std::nullopt)
+    const QString customization = names ? names->getPreferenceFilePath() : QString();
+    if (const auto customized = customization.isEmpty() ? std::nullopt : readDocument(customization))
         document.merge(*customized);
     if (document.value(serverNameKey).compare(u"Default"_s, Qt::CaseInsensitive) == 0)
         document.setValue(serverNameKey, EnvManager::displayServerName());

@@ -1,6 +1,7 @@
 #include "server/watch/watch_folder.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
@@ -413,6 +414,8 @@ Writing WatchFolder::writingStateOf(const QByteArray &path, bool isFolder) const
     std::error_code error;
     std::filesystem::recursive_directory_iterator entry(path.toStdString(), error);
     for (; !error && entry != end(entry) && worst != Writing::Open; entry.increment(error)) {
+        if (entry.depth() == deepestLevel)
+            entry.disable_recursion_pending();
         std::error_code unknown;
         if (entry->is_symlink(unknown) || !entry->is_regular_file(unknown))
             continue;
