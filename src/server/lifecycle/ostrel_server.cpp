@@ -26,6 +26,7 @@
 #include "server/flows/leftovers.h"
 #include "server/points/checkpoint_timeouts.h"
 #include "server/processing/job_clean_up.h"
+#include "server/processing/job_files.h"
 #include "server/remote_service/job_detail_requests.h"
 #include "server/settings/settings_in_force.h"
 #include "server/tools/arrival.h"
@@ -245,6 +246,7 @@ bool OstrelServer::openData()
         return fail("Server can't start because job tickets can't be loaded");
     MovedFiles::putBackAll(BaseEntriesManager::movedFilesFolder(values->settings), moved.first, moved.second);
     emptyTemporaryFolder();
+    JobFiles::removeEmptyPlaces(values->taken);
     FileHandler::setTempFolder(values->temp);
     if (!UserDBManager::instance().setDatabaseFiles(values->settings))
         return fail("Server can't start because user database can't be initialized");

@@ -113,8 +113,9 @@ void JobFiles::putBack(JobResult result)
     const QString place = folderOf(began.getActiveFileName());
     const QString home = folderOf(began.getHomePath());
     const IJT now = m_run.presentTicket();
-    const bool isTriedAgain = result == JobResult::Suspend || result == JobResult::Hold;
-    if (now.isTakenIn() && isTriedAgain && !(FileHandler::answers(home) && lieOnOneVolume(place, home)))
+    // What has failed goes on to the problem files, and not home first.
+    const bool isDone = result == JobResult::Finalize;
+    if (now.isTakenIn() && !isDone && !(FileHandler::answers(home) && lieOnOneVolume(place, home)))
         return;
     // A step that fails leaves the job where it is. Its ticket tells that, and the next run takes it from there.
     if (now.isTakenIn() && sendHome(m_run.step(), now, m_run.log()))
@@ -128,6 +129,12 @@ bool JobFiles::sendHome(JobStep step, const IJT &job, ILogInterface &log)
     step.setTicket(job);
     step.putJob(job.getActiveFileName(), folderOf(job.getHomePath())).keepHomeOf(job);
     return step.commit(log);
+}
+
+void JobFiles::removeEmptyPlaces(const QString &takenFolder)
+{
+    for (const FolderEntry &place : listFolder(diskPath(takenFolder)).value_or(std::vector<FolderEntry>()))
+        ::rmdir(place.path.c_str());
 }
 
 void JobFiles::clearPlace(const QString &place, const QString &home) const

@@ -32,6 +32,9 @@ public:
     // For a job that was taken in and will not run again. False when it can't be done now.
     static bool sendHome(ZECore::JobStep, const ZECore::IJT &job, ZECore::ILogInterface &);
 
+    // For a start, before any job runs: a place may outlive its job.
+    static void removeEmptyPlaces(const QString &takenFolder);
+
 private:
     ZECore::JobResult refuse(const QString &problem) const;
     QString makePlace(platform::Renaming inItsFolder) const;
