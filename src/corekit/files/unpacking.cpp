@@ -4,6 +4,7 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/rar_index.h"
 #include "corekit/files/utf8_locale.h"
+#include "corekit/files/zip_spellings.h"
 #include "corekit/text/encode.h"
 #include "platform/files.h"
 
@@ -56,9 +57,10 @@ bool isPlain(archive_entry *entry)
 class Unpacking
 {
 public:
-    Unpacking(::archive *reader, const QString &folder, ArchiveLimits limits, const RarIndex *index = nullptr)
+    Unpacking(::archive *reader, const QString &folder, ArchiveLimits limits, const RarIndex *index = nullptr,
+              QHash<QString, QStringList> spellings = {})
         : m_reader(reader), m_folder(folder), m_limits(withinFreeSpace(limits, folder)), m_index(index),
-          m_isLimitedByDisk(this->m_limits.bytes < limits.bytes)
+          m_spellings(std::move(spellings)), m_isLimitedByDisk(this->m_limits.bytes < limits.bytes)
     {
     }
 
@@ -94,10 +96,18 @@ private:
         if (!hasSpaceLeft())
             return failToWrite(ENOSPC);
         const auto type = archive_entry_filetype(entry);
-        const QString path = m_folder + u'/' + safeName(entry);
+        const QString path = m_folder + u'/' + spelledName(entry);
         if (type == AE_IFDIR)
             return QDir().mkpath(path);
         return type == AE_IFREG && QDir().mkpath(QFileInfo(path).path()) && takeFile(path, entry);
+    }
+
+    // Differs from the safe name only where the archive has several spellings of it.
+    QString spelledName(archive_entry *entry)
+    {
+        const QString name = safeName(entry);
+        const auto spellings = m_spellings.find(name);
+        return spellings == m_spellings.end() || spellings->isEmpty() ? name : spellings->takeFirst();
     }
 
     bool takeFile(const QString &path, archive_entry *entry)
@@ -168,6 +178,9 @@ private:
     // Null when the library compares the checksums itself.
     const RarIndex *const m_index;
 
+    // What is left of findSpellings().
+    QHash<QString, QStringList> m_spellings;
+
     const bool m_isLimitedByDisk;
 
     // What has been written since the free space was last asked for.
@@ -225,7 +238,7 @@ ArchiveResult ZipHelper::extractFiles(const QString &archive, const QString &fol
     return unpackBeside(folder, [&](const QString &fresh) {
         const Utf8Locale locale;
         const Reader reader = openArchive(ArchiveFormat::Zip, archive, password);
-        return reader ? Unpacking(reader.get(), fresh, limits).takeAll() : ArchiveResult();
+        return reader ? Unpacking(reader.get(), fresh, limits, nullptr, findSpellings(archive)).takeAll() : ArchiveResult();
     });
 }
 

@@ -105,6 +105,19 @@ TEST(ZipHelper, FilesWhoseNamesReadAlikeAreAllPacked)
     EXPECT_EQ(FileHandler::getFileList(dir.filePath("job")).size(), 2);
 }
 
+TEST(ZipHelper, BothSpellingsOfANameComeOutAgain)
+{
+    QTemporaryDir dir;
+    const QString composed = u"Auftrag/M\u00fcller.pdf"_s, decomposed = u"Auftrag/Mu\u0308ller.pdf"_s;
+    writeFile(dir.filePath(composed), "from a PC");
+    writeFile(dir.filePath(decomposed), "from a Mac");
+    ASSERT_TRUE(ZipHelper::compressItem(dir.filePath("Auftrag"), dir.filePath("a.zip")));
+    QDir().mkpath(dir.filePath("out"));
+    ASSERT_TRUE(ZipHelper::extractFiles(dir.filePath("a.zip"), dir.filePath("out")));
+    EXPECT_EQ(contentOf(dir.filePath("out/" + composed)), "from a PC");
+    EXPECT_EQ(contentOf(dir.filePath("out/" + decomposed)), "from a Mac");
+}
+
 TEST(ZipHelper, WhatCannotBePackedWholeGivesNoArchive)
 {
     QTemporaryDir dir;
