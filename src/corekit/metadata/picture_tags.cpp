@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <unordered_set>
 
 namespace ZECore {
 
@@ -115,6 +116,7 @@ private:
     };
     static constexpr quint32 MainDirectory = 0;
     static constexpr quint16 Centimeter = 3;
+    static constexpr int bitsOfTag = 16;
 
     struct Entry
     {
@@ -141,6 +143,9 @@ private:
                 return;
             Entry entry{};
             m_stream >> entry.tag >> entry.type >> entry.count;
+            // A file that is made to harm repeats a tag thousands of times, each time with all that it leads to.
+            if (!m_known.insert(directory << bitsOfTag | entry.tag).second)
+                continue;
             entry.place = m_stream.device()->pos();
             entry.value = valueOf(entry);
             take(entry, directory);
@@ -162,7 +167,6 @@ private:
 
     void take(const Entry &entry, quint32 directory)
     {
-        constexpr int bitsOfTag = 16;
         if (saysSomething(entry))
             m_tags.exif.insert(directory << bitsOfTag | entry.tag);
         if (directory != MainDirectory)
@@ -225,6 +229,7 @@ private:
 
     QDataStream m_stream;
     PictureTags &m_tags;
+    std::unordered_set<quint32> m_known;
     double m_xResolution = 0;
     double m_yResolution = 0;
     quint16 m_resolutionUnit = 0;

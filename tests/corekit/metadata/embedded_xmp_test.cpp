@@ -1,10 +1,12 @@
 #include "corekit/metadata/embedded_xmp.h"
+#include "corekit/metadata/picture_tags.h"
 #include "corekit/metadata/xmp_packet.h"
 #include "support/files.h"
 #include "support/sample_pdf.h"
 
 #include <gtest/gtest.h>
 
+#include <QDataStream>
 #include <QImage>
 #include <QStringEncoder>
 #include <QTemporaryDir>
@@ -108,4 +110,24 @@ TEST(EmbeddedXmp, ARefusedPacketAnswersLikeAnEmptyOne)
     const qsizetype first = many.indexOf("<ns1:p0>");
     many.replace(first, many.indexOf("</rdf:Description>") - first, history);
     EXPECT_EQ(XmpPacket(many).itemCount(u"ns1:p1"_s), 30'000) << "a long list is no such packet";
+}
+
+// Tens of thousands of entries that lead to one long list would fill the memory.
+TEST(PictureTags, ARepeatedTagCountsOnce)
+{
+    constexpr quint16 entries = 3;
+    constexpr quint16 iptcTag = 33723;
+    constexpr quint16 bytesType = 7;
+    constexpr quint32 firstDirectory = 8;
+    constexpr quint32 behindDirectory = firstDirectory + 2 + entries * 12 + 4;
+    const QByteArray iptc = iptcText(25, "cheese");
+    QByteArray picture("MM\0*", 4);
+    QDataStream stream(&picture, QIODevice::Append);
+    stream << firstDirectory << entries;
+    for (int i = 0; i < entries; ++i)
+        stream << iptcTag << bytesType << quint32(iptc.size()) << behindDirectory;
+    stream << quint32(0);
+    const QTemporaryDir folder;
+    writeFile(folder.filePath(u"hostile.tif"_s), picture + iptc);
+    EXPECT_EQ(PictureTags::of(folder.filePath(u"hostile.tif"_s)).iptc.value(25), QList<QByteArray>{"cheese"});
 }
