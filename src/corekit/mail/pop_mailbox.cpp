@@ -54,7 +54,7 @@ bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
     QBuffer buffer(&list);
     buffer.open(QIODevice::WriteOnly);
     if (!command("UIDL"))
-        return m_connection.isOpen(); // An old server has no ids; makeId() then makes some.
+        return m_connection.isReady(); // An old server has no ids; makeId() then makes some.
     if (!readText(buffer))
         return false;
     for (const QByteArray &line : list.split('\n'))
