@@ -22,17 +22,15 @@ TEST(SearchField, TheMenuOffersOptionsAndEarlierWords)
     }
     EXPECT_EQ(GuiLib::readDesignerSetting(u"Test/SearchHistory"_s).toStringList(), (QStringList{u"INVOICE"_s, u"cover"_s}));
 
+    // A menu ignores clicks where the mouse was when it opened, so the mouse must have been somewhere.
+    QTest::mouseMove(&field, QPoint(1, 1));
     field.actions().first()->trigger();
     auto *menu = field.findChild<QMenu *>();
     ASSERT_TRUE(menu->isVisible());
     const auto click = [menu](const QString &text, Qt::KeyboardModifiers modifiers) {
-        for (QAction *entry : menu->actions()) {
-            if (entry->text().remove(u'&') != text)
-                continue;
-            const QPoint place = menu->actionGeometry(entry).center();
-            QTest::mouseMove(menu, place);
-            return QTest::mouseClick(menu, Qt::LeftButton, modifiers, place);
-        }
+        for (QAction *entry : menu->actions())
+            if (entry->text().remove(u'&') == text)
+                return QTest::mouseClick(menu, Qt::LeftButton, modifiers, menu->actionGeometry(entry).center());
     };
     click(u"Names"_s, Qt::ControlModifier);
     click(u"Values"_s, Qt::ControlModifier);
