@@ -85,6 +85,15 @@ TEST_P(Converter, ABrokenFileGoesTheErrorWayUnchangedWithItsLog)
     }
 }
 
+TEST_P(Converter, AJobThatPrintsVeryMuchFillsNoMemory)
+{
+    const QByteArray chatter = "%!PS\n/line 1000 string def 0 1 999 { line exch 120 put } for 10000 { line print } repeat\n";
+    EXPECT_EQ(process("a.ps", chatter + "nonsense"), JobResult::Finalize);
+    const QByteArray log = results("Log").value("a.log");
+    EXPECT_TRUE(log.contains("/undefined in nonsense"));
+    EXPECT_LT(log.size(), 3'000'000);
+}
+
 TEST_P(Converter, AnAbortEndsAJobThatNeverEnds)
 {
     prepare({{"endless.ps", "%!PS\n{} loop"}});

@@ -2,6 +2,7 @@
 
 Ghostscript gives quotes, percent signs and more a meaning in file names, so it gets open files instead of names.
 """
+import collections
 import contextlib
 import mmap
 import os
@@ -9,6 +10,10 @@ import re
 import subprocess
 
 HEADER = 8192
+
+# A job may print without end. Only its last messages are kept, and a long one comes in pieces.
+MOST_MESSAGES = 1000
+LONGEST_MESSAGE = 1000
 
 
 def convert(source, target, settings):
@@ -51,11 +56,14 @@ def run(job, pdf, preset, profile, folder):
     command = ["gs", "-q", "-dSAFER", "-dBATCH", "-dNOPAUSE", "-dEPSCrop", "-sDEVICE=pdfwrite", "-dPDFSETTINGS=" + preset,
                f"-sOutputFile=/dev/fd/{pdf.fileno()}", *options, "-c", report_fonts, "-f", f"/dev/fd/{job.fileno()}", "-c", require_pages]
     # A job may read and write in Ghostscript's temporary folder, so that must be the job's own folder and not /tmp.
-    gs = subprocess.run(command, env={**os.environ, "TMPDIR": folder}, pass_fds=files, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE,
-                        stderr=subprocess.STDOUT)
-    # A job that catches its own errors lacks what they have cost, and Ghostscript ends as if all were well.
-    succeeded = gs.returncode == 0 and not re.search(rb"Error: |OffendingCommand: ", gs.stdout)
-    return succeeded, messages + gs.stdout.splitlines()
+    printed, has_error = collections.deque(maxlen=MOST_MESSAGES), False
+    with subprocess.Popen(command, env={**os.environ, "TMPDIR": folder}, pass_fds=files, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE,
+                          stderr=subprocess.STDOUT) as gs:
+        for text in iter(lambda: gs.stdout.readline(LONGEST_MESSAGE), b""):
+            printed.extend(text.splitlines())
+            # A job that catches its own errors lacks what they have cost, and Ghostscript ends as if all were well.
+            has_error = has_error or re.search(rb"Error: |OffendingCommand: ", text) is not None
+    return gs.returncode == 0 and not has_error, messages + list(printed)
 
 
 def preset_for(settings):
