@@ -30,13 +30,13 @@ Packing packingOf(const QFileInfo &job)
     return mails.contains(suffix) ? Packing::Mime : Packing::None;
 }
 
-// The text of a mail is what it brings when nothing is attached.
+// The text of a mail is what it brings when nothing is attached. A photo in the text may be all that there is.
 bool unpackMail(const JobRun &run, const QString &folder)
 {
     MailProblem problem;
     const auto mail = readMail(run.jobPath(), folder, problem, run.stopToken());
-    const bool isDone =
-        mail && (mail->hasAttachment() || (!mail->data.text.isEmpty() && saveMailText(mail->data, folder, problem.text)));
+    const bool takesText = mail && !mail->hasAttachment() && !mail->data.text.isEmpty();
+    const bool isDone = takesText ? saveMailText(mail->data, folder, problem.text).has_value() : mail && !mail->files.isEmpty();
     if (!isDone && !problem.text.isEmpty() && !run.stopToken().stop_requested())
         run.log().log(LogType::Warning, u"%1"_s, problem.text);
     return isDone;

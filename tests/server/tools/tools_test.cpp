@@ -77,6 +77,14 @@ void PrintTo(const ToolCase &row, std::ostream *out)
 const ToolCase toolCases[] = {
     {"CompressTakesTheLongestName", "Compress", {}, {{"in/" + longestName, "packed"}}, {}},
     {"UncompressGivesTheTextOfAMail", "Uncompress", {}, {{"in/mail.eml", "Subject: Plates\n\n500 more"}}, {{"Plates.txt", {}}}},
+    {"UncompressGivesThePhotoInAMail",
+     "Uncompress",
+     {},
+     {{"in/mail.eml",
+       "Subject: Job\nContent-Type: multipart/related; boundary=b\n\n--b\nContent-Type: text/html\n\n<img src=cid:p>\n--b\n"
+       "Content-Type: image/jpeg; name=photo.jpg\nContent-ID: <p>\n\n" +
+           QByteArray(150'000, 'x') + "\n--b--\n"}},
+     {{"photo.jpg", {}}}},
     {"FileTypeReplacesTheSuffix", "FileType", {{"FileType", "PDF document (*.pdf)"}}, {{"in/c.v2.eps", "x"}}, {{"c.pdf", "x"}}},
     {"ArchiveKeepsTheJob", "ArchiveHierarchy", {{"StripUnikName", "Yes"}}, {{"in/e.pdf", "kept"}}, {{"e.pdf", "kept"}}},
     {"DismantlerGivesPiecesAndExtendsOnlyBareNames",
