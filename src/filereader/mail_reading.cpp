@@ -38,8 +38,8 @@ class Folder
 public:
     explicit Folder(const QString &path) : m_path(path) {}
 
-    // A name that nothing has yet.
-    MailFile newFile(const QString &wanted, const QString &suffix)
+    // A free name. When the file gets a companion, that one's name is free, too.
+    MailFile newFile(const QString &wanted, const QString &suffix, bool hasCompanion)
     {
         QString name = wanted.trimmed().normalized(QString::NormalizationForm_C);
         if (name.isEmpty() || name == u".eml")
@@ -48,7 +48,7 @@ public:
         int &number = m_lastNumbers[sanitizeNameKeepTail(name)];
         const auto next = [&] { return ++number == 1 ? name : numberedName(name, number); };
         QString free = next();
-        while (QFileInfo::exists(pathOf(free)))
+        while (QFileInfo::exists(pathOf(free)) || (hasCompanion && QFileInfo::exists(companionOf(pathOf(free)))))
             free = next();
         return {pathOf(free), free};
     }
@@ -145,7 +145,7 @@ QString takeMailApart(const QString &path, const QString &folder, MailContent &m
     mail.data.text = parts.text;
     Folder names(folder);
     for (const FileInMail &part : parts.files) {
-        MailFile file = names.newFile(nameOf(part), usualSuffix(part));
+        MailFile file = names.newFile(nameOf(part), usualSuffix(part), part.macPart);
         const bool isWritten =
             writeNew(file.path, [&](QFile &to) { return writeFile(to, part); }) &&
             (!part.macPart || writeNew(companionOf(file.path), [&](QFile &to) { return writeContent(to, part.macPart); }));

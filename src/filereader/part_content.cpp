@@ -27,8 +27,8 @@ constexpr std::array<signed char, 256> makeBase64Values()
 constexpr std::array<signed char, 256> base64Values = makeBase64Values();
 
 // Some programs encode a file in pieces and join them, so that padding stands between the lines. What a scanner or a mailing list
-// has written below the last one is no content. Only a damaged line of content holds other characters, and it has no blanks
-// between words.
+// has written below the last one is no content. Other characters mean that, unless a single line is damaged, or the lines have
+// had blanks from the first one on.
 class Base64Decoder
 {
 public:
@@ -60,6 +60,8 @@ private:
         m_isOver = m_isOver || isBelowContent(line);
         if (!m_isOver)
             decodeLine(line, content);
+        if (m_longestLine == 0)
+            m_hasBlanks = line.contains(' ');
         m_longestLine = std::max(m_longestLine, line.size());
         m_isAfterShortLine = line.size() < m_longestLine;
     }
@@ -67,9 +69,11 @@ private:
     bool isBelowContent(const QByteArray &line) const
     {
         const auto isLetter = [](char c) { return base64Values[uchar(c)] != noLetter; };
-        if (std::ranges::all_of(line, [=](char c) { return c == padding || isLetter(c); }))
+        const bool isFirst = m_longestLine == 0;
+        if (isFirst || std::ranges::all_of(line, [=](char c) { return c == padding || isLetter(c); }))
             return false;
-        return m_hasPadding || m_isAfterShortLine || line.contains(' ') || std::ranges::none_of(line, isLetter);
+        const bool hasWords = line.contains(' ') && !m_hasBlanks;
+        return m_hasPadding || m_isAfterShortLine || hasWords || std::ranges::none_of(line, isLetter);
     }
 
     void decodeLine(const QByteArray &line, QByteArray &content)
@@ -99,6 +103,7 @@ private:
 
     quint32 m_bits = 0;
     int m_bitCount = 0;
+    bool m_hasBlanks = false;
     bool m_hasPadding = false;
     bool m_isOver = false;
 };

@@ -184,13 +184,16 @@ TEST_F(MailReader, FilesComeWhole)
              together("mixed", {part("application/pdf", "aGVs\nbG8=\nIHRoZXJl\n", base64),
                                 part("application/pdf", "aGVsbG8=\nThis list is run by Bea\n", base64),
                                 part("application/pdf", "aGVs\nbG8h\n____\nThis list is run by Bea\n", base64),
+                                part("application/pdf", "aGVs bG8g\ndGhl cmU=\n", base64), file("._mac.pdf"),
                                 together("appledouble", {part("application/applefile", "fork"), file("mac.pdf")})}));
     ASSERT_TRUE(mail) << m_problem.text;
-    ASSERT_EQ(mail->files.size(), 4);
+    ASSERT_EQ(mail->files.size(), 6);
     EXPECT_EQ(contentOf(mail->files[0].path), "hello there");
     EXPECT_EQ(contentOf(mail->files[1].path), "hello") << "what a mailing list adds is no content";
     EXPECT_EQ(contentOf(mail->files[2].path), "hello!") << "nor is it when nothing was padded";
-    EXPECT_EQ(contentOf(m_folder.filePath("files/._mac.pdf")), "fork");
+    EXPECT_EQ(contentOf(mail->files[3].path), "hello there") << "blanks don't count";
+    EXPECT_EQ(mail->files[5].name, "mac-2.pdf") << "another file has the name of its companion";
+    EXPECT_EQ(contentOf(m_folder.filePath("files/._mac-2.pdf")), "fork");
 }
 
 TEST_F(MailReader, TellsWhomToAnswer)
