@@ -82,12 +82,13 @@ QByteArray disposition(const char *kind, const QString &name)
            (isAscii(line) ? "; filename=" + quoted(line.toLatin1()) : "; filename*=UTF-8''" + line.toUtf8().toPercentEncoding());
 }
 
-// The text before an address may come from a job, and hold an address of its own: "[Job.Name] <press@x.example>".
+// The text before an address may come from a job, and hold addresses of its own: "[Job.Name] <press@x.example>".
 QString addressToReplyTo(const QString &text)
 {
     const QList<MailAddress> addresses = parseMailAddresses(text);
-    const auto named = std::ranges::find_if(addresses, [](const MailAddress &entry) { return !entry.name.isEmpty(); });
-    return named == addresses.end() ? addresses.value(0).address : named->address;
+    const auto hasName = [](const MailAddress &entry) { return !entry.name.isEmpty(); };
+    const auto named = std::find_if(addresses.rbegin(), addresses.rend(), hasName);
+    return named == addresses.rend() ? addresses.value(0).address : named->address;
 }
 
 // Old readers look for the name here.

@@ -33,7 +33,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     writeFile(dir.filePath("a.bin"), content);
     writeFile(dir.filePath("logo.png"), "picture");
     FileMailerManager mailer;
-    ASSERT_TRUE(mailer.connectToHost("127.0.0.1", "anna", "secret", u"evil@x.example, a.pdf <press@bühne.example>"_qs,
+    ASSERT_TRUE(mailer.connectToHost("127.0.0.1", "anna", "secret", u"Eve <evil@x.example>, a.pdf <press@bühne.example>"_qs,
                                      u"Die Bühne"_qs, true, server.port, true, false))
         << mailer.getLastError();
     FileMailerSendParams mail{.subject = u"Prüfung\r\nBcc: evil@x"_qs,
