@@ -73,6 +73,7 @@ TEST_P(Converter, ABrokenFileGoesTheErrorWayUnchangedWithItsLog)
     const QMap<QByteArray, QByteArray> complaints{
         {page + "nonsense", "/undefined in nonsense"},
         {page + "{senseless showpage} stopped {handleerror} if", "/undefined in senseless"},
+        {page + "(GPL Ghostscript 10.00.0: ERROR: ioerror (-12) on closing pdfwrite device.\n) print", "on closing"},
         {"%!PS\n", "No PDF file produced"},
         {"%!PS-Adobe-3.0\n%%Pages: 2\n" + page, "Pages are missing"},
         {"%!PS-Adobe-3.0\n%%Pages: (atend)\n" + page, "Pages are missing"},

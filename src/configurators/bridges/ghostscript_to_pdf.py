@@ -61,8 +61,9 @@ def run(job, pdf, preset, profile, folder):
                           stderr=subprocess.STDOUT) as gs:
         for text in iter(lambda: gs.stdout.readline(LONGEST_MESSAGE), b""):
             printed.extend(text.splitlines())
-            # A job that catches its own errors lacks what they have cost, and Ghostscript ends as if all were well.
-            has_error = has_error or re.search(rb"Error: |OffendingCommand: ", text) is not None
+            # Ghostscript ends as if all were well when a job catches its own errors, and lacks what they have cost, and when the disk
+            # gets full on the last bytes.
+            has_error = has_error or re.search(rb"Error: |: ERROR: |OffendingCommand: ", text) is not None
     return gs.returncode == 0 and not has_error, messages + list(printed)
 
 
