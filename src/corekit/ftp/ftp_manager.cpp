@@ -371,8 +371,14 @@ std::optional<FtpLikeness> FtpManager::compare(const std::filesystem::path &loca
         return std::nullopt;
     ContentComparison comparison(file, !m_connection->options().binary);
     FtpIntake intake{comparison};
-    if (m_connection->download(remote, intake))
-        return file.atEnd() ? FtpLikeness::Whole : FtpLikeness::Part;
+    if (m_connection->download(remote, intake)) {
+        if (file.atEnd())
+            return FtpLikeness::Whole;
+        // A line that breaks can cut what comes, while the server says that it has sent all.
+        const std::optional<qint64> size = sizeOf(remote);
+        const bool isCut = !size || (m_connection->options().binary && *size > file.pos());
+        return isCut ? std::nullopt : std::optional(FtpLikeness::Part);
+    }
     if (comparison.hasFoundDifference())
         return FtpLikeness::Other;
     if (!wasRefused())

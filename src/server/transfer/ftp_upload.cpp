@@ -95,13 +95,18 @@ bool FtpUpload::makeFolder(const QString &path)
 bool FtpUpload::transfer()
 {
     const EarlierCopy earlier = earlierCopy();
+    // Another job may just be uploading there: its first bytes would look like a part of this one.
+    Lease alone = earlier.hasBegunThere ? takeName(earlier.name) : Lease();
+    if (earlier.hasBegunThere && !alone)
+        return false;
     const auto likeness = earlier.name.isEmpty() ? FtpLikeness::Missing : m_copy.compare(pathOf(earlier.name));
     if (!likeness)
         return fail(cannotUploadText, m_copy.lastError());
     if (likeness == FtpLikeness::Whole)
         return finish({.name = earlier.name});
     if (likeness == FtpLikeness::Part && earlier.hasBegunThere)
-        return complete(earlier.name);
+        return complete(earlier.name, std::move(alone));
+    alone.release();
     const QString part = pathOf(partName());
 
     // What would be refused afterwards need not be uploaded.
@@ -135,11 +140,8 @@ FtpUpload::EarlierCopy FtpUpload::earlierCopy()
     return isPartThere ? EarlierCopy() : EarlierCopy{name, hasBegunThere};
 }
 
-bool FtpUpload::complete(const QString &name)
+bool FtpUpload::complete(const QString &name, Lease alone)
 {
-    Lease alone = takeName(name);
-    if (!alone)
-        return false;
     if (m_copy.store(pathOf(name), FtpJobCopy::OldFolder::Kept))
         return finish({.name = name});
     const bool mayNotReplace = !m_copy.isFolder() && m_copy.wasRefusedAtOnce();
@@ -321,7 +323,11 @@ FtpUpload::Naming FtpUpload::rename(const QString &from, const QString &to)
 // For an account that may not rename, and for a server that admits only some names.
 bool FtpUpload::storeUnderRealName()
 {
-    const std::optional<Target> target = findTarget();
+    std::optional<Target> target = findTarget();
+    while (target && isHidden(*target)) {
+        target.reset();
+        target = findTarget();
+    }
     if (!target)
         return false;
     if (target->isOutdated)
@@ -329,6 +335,19 @@ bool FtpUpload::storeUnderRealName()
     if (!notePlace(target->name, true))
         return false;
     return m_copy.store(pathOf(target->name)) ? finish(*target) : failToSend();
+}
+
+// A line that breaks can cut a listing, while the server says that it has sent all. So a name that looks free is asked for.
+bool FtpUpload::isHidden(const Target &target)
+{
+    if (mayReplace() || m_copy.isFolder())
+        return false;
+    const std::optional<qint64> size = m_server.sizeOf(pathOf(target.name));
+    if (size == FtpItem::unknownSize)
+        return false;
+    if (size)
+        m_hiddenNames.insert(pathOf(target.name));
+    return true;
 }
 
 bool FtpUpload::finish(const Target &target)

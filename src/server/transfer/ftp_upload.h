@@ -56,7 +56,7 @@ private:
     bool makeFolder(const QString &path);
     bool transfer();
     EarlierCopy earlierCopy();
-    bool complete(const QString &name);
+    bool complete(const QString &name, ZECore::Lease alone);
     bool giveName();
     Naming takeOver(const Target &);
     Naming takeFreeName(const QString &path);
@@ -69,6 +69,7 @@ private:
     Naming swap(const QString &path);
     Naming rename(const QString &from, const QString &to);
     bool storeUnderRealName();
+    bool isHidden(const Target &);
     bool finish(const Target &);
 
     std::optional<Target> findTarget();
