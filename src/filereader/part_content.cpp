@@ -27,8 +27,8 @@ constexpr std::array<signed char, 256> makeBase64Values()
 constexpr std::array<signed char, 256> base64Values = makeBase64Values();
 
 // Some programs encode a file in pieces and join them, so that padding stands between the lines. What a scanner or a mailing list
-// has written below the last one is no content. Other characters mean that, unless a single line is damaged, or the lines have
-// had blanks from the first one on.
+// has written below the last one is no content. Without padding it is known by its words, below a line that is shorter or holds
+// no code. Other characters alone don't mean that: some servers part long lines with "!".
 class Base64Decoder
 {
 public:
@@ -63,17 +63,18 @@ private:
         if (m_longestLine == 0)
             m_hasBlanks = line.contains(' ');
         m_longestLine = std::max(m_longestLine, line.size());
-        m_isAfterShortLine = line.size() < m_longestLine;
+        m_mayBeOver = line.size() < m_longestLine || std::ranges::none_of(line, isLetter);
     }
+
+    static bool isLetter(char c) { return base64Values[uchar(c)] != noLetter; }
 
     bool isBelowContent(const QByteArray &line) const
     {
-        const auto isLetter = [](char c) { return base64Values[uchar(c)] != noLetter; };
         const bool isFirst = m_longestLine == 0;
         if (isFirst || std::ranges::all_of(line, [=](char c) { return c == padding || isLetter(c); }))
             return false;
         const bool hasWords = line.contains(' ') && !m_hasBlanks;
-        return m_hasPadding || m_isAfterShortLine || hasWords || std::ranges::none_of(line, isLetter);
+        return m_hasPadding || (m_mayBeOver && hasWords);
     }
 
     void decodeLine(const QByteArray &line, QByteArray &content)
@@ -99,7 +100,7 @@ private:
     qsizetype m_longestLine = 0;
 
     // The last line of content is mostly shorter than the others, and a blank one may follow.
-    bool m_isAfterShortLine = false;
+    bool m_mayBeOver = false;
 
     quint32 m_bits = 0;
     int m_bitCount = 0;

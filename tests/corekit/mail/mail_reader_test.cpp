@@ -194,6 +194,11 @@ TEST_F(MailReader, FilesComeWhole)
     EXPECT_EQ(contentOf(mail->files[3].path), "hello there") << "blanks don't count";
     EXPECT_EQ(mail->files[5].name, "mac-2.pdf") << "another file has the name of its companion";
     EXPECT_EQ(contentOf(m_folder.filePath("files/._mac-2.pdf")), "fork");
+
+    const QByteArray parted = part("application/pdf", "aGVsbG8h!\n bG8h!\n bG8h!\n bG8h\n", base64);
+    const auto second = read("Subject: Job\n" + together("mixed", {parted}));
+    ASSERT_TRUE(second && second->files.size() == 1) << m_problem.text;
+    EXPECT_EQ(contentOf(second->files[0].path), "hello!lo!lo!lo!") << "a server has parted a long line";
 }
 
 TEST_F(MailReader, TellsWhomToAnswer)
