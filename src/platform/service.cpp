@@ -5,6 +5,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <QSaveFile>
 
 #include <grp.h>
@@ -45,6 +46,8 @@ QString quoted(QString text)
 // The rest keeps from the rest of the machine what a script or an outside program does that a hostile file has taken over.
 // Folders for jobs may lie anywhere but in /usr, /boot and /etc, and shares that are mounted later are seen. docs/operating.md
 // tells how to loosen it for programs that need more. What is forbidden fails with an error, and kills nobody.
+//
+// PrivateTmp would harm: systemd removes that folder when the watchdog ends, and the server goes on working without any /tmp.
 QString machineSettings()
 {
     return QString(R"(User=%1
@@ -53,7 +56,6 @@ CapabilityBoundingSet=CAP_LEASE
 NoNewPrivileges=yes
 LockPersonality=yes
 PrivateDevices=yes
-PrivateTmp=yes
 ProtectClock=yes
 ProtectControlGroups=yes
 ProtectHostname=yes
@@ -165,13 +167,17 @@ bool makeAccount(QString &error)
                                        error);
 }
 
+// An existing one may have been given to another user, who runs the service then.
 bool makeMachineFolder(QString &error)
 {
     constexpr mode_t sharedWithGroup = 02770;
+    constexpr uint rootUser = 0;
+    if (const QFileInfo present(serviceMachineFolder); present.isDir() && present.ownerId() != rootUser)
+        return true;
     const passwd *const account = ::getpwnam(user);
     const group *const team = ::getgrnam(user);
-    if (account && team && QDir().mkpath(serviceMachineFolder) &&
-        ::chown(serviceMachineFolder, account->pw_uid, team->gr_gid) == 0 && ::chmod(serviceMachineFolder, sharedWithGroup) == 0)
+    if (account && team && QDir().mkpath(serviceMachineFolder) && ::chmod(serviceMachineFolder, sharedWithGroup) == 0 &&
+        ::chown(serviceMachineFolder, account->pw_uid, team->gr_gid) == 0)
         return true;
     error = QString("%1 cannot be made: %2").arg(serviceMachineFolder, qt_error_string());
     return false;

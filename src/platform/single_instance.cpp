@@ -44,8 +44,9 @@ void writeOwner(int lock)
     const ProcessRef self = SystemProcess::of(::getpid());
     const QByteArray text =
         QByteArray::number(self.pid) + ' ' + QByteArray::number(self.startTime) + ' ' + nameOf(self.pid) + '\n';
-    if (::ftruncate(lock, 0) == 0) [[maybe_unused]]
-        const ssize_t written = ::pwrite(lock, text, size_t(text.size()), 0);
+    // Emptied first, the file might get no room again on a full disk.
+    if (::pwrite(lock, text, size_t(text.size()), 0) == text.size()) [[maybe_unused]]
+        const int result = ::ftruncate(lock, text.size());
 }
 
 QByteArray readBytes(QLocalSocket &socket, qint64 count)
