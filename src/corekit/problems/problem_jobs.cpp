@@ -53,9 +53,11 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
     const QString path = info.jobPath.isEmpty() ? claim.ticket().getActiveFileName() : info.jobPath;
     if (claim.ticket().isNull() || !QFileInfo::exists(path))
         return false;
+    // A job that was taken in is retried where its users see it.
+    const QString failedAt = path == claim.ticket().getActiveFileName() ? claim.ticket().getHomePath() : path;
     const auto fill = [&](IJT &ticket) {
         ProblemJobInfo problem = info;
-        problem.jobPath = ticket.isTakenIn() ? ticket.getHomePath() : path;
+        problem.jobPath = failedAt;
         problem.connectionId = ticket.getState() == IJTState::Waiting ? ticket.getCopiedForConnection() : QString();
         if (problem.time.isEmpty())
             problem.time = ticketTime();

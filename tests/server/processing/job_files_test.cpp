@@ -132,3 +132,20 @@ TEST_F(JobFilesFlow, AJobThatOthersCanChangeIsReadFromASafePlace)
     EXPECT_EQ(results(), QStringList("job.zip"));
     EXPECT_EQ(QDir(server.dataFolder("taken")).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot), QStringList());
 }
+
+// It does not return to its folder before it fails, since that would take another copy.
+TEST_F(JobFilesFlow, AJobFromAnotherDiskCanBeRetried)
+{
+    const QTemporaryDir disk("/dev/shm/nevaro-XXXXXX");
+    const FlowObject element = maker.element("Uncompress", "Uncompress");
+    maker.connect(maker.folder("In", disk.filePath("in")), element);
+    maker.connect(element, maker.folder("Out", out()));
+    openToAll(disk.filePath("in"));
+    start();
+    writeFile(disk.filePath("in/mail.eml"), "Subject: Plates\n\n");
+    const QString item = dashboardItem().attribute("ID");
+    ASSERT_EQ(problemFiles().size(), 1);
+    writeFile(server.dataFolder("ProblemFiles/") + problemFiles().first(), "Subject: Plates\n\n500 more");
+    EXPECT_TRUE(retry(item));
+    EXPECT_TRUE(waitFor([&] { return results().size() == 1; })) << dashboard().toXml().constData();
+}
