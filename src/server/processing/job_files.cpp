@@ -113,14 +113,15 @@ void JobFiles::putBack(JobResult result)
     const QString place = folderOf(began.getActiveFileName());
     const QString home = folderOf(began.getHomePath());
     const IJT now = m_run.presentTicket();
-    // What has failed goes on to the problem files, and not home first.
-    const bool isDone = result == JobResult::Finalize;
-    if (now.isTakenIn() && !isDone && !(FileHandler::answers(home) && lieOnOneVolume(place, home)))
-        return;
+    const bool mayReturn =
+        now.isTakenIn() && (result == JobResult::Finalize || (FileHandler::answers(home) && lieOnOneVolume(place, home)));
     // A step that fails leaves the job where it is. Its ticket tells that, and the next run takes it from there.
-    if (now.isTakenIn() && sendHome(m_run.step(), now, m_run.log()))
+    if (mayReturn && sendHome(m_run.step(), now, m_run.log()))
         m_run.setTicket(m_run.presentTicket());
-    clearPlace(place, home);
+    // What has failed goes on to the problem files from here; what waits here keeps its things for the next run.
+    const bool waitsHere = now.isTakenIn() && !mayReturn && result != JobResult::Discard;
+    if (!waitsHere)
+        clearPlace(place, home);
 }
 
 bool JobFiles::sendHome(JobStep step, const IJT &job, ILogInterface &log)

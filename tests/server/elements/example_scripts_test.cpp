@@ -394,6 +394,20 @@ TEST_F(ExampleScripts, AJobThatItsScriptHasArchivedOutlivesAKilledServer)
     EXPECT_EQ(contentOf(folder("archived.txt")), "A");
 }
 
+TEST_F(ExampleScripts, WhatAFailedScriptHasMadeBesideAJobFromAnotherDiskIsNotLost)
+{
+    const QTemporaryDir disk("/dev/shm/nevaro-XXXXXX");
+    const auto all = QFile::ReadUser | QFile::WriteUser | QFile::ExeUser | QFile::ReadOther | QFile::WriteOther | QFile::ExeOther;
+    ASSERT_TRUE(QFile::setPermissions(disk.path(), all) && QFile::link(disk.path(), folder("in")));
+    startScript(R"(function jobArrived(s, job) {
+        if (job.getName() == 'a.txt') File.write(job.getPath() + '.log', 'L');
+        job.fail('bad');
+    })");
+    writeFile(folder("in/a.txt"), "A");
+    const QDir problems(server.dataFolder("ProblemFiles/Own"));
+    EXPECT_TRUE(waitFor([&] { return problems.entryList(QDir::Files).size() == 2; })) << problems.entryList().join(' ');
+}
+
 // Its script hung, so somebody has killed the server and taken the script out of the flow.
 TEST_F(ExampleScripts, WhatACutOffScriptHasMadeGoesOnWhenItsJobHasLeftWithoutTheScript)
 {
