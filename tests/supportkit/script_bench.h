@@ -31,7 +31,7 @@ protected:
         std::vector<ZECore::JobClaim> takeHeldJobs(const QString &, const QString &) override { return std::exchange(held, {}); }
         QString getWaitingFolder(const ZECore::Flow &) override { return waitingFolder; }
         void jobWaits(const ZECore::IJT &ticket) override { waiting.append(ticket); }
-        void heldJobMovedOn(const QString &jobId) override { movedOn.append(jobId); }
+        void heldJobMovedOn(const ZECore::IJT &before) override { movedOn.append(before.getJobId()); }
 
         std::vector<ZECore::JobClaim> held;
         QStringList movedOn;

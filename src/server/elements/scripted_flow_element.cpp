@@ -5,6 +5,7 @@
 #include "platform/paths.h"
 #include "server/elements/element_thread.h"
 #include "server/flows/flow_registry.h"
+#include "server/processing/job_files.h"
 #include "server/settings/ostrel_settings.h"
 #include "supportkit/element/framework_constants.h"
 #include "supportkit/objects/connection.h"
@@ -61,8 +62,10 @@ void ScriptEntriesManager::jobWaits(const IJT &ticket)
     m_queue.addNext(ticket);
 }
 
-void ScriptEntriesManager::heldJobMovedOn(const QString &jobId)
+void ScriptEntriesManager::heldJobMovedOn(const IJT &before)
 {
+    const QString jobId = before.getJobId();
+    JobFiles::clearPlaceOf(before, Logging::instance());
     m_queue.removeHeldIJT(jobId);
     // Its result may wait where the job lay.
     if (const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId))

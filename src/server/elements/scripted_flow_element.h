@@ -24,7 +24,7 @@ public:
     std::vector<ZECore::JobClaim> takeHeldJobs(const QString &flowId, const QString &elementId) override;
     QString getWaitingFolder(const ZECore::Flow &flow) override;
     void jobWaits(const ZECore::IJT &ticket) override;
-    void heldJobMovedOn(const QString &jobId) override;
+    void heldJobMovedOn(const ZECore::IJT &before) override;
 
 private:
     const OstrelSettings &m_settings;

@@ -110,18 +110,18 @@ void JobFiles::putBack(JobResult result)
     const IJT began = m_run.ticket();
     if (!began.isTakenIn())
         return;
-    const QString place = folderOf(began.getActiveFileName());
     const QString home = folderOf(began.getHomePath());
     const IJT now = m_run.presentTicket();
-    const bool mayReturn =
-        now.isTakenIn() && (result == JobResult::Finalize || (FileHandler::answers(home) && lieOnOneVolume(place, home)));
+    const bool isKeptByScript = result == JobResult::Hold && !m_run.hasProblem();
+    const auto isNear = [&] { return FileHandler::answers(home) && lieOnOneVolume(folderOf(began.getActiveFileName()), home); };
+    const bool mayReturn = now.isTakenIn() && !isKeptByScript && (result == JobResult::Finalize || isNear());
     // A step that fails leaves the job where it is. Its ticket tells that, and the next run takes it from there.
     if (mayReturn && sendHome(m_run.step(), now, m_run.log()))
         m_run.setTicket(m_run.presentTicket());
     // What has failed goes on to the problem files from here; what waits here keeps its things for the next run.
     const bool waitsHere = now.isTakenIn() && !mayReturn && result != JobResult::Discard;
     if (!waitsHere)
-        clearPlace(place, home);
+        clearPlaceOf(began, m_run.log());
 }
 
 bool JobFiles::sendHome(JobStep step, const IJT &job, ILogInterface &log)
@@ -138,11 +138,14 @@ void JobFiles::removeEmptyPlaces(const QString &takenFolder)
         ::rmdir(place.path.c_str());
 }
 
-void JobFiles::clearPlace(const QString &place, const QString &home) const
+void JobFiles::clearPlaceOf(const IJT &job, ILogInterface &log)
 {
-    const QString job = fileNameOf(m_run.jobPath());
+    if (!job.isTakenIn())
+        return;
+    const QString place = folderOf(job.getActiveFileName());
+    const QString home = folderOf(job.getHomePath());
     for (const FolderEntry &entry : listFolder(diskPath(place)).value_or(std::vector<FolderEntry>())) {
-        if (entry.name == job || entry.name.startsWith(u'.'))
+        if (entry.name == fileNameOf(job.getActiveFileName()) || entry.name.startsWith(u'.'))
             continue;
         const QString path = place + u'/' + entry.name;
         // The folder may have been removed since, or its share unmounted.
@@ -150,8 +153,7 @@ void JobFiles::clearPlace(const QString &place, const QString &home) const
             FileHandler::isReachable(home) && (FileHandler::rename(path, home + u'/' + entry.name) ||
                                                FileHandler::rename(path, FileHandler::getTempFilePath(entry.name, home)));
         if (!isMoved)
-            m_run.log().log(LogType::Error, u"'%1' can't be moved to the folder from which the job came"_s, path);
+            log.log(LogType::Error, u"'%1' can't be moved to the folder from which the job came"_s, path);
     }
-    // It stays while it holds something.
     ::rmdir(QFile::encodeName(place));
 }

@@ -21,7 +21,8 @@ public:
     std::optional<ZECore::JobResult> takeIn();
 
     // After it has run with this result, which is certain: a job that has not gone on returns home, and so does what a script has
-    // written beside it. One that would have to be copied stays until its element has done its work.
+    // written beside it. One that would have to be copied stays until its element has done its work, and so does one that its
+    // script keeps: later calls read it, too.
     void putBack(ZECore::JobResult);
 
     // For whoever reads a job without a run, and shows somebody what he finds: the job itself, or a copy in this folder. Empty
@@ -32,6 +33,9 @@ public:
     // For a job that was taken in and will not run again. False when it can't be done now.
     static bool sendHome(ZECore::JobStep, const ZECore::IJT &job, ZECore::ILogInterface &);
 
+    // Brings home what a script has written beside a job that was taken in. The place stays while it holds something.
+    static void clearPlaceOf(const ZECore::IJT &job, ZECore::ILogInterface &);
+
     // For a start, before any job runs: a place may outlive its job.
     static void removeEmptyPlaces(const QString &takenFolder);
 
@@ -39,7 +43,6 @@ private:
     ZECore::JobResult refuse(const QString &problem) const;
     QString makePlace(platform::Renaming inItsFolder) const;
     std::optional<ZECore::JobResult> moveInto(const QString &place, ZECore::JobStep::Take);
-    void clearPlace(const QString &place, const QString &home) const;
 
     ZECore::JobRun &m_run;
     const QString m_takenFolder;

@@ -685,12 +685,11 @@ bool CallJobs::isSentByOthersThan(const QSet<const CallJob *> &jobs, const QStri
 
 void CallJobs::closeHeldJob(CallJob &job, JobResult result)
 {
-    const QString jobId = job.before.getJobId();
     IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
     if (result == JobResult::Hold || result == JobResult::Suspend || !manager)
         return;
     if (result == JobResult::Discard &&
         !makeProblemJob(job.claim, m_environment.element(), job.reason, m_environment.call().elementName, m_environment.log()))
         return;
-    manager->heldJobMovedOn(jobId);
+    manager->heldJobMovedOn(job.before);
 }

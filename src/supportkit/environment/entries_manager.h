@@ -50,5 +50,5 @@ public:
     virtual void jobWaits(const ZECore::IJT &ticket) = 0;
 
     // Takes the job off the list of held jobs.
-    virtual void heldJobMovedOn(const QString &jobId) = 0;
+    virtual void heldJobMovedOn(const ZECore::IJT &before) = 0;
 };

@@ -2,6 +2,7 @@
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/script_package.h"
 #include "support/files.h"
@@ -13,6 +14,7 @@
 #include <QFile>
 
 #include <fstream>
+#include <sys/stat.h>
 
 using namespace ZECore;
 using namespace std::chrono_literals;
@@ -397,8 +399,8 @@ TEST_F(ExampleScripts, AJobThatItsScriptHasArchivedOutlivesAKilledServer)
 TEST_F(ExampleScripts, WhatAFailedScriptHasMadeBesideAJobFromAnotherDiskIsNotLost)
 {
     const QTemporaryDir disk("/dev/shm/nevaro-XXXXXX");
-    const auto all = QFile::ReadUser | QFile::WriteUser | QFile::ExeUser | QFile::ReadOther | QFile::WriteOther | QFile::ExeOther;
-    ASSERT_TRUE(QFile::setPermissions(disk.path(), all) && QFile::link(disk.path(), folder("in")));
+    ASSERT_EQ(::chmod(QFile::encodeName(disk.path()), S_IRWXU | S_IRWXO), 0);
+    ASSERT_TRUE(QFile::link(disk.path(), folder("in")));
     startScript(R"(function jobArrived(s, job) {
         if (job.getName() == 'a.txt') File.write(job.getPath() + '.log', 'L');
         job.fail('bad');
@@ -406,6 +408,24 @@ TEST_F(ExampleScripts, WhatAFailedScriptHasMadeBesideAJobFromAnotherDiskIsNotLos
     writeFile(folder("in/a.txt"), "A");
     const QDir problems(server.dataFolder("ProblemFiles/Own"));
     EXPECT_TRUE(waitFor([&] { return problems.entryList(QDir::Files).size() == 2; })) << problems.entryList().join(' ');
+}
+
+// Whoever has uploaded it could otherwise put a link to another customer's files in its place.
+TEST_F(ExampleScripts, AJobThatItsScriptKeepsStaysOutOfReach)
+{
+    ASSERT_TRUE(QDir().mkpath(folder("in")));
+    ASSERT_EQ(::chmod(QFile::encodeName(folder("in")), S_IRWXU | S_IRWXO), 0);
+    startScript(R"(function jobArrived(s, job) {
+        const kept = s.getJobs();
+        if (kept.length == 0) return job.setAutoComplete(false);
+        for (const one of [job, kept.at(0)]) one.sendToSingle(one.getPath());
+    })");
+    const auto taken = [&] { return FileHandler::getFileList(server.dataFolder("taken")); };
+    writeFile(folder("in/a.txt"), "A");
+    ASSERT_TRUE(waitFor([&] { return taken().size() == 1 && entries("in").isEmpty(); }));
+    writeFile(folder("in/b.txt"), "B");
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() == 2; }));
+    EXPECT_TRUE(waitFor([&] { return QDir(server.dataFolder("taken")).isEmpty(); }));
 }
 
 // Its script hung, so somebody has killed the server and taken the script out of the flow.
