@@ -53,8 +53,9 @@ void returnToUsers(const QString &jobId)
     if (!isTakenForNobody(FileManager::instance().getFileIJTByPrefix(jobId).value_or(IJT())))
         return;
     JobClaim claim = FileManager::instance().claim(jobId);
-    if (isTakenForNobody(claim.ticket()))
-        (void)JobFiles::sendHome(JobStep(claim), claim.ticket(), Logging::instance());
+    const IJT job = claim.ticket();
+    if (isTakenForNobody(job) && JobFiles::sendHome(JobStep(claim), job, Logging::instance()))
+        JobFiles::clearPlaceOf(job, Logging::instance());
 }
 
 bool isOver(const IJT &ticket)
