@@ -366,8 +366,9 @@ void OstrelServer::addHousekeeping()
         m_schedule.startRemembering();
         m_housekeeping.wake(foldersTask);
     });
-    m_housekeeping.add(foldersTask, onlyWhenAsked, [this](std::stop_token) {
+    m_housekeeping.add(foldersTask, onlyWhenAsked, [this](std::stop_token stop) {
         MovedFiles::putBackRest(BaseEntriesManager::movedFilesFolder(m_settings.values()->settings));
+        returnJobsOfRemovedFlows(stop);
         m_folderCheck.check(m_processor.getActiveFlowIds() + m_schedule.recalledFlows());
     });
     m_housekeeping.add("log", logPurgePeriod, [this](std::stop_token) { purgeLog(*m_settings.values()); });

@@ -1,6 +1,8 @@
 #include "server/processing/job_clean_up.h"
 
 #include "corekit/base/time_text.h"
+#include "corekit/files/file_handler.h"
+#include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/metadata/metadata_manager.h"
@@ -47,17 +49,6 @@ bool isTakenForNobody(const IJT &ticket)
     return ticket.isTakenIn() && !ticket.hasLeftFlow() && flows && !flows->getFlow(ticket.getFlowId());
 }
 
-// A job stays with the server while it is tried again. When its flow has been removed meanwhile, its users get it back.
-void returnToUsers(const QString &jobId)
-{
-    if (!isTakenForNobody(FileManager::instance().getFileIJTByPrefix(jobId).value_or(IJT())))
-        return;
-    JobClaim claim = FileManager::instance().claim(jobId);
-    const IJT job = claim.ticket();
-    if (isTakenForNobody(job) && JobFiles::sendHome(JobStep(claim), job, Logging::instance()))
-        JobFiles::clearPlaceOf(job, Logging::instance());
-}
-
 bool isOver(const IJT &ticket)
 {
     const FileManager &jobs = FileManager::instance();
@@ -76,13 +67,27 @@ bool removeTicketOf(const QString &jobId)
 
 } // namespace
 
+void returnJobsOfRemovedFlows(std::stop_token stop)
+{
+    for (const QString &jobId : FileManager::instance().getJobIds()) {
+        if (stop.stop_requested())
+            return;
+        if (!isTakenForNobody(FileManager::instance().getFileIJTByPrefix(jobId).value_or(IJT())))
+            continue;
+        JobClaim claim = FileManager::instance().claim(jobId);
+        const IJT job = claim.ticket();
+        const bool mayReturn = isTakenForNobody(job) && FileHandler::isReachable(folderOf(job.getHomePath()));
+        if (mayReturn && JobFiles::sendHome(JobStep(claim), job, Logging::instance()))
+            JobFiles::clearPlaceOf(job, Logging::instance());
+    }
+}
+
 QStringList cleanUpJobs(const SettingsValues &settings, std::stop_token stop)
 {
     for (const QString &jobId : FileManager::instance().getJobIds()) {
         if (stop.stop_requested())
             break;
         updateMarkOf(jobId);
-        returnToUsers(jobId);
     }
     const QDateTime oldest = QDateTime::currentDateTime().addDuration(-std::chrono::hours(settings.keepTicketsHours));
     QStringList removed;
