@@ -43,17 +43,12 @@ if(CCACHE)
     # Work trees share one cache: paths are taken relative to the tree.
     # Without the inode cache, the precompiled header is read and hashed anew for every source.
     set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
-        CCACHE_INODECACHE=1 CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
+        CCACHE_INODECACHE=1 CCACHE_PCH_EXTSUM=1 CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
     set(CMAKE_C_COMPILER_LAUNCHER ${CMAKE_CXX_COMPILER_LAUNCHER})
     if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
         add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fpch-preprocess>)
     else()
-        # As CMake has them, but without full paths behind -Xclang, where ccache can't take them relative to the tree. A precompiled
-        # header from the cache may come from a tree that is gone or has changed since. So it holds its files itself, and clang
-        # doesn't compare them: Ninja knows when it is out of date.
-        set(CMAKE_CXX_COMPILE_OPTIONS_CREATE_PCH
-            -Xclang -emit-pch -Xclang -fno-pch-timestamp -Xclang -include -Xclang cmake_pch.hxx -x c++-header
-            -Xclang -fmodules-embed-all-files)
-        set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -fno-validate-pch -include-pch <PCH_FILE>)
+        # As CMake has it, but without a full path behind -Xclang, where ccache can't take it relative to the tree.
+        set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -include-pch <PCH_FILE>)
     endif()
 endif()

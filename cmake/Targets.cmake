@@ -10,20 +10,17 @@ set(NEVARO_CORE_HEADERS <algorithm> <array> <atomic> <chrono> <functional> <map>
     <QByteArray> <QCoreApplication> <QDateTime> <QDir> <QFile> <QFileInfo> <QHash> <QList> <QMap> <QObject> <QRegularExpression>
     <QSaveFile> <QSet> <QString> <QStringList> <QTemporaryDir> <QVariant>)
 
-# A header from the compiler cache may come from another work tree, and clang still compares it with the files there. So its folder
-# has the list of headers in its name.
 function(nevaro_precompiled_header kind)
     cmake_parse_arguments(ARG "" "" "LINKS;HEADERS" ${ARGN})
-    string(MD5 stamp "${ARG_HEADERS}")
-    string(SUBSTRING ${stamp} 0 8 stamp)
-    set(name ${kind}_headers_${stamp})
+    set(name ${kind}_headers)
     file(GENERATE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/${name}.cpp CONTENT "")
     add_library(${name} OBJECT EXCLUDE_FROM_ALL ${CMAKE_CURRENT_BINARY_DIR}/${name}.cpp)
     set_target_properties(${name} PROPERTIES AUTOMOC OFF UNITY_BUILD OFF)
+    if(CCACHE)
+        set_target_properties(${name} PROPERTIES CXX_COMPILER_LAUNCHER ${CMAKE_SOURCE_DIR}/cmake/precompile)
+    endif()
     target_link_libraries(${name} PRIVATE ${ARG_LINKS})
-    target_include_directories(${name} PRIVATE ${CMAKE_BINARY_DIR}/CMakeFiles/${name}.dir) # where clang finds cmake_pch.hxx
     target_precompile_headers(${name} PRIVATE ${ARG_HEADERS})
-    set(NEVARO_HEADERS_OF_${kind} ${name} PARENT_SCOPE)
 endfunction()
 
 set(widget_headers <QtGui> <QtWidgets>)
@@ -68,7 +65,7 @@ function(nevaro_prepare target)
         target_compile_options(${target} PRIVATE
             "$<$<COMPILE_LANGUAGE:CXX>:SHELL:-include ${CMAKE_SOURCE_DIR}/tests/support/printers.h>")
     endif()
-    target_precompile_headers(${target} REUSE_FROM ${NEVARO_HEADERS_OF_${headers}})
+    target_precompile_headers(${target} REUSE_FROM ${headers}_headers)
 endfunction()
 
 # The options of the calling function, to be handed on.
