@@ -120,6 +120,15 @@ Owned<GMimeStream> decodedStream(GMimeStream *raw, GMimeContentEncoding encoding
     return stream;
 }
 
+// Some programs end the name of the encoding with a semicolon, and then the library knows none.
+GMimeContentEncoding encodingOf(GMimePart *part)
+{
+    const GMimeContentEncoding known = g_mime_data_wrapper_get_encoding(g_mime_part_get_content(part));
+    const QByteArray named = g_mime_object_get_header(GMIME_OBJECT(part), "Content-Transfer-Encoding");
+    return known == GMIME_CONTENT_ENCODING_DEFAULT ? g_mime_content_encoding_from_string(named.split(';').first().trimmed())
+                                                   : known;
+}
+
 } // namespace
 
 qsizetype sizeOfContent(GMimePart *part)
@@ -136,7 +145,7 @@ bool readContent(GMimePart *part, const std::function<bool(QByteArrayView piece)
     GMimeStream *raw = g_mime_data_wrapper_get_stream(content);
     if (g_mime_stream_reset(raw) != 0)
         return false;
-    const GMimeContentEncoding encoding = g_mime_data_wrapper_get_encoding(content);
+    const GMimeContentEncoding encoding = encodingOf(part);
     const bool isBase64 = encoding == GMIME_CONTENT_ENCODING_BASE64;
     const Owned<GMimeStream> stream = decodedStream(raw, encoding);
     Base64Decoder decoder;

@@ -63,10 +63,12 @@ QString insidePackage(const QString &folder, const QString &path)
     return found.startsWith(QFileInfo(folder).canonicalFilePath() + '/') ? found : QString();
 }
 
-// The folder with the flow. People also pack a package again, together with the folder in which they have unpacked it.
+// The folder with the flow. People also pack a package again, together with the folder in which they have unpacked it. A Mac then
+// adds a folder of its own.
 QString contentOf(const QString &unpacked)
 {
-    const QStringList entries = QDir(unpacked).entryList(QDir::AllEntries | QDir::NoDotAndDotDot);
+    QStringList entries = QDir(unpacked).entryList(QDir::AllEntries | QDir::NoDotAndDotDot);
+    entries.removeOne(u"__MACOSX"_s);
     const QString inner = unpacked + '/' + entries.value(0);
     const bool isPackedAgain = entries.size() == 1 && QFileInfo(inner + u"/flow.xml"_s).isFile();
     return isPackedAgain ? inner : unpacked;

@@ -1,5 +1,6 @@
 #include "corekit/base/lease.h"
 #include "corekit/base/timer_thread.h"
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
@@ -373,7 +374,7 @@ TEST_F(JobSteps, AJobWhoseTicketCannotBeReadAtTheStartWaitsForIt)
     ASSERT_TRUE(QFile::link(ticket, ticket)) << "a link to itself can't be opened, not even by root";
     restart();
     EXPECT_EQ(FileManager::instance().identify(job.getActiveFileName()), Newcomer::Busy);
-    ASSERT_TRUE(QFile::remove(ticket) && QFile::rename(path("kept"), ticket));
+    ASSERT_TRUE(FileHandler::replace(path("kept"), ticket)) << "in one step, or the job counts as gone in between";
     EXPECT_TRUE(waitFor([&] { return FileManager::instance().identify(job.getActiveFileName()) == Newcomer::KnownJob; }));
 }
 

@@ -196,9 +196,11 @@ TEST_F(MailReader, FilesComeWhole)
     EXPECT_EQ(contentOf(m_folder.filePath("files/._mac-2.pdf")), "fork");
 
     const QByteArray parted = part("application/pdf", "aGVsbG8h!\n bG8h!\n bG8h!\n bG8h\n", base64);
-    const auto second = read("Subject: Job\n" + together("mixed", {parted}));
-    ASSERT_TRUE(second && second->files.size() == 1) << m_problem.text;
+    const QByteArray semicolon = QByteArray(base64).replace("base64", "base64;");
+    const auto second = read("Subject: Job\n" + together("mixed", {parted, part("application/pdf", "aGVsbG8h\n", semicolon)}));
+    ASSERT_TRUE(second && second->files.size() == 2) << m_problem.text;
     EXPECT_EQ(contentOf(second->files[0].path), "hello!lo!lo!lo!") << "a server has parted a long line";
+    EXPECT_EQ(contentOf(second->files[1].path), "hello!") << "the encoding's name ends with a semicolon";
 }
 
 TEST_F(MailReader, TellsWhomToAnswer)

@@ -133,6 +133,7 @@ TEST_F(Exchange, AFlowFromSomebodyElseTakesNoneOfOurFilesBackToHim)
 TEST_F(Exchange, APackageThatWasPackedAgainWithItsFolderIsTaken)
 {
     writeFile(place.path() + "/made/Jobs/flow.xml", FlowMaker("3", "Jobs").flow().toXmlString().toUtf8());
+    writeFile(place.path() + "/made/__MACOSX/Jobs/._flow.xml", "what a Mac adds");
     ASSERT_TRUE(ZipHelper::compressFolderContents(place.path() + "/made", place.filePath("again.sflow")));
     EXPECT_TRUE(importer.importFlow(place.filePath("again.sflow")).done);
 }
