@@ -17,6 +17,7 @@ import grp
 import logging
 import os
 import pwd
+import select
 import signal
 import socket
 import subprocess
@@ -187,17 +188,26 @@ def answers(port):
         return probe.connect_ex(("127.0.0.1", port)) == 0
 
 
+def start(command):
+    return subprocess.Popen(command, stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, start_new_session=True,
+                            preexec_fn=end_with_parent)
+
+
 def run_program(command_for):
     for _ in range(3):  # Somebody else may take the port first.
         port = free_port()
-        server = subprocess.Popen(command_for(port), stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL,
-                                  start_new_session=True, preexec_fn=end_with_parent)
+        command = command_for(port)
+        server = start(command)
         while server.poll() is None and not answers(port):
             time.sleep(0.02)
         if server.poll() is None:
-            serve_until_input_ends(port)
-            os.killpg(server.pid, signal.SIGKILL)
-            server.wait()
+            print(port, flush=True)
+            while not select.select([sys.stdin], [], [], 0.2)[0]:
+                if server.poll() is not None:  # It was seen to end by itself. Its owners would start it again.
+                    server = start(command)
+            if server.poll() is None:
+                os.killpg(server.pid, signal.SIGKILL)
+                server.wait()
             return
     sys.exit(KIND + " does not start")
 

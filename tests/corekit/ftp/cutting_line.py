@@ -56,15 +56,16 @@ def serve(listener, port, most=None):
     with listener:
         while most is None or most > 0:
             client = listener.accept()[0]
+            most = most and most - 1
             try:
                 server = socket.create_connection(("127.0.0.1", port))
             except OSError:  # the server has given up since
-                return client.close()
+                client.close()
+                continue
             change = with_our_port if most is None else None
             life = (itertools.count(), random.randint(0, 2 * PIECES))
             threading.Thread(target=copy, args=(client, server, None, *life), daemon=True).start()
             threading.Thread(target=copy, args=(server, client, change, *life), daemon=True).start()
-            most = most and most - 1
 
 
 main = socket.create_server(("127.0.0.1", 0))
