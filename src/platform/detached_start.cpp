@@ -21,7 +21,8 @@ class SpawnPlan
 public:
     explicit SpawnPlan(const QByteArray &folder)
     {
-        sigset_t none, brokenPipe;
+        sigset_t none;
+        sigset_t brokenPipe;
         sigemptyset(&none);
         sigemptyset(&brokenPipe);
         sigaddset(&brokenPipe, SIGPIPE);

@@ -69,7 +69,8 @@ ShutdownSignals::ShutdownSignals()
             emit requested();
     });
     for (const int number : {SIGTERM, SIGINT, SIGHUP}) {
-        struct sigaction former, action{};
+        struct sigaction former;
+        struct sigaction action{};
         action.sa_handler = onShutdownSignal;
         action.sa_flags = SA_RESTART;
         // A signal that is ignored, as under nohup, stays ignored.

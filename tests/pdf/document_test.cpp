@@ -354,8 +354,10 @@ TEST(Document, KeepsDamagedDataBelowFiltersOfOld)
     for (int i = 0; i < 400; ++i)
         text += std::to_string(i * i);
     const std::string damaged = Deflate(text).substr(0, 300);
-    for (const unsigned char byte : damaged)
-        digits += "0123456789ABCDEF"[byte >> 4], digits += "0123456789ABCDEF"[byte & 15];
+    for (const unsigned char byte : damaged) {
+        digits += "0123456789ABCDEF"[byte >> 4];
+        digits += "0123456789ABCDEF"[byte & 15];
+    }
     auto objects = makePages(1);
     objects[1010] = makeStream("/Filter [/AHx /Fl] /DecodeParms [null << /Predictor 12 /Columns 4 >>]", digits + ">");
     GODocument document(folder.Write("a.pdf", makeFile(objects)));

@@ -38,7 +38,8 @@ void installDesk()
 {
     const QString folder = qEnvironmentVariable("NEVARO_ROOT") + "/machine";
     QDir().mkpath(folder);
-    QFile bridge(folder + "/desk"), records(folder + "/installed-programs.ini");
+    QFile bridge(folder + "/desk");
+    QFile records(folder + "/installed-programs.ini");
     ASSERT_TRUE(bridge.open(QIODevice::WriteOnly) && records.open(QIODevice::WriteOnly));
     bridge.write(desk);
     bridge.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
@@ -113,7 +114,8 @@ TEST(Automation, AStopRequestEndsTheApplicationAndWhatItStarted)
 TEST(Automation, PostScriptBecomesPdfThroughTheDistillerThatWeBringAlong)
 {
     QTemporaryDir dir;
-    QFile page(dir.filePath("100%.ps")), broken(dir.filePath("broken.ps"));
+    QFile page(dir.filePath("100%.ps"));
+    QFile broken(dir.filePath("broken.ps"));
     ASSERT_TRUE(page.open(QIODevice::WriteOnly) && broken.open(QIODevice::WriteOnly));
     page.write("%!PS\n0 0 50 50 rectfill showpage\n");
     broken.write("%!PS\nshowpage nonsense\n");

@@ -105,7 +105,8 @@ TEST(Fonts, AreKnownAsLongAsTheObjectLives)
     QTemporaryDir job;
     const QString fonts = specialFolderPath(SpecialFolder::UserData) + "/fonts";
     {
-        const ActiveFonts active(job.path()), again(job.path());
+        const ActiveFonts active(job.path());
+        const ActiveFonts again(job.path());
         const QStringList links = QDir(fonts).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
         ASSERT_EQ(links.size(), 2);
         EXPECT_EQ(QFile::symLinkTarget(fonts + '/' + links[0]), job.path());

@@ -41,7 +41,8 @@ TEST(Service, IsInstalledStartedAndRemoved)
     EXPECT_TRUE(startService(name, {"-df", "/tmp/a file"}, error)) << qPrintable(error);
     const RunResult check = runProgram("systemd-analyze", {"verify", "--user", "--man=no", unit}, {.attempts = 1});
     EXPECT_FALSE(check.errors.contains("corvane-nevaro-watchdog.service")) << check.errors.constData();
-    QFile options(root + "/run/corvane-nevaro-watchdog.env"), calls(dir.filePath("calls"));
+    QFile options(root + "/run/corvane-nevaro-watchdog.env");
+    QFile calls(dir.filePath("calls"));
     ASSERT_TRUE(options.open(QIODevice::ReadOnly));
     EXPECT_EQ(options.readAll(), "OPTIONS=\"-df '/tmp/a file'\"\n");
     EXPECT_TRUE(removeService(name, error)) << qPrintable(error);

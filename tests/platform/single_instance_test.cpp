@@ -15,7 +15,9 @@ TEST(SingleInstance, TakesTextsBeforeItDeliversThem)
 {
     QStringList received;
     {
-        SingleInstance first("one/two"), second("one/two"), other("another");
+        SingleInstance first("one/two");
+        SingleInstance second("one/two");
+        SingleInstance other("another");
         EXPECT_FALSE(first.isRunning());
         EXPECT_TRUE(second.isRunning());
         EXPECT_FALSE(other.isRunning());

@@ -13,9 +13,11 @@ class JobOutcomes : public ScriptBench
 protected:
     struct Case
     {
-        const char *js, *vb;
+        const char *js;
+        const char *vb;
         JobResult result;
-        QStringList out, logs;
+        QStringList out;
+        QStringList logs;
         QString reason; // the decisive record
     };
 
@@ -103,7 +105,8 @@ TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
 // What a script changes in a ticket goes along with the results, or stays with the job that waits.
 TEST_F(JobOutcomes, KeepTheChangesOfTheTicket)
 {
-    const IJT sent = enter("a.txt", "A"), waiting = enter("b.txt", "B");
+    const IJT sent = enter("a.txt", "A");
+    const IJT waiting = enter("b.txt", "B");
     run(javaScript("job.setPrivateData('n', '7'); job.addBottomHierarchySegment('../x'); job.addEmailAddress('a@b.c');"
                    "job.sendToSingle(job.getPath())"),
         sent);
@@ -119,7 +122,8 @@ TEST_F(JobOutcomes, KeepTheChangesOfTheTicket)
 TEST_F(JobOutcomes, TheSecondFailureInOnePlaceIsFinal)
 {
     const QString jobId = enter("a.txt", "A").getJobId();
-    const QString fail = "job.failAndRetry('later')", send = "job.sendToSingle(job.getPath())";
+    const QString fail = "job.failAndRetry('later')";
+    const QString send = "job.sendToSingle(job.getPath())";
     for (const auto &[script, expected] : {std::pair(fail, JobResult::Suspend),
                                            {send, JobResult::Finalize},
                                            {fail, JobResult::Suspend},
@@ -147,7 +151,9 @@ TEST_F(JobOutcomes, AReportTravelsWithTheDataAndAlone)
 
 TEST_F(JobOutcomes, HeldJobsAreCollectedAndSentOn)
 {
-    const IJT first = enter("a.txt", "A"), second = enter("b.txt", "B"), trigger = enter("c.txt", "C");
+    const IJT first = enter("a.txt", "A");
+    const IJT second = enter("b.txt", "B");
+    const IJT trigger = enter("c.txt", "C");
     const auto holdBoth = [&] {
         manager->held.clear();
         for (const IJT &ticket : {first, second})
@@ -173,7 +179,8 @@ TEST_F(JobOutcomes, HeldJobsAreCollectedAndSentOn)
 TEST_F(JobOutcomes, JobsStayWhenWhatWasMadeOfThemIsNotDelivered)
 {
     manager->waitingFolder = write("no folder either", "");
-    const IJT held = enter("a.txt", "A"), trigger = enter("b.txt", "B");
+    const IJT held = enter("a.txt", "A");
+    const IJT trigger = enter("b.txt", "B");
     manager->held.push_back(FileManager::instance().claim(held.getJobId()));
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
     run(javaScript("const held = s.getJobs().at(0), made = s.createNewJob(), path = made.createPathWithName('all.txt');"
@@ -356,7 +363,9 @@ TEST_F(JobOutcomes, AFailureLosesNoOriginal)
 
 TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
 {
-    const QString outside = "'" + path("outside.txt") + "'", own = "job.getPath()", piece = own + " + '/piece.txt'";
+    const QString outside = "'" + path("outside.txt") + "'";
+    const QString own = "job.getPath()";
+    const QString piece = own + " + '/piece.txt'";
     QDir(root.path()).mkpath("archive");
     for (const QString &script :
          {"File.move(" + own + ", path)", "File.move(" + own + ", path); Dir.remove(path)", "File.move(" + outside + ", path)",
@@ -480,7 +489,8 @@ TEST_F(JobOutcomes, WhatAScriptHasMovedToItsPlaceStaysThere)
 // A share may be away when a script fails, and after a power cut the server may be back before it.
 TEST_F(JobOutcomes, OriginalsComeBackWhenTheirFolderCanBeReached)
 {
-    const QString lists = manager->getMovedFilesFolder(), outside = write("outside/a.txt", "O");
+    const QString lists = manager->getMovedFilesFolder();
+    const QString outside = write("outside/a.txt", "O");
     manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
     run(javaScript("File.remove(s.getJobs().at(0).getPath()); File.move('" + outside +
                    "', job.createPathWithName('a.txt'));"
@@ -499,7 +509,8 @@ TEST_F(JobOutcomes, AStartPutsBackWhatWasMovedForJobsThatHaveNotGoneOn)
 {
     const QString lists = manager->getMovedFilesFolder();
     const IJT job = enter("a.txt", "A");
-    const MovedFiles::Job killed{job.getJobId(), job.getActiveFileName()}, sent{job.getJobId(), path("before/a.txt")};
+    const MovedFiles::Job killed{job.getJobId(), job.getActiveFileName()};
+    const MovedFiles::Job sent{job.getJobId(), path("before/a.txt")};
     log = LogManager::instance().createLogInterface("Script", &job, flow.get());
     for (const auto &[owner, name] : {std::pair(killed, "killed.txt"), std::pair(sent, "sent.txt")})
         ASSERT_TRUE(MovedFiles(lists).moveAsCopy(owner, write(QString("outside/") + name, "O"), path(QString("temp/") + name),

@@ -74,7 +74,10 @@ struct LogManager::Private
     bool isExportFailureTold = false;
     const std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();
 
-    std::atomic<bool> hasTextLog = false, hasDatabase = false, withDebug = false, isSafe = false;
+    std::atomic<bool> hasTextLog = false;
+    std::atomic<bool> hasDatabase = false;
+    std::atomic<bool> withDebug = false;
+    std::atomic<bool> isSafe = false;
     RunningJobs running;
     TimerThread exporter{1min, [this](std::stop_token) { exportDays(); }};
     TimerThread writer{200ms, [this](std::stop_token) { writeQueued(); }};

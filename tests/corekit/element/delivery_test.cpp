@@ -41,8 +41,8 @@ TEST_F(Delivery, TrafficLightsChooseByTheOutcome)
     connect(u"Logs"_s, {{u"TrafficType"_s, u"Log"_s}}); // its error light exists for data only
     for (const auto &[level, good, bad, logs, result] : cases) {
         startRun();
-        const QString data = write(run->workFolder() + u"/r.pdf"_s, "result"),
-                      log = write(run->workFolder() + u"/l.xml"_s, "log");
+        const QString data = write(run->workFolder() + u"/r.pdf"_s, "result");
+        const QString log = write(run->workFolder() + u"/l.xml"_s, "log");
         EXPECT_EQ(deliverResults({.level = level, .dataPaths = {data}, .logPaths = {log}}), result);
         EXPECT_EQ(filesIn(u"Good"_s), good);
         EXPECT_EQ(filesIn(u"Bad"_s), bad);

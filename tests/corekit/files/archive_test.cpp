@@ -108,7 +108,8 @@ TEST(ZipHelper, FilesWhoseNamesReadAlikeAreAllPacked)
 TEST(ZipHelper, BothSpellingsOfANameComeOutAgain)
 {
     QTemporaryDir dir;
-    const QString composed = u"Auftrag/M\u00fcller.pdf"_s, decomposed = u"Auftrag/Mu\u0308ller.pdf"_s;
+    const QString composed = u"Auftrag/M\u00fcller.pdf"_s;
+    const QString decomposed = u"Auftrag/Mu\u0308ller.pdf"_s;
     writeFile(dir.filePath(composed), "from a PC");
     writeFile(dir.filePath(decomposed), "from a Mac");
     ASSERT_TRUE(ZipHelper::compressItem(dir.filePath("Auftrag"), dir.filePath("a.zip")));

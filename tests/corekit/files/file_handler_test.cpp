@@ -26,7 +26,8 @@ QStringList everythingIn(const QString &folder)
 
 bool areOnOneVolume(const QString &one, const QString &other)
 {
-    struct stat first, second;
+    struct stat first;
+    struct stat second;
     return ::stat(QFile::encodeName(one), &first) != 0 || ::stat(QFile::encodeName(other), &second) != 0 ||
            first.st_dev == second.st_dev;
 }

@@ -117,8 +117,8 @@ public:
 std::shared_ptr<ZECore::Flow> threeFolders()
 {
     FlowBuilder flow(u"Jobs"_s);
-    const FlowObject in = flow.add(u"Folder"_s, {64, 96}, {{u"Name"_s, u"In"_s}}),
-                     out = flow.add(u"Folder"_s, {320, 96}, {{u"Name"_s, u"Out"_s}});
+    const FlowObject in = flow.add(u"Folder"_s, {64, 96}, {{u"Name"_s, u"In"_s}});
+    const FlowObject out = flow.add(u"Folder"_s, {320, 96}, {{u"Name"_s, u"Out"_s}});
     flow.add(u"Folder"_s, {320, 256}, {{u"Name"_s, u"Other"_s}});
     flow.connect(in, out);
     return flow.flow();
@@ -176,8 +176,10 @@ TEST(Canvas, AnElementDroppedOnAConnectionGoesIntoIt)
 TEST(Canvas, EndsAndCornersOfASelectedConnectionCanBeDragged)
 {
     Canvas canvas(threeFolders());
-    const QPoint in = canvas.place(u"In"_s), out = canvas.place(u"Out"_s), other = canvas.place(u"Other"_s),
-                 middle = (in + out) / 2;
+    const QPoint in = canvas.place(u"In"_s);
+    const QPoint out = canvas.place(u"Out"_s);
+    const QPoint other = canvas.place(u"Other"_s);
+    const QPoint middle = (in + out) / 2;
     canvas.click(middle + QPoint(30, 0));
     ASSERT_EQ(canvas.view.selectedIds().size(), 1);
     canvas.drag(out - QPoint(45, 0), other); // the pin near the end

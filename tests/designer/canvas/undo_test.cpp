@@ -25,8 +25,8 @@ namespace {
 // What people have put into a flow. Folders are the server's, and the counters of the header only grow.
 QString contentOf(const FlowView &view)
 {
-    static const QRegularExpression counters(u"\\s*<(LastObjId|AutomanagedCounter)[^>]*>[^<]*</\\1>"_s),
-        folders(u" AutomanagedPath=\"[^\"]*\""_s);
+    static const QRegularExpression counters(u"\\s*<(LastObjId|AutomanagedCounter)[^>]*>[^<]*</\\1>"_s);
+    static const QRegularExpression folders(u" AutomanagedPath=\"[^\"]*\""_s);
     return view.flow()->toXmlString().remove(counters).remove(folders);
 }
 
@@ -259,8 +259,8 @@ TEST(Undo, StepsThatJoinKeepTheFoldersMadeBetweenThem)
 TEST(Undo, AScriptPackageBringsItsFieldsAndTakesThemAlong)
 {
     const QTemporaryDir folder;
-    const QString package = folder.filePath(u"Sort.sscript"_s),
-                  declaration = uR"(<Object><ElementFields><Name Editor="hide">Sort</Name>
+    const QString package = folder.filePath(u"Sort.sscript"_s);
+    const QString declaration = uR"(<Object><ElementFields><Name Editor="hide">Sort</Name>
  <ConnectionType Editor="hide">Move</ConnectionType><Limit Type="number" Editor="inline">7</Limit>
 </ElementFields><ConnectionFields><Sorted Type="bool" Editor="inline">Yes</Sorted></ConnectionFields></Object>)"_s;
     ASSERT_TRUE(ZECore::ScriptPackageManager::create(package, declaration, u"function jobArrived(s, job) {}"_s, true, {}));

@@ -126,7 +126,8 @@ TEST(FlowPane, AFlowThatComesBackHasItsOldPlace)
     FlowManager &all = flows.designer.core().workspace().flows;
     const std::shared_ptr<ZECore::Flow> copy = flows.designer.flow(u"A"_s)->flow()->clone();
     copy->setId(u"renewed"_s);
-    const QString a = flows.designer.flow(u"A"_s)->flowId(), b = flows.designer.flow(u"B"_s)->flowId();
+    const QString a = flows.designer.flow(u"A"_s)->flowId();
+    const QString b = flows.designer.flow(u"B"_s)->flowId();
     flows.tree().awaitSuccessor(a);
     all.forget({a});
     all.takeOver(copy);

@@ -99,8 +99,8 @@ TEST(Dashboard, KeepsItsRowsAndRetriesThem)
 {
     Server server;
     const QString job = u"<Job ID='J1' Flow='1' FlowName='Jobs' Element='2' ElementName='Zip' TimeStamp='02.05.2024 "
-                        "10:15:30.123' Module='Compress' Job='_0000A3Q_a.pdf' JobStatus='2' Message='Broken'/>"_s,
-                  process = u"<Process ID='Process_1_3' Flow='1' FlowName='Jobs' Element='3' ElementName='App' "
+                        "10:15:30.123' Module='Compress' Job='_0000A3Q_a.pdf' JobStatus='2' Message='Broken'/>"_s;
+    const QString process = u"<Process ID='Process_1_3' Flow='1' FlowName='Jobs' Element='3' ElementName='App' "
                             "TimeStamp='02.05.2024 10:15:30.123' Module='App' Message='No licence'/>"_s;
     server.standIn.setAnswer(u"GetDashboardData"_s, u"<DashboardData>"_s + job + process + u"</DashboardData>"_s);
     GuiLib::DashboardPane pane(server.connection);

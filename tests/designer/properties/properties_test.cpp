@@ -43,9 +43,9 @@ void settle()
 std::shared_ptr<ZECore::Flow> threeFolders()
 {
     FlowBuilder flow(u"Jobs"_s);
-    const FlowObject in = flow.add(u"Folder"_s, {64, 96}, {{u"Name"_s, u"In"_s}}),
-                     out = flow.add(u"Folder"_s, {320, 96}, {{u"Name"_s, u"Out"_s}}),
-                     zip = flow.add(u"Compress"_s, {192, 96}, {{u"Name"_s, u"Zip"_s}});
+    const FlowObject in = flow.add(u"Folder"_s, {64, 96}, {{u"Name"_s, u"In"_s}});
+    const FlowObject out = flow.add(u"Folder"_s, {320, 96}, {{u"Name"_s, u"Out"_s}});
+    const FlowObject zip = flow.add(u"Compress"_s, {192, 96}, {{u"Name"_s, u"Zip"_s}});
     flow.connect(in, zip, {{u"Name"_s, u"Rule"_s}});
     flow.connect(out, zip);
     flow.connect(zip, flow.add(u"Folder"_s, {192, 256}, {{u"Name"_s, u"End"_s}}));
@@ -329,8 +329,8 @@ TEST(Properties, AnOutsideProgramEditsACopyOfTheFile)
         QFile file(path);
         return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray("missing");
     };
-    const QString program = makeFile(u"sharpen"_s, "#!/bin/sh\necho more >> \"$1\"\n"),
-                  settings = makeFile(u"web.xml"_s, "old\n");
+    const QString program = makeFile(u"sharpen"_s, "#!/bin/sh\necho more >> \"$1\"\n");
+    const QString settings = makeFile(u"web.xml"_s, "old\n");
     ASSERT_TRUE(ZECore::FlowStaticInfoManager::instance().setStaticPlugin(
         u"<Object Class=\"object\" Id=\"\"><Fields><Type Editor=\"hide\">Sharpen</Type><Name/><Settings Editor=\"external\" "
         "Type=\"path\" ExternalApplication=\"%1\" ExternalArgForEdit=\"&quot;%2&quot;\"/></Fields></Object>"_s.arg(program,

@@ -55,8 +55,8 @@ TEST(Preferences, OnlyWhatWasChangedGoesBack)
     EXPECT_TRUE(dialog.preferences().changesServer());
     EXPECT_FALSE(dialog.preferences().needsServerRestart());
 
-    const XmlNode sent = XmlNode::parse(dialog.preferences().serverXml().toUtf8()).value(),
-                  came = XmlNode::parse(serverDocument.toUtf8()).value();
+    const XmlNode sent = XmlNode::parse(dialog.preferences().serverXml().toUtf8()).value();
+    const XmlNode came = XmlNode::parse(serverDocument.toUtf8()).value();
     const XmlNode &group = sent.children.at(0);
     ASSERT_EQ(group.children.size(), 1); // another designer may have changed the rest
     EXPECT_EQ(group.children.at(0).text, "No");

@@ -67,11 +67,15 @@ public:
     QString answer(const QString &operation) const;
     QStringList flowIds() const;
     QString uniqueId();
-    bool start(const QString &id), stop(const QString &id), remove(const QString &id), hold(const QString &xml);
+    bool start(const QString &id);
+    bool stop(const QString &id);
+    bool remove(const QString &id);
+    bool hold(const QString &xml);
     StandInAnswer submit(const QString &operation, const QString &xml, bool validate);
     QString exportFlow(const QString &id, const QString &path) const;
     StandInAnswer import(const QString &path);
-    QString takeRequests(const QString &xml), requestStates(const QStringList &ids) const;
+    QString takeRequests(const QString &xml);
+    QString requestStates(const QStringList &ids) const;
 
 private:
     struct Trouble

@@ -125,8 +125,8 @@ void takeMoments(Album &album, WorkspaceCore &core, StandIn &server)
     takeLists(album, window);
     album.takeToolTip(*window.canvas().viewport(), placeOfType(window.canvas(), flow, u"FTPSend"_s), u"tip-element"_s);
     album.takeToolTip(*window.elementsPane().findChild<QTreeView *>()->viewport(), {60, 100}, u"tip-type"_s);
-    const QPoint before = placeOfType(window.canvas(), flow, u"Folder"_s),
-                 after = placeOfType(window.canvas(), flow, u"Uncompress"_s);
+    const QPoint before = placeOfType(window.canvas(), flow, u"Folder"_s);
+    const QPoint after = placeOfType(window.canvas(), flow, u"Uncompress"_s);
     takeDrag(album, window.canvas(), "Folder", (before + after) / 2, u"drag-into-connection"_s);
     takeMessages(album);
 
