@@ -41,7 +41,8 @@ namespace {
 // All icons on one sheet, with their names.
 QPixmap iconSheet(qreal density)
 {
-    const int columns = 16, cell = 76;
+    const int columns = 16;
+    const int cell = 76;
     QStringList names;
     QDirIterator files(":/icons", {"*.svg"}, QDir::Files, QDirIterator::Subdirectories);
     while (files.hasNext())
@@ -148,15 +149,17 @@ const QString unreachable =
 void writeLog(LogFile &log)
 {
     const LogFile::Message day[] = {
-        {.text = u"Moved job to folder 'Unpacked'"_s, .element = u"Uncompress"_s, .module = u"Compress"_s},
-        {.text = u"Logged in to FTP server ftp.platesetter.example"_s, .element = u"Plate setter"_s, .module = u"FTP"_s},
+        {.text = u"Moved job to folder 'Unpacked'"_s, .element = u"Uncompress"_s, .module = u"Uncompress"_s},
+        {.text = u"Logged in to FTP server ftp.platesetter.example"_s, .element = u"Plate setter"_s, .module = u"FTP send"_s},
         {.text = u"The job was changed while it was being copied; it is tried again in a minute"_s,
          .type = u"warning"_s,
          .element = u"Incoming"_s,
-         .module = u"Move"_s},
-        {.text = u"Moved job to folder 'Office files'"_s, .element = u"Unpacked"_s, .module = u"Move"_s},
-        {.text = unreachable, .type = u"error"_s, .element = u"Plate setter"_s, .module = u"FTP"_s},
-        {.text = u"Finished sending message to proofs@printshop.example"_s, .element = u"Ask customer"_s, .module = u"Email"_s},
+         .module = u"Folder"_s},
+        {.text = u"Moved job to folder 'Office files'"_s, .element = u"Unpacked"_s, .module = u"Folder"_s},
+        {.text = unreachable, .type = u"error"_s, .element = u"Plate setter"_s, .module = u"FTP send"_s},
+        {.text = u"Finished sending message to proofs@printshop.example"_s,
+         .element = u"Ask customer"_s,
+         .module = u"Mail send"_s},
     };
     QList<LogFile::Message> messages;
     for (int i = 0; i < 900; ++i) {
@@ -187,21 +190,24 @@ void tellOfWork(StandIn &server)
     const QString job = u"<Job FlowName='Proofing' ElementName='%1' Module='%2' FileName='%3' TimeStamp='"_s + now +
                         u"' Ticket='%3' ProgressValue='%4'>%5</Job>"_s;
     server.setAnswer(u"GetProgressInfo"_s,
-                     u"<ProgressInfo>"_s + job.arg(u"Uncompress"_s, u"Compress"_s, jobName(2), u"62"_s, u"Unpacking"_s) +
-                         job.arg(u"Plate setter"_s, u"FTP"_s, jobName(5), u"18"_s, u"Sending"_s) +
-                         job.arg(u"Ask customer"_s, u"Mail"_s, jobName(7), u"-1"_s, u"Connecting"_s) + u"</ProgressInfo>"_s);
+                     u"<ProgressInfo>"_s +
+                         job.arg(u"Uncompress"_s, u"Uncompress"_s, jobName(2), u"-1"_s, u"Performing uncompress..."_s) +
+                         job.arg(u"Plate setter"_s, u"FTP send"_s, jobName(5), u"62"_s, u"Started uploading file..."_s) +
+                         job.arg(u"Ask customer"_s, u"Mail send"_s, jobName(7), u"-1"_s, u"Preparing for sending mail..."_s) +
+                         u"</ProgressInfo>"_s);
     const QString time = QDateTime::currentDateTime().toString(u"dd.MM.yyyy hh:mm:ss.zzz"_s);
     const QString problem = u"<%1 ID='%2' Flow='%3' FlowName='Proofing' Element='4' ElementName='%4' TimeStamp='"_s + time +
                             u"' Module='%5' Job='%6' JobStatus='%7' Message=\"%8\"/>"_s;
     const QString flow = server.flowIds().first();
     const QString noAddress = u"No destination email addresses for job '%1'"_s.arg(jobName(9));
-    server.setAnswer(u"GetDashboardData"_s,
-                     u"<DashboardData>"_s +
-                         problem.arg(u"Job"_s, u"J1"_s, flow, u"Uncompress"_s, u"Compress"_s, jobName(6), u"2"_s,
-                                     u"Failed to uncompress file or folder: internal library error"_s) +
-                         problem.arg(u"Job"_s, u"J2"_s, flow, u"Ask customer"_s, u"Email"_s, jobName(9), u"2"_s, noAddress) +
-                         problem.arg(u"Transfer"_s, u"T1"_s, flow, u"Plate setter"_s, u"FTP"_s, jobName(5), u"2"_s, unreachable) +
-                         u"</DashboardData>"_s);
+    server.setAnswer(
+        u"GetDashboardData"_s,
+        u"<DashboardData>"_s +
+            problem.arg(u"Job"_s, u"J1"_s, flow, u"Uncompress"_s, u"Uncompress"_s, jobName(6), u"2"_s,
+                        u"Failed to uncompress file or folder: internal library error"_s) +
+            problem.arg(u"Job"_s, u"J2"_s, flow, u"Ask customer"_s, u"Mail send"_s, jobName(9), u"2"_s, noAddress) +
+            problem.arg(u"Transfer"_s, u"T1"_s, flow, u"Plate setter"_s, u"FTP send"_s, jobName(5), u"2"_s, unreachable) +
+            u"</DashboardData>"_s);
 }
 
 void takeMessages(Album &album, StandIn &server)
@@ -219,7 +225,8 @@ void takeMessages(Album &album, StandIn &server)
     pane.show();
     QTest::qWait(300);
     album.take(pane, u"messages"_s);
-    auto *type = pane.findChild<QComboBox *>(u"filter1"_s), *text = pane.findChild<QComboBox *>(u"filter7"_s);
+    auto *type = pane.findChild<QComboBox *>(u"filter1"_s);
+    auto *text = pane.findChild<QComboBox *>(u"filter7"_s);
     type->setEditText(u"error"_s);
     QTest::qWait(300);
     album.take(pane, u"messages-filtered"_s);
