@@ -70,9 +70,6 @@ anon_world_readable_only=NO
 anon_umask=022
 max_clients={OPTIONS.get("max_clients", 0)}
 connect_from_port_20=NO
-xferlog_enable={"YES" if "log" in OPTIONS else "NO"}
-log_ftp_protocol=YES
-vsftpd_log_file={OPTIONS.get("log", "")}
 """)]
 
 
@@ -100,7 +97,7 @@ protocols = {KIND}
 listen = 127.0.0.1
 base_dir = {WORK.name}/run
 state_dir = {WORK.name}/state
-log_path = {OPTIONS.get("log", WORK.name + "/log")}
+log_path = {WORK.name}/log
 libexec_dir = {programs}
 default_internal_user = {user.pw_name}
 default_login_user = {user.pw_name}

@@ -170,7 +170,7 @@ TEST_F(MailReader, FilesKeepTheirNames)
     const auto mail = read("Subject: Job\n" + together("mixed", parts));
     ASSERT_TRUE(mail) << m_problem.text;
     ASSERT_EQ(mail->files.size(), names.size());
-    for (qsizetype i = 1; i < names.size(); ++i)
+    for (qsizetype i = 0; i < names.size(); ++i)
         EXPECT_EQ(QString(mail->files[i].name).replace("-2.", ".").replace("-3.", "."), names[i].second);
     EXPECT_EQ(QDir(m_folder.filePath("files")).entryList(QDir::Files | QDir::Hidden).size(), names.size())
         << "none lies elsewhere";

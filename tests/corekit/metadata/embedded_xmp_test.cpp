@@ -97,21 +97,6 @@ TEST(EmbeddedXmp, PacketsOfPdfFilesMayHaveWideLetters)
     }
 }
 
-TEST(EmbeddedXmp, ARefusedPacketAnswersLikeAnEmptyOne)
-{
-    QByteArray many = "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\"><rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\">"
-                      "<rdf:Description rdf:about=\"\" xmlns:ns1=\"urn:first\">";
-    for (int i = 0; i < 60'000; ++i)
-        many += "<ns1:p" + QByteArray::number(i) + ">x</ns1:p" + QByteArray::number(i) + '>';
-    many += "</rdf:Description></rdf:RDF></x:xmpmeta>";
-    EXPECT_EQ(XmpPacket(many).texts(u"ns1:p1"_s), QStringList());
-
-    const QByteArray history = "<ns1:p1><rdf:Bag>" + QByteArray("<rdf:li>x</rdf:li>").repeated(30'000) + "</rdf:Bag></ns1:p1>";
-    const qsizetype first = many.indexOf("<ns1:p0>");
-    many.replace(first, many.indexOf("</rdf:Description>") - first, history);
-    EXPECT_EQ(XmpPacket(many).itemCount(u"ns1:p1"_s), 30'000) << "a long list is no such packet";
-}
-
 // Tens of thousands of entries that lead to one long list would fill the memory.
 TEST(PictureTags, ARepeatedTagCountsOnce)
 {

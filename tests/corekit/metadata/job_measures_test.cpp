@@ -79,20 +79,23 @@ TEST(JobMeasures, ResolutionAndPagesOfExifAndTiffCount)
         QDataStream stream(&bytes, QIODevice::WriteOnly);
         stream.setByteOrder(QDataStream::LittleEndian);
         constexpr quint16 entries = 11;
+        constexpr quint16 shortNumber = 3;
+        constexpr quint16 number = 4;
+        constexpr quint16 fraction = 5;
         const quint32 behind = quint32(place + 2 + 12 * entries + 4);
         const auto entry = [&](quint16 tag, quint16 type, quint32 value) { stream << tag << type << quint32(1) << value; };
         stream << entries;
-        entry(256, 4, 8);
-        entry(257, 4, 16);
-        entry(258, 3, 8);
-        entry(259, 3, 1);
-        entry(262, 3, 1);
-        entry(273, 4, behind + 8);
-        entry(277, 3, 1);
-        entry(278, 4, 16);
-        entry(279, 4, quint32(grey.size()));
-        entry(282, 5, behind);
-        entry(283, 5, behind);
+        entry(256, number, 8);                    // width
+        entry(257, number, 16);                   // height
+        entry(258, shortNumber, 8);               // bits for each colour
+        entry(259, shortNumber, 1);               // not compressed
+        entry(262, shortNumber, 1);               // grey, and 0 is black
+        entry(273, number, behind + 8);           // where the pixels lie
+        entry(277, shortNumber, 1);               // colours
+        entry(278, number, 16);                   // rows in one piece
+        entry(279, number, quint32(grey.size())); // bytes in one piece
+        entry(282, fraction, behind);             // pixels for each inch, across
+        entry(283, fraction, behind);             // and down
         stream << quint32(next) << quint32(4) << quint32(1);
         return bytes + grey;
     };

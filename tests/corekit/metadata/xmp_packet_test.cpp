@@ -11,11 +11,16 @@ using ZECore::XmpPacket;
 
 namespace {
 
-QByteArray packetOf(const char *uri, const char *customer)
+QByteArray packetWith(const char *uri, const QByteArray &properties)
 {
     return R"(<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">
         <rdf:Description rdf:about="" xmlns:ns1=")" +
-           QByteArray(uri) + R"("><ns1:Customer>)" + customer + "</ns1:Customer></rdf:Description></rdf:RDF></x:xmpmeta>";
+           QByteArray(uri) + "\">" + properties + "</rdf:Description></rdf:RDF></x:xmpmeta>";
+}
+
+QByteArray packetOf(const char *uri, const char *customer)
+{
+    return packetWith(uri, "<ns1:Customer>" + QByteArray(customer) + "</ns1:Customer>");
 }
 
 } // namespace
@@ -42,11 +47,20 @@ TEST(XmpPacket, KeepsCharactersThatAreWrittenAsNumbers)
     EXPECT_EQ(packet.texts(u"ns1:Customer"_s), QStringList(u"A\u00e4\n\u00e4\u20ac"_s));
 }
 
-TEST(XmpPacket, ARefusedPacketAnswersWithoutAnotherBeforeIt)
+TEST(XmpPacket, ARefusedPacketAnswersLikeAnEmptyOne)
 {
+    // It is also the first one that this process reads.
     const XmpPacket packet("<!DOCTYPE a>" + packetOf("urn:first", "Anna"));
     EXPECT_EQ(packet.texts(u"ns1:Customer"_s), QStringList());
     EXPECT_EQ(packet.texts(u"dc:title"_s), QStringList());
+
+    QByteArray many;
+    for (int i = 0; i < 60'000; ++i)
+        many += "<ns1:p" + QByteArray::number(i) + ">x</ns1:p" + QByteArray::number(i) + '>';
+    EXPECT_EQ(XmpPacket(packetWith("urn:first", many)).texts(u"ns1:p1"_s), QStringList());
+
+    const QByteArray history = "<ns1:p1><rdf:Bag>" + QByteArray("<rdf:li>x</rdf:li>").repeated(30'000) + "</rdf:Bag></ns1:p1>";
+    EXPECT_EQ(XmpPacket(packetWith("urn:first", history)).itemCount(u"ns1:p1"_s), 30'000) << "a long list is no such packet";
 }
 
 // The library reads the packet of a file by itself, and takes these characters for blanks and both languages for one.

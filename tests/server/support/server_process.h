@@ -9,13 +9,23 @@
 class ServerProcess
 {
 public:
-    enum class Pace { Quick, AsInstalled }; // Quick: files need to rest for a second only, and folders are scanned each second
+    // Quick: files need to rest for a second only, and folders are scanned each second.
+    enum class Pace { Quick, AsInstalled };
+
     explicit ServerProcess(Pace = Pace::Quick, const QMap<QString, QString> &preferences = {});
     ~ServerProcess();
+
     QString root() const { return copy_.isEmpty() ? root_.path() : copy_; }
-    QString dataFolder(const QString &name) const; // "flows", "tickets" ...
-    void reactivate(const QString &flowIds);       // these flows run after the next start
-    void goOnIn(const QString &folder);            // kills the server; from now on a copy, made while it ran, is the installation
+
+    // The folder of "flows", "tickets" and so on.
+    QString dataFolder(const QString &name) const;
+
+    // These flows run after the next start.
+    void reactivate(const QString &flowIds);
+
+    // Kills the server. From now on a copy, made while it ran, is the installation.
+    void goOnIn(const QString &folder);
+
     void setTimeZone(const QString &zone) { timeZone_ = zone; }
 
     // The server then knows no more about other users' files than an ordinary user would, even when root starts it.
@@ -25,13 +35,22 @@ public:
     void obeyFilePermissions();
 
     bool start();
-    void kill(); // as a power cut would
+
+    // As a power cut would.
+    void kill();
+
     void askToStop() { process_.terminate(); }
-    bool stop(); // as a person would; false: it took more than ten seconds
+
+    // As a person would. False when it took more than ten seconds.
+    bool stop();
+
     int designerPort() const { return designerPort_; }
     int clientPort() const { return clientPort_; }
     qint64 processId() const { return process_.processId(); }
-    bool answers() const; // the designer's port is open
+
+    // Whether the designer's port is open.
+    bool answers() const;
+
     bool logHolds(const QByteArray &text) const;
     double processorSeconds() const;
     bool isRunning() const { return process_.state() == QProcess::Running; }
