@@ -141,7 +141,9 @@ TEST_F(FtpWatchFolderTest, ABusySiteIsScannedAsSoonAsItIsFree)
     setMostFtpConnections(1);
     Lease download = Capacity::instance().take({ftpConnectionTo(access.server)});
     folder.start();
-    std::this_thread::sleep_for(500ms);
+    Need another = ftpConnectionTo(access.server);
+    another.places = 2;
+    EXPECT_TRUE(waitFor([&] { return !Capacity::instance().isFree(another); })) << "the folder stands in line";
     EXPECT_EQ(listener->takeEvents(), QStringList());
     download.release();
     EXPECT_TRUE(waitFor([&] { return !listener->takeEvents().isEmpty(); }, 30s));
