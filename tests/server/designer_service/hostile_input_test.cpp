@@ -49,8 +49,8 @@ public:
     }
 
 private:
-    int below(qsizetype limit) { return int(numbers_() % std::max<qsizetype>(limit, 1)); }
-    std::mt19937 numbers_{42};
+    int below(qsizetype limit) { return int(m_numbers() % std::max<qsizetype>(limit, 1)); }
+    std::mt19937 m_numbers{42};
 };
 
 QByteArray answerTo(int port, const QByteArray &body)
@@ -87,12 +87,12 @@ class HostileInput : public testing::Test, protected IdleServer
 protected:
     void TearDown() override
     {
-        EXPECT_EQ(QDir(qEnvironmentVariable("NEVARO_ROOT")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), before_);
+        EXPECT_EQ(QDir(qEnvironmentVariable("NEVARO_ROOT")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), m_before);
     }
     Mutations mutate;
 
 private:
-    const QStringList before_ = QDir(qEnvironmentVariable("NEVARO_ROOT")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot);
+    const QStringList m_before = QDir(qEnvironmentVariable("NEVARO_ROOT")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot);
 };
 
 } // namespace

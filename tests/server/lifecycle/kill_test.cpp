@@ -21,8 +21,8 @@ namespace {
 class KilledServer : public testing::Test
 {
 protected:
-    KilledServer() : maker_("1", "Killed") {}
-    QString folder(const char *name) const { return server_.root() + '/' + QLatin1String(name); }
+    KilledServer() : m_maker("1", "Killed") {}
+    QString folder(const char *name) const { return m_server.root() + '/' + QLatin1String(name); }
 
     void drop(const QString &name, int number) { writeFile(folder("in/") + name, contentOfJob(number)); }
 
@@ -34,22 +34,22 @@ protected:
 
     void killOften(const std::function<bool()> &isDone)
     {
-        ASSERT_TRUE(maker_.save(server_.dataFolder("flows")));
-        server_.reactivate("1");
+        ASSERT_TRUE(m_maker.save(m_server.dataFolder("flows")));
+        m_server.reactivate("1");
         for (int kills = numberFromEnvironment("NEVARO_KILLS", 8); kills > 0; --kills) {
-            ASSERT_TRUE(server_.start());
+            ASSERT_TRUE(m_server.start());
             QThread::msleep(QRandomGenerator::global()->bounded(100, 1500));
-            ASSERT_TRUE(server_.isRunning()) << "it ended by itself";
-            server_.kill();
+            ASSERT_TRUE(m_server.isRunning()) << "it ended by itself";
+            m_server.kill();
         }
-        ASSERT_TRUE(server_.start());
+        ASSERT_TRUE(m_server.start());
         EXPECT_TRUE(waitFor(isDone));
         QThread::msleep(1000); // A job that was doubled gets time to arrive too.
-        EXPECT_TRUE(server_.stop());
+        EXPECT_TRUE(m_server.stop());
     }
 
-    ServerProcess server_;
-    FlowMaker maker_;
+    ServerProcess m_server;
+    FlowMaker m_maker;
 };
 
 } // namespace
@@ -57,10 +57,10 @@ protected:
 TEST_F(KilledServer, LosesAndDoublesNoJobOnItsWayThroughFolders)
 {
     const int files = numberFromEnvironment("NEVARO_KILL_FILES", 150);
-    const auto middle = maker_.folder("Middle", folder("middle"));
-    maker_.connect(maker_.folder("In", folder("in")), middle);
-    maker_.connect(middle, maker_.folder("Out", folder("out")));
-    maker_.connect(middle, maker_.folder("Copies", folder("copies")));
+    const auto middle = m_maker.folder("Middle", folder("middle"));
+    m_maker.connect(m_maker.folder("In", folder("in")), middle);
+    m_maker.connect(middle, m_maker.folder("Out", folder("out")));
+    m_maker.connect(middle, m_maker.folder("Copies", folder("copies")));
     for (int i = 0; i < files; ++i)
         drop(u"job %1.txt"_s.arg(i), i);
     killOften(files, {folder("out"), folder("copies")});
@@ -74,19 +74,19 @@ TEST_F(KilledServer, LosesAndDoublesNoJobOnItsWayThroughFolders)
 TEST_F(KilledServer, LosesAndDoublesNoFileOnItsWayThroughTools)
 {
     const int files = numberFromEnvironment("NEVARO_KILL_FILES", 150) / 3 * 3;
-    const auto pack = maker_.element("Compress", "Pack");
-    const auto unpack = maker_.element("Uncompress", "Unpack");
-    const auto packed = maker_.folder("Packed", folder("packed"));
-    const auto unpacked = maker_.folder("Unpacked", folder("unpacked"));
-    auto takeApart = maker_.element("JobDismantler", "Take apart");
+    const auto pack = m_maker.element("Compress", "Pack");
+    const auto unpack = m_maker.element("Uncompress", "Unpack");
+    const auto packed = m_maker.folder("Packed", folder("packed"));
+    const auto unpacked = m_maker.folder("Unpacked", folder("unpacked"));
+    auto takeApart = m_maker.element("JobDismantler", "Take apart");
     QDir().mkpath(folder("pieces"));
     takeApart.createField("InjectedPath").setValue(folder("pieces"));
-    maker_.connect(maker_.folder("In", folder("in")), pack);
-    maker_.connect(pack, packed, "Move");
-    maker_.connect(packed, unpack);
-    maker_.connect(unpack, unpacked, "Move");
-    maker_.connect(unpacked, takeApart);
-    maker_.connect(takeApart, maker_.folder("Out", folder("out")));
+    m_maker.connect(m_maker.folder("In", folder("in")), pack);
+    m_maker.connect(pack, packed, "Move");
+    m_maker.connect(packed, unpack);
+    m_maker.connect(unpack, unpacked, "Move");
+    m_maker.connect(unpacked, takeApart);
+    m_maker.connect(takeApart, m_maker.folder("Out", folder("out")));
     for (int i = 0; i < files; ++i)
         drop(u"job %1/page %2.txt"_s.arg(i / 3).arg(i), i);
     killOften(files, {folder("out")});
@@ -111,18 +111,18 @@ TEST_F(KilledServer, LosesAndDoublesNoFileThatAScriptMoves)
                 made.sendToSingle(other);
             job.sendToSingle(path);
         })";
-    ASSERT_TRUE(ZECore::ScriptPackageManager::create(server_.dataFolder("third-party-plugins/Own") + "/Own.sscript", declaration,
+    ASSERT_TRUE(ZECore::ScriptPackageManager::create(m_server.dataFolder("third-party-plugins/Own") + "/Own.sscript", declaration,
                                                      script, true, {}));
     ASSERT_TRUE(ZECore::FlowStaticInfoManager::instance().setStaticPlugin(declaration, {}));
-    auto element = maker_.element("Own", "Script");
+    auto element = m_maker.element("Own", "Script");
     element.createField("OutgoingConnections").setProperty("Editor", "hide");
-    maker_.connect(maker_.folder("In", folder("in")), element);
-    maker_.connect(element, maker_.folder("Out", folder("out")), "Move");
+    m_maker.connect(m_maker.folder("In", folder("in")), element);
+    m_maker.connect(element, m_maker.folder("Out", folder("out")), "Move");
     for (int i = 0; i < jobs; ++i) {
         drop(u"%1.txt"_s.arg(i), i);
         writeFile(folder("fetched/") + u"%1.txt"_s.arg(i), contentOfJob(jobs + i));
     }
-    const QString problems = server_.dataFolder("ProblemFiles") + "/Killed";
+    const QString problems = m_server.dataFolder("ProblemFiles") + "/Killed";
     killOften([&] { return filesIn(folder("in")).isEmpty(); });
     for (const QString &rest : {problems, folder("fetched")}) {
         for (const QString &name : filesIn(rest))

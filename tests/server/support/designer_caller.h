@@ -11,11 +11,11 @@ class Designer
 {
 public:
     explicit Designer(const ServerProcess &server, const char *user = "RootDesigner;Nevaro", QString password = {})
-        : url_("http://127.0.0.1:" + std::to_string(server.designerPort())), user_(user), password_(password.toStdString())
+        : m_url("http://127.0.0.1:" + std::to_string(server.designerPort())), m_user(user), m_password(password.toStdString())
     {
         qputenv("NEVARO_ROOT", server.root().toUtf8());
         if (password.isEmpty())
-            password_ = platform::installationSecret("designer-login").toStdString();
+            m_password = platform::installationSecret("designer-login").toStdString();
     }
 
     // 0, or the error of gSOAP
@@ -23,9 +23,9 @@ public:
     int operator()(Function function, Arguments &&...arguments)
     {
         const SoapContext context = newSoapClient(ostrelservice::namespaces, 20);
-        context->userid = user_.c_str();
-        context->passwd = password_.c_str();
-        const int error = function(context.get(), url_.c_str(), nullptr, std::forward<Arguments>(arguments)...);
+        context->userid = m_user.c_str();
+        context->passwd = m_password.c_str();
+        const int error = function(context.get(), m_url.c_str(), nullptr, std::forward<Arguments>(arguments)...);
         fault = error && soap_fault_string(context.get()) ? soap_fault_string(context.get()) : "";
         return error;
     }
@@ -33,7 +33,7 @@ public:
     std::string fault;
 
 private:
-    const std::string url_;
-    const std::string user_;
-    std::string password_;
+    const std::string m_url;
+    const std::string m_user;
+    std::string m_password;
 };

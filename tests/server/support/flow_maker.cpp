@@ -20,15 +20,15 @@ static void forgetBirth(FlowObject object)
     object.setProperty(u"BirthMark"_s, {});
 }
 
-FlowMaker::FlowMaker(const QString &id, const QString &name) : flow_(Flow::createEmptyFlow(name))
+FlowMaker::FlowMaker(const QString &id, const QString &name) : m_flow(Flow::createEmptyFlow(name))
 {
-    flow_->setId(id);
-    flow_->setFolderName(name);
+    m_flow->setId(id);
+    m_flow->setFolderName(name);
 }
 
 FlowObject FlowMaker::element(const QString &type, const QString &name, const QString &folder)
 {
-    FlowObject element = flow_->createFlowObject(FlowStaticInfoManager::instance().getStaticObject(type));
+    FlowObject element = m_flow->createFlowObject(FlowStaticInfoManager::instance().getStaticObject(type));
     forgetBirth(element);
     element.createField(u"Name"_s).setValue(name);
     if (!folder.isEmpty()) {
@@ -46,7 +46,7 @@ FlowObject FlowMaker::folder(const QString &name, const QString &path)
 
 FlowObject FlowMaker::connect(const FlowObject &from, const FlowObject &to, const QString &type)
 {
-    FlowObject connection = flow_->createFlowObject(FlowStaticInfoManager::instance().getStaticConnection(from.getType(), type));
+    FlowObject connection = m_flow->createFlowObject(FlowStaticInfoManager::instance().getStaticConnection(from.getType(), type));
     forgetBirth(connection);
     connection.createField(u"Sourceobject"_s).setValue(from.getId());
     connection.createField(u"Destobject"_s).setValue(to.getId());
@@ -55,5 +55,5 @@ FlowObject FlowMaker::connect(const FlowObject &from, const FlowObject &to, cons
 
 bool FlowMaker::save(const QString &flowsFolder) const
 {
-    return QDir().mkpath(flowsFolder) && flow_->save(flowsFolder + u"/Flow_"_s + flow_->getId() + u".xml"_s, true);
+    return QDir().mkpath(flowsFolder) && m_flow->save(flowsFolder + u"/Flow_"_s + m_flow->getId() + u".xml"_s, true);
 }

@@ -16,9 +16,9 @@ public:
     ZECore::FlowObject folder(const QString &name, const QString &path); // the folder is made
     ZECore::FlowObject connect(const ZECore::FlowObject &from, const ZECore::FlowObject &to,
                                const QString &type = QStringLiteral("Filter"));
-    ZECore::Flow &flow() { return *flow_; }
+    ZECore::Flow &flow() { return *m_flow; }
     bool save(const QString &flowsFolder) const;
 
 private:
-    std::shared_ptr<ZECore::Flow> flow_;
+    std::shared_ptr<ZECore::Flow> m_flow;
 };

@@ -6,13 +6,13 @@
 class NamedPlugin : public IDawnlitPlugin
 {
 public:
-    explicit NamedPlugin(const QString &name) : name_(name) {}
-    QString getName() const override { return name_; }
-    QString getShortName() const override { return name_; }
+    explicit NamedPlugin(const QString &name) : m_name(name) {}
+    QString getName() const override { return m_name; }
+    QString getShortName() const override { return m_name; }
 
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override { return ZECore::JobResult::Finalize; }
 
 private:
-    const QString name_;
+    const QString m_name;
 };

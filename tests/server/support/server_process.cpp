@@ -51,15 +51,15 @@ ServerProcess::ServerProcess(Pace pace, const QMap<QString, QString> &preference
         write("Processing/ProcessFileOnlyAfterSeconds", 1);
         write("Processing/ScanInputFolderEverySeconds", 1);
     }
-    write("InternalCommunication/PortForListeningToPictora", designerPort_ = reservePort());
-    write("InternalCommunication/PortForListeningToQuillon", clientPort_ = reservePort());
+    write("InternalCommunication/PortForListeningToPictora", m_designerPort = reservePort());
+    write("InternalCommunication/PortForListeningToQuillon", m_clientPort = reservePort());
     write("InternalCommunication/PortForWatchdogServer", reservePort());
     file.write("</Group></UserPreferences>");
     file.close();
     QSettings machine(root() + "/machine/Corvane/Nevaro Server.conf", QSettings::IniFormat);
     machine.setValue("SettingsFolder", dataFolder("settings"));
     machine.sync();
-    process_.setProcessChannelMode(QProcess::ForwardedChannels);
+    m_process.setProcessChannelMode(QProcess::ForwardedChannels);
 }
 
 ServerProcess::~ServerProcess()
@@ -85,17 +85,17 @@ void ServerProcess::goOnIn(const QString &folder)
     if (QProcess::execute("cp", {"-a", root(), folder}) != 0)
         throw std::runtime_error("the installation can't be copied");
     kill();
-    copy_ = folder;
+    m_copy = folder;
 }
 
 void ServerProcess::withholdLeaseCapability()
 {
-    process_.setChildProcessModifier([] { ::prctl(PR_CAPBSET_DROP, CAP_LEASE); });
+    m_process.setChildProcessModifier([] { ::prctl(PR_CAPBSET_DROP, CAP_LEASE); });
 }
 
 void ServerProcess::obeyFilePermissions()
 {
-    process_.setChildProcessModifier([] {
+    m_process.setChildProcessModifier([] {
         ::prctl(PR_CAPBSET_DROP, CAP_DAC_OVERRIDE);
         ::prctl(PR_CAPBSET_DROP, CAP_DAC_READ_SEARCH);
     });
@@ -105,23 +105,23 @@ bool ServerProcess::start()
 {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert("NEVARO_ROOT", root());
-    if (!timeZone_.isEmpty())
-        environment.insert("TZ", timeZone_);
-    process_.setProcessEnvironment(environment);
-    process_.start(QCoreApplication::applicationDirPath() + "/Nevaro_Service", {});
-    return process_.waitForStarted();
+    if (!m_timeZone.isEmpty())
+        environment.insert("TZ", m_timeZone);
+    m_process.setProcessEnvironment(environment);
+    m_process.start(QCoreApplication::applicationDirPath() + "/Nevaro_Service", {});
+    return m_process.waitForStarted();
 }
 
 void ServerProcess::kill()
 {
-    process_.kill();
-    process_.waitForFinished();
+    m_process.kill();
+    m_process.waitForFinished();
 }
 
 bool ServerProcess::answers() const
 {
     QTcpSocket socket;
-    socket.connectToHost(QHostAddress::LocalHost, quint16(designerPort_));
+    socket.connectToHost(QHostAddress::LocalHost, quint16(m_designerPort));
     return socket.waitForConnected(200);
 }
 
@@ -137,7 +137,7 @@ bool ServerProcess::logHolds(const QByteArray &text) const
 
 double ServerProcess::processorSeconds() const
 {
-    QFile file(u"/proc/%1/stat"_s.arg(process_.processId()));
+    QFile file(u"/proc/%1/stat"_s.arg(m_process.processId()));
     if (!file.open(QIODevice::ReadOnly))
         return 0;
     const QList<QByteArray> fields = file.readAll().split(')').last().simplified().split(' ');
@@ -146,6 +146,6 @@ double ServerProcess::processorSeconds() const
 
 bool ServerProcess::stop()
 {
-    process_.terminate();
-    return process_.waitForFinished(10'000);
+    m_process.terminate();
+    return m_process.waitForFinished(10'000);
 }

@@ -15,7 +15,7 @@ public:
     explicit ServerProcess(Pace = Pace::Quick, const QMap<QString, QString> &preferences = {});
     ~ServerProcess();
 
-    QString root() const { return copy_.isEmpty() ? root_.path() : copy_; }
+    QString root() const { return m_copy.isEmpty() ? m_root.path() : m_copy; }
 
     // The folder of "flows", "tickets" and so on.
     QString dataFolder(const QString &name) const;
@@ -26,7 +26,7 @@ public:
     // Kills the server. From now on a copy, made while it ran, is the installation.
     void goOnIn(const QString &folder);
 
-    void setTimeZone(const QString &zone) { timeZone_ = zone; }
+    void setTimeZone(const QString &zone) { m_timeZone = zone; }
 
     // The server then knows no more about other users' files than an ordinary user would, even when root starts it.
     void withholdLeaseCapability();
@@ -39,27 +39,27 @@ public:
     // As a power cut would.
     void kill();
 
-    void askToStop() { process_.terminate(); }
+    void askToStop() { m_process.terminate(); }
 
     // As a person would. False when it took more than ten seconds.
     bool stop();
 
-    int designerPort() const { return designerPort_; }
-    int clientPort() const { return clientPort_; }
-    qint64 processId() const { return process_.processId(); }
+    int designerPort() const { return m_designerPort; }
+    int clientPort() const { return m_clientPort; }
+    qint64 processId() const { return m_process.processId(); }
 
     // Whether the designer's port is open.
     bool answers() const;
 
     bool logHolds(const QByteArray &text) const;
     double processorSeconds() const;
-    bool isRunning() const { return process_.state() == QProcess::Running; }
+    bool isRunning() const { return m_process.state() == QProcess::Running; }
 
 private:
-    QTemporaryDir root_;
-    QString copy_;
-    QString timeZone_;
-    QProcess process_;
-    int designerPort_ = 0;
-    int clientPort_ = 0;
+    QTemporaryDir m_root;
+    QString m_copy;
+    QString m_timeZone;
+    QProcess m_process;
+    int m_designerPort = 0;
+    int m_clientPort = 0;
 };
