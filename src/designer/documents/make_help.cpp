@@ -50,12 +50,23 @@ void writeOrDie(const QString &path, const QByteArray &content)
         qFatal("Cannot write %s", qPrintable(path));
 }
 
+// Qt makes a paragraph of each line in an indented block of code. It keeps fenced ones together.
+QString withFences(QString markdown)
+{
+    static const QRegularExpression block(u"(?<=\\n\\n)(    [^\\n]+\\n)+"_s);
+    static const QRegularExpression indent(u"^    "_s, QRegularExpression::MultilineOption);
+    for (auto match = block.match(markdown); match.hasMatch(); match = block.match(markdown))
+        markdown.replace(match.capturedStart(), match.capturedLength(),
+                         u"```\n"_s + match.captured().remove(indent) + u"```\n"_s);
+    return markdown;
+}
+
 QList<Page> readPages(const QDir &docs)
 {
     QList<Page> pages;
     for (const QFileInfo &file : docs.entryInfoList({u"*.md"_s}, QDir::Files, QDir::Name))
         if (!developersPages.contains(file.completeBaseName()))
-            pages.append({file.completeBaseName(), QString::fromUtf8(readOrDie(file.filePath()))});
+            pages.append({file.completeBaseName(), withFences(QString::fromUtf8(readOrDie(file.filePath())))});
     std::ranges::stable_sort(pages, {}, [](const Page &page) { return size_t(firstPages.indexOf(page.name)); });
     return pages;
 }
