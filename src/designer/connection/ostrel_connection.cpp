@@ -115,6 +115,8 @@ QFuture<Result> askThrough(SoapCaller &caller, Patience patience, Operation oper
     });
 }
 
+constexpr int whileBusyMilliseconds = 100;
+
 constexpr SoapCaller::Peer server{.namespaces = ostrelservice::namespaces, .service = "ostrelservice"};
 
 } // namespace
@@ -132,6 +134,12 @@ OstrelConnection::~OstrelConnection() = default;
 bool OstrelConnection::isRequestPending() const
 {
     return m_caller.isPending();
+}
+
+QFuture<void> OstrelConnection::idle()
+{
+    while (isRequestPending())
+        co_await GuiLib::pause(whileBusyMilliseconds);
 }
 
 void OstrelConnection::abort()

@@ -43,6 +43,9 @@ public:
 
     bool isRequestPending() const;
 
+    // Finished once no request is pending.
+    QFuture<void> idle();
+
     // Ends the running calls at once.
     void abort();
 

@@ -34,7 +34,6 @@ constexpr int saveAgainMilliseconds = 10000;
 constexpr int followMilliseconds = 10000;
 
 // Waiting for the next turn instead might take for ever, since the timers of all who poll run in step.
-constexpr int whileBusyMilliseconds = 100;
 constexpr int flowsPerMillisecondOfPause = 4;
 
 QString reasons(const FlowValidator &validator)
@@ -75,12 +74,9 @@ FlowManager::FlowManager(FlowStore &store, OstrelConnection &connection, ServerO
     auto *nextTry = new QTimer(this);
     connect(nextTry, &QTimer::timeout, this, &FlowManager::saveAgain);
     nextTry->start(saveAgainMilliseconds);
-    connect(m_follow, &QTimer::timeout, this, [this] {
-        const bool isWaiting = !m_isFollowing && m_connection.isRequestPending();
-        m_follow->start(isWaiting ? whileBusyMilliseconds : followMilliseconds);
-        if (!m_isFollowing && !isWaiting && !m_dialog.isHeld())
-            followOthers();
-    });
+    m_follow->setSingleShot(true);
+    m_follow->setInterval(followMilliseconds);
+    connect(m_follow, &QTimer::timeout, this, &FlowManager::followRegularly);
     connect(&shown, &ShownFlows::changed, this, &FlowManager::compareOpened);
 }
 
@@ -116,7 +112,7 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
             m_agreed[id] = edited[id].toByteArray();
     }
     rememberEdits();
-    m_follow->start(followMilliseconds);
+    m_follow->start();
     saveAgain();
     followDataRoot();
     QList<FlowView *> shown;

@@ -133,7 +133,8 @@ private:
     static QVariantMap rememberedEdits();
     void rememberEdits() const;
 
-    void compareOpened();
+    QFuture<void> followRegularly();
+    QFuture<void> compareOpened();
     void dropDeleted(const QStringList &ids);
     void replaceVersion(FlowView &view, const std::shared_ptr<ZECore::Flow> &theirs);
     QFuture<void> save(QPointer<FlowView> view, ZECore::FlowPtr flow, bool renewTimeStamp);
@@ -158,7 +159,6 @@ private:
     QHash<QString, QByteArray> m_agreed;
 
     QTimer *m_follow;
-    bool m_isFollowing = false;
 
     // Runs after an announcement. Changes that come meanwhile are announced together when it ends.
     QTimer *m_batch;

@@ -68,9 +68,16 @@ QFuture<void> FlowManager::resynchronize()
     co_await followOthers();
 }
 
+QFuture<void> FlowManager::followRegularly()
+{
+    co_await m_connection.idle();
+    if (!m_dialog.isHeld())
+        co_await followOthers();
+    m_follow->start();
+}
+
 QFuture<void> FlowManager::followOthers()
 {
-    m_isFollowing = true;
     const QStringList known = flowIds();
     const auto there = co_await m_connection.getFlowList();
     // An operation of our own that has begun meanwhile shows its result itself.
@@ -87,7 +94,6 @@ QFuture<void> FlowManager::followOthers()
                 take(*created, FlowMaker::AnotherDesigner);
         }
     }
-    m_isFollowing = false;
 }
 
 void FlowManager::dropDeleted(const QStringList &ids)
@@ -112,10 +118,11 @@ void FlowManager::dropDeleted(const QStringList &ids)
 }
 
 // Another designer may have changed the flow since we saw it last. While the server is busy for us, this can wait.
-void FlowManager::compareOpened()
+QFuture<void> FlowManager::compareOpened()
 {
-    const FlowView *opened = m_shown.current();
-    if (opened && !m_connection.isRequestPending() && !m_dialog.isHeld())
+    const QPointer<FlowView> opened = m_shown.current();
+    co_await m_connection.idle();
+    if (opened && opened == m_shown.current() && !m_dialog.isHeld())
         showServerVersion(opened->flowId());
 }
 

@@ -256,8 +256,7 @@ QFuture<void> DashboardPane::refresh()
     if (m_isAsking)
         co_return;
     m_isAsking = true;
-    while (m_connection.isRequestPending())
-        co_await pause(PolledPane::whileBusy);
+    co_await m_connection.idle();
     const int retriesBefore = m_retries;
     const auto answer = co_await m_connection.getDashboardData();
     if (answer && *answer != m_lastAnswer) {

@@ -15,7 +15,6 @@ public:
 
     // While the connection is busy, whoever polls looks again after so many milliseconds. The next poll might never get its
     // turn, since the timers of the panes run in step.
-    static constexpr int whileBusy = 100;
 
     using QWidget::QWidget;
 

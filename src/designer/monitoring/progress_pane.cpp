@@ -83,8 +83,7 @@ QFuture<void> ProgressPane::refresh()
     if (m_isAsking)
         co_return;
     m_isAsking = true;
-    while (m_connection.isRequestPending())
-        co_await GuiLib::pause(whileBusy);
+    co_await m_connection.idle();
     const auto answer = co_await m_connection.getProgressInfo();
     m_isAsking = false;
     m_frame->setBusy(false);
