@@ -59,7 +59,7 @@ TEST_P(Converter, MakesSoundPdfOfRealPostScript)
 TEST_P(Converter, EmbedsTheFontsThatEveryPrinterHas)
 {
     EXPECT_EQ(process("a.ps", "%!PS\n/Helvetica 20 selectfont 72 72 moveto (one) show showpage\n"), JobResult::Finalize);
-    EXPECT_TRUE(outputOf("pdffonts Success/a.pdf").contains("yes yes"));
+    EXPECT_TRUE(outputOf("pdffonts Success/*a.pdf").contains("yes yes"));
 }
 
 TEST_P(Converter, TakesAJobWithTheLongestName)
