@@ -285,26 +285,20 @@ bool FtpManager::isDirExists(const QString &path)
     return checkPath(path) && m_connection->visit(path);
 }
 
+// Not every server lists all files or knows SIZE, and a listing that a breaking line has cut looks whole.
 bool FtpManager::isFileExists(const QString &path, bool *failed)
 {
+    const std::optional<qint64> size = sizeOf(path);
+    if (size && size != FtpItem::unknownSize)
+        return true;
     QList<FtpItem> items;
     const bool isListed = listDir(getParentDir(path), items);
-    if (failed)
-        *failed = !isListed;
     const QString name = withoutTrailingSlashes(path).section(u'/', -1);
-    const auto isListedAs = [&](Qt::CaseSensitivity sensitivity) {
-        return std::ranges::any_of(std::as_const(items),
-                                   [&](const FtpItem &item) { return !item.isDir && item.name.compare(name, sensitivity) == 0; });
-    };
-    if (isListedAs(Qt::CaseSensitive))
-        return true;
-    if (!isListedAs(Qt::CaseInsensitive) && !(isListed && m_isListingCut))
-        return false;
-    // A Windows server takes "a.pdf" for "A.PDF", and not every server lists all files. Nothing is renamed by the question alone.
-    const bool isSameFile = m_connection->command({ftpCommand("RNFR", path)});
+    const bool isFound =
+        std::ranges::any_of(std::as_const(items), [&](const FtpItem &item) { return !item.isDir && item.name == name; });
     if (failed)
-        *failed = !isSameFile && !wasRefused();
-    return isSameFile;
+        *failed = !isFound && !(size && isListed);
+    return isFound;
 }
 
 // Folders and paths
@@ -527,6 +521,14 @@ bool FtpManager::removeEntry(const QString &path, bool isDir)
 bool FtpManager::removeEmptyDir(const QString &folder)
 {
     return checkPath(folder) && m_connection->command({ftpCommand("RMD", folder)});
+}
+
+// When the connection is lost, the server may have heard it or not.
+std::optional<bool> FtpManager::discardEmptyDir(const QString &folder)
+{
+    const QByteArray removal = ftpCommand("RMD", folder);
+    const std::optional<bool> isRemoved = m_connection->cleanUp(removal);
+    return isRemoved ? isRemoved : m_connection->cleanUp(removal);
 }
 
 void FtpManager::abort()

@@ -106,6 +106,8 @@ public:
     [[nodiscard]] bool makeDir(const QString &path);
 
     bool isDirExists(const QString &path);
+
+    // Sets `failed` when the file is not found, and the server has not told all that it was asked.
     bool isFileExists(const QString &path, bool *failed = nullptr);
 
     // Creates the folder and those above it. With removeExisting, a folder that is there is emptied first.
@@ -158,6 +160,9 @@ public:
     [[nodiscard]] bool removeTree(const QString &folder);
 
     [[nodiscard]] bool removeEmptyDir(const QString &folder);
+
+    // The same also after an abort, and the last error remains what it was. Nothing is returned when the server does not answer.
+    std::optional<bool> discardEmptyDir(const QString &folder);
 
     // Removes a file or an empty folder.
     [[nodiscard]] bool removeEntry(const QString &path, bool isDir);

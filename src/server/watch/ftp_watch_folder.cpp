@@ -1,8 +1,7 @@
 #include "server/watch/ftp_watch_folder.h"
 
-#include "corekit/ftp/ftp_connections.h"
-
 #include "corekit/flow/element_type.h"
+#include "corekit/ftp/ftp_connections.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/problem_managers.h"
 #include "server/watch/ftp_originals.h"
@@ -264,6 +263,8 @@ void FtpWatchFolder::forgetRemoved(const Findings &found)
         if (isGoneForGood(key, found))
             originals->removeFile(key);
     }
+    const auto oldest = std::chrono::steady_clock::now() - goneFtpItemsMayComeBackFor;
+    m_goneSince.removeIf([&](const auto &item) { return *item <= oldest; });
 }
 
 // The share behind the server may have been away for a while. What is back with another size or time is new all the same.

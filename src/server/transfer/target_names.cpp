@@ -1,0 +1,218 @@
+#include "server/transfer/target_names.h"
+
+#include "corekit/files/job_name.h"
+#include "corekit/text/name_text.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
+#include "server/transfer/ftp_access.h"
+#include "server/transfer/sent_job.h"
+
+#include <QFileInfo>
+#include <QSet>
+
+using namespace Qt::StringLiterals;
+using namespace ZECore;
+
+// Leaves room for what a partial name adds.
+static constexpr int longestNameBeforePart = 230;
+
+TargetNames::TargetNames(JobRun &run, const FtpAccess &access, FtpManager &server, RemoteNames &names)
+    : m_run(run), m_access(access), m_server(server), m_names(names), m_isFolder(QFileInfo(run.jobPath()).isDir())
+{
+}
+
+std::optional<Target> TargetNames::find()
+{
+    if (!stripsPrefix())
+        return findUniqueName();
+    const QString rule = ruleForDuplicates();
+    const QString name = strippedName();
+    std::optional<Target> target = lookAt(name);
+    if (!target || !target->isTaken)
+        return target;
+    if (rule == XMLValues::OVERWRITE) {
+        target->isOutdated = isLaterJobAt(target->path);
+        target->warning =
+            target->isOutdated
+                ? "A job that came later has the name '%1' on the FTP site already and is not replaced"
+                : "A file or a folder with the same name existed on the FTP site and has been overwritten by the new file '%1'";
+        return target;
+    }
+    target.reset();
+    if (rule == XMLValues::KEEPUNIQNAME)
+        return findFreeName(
+            uniqueName(), 1,
+            "A file or a folder with the same name exists on the FTP site. The new file '%1' preserves the unique "
+            "name prefix");
+    if (rule == XMLValues::ADDVERSIONNUM)
+        return findFreeName(name, 2,
+                            "A file or a folder with the same name exists on the FTP site. The new file '%1' got the version "
+                            "number");
+    m_run.log().log(LogType::Error,
+                    rule == XMLValues::FAIL
+                        ? u"Can't upload. A file or a folder with the same name already exists on the FTP site"_s
+                        : u"Unsupported strip unique name option"_s,
+                    readableRemotePath(name), LogWeight::Decisive);
+    return std::nullopt;
+}
+
+// Nobody else uses this name, so a folder that has it can only be what an earlier attempt has left.
+std::optional<Target> TargetNames::findUniqueName()
+{
+    const QString path = pathOf(uniqueName());
+    Target target{.path = path, .alone = take(path)};
+    if (!target.alone)
+        return std::nullopt;
+    target.isTaken = m_isFolder && m_server.isDirExists(path);
+    if (target.isTaken)
+        target.warning = "A folder with name '%1' already existed on the FTP server and has been deleted";
+    return target;
+}
+
+// Version 1 is the name itself. What the listing shows is passed over without a question of its own.
+std::optional<Target> TargetNames::findFreeName(const QString &name, int version, const char *warning)
+{
+    QList<FtpItem> items;
+    QSet<QString> listed;
+    if (m_server.listDir(m_folder, items)) {
+        for (const FtpItem &item : std::as_const(items))
+            listed.insert(item.name);
+    }
+    const QFileInfo first(name);
+    const QString suffix = first.suffix().isEmpty() ? QString() : u'.' + first.suffix();
+    for (;; ++version) {
+        const QString candidate = version == 1 ? name : first.completeBaseName() + QString::number(version) + suffix;
+        if (listed.contains(candidate))
+            continue;
+        std::optional<Target> target = lookAt(candidate);
+        if (!target)
+            return std::nullopt;
+        target->warning = warning;
+        if (!target->isTaken)
+            return target;
+    }
+}
+
+std::optional<Target> TargetNames::lookAt(const QString &name)
+{
+    const QString path = pathOf(name);
+    Target target{.path = path, .alone = take(path)};
+    if (!target.alone)
+        return std::nullopt;
+    const std::optional<bool> isTakenNow = isTaken(path);
+    if (!isTakenNow) {
+        if (!m_server.isAborted())
+            m_run.log().log(LogType::Error, u"Can't upload the file; error message: %1"_s, m_server.getLastError(),
+                            LogWeight::Decisive);
+        return std::nullopt;
+    }
+    target.isTaken = *isTakenNow;
+    return target;
+}
+
+Lease TargetNames::take(const QString &path)
+{
+    Lease alone = m_names.take(placeOf(path), m_run.stopToken());
+    m_isBusy = !alone && !m_run.stopToken().stop_requested();
+    return alone;
+}
+
+// A file also finds its name taken by a folder, and the other way round, unless it is to replace what is there.
+std::optional<bool> TargetNames::isTaken(const QString &path)
+{
+    const bool replaces = ruleForDuplicates() == XMLValues::OVERWRITE;
+    const std::optional<bool> isSameKindThere = isThere(path);
+    // An upload-only account may not list. That does not matter when the file is to be replaced anyway.
+    const bool doesNotMatter = replaces && !m_isFolder && m_server.wasRefused();
+    if (!isSameKindThere)
+        return doesNotMatter ? std::optional(false) : std::nullopt;
+    if (*isSameKindThere || replaces)
+        return isSameKindThere;
+    return m_isFolder ? m_server.isFileExists(path) : m_server.isDirExists(path);
+}
+
+std::optional<bool> TargetNames::isThere(const QString &path)
+{
+    bool failed = false;
+    const bool isFound = m_isFolder ? m_server.isDirExists(path) : m_server.isFileExists(path, &failed);
+    if (m_isFolder)
+        failed = !isFound && !m_server.wasRefused();
+    return failed ? std::nullopt : std::optional(isFound);
+}
+
+// A small corrected job overtakes the large one that it corrects.
+bool TargetNames::isLaterJobAt(const QString &path)
+{
+    const std::optional<NamedJob> last = m_names.lastJobAt(placeOf(path));
+    const bool isLater = last && last->arrival > thisJob().arrival;
+    return isLater && (m_isFolder || m_server.sizeOf(path) == last->bytes);
+}
+
+NamedJob TargetNames::thisJob() const
+{
+    return {.arrival = m_run.ticket().getArrivalStamp(), .bytes = m_isFolder ? 0 : QFileInfo(m_run.jobPath()).size()};
+}
+
+void TargetNames::note(const Target &target)
+{
+    if (!target.isOutdated)
+        m_names.noteJob(placeOf(target.path), thisJob());
+}
+
+bool TargetNames::mayReplace() const
+{
+    return !stripsPrefix() || ruleForDuplicates() == XMLValues::OVERWRITE;
+}
+
+bool TargetNames::failsWhenTaken() const
+{
+    return stripsPrefix() && ruleForDuplicates() == XMLValues::FAIL;
+}
+
+bool TargetNames::stripsPrefix() const
+{
+    return m_run.element().getFieldAsBool(XMLKey::STRIPUNIKNAME);
+}
+
+QString TargetNames::ruleForDuplicates() const
+{
+    return m_run.element().getFieldAsString(XMLKey::DUPLICATELOGIC);
+}
+
+QString TargetNames::uniqueName() const
+{
+    return remoteName(QFileInfo(m_run.jobPath()).fileName());
+}
+
+// Where jobs replace each other, those whose names the server had to make equal are kept apart. Spellings of accents are not.
+QString TargetNames::strippedName() const
+{
+    const QString name = JobName::fileNameWithoutPrefix(QFileInfo(m_run.jobPath()).fileName());
+    if (ruleForDuplicates() != XMLValues::OVERWRITE)
+        return remoteName(name);
+    return remoteName(JobName::keepDistinct(name, m_run.ticket().getOriginalName()).normalized(QString::NormalizationForm_C));
+}
+
+QString TargetNames::remoteName(const QString &name) const
+{
+    return toRemoteName(m_isFolder ? sanitizeFileName(name) : name);
+}
+
+QString TargetNames::partPath() const
+{
+    constexpr int idLength = 8;
+    const QString name = JobName::fileNameWithoutPrefix(QFileInfo(m_run.jobPath()).fileName());
+    const QString id = QString::fromLatin1(sendingIdOf(m_run).first(idLength));
+    return pathOf(remoteName(shortenName(name, longestNameBeforePart)) + u'.' + id + FtpManager::partSuffix);
+}
+
+QString TargetNames::pathOf(const QString &name) const
+{
+    return FtpManager::childPath(m_folder, name);
+}
+
+// On a Windows server, "A.PDF" and "a.pdf" are one file.
+QString TargetNames::placeOf(const QString &path) const
+{
+    return QString(m_access.server + u':' + QString::number(m_access.port) + path).toLower();
+}
