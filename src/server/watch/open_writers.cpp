@@ -128,6 +128,9 @@ void OpenWriters::addWatches(const QByteArray &path, Content content)
     const int watch = ::inotify_add_watch(m_inotify, path, followedEvents);
     if (watch < 0)
         return;
+    // What has been made in it since has an event of its own.
+    if (m_watchOfPath.value(path, -1) == watch)
+        return;
     const bool notesFiles = content == Content::Unknown && !m_folders.contains(watch);
     if (m_watchOfPath.value(m_folders[watch].path) == watch && !m_leasesOfRoot.contains(m_folders[watch].path))
         m_watchOfPath.remove(m_folders[watch].path);
@@ -147,19 +150,30 @@ void OpenWriters::addWatches(const QByteArray &path, Content content)
     }
 }
 
-// Spares what a lease on a folder above or below still needs.
+// Spares what a lease on a folder above or below still needs. Somebody may rename folders all the time, so this looks at no
+// others.
 void OpenWriters::removeWatches(const QByteArray &path)
 {
     const bool isThere = ::access(path, F_OK) == 0;
-    m_watchOfPath.removeIf([&](const auto &entry) {
-        const auto holdsIt = [&](const QByteArray &root) { return liesAtOrBelow(entry.key(), root); };
-        if (!liesAtOrBelow(entry.key(), path) ||
-            (isThere && std::any_of(m_leasesOfRoot.keyBegin(), m_leasesOfRoot.keyEnd(), holdsIt)))
-            return false;
-        ::inotify_rm_watch(m_inotify, entry.value());
-        m_folders.remove(entry.value());
-        return true;
-    });
+    const auto isHeld = [&](const QByteArray &folder) {
+        const auto holdsIt = [&](const QByteArray &root) { return liesAtOrBelow(folder, root); };
+        return isThere && std::any_of(m_leasesOfRoot.keyBegin(), m_leasesOfRoot.keyEnd(), holdsIt);
+    };
+    if (isHeld(path))
+        return;
+    const QByteArray below = path + '/';
+    QList<QByteArray> released{path};
+    for (auto entry = m_watchOfPath.lowerBound(below); entry != m_watchOfPath.end() && entry.key().startsWith(below); ++entry) {
+        if (!isHeld(entry.key()))
+            released << entry.key();
+    }
+    for (const QByteArray &folder : std::as_const(released)) {
+        if (!m_watchOfPath.contains(folder))
+            continue;
+        const int watch = m_watchOfPath.take(folder);
+        ::inotify_rm_watch(m_inotify, watch);
+        m_folders.remove(watch);
+    }
 }
 
 void OpenWriters::readEvents()

@@ -5,6 +5,7 @@
 
 #include <QByteArray>
 #include <QHash>
+#include <QMap>
 
 #include <mutex>
 #include <thread>
@@ -70,7 +71,9 @@ private:
     int m_wakeUp = -1;
     QHash<QByteArray, int> m_leasesOfRoot;
     QHash<int, Folder> m_folders;
-    QHash<QByteArray, int> m_watchOfPath;
+
+    // Sorted, so that all below a folder follow each other.
+    QMap<QByteArray, int> m_watchOfPath;
 
     // The file that has just left its name, and the number by which the event for its new name refers to it.
     File m_movingFile;
