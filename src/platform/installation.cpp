@@ -184,6 +184,15 @@ std::string serviceSocket(const char *service)
     return QFile::encodeName(machineFolder()).toStdString() + "/sockets/" + service;
 }
 
+bool canHoldSockets()
+{
+    const QString folder = specialFolderPath(SpecialFolder::MachineData);
+    const QByteArray trial = QFile::encodeName(folder) + "/.socket-" + QByteArray::number(::getpid());
+    const bool isRefused = !folder.isEmpty() && ::mknod(trial, S_IFSOCK | S_IRUSR, 0) != 0 && errno == EPERM;
+    ::unlink(trial);
+    return !isRefused;
+}
+
 void shareWithMembers(const QString &folder)
 {
     constexpr mode_t sharedWithGroup = 02770;

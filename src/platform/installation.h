@@ -24,6 +24,10 @@ bool doInInstallation(const std::function<bool()> &work);
 // and nobody else can listen in its place.
 [[nodiscard]] std::string serviceSocket(const char *service);
 
+// False when the machine folder lies on a file system without Unix sockets, as some shares are: no program of the installation
+// could reach another one there.
+[[nodiscard]] bool canHoldSockets();
+
 // Opens a data folder that lies elsewhere to the group that may enter the machine folder.
 void shareWithMembers(const QString &folder);
 

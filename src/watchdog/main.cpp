@@ -58,6 +58,13 @@ int watch()
             stderr);
         return EXIT_FAILURE;
     }
+    if (!platform::canHoldSockets()) {
+        std::fprintf(stderr,
+                     "%s lies on a file system without Unix sockets, as some shares are. Move it to a local disk, or set "
+                     "NEVARO_ROOT to a folder there.\n",
+                     qPrintable(platform::machineFolder()));
+        return EXIT_FAILURE;
+    }
     std::unique_ptr<platform::SingleInstance> instance = becomeTheWatchdog();
     if (instance->isRunning() && endOutdatedWatchdog())
         instance = becomeTheWatchdog();

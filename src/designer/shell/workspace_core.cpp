@@ -65,7 +65,13 @@ QFuture<bool> WorkspaceCore::startUp()
         const QString stopped = tr(
             "The %1 service is stopped, or it is not open to you. You can't start it, because it belongs to another user of this "
             "machine.\n\nAsk an administrator. Who has just been added to the service's group has to log in again.");
-        co_await explain(platform::isOurInstallation() ? failure : stopped);
+        const QString noSockets =
+            tr("%1 can't start, because its data folder lies on a file system without Unix sockets, as some "
+               "shares are.\n\nMove the folder to a local disk, or set NEVARO_ROOT to a folder there.");
+        if (!platform::isOurInstallation())
+            co_await explain(stopped);
+        else
+            co_await explain(platform::canHoldSockets() ? failure : noSockets);
         co_return false;
     }
     m_window.setViewMode(ViewMode::current());
