@@ -181,6 +181,17 @@ QString ownerOf(const QString &path)
     return ::lstat(QFile::encodeName(path), &status) == 0 ? QString::number(status.st_uid) : QString();
 }
 
+bool mayHaveReplaced(const QString &path, const QString &owner)
+{
+    constexpr uid_t root = 0;
+    struct stat item;
+    struct stat folder;
+    if (::lstat(QFile::encodeName(path), &item) != 0 || QString::number(item.st_uid) == owner)
+        return true;
+    const bool isSticky = ::stat(QFile::encodeName(QFileInfo(path).path()), &folder) == 0 && (folder.st_mode & S_ISVTX);
+    return !isSticky || item.st_uid == root || item.st_uid == folder.st_uid;
+}
+
 Writing writingStateOf(const QByteArray &path)
 {
     const int file = ::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);

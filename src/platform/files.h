@@ -19,6 +19,10 @@ enum class MoveResult { Moved, TargetExists, OtherFileSystem, NoSpace, Failed };
 // The number of the user to whom the file, folder or link itself belongs. Empty when there is no such item.
 [[nodiscard]] QString ownerOf(const QString &path);
 
+// Whether an item of that owner could have been replaced by the one that now has its path. In a sticky folder only root and the
+// folder's owner can do that to others.
+[[nodiscard]] bool mayHaveReplaced(const QString &path, const QString &owner);
+
 enum class Writing { Open, Closed, Unknown };
 
 // Whether some program has the file open for writing. The kernel tells that only of files on a local disk, and only to their

@@ -45,6 +45,12 @@ bool removeIfAbandoned(const QString &path, const QDateTime &started)
     return true;
 }
 
+// True when somebody else has written a file where the job was, after its owner had removed it.
+bool isReplaced(const IJT &ticket)
+{
+    return !ticket.getFileOwner().isEmpty() && !platform::mayHaveReplaced(ticket.getActiveFileName(), ticket.getFileOwner());
+}
+
 } // namespace
 
 FileManager::FileManager() : m_retry(retryUnfinishedEvery, [this](std::stop_token) { retryUnfinishedSteps(); }) {}
@@ -206,7 +212,7 @@ void FileManager::dropUnfinishedSteps()
 std::optional<IJT> FileManager::getFileIJT(const QString &path) const
 {
     const std::optional<IJT> ticket = getFileIJTByPrefix(JobName::getPrefix(fileNameOf(path)));
-    return ticket && ticket->getActiveFileName() == path ? ticket : std::nullopt;
+    return ticket && ticket->getActiveFileName() == path && !isReplaced(*ticket) ? ticket : std::nullopt;
 }
 
 std::optional<IJT> FileManager::getFileIJTByPrefix(const QString &jobId) const
@@ -266,10 +272,12 @@ Newcomer FileManager::identify(const QString &path, const std::optional<IJT> &ti
     if (!ticket)
         return Newcomer::NewJob;
     if (ticket->getActiveFileName() != path) {
-        const bool standsElsewhere = FileHandler::presenceOf(ticket->getActiveFileName()) == Presence::There;
+        const bool standsElsewhere = presenceOf(*ticket) == Presence::There;
         const bool isStrangers = !ticket->getFileOwner().isEmpty() && ticket->getFileOwner() != platform::ownerOf(path);
         return standsElsewhere || isStrangers ? Newcomer::NewJob : Newcomer::KnownJob;
     }
+    if (isReplaced(*ticket))
+        return Newcomer::NewJob;
     const bool isDecided = ticket->getState() == IJTState::Waiting && !ticket->hasLeftFlow();
     const IFlowManager *flows = IFlowManager::instance();
     return isDecided && flows && flows->getFlow(ticket->getFlowId()) ? Newcomer::Ignore : Newcomer::KnownJob;
@@ -288,13 +296,18 @@ bool FileManager::fileIsMobile(const IJT &ticket, const Flow &flow) const
     return element.isNull() || !element.isEndFolder();
 }
 
+Presence FileManager::presenceOf(const IJT &ticket) const
+{
+    const Presence presence = FileHandler::presenceOf(ticket.getActiveFileName());
+    return presence == Presence::There && isReplaced(ticket) ? Presence::Gone : presence;
+}
+
 bool FileManager::hasVanished(const IJT &ticket) const
 {
-    const QString path = ticket.getActiveFileName();
-    if (const Presence presence = FileHandler::presenceOf(path); presence != Presence::Unknown)
+    if (const Presence presence = presenceOf(ticket); presence != Presence::Unknown)
         return presence == Presence::Gone;
     const IFlowManager *flows = IFlowManager::instance();
-    return flows && !flows->getFlow(ticket.getFlowId()) && FileHandler::exists(folderOf(path)) == false;
+    return flows && !flows->getFlow(ticket.getFlowId()) && FileHandler::exists(folderOf(ticket.getActiveFileName())) == false;
 }
 
 bool FileManager::hasLeftovers(const IJT &ticket) const

@@ -17,6 +17,8 @@
 
 namespace ZECore {
 
+enum class Presence;
+
 // What a file in a watched folder is. Busy: somebody holds the claim on its job.
 enum class Newcomer { Ignore, Busy, KnownJob, NewJob };
 
@@ -34,7 +36,7 @@ public:
     // After the data were moved, paths below oldRoot become paths below newRoot in all tickets.
     [[nodiscard]] bool open(const QString &ticketFolder, const QString &oldRoot = {}, const QString &newRoot = {});
 
-    // The ticket of the job whose file has exactly this path.
+    // The ticket of the job whose file has exactly this path. See presenceOf().
     std::optional<IJT> getFileIJT(const QString &path) const;
 
     std::optional<IJT> getFileIJTByPrefix(const QString &jobId) const;
@@ -65,6 +67,10 @@ public:
 
     // False in end folders and archives, and once the file is gone: nothing more happens to the job.
     bool fileIsMobile(const IJT &, const Flow &) const;
+
+    // Where the job's file lies in a sticky folder, one that others have written in its place is not the job: its owner must have
+    // removed that. Anywhere else people may replace each other's files, as when a colleague saves a job that he has edited.
+    Presence presenceOf(const IJT &) const;
 
     // True when the job's file is gone although its folder is there: somebody has taken it away. Also when the folder is gone
     // with its flow; otherwise it may only lie on a share that is away.

@@ -52,7 +52,7 @@ QString JobRun::jobPath() const
 
 Presence JobRun::presence() const
 {
-    return m_hasFile ? FileHandler::presenceOf(m_ticket.getActiveFileName()) : Presence::There;
+    return m_hasFile ? FileManager::instance().presenceOf(m_ticket) : Presence::There;
 }
 
 const Flow &JobRun::flow() const

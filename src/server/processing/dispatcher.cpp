@@ -231,8 +231,9 @@ bool Dispatcher::closeIfFileIsMissing(JobRun &run)
     if (presence == Presence::There)
         return false;
     run.close(presence == Presence::Unknown ? JobResult::Suspend : JobResult::Finalize);
-    if (presence == Presence::Gone && !FileManager::instance().getFileIJT(run.ticket().getActiveFileName()))
-        m_queue.requeue(run.ticket().getJobId());
+    const auto now = FileManager::instance().getFileIJTByPrefix(run.ticket().getJobId());
+    if (presence == Presence::Gone && now && now->getActiveFileName() != run.ticket().getActiveFileName())
+        m_queue.requeue(now->getJobId());
     return true;
 }
 

@@ -555,6 +555,31 @@ TEST_F(JobSteps, AJobGoesOnWhenItsFolderWasMovedWhileTheServerStood)
         EXPECT_EQ(FileManager::instance().identify(path("moved/" + name)), Newcomer::NewJob) << "somebody else uses its name";
 }
 
+TEST_F(JobSteps, AFileInAJobsPlaceIsTheJobOnlyWhenItsWriterCouldReplaceIt)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "needs root to make a file of somebody else's";
+    constexpr uid_t writer = 65534;
+    const IJT job = enter("in/a.pdf", "a");
+    const QByteArray file = QFile::encodeName(job.getActiveFileName());
+    const auto isJob = [&](mode_t folderMode, uid_t folderOwner) {
+        const QByteArray folder = QFile::encodeName(path("in"));
+        EXPECT_EQ(::chown(folder, folderOwner, folderOwner), 0);
+        EXPECT_EQ(::chmod(folder, folderMode), 0);
+        const bool isKnown = FileManager::instance().getFileIJT(job.getActiveFileName()).has_value();
+        EXPECT_EQ(FileManager::instance().hasVanished(job), !isKnown);
+        EXPECT_EQ(FileManager::instance().identify(job.getActiveFileName()) != Newcomer::NewJob, isKnown);
+        return isKnown;
+    };
+    EXPECT_TRUE(isJob(01777, 0));
+    ASSERT_TRUE(QFile::remove(job.getActiveFileName()));
+    writeFile(job.getActiveFileName(), "b");
+    ASSERT_EQ(::chown(file, writer, writer), 0);
+    EXPECT_FALSE(isJob(01777, 0)) << "a stranger has waited for its name";
+    EXPECT_TRUE(isJob(01777, writer));
+    EXPECT_TRUE(isJob(0777, 0)) << "a colleague has saved it";
+}
+
 TEST_F(JobSteps, AJobFolderThatIsTakenApartStaysOnlyWhenSomethingWasAddedMeanwhile)
 {
     for (const bool getsMore : {false, true}) {
