@@ -55,6 +55,13 @@ bool isLayout(const xmlNode *node)
     return node->type == XML_TEXT_NODE && (node->prev || node->next) && xmlIsBlankNode(node) && std::strchr(text, '\n');
 }
 
+// The author of the document says so where even line breaks are content.
+bool keepsBlanks(const xmlNode *element)
+{
+    const xmlAttr *space = xmlHasNsProp(element, BAD_CAST "space", XML_XML_NAMESPACE);
+    return space && space->children && xmlStrEqual(space->children->content, BAD_CAST "preserve");
+}
+
 // The node that follows in the document, but for those below this one.
 xmlNode *nextBeside(xmlNode *node)
 {
@@ -66,8 +73,8 @@ xmlNode *nextBeside(xmlNode *node)
 void dropLayout(xmlDoc *document)
 {
     for (xmlNode *node = document->children; node;) {
-        const bool hasChildren = node->type == XML_ELEMENT_NODE && node->children;
-        xmlNode *next = hasChildren ? node->children : nextBeside(node);
+        const bool isSearched = node->type == XML_ELEMENT_NODE && node->children && !keepsBlanks(node);
+        xmlNode *next = isSearched ? node->children : nextBeside(node);
         if (isLayout(node)) {
             xmlUnlinkNode(node);
             xmlFreeNode(node);

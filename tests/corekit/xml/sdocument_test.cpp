@@ -50,6 +50,8 @@ TEST(SDocument, ABlankBetweenWordsIsNoLayout)
 {
     const SDocument names = documentOf("<names>\n <name><a>Anna</a> <b>Huber</b></name>\n</names>");
     EXPECT_EQ(names.evalToString("string(/names)"), "Anna Huber");
+    const SDocument lines = documentOf("<lines>\n <text xml:space='preserve'><l>one</l>\n<l>two</l></text>\n</lines>");
+    EXPECT_EQ(lines.evalToString("string(/lines)"), "one\ntwo");
 }
 
 TEST(SDocument, RefusesAnElementThatWouldTakeMinutes)
