@@ -246,13 +246,23 @@ void FtpWatchFolder::removeWhenEmpty(FtpManager &server, const QString &folder, 
         m_emptySince.remove(folder);
 }
 
-// No mark or entry may outlive its item: a new item of that name would count as received.
+// No mark or entry may outlive its item: a new item of that name would count as received. But the share behind the server may
+// have been away for a while. What is back with another size or time is new all the same.
 void FtpWatchFolder::forgetRemoved(const Findings &found)
 {
+    const auto goneBefore = std::exchange(m_goneSince, {});
+    const auto isGoneForGood = [&](const QString &path) {
+        if (found.isThere(path))
+            return false;
+        const auto now = std::chrono::steady_clock::now();
+        const auto since = goneBefore.value(path, now);
+        m_goneSince.insert(path, since);
+        return now - since >= goneFtpItemsMayComeBackFor;
+    };
     {
         const std::lock_guard lock(m_mutex);
         FtpTree items = found.items;
-        m_marked.removeIf([&](const QString &path) { return isGoneForGood(path, found); });
+        m_marked.removeIf(isGoneForGood);
         for (const QString &path : std::as_const(m_marked))
             items.insert(path, m_items.value(path));
         m_items = items;
@@ -260,25 +270,11 @@ void FtpWatchFolder::forgetRemoved(const Findings &found)
     }
     const auto originals = leavesOriginals() ? nullptr : getLeaveOriginals();
     for (const QString &key : originals ? originals->getStoredFilesPath() : QStringList()) {
-        if (isGoneForGood(key, found))
+        if (isGoneForGood(key))
             originals->removeFile(key);
     }
     const auto oldest = std::chrono::steady_clock::now() - goneFtpItemsMayComeBackFor;
     m_goneSince.removeIf([&](const auto &item) { return *item <= oldest; });
-}
-
-// The share behind the server may have been away for a while. What is back with another size or time is new all the same.
-bool FtpWatchFolder::isGoneForGood(const QString &path, const Findings &found)
-{
-    if (found.isThere(path)) {
-        m_goneSince.remove(path);
-        return false;
-    }
-    const auto now = std::chrono::steady_clock::now();
-    const auto since = m_goneSince.constFind(path);
-    if (since == m_goneSince.cend())
-        m_goneSince.insert(path, now);
-    return since != m_goneSince.cend() && now - *since >= goneFtpItemsMayComeBackFor;
 }
 
 // Returns a warning when a job that was received before can't be removed.

@@ -91,7 +91,6 @@ private:
     bool addItem(FtpManager &, const QString &path, FtpItem, Findings &);
     void removeWhenEmpty(FtpManager &, const QString &folder, bool isEmpty);
     void forgetRemoved(const Findings &);
-    bool isGoneForGood(const QString &path, const Findings &);
     std::optional<LogMessage> announce(FtpManager &, const QString &path, const FtpItem &);
     bool isDone(const QString &path, const FtpItem &) const;
     bool isMarked(const QString &path) const;
@@ -108,6 +107,8 @@ private:
     // These belong to the scanning thread. The uploads are those that must rest before they are announced.
     QHash<QString, Upload> m_uploads;
     QHash<QString, std::chrono::steady_clock::time_point> m_emptySince;
+
+    // What the last scan missed, and since when it has been missing.
     QHash<QString, std::chrono::steady_clock::time_point> m_goneSince;
     QString m_loggedProblem;
 
