@@ -209,26 +209,26 @@ size_t endOfMarkup(const std::string &xml, size_t start)
     return i < xml.size() ? i : std::string::npos;
 }
 
-// The attribute href of the element that begins here; `to` is 0 when it has none.
+// The attribute href of a tag, which begins with "<". Without one, `size` is 0.
 struct Reference
 {
-    size_t from = 0;
-    size_t to = 0;
+    size_t start = 0;
+    size_t size = 0;
     QByteArray value;
 };
 
-Reference findReference(const std::string &xml, size_t start, size_t end)
+Reference findReference(std::string_view tag)
 {
     constexpr std::string_view blanks = " \t\r\n";
     constexpr std::string_view name = "href";
-    for (size_t from = xml.find(name, start); from < end; from = xml.find(name, from + 1)) {
-        const size_t equals = xml.find_first_not_of(blanks, from + name.size());
-        const size_t quote = equals < end && xml[equals] == '=' ? xml.find_first_not_of(blanks, equals + 1) : end;
-        const bool isAttribute =
-            blanks.find(xml[from - 1]) != std::string_view::npos && quote < end && (xml[quote] == '"' || xml[quote] == '\'');
-        const size_t to = isAttribute ? xml.find(xml[quote], quote + 1) : end;
-        if (to < end)
-            return {from, to + 1, QByteArray(xml.data() + quote + 1, qsizetype(to - quote - 1))};
+    for (size_t start = tag.find(name); start != tag.npos; start = tag.find(name, start + 1)) {
+        const size_t equals = tag.find_first_not_of(blanks, start + name.size());
+        const bool isAssigned = equals != tag.npos && tag[equals] == '=' && blanks.find(tag[start - 1]) != blanks.npos;
+        const size_t quote = isAssigned ? tag.find_first_not_of(blanks, equals + 1) : tag.npos;
+        const bool isQuoted = quote != tag.npos && (tag[quote] == '"' || tag[quote] == '\'');
+        const size_t end = isQuoted ? tag.find(tag[quote], quote + 1) : tag.npos;
+        if (end != tag.npos)
+            return {start, end + 1 - start, QByteArray(tag.data() + quote + 1, qsizetype(end - quote - 1))};
     }
     return {};
 }
@@ -241,9 +241,9 @@ bool takeAttachmentReference(std::string &xml, const std::string &id)
     for (size_t start = xml.find('<'); start != std::string::npos;) {
         const size_t end = endOfMarkup(xml, start);
         const bool isElement = end < xml.size() && xml[start + 1] != '!' && xml[start + 1] != '?';
-        const Reference reference = isElement ? findReference(xml, start, end) : Reference();
-        if (reference.to > 0 && plainAttachmentId(reference.value) == wanted) {
-            xml.erase(reference.from, reference.to - reference.from);
+        const Reference reference = isElement ? findReference(std::string_view(xml).substr(start, end - start)) : Reference();
+        if (reference.size > 0 && plainAttachmentId(reference.value) == wanted) {
+            xml.erase(start + reference.start, reference.size);
             return true;
         }
         start = end < xml.size() ? xml.find('<', end) : std::string::npos;
