@@ -141,11 +141,12 @@ TEST(Interpreter, RunawayScriptsEnd)
     }
 }
 
+// Recursion would overflow the stack from some 5,000 links on.
 TEST(Interpreter, LongChainsOfObjectsAreFreedWithoutRecursion)
 {
     for (const QString link :
          {"Set b = CreateObject(\"Scripting.Dictionary\"): b.Add 1, Array(a)", "Set b = New Link: Set b.To1 = a"}) {
-        Interpreter interpreter(parsed("Class Link: Public To1: End Class: Set a = Nothing\nFor i = 1 To 50000\n" + link +
+        Interpreter interpreter(parsed("Class Link: Public To1: End Class: Set a = Nothing\nFor i = 1 To 10000\n" + link +
                                        "\nSet a = b\nNext: a = 0: b = 0"));
         EXPECT_TRUE(interpreter.run()) << interpreter.problem().text();
     }
