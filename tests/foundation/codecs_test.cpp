@@ -176,6 +176,12 @@ TEST(JPEG2000, GivesBackWhatWasEncoded)
     EXPECT_EQ(colored.GetHeader().mappings, indexed.mappings);
     EXPECT_EQ(colored.GetHeader().channels, indexed.channels);
 
+    std::string measured = profiled;
+    const std::size_t description = measured.find("jp2h");
+    measured[description - 1] += 10;
+    measured.insert(description + 4, fromHex("0000000A 72657320 0102"));
+    EXPECT_EQ(GJPXDecode(over(measured)).GetHeader().resolution, "\1\2");
+
     std::string huge = run<GJPXEncode>(makeRamp(30, 17, 1), GJPXHeader{30, 17, 1, 8});
     const std::string size = fromHex("0000001e 00000011");
     huge.replace(huge.rfind(size), size.size(), fromHex("00003e80 00003e80"));

@@ -72,8 +72,11 @@ TEST(Math, SolvesEquations)
 
 TEST(Math, KnowsWhereCurvesLie)
 {
-    const GRect bounds = GMath::BezierBounds({{{0, 0}, {0, 4}, {10, 4}, {10, 0}}});
-    EXPECT_EQ(bounds, (GRect{0, 0, 10, 3}));
+    const std::array<GPoint, 4> arch = {{{0, 0}, {0, 4}, {10, 4}, {10, 0}}};
+    EXPECT_EQ(GMath::BezierBounds(arch), (GRect{0, 0, 10, 3}));
+    EXPECT_EQ(GMath::BezierValue(0.5, 0, 4, 4, 0), 3);
+    EXPECT_EQ(GMath::BezierDerivative(0, arch), (GPoint{0, 12}));
+    EXPECT_EQ(GMath::BezierDerivative(0.5, arch), (GPoint{15, 0}));
     const std::array<GPoint, 4> square = {{{0, 0}, {0, 9}, {9, 9}, {9, 0}}};
     EXPECT_TRUE(GMath::PointInPolygon({5, 5}, square));
     EXPECT_FALSE(GMath::PointInPolygon({10, 5}, square));
