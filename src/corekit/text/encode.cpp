@@ -44,13 +44,16 @@ bool readsAsUtf8(const QByteArray &bytes)
 }
 
 // Most Japanese text would also pass for Apple Roman. Somebody has said that this is Japan. What is no Japanese text often reads
-// as characters for private use.
+// as characters for private use. In Japanese names such characters, which a company has made for itself, stand beside others.
 bool isJapanese(const QByteArray &bytes)
 {
     if (!ZECore::EncodeEnvironment::runningInJapaneseEnvironment() || !Encode::isValidForCodec(japaneseCodePage, bytes))
         return false;
+    // Halfwidth letters take one byte each, which is an accented letter elsewhere.
+    const auto isFullWidth = [](QChar letter) { return letter >= u'\u3000' && letter < u'\uE000'; };
     const auto isPrivate = [](QChar letter) { return letter.category() == QChar::Other_PrivateUse; };
-    return std::ranges::none_of(Encode::decodeWith(japaneseCodePage, bytes), isPrivate);
+    const QString text = Encode::decodeWith(japaneseCodePage, bytes);
+    return std::ranges::count_if(text, isPrivate) <= std::ranges::count_if(text, isFullWidth);
 }
 
 QString decodeUtf8OrLocal(const QByteArray &bytes)

@@ -40,6 +40,7 @@ TEST(Encode, LocalBytesAreReadWithTheCodePageOfTheEnvironment)
     ZECore::EncodeEnvironment::setRunningInJapaneseEnvironment(true);
     EXPECT_EQ(Encode::decodeUnicodeOrLocal(nihon), u"日本!"_qs);
     EXPECT_EQ(Encode::decodeName("\x97\x5C\x92\xE8\x95\x5C.pdf"), u"予定表.pdf"_qs) << "also what could be Apple Roman";
+    EXPECT_EQ(Encode::decodeName("\xF0\x40\x96\xEC\x89\xC6.pdf"), u"\uE000野家.pdf"_qs) << "with a character of their own";
     EXPECT_EQ(Encode::decodeName("Gr\xF6\xDF\x65.pdf"), u"Größe.pdf"_qs) << "what no Japanese system writes";
     ZECore::EncodeEnvironment::setRunningInJapaneseEnvironment(false);
     EXPECT_EQ(Encode::decodeUnicodeOrLocal(nihon), u"“ú–{!"_qs);
