@@ -153,6 +153,21 @@ static ResourceNames readNamesOfDrawing(const GAObject &drawing)
     return names;
 }
 
+// A file that is made to harm could have very many dictionaries and names. This counts for all of its parts together.
+class LookupBudget
+{
+public:
+    void Spend()
+    {
+        if (left_ == 0)
+            throw GSimpleException(GError::InvalidData);
+        --left_;
+    }
+
+private:
+    int left_ = 50'000'000;
+};
+
 // Many pages may have the same form, so its contents are read once.
 class DrawingNames
 {
@@ -273,8 +288,8 @@ namespace {
 class UsedNamesFinder
 {
 public:
-    UsedNamesFinder(GODocument &document, const ResourceOwners &owners, DrawingNames &names)
-        : document_(document), owners_(owners), namesOfDrawings_(names)
+    UsedNamesFinder(GODocument &document, const ResourceOwners &owners, DrawingNames &names, LookupBudget &lookups)
+        : document_(document), owners_(owners), namesOfDrawings_(names), lookups_(lookups)
     {
     }
 
@@ -299,6 +314,7 @@ private:
     GODocument &document_;
     const ResourceOwners &owners_;
     DrawingNames &namesOfDrawings_;
+    LookupBudget &lookups_;
     GOUsedNames used_;
 
     // The dictionaries that are listed in used_.
@@ -309,7 +325,6 @@ private:
     ResourceNames knownEverywhere_;
     std::size_t lookedUp_ = 0;
 
-    int lookups_ = 0;
     std::unordered_set<const void *> entered_;
     Drawings waiting_;
 };
@@ -379,10 +394,7 @@ bool UsedNamesFinder::Enter(const GADict &resources)
 
 bool UsedNamesFinder::Use(const GADict &resources, GNameAtom name)
 {
-    // A file that is made to harm could have very many dictionaries and names.
-    constexpr int mostLookups = 5'000'000;
-    if (++lookups_ > mostLookups)
-        throw GSimpleException(GError::InvalidData);
+    lookups_.Spend();
     const auto used = used_.find(resources.GetIdentity());
     if (used != used_.end() && used->second.contains(name))
         return true;
@@ -417,6 +429,7 @@ struct GOResourceUse::Imp
 
     GODocument &document;
     DrawingNames names;
+    LookupBudget lookups;
 
     // Read when a run first leaves pages out.
     std::optional<ResourceOwners> owners;
@@ -435,7 +448,7 @@ GOUsedNames GOResourceUse::Find(int first, int count)
     if (!imp_->owners->HasShared())
         return {};
     try {
-        UsedNamesFinder finder(imp_->document, *imp_->owners, imp_->names);
+        UsedNamesFinder finder(imp_->document, *imp_->owners, imp_->names, imp_->lookups);
         for (int page = first; page < first + count; ++page)
             finder.AddPage(page);
         return finder.TakeNames();

@@ -157,7 +157,8 @@ public:
     // Returns "Standard", or nothing for a document that is not encrypted. No other handler can be opened.
     std::string_view GetSecurityHandlerName() const;
 
-    // The next save takes these where its parameters say nothing. A save that succeeds forgets them.
+    // The next save takes these where its parameters say nothing, but a removal of the encryption in any case. A save that
+    // succeeds forgets them.
     const GAPendingEncryption &GetPendingEncryption() const;
     void SetPendingEncryption(GAPendingEncryption pending) const;
 

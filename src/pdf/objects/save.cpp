@@ -75,7 +75,7 @@ static void storeSecurity(GADoc &document, const std::optional<GAStandardSecurit
         document.SetVersion(getNeededVersion(*security));
 }
 
-// What the caller asks for comes first.
+// A removal that waits comes before everything else, and then what the caller asks for.
 static GADocSaveParams withPending(GADocSaveParams params, const GAPendingEncryption &pending)
 {
     if (pending.removeEncryption) {
