@@ -273,8 +273,6 @@ void FtpWatchFolder::forgetRemoved(const Findings &found)
         if (isGoneForGood(key))
             originals->removeFile(key);
     }
-    const auto oldest = std::chrono::steady_clock::now() - goneFtpItemsMayComeBackFor;
-    m_goneSince.removeIf([&](const auto &item) { return *item <= oldest; });
 }
 
 // Returns a warning when a job that was received before can't be removed.
