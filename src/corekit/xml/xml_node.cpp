@@ -126,36 +126,44 @@ XmlNode &XmlNode::add(const QString &childName, const QString &childText)
 
 namespace {
 
-// A reader turns a plain carriage return into a line end, and every line end in an attribute into a blank.
-QByteArray escaped(const QString &text, bool isAttribute)
+// True for what stands in XML as it is, in a text as well as in an attribute. Nearly all values consist of nothing else.
+bool isPlain(QChar c)
 {
-    QByteArray safe;
-    const QByteArray utf8 = toSanitizedUtf8(text).toUtf8();
-    safe.reserve(utf8.size());
-    for (const char c : utf8) {
-        if (c == '&')
-            safe += "&amp;";
-        else if (c == '<')
-            safe += "&lt;";
-        else if (c == '>')
-            safe += "&gt;";
-        else if (c == '\r')
-            safe += "&#13;";
-        else if (isAttribute && c == '"')
-            safe += "&quot;";
-        else if (isAttribute && (c == '\n' || c == '\t'))
-            safe += c == '\n' ? "&#10;" : "&#9;";
-        else
-            safe += c;
-    }
-    return safe;
+    return c >= u' ' && c <= u'~' && c != u'&' && c != u'<' && c != u'>' && c != u'"';
 }
 
-QByteArray textContent(const XmlNode &node)
+// A reader turns a plain carriage return into a line end, and every line end in an attribute into a blank.
+void appendEscaped(QByteArray &xml, const QString &text, bool isAttribute)
+{
+    if (std::ranges::all_of(text, isPlain)) {
+        const qsizetype end = xml.size();
+        xml.resize(end + text.size());
+        std::ranges::transform(text, xml.begin() + end, [](QChar c) { return c.toLatin1(); });
+        return;
+    }
+    for (const char c : toSanitizedUtf8(text).toUtf8()) {
+        if (c == '&')
+            xml += "&amp;";
+        else if (c == '<')
+            xml += "&lt;";
+        else if (c == '>')
+            xml += "&gt;";
+        else if (c == '\r')
+            xml += "&#13;";
+        else if (isAttribute && c == '"')
+            xml += "&quot;";
+        else if (isAttribute && (c == '\n' || c == '\t'))
+            xml += c == '\n' ? "&#10;" : "&#9;";
+        else
+            xml += c;
+    }
+}
+
+void appendText(QByteArray &xml, const XmlNode &node)
 {
     if (!node.cdata || node.text.contains(u"]]>") || node.text.contains(u'\r'))
-        return escaped(node.text, false);
-    return "<![CDATA[" + toSanitizedUtf8(node.text).toUtf8() + "]]>";
+        return appendEscaped(xml, node.text, false);
+    xml += "<![CDATA[" + toSanitizedUtf8(node.text).toUtf8() + "]]>";
 }
 
 class Writer
@@ -167,13 +175,17 @@ public:
     {
         const QByteArray tag = node.name.toUtf8();
         xml += '<' + tag;
-        for (const auto &[key, value] : node.attributes)
-            xml += ' ' + key.toUtf8() + "=\"" + escaped(value, true) + '"';
+        for (const auto &[key, value] : node.attributes) {
+            xml += ' ' + key.toUtf8() + "=\"";
+            appendEscaped(xml, value, true);
+            xml += '"';
+        }
         if (node.text.isEmpty() && node.children.empty()) {
             xml += "/>";
             return;
         }
-        xml += '>' + (node.text.isEmpty() ? QByteArray() : textContent(node));
+        xml += '>';
+        appendText(xml, node);
         const bool keepTogether = besideText || !node.text.isEmpty();
         for (const XmlNode &child : node.children) {
             breakLine(level + 1, keepTogether);
