@@ -104,12 +104,12 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
     for (const StoredFlow &stored : merged->flows) {
         const QString id = stored.flow->getId();
         add({stored.path, unsaved.value(id, stored.flow)});
-        m_agreed[id] = stored.serverVersion;
+        m_agreed[id] = QtFuture::makeReadyFuture(stored.serverVersion);
         if (!stored.isEdited && !unsaved.contains(id))
             continue;
         m_edited.insert(id);
         if (edited.contains(id) && !isMoved)
-            m_agreed[id] = edited[id].toByteArray();
+            m_agreed[id] = QtFuture::makeReadyFuture(edited[id].toByteArray());
     }
     rememberEdits();
     m_follow->start();
@@ -171,7 +171,7 @@ FlowView &FlowManager::add(const StoredFlow &stored)
         if (isNews)
             noteEdit(flow->getId());
         else
-            agreeOn(flow->getId(), versionOf(flow->toXmlString()));
+            agreeOn(flow->getId(), flow);
         save(&view, flow, isNews);
     });
     connect(&view, &FlowView::edited, this, [isReported = false](const ZECore::FlowPtr &flow) mutable {
@@ -344,7 +344,7 @@ FlowView *FlowManager::takeOver(std::shared_ptr<ZECore::Flow> flow)
 FlowView &FlowManager::take(const std::shared_ptr<ZECore::Flow> &flow, FlowMaker maker)
 {
     FlowView &view = add({m_store.nextFlowFileName(), flow->freeze()});
-    agreeOn(view.flowId(), versionOf(flow->toXmlString()));
+    agreeOn(view.flowId(), flow);
     save(&view, view.flow(), false);
     view.setState(FlowState::Ready);
     emit statesInDoubt({view.flowId()});

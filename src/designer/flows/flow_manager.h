@@ -126,7 +126,9 @@ signals:
 private:
     FlowView &add(const StoredFlow &stored);
     FlowView &take(const std::shared_ptr<ZECore::Flow> &flow, FlowMaker maker);
-    void agreeOn(const QString &id, const QByteArray &version);
+
+    // The server and we have the same now.
+    void agreeOn(const QString &id, const ZECore::FlowPtr &flow);
     void noteEdit(const QString &id);
 
     // The flows with changes that the server does not know, and the versions from which they come, outlast the session.
@@ -155,8 +157,8 @@ private:
     // The ids of flows with changes that the server does not know.
     QSet<QString> m_edited;
 
-    // By flow id, the last version that the server and we had in common.
-    QHash<QString, QByteArray> m_agreed;
+    // By flow id, the last version that the server and we had in common. For a large flow it takes a moment to be worked out.
+    QHash<QString, QFuture<QByteArray>> m_agreed;
 
     QTimer *m_follow;
 

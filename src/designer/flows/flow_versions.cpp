@@ -30,12 +30,44 @@ std::shared_ptr<ZECore::Flow> readFlow(const std::optional<QString> &xml)
     return xml ? ZECore::Flow::openFromString(*xml) : nullptr;
 }
 
+QByteArray versionOfFlow(const ZECore::FlowPtr &flow)
+{
+    return versionOf(flow->toXmlString());
+}
+
+// What the server has, beside what is shown.
+struct ServerVersion
+{
+    // Null when it is no flow, or when nothing has changed on either side.
+    std::shared_ptr<ZECore::Flow> flow;
+
+    // It is not the one that both had in common.
+    bool isNews = false;
+
+    bool isOurs = false;
+    bool isDrawnLikeOurs = false;
+};
+
+ServerVersion compare(const QString &xml, const QByteArray &agreed, const ZECore::FlowPtr &ours, bool isEdited)
+{
+    if (!isEdited && versionOf(xml) == agreed)
+        return {};
+    const auto there = ZECore::Flow::openFromString(xml);
+    if (!there)
+        return {};
+    const QByteArray version = versionOfFlow(there);
+    return {.flow = there,
+            .isNews = version != agreed,
+            .isOurs = version == versionOfFlow(ours),
+            .isDrawnLikeOurs = drawingOf(*there) == drawingOf(*ours)};
+}
+
 } // namespace
 
-void FlowManager::agreeOn(const QString &id, const QByteArray &version)
+void FlowManager::agreeOn(const QString &id, const ZECore::FlowPtr &flow)
 {
-    m_agreed[id] = version;
-    if (FlowView *view = flow(id))
+    m_agreed[id] = QtConcurrent::run(versionOfFlow, flow);
+    if (FlowView *view = this->flow(id))
         view->setServerHasAnother(false);
     if (m_edited.remove(id))
         rememberEdits();
@@ -58,7 +90,8 @@ void FlowManager::rememberEdits() const
 {
     QVariantMap edits;
     for (const QString &id : m_edited)
-        edits[id] = m_agreed.value(id);
+        if (const QFuture<QByteArray> agreed = m_agreed.value(id); agreed.isValid())
+            edits[id] = agreed.result();
     GuiLib::writeDesignerSetting(editsKey, edits);
 }
 
@@ -128,26 +161,29 @@ QFuture<void> FlowManager::compareOpened()
 
 QFuture<FlowManager::Comparison> FlowManager::showServerVersion(QString id)
 {
-    const auto xml = co_await m_connection.getFlowById(id);
-    if (!xml)
-        co_return Comparison::NoAnswer;
-    if (!flow(id) || (!isEdited(id) && versionOf(*xml) == m_agreed.value(id)))
-        co_return Comparison::Agreed;
-    const auto read = co_await QtConcurrent::run(readFlow, xml);
-    const auto there = read.value_or(nullptr);
+    ServerVersion there;
+    ZECore::FlowPtr compared;
+    // When ours changes meanwhile, by an edit or by the server's answer to another call, both are compared anew.
+    while (flow(id) && flow(id)->flow() != compared) {
+        compared = flow(id)->flow();
+        const auto xml = co_await m_connection.getFlowById(id);
+        if (!xml)
+            co_return Comparison::NoAnswer;
+        const auto agreed = co_await m_agreed.value(id);
+        const auto found = co_await QtConcurrent::run(compare, *xml, agreed.value_or(QByteArray()), compared, isEdited(id));
+        there = found.value_or(ServerVersion());
+    }
     FlowView *view = flow(id);
-    if (!there || !view)
+    if (!there.flow || !view)
         co_return Comparison::Agreed;
-    const QByteArray version = versionOf(there->toXmlString());
-    const bool isNews = version != m_agreed.value(id);
-    if (version == versionOf(view->flow()->toXmlString()))
-        agreeOn(id, version);
-    else if (isNews && !isEdited(id))
-        replaceVersion(*view, there);
+    if (there.isOurs)
+        agreeOn(id, there.flow);
+    else if (there.isNews && !isEdited(id))
+        replaceVersion(*view, there.flow);
     if (!isEdited(id))
         co_return Comparison::Agreed;
-    view->setServerHasAnother(drawingOf(*there) != drawingOf(*view->flow()));
-    co_return isNews ? Comparison::Disputed : Comparison::Agreed;
+    view->setServerHasAnother(!there.isDrawnLikeOurs);
+    co_return there.isNews ? Comparison::Disputed : Comparison::Agreed;
 }
 
 // Undoing older steps would take back what the other designer has done.
@@ -156,7 +192,7 @@ void FlowManager::replaceVersion(FlowView &view, const std::shared_ptr<ZECore::F
     view.undoStack().clear();
     view.replaceFlow(theirs->freeze());
     // The view may have had to repair it.
-    agreeOn(view.flowId(), versionOf(theirs->toXmlString()));
+    agreeOn(view.flowId(), theirs);
 }
 
 QFuture<QStringList> FlowManager::settleVersions(QStringList ids)
@@ -203,7 +239,8 @@ QFuture<QStringList> FlowManager::settleVersions(QStringList ids)
         } else if (answer == Theirs) {
             replaceVersion(*view, there);
         } else {
-            m_agreed[id] = versionOf(there->toXmlString());
+            m_agreed[id] = QtConcurrent::run(versionOfFlow, ZECore::FlowPtr(there));
+            co_await m_agreed.value(id);
             rememberEdits();
         }
     }
