@@ -9,9 +9,11 @@
 #include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QFileDialog>
+#include <QFileIconProvider>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QMimeDatabase>
 #include <QPushButton>
 #include <QScreen>
 #include <QStandardPaths>
@@ -78,11 +80,29 @@ QString suffixOf(const QString &filter) // "Flows (*.sflow)": sflow
     return filter.mid(start + 2, end - start - 2);
 }
 
+// Qt reads the beginning of each file to name its type, and the window would wait for a slow share.
+class TypesByName : public QFileIconProvider
+{
+public:
+    using QFileIconProvider::icon;
+
+    QIcon icon(const QFileInfo &file) const override { return icon(file.isDir() ? Folder : File); }
+    QString type(const QFileInfo &file) const override
+    {
+        return file.isDir() ? QFileIconProvider::type(file)
+                            : QMimeDatabase().mimeTypeForFile(file, QMimeDatabase::MatchExtension).comment();
+    }
+};
+
 // Qt takes all that follows a dot for a suffix, and "Jobs v1.2" would get none.
 class FileChooser : public QFileDialog
 {
 public:
-    using QFileDialog::QFileDialog;
+    FileChooser(QWidget *parent, const QString &title) : QFileDialog(parent, title)
+    {
+        static TypesByName types; // A thread of the dialog uses it until the very end.
+        setIconProvider(&types);
+    }
 
 protected:
     void accept() override

@@ -19,7 +19,7 @@ using GuiLib::space;
 namespace Pictora {
 
 FlowWizard::FlowWizard(QWidget *parent)
-    : QDialog(parent), m_samples(new SamplesPage), m_start(new StartPage(!m_samples->isEmpty())), m_summary(new SummaryPage),
+    : QDialog(parent), m_samples(new SamplesPage), m_start(new StartPage(!SamplesPage::isEmpty())), m_summary(new SummaryPage),
       m_stack(new QStackedWidget), m_previous(new QPushButton(tr("< Previous"))), m_next(new QPushButton(tr("Next >"))),
       m_finish(new QPushButton(tr("Finish"))), m_error(new QLabel)
 {

@@ -1,5 +1,6 @@
 #include "designer/wizard/start_pages.h"
 
+#include "designer/widgets/await.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
@@ -16,6 +17,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QVBoxLayout>
+#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using GuiLib::space;
@@ -26,6 +28,30 @@ namespace Pictora {
 namespace {
 
 constexpr int sampleDescriptionRole = Qt::UserRole + 1;
+
+struct Sample
+{
+    QString path;
+    QString name;
+    QString description;
+};
+
+QFileInfoList samplePackages()
+{
+    const QDir folder(QCoreApplication::applicationDirPath() + u"/samples/flows"_s);
+    return folder.entryInfoList({u"*.sflow"_s}, QDir::Files, QDir::Name);
+}
+
+QList<Sample> readSamples()
+{
+    QList<Sample> samples;
+    for (const QFileInfo &package : samplePackages())
+        if (const auto flow = flowInPackage(package.filePath()))
+            samples.append({.path = package.absoluteFilePath(),
+                            .name = flow->getFlowName(),
+                            .description = flow->getHeader().getFieldAsString(XMLKey::DESCRIPTION)});
+    return samples;
+}
 
 } // namespace
 
@@ -104,16 +130,6 @@ SamplesPage::SamplesPage()
     : WizardPage(tr("Import sample flow"), tr("Select flows for import.")), m_samples(new QListWidget),
       m_description(new QPlainTextEdit)
 {
-    const QDir folder(QCoreApplication::applicationDirPath() + u"/samples/flows"_s);
-    for (const QFileInfo &package : folder.entryInfoList({u"*.sflow"_s}, QDir::Files, QDir::Name)) {
-        const auto flow = flowInPackage(package.filePath());
-        if (!flow)
-            continue;
-        auto *item = new QListWidgetItem(flow->getFlowName(), m_samples);
-        item->setData(Qt::UserRole, package.absoluteFilePath());
-        item->setData(sampleDescriptionRole, flow->getHeader().getFieldAsString(XMLKey::DESCRIPTION));
-        item->setCheckState(Qt::Checked);
-    }
     m_samples->setObjectName(u"samples"_s);
     m_description->setReadOnly(true);
     m_description->setMaximumHeight(space(20));
@@ -136,12 +152,31 @@ SamplesPage::SamplesPage()
     content()->addWidget(GuiLib::headingLabel(tr("Flow description"), m_description));
     content()->addWidget(m_description);
     setFocusProxy(m_samples);
-    m_samples->setCurrentRow(0);
+    listSamples();
 }
 
-bool SamplesPage::isEmpty() const
+QFuture<void> SamplesPage::listSamples()
 {
-    return !m_samples->count();
+    const auto samples = co_await QtConcurrent::run(readSamples);
+    for (const Sample &sample : samples.value_or(QList<Sample>())) {
+        auto *item = new QListWidgetItem(sample.name, m_samples);
+        item->setData(Qt::UserRole, sample.path);
+        item->setData(sampleDescriptionRole, sample.description);
+        item->setCheckState(Qt::Checked);
+    }
+    m_samples->setCurrentRow(0);
+    m_isListed = true;
+    emit changed();
+}
+
+QString SamplesPage::error() const
+{
+    return m_isListed ? QString() : tr("The sample flows are being read.");
+}
+
+bool SamplesPage::isEmpty()
+{
+    return samplePackages().isEmpty();
 }
 
 void SamplesPage::tickAll(bool tick)

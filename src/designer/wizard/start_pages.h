@@ -2,6 +2,8 @@
 
 #include "designer/wizard/wizard_page.h"
 
+#include <QFuture>
+
 class QLineEdit;
 class QListWidget;
 class QPlainTextEdit;
@@ -50,16 +52,23 @@ class SamplesPage : public WizardPage
 
 public:
     SamplesPage();
-    bool isEmpty() const;
+
+    // True when the program came without any.
+    static bool isEmpty();
 
     // The packages that are ticked.
     QStringList files() const;
 
+    // Only that they are still being read.
+    QString error() const override;
+
 private:
+    QFuture<void> listSamples();
     void tickAll(bool tick);
 
     QListWidget *m_samples;
     QPlainTextEdit *m_description;
+    bool m_isListed = false;
 };
 
 class SummaryPage : public WizardPage

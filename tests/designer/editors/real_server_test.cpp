@@ -183,6 +183,7 @@ TEST_F(Road, TheSampleFlowsRunAsTheyAre)
     Designer designer;
     ASSERT_TRUE(designer.start());
     clickRow(wizardOf(designer), "starts", u"Import sample"_s);
+    ASSERT_TRUE(waitFor([&] { return button(wizardOf(designer), u"Finish"_s).isEnabled(); }));
     press(wizardOf(designer), u"Finish"_s);
     QList<QDir> goals;
     for (const auto &[flow, goal] :
