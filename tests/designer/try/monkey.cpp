@@ -10,11 +10,13 @@
 
 #include <QApplication>
 #include <QElapsedTimer>
+#include <QLabel>
 #include <QPointer>
 #include <QRandomGenerator>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
+#include <QToolButton>
 #include <QWindow>
 
 #include <csignal>
@@ -38,6 +40,13 @@ void printStack(int)
 {
     void *frames[mostFrames];
     backtrace_symbols_fd(frames, backtrace(frames, mostFrames), STDOUT_FILENO);
+}
+
+void printCrash(int signal)
+{
+    printStack(signal);
+    std::signal(signal, SIG_DFL);
+    std::raise(signal);
 }
 
 // How long the window's thread was ready to work, but the machine busy with others.
@@ -113,7 +122,7 @@ public:
             return drag(*window);
         if (!m_dice.bounded(50) && !QApplication::activePopupWidget() && !QApplication::activeModalWidget())
             return command();
-        const QPoint place = anywhereIn(*window);
+        const QPoint place = m_dice.bounded(3) ? onSomething(*window) : anywhereIn(*window);
         const Qt::MouseButton button = m_dice.bounded(8) ? Qt::LeftButton : Qt::RightButton;
         switch (m_dice.bounded(12)) {
         case 0:
@@ -162,7 +171,13 @@ private:
         for (const QWidget *widget : {QApplication::activePopupWidget(), QApplication::activeModalWidget()})
             if (widget && widget->windowHandle())
                 return widget->windowHandle();
-        return QApplication::activeWindow() ? QApplication::activeWindow()->windowHandle() : nullptr;
+        if (QApplication::activeWindow())
+            return QApplication::activeWindow()->windowHandle();
+        // There is no window manager that would choose the next one.
+        for (QWidget *window : QApplication::topLevelWidgets())
+            if (window->isVisible())
+                window->activateWindow();
+        return nullptr;
     }
 
     void command()
@@ -171,9 +186,28 @@ private:
         all[m_dice.bounded(all.size())]->trigger();
     }
 
-    QPoint anywhereIn(const QWindow &window)
+    QPoint anywhereIn(const QWindow &window) { return anywhereIn(QRect(QPoint(), window.size())); }
+
+    QPoint anywhereIn(const QRect &area)
     {
-        return {int(m_dice.bounded(std::max(1, window.width()))), int(m_dice.bounded(std::max(1, window.height())))};
+        return area.topLeft() +
+               QPoint(int(m_dice.bounded(std::max(1, area.width()))), int(m_dice.bounded(std::max(1, area.height()))));
+    }
+
+    // Somewhere on a button, field or list, however small it is beside the others.
+    QPoint onSomething(const QWindow &window)
+    {
+        const QWidget *top = QWidget::find(window.winId());
+        QWidgetList all = top ? top->findChildren<QWidget *>() : QWidgetList();
+        all.removeIf([](const QWidget *widget) {
+            return widget->visibleRegion().isEmpty() || !widget->isEnabled() || qobject_cast<const QLabel *>(widget);
+        });
+        if (all.isEmpty())
+            return anywhereIn(window);
+        // Most dialogs are editors of properties.
+        const QWidget *editors = top->findChild<QToolButton *>(u"editors"_s);
+        const QWidget *chosen = all.contains(editors) && !m_dice.bounded(5) ? editors : all[m_dice.bounded(all.size())];
+        return chosen->mapTo(top, anywhereIn(chosen->visibleRegion().boundingRect()));
     }
 
     Qt::KeyboardModifiers modifiers()
@@ -234,7 +268,13 @@ private:
                                         Qt::CTRL | Qt::Key_Plus,
                                         Qt::CTRL | Qt::Key_Minus};
         const QKeyCombination key = keys[m_dice.bounded(int(std::size(keys)))];
-        QTest::keyClick(&window, key.key(), key.keyboardModifiers());
+        const bool isLetter = key.key() <= Qt::Key_AsciiTilde && !key.keyboardModifiers();
+        const QString text = isLetter ? QString(QChar(key.key())).toLower() : QString();
+        // Not QTest::keyClick(): it handles other events between press and release, and the window may be gone then.
+        const QPointer<QWindow> pressed = &window;
+        for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease})
+            if (pressed)
+                qt_handleKeyEvent(pressed, type, key.key(), key.keyboardModifiers(), text);
     }
 
     QRandomGenerator m_dice;
@@ -268,6 +308,8 @@ int main(int argc, char **argv)
     ZECore::EnvManager::initialize();
     GuiLib::applyLook(application);
     std::signal(SIGUSR1, printStack);
+    for (const int crash : {SIGSEGV, SIGABRT, SIGBUS, SIGFPE})
+        std::signal(crash, printCrash);
     const int seconds = application.arguments().value(1, u"60"_s).toInt();
     const quint32 seed = application.arguments().value(2, u"1"_s).toUInt();
 
