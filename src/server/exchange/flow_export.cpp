@@ -57,18 +57,18 @@ void storeHierarchy(const FlowObject &element)
     element.getField(XMLKey::SUBFOLDERSHIERARCHY).setValue(tree.toXml());
 }
 
-// A flow that came from somebody else may name any file, and its package may go back to him: with our passwords, or the jobs of
-// others.
-bool belongsToServer(const QString &path, const SettingsValues &settings)
+// A flow that came from somebody else may name any file, and its package may go back to him: with our passwords, the jobs of
+// others, or the keys that people keep in hidden folders.
+bool isPrivate(const QString &path, const SettingsValues &settings)
 {
     const QString file = QFileInfo(path).canonicalFilePath();
     const auto isIn = [&](const QString &folder) {
         const QString place = QFileInfo(folder).canonicalFilePath(); // empty while it is missing
         return !place.isEmpty() && file.startsWith(place + '/');
     };
-    return !isIn(settings.propertySets) &&
-           (isIn(settings.root) || isIn(platform::specialFolderPath(platform::SpecialFolder::MachineData)) ||
-            isIn(platform::configFolder() + '/' + EnvManager::storageCompany()));
+    return !isIn(settings.propertySets) && (file.contains(u"/."_s) || file.startsWith(u"/proc/"_s) || isIn(settings.root) ||
+                                            isIn(platform::specialFolderPath(platform::SpecialFolder::MachineData)) ||
+                                            isIn(platform::configFolder() + '/' + EnvManager::storageCompany()));
 }
 
 // A file that a field names, or an entry in the library of an outside application, written to a file by its plug-in.
@@ -134,10 +134,10 @@ bool write(Flow &flow, const QString &package, const ToolRegistry &tools, const 
     }
 
     sets.removeIf([&](const auto &set) {
-        const bool isOurs = QFileInfo(set.key()).isFile() && belongsToServer(set.key(), settings);
-        if (isOurs)
+        const bool staysHere = QFileInfo(set.key()).isFile() && isPrivate(set.key(), settings);
+        if (staysHere)
             Logging::instance().log(LogType::Warning, u"Export error: can't copy property set '%1'"_s, set.key());
-        return isOurs;
+        return staysHere;
     });
     Manifest manifest = Manifest::ofThisRelease();
     copyPropertySets(sets, folder, manifest);

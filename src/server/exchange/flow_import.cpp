@@ -131,9 +131,12 @@ private:
         const bool isInPropertySet = QDir::cleanPath(path).startsWith(m_target.path() + '/');
         return QFileInfo::exists(path) && (!isInPropertySet || isSame(path, packed));
     }
+    // The package decides which path is read here, and it may name a device without end.
     static bool isSame(const QString &path, const QString &packed)
     {
-        return FileHandler::readFile(path) == FileHandler::readFile(packed);
+        const QFileInfo present(path);
+        return present.isFile() && present.size() == QFileInfo(packed).size() &&
+               (present.size() == 0 || FileHandler::readFile(path) == FileHandler::readFile(packed));
     }
     void giveToPlugin(const FlowObject &object, const PropertySet &set, const QString &file) const
     {

@@ -110,15 +110,18 @@ TEST_F(Exchange, TheImportTellsThatAFileOfThisMachineDiffers)
     writeFile(sheet, "old");
     EXPECT_TRUE(importer.importFlow(file).resultXml.contains(finding));
     EXPECT_EQ(contentOf(sheet), "old");
+    ASSERT_TRUE(QFile::remove(sheet) && QFile::link("/dev/zero", sheet));
+    EXPECT_TRUE(importer.importFlow(file).resultXml.contains(finding)) << "and does not read for ever";
 }
 
 TEST_F(Exchange, AFlowFromSomebodyElseTakesNoneOfOurFilesBackToHim)
 {
     const QString machine = platform::specialFolderPath(platform::SpecialFolder::MachineData);
-    const QString ours[] = {machine + "/secrets/designer-login", settings.values()->settings + "/users.db"};
+    const QString ours[] = {machine + "/secrets/designer-login", settings.values()->settings + "/users.db",
+                            place.path() + "/.ssh/id"};
     const QString stylesheet = settings.values()->propertySets + "/1/a.xsl";
     FlowMaker maker("1", "Jobs");
-    for (const QString &path : {ours[0], ours[1], stylesheet}) {
+    for (const QString &path : {ours[0], ours[1], ours[2], stylesheet}) {
         writeFile(path, "content of " + path.toUtf8());
         maker.element("XSLTTransform", "Transform").getField("XSLTStylesheet").setValue(path);
     }
