@@ -97,6 +97,13 @@ bool copyContent(int from, int to)
     }
 }
 
+// When the line to a share breaks, a file there may end early, without an error. So may one that somebody cuts just now.
+bool hasBytes(int file, qint64 bytes)
+{
+    struct stat status;
+    return ::fstat(file, &status) == 0 && status.st_size >= bytes;
+}
+
 bool leadsDown(const QByteArray &linkTarget)
 {
     return !linkTarget.startsWith('/') && !linkTarget.split('/').contains("..");
@@ -183,6 +190,8 @@ bool TreeCopy::copyFile(const Item &from, const Item &to)
         return fail(to, errno);
     if (!shareContent(source, target) && !(hasRoom(target) && copyContent(source, target)))
         return fail(to, errno);
+    if (!hasBytes(target, status.st_size))
+        return fail(from, EIO);
     platform::copyAttributes(source, target);
     copyTimes(target, status);
     return platform::flushFile(target) || fail(to, errno);

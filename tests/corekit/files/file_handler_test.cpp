@@ -219,6 +219,17 @@ TEST(TreeCopy, OfTheLinksOfOthersOnlyThoseAreCopiedThatLeadDown)
     }
 }
 
+TEST(TreeCopy, AFileThatEndsEarlyIsNotTakenForWhole)
+{
+    QTemporaryDir dir;
+    constexpr qint64 size = 20 << 20;
+    writeFile(dir.filePath("job"), QByteArray(size, 'x'));
+    const CopyObserver brokenLine([&](qint64 bytes) { return QFile::resize(dir.filePath("job"), bytes); });
+    // Some file systems copy all at once.
+    const bool isWhole = TreeCopy().copy(dir.filePath("job"), dir.filePath("copy"));
+    EXPECT_EQ(QFileInfo(dir.filePath("copy")).size(), isWhole ? size : 0);
+}
+
 TEST(TreeCopy, WhatIsLargerThanTheDiskIsRefusedAtOnce)
 {
     QTemporaryDir dir;
