@@ -1,4 +1,5 @@
 // Velmora8Helper and Velmora4Helper: this file is built once for each generation of the library.
+#include "platform/installation.h"
 #include "platform/program_help.h"
 #include "preflight/library/library_helper.h"
 
@@ -14,6 +15,8 @@ int main(int argc, char **argv)
         return EXIT_SUCCESS;
     if (argc > 1)
         return platform::refuseArgument(argv[1]);
+    if (!platform::enterInstallation())
+        return EXIT_FAILURE;
     const QCoreApplication application(argc, argv);
     preflight::LineProtocol protocol(std::cin, std::cout);
     preflight::LibraryHelper helper(protocol, preflight::Generation(GENERATION));

@@ -1,4 +1,5 @@
 // Velmora3Helper: preflights through the oldest library of the engine.
+#include "platform/installation.h"
 #include "platform/program_help.h"
 #include "preflight/oldest_library/oldest_helper.h"
 
@@ -12,6 +13,8 @@ int main(int argc, char **argv)
         return EXIT_SUCCESS;
     if (argc > 1)
         return platform::refuseArgument(argv[1]);
+    if (!platform::enterInstallation())
+        return EXIT_FAILURE;
     preflight::LineProtocol protocol(std::cin, std::cout);
     preflight::OldestHelper helper(protocol);
     protocol.startUp([&] { helper.startUp(); });

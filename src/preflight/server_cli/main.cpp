@@ -1,4 +1,5 @@
 // Velmora9Helper: preflights through the command-line program of the newest engine.
+#include "platform/installation.h"
 #include "platform/program_help.h"
 #include "preflight/server_cli/server_cli_helper.h"
 
@@ -14,6 +15,8 @@ int main(int argc, char **argv)
         return EXIT_SUCCESS;
     if (argc > 1)
         return platform::refuseArgument(argv[1]);
+    if (!platform::enterInstallation())
+        return EXIT_FAILURE;
     const QCoreApplication application(argc, argv);
     preflight::LineProtocol protocol(std::cin, std::cout);
     preflight::ServerCliHelper helper(protocol);
