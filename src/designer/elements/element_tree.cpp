@@ -120,9 +120,15 @@ QIcon ElementTree::pictureFor(const ElementType &type) const
         return type.picture();
     QPixmap picture = type.picture().pixmap(iconSize(), devicePixelRatio(), type.available ? QIcon::Normal : QIcon::Disabled);
     if (type.isSearched) {
-        const QSize mark = iconSize() * 2 / 3;
-        QPainter(&picture).drawPixmap(iconSize().width() - mark.width(), iconSize().height() - mark.height(),
-                                      GuiLib::icon(u"search"_s).pixmap(mark, devicePixelRatio()));
+        // On a disc, because the pictures have all colours.
+        const QSize size = iconSize() * 2 / 3;
+        const QRect mark(QPoint(iconSize().width() - size.width(), iconSize().height() - size.height()), size);
+        QPainter painter(&picture);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(palette().base());
+        painter.drawEllipse(mark);
+        painter.drawPixmap(mark.topLeft(), GuiLib::icon(u"search"_s).pixmap(size, devicePixelRatio()));
     }
     return picture;
 }
