@@ -125,21 +125,69 @@ bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *lo
     return true;
 }
 
-// False when something is left, or the folder isn't open.
-bool removeContent(const platform::FolderHandle &folder)
+// Removes what lies in an open folder. Each level needs a handle, and a tree may have more levels than a process may have
+// handles. Folders that lie too deep are therefore moved to the top first.
+class FolderClearance
 {
+public:
+    explicit FolderClearance(const platform::FolderHandle &top) : m_top(top) {}
+
+    // False when something is left, or the folder isn't open.
+    bool run()
+    {
+        bool isEmpty = false;
+        do {
+            m_hasMoved = false;
+            isEmpty = clear(m_top, 0);
+        } while (m_hasMoved);
+        return isEmpty;
+    }
+
+private:
+    bool clear(const platform::FolderHandle &folder, int level)
+    {
+        allowChanges(folder);
+        const auto content = folder.content();
+        if (!content)
+            return false;
+        bool isEmpty = true;
+        for (const platform::FolderHandle::Entry &entry : *content)
+            isEmpty = remove(folder, entry.name, level) && isEmpty;
+        return isEmpty;
+    }
+
+    bool remove(const platform::FolderHandle &folder, const QByteArray &name, int level)
+    {
+        constexpr int mostLevels = 100;
+        if (::unlinkat(folder.number(), name, 0) == 0 || errno == ENOENT)
+            return true;
+        const platform::FolderHandle inner = folder.inner(name);
+        if (level == mostLevels)
+            return moveToTop(folder, name, inner);
+        return clear(inner, level + 1) && (::unlinkat(folder.number(), name, AT_REMOVEDIR) == 0 || errno == ENOENT);
+    }
+
+    bool moveToTop(const platform::FolderHandle &folder, const QByteArray &name, const platform::FolderHandle &inner)
+    {
+        allowChanges(inner);
+        const QByteArray newName = QUuid::createUuid().toByteArray(QUuid::Id128);
+        if (::renameat(folder.number(), name, m_top.number(), newName) != 0)
+            return false;
+        m_hasMoved = true;
+        return true;
+    }
+
     // Folders out of archives may be closed even to their owner.
-    struct stat status;
-    if (::fstat(folder.number(), &status) == 0 && (status.st_mode & S_IRWXU) != S_IRWXU)
-        ::chmod("/proc/self/fd/" + QByteArray::number(folder.number()), (status.st_mode & ALLPERMS) | S_IRWXU);
-    const auto content = folder.content();
-    if (!content)
-        return false;
-    bool isEmpty = true;
-    for (const platform::FolderHandle::Entry &entry : *content)
-        isEmpty = FileHandler::remove(folder, entry.name) && isEmpty;
-    return isEmpty;
-}
+    static void allowChanges(const platform::FolderHandle &folder)
+    {
+        struct stat status;
+        if (::fstat(folder.number(), &status) == 0 && (status.st_mode & S_IRWXU) != S_IRWXU)
+            ::chmod("/proc/self/fd/" + QByteArray::number(folder.number()), (status.st_mode & ALLPERMS) | S_IRWXU);
+    }
+
+    const platform::FolderHandle &m_top;
+    bool m_hasMoved = false;
+};
 
 // Calls for each item below a folder until it answers false; links are not followed.
 template<typename Visit>
@@ -255,7 +303,7 @@ bool FileHandler::remove(const platform::FolderHandle &folder, const QByteArray 
 {
     if (::unlinkat(folder.number(), name, 0) == 0 || errno == ENOENT)
         return true;
-    return removeContent(folder.inner(name)) && (::unlinkat(folder.number(), name, AT_REMOVEDIR) == 0 || errno == ENOENT);
+    return FolderClearance(folder.inner(name)).run() && (::unlinkat(folder.number(), name, AT_REMOVEDIR) == 0 || errno == ENOENT);
 }
 
 bool FileHandler::removeFolder(const QString &path)
@@ -267,7 +315,7 @@ bool FileHandler::cleanupFolder(const QString &path)
 {
     if (!isRemovable(path))
         return false;
-    return removeContent(platform::FolderHandle(QFile::encodeName(path)));
+    return FolderClearance(platform::FolderHandle(QFile::encodeName(path))).run();
 }
 
 bool FileHandler::moveToRecycleBin(const QString &path)

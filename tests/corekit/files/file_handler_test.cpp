@@ -11,6 +11,7 @@
 #include <QTemporaryDir>
 
 #include <csignal>
+#include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -183,6 +184,27 @@ TEST(FileHandler, WhatAKilledCopyHasLeftCanBeRemoved)
     FileHandler::removeUnfinished(dir.path());
     EXPECT_EQ(everythingIn(dir.path()), QStringList{"job"});
     EXPECT_EQ(everythingIn(dir.filePath("job")).size(), 2);
+}
+
+TEST(FileHandler, ATreeMayHaveMoreLevelsThanTheProcessHandles)
+{
+    QTemporaryDir dir;
+    ASSERT_TRUE(QDir().mkdir(dir.filePath("top")));
+    int folder = ::open(QFile::encodeName(dir.filePath("top")), O_PATH);
+    for (int level = 0; level < 1500; ++level) {
+        ASSERT_EQ(::mkdirat(folder, "inner", 0700), 0);
+        const int inner = ::openat(folder, "inner", O_PATH);
+        ASSERT_EQ(::fchmodat(folder, ".", level % 2 ? 0700 : 0500, 0), 0);
+        ::close(std::exchange(folder, inner));
+    }
+    ::close(folder);
+    rlimit usual{};
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+    const rlimit few{300, usual.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &few);
+    EXPECT_TRUE(FileHandler::remove(dir.filePath("top")));
+    ::setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(everythingIn(dir.path()), QStringList());
 }
 
 // Whoever sends a folder keeps a hand on it.
