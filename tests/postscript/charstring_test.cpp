@@ -155,6 +155,13 @@ TEST(Charstrings, HintingPutsStemsAndHeightsOnPixels)
         EXPECT_EQ(draw(text, font, &matrix).substr(0, expected.size()), expected) << text;
 }
 
+TEST(Charstrings, OperatorsAreNamedAndCommandsThatNoFormatHasToo)
+{
+    EXPECT_EQ(GetOperatorName(CharstringOp::SetCurrentPoint), "setcurrentpoint");
+    EXPECT_EQ(GetOperatorName(CharstringOp(32 + 25)), "UNKNOWN_12_25");
+    EXPECT_EQ(GetOperatorName(CharstringOp::Number), "");
+}
+
 TEST(CompactFont, DictsAreReadWithRealsAndPrograms)
 {
     const std::string entries = assemble("#1e #e2 #a2 #5f #0c #02 #1e #1c #3f #0c #03 #1f 6 7 mul endchar #0d");
