@@ -50,6 +50,11 @@ TEST_F(AdobeConfigurator, EachChoiceReachesTheApplication)
         {"Illustrator", {{"SaveAs", "SVG compressed"}}, "a.ai", "a.svgz", "compressed=true"},
         {"InDesign", {}, "a.inx", "a.indd", "saved"},
         {"InDesign", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Press]"}}, "p/B.INDD", "B.pdf", "pdfType preset=[Press]"},
+        {"InDesign",
+         {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Press Quality]"}, {"AdobeAppLang", "German"}},
+         "a.indd",
+         "a.pdf",
+         "preset=[Press Quality]"},
         {"InDesignServer", {{"SaveAs", "PostScript"}, {"PrintPreset", "Plates"}}, "a.indd", "a.ps", "activePrinterPreset=Plates"},
         {"InDesignServer", {{"SaveAs", "JPEG"}}, "a.indd", "a/a_2.jpg", "high jpegRenderingStyle=baselineEncoding"},
     };
@@ -59,6 +64,15 @@ TEST_F(AdobeConfigurator, EachChoiceReachesTheApplication)
         EXPECT_EQ(process(job), JobResult::Finalize) << reason();
         EXPECT_TRUE(results().value(result).contains(story)) << results().value(result).constData();
     }
+}
+
+TEST_F(AdobeConfigurator, NamesThePresetThatIsMissing)
+{
+    use("InDesign", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Smallest File Size]"}, {"AdobeAppLang", "German"}});
+    EXPECT_EQ(process("a.indd"), JobResult::Discard);
+    EXPECT_TRUE(reason().endsWith("Can't save with the PDF preset '[Kleinste Dateigröße]' or '[Smallest File Size]': "
+                                  "The application has no such preset"))
+        << reason();
 }
 
 TEST_F(AdobeConfigurator, DeliversWhatTheScriptNames)

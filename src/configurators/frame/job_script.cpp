@@ -58,7 +58,8 @@ QString JobScript::assignment(const FlowObjectField &field) const
     if (type == XMLValues::NUMBER && number.match(value).hasMatch())
         return u"%1 = %2;\n"_s.arg(variable, value);
     if (field.getName() == XMLKey::ADOBEPDFPRESET)
-        return assign(variable, presetNameIn(m_run.element().getFieldAsString(XMLKey::ADOBEAPPLANG), value));
+        return assign(variable, presetNameIn(m_run.element().getFieldAsString(XMLKey::ADOBEAPPLANG), value)) +
+               assign(u"$english_preset"_s, value);
     return assign(variable, value);
 }
 

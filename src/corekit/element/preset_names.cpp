@@ -13,6 +13,7 @@ struct TranslatedPreset
 };
 } // namespace
 
+// Written down from memory: no application in these languages was at hand. Job scripts therefore try the English name as well.
 // The names of the PDF standards, such as "[PDF/X-4:2008]", are the same in all languages.
 static constexpr TranslatedPreset translatedPresets[] = {
     {u"German", u"[High Quality Print]", u"[Qualitativ hochwertiger Druck]"},

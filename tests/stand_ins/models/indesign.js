@@ -20,7 +20,7 @@ var app = {
     // The frontmost comes first.
     documents: [standIn.foreignDocument],
     printerPresets: standIn.presets(["[Default]", "Plates"]),
-    pdfExportPresets: standIn.presets(["[Press]"]),
+    pdfExportPresets: standIn.presets(["[Press]", "[Press Quality]"]),
     pdfExportPreferences: {},
     jpegExportPreferences: {},
     updateFonts: function () { standIn.fonts = host.list(programFolder + "/Fonts/Helmfern"); },

@@ -31,6 +31,23 @@ function resultFile(extension, nameSuffix)
     return fileAt(path);
 }
 
+// Calls the function with the name of the PDF preset. Applications in other languages have other names for the presets that come with
+// them; where the expected one is wrong, the English one may be right.
+function saveWithPreset(save)
+{
+    var names = $pdf_preset == $english_preset ? [$pdf_preset] : [$pdf_preset, $english_preset];
+    var reason = null;
+    for (var i = 0; i < names.length; i++) {
+        try {
+            save(names[i]);
+            return;
+        } catch (error) {
+            reason = reason || describeError(error);
+        }
+    }
+    throw new Error("Can't save with the PDF preset '" + names.join("' or '") + "': " + reason);
+}
+
 function answerLine(name, value)
 {
     return name + "=" + String(value).replace(/%/g, "%25").replace(/\n/g, "%0A").replace(/\r/g, "%0D") + "\n";

@@ -1,5 +1,8 @@
 step(function () {
-    var options = new PDFSaveOptions();
-    options.pDFPreset = $pdf_preset;
-    $doc.saveAs(resultFile("pdf"), options);
+    var file = resultFile("pdf");
+    saveWithPreset(function (preset) {
+        var options = new PDFSaveOptions();
+        options.pDFPreset = preset;
+        $doc.saveAs(file, options);
+    });
 });

@@ -1,6 +1,9 @@
 step(function () {
-    var options = new PDFSaveOptions();
-    options.presetFile = $pdf_preset.replace(/^\[(.*)\]$/, "$1");
-    options.embedColorProfile = $include_ICC_profile;
-    $doc.saveAs(resultFile("pdf"), options, true);
+    var file = resultFile("pdf");
+    saveWithPreset(function (preset) {
+        var options = new PDFSaveOptions();
+        options.presetFile = preset.replace(/^\[(.*)\]$/, "$1");
+        options.embedColorProfile = $include_ICC_profile;
+        $doc.saveAs(file, options, true);
+    });
 });
