@@ -8,6 +8,7 @@
 #include "designer/widgets/look.h"
 #include "env/env_manager.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QLabel>
@@ -106,7 +107,7 @@ private:
 class Monkey
 {
 public:
-    Monkey(quint32 seed, const Pictora::WorkspaceActions &actions) : m_dice(seed), m_actions(actions) {}
+    Monkey(quint32 seed, Pictora::WorkspaceCore &core) : m_dice(seed), m_core(core) {}
 
     QStringList metDialogs() const { return m_metDialogs.values(); }
 
@@ -120,8 +121,8 @@ public:
             m_metDialogs.insert(dialog->windowTitle());
         if (m_held != Qt::NoButton)
             return drag(*window);
-        if (!m_dice.bounded(50) && !QApplication::activePopupWidget() && !QApplication::activeModalWidget())
-            return command();
+        if (!m_dice.bounded(25) && !QApplication::activePopupWidget() && !QApplication::activeModalWidget())
+            return m_dice.bounded(2) ? command() : showElement();
         const QPoint place = m_dice.bounded(3) ? onSomething(*window) : anywhereIn(*window);
         const Qt::MouseButton button = m_dice.bounded(8) ? Qt::LeftButton : Qt::RightButton;
         switch (m_dice.bounded(12)) {
@@ -182,8 +183,21 @@ private:
 
     void command()
     {
-        const QList<QAction *> all = m_actions.findChildren<QAction *>();
+        const QList<QAction *> all = m_core.actions().findChildren<QAction *>();
         all[m_dice.bounded(all.size())]->trigger();
+    }
+
+    // As a click in the messages does.
+    void showElement()
+    {
+        Pictora::FlowManager &flows = m_core.workspace().flows;
+        const QStringList ids = flows.flowIds();
+        if (ids.isEmpty())
+            return;
+        const QString id = ids[m_dice.bounded(ids.size())];
+        const QList<ZECore::FlowObject> elements = flows.flow(id)->flow()->getFlowObjects();
+        if (!elements.isEmpty())
+            flows.showFlowElement(id, elements[m_dice.bounded(elements.size())].getId());
     }
 
     QPoint anywhereIn(const QWindow &window) { return anywhereIn(QRect(QPoint(), window.size())); }
@@ -204,9 +218,14 @@ private:
         });
         if (all.isEmpty())
             return anywhereIn(window);
-        // Most dialogs are editors of properties.
+        const QWidget *chosen = all[m_dice.bounded(all.size())];
+        // Most dialogs are editors of properties: a row is chosen, and then one of its editors.
+        const auto *properties = top->findChild<QAbstractItemView *>(u"properties"_s);
+        const QWidget *rows = properties ? properties->viewport() : nullptr;
         const QWidget *editors = top->findChild<QToolButton *>(u"editors"_s);
-        const QWidget *chosen = all.contains(editors) && !m_dice.bounded(5) ? editors : all[m_dice.bounded(all.size())];
+        for (const QWidget *likely : {rows, editors})
+            if (all.contains(likely) && !m_dice.bounded(6))
+                chosen = likely;
         return chosen->mapTo(top, anywhereIn(chosen->visibleRegion().boundingRect()));
     }
 
@@ -278,7 +297,7 @@ private:
     }
 
     QRandomGenerator m_dice;
-    const Pictora::WorkspaceActions &m_actions;
+    Pictora::WorkspaceCore &m_core;
     QSet<QString> m_metDialogs;
     Qt::MouseButton m_held = Qt::NoButton;
 };
@@ -321,7 +340,7 @@ int main(int argc, char **argv)
     core.actions().action(u"quitAction"_s)->setEnabled(false);
 
     const Stopwatch stopwatch;
-    Monkey monkey(seed, core.actions());
+    Monkey monkey(seed, core);
     // A timer that repeats would not do so in the event loop of a drag.
     QElapsedTimer time;
     time.start();
