@@ -57,7 +57,7 @@ constexpr int menuSeparatorHeight = 9;
 constexpr QSize menuTitlePadding(6, 4);
 constexpr int leastRowHeight = 24;
 // A lower header cuts off descenders.
-constexpr int headerHeight = 28;
+constexpr int leastHeaderHeight = 28;
 
 // How much of the text's colour goes into a ground or a line, from 0 to 1.
 constexpr qreal hoveredButtonInk = 0.05;
@@ -420,7 +420,7 @@ QSize FlatStyle::sizeFromContents(ContentsType type, const QStyleOption *option,
     case CT_ItemViewItem:
         return {usual.width(), std::max(usual.height(), leastRowHeight)};
     case CT_HeaderSection:
-        return {usual.width(), headerHeight};
+        return {usual.width(), std::max(usual.height(), leastHeaderHeight)};
     default:
         return usual;
     }

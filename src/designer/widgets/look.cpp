@@ -45,6 +45,19 @@ QPalette paletteFor(bool dark)
     return palette;
 }
 
+// The desktop's own colours. Some desktops with strong contrast give hints and what is disabled the colour of the ground.
+QPalette withHints(QPalette desktop)
+{
+    const QColor ink = desktop.color(QPalette::WindowText);
+    const QColor ground = desktop.color(QPalette::Window);
+    const QColor between((2 * ink.red() + ground.red()) / 3, (2 * ink.green() + ground.green()) / 3,
+                         (2 * ink.blue() + ground.blue()) / 3);
+    desktop.setColor(QPalette::PlaceholderText, between);
+    for (const QPalette::ColorRole role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+        desktop.setColor(QPalette::Disabled, role, between);
+    return desktop;
+}
+
 // A machine without a desktop has no font of its own either. Letters are never smaller than the desktop's, whose size people
 // choose for their eyes.
 void chooseFont(QApplication &application)
@@ -55,6 +68,9 @@ void chooseFont(QApplication &application)
         font.setFamily(u"Inter"_s);
     font.setPointSizeF(std::max(usualSize, font.pointSizeF()));
     application.setFont(font);
+    // Some desktops name another font for these.
+    for (const char *widget : {"QMenuBar", "QMenu"})
+        QApplication::setFont(font, widget);
 }
 
 // The selection is brighter in the list that has the keyboard, and that may be in one of its cells.
@@ -84,14 +100,14 @@ void applyLook(QApplication &application)
     const QPalette desktop = application.palette();
     if (application.style()->name() != QLatin1String("fusion"))
         return;
-    chooseFont(application);
     QApplication::setStyle(new FlatStyle);
+    chooseFont(application);
     QObject::connect(&application, &QApplication::focusChanged, &application, [](const QWidget *before, const QWidget *now) {
         repaintListsAround(before);
         repaintListsAround(now);
     });
     if (isHighContrast(desktop))
-        QApplication::setPalette(desktop);
+        QApplication::setPalette(withHints(desktop));
     else
         usePalette(isDark(desktop));
 }
