@@ -40,7 +40,7 @@ QSize StateBadge::sizeHint() const
 void StateBadge::paintEvent(QPaintEvent *)
 {
     QPainter painter(this);
-    painter.fillRect(rect(), palette().window());
+    painter.fillRect(rect(), palette().base()); // the canvas's own ground, which the scroll bars beside it have, too
     painter.fillRect(0, 0, width(), 1, GuiLib::tone(GuiLib::Tone::Line));
     m_icon.paint(&painter, QRect(space(3), (height() - space(4)) / 2, space(4), space(4)));
     const QRect line = rect().adjusted(space(9), 0, -space(3), 0);
