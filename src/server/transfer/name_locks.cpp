@@ -10,7 +10,9 @@ using namespace ZECore;
 // A name is taken within a second. A lock that stays longer was left by a broken connection.
 static constexpr std::chrono::seconds longestNaming(10);
 
-static constexpr std::chrono::milliseconds tryLockAgainAfter(200);
+// Who waits asks less and less often.
+static constexpr std::chrono::milliseconds firstPause(200);
+static constexpr std::chrono::milliseconds longestPause(2000);
 
 // The first refusals may come from a lock that was given back just then.
 static constexpr int refusalsThatAreMeant = 3;
@@ -25,20 +27,22 @@ std::optional<Lease> NameLocks::take(const QString &path)
 {
     const QString lock = path + FtpManager::partSuffix;
     QDeadlineTimer end(longestNaming);
+    std::chrono::milliseconds pause = firstPause;
     int refusals = 0;
     while (refusals < refusalsThatAreMeant && !m_names.hasLastingFolders(m_account)) {
         if (m_server.makeDir(lock))
             return Lease([this, lock] { remove(lock); });
-        const bool isOfOther = m_server.wasRefused() && m_server.isDirExists(lock);
-        if (!m_server.wasRefused() && !isOfOther)
+        const bool isAnswered = m_server.wasRefused();
+        if (m_server.isAborted() || (!isAnswered && end.hasExpired()))
             return std::nullopt;
-        if (!isOfOther) {
+        if (isAnswered && !m_server.isDirExists(lock) && m_server.wasRefused()) {
             ++refusals;
         } else if (end.hasExpired()) {
             remove(lock);
             end.setRemainingTime(longestNaming);
-        } else {
-            std::this_thread::sleep_for(tryLockAgainAfter);
+        } else { // When the connection was lost, the lock may be our own.
+            std::this_thread::sleep_for(pause);
+            pause = std::min(2 * pause, longestPause);
         }
     }
     return Lease();
