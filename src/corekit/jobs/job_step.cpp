@@ -354,7 +354,11 @@ bool JobStep::copyTo(const QByteArray &source, const QString &staged)
     log_debug("Failed to copy "_L1 + copy.problem(), "JobStep::commit");
     if (platform::meansNoSpace(copy.error()))
         return refuse(Failure::NoSpace);
-    if (FileHandler::isAway(staged) || FileHandler::isAway(QFile::decodeName(source)))
+    const QString original = QFile::decodeName(source);
+    const bool isBetweenDisks = KnownMounts::mountOf(staged).isLocal && KnownMounts::mountOf(original).isLocal;
+    // A line to a share that has broken may be whole again by now.
+    const bool hasLineBroken = copy.error() == EIO && !isBetweenDisks;
+    if (hasLineBroken || FileHandler::isAway(staged) || FileHandler::isAway(original))
         return refuse(Failure::FolderUnreachable);
     if (!QFileInfo(folderOf(staged)).isWritable())
         return refuse(Failure::NoPermission);
