@@ -12,7 +12,10 @@ static constexpr std::chrono::seconds longestNaming(10);
 
 // Who waits asks less and less often.
 static constexpr std::chrono::milliseconds firstPause(200);
-static constexpr std::chrono::milliseconds longestPause(2000);
+static constexpr std::chrono::milliseconds longestPause(1000);
+
+// Others have waited for an old lock as long, and would take a new one for it. So each of them may try first.
+static constexpr std::chrono::milliseconds restAfterRemoval(3000);
 
 // The first refusals may come from a lock that was given back just then.
 static constexpr int refusalsThatAreMeant = 3;
@@ -37,13 +40,16 @@ std::optional<Lease> NameLocks::take(const QString &path)
             return std::nullopt;
         if (isAnswered && !m_server.isDirExists(lock) && m_server.wasRefused()) {
             ++refusals;
-        } else if (end.hasExpired()) {
+            continue;
+        }
+        // When the connection was lost, the lock may be our own.
+        if (end.hasExpired()) {
             remove(lock);
             end.setRemainingTime(longestNaming);
-        } else { // When the connection was lost, the lock may be our own.
-            std::this_thread::sleep_for(pause);
-            pause = std::min(2 * pause, longestPause);
+            pause = restAfterRemoval;
         }
+        std::this_thread::sleep_for(pause);
+        pause = std::min(2 * pause, longestPause);
     }
     return Lease();
 }

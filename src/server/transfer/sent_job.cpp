@@ -5,6 +5,7 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/problem_managers.h"
+#include "platform/paths.h"
 
 #include <QCryptographicHash>
 #include <QFileInfo>
@@ -56,8 +57,9 @@ NetworkToolsTrafficLightLogInfo summaryOf(const JobRun &run, const SentTo &sent)
 QByteArray sendingIdOf(const JobRun &run)
 {
     const IJT &ticket = run.ticket();
-    const QStringList attempt{QSysInfo::machineUniqueId(), ticket.getFlowId(), run.elementId(), ticket.getJobId(),
-                              ticket.getActiveFileNameTime()};
+    // Two installations on one machine count their jobs alike, and may get two in the same millisecond.
+    const QStringList attempt{QSysInfo::machineUniqueId(), platform::machineFolder(),     ticket.getFlowId(), run.elementId(),
+                              ticket.getJobId(),           ticket.getActiveFileNameTime()};
     return QCryptographicHash::hash(attempt.join(u'/').toUtf8(), QCryptographicHash::Sha1).toHex();
 }
 
