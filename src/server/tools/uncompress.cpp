@@ -74,6 +74,16 @@ ArchiveResult unpackWithAny(Packing packing, const JobRun &run, const QString &f
     return result;
 }
 
+// Why the job can't be unpacked. The dashboard shows it.
+LogMessage reasonOf(const ArchiveResult &failed, Packing packing, const QString &job)
+{
+    if (!failed.refusal.isEmpty())
+        return {LogType::Error, failed.refusal, failed.refusedEntry};
+    if (isProtected(packing, job))
+        return {LogType::Error, u"The archive is protected, and no password of this element opens it"_s};
+    return {LogType::Error, u"Failed to uncompress file or folder: internal library error"_s};
+}
+
 // Nothing is returned unless the folder holds exactly one entry.
 std::optional<FolderEntry> onlyEntryOf(const QString &folder)
 {
@@ -125,11 +135,7 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
     if (unpacking.lacksSpace)
         return holdForShortage(run);
     if (!unpacking) {
-        if (isProtected(packing, run.jobPath()))
-            run.log().log(LogType::Warning, u"The archive is protected, and no password of this element opens it"_s);
-        if (!unpacking.refusal.isEmpty())
-            run.log().log(LogType::Warning, unpacking.refusal, unpacking.refusedEntry);
-        run.log().log(LogType::Error, u"Failed to uncompress file or folder: internal library error"_s, LogWeight::Decisive);
+        run.log().log(reasonOf(unpacking, packing, run.jobPath()), LogWeight::Decisive);
         return JobResult::Discard;
     }
     if (!AppleDouble::dismantle__MACOSXFolder(folder))

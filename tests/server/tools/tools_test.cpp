@@ -251,6 +251,16 @@ TEST_F(ToolFlow, UncompressDropsRedundantFolders)
     expectResults({"inner/b.txt", "inner/c.txt"});
 }
 
+TEST_F(ToolFlow, UncompressSaysWhyItFails)
+{
+    build("Uncompress");
+    writeFile(server.root() + "/a.txt");
+    ASSERT_TRUE(ZipHelper::compressItem(server.root() + "/a.txt", in() + "/a.zip", "geheim"));
+    start();
+    const QString message = dashboardItem().attribute("Message");
+    EXPECT_TRUE(message.startsWith("The archive is protected")) << message;
+}
+
 TEST_F(ToolFlow, DismantlerKeepsNamesThatAreNotUtf8)
 {
     build("JobDismantler", {{"SubfolderLevels", "2"}});
