@@ -107,13 +107,22 @@ void FlowDesignArea::keepPlace()
         m_places.insert(flowScene()->view().flowId(), {transform().m11(), mapToScene(QPoint())});
 }
 
+// At first, a flow is seen from its upper left corner.
 void FlowDesignArea::showPlace()
 {
-    const auto place = m_places.constFind(m_shown.current()->flowId());
-    if (place == m_places.constEnd() || isScaledToFit())
+    if (isScaledToFit())
         return showScale();
-    setTransform(QTransform::fromScale(place->first, place->first));
-    scrollTo(place->second, {});
+    const QPointF corner = (flowScene()->contentRect() | QRectF(0, 0, 1, 1)).topLeft();
+    const auto [factor, place] = m_places.value(m_shown.current()->flowId(), {1, corner});
+    setTransform(QTransform::fromScale(factor, factor));
+    scrollTo(place, {});
+}
+
+// It may have been drawn on a larger screen. Before the canvas is seen, it does not have its size.
+void FlowDesignArea::revealFlow()
+{
+    if (isVisible() && flowScene())
+        flowScene()->revealAny();
 }
 
 void FlowDesignArea::showFlows()
@@ -126,8 +135,7 @@ void FlowDesignArea::showFlows()
         setScene(&flow->scene());
         watch(flow->scene());
         showPlace();
-        // It may have been drawn on a larger screen.
-        flow->scene().revealAny();
+        revealFlow();
         countJobs();
     } else if (flows.isEmpty() || (maximum >= 0 && flows.size() > maximum)) {
         setScene(m_empty);
@@ -315,6 +323,8 @@ bool FlowDesignArea::event(QEvent *event)
     if (event->type() == QEvent::ShortcutOverride && flowScene() && flowScene()->isNaming())
         event->accept();
     const bool isDone = QGraphicsView::event(event);
+    if (event->type() == QEvent::Show)
+        revealFlow();
     if (event->type() == QEvent::Show || event->type() == QEvent::Hide)
         countJobs();
     else if (event->type() == QEvent::PaletteChange)

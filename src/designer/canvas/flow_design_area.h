@@ -78,6 +78,7 @@ private:
 
     void keepPlace();
     void showPlace();
+    void revealFlow();
     void showBars();
     void showBadge();
     void showScale();

@@ -317,6 +317,27 @@ TEST(Canvas, WhatIsInSightStaysWhereItIs)
     EXPECT_LE((canvas.place(u"Other"_s) - other).manhattanLength(), 2) << "also for who comes back";
 }
 
+TEST(Canvas, AFlowBeginsAtItsUpperLeftCorner)
+{
+    Canvas canvas(threeFolders());
+    // As when the program starts in a view that has no canvas.
+    canvas.area.hide();
+    canvas.area.resize(60, 60);
+    canvas.shown.show({});
+    canvas.shown.show({&canvas.view});
+    canvas.area.resize(300, 200);
+    canvas.area.show();
+    EXPECT_EQ(canvas.area.mapToScene(QPoint()), QPointF());
+
+    canvas.area.verticalScrollBar()->setValue(canvas.area.verticalScrollBar()->maximum());
+    EXPECT_NE(canvas.area.mapToScene(QPoint()), QPointF());
+    const std::shared_ptr<ZECore::Flow> next = twoFolders(u"Next"_s);
+    next->setId(u"2"_s);
+    FlowView second(next->freeze(), {}, canvas.connection);
+    canvas.shown.show({&second});
+    EXPECT_EQ(canvas.area.mapToScene(QPoint()), QPointF());
+}
+
 TEST(Canvas, AFittedFlowIsWholeAtAnySizeOfTheWindow)
 {
     Canvas canvas(threeFolders());
@@ -327,6 +348,7 @@ TEST(Canvas, AFittedFlowIsWholeAtAnySizeOfTheWindow)
         const QRect flow = canvas.area.mapFromScene(canvas.view.scene().contentRect()).boundingRect();
         EXPECT_TRUE(canvas.area.viewport()->rect().contains(flow)) << height;
     }
+    canvas.area.scaleToFit(false); // It is remembered for the flow's id.
 }
 
 TEST(Canvas, WhatIsNewAndWhatIsOpenedIsSeen)
