@@ -10,14 +10,15 @@
 #include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QFileIconProvider>
+#include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
-#include <QMimeDatabase>
 #include <QPushButton>
 #include <QScreen>
 #include <QStandardPaths>
 #include <QTimer>
+#include <QTreeView>
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
@@ -89,8 +90,7 @@ public:
     QIcon icon(const QFileInfo &file) const override { return icon(file.isDir() ? Folder : File); }
     QString type(const QFileInfo &file) const override
     {
-        return file.isDir() ? QFileIconProvider::type(file)
-                            : QMimeDatabase().mimeTypeForFile(file, QMimeDatabase::MatchExtension).comment();
+        return file.isDir() ? QFileIconProvider::type(file) : file.suffix().toUpper();
     }
 };
 
@@ -102,6 +102,13 @@ public:
     {
         static TypesByName types; // A thread of the dialog uses it until the very end.
         setIconProvider(&types);
+        // By default, sizes and times are cut.
+        auto *files = findChild<QTreeView *>(u"treeView"_s);
+        if (!files)
+            return;
+        resize(space(200), space(115));
+        files->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+        files->header()->setSectionResizeMode(0, QHeaderView::Stretch);
     }
 
 protected:

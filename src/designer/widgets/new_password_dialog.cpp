@@ -27,9 +27,9 @@ NewPasswordDialog::NewPasswordDialog(const QString &title, const QString &explan
 
 void NewPasswordDialog::check()
 {
-    const bool isOneBehind = m_again->text().isEmpty(); // still to be typed
+    const bool isRightSoFar = m_password->text().startsWith(m_again->text());
     const bool isSame = m_password->text() == m_again->text();
-    setError(isSame || isOneBehind ? QString() : tr("The two passwords differ."));
+    setError(isRightSoFar ? QString() : tr("The two passwords differ."));
     buttons()->button(QDialogButtonBox::Ok)->setEnabled(isSame && (m_mayBeEmpty || !m_password->text().isEmpty()));
 }
 
