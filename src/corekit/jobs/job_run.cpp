@@ -13,8 +13,8 @@ using namespace std::chrono;
 namespace ZECore {
 
 JobRun::JobRun(JobClaim claim, const IJT &ticket, Ended ended)
-    : m_claim(std::move(claim)), m_ticket(ticket), m_hasFile(!m_claim.ticket().isNull()), m_ended(std::move(ended)),
-      m_deadline(steady_clock::now() + days(1)), m_gate(std::make_shared<StepGate>())
+    : m_claim(std::move(claim)), m_tickets{ticket}, m_ticket(&m_tickets.front()), m_hasFile(!m_claim.ticket().isNull()),
+      m_ended(std::move(ended)), m_deadline(steady_clock::now() + days(1)), m_gate(std::make_shared<StepGate>())
 {
 }
 
@@ -25,7 +25,8 @@ JobRun::~JobRun()
 
 void JobRun::setTicket(const IJT &ticket)
 {
-    m_ticket = ticket;
+    m_tickets.push_front(ticket);
+    m_ticket = &m_tickets.front();
 }
 
 IJT JobRun::presentTicket() const
@@ -47,12 +48,12 @@ void JobRun::prepare(FlowPtr flow, std::shared_ptr<ILogInterface> log, seconds t
 
 QString JobRun::jobPath() const
 {
-    return m_hasFile ? m_ticket.getActiveFileName() : m_ticket.getActiveAction().getProperty(XMLKey::SOURCEFILENAME);
+    return m_hasFile ? ticket().getActiveFileName() : ticket().getActiveAction().getProperty(XMLKey::SOURCEFILENAME);
 }
 
 Presence JobRun::presence() const
 {
-    return m_hasFile ? FileManager::instance().presenceOf(m_ticket) : Presence::There;
+    return m_hasFile ? FileManager::instance().presenceOf(ticket()) : Presence::There;
 }
 
 const Flow &JobRun::flow() const
@@ -62,7 +63,7 @@ const Flow &JobRun::flow() const
 
 QString JobRun::elementId() const
 {
-    return m_ticket.getActiveAction().elementId();
+    return ticket().getActiveAction().elementId();
 }
 
 FlowObject JobRun::element() const
@@ -80,9 +81,9 @@ QString JobRun::workFolder() const
     const std::lock_guard lock(m_mutex);
     if (m_workFolder.isEmpty()) {
         // The path stays when the folder can't be made. An empty one would send the element's files to the root of the machine.
-        m_workFolder = FileHandler::getTempFilePath(m_ticket.getJobId(), m_tempFolder);
+        m_workFolder = FileHandler::getTempFilePath(ticket().getJobId(), m_tempFolder);
         if (m_workFolder.isEmpty())
-            m_workFolder = m_tempFolder + u'/' + m_ticket.getJobId();
+            m_workFolder = m_tempFolder + u'/' + ticket().getJobId();
         ::mkdir(QFile::encodeName(m_workFolder), 0700);
     }
     return m_workFolder;
@@ -108,7 +109,7 @@ bool JobRun::hasProblem() const
 
 JobStep JobRun::step()
 {
-    return JobStep(m_claim, m_ticket, m_gate);
+    return JobStep(m_claim, ticket(), m_gate);
 }
 
 void JobRun::abort()
@@ -145,7 +146,7 @@ bool JobRun::close(JobResult result, const std::function<bool(JobClaim &)> &last
         leases.pop_back();
     if (m_ended)
         m_ended(
-            {.began = m_ticket, .left = left, .result = result, .started = m_flow != nullptr, .isProblem = bool(tellProblem)});
+            {.began = ticket(), .left = left, .result = result, .started = m_flow != nullptr, .isProblem = bool(tellProblem)});
     if (tellProblem)
         tellProblem();
     return true;

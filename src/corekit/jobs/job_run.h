@@ -11,7 +11,9 @@
 
 #include <QString>
 
+#include <atomic>
 #include <chrono>
+#include <forward_list>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -49,8 +51,9 @@ public:
     JobRun(JobClaim, const IJT &, Ended);
     ~JobRun();
 
-    // The ticket as it was when the run began.
-    const IJT &ticket() const { return m_ticket; }
+    // The ticket as it was when the run began. Stays valid as long as the run, also for whoever gives up on it while its thread
+    // sets another.
+    const IJT &ticket() const { return *m_ticket; }
 
     // The next step builds on this ticket. For the dispatcher before the run starts, and for the run's thread when the job's file
     // has another place.
@@ -102,7 +105,11 @@ public:
 
 private:
     JobClaim m_claim;
-    IJT m_ticket;
+
+    // All that it has had, the latest first.
+    std::forward_list<IJT> m_tickets;
+    std::atomic<const IJT *> m_ticket;
+
     const bool m_hasFile;
     Ended m_ended;
     FlowPtr m_flow;
