@@ -258,6 +258,8 @@ std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
     IJT ticket = hasTicket ? claim.ticket() : wanted;
     ticket.setFlowInfo(wanted.getFlowId(), wanted.getFlowName());
     ticket.setCopiedForConnection(wanted.getCopiedForConnection());
+    const auto [enteredAt, folder] = wanted.getTimeStamp();
+    ticket.setTimeStamp(enteredAt, folder);
     ticket.setActiveAction(wanted.getActiveAction());
     return std::make_shared<JobRun>(std::move(claim), ticket, [this](const JobRun::End &end) { runEnded(end); });
 }

@@ -64,6 +64,7 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
         ticket.setProblem(problem);
         ticket.setState(IJTState::EndedBadly);
         ticket.setCopiedForConnection({});
+        ticket.setTimeStamp({}, {}); // The folder's statistics have counted it.
         OccurrenceFullInfo failed;
         failed.type = u"Failed"_s;
         failed.module = info.module;

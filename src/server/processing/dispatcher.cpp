@@ -60,6 +60,17 @@ protected:
     }
 };
 
+// A stay counts once, however often the element tries.
+void endStayInFolder(JobRun &run)
+{
+    IJT leaving = run.ticket();
+    if (leaving.getTimeStamp().first.isEmpty())
+        return;
+    noteStayInFolder(leaving);
+    leaving.setTimeStamp({}, {});
+    run.setTicket(leaving);
+}
+
 // A problem job may be retried. A file that still lies on an FTP server stays there.
 JobResult refuseWork(JobRun &run, const QByteArray &work)
 {
@@ -216,7 +227,7 @@ void Dispatcher::runJob(const Active &active)
     if (closeIfFileIsMissing(run))
         return ended(run);
     if (run.ticket().getActiveActionType() != IJTAction::arrivalType)
-        noteStayInFolder(run.ticket());
+        endStayInFolder(run);
     run.log().log(LogType::Started, u"Job was started"_s);
     const bool isClosed = active.tool->finalizeJobExecution(run, execute(run, *active.tool));
     ended(run);

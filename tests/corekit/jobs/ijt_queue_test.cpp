@@ -202,6 +202,17 @@ TEST_F(IJTQueues, AFailedJobIsHeldBeforeItsElementIsEntered)
     EXPECT_EQ(released, 1);
 }
 
+// Otherwise the statistics of its folder would count each try.
+TEST_F(IJTQueues, AJobThatIsTriedAgainHasLeftItsFolder)
+{
+    JobClaim job = FileManager::instance().claim(addJob("1").getJobId());
+    IJT ticket = job.ticket();
+    ticket.setTimeStamp("2026-12-28T09:00:00.000Z", "In");
+    ASSERT_TRUE(job.save(ticket));
+    job.release();
+    EXPECT_TRUE(m_queue.start(next())->ticket().getTimeStamp().first.isEmpty());
+}
+
 TEST_F(IJTQueues, AClosedRunChangesNothing)
 {
     const auto run = m_queue.start(addJob("1"));
