@@ -505,6 +505,26 @@ TEST_F(JobOutcomes, OriginalsComeBackWhenTheirFolderCanBeReached)
     EXPECT_TRUE(QDir(lists).isEmpty());
 }
 
+// The server had taken the job to a place of its own, which goes with the end of the run.
+TEST_F(JobOutcomes, AnArchivedJobComesBackToThePlaceWhereTheServerLooksForIt)
+{
+    const IJT arrived = enter("a.txt", "A");
+    for (const char *folder : {"taken", "taken/1", "archive"})
+        ASSERT_TRUE(QDir().mkdir(path(folder)));
+    JobClaim claim = FileManager::instance().claim(arrived.getJobId());
+    JobStep step(claim);
+    step.putJob(arrived.getActiveFileName(), path("taken/1")).keepHomeOf(arrived);
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    claim.release();
+    run(javaScript("File.move(job.getPath(), '" + path("archive/a.txt") + "'); Process.execute('mv', '" + path("archive") +
+                   "', '" + path("away") + "'); oops()"),
+        step.tickets().first());
+    ASSERT_TRUE(QDir().rmdir(path("taken/1")));
+    ASSERT_TRUE(QDir().rename(path("away"), path("archive")));
+    MovedFiles::putBackRest(manager->getMovedFilesFolder());
+    EXPECT_EQ(files("taken/1") + files("archive"), QStringList{"a.txt: A"});
+}
+
 TEST_F(JobOutcomes, AStartPutsBackWhatWasMovedForJobsThatHaveNotGoneOn)
 {
     const QString lists = manager->getMovedFilesFolder();

@@ -16,6 +16,8 @@
 #include <QSet>
 #include <QUuid>
 
+#include <sys/stat.h>
+
 using namespace Qt::StringLiterals;
 using ZECore::FileHandler;
 using ZECore::Presence;
@@ -107,6 +109,14 @@ bool isCopyOf(const QString &copy, const QString &original)
     const auto one = ZECore::Extent::of(QFile::encodeName(copy));
     const auto other = ZECore::Extent::of(QFile::encodeName(original));
     return one && other && one->bytes == other->bytes && one->entries == other->entries && one->written == other->written;
+}
+
+// The server removes the place of a job that it had taken in when the run ends, and goes on looking there for a job that is away.
+void makePlaceOfJobAgain(const QString &path)
+{
+    const auto job = ZECore::FileManager::instance().getFileIJT(path);
+    if (job && job->isTakenIn())
+        ::mkdir(QFile::encodeName(ZECore::folderOf(path)), S_IRWXU);
 }
 
 } // namespace
@@ -306,6 +316,7 @@ bool MovedFiles::undo(const FileChange &change, const QString &jobPath) const
         return presence != Presence::Unknown;
     if (!jobPath.isEmpty() && platform::isWithin(change.from, jobPath))
         return FileHandler::replace(file, change.from);
+    makePlaceOfJobAgain(change.from);
     const bool isFree = FileHandler::presenceOf(change.from) == Presence::Gone;
     // The server was killed when it had copied the file to another disk, and had not yet removed it here.
     if (!isFree && isRenamed && isCopyOf(file, change.from))
