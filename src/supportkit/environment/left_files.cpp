@@ -1,5 +1,6 @@
 #include "supportkit/environment/left_files.h"
 
+#include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/readable_names.h"
 #include "corekit/flow/flow.h"
@@ -8,6 +9,8 @@
 #include "corekit/problems/problem_managers.h"
 
 #include <QDir>
+
+#include <set>
 
 using namespace Qt::StringLiterals;
 using ZECore::FileHandler;
@@ -21,6 +24,40 @@ QFileInfoList itemsToKeep(const QString &folder)
     items.removeIf([](const QFileInfo &item) { return item.isDir() && FileHandler::getFileCount(item.filePath()) == 0; });
     std::ranges::stable_partition(items, [](const QFileInfo &item) { return !item.isHidden(); });
     return items;
+}
+
+QStringList filesOf(const QString &item)
+{
+    if (!QFileInfo(item).isDir())
+        return {item};
+    QStringList files = FileHandler::getFileList(item);
+    for (QString &file : files)
+        file.prepend(item + u'/');
+    return files;
+}
+
+// The size of a file, and when it was written. Copying keeps both.
+using Mark = std::pair<qint64, qint64>;
+
+std::optional<Mark> markOf(const QString &file)
+{
+    const auto extent = ZECore::Extent::of(QFile::encodeName(file));
+    return extent ? std::optional(Mark(extent->bytes, extent->written)) : std::nullopt;
+}
+
+std::set<Mark> marksOfWaitingJobs(const ZECore::Flow &flow, const QString &elementId)
+{
+    std::set<Mark> marks;
+    for (const QString &jobId : ZECore::FileManager::instance().getJobIds(flow.getId())) {
+        const auto job = ZECore::FileManager::instance().getFileIJTByPrefix(jobId);
+        if (!job || job->hasLeftFlow() || job->getActiveAction().elementId() != elementId)
+            continue;
+        for (const QString &file : filesOf(job->getActiveFileName())) {
+            if (const auto mark = markOf(file))
+                marks.insert(*mark);
+        }
+    }
+    return marks;
 }
 
 // The item gets its ticket where it lies.
@@ -53,6 +90,24 @@ bool keepLeftFiles(const QString &folder, const ZECore::FlowObject &element, con
         return true;
     log.log(ZECore::LogType::Error, u"Files that the script has left behind stay in folder '%1'"_s, folder);
     return false;
+}
+
+void removeCopiesOfWaitingJobs(const QString &folder, const ZECore::FlowObject &element)
+{
+    const ZECore::FlowPtr flow = element.getFlow();
+    FileHandler::removeUnfinished(folder);
+    const QFileInfoList items = itemsToKeep(folder);
+    if (!flow || items.isEmpty())
+        return;
+    const std::set<Mark> waiting = marksOfWaitingJobs(*flow, element.getId());
+    const auto isCopy = [&](const QString &file) {
+        const auto mark = markOf(file);
+        return mark && waiting.contains(*mark);
+    };
+    for (const QFileInfo &item : items) {
+        if (std::ranges::all_of(filesOf(item.filePath()), isCopy))
+            (void)FileHandler::remove(item.filePath());
+    }
 }
 
 bool makeProblemJob(ZECore::JobClaim &claim, const ZECore::FlowObject &element, const ZECore::LogMessage &reason,

@@ -257,6 +257,33 @@ TEST_F(ExampleScripts, WhatAScriptHasMovedOutlivesAKilledServer)
     EXPECT_EQ(contentOf(folder(set + "/a.txt")), "A");
 }
 
+// The next tick makes its batch again; what it has fetched exists nowhere else.
+TEST_F(ExampleScripts, ATickThatAKilledServerHasCutOffLeavesOnlyWhatItHasFetched)
+{
+    writeFile(folder("in/a.txt"), "A");
+    writeFile(folder("outside.txt"), "O");
+    startScript(R"(function timerFired(s) {
+        s.setTimerInterval(1);
+        const jobs = s.getJobs();
+        if (jobs.length === 0) return;
+        const batch = s.createNewJob(), set = batch.createPathWithName('set', true);
+        s.copy(jobs.at(0).getPath(), set + '/a.txt');
+        jobs.at(0).sendToNull(jobs.at(0).getPath());
+        batch.sendToSingle(set);
+        if (File.exists(root + 'second start')) return;
+        File.move(root + 'outside.txt', batch.createPathWithName('outside.txt'));
+        s.sleep(60);
+    })");
+    ASSERT_TRUE(waitFor([&] { return !QFile::exists(folder("outside.txt")); }));
+    server.kill();
+    writeFile(folder("second start"));
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() == 1 && entries("in").isEmpty(); }));
+    const QStringList problems = QDir(server.dataFolder("ProblemFiles/Own")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot);
+    ASSERT_EQ(problems.size(), 1) << problems.join(' ').toStdString();
+    EXPECT_TRUE(problems[0].endsWith("_outside.txt"));
+}
+
 // Old FTP clients leave names in other encodings.
 TEST_F(ExampleScripts, SeeFilesWithAnyName)
 {
