@@ -28,6 +28,36 @@ const QString prelude = uR"((function (session, global, classes, handleName) {
             values[types.length - 1] = given.slice(types.length - 1).reduce((all, value) => all.concat(value), []);
         return session.invoke(target, name, values);
     };
+    // A question to the server takes long, because another process must get its turn. So the lines of a file come in blocks.
+    const blocks = new WeakMap();
+    const takeRestOfBlock = file => {
+        const block = blocks.get(file);
+        blocks.delete(file);
+        return block ? block.text.slice(block.at) : "";
+    };
+    const functionsOfFile = {
+        readLine(file) {
+            let block = blocks.get(file);
+            if (!block || block.at >= block.text.length)
+                blocks.set(file, block = { text: session.readLines(file), at: 0 });
+            if (block.text === "")
+                return null;
+            const found = block.text.indexOf("\n", block.at);
+            const end = found < 0 ? block.text.length : found;
+            const line = block.text.slice(block.at, end);
+            block.at = end + 1;
+            return line.endsWith("\r") ? line.slice(0, -1) : line;
+        },
+        read: file => takeRestOfBlock(file) + forward(file, "read", [], []),
+        open(file, given) {
+            takeRestOfBlock(file);
+            return forward(file, "open", ["QString"], given);
+        },
+        close(file) {
+            takeRestOfBlock(file);
+            return forward(file, "close", [], []);
+        }
+    };
     // Qt's engine lacks this one.
     defineProperty(Array.prototype, "flat", { writable: true, configurable: true, value(depth = 1) {
         return this.reduce((all, item) => all.concat(Array.isArray(item) && depth >= 1 ? item.flat(depth - 1) : [item]), []);
@@ -39,9 +69,14 @@ const QString prelude = uR"((function (session, global, classes, handleName) {
     return {
         makePrototype(type, members) {
             const prototype = create(Object.prototype, { toString: { value: () => type, writable: true } });
-            keys(members).forEach(name => defineProperty(prototype, name, { enumerable: true, get() {
-                return members[name] ? (...given) => forward(this, name, members[name], given) : session.invoke(this, name, []);
-            } }));
+            keys(members).forEach(name => {
+                const own = type === "ScriptFile" && functionsOfFile[name];
+                defineProperty(prototype, name, { enumerable: true, get() {
+                    if (own)
+                        return (...given) => own(this, given);
+                    return members[name] ? (...given) => forward(this, name, members[name], given) : session.invoke(this, name, []);
+                } });
+            });
             return prototype;
         },
         makeStandIn: (prototype, handle) => create(prototype, { [handleName]: { value: handle } }),
@@ -296,6 +331,11 @@ QJSValue Session::construct(const QString &className, const QJSValue &arguments)
 QJSValue Session::invoke(const QJSValue &target, const QString &member, const QJSValue &arguments)
 {
     return askServer(Kind::Invoke, {ValueReader().read(target).value_or(QVariant()), member}, arguments);
+}
+
+QJSValue Session::readLines(const QJSValue &file)
+{
+    return askServer(Kind::ReadLines, {ValueReader().read(file).value_or(QVariant())}, {});
 }
 
 QJSValue Session::staticParameters(const QString &className, const QString &function)

@@ -47,10 +47,13 @@ public:
     // Ends the running request. A signal handler may call it.
     static void interrupt();
 
-    // The next three functions are called by the stand-ins that scripts have for the server's objects. A target is the name of
+    // The next four functions are called by the stand-ins that scripts have for the server's objects. A target is the name of
     // a class, for its static functions, or an object.
     Q_INVOKABLE QJSValue construct(const QString &className, const QJSValue &arguments);
     Q_INVOKABLE QJSValue invoke(const QJSValue &target, const QString &member, const QJSValue &arguments);
+
+    // The next lines of a File, with their ends; empty behind the last one.
+    Q_INVOKABLE QJSValue readLines(const QJSValue &file);
 
     // The names of the parameter types of a class's static function.
     Q_INVOKABLE QJSValue staticParameters(const QString &className, const QString &function);

@@ -67,6 +67,11 @@ TEST_F(ScriptClasses, WorkTogether)
                "test = first & \"|\" & file.readLine & \"|\" & LCase(IsNull(file.readLine))",
                "first line|second|true");
     expectBoth(
+        "const file = new File(job.getPath()); file.open('r'); file.readLine(); return file.read() + (file.readLine() === null)",
+        "Set file = CreateObject(\"File\", job.getPath)\nfile.open \"r\"\nfile.readLine\n"
+        "test = file.read & LCase(IsNull(file.readLine))",
+        "secondtrue");
+    expectBoth(
         "const p = new Process('sh', ['-c', 'read x; sleep 0.2; echo \"got $x\"']); p.start(); p.write('a\\n'); p.wait(10);\n"
         "return p.getOutput().trim() + p.getExitCode()",
         "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; sleep 0.2; echo \"\"got $x\"\"\"))\np.start\n"

@@ -38,7 +38,7 @@ struct RunnerMessage
         // The error's message, and its line.
         Failed,
 
-        // These three are answered with Reply or Throw.
+        // These four are answered with Reply or Throw.
         // The class name, and the list of arguments.
         Construct,
         // An ObjectReference or a class name, the name of a function or property, and the list of arguments.
@@ -46,6 +46,8 @@ struct RunnerMessage
         // An ObjectReference or a class name. The reply is a map from each function's name to the list of its parameters' type
         // names; a property has no list.
         Describe,
+        // An ObjectReference to a File. The reply is a text with its next lines, which is empty behind the last one.
+        ReadLines,
 
         // The value.
         Reply,

@@ -5,6 +5,7 @@
 #include "supportkit/engine/class_table.h"
 #include "supportkit/engine/qobject_dispatch.h"
 #include "supportkit/engine/script_run.h"
+#include "supportkit/io/file.h"
 
 #include <QMetaMethod>
 
@@ -202,7 +203,11 @@ QVariant JavaScriptEngine::carryOut(const RunnerMessage &request)
     if (request.kind == Kind::Invoke)
         return target->invoke(request.items.value(1).toString(), platform::Dispatch::Call,
                               fromRunner(request.items.value(2)).toList());
-    const QObject *described = wrappedObject(QVariant::fromValue(target));
+    QObject *const described = wrappedObject(QVariant::fromValue(target));
+    if (request.kind == Kind::ReadLines) {
+        auto *file = qobject_cast<ScriptFile *>(described);
+        return file ? file->readLines() : QString();
+    }
     return described ? describeMembers(*described->metaObject()) : QVariantMap();
 }
 

@@ -52,6 +52,14 @@ QVariant ScriptFile::readLine()
     return line;
 }
 
+QString ScriptFile::readLines()
+{
+    constexpr qsizetype usualSize = 64 * 1024;
+    const qsizetype found = m_text.indexOf(u'\n', std::min(m_position + usualSize, m_text.size()));
+    const qsizetype begin = std::exchange(m_position, found < 0 ? m_text.size() : found + 1);
+    return m_text.mid(begin, m_position - begin);
+}
+
 QString ScriptFile::read()
 {
     const QString rest = m_text.mid(m_position);

@@ -24,6 +24,10 @@ public:
     Q_INVOKABLE bool open(const QString &mode);
     Q_INVOKABLE QVariant readLine();
     Q_INVOKABLE QString read();
+
+    // For JavaScript, which takes long to ask for each line: several whole lines with their ends. Empty behind the last one.
+    QString readLines();
+
     Q_INVOKABLE bool write(const QString &text);
     Q_INVOKABLE bool writeLine(const QString &text) { return write(text + u'\n'); }
     Q_INVOKABLE bool close();
