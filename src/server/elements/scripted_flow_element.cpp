@@ -14,6 +14,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QSet>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -39,13 +40,23 @@ QString ScriptEntriesManager::getApplicationName()
 // Jobs that the user holds back, and problems that are tried again at intervals, are not for scripts.
 std::vector<JobClaim> ScriptEntriesManager::takeHeldJobs(const QString &flowId, const QString &elementId)
 {
+    const auto findWaiting = [&] {
+        QStringList ids;
+        for (const HeldJob &job : m_queue.getHeldIJTs(flowId)) {
+            if (job.elementId == elementId && !job.isProblem && !job.isOnHold)
+                ids << job.jobId;
+        }
+        return ids;
+    };
     std::vector<JobClaim> claims;
-    for (const HeldJob &job : m_queue.getHeldIJTs(flowId)) {
-        if (job.elementId != elementId || job.isProblem || job.isOnHold)
-            continue;
-        if (JobClaim claim = FileManager::instance().claim(job.jobId))
+    for (const QString &jobId : findWaiting()) {
+        if (JobClaim claim = FileManager::instance().claim(jobId))
             claims.push_back(std::move(claim));
     }
+    // Another call of a concurrent script may have sent a job on just before.
+    const QStringList present = findWaiting();
+    const QSet<QString> waiting(present.begin(), present.end());
+    std::erase_if(claims, [&](const JobClaim &claim) { return !waiting.contains(claim.ticket().getJobId()); });
     return claims;
 }
 
