@@ -27,8 +27,7 @@ public:
     [[nodiscard]] bool save(const IJT &);
 
     // For a job that has turned up under another path. Later steps work on that file, and leave alone whatever has the former
-    // path. In another folder the connection that it had chosen counts no longer. Nothing is
-    // written yet.
+    // path. In another folder the connection that it had chosen counts no longer. Nothing is written yet.
     void noteMovedTo(const QString &path);
 
     // For a job that is gone.

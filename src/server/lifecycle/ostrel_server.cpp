@@ -91,6 +91,15 @@ void report(LogType type, const QString &text, const QString &argument = {}, con
     Logging::instance().log(record);
 }
 
+// Earlier versions noted there which scripts ran.
+void removeFormerRecord(const QString &root)
+{
+    const QDir folder(root + u"/running scripts"_s);
+    for (const QString &name : folder.entryList({u"crash"_s, u"*.running"_s, u"*.charges"_s}, QDir::Files))
+        QFile::remove(folder.filePath(name));
+    QDir().rmdir(folder.path());
+}
+
 void alert(const char *text, const QString &argument)
 {
     const QString translated = LocalizeManager::instance().translate(QLatin1String(text), u"Alert"_s);
@@ -239,6 +248,7 @@ bool OstrelServer::openData()
         return fail("Server can't start because log database can't be initialized");
     m_lastRunWasKilled = log == LogManager::Opened::NotClosed;
     InHand::openRecord(values->settings + u"/in hand"_s);
+    removeFormerRecord(values->root);
     MetadataManager::instance().setDatasetsFolder(values->datasets);
     ProblemJobManager::instance().setProblemFilesFolder(values->problemFiles);
     const auto moved = m_settings.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
