@@ -61,6 +61,7 @@ void GroupsSection::addRight(QGridLayout &grid, RightKind kind, const QString &t
     const char *const listNames[] = {"submitPoints", "checkpoints", "visibleGroups"};
     m_rights[kind] = {new QCheckBox(allText), list};
     list->setObjectName(QLatin1String(listNames[kind]));
+    list->setAccessibleName(title);
     auto *label = new QLabel(title);
     label->setWordWrap(true);
     grid.addWidget(label, 1, kind, Qt::AlignBottom);

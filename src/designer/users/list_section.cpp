@@ -33,7 +33,7 @@ ListSection::ListSection(const QString &heading, const QStringList &columns, con
     grid->setContentsMargins(0, 0, 0, 0);
     grid->setHorizontalSpacing(space(6));
     grid->setVerticalSpacing(space(2));
-    grid->addWidget(GuiLib::headingLabel(heading), 0, 0);
+    grid->addWidget(GuiLib::headingLabel(heading, m_list), 0, 0);
     grid->addWidget(m_list, 1, 0);
     grid->addLayout(buttons, 2, 0);
     grid->addWidget(m_title, 0, 1);

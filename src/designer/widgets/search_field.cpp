@@ -45,7 +45,7 @@ SearchWidgetBase::SearchWidgetBase(const QString &hint, const QString &historyKe
     setAccessibleName(hint);
     setClearButtonEnabled(true);
     QAction *options = addAction(icon(u"search"_s), LeadingPosition);
-    options->setToolTip(tr("Options and earlier searches"));
+    options->setText(tr("Options and earlier searches"));
     options->setShortcut(Qt::ALT | Qt::Key_Down);
     options->setShortcutContext(Qt::WidgetShortcut);
     connect(options, &QAction::triggered, this, [this] {
