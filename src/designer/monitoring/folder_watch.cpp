@@ -18,8 +18,10 @@ QString folderAbove(const QString &path)
 
 } // namespace
 
-FolderWatch::FolderWatch() : m_throttle(new QTimer(this))
+FolderWatch::FolderWatch() : m_throttle(new QTimer(this)), m_tidying(new QTimer(this))
 {
+    m_tidying->setSingleShot(true);
+    connect(m_tidying, &QTimer::timeout, this, &FolderWatch::removeUnneeded);
     m_throttle->setSingleShot(true);
     m_throttle->setInterval(std::chrono::seconds(1));
     connect(m_throttle, &QTimer::timeout, this, &FolderWatch::reportChanges);
@@ -46,6 +48,11 @@ bool FolderWatch::watch(const QString &path)
 void FolderWatch::forget(const QString &path)
 {
     m_folders.remove(path);
+    m_tidying->start(0);
+}
+
+void FolderWatch::removeUnneeded()
+{
     QSet<QString> needed;
     for (const QString &folder : m_folders.keys())
         needed << folder << folderAbove(folder);

@@ -32,11 +32,15 @@ signals:
 private:
     void reportChanges();
 
+    // Looks at all folders, so it waits until all are forgotten that go together.
+    void removeUnneeded();
+
     // The folders as they were found. The system says nothing to a folder that is renamed, and another one may take its place;
     // so the folders above are watched, too.
     QHash<QString, FileIdentity> m_folders;
 
     QTimer *m_throttle;
+    QTimer *m_tidying;
     QSet<QString> m_changed;
 };
 
