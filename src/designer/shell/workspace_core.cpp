@@ -33,6 +33,18 @@ QStringList packagesIn(const QStringList &paths)
     return packages;
 }
 
+QString whyUnreachable()
+{
+    if (!platform::isOurInstallation())
+        return WorkspaceCore::tr(
+            "The %1 service is stopped, or it is not open to you. You can't start it, because it belongs to another user of this "
+            "machine.\n\nAsk an administrator. Who has just been added to the service's group has to log in again.");
+    if (!platform::canHoldSockets())
+        return WorkspaceCore::tr("%1 can't start, because its data folder lies on a file system without Unix sockets, as some "
+                                 "shares are.\n\nMove the folder to a local disk, or set NEVARO_ROOT to a folder there.");
+    return WorkspaceCore::tr("Failed to start %1 service. %1 cannot continue.");
+}
+
 } // namespace
 
 WorkspaceCore::WorkspaceCore(const QStringList &files)
@@ -61,17 +73,8 @@ QFuture<bool> WorkspaceCore::startUp()
 {
     const auto reached = co_await reachServer();
     if (reached != Reply::Yes) {
-        const QString failure = tr("Failed to start %1 service. %1 cannot continue.");
-        const QString stopped = tr(
-            "The %1 service is stopped, or it is not open to you. You can't start it, because it belongs to another user of this "
-            "machine.\n\nAsk an administrator. Who has just been added to the service's group has to log in again.");
-        const QString noSockets =
-            tr("%1 can't start, because its data folder lies on a file system without Unix sockets, as some "
-               "shares are.\n\nMove the folder to a local disk, or set NEVARO_ROOT to a folder there.");
-        if (!platform::isOurInstallation())
-            co_await explain(stopped);
-        else
-            co_await explain(platform::canHoldSockets() ? failure : noSockets);
+        const QString trouble = whyUnreachable();
+        co_await explain(trouble);
         co_return false;
     }
     m_window.setViewMode(ViewMode::current());

@@ -23,9 +23,8 @@
 //     }
 //
 // Three rules: parameters are taken by value; after each co_await flows, elements and rows are looked up again by id; what
-// has to end in any case (a copy, a save) belongs to an object that lives as long as the program. And for g++ 12: write
-// `if (const auto answer = co_await x; answer == y)`, not `if (co_await x == y)`, and in what is awaited no `a ? b : c` and no
-// lambda with captured texts, which are freed twice, and no list in braces, which ends the compiler.
+// has to end in any case (a copy, a save) belongs to an object that lives as long as the program. What g++ 12 would compile into
+// a crash is refused by the script check_awaits during the build.
 //
 // What blocks goes to QtConcurrent::run, whose future is awaited; what a signal answers gets an Answer.
 enum class Reply { None, No, Yes };
@@ -62,14 +61,19 @@ struct Awaiter
         watcher->setFuture(future);
     }
 
+    bool hasAnswer() const { return !future.isCanceled() && future.resultCount() > 0; }
+
     auto await_resume()
     {
-        if constexpr (std::is_void_v<T>)
+        if constexpr (std::is_void_v<T>) {
             return !future.isCanceled();
-        else if constexpr (std::is_same_v<T, bool>)
-            return future.isCanceled() || !future.resultCount() ? Reply::None : future.result() ? Reply::Yes : Reply::No;
-        else
-            return future.isCanceled() || !future.resultCount() ? std::optional<T>() : std::optional<T>(future.result());
+        } else if constexpr (std::is_same_v<T, bool>) {
+            if (!hasAnswer())
+                return Reply::None;
+            return future.result() ? Reply::Yes : Reply::No;
+        } else {
+            return hasAnswer() ? std::optional<T>(future.result()) : std::nullopt;
+        }
     }
 };
 
