@@ -120,6 +120,13 @@ QStringList heldTogether(const Flow &flow, const QString &id)
     return ids;
 }
 
+void forgetPast(const FlowObject &copy)
+{
+    for (const QString &name : {XMLValues::INJECTEDPATH, XMLKey::LEAVEORIGINALSLISTPATH, XMLKey::LEAVEORIGINALSLISTPATHEXPORTED})
+        if (copy.hasField(name))
+            copy.getField(name).setValue({});
+}
+
 QPoint positionOf(const FlowObject &element)
 {
     return {element.getFieldAsInt(XMLKey::XPOS), element.getFieldAsInt(XMLKey::YPOS)};

@@ -47,12 +47,9 @@ void putTexts(QMimeData &data, const QString &format, const QStringList &texts, 
 // How many objects have a type and name.
 using NameCounts = QHash<std::pair<QString, QString>, int>;
 
-// A copy is an element of its own: the server makes it folders, and it has processed nothing yet.
-void forgetPast(FlowObject element, NameCounts &names)
+// The server makes the copy a folder of its own, which needs a name that no other has.
+void renewFolder(FlowObject element, NameCounts &names)
 {
-    for (const QString &name : {XMLValues::INJECTEDPATH, XMLKey::LEAVEORIGINALSLISTPATH, XMLKey::LEAVEORIGINALSLISTPATHEXPORTED})
-        if (element.hasField(name))
-            element.getField(name).setValue({});
     FlowObjectField path = element.getField(XMLKey::PATH);
     if (path.isNull() || path.getValue() != automanaged || element.is(ZECore::ElementType::RecycleBin))
         return;
@@ -161,7 +158,8 @@ void FlowClipboard::pasteElements(FlowView &view, std::optional<QPoint> at)
         ++names[{object.getType(), object.getName()}];
     QStringList pasted;
     for (const FlowObject &element : std::as_const(elements)) {
-        forgetPast(element, names);
+        forgetPast(element);
+        renewFolder(element, names);
         settleFolder(edit.flow(), element.getId());
         pasted << element.getId();
     }

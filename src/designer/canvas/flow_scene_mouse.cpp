@@ -146,7 +146,9 @@ void FlowScene::keyPressEvent(QKeyEvent *event)
     case Qt::Key_Enter:
         if (m_mode == Mode::Connecting && !m_target.isEmpty())
             return finishConnecting(m_elements[m_target]->center());
-        return m_mode == Mode::Resting ? emit propertiesWanted() : event -> ignore();
+        if (m_mode == Mode::Resting)
+            return emit propertiesWanted();
+        return event->ignore();
     case Qt::Key_F2:
         return editName(m_view.selectedIds().value(0));
     case Qt::Key_Escape:

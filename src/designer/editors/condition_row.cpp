@@ -3,8 +3,8 @@
 #include "designer/editors/variable_catalogue.h"
 #include "designer/properties/condition_text.h"
 #include "designer/widgets/entered_text.h"
-#include "designer/widgets/entry_list.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/tones.h"
 
 #include <QComboBox>

@@ -1,6 +1,7 @@
 #include "designer/editors/data_fields_dialog.h"
 
 #include "corekit/values/value_document.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_values.h"
 

@@ -1,12 +1,12 @@
 #include "designer/editors/ftp_directory_dialog.h"
 
 #include "corekit/ftp/ftp_manager.h"
-#include "designer/editors/sorted_row.h"
 #include "designer/properties/property_values.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/entered_text.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
+#include "designer/widgets/sorted_row.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"

@@ -3,6 +3,7 @@
 #include "corekit/values/value_document.h"
 #include "corekit/variables/variable_manager.h"
 #include "designer/editors/variable_catalogue.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/tones.h"
 #include "env/js_reg_exp.h"
 #include "env/xml_key.h"

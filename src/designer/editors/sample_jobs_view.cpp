@@ -1,11 +1,11 @@
 #include "designer/editors/sample_jobs_view.h"
 
 #include "corekit/files/job_name.h"
-#include "designer/editors/sorted_row.h"
 #include "designer/widgets/await.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
+#include "designer/widgets/sorted_row.h"
 #include "designer/widgets/tones.h"
 
 #include <QFileInfo>

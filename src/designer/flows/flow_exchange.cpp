@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "designer/canvas/backing_folders.h"
+#include "designer/canvas/flow_changes.h"
 #include "designer/canvas/flow_lock.h"
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/widgets/dialogs.h"
@@ -27,8 +28,6 @@ using GuiLib::Question;
 using GuiLib::tell;
 using ZECore::EnvManager;
 using ZECore::FlowObject;
-using ZECore::XMLKey;
-using ZECore::XMLValues;
 
 namespace Pictora {
 
@@ -235,11 +234,8 @@ QFuture<void> FlowExchange::duplicateFlows(QStringList ids)
             continue;
         const std::shared_ptr<ZECore::Flow> copy = view->flow()->clone();
         copy->removeFolderName();
-        for (const FlowObject &object : copy->getFlowObjects()) // it has processed nothing yet
-            for (const QString &name :
-                 {XMLValues::INJECTEDPATH, XMLKey::LEAVEORIGINALSLISTPATH, XMLKey::LEAVEORIGINALSLISTPATHEXPORTED})
-                if (object.hasField(name))
-                    object.getField(name).setValue({});
+        for (const FlowObject &object : copy->getFlowObjects())
+            forgetPast(object);
         QString name;
         for (int number = 0; name.isEmpty() || m_flows.uniqueFlowName(name) != name; ++number)
             name = view->flowName() + u" ["_s + tr("Copy") + (number ? QString::number(number) : QString()) + u']';

@@ -1,6 +1,7 @@
 #include "designer/monitoring/filter_header.h"
 
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/tones.h"
 
 #include <QComboBox>
@@ -80,13 +81,6 @@ FilterHeader::FilterHeader(QWidget *parent) : QHeaderView(Qt::Horizontal, parent
     connect(this, &QHeaderView::sectionMoved, this, &FilterHeader::placeFields);
 }
 
-// A field that has the focus reports the end of its editing when this object is half gone.
-FilterHeader::~FilterHeader()
-{
-    for (QLineEdit *line : findChildren<QLineEdit *>())
-        line->disconnect(this);
-}
-
 QComboBox *FilterHeader::makeField(int column)
 {
     // As a child of the viewport, the field scrolls with the titles.
@@ -109,8 +103,8 @@ QComboBox *FilterHeader::makeField(int column)
     });
     connect(field, &QComboBox::editTextChanged, m_pause, qOverload<>(&QTimer::start));
     connect(field, &QComboBox::editTextChanged, viewport(), qOverload<>(&QWidget::update));
-    connect(field->lineEdit(), &QLineEdit::editingFinished, this, [this, field] {
-        remember(field);
+    whenEdited(*field->lineEdit(), *this, [field](FilterHeader *header) {
+        header->remember(field);
         // A narrow field then shows the beginning of its text.
         field->lineEdit()->home(false);
     });

@@ -17,7 +17,6 @@ class FilterHeader : public QHeaderView
 
 public:
     explicit FilterHeader(QWidget *parent);
-    ~FilterHeader() override;
 
     LogFilter filter() const;
     void resetFilters();

@@ -1,7 +1,6 @@
 #include "designer/monitoring/folders_explorer.h"
 
 #include "corekit/files/file_handler.h"
-#include "designer/editors/sorted_row.h"
 #include "designer/monitoring/file_commands.h"
 #include "designer/monitoring/folder_lister.h"
 #include "designer/monitoring/pane_menus.h"
@@ -10,6 +9,7 @@
 #include "designer/widgets/desktop.h"
 #include "designer/widgets/file_copier.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/sorted_row.h"
 #include "designer/widgets/tones.h"
 
 #include <QContextMenuEvent>

@@ -4,11 +4,11 @@
 #include "corekit/files/job_name.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/xml/xml_node.h"
-#include "designer/editors/sorted_row.h"
 #include "designer/monitoring/pane_menus.h"
 #include "designer/widgets/await.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/pane_frame.h"
+#include "designer/widgets/sorted_row.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_key.h"
 

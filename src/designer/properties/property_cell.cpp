@@ -2,8 +2,8 @@
 
 #include "designer/properties/property_values.h"
 #include "designer/widgets/entered_text.h"
-#include "designer/widgets/entry_list.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_values.h"
@@ -68,13 +68,6 @@ PropertyCell::PropertyCell(const IProperty &property, QWidget *parent) : QWidget
     showValue(property);
 }
 
-// A field that has the focus reports the end of its editing when this object is half gone.
-PropertyCell::~PropertyCell()
-{
-    if (m_line)
-        m_line->disconnect(this);
-}
-
 void PropertyCell::addLine(const IProperty &property, bool isInline)
 {
     m_line = new QLineEdit;
@@ -95,7 +88,7 @@ void PropertyCell::addLine(const IProperty &property, bool isInline)
             markRefused(*m_line, validator->validate(text, position) != QValidator::Acceptable);
         });
     }
-    connect(m_line, &QLineEdit::editingFinished, this, &PropertyCell::commit);
+    whenEdited(*m_line, *this, &PropertyCell::commit);
 }
 
 void PropertyCell::addSwitch()

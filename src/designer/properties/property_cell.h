@@ -22,7 +22,6 @@ class PropertyCell : public QWidget
 
 public:
     explicit PropertyCell(const IProperty &property, QWidget *parent = nullptr);
-    ~PropertyCell() override;
 
     // Shows the value as it is now. What is being typed stays.
     void showValue(const IProperty &property);

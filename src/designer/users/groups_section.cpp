@@ -1,10 +1,11 @@
 #include "designer/users/groups_section.h"
 
-#include "designer/editors/sorted_row.h"
 #include "designer/flows/flow_manager.h"
 #include "designer/widgets/dialogs.h"
-#include "designer/widgets/entry_list.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/input_fields.h"
+#include "designer/widgets/numbered_name.h"
+#include "designer/widgets/sorted_row.h"
 #include "designer/widgets/tones.h"
 
 #include <QCheckBox>
@@ -45,15 +46,9 @@ GroupsSection::GroupsSection(ZECore::ClientUserDBManager &database, const FlowMa
 
     connect(m_list, &QTreeWidget::currentItemChanged, this, &GroupsSection::showGroup);
     connect(m_name, &QLineEdit::textChanged, this, [this] { GuiLib::markRefused(*m_name, !isNameAcceptable()); });
-    connect(m_name, &QLineEdit::editingFinished, this, &GroupsSection::rename);
+    GuiLib::whenEdited(*m_name, *this, &GroupsSection::rename);
     connect(m_add, &QPushButton::clicked, this, &GroupsSection::addGroup);
     connect(m_remove, &QPushButton::clicked, this, &GroupsSection::removeGroup);
-}
-
-// A field that has the focus reports the end of its editing when this object is half gone.
-GroupsSection::~GroupsSection()
-{
-    m_name->disconnect(this);
 }
 
 void GroupsSection::addRight(QGridLayout &grid, RightKind kind, const QString &title, const QString &allText, QTreeWidget *list)
@@ -211,7 +206,7 @@ void GroupsSection::rename()
 
 void GroupsSection::addGroup()
 {
-    const QString name = freeNumberedName(tr("New Group "), names());
+    const QString name = GuiLib::numberedName(tr("New Group "), names());
     if (!m_database.createGroup(name))
         return GuiLib::tell(tr("Groups"), tr("The group cannot be stored."));
     reload(name);

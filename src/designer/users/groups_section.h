@@ -23,7 +23,6 @@ class GroupsSection : public ListSection
 
 public:
     GroupsSection(ZECore::ClientUserDBManager &database, const FlowManager &flows);
-    ~GroupsSection() override;
 
     // Reads the database again, and selects the group of that name, or else the one that was selected.
     void reload(QString name = {});

@@ -67,12 +67,4 @@ QTreeWidget *makeSortedList(const QStringList &columns, const QString &headerKey
     return list;
 }
 
-QString freeNumberedName(const QString &stem, const QStringList &taken)
-{
-    int number = 1;
-    while (taken.contains(stem + QString::number(number)))
-        ++number;
-    return stem + QString::number(number);
-}
-
 } // namespace Pictora

@@ -32,7 +32,4 @@ private:
 // A flat list that the user can sort. Its header is kept under the key, unless that is empty.
 QTreeWidget *makeSortedList(const QStringList &columns, const QString &headerKey = {});
 
-// The stem and the lowest number from 1 that give a name which is not taken.
-QString freeNumberedName(const QString &stem, const QStringList &taken);
-
 } // namespace Pictora

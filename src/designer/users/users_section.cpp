@@ -2,11 +2,12 @@
 
 #include "corekit/values/validators.h"
 #include "corekit/values/value_document.h"
-#include "designer/editors/sorted_row.h"
 #include "designer/widgets/designer_settings.h"
-#include "designer/widgets/entry_list.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/new_password_dialog.h"
+#include "designer/widgets/numbered_name.h"
+#include "designer/widgets/sorted_row.h"
 #include "designer/widgets/tones.h"
 
 #include <QComboBox>
@@ -37,28 +38,12 @@ UsersSection::UsersSection(ZECore::ClientUserDBManager &database)
     connect(m_remove, &QPushButton::clicked, this, &UsersSection::removeUsers);
     connect(m_name, &QLineEdit::textChanged, this, [this] { GuiLib::markRefused(*m_name, !isNameAcceptable()); });
     connect(m_email, &QLineEdit::textChanged, this, [this] { GuiLib::markRefused(*m_email, !isEmailAcceptable()); });
-    for (QLineEdit *line : {m_name, m_fullName, m_email}) {
-        connect(line, &QLineEdit::editingFinished, this, [this] {
-            change([this](QuillonUser &user) {
-                user.fullName = m_fullName->text();
-                if (isNameAcceptable())
-                    user.userName = m_name->text().trimmed();
-                if (isEmailAcceptable())
-                    user.email = ZECore::splitAddresses(m_email->text()).join(u'|');
-            });
-        });
-    }
+    for (const QLineEdit *line : {m_name, m_fullName, m_email})
+        GuiLib::whenEdited(*line, *this, &UsersSection::takeTexts);
     connect(m_role, &QComboBox::activated, this,
             [this](int role) { change([role](QuillonUser &user) { user.role = ZECore::UserRole(role); }); });
     connect(m_group, &QComboBox::activated, this,
             [this](int row) { change([this, row](QuillonUser &user) { user.setGroup(m_groups[row]); }); });
-}
-
-// A field that has the focus reports the end of its editing when this object is half gone.
-UsersSection::~UsersSection()
-{
-    for (QLineEdit *line : {m_name, m_fullName, m_email})
-        line->disconnect(this);
 }
 
 void UsersSection::makeForm()
@@ -177,6 +162,17 @@ bool UsersSection::isEmailAcceptable() const
     return ZECore::isAcceptable(ZECore::EmailsValidator(u";"_s), ZECore::splitAddresses(m_email->text()).join(u';'));
 }
 
+void UsersSection::takeTexts()
+{
+    change([this](QuillonUser &user) {
+        user.fullName = m_fullName->text();
+        if (isNameAcceptable())
+            user.userName = m_name->text().trimmed();
+        if (isEmailAcceptable())
+            user.email = ZECore::splitAddresses(m_email->text()).join(u'|');
+    });
+}
+
 void UsersSection::change(const std::function<void(QuillonUser &)> &edit)
 {
     QuillonUser *user = selectedUser();
@@ -195,7 +191,7 @@ void UsersSection::change(const std::function<void(QuillonUser &)> &edit)
 
 void UsersSection::addUser(const QuillonGroup &group)
 {
-    const QString name = freeNumberedName(tr("New User "), names());
+    const QString name = GuiLib::numberedName(tr("New User "), names());
     if (!m_database.createUser(name, group))
         return GuiLib::tell(tr("Users"), tr("The user cannot be stored."));
     reload(name);

@@ -21,7 +21,6 @@ class UsersSection : public ListSection
 
 public:
     explicit UsersSection(ZECore::ClientUserDBManager &database);
-    ~UsersSection() override;
 
     // Reads the database again, and selects the user of that name, or else the one that was selected.
     void reload(QString name = {});
@@ -44,6 +43,9 @@ private:
     QStringList names() const;
     bool isNameAcceptable();
     bool isEmailAcceptable() const;
+
+    // Stores what was typed, as far as it can be accepted.
+    void takeTexts();
 
     // Stores a change of the selected user, or tells that it failed. The form then shows what is stored.
     void change(const std::function<void(ZECore::QuillonUser &)> &edit);

@@ -2,7 +2,9 @@
 
 #include "designer/widgets/entered_text.h"
 #include "designer/widgets/icons.h"
+#include "designer/widgets/input_fields.h"
 #include "designer/widgets/labels.h"
+#include "designer/widgets/numbered_name.h"
 #include "designer/widgets/tones.h"
 
 #include <QCheckBox>
@@ -76,14 +78,6 @@ EntryList::Entry entryOf(const QTreeWidgetItem *row)
 
 } // namespace
 
-void markRefused(QWidget &input, bool isRefused)
-{
-    QPalette colours;
-    if (isRefused)
-        colours.setColor(QPalette::Base, tone(Tone::RefusedInput));
-    input.setPalette(colours);
-}
-
 EntryList::EntryList(const QList<EntryField> &fields, Namer namer, QWidget *parent)
     : QWidget(parent), m_fields(fields), m_namer(std::move(namer)), m_list(new QTreeWidget), m_hint(new QLabel),
       m_listTitle(headingLabel({}, m_list)), m_form(new QWidget), m_lines(new QFormLayout(m_form)),
@@ -105,11 +99,10 @@ EntryList::EntryList(const QList<EntryField> &fields, Namer namer, QWidget *pare
 EntryList::Namer EntryList::numbered(const QString &key, const QString &stem)
 {
     return [key, stem](Entry &entry, const QList<Entry> &others) {
-        const auto isTaken = [&](const Entry &other) { return other.value(key).trimmed() == entry.value(key); };
-        int number = 0;
-        do
-            entry.insert(key, stem + QString::number(++number));
-        while (std::any_of(others.begin(), others.end(), isTaken));
+        QStringList taken;
+        for (const Entry &other : others)
+            taken << other.value(key).trimmed();
+        entry.insert(key, numberedName(stem, taken));
     };
 }
 

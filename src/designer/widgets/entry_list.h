@@ -113,7 +113,4 @@ private:
     bool m_isShowing = false;
 };
 
-// Gives an input the ground colour of a refused value, or takes it away again.
-void markRefused(QWidget &input, bool isRefused);
-
 } // namespace GuiLib

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QLineEdit>
+
+namespace GuiLib {
+
+// Gives an input the ground colour of a refused value, or takes it away again.
+void markRefused(QWidget &input, bool isRefused);
+
+// Calls `then` when the user leaves the field or presses Return. A field that has the focus also signals that while its parents
+// are destroyed; the owner is only a QWidget by then, and hears nothing.
+template<class Owner, class Then>
+void whenEdited(const QLineEdit &field, Owner &owner, Then then)
+{
+    QObject *const anyOwner = &owner;
+    QObject::connect(&field, &QLineEdit::editingFinished, anyOwner, [anyOwner, then] {
+        if (Owner *whole = qobject_cast<Owner *>(anyOwner))
+            std::invoke(then, whole);
+    });
+}
+
+} // namespace GuiLib
