@@ -47,12 +47,12 @@ NewFolder makeFolder(const QString &parentFolder, const QString &name)
 QString deleteQuestion(const QStringList &paths, bool areFolders)
 {
     const int count = int(paths.size());
+    if (count > 1 && areFolders)
+        return FileCommands::tr("Are you sure you want to delete the selected folders?") + u"\n\n"_s +
+               FileCommands::tr("%n folders go to the trash.", nullptr, count);
     if (count > 1)
-        return (areFolders ? FileCommands::tr("Are you sure you want to delete the selected folders?")
-                           : FileCommands::tr("Are you sure you want to delete the selected files?")) +
-               u"\n\n"_s +
-               (areFolders ? FileCommands::tr("%n folders go to the trash.", nullptr, count)
-                           : FileCommands::tr("%n files go to the trash.", nullptr, count));
+        return FileCommands::tr("Are you sure you want to delete the selected files?") + u"\n\n"_s +
+               FileCommands::tr("%n files go to the trash.", nullptr, count);
     // With its prefix, since another job may have the same name.
     const QString name = QFileInfo(paths.first()).fileName();
     return areFolders ? FileCommands::tr("Are you sure you want to delete the %1 directory and all of its contents?").arg(name)

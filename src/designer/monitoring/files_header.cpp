@@ -22,7 +22,7 @@ namespace {
 
 QString shownColumnKey(int column)
 {
-    return u"FilesPane/ShownColumn/"_s + FilesModel::columnId(column);
+    return u"FilesPane/ShownColumn/"_s + FilesColumns::id(column);
 }
 
 } // namespace
@@ -106,8 +106,8 @@ void FilesHeader::contextMenuEvent(QContextMenuEvent *event)
     shown->setEnabled(m_hasJobColumns);
     for (int column = 0; column < FilesModel::columns; ++column) {
         QString title = m_files.headerData(column, Qt::Horizontal).toString();
-        if (column >= FilesModel::FirstCustom && !m_files.customTitle(column).isEmpty())
-            title = FilesModel::columnId(column) + u": "_s + title;
+        if (column >= FilesModel::FirstCustom && !m_files.titles().customTitle(column).isEmpty())
+            title = FilesColumns::id(column) + u": "_s + title;
         QAction *entry = shown->addAction(title.replace(u'&', "&&"_L1), this, [this, column](bool isOn) {
             setSectionHidden(column, !isOn);
             GuiLib::writeDesignerSetting(shownColumnKey(column), isOn);
@@ -131,13 +131,13 @@ QFuture<void> FilesHeader::askForTitle(int column)
 
 QFuture<void> FilesHeader::askForValue(int column, QString editor, QString title)
 {
-    const ZECore::JobInfoPair before = m_files.customValue(column);
+    const ZECore::JobInfoPair before = m_files.titles().customValue(column);
     GuiLib::EditorRequest request;
     request.editorId = editor;
     request.value = before.editorType == editor ? before.expression : QString();
     request.title = title;
     request.ownerType = u"FilesPane"_s;
-    request.tag = FilesModel::columnId(column);
+    request.tag = FilesColumns::id(column);
     request.name = m_files.headerData(column, Qt::Horizontal).toString();
     request.owner = m_samples();
 

@@ -1,100 +1,21 @@
 #include "designer/monitoring/files_model.h"
 
-#include "corekit/base/time_text.h"
 #include "corekit/files/job_name.h"
-#include "designer/connection/request_collector.h"
 #include "designer/monitoring/file_commands.h"
-#include "designer/widgets/designer_settings.h"
+#include "designer/monitoring/job_questions.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/name_order.h"
 #include "designer/widgets/tones.h"
 
 #include <QDir>
-#include <QTimer>
 
 using namespace Qt::StringLiterals;
-using namespace std::chrono_literals;
 using ZECore::JobInfoRecord, ZECore::JobName;
 
 namespace Pictora {
 
 namespace {
-
-constexpr int mostJobsInRequest = 500;
-
-const char customColumnHelp[] =
-    QT_TRANSLATE_NOOP("Pictora::FilesModel", "A user-configurable value calculated through variables or a script expression");
-
-// In the order of FilesModel::Column.
-const struct
-{
-    const char *title;
-    const char *help;
-} fileColumns[FilesModel::columns] = {
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Name"),
-     QT_TRANSLATE_NOOP(
-         "Pictora::FilesModel",
-         "Name of the file or folder represented by the row\nFor a job file or folder the unique name prefix is removed")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Size"),
-     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The file size in bytes for job files and regular files")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Type"),
-     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The file type or 'folder' as retrieved from the operating system")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Modified"),
-     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The date/time the folder or file was last modified")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Job prefix"),
-     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The unique name prefix for job files and job folders; blank otherwise\nThis field "
-                                              "is shown in red if there is no corresponding valid job ticket")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Waiting since"),
-     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The date/time the job arrived in this backing folder")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "State"),
-     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The name of the state currently attached to the job, or blank if there is none")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Entered state"),
-     QT_TRANSLATE_NOOP("Pictora::FilesModel",
-                       "The date/time the job entered the state currently attached to it, or blank if there is none")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Submit point"),
-     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The name of the submit point through which the job was submitted,\nor blank if it "
-                                              "wasn't submitted through a submit point")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Submitted"),
-     QT_TRANSLATE_NOOP(
-         "Pictora::FilesModel",
-         "The date/time the job was submitted through a submit point,\nor blank if it wasn't submitted through a submit point")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "User name"),
-     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The name of the user associated with the job, or blank if there is none")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Custom 1"), customColumnHelp},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Custom 2"), customColumnHelp},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Custom 3"), customColumnHelp},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Custom 4"), customColumnHelp},
-    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Custom 5"), customColumnHelp},
-};
-
-QString customValueKey(int column, const QString &part)
-{
-    return u"FilesPane/CustomColumnValues/%1/%2"_s.arg(FilesModel::columnId(column), part);
-}
-
-QString customTitleKey(int column)
-{
-    return u"FilesPane/CustomHeaderNames/"_s + FilesModel::columnId(column);
-}
-
-// As the server has sent it.
-QString jobField(const JobInfoRecord &job, int column)
-{
-    constexpr QString JobInfoRecord::*fields[] = {&JobInfoRecord::waitingSince, &JobInfoRecord::jobState,
-                                                  &JobInfoRecord::enteredState, &JobInfoRecord::submitPoint,
-                                                  &JobInfoRecord::submitted,    &JobInfoRecord::userName};
-    return column < FilesModel::FirstCustom ? job.*fields[column - FilesModel::WaitingSince]
-                                            : job.custom[column - FilesModel::FirstCustom];
-}
-
-// Invalid for a column that holds no time.
-QDateTime jobTime(const JobInfoRecord &job, int column)
-{
-    const bool isTime =
-        column == FilesModel::WaitingSince || column == FilesModel::EnteredState || column == FilesModel::Submitted;
-    return isTime ? ZECore::fromTicketTime(jobField(job, column)) : QDateTime();
-}
 
 QIcon truthIcon(const QString &value)
 {
@@ -138,16 +59,16 @@ struct FilesModel::Node
 };
 
 FilesModel::FilesModel(RequestCollector &requests, QObject *parent)
-    : QAbstractItemModel(parent), m_requests(requests), m_root(std::make_unique<Node>()), m_askDue(new QTimer(this))
+    : QAbstractItemModel(parent), m_root(std::make_unique<Node>()),
+      m_questions(std::make_unique<JobQuestions>(requests, m_columns))
 {
-    for (int column = FirstCustom; column < columns; ++column) {
-        m_customValues.append({GuiLib::readDesignerSetting(customValueKey(column, u"Editor"_s)).toString(),
-                               GuiLib::readDesignerSetting(customValueKey(column, u"Expression"_s)).toString()});
-        m_customTitles << GuiLib::readDesignerSetting(customTitleKey(column)).toString();
-    }
-    m_askDue->setSingleShot(true);
-    m_askDue->setInterval(500ms);
-    connect(m_askDue, &QTimer::timeout, this, &FilesModel::askForJobs);
+    connect(m_questions.get(), &JobQuestions::answered, this, &FilesModel::takeJobs);
+    // They are asked about again when they are next painted.
+    connect(m_questions.get(), &JobQuestions::unanswered, this, [this](const QStringList &paths) {
+        for (const QString &path : paths)
+            for (Node *job : jobsAt(path))
+                job->isAskedFor = false;
+    });
     connect(&m_watch, &GuiLib::FolderWatch::folderChanged, this, &FilesModel::listAgain);
 }
 
@@ -272,14 +193,15 @@ QString FilesModel::textOf(const Node &node, int column) const
     }
     if (!node.job)
         return {};
-    const QDateTime time = jobTime(*node.job, column);
-    return time.isValid() ? locale.toString(time, QLocale::ShortFormat) : jobField(*node.job, column).replace(u'\n', u' ');
+    const QDateTime time = FilesColumns::jobTime(*node.job, column);
+    return time.isValid() ? locale.toString(time, QLocale::ShortFormat)
+                          : FilesColumns::jobField(*node.job, column).replace(u'\n', u' ');
 }
 
 QIcon FilesModel::iconOf(const Node &node, int column) const
 {
     if (column >= FirstCustom && node.job)
-        return truthIcon(jobField(*node.job, column));
+        return truthIcon(FilesColumns::jobField(*node.job, column));
     if (column != Name)
         return {};
     if (node.isTopRow())
@@ -287,42 +209,28 @@ QIcon FilesModel::iconOf(const Node &node, int column) const
     if (!node.file.isFolder)
         return GuiLib::icon(u"file"_s);
     const bool isJob = !node.prefix.isEmpty() && (!node.job || node.job->jobTicketIsValid);
+    if (!isJob)
+        return GuiLib::icon(u"folder"_s);
     const bool isOpen = node.id != 0;
-    return GuiLib::icon(!isJob ? u"folder"_s : isOpen ? u"folder-job-open"_s : u"folder-job"_s);
+    return GuiLib::icon(isOpen ? u"folder-job-open"_s : u"folder-job"_s);
 }
 
 QVariant FilesModel::headerData(int section, Qt::Orientation, int role) const
 {
     if (role == Qt::ToolTipRole)
-        return tr(fileColumns[section].help);
-    if (role != Qt::DisplayRole)
-        return {};
-    const QString own = section >= FirstCustom ? customTitle(section) : QString();
-    return own.isEmpty() ? tr(fileColumns[section].title) : own;
-}
-
-QString FilesModel::columnId(int column)
-{
-    return QLatin1String(fileColumns[column].title);
-}
-
-QString FilesModel::customTitle(int column) const
-{
-    return m_customTitles[column - FirstCustom];
+        return FilesColumns::help(section);
+    return role == Qt::DisplayRole ? m_columns.title(section) : QVariant();
 }
 
 void FilesModel::setCustomTitle(int column, const QString &title)
 {
-    m_customTitles[column - FirstCustom] = title;
-    GuiLib::writeDesignerSetting(customTitleKey(column), title);
+    m_columns.setCustomTitle(column, title);
     emit headerDataChanged(Qt::Horizontal, column, column);
 }
 
 void FilesModel::setCustomValue(int column, const ZECore::JobInfoPair &value)
 {
-    m_customValues[column - FirstCustom] = value;
-    GuiLib::writeDesignerSetting(customValueKey(column, u"Editor"_s), value.editorType);
-    GuiLib::writeDesignerSetting(customValueKey(column, u"Expression"_s), value.expression);
+    m_columns.setCustomValue(column, value);
     refresh();
 }
 
@@ -334,7 +242,7 @@ void FilesModel::setFolders(const QList<BackingFolderInfo> &folders)
     forget(*m_root);
     m_root = std::make_unique<Node>();
     m_topRows.clear();
-    m_wanted.clear();
+    m_questions->forgetAll();
     m_isOfElements = !folders.value(0).elementId.isEmpty();
     for (const BackingFolderInfo &folder : folders) {
         Node &top = *m_root->children.emplace_back(std::make_unique<Node>());
@@ -383,7 +291,7 @@ void FilesModel::forget(Node &node)
 
 void FilesModel::refresh()
 {
-    m_wanted.clear();
+    m_questions->forgetAll();
     for (Node *folder : m_openFolders.values()) {
         for (const auto &child : folder->children)
             child->isAskedFor = false;
@@ -490,7 +398,7 @@ void FilesModel::setSortKey(Node &node) const
 {
     node.sortNumber = 0;
     node.sortText.reset();
-    const QDateTime time = node.job ? jobTime(*node.job, m_sortColumn) : QDateTime();
+    const QDateTime time = node.job ? FilesColumns::jobTime(*node.job, m_sortColumn) : QDateTime();
     if (m_sortColumn == Size) {
         node.sortNumber = node.file.isFolder ? 0 : double(node.file.size);
     } else if (m_sortColumn == Modified) {
@@ -554,9 +462,7 @@ void FilesModel::wantInfo(Node &node) const
 {
     if (node.prefix.isEmpty() || std::exchange(node.isAskedFor, true))
         return;
-    m_wanted << node.path;
-    if (!m_askDue->isActive())
-        m_askDue->start();
+    m_questions->want(node.path);
 }
 
 void FilesModel::wantInfoForSorting(Node &folder) const
@@ -566,46 +472,35 @@ void FilesModel::wantInfoForSorting(Node &folder) const
             wantInfo(*child);
 }
 
-// The jobs wanted last come first: they are the ones in sight.
-QFuture<void> FilesModel::askForJobs()
+// Where a job is shown: elements can share a folder.
+QList<FilesModel::Node *> FilesModel::jobsAt(const QString &path) const
 {
-    if (std::exchange(m_isAsking, true))
-        co_return;
-    while (!m_wanted.isEmpty()) {
-        const qsizetype count = std::min<qsizetype>(m_wanted.size(), mostJobsInRequest);
-        const QStringList paths = m_wanted.last(count);
-        m_wanted.resize(m_wanted.size() - count);
-        const auto records = co_await m_requests.jobsInfo(paths, m_customValues);
-        takeJobs(records ? QStringList() : paths, records.value_or(QList<JobInfoRecord>()));
+    QList<Node *> jobs;
+    const QString name = path.section(u'/', -1);
+    for (const Node *folder : m_openFolders) {
+        Node *child = folder->childrenByName.value(name);
+        if (child && child->path == path)
+            jobs << child;
     }
-    m_isAsking = false;
+    return jobs;
 }
 
-// Jobs whose answer was lost are asked about again when they are next painted.
-void FilesModel::takeJobs(const QStringList &lost, const QList<JobInfoRecord> &records)
+void FilesModel::takeJobs(const QList<JobInfoRecord> &records)
 {
-    for (const int id : m_openFolders.keys()) {
-        Node &folder = *m_openFolders.value(id);
-        const auto childAt = [&folder](const QString &path) {
-            Node *child = folder.childrenByName.value(path.section(u'/', -1));
-            return child && child->path == path ? child : nullptr;
-        };
-        for (const QString &path : lost)
-            if (Node *child = childAt(path))
-                child->isAskedFor = false;
-        bool isChanged = false;
-        for (const JobInfoRecord &record : records) {
-            Node *child = childAt(record.jobPath);
-            if (!child)
-                continue;
-            child->job = std::make_unique<JobInfoRecord>(record);
-            child->place = m_sortColumn >= WaitingSince ? Node::Unsorted : Node::Sorted;
-            isChanged = true;
+    const bool changesOrder = m_sortColumn >= WaitingSince;
+    QSet<Node *> folders;
+    for (const JobInfoRecord &record : records) {
+        for (Node *job : jobsAt(record.jobPath)) {
+            job->job = std::make_unique<JobInfoRecord>(record);
+            job->place = changesOrder ? Node::Unsorted : Node::Sorted;
+            folders.insert(job->parent);
         }
-        if (isChanged && m_sortColumn >= WaitingSince)
-            arrange(folder);
-        else if (isChanged)
-            emit dataChanged(indexOf(*folder.children.front()), indexOf(*folder.children.back(), columns - 1));
+    }
+    for (Node *folder : std::as_const(folders)) {
+        if (changesOrder)
+            arrange(*folder);
+        else
+            emit dataChanged(indexOf(*folder->children.front()), indexOf(*folder->children.back(), columns - 1));
     }
 }
 

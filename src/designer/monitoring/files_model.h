@@ -1,7 +1,7 @@
 #pragma once
 
-#include "corekit/requests/job_info_record.h"
 #include "designer/canvas/flow_view.h"
+#include "designer/monitoring/files_columns.h"
 #include "designer/monitoring/folder_lister.h"
 #include "designer/monitoring/folder_watch.h"
 
@@ -12,6 +12,8 @@ class RequestCollector;
 
 namespace Pictora {
 
+class JobQuestions;
+
 // Folders as top rows, with their files and jobs below them, sorted by value. A folder is listed and watched while it is open.
 // The server is asked about a job when its row is first painted, or about all jobs when they are sorted by one of its columns,
 // so a folder of many thousand jobs costs little.
@@ -20,22 +22,8 @@ class FilesModel : public QAbstractItemModel
     Q_OBJECT
 
 public:
-    enum Column {
-        Name,
-        Size,
-        Type,
-        Modified,
-        Prefix,
-        WaitingSince,
-        State,
-        EnteredState,
-        SubmitPoint,
-        Submitted,
-        UserName,
-        FirstCustom
-    };
-    static constexpr int customColumns = 5;
-    static constexpr int columns = FirstCustom + customColumns;
+    using enum FilesColumns::Column;
+    static constexpr int columns = FilesColumns::columns;
 
     explicit FilesModel(RequestCollector &requests, QObject *parent);
     ~FilesModel() override;
@@ -72,13 +60,8 @@ public:
     // The row of the path, or else of the deepest folder on the way to it that has a row.
     QModelIndex nearestIndex(const QString &path) const;
 
-    // The untranslated title, under which the settings keep what belongs to the column.
-    static QString columnId(int column);
-
-    // The titles and definitions of custom columns are kept in the settings. An empty title brings back the usual one.
-    QString customTitle(int column) const;
+    const FilesColumns &titles() const { return m_columns; }
     void setCustomTitle(int column, const QString &title);
-    ZECore::JobInfoPair customValue(int column) const { return m_customValues[column - FirstCustom]; }
     void setCustomValue(int column, const ZECore::JobInfoPair &value);
 
 signals:
@@ -99,10 +82,9 @@ private:
     void forget(Node &node);
     void wantInfo(Node &node) const;
     void wantInfoForSorting(Node &folder) const;
-    QFuture<void> askForJobs();
-    void takeJobs(const QStringList &lost, const QList<ZECore::JobInfoRecord> &records);
+    QList<Node *> jobsAt(const QString &path) const;
+    void takeJobs(const QList<ZECore::JobInfoRecord> &records);
 
-    RequestCollector &m_requests;
     std::unique_ptr<Node> m_root;
 
     // By their folders, without the slash at the end of a root folder. Of several with the same folder, the first.
@@ -114,15 +96,10 @@ private:
     bool m_isOfElements = true;
 
     GuiLib::FolderWatch m_watch;
-    QList<ZECore::JobInfoPair> m_customValues;
-    QStringList m_customTitles;
+    FilesColumns m_columns;
+    std::unique_ptr<JobQuestions> m_questions;
     int m_sortColumn = Name;
     Qt::SortOrder m_sortOrder = Qt::AscendingOrder;
-
-    // The paths of the jobs to ask about.
-    mutable QStringList m_wanted;
-    QTimer *m_askDue;
-    bool m_isAsking = false;
 };
 
 } // namespace Pictora
