@@ -64,11 +64,10 @@ public:
         if (!m_view)
             return QtFuture::makeReadyFuture(QStringList());
         const ZECore::FlowPtr flow = m_view->flow();
-        const QString flowXml = flow->toXmlString();
         if (isElement(object()))
-            return connection().getPluginData(typeName(), flowXml, m_id, tag, object().toXmlString());
+            return connection().getPluginData(typeName(), flow, m_id, tag, object().toXmlString());
         const FlowObject source = flow->getFlowObject(object().sourceId());
-        return connection().getConnectionData(source.getType(), flowXml, source.getId(), m_id, tag, object().toXmlString());
+        return connection().getConnectionData(source.getType(), flow, source.getId(), m_id, tag, object().toXmlString());
     }
 
 protected:

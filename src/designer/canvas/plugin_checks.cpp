@@ -138,12 +138,12 @@ QFuture<bool> PluginChecks::accepts(FlowObject object, QString fieldName)
 {
     const FlowObjectField field = object.getField(fieldName);
     const FlowObject element = answeringElement(object);
-    const QString flowXml = object.getFlow()->toXmlString();
+    const ZECore::FlowPtr flow = object.getFlow();
     const QString elementId = element.getId();
     if (comesFromList(field)) {
         const QFuture<QStringList> asked =
-            isElement(object) ? m_connection.getPluginData(element.getType(), flowXml, elementId, fieldName, object.toXmlString())
-                              : m_connection.getConnectionData(element.getType(), flowXml, elementId, object.getId(), fieldName,
+            isElement(object) ? m_connection.getPluginData(element.getType(), flow, elementId, fieldName, object.toXmlString())
+                              : m_connection.getConnectionData(element.getType(), flow, elementId, object.getId(), fieldName,
                                                                object.toXmlString());
         const auto library = co_await asked;
         if (library && !ZECore::Validation::isValid(field, field.getValue(), library))
@@ -151,9 +151,9 @@ QFuture<bool> PluginChecks::accepts(FlowObject object, QString fieldName)
     }
     if (!hasCustomCheck(field))
         co_return true;
-    const QFuture<bool> asked = isElement(object) ? m_connection.isPropertyValid(flowXml, elementId, fieldName, field.getValue())
-                                                  : m_connection.isConnectionPropertyValid(flowXml, elementId, object.getId(),
-                                                                                           fieldName, field.getValue());
+    const QFuture<bool> asked =
+        isElement(object) ? m_connection.isPropertyValid(flow, elementId, fieldName, field.getValue())
+                          : m_connection.isConnectionPropertyValid(flow, elementId, object.getId(), fieldName, field.getValue());
     const auto isValid = co_await asked;
     co_return isValid != Reply::No;
 }

@@ -14,6 +14,11 @@ std::string toWire(const QString &text)
 {
     return ZECore::toSanitizedUtf8(text).toStdString();
 }
+// A large flow needs a second. This runs on the thread of the calls.
+std::string toWire(const ZECore::FlowPtr &flow)
+{
+    return toWire(flow->toXmlString());
+}
 bool toWire(bool value)
 {
     return value;
@@ -229,14 +234,14 @@ QFuture<bool> OstrelConnection::removeFlow(QString id)
     return ask<bool>(Patience::Work, soap_call_ostrelservice__RemoveFlow, id);
 }
 
-QFuture<SubmitAnswer> OstrelConnection::submitFlow(QString xml, bool validate)
+QFuture<SubmitAnswer> OstrelConnection::submitFlow(ZECore::FlowPtr flow, bool validate)
 {
-    return ask<SubmitAnswer>(Patience::Work, soap_call_ostrelservice__SubmitFlow, xml, validate);
+    return ask<SubmitAnswer>(Patience::Work, soap_call_ostrelservice__SubmitFlow, flow, validate);
 }
 
-QFuture<SubmitAnswer> OstrelConnection::submitFlowName(QString xml)
+QFuture<SubmitAnswer> OstrelConnection::submitFlowName(ZECore::FlowPtr flow)
 {
-    return ask<SubmitAnswer>(Patience::Work, soap_call_ostrelservice__SubmitFlowName, xml);
+    return ask<SubmitAnswer>(Patience::Work, soap_call_ostrelservice__SubmitFlowName, flow);
 }
 
 QFuture<QString> OstrelConnection::exportFlow(QString id, QString path)
@@ -284,28 +289,28 @@ QFuture<bool> OstrelConnection::setHoldProperty(QString xml)
     return ask<bool>(Patience::Work, soap_call_ostrelservice__SetHoldProperty, xml);
 }
 
-QFuture<bool> OstrelConnection::isPropertyValid(QString flowXml, QString objectId, QString tag, QString value)
+QFuture<bool> OstrelConnection::isPropertyValid(ZECore::FlowPtr flow, QString objectId, QString tag, QString value)
 {
-    return ask<bool>(Patience::Question, soap_call_ostrelservice__IsPropertyValid, flowXml, objectId, tag, value);
+    return ask<bool>(Patience::Question, soap_call_ostrelservice__IsPropertyValid, flow, objectId, tag, value);
 }
 
-QFuture<bool> OstrelConnection::isConnectionPropertyValid(QString flowXml, QString objectId, QString connectionId, QString tag,
-                                                          QString value)
+QFuture<bool> OstrelConnection::isConnectionPropertyValid(ZECore::FlowPtr flow, QString objectId, QString connectionId,
+                                                          QString tag, QString value)
 {
-    return ask<bool>(Patience::Question, soap_call_ostrelservice__IsConnectionPropertyValid, flowXml, objectId, connectionId, tag,
+    return ask<bool>(Patience::Question, soap_call_ostrelservice__IsConnectionPropertyValid, flow, objectId, connectionId, tag,
                      value);
 }
 
-QFuture<QStringList> OstrelConnection::getPluginData(QString type, QString flowXml, QString objectId, QString property,
+QFuture<QStringList> OstrelConnection::getPluginData(QString type, ZECore::FlowPtr flow, QString objectId, QString property,
                                                      QString info)
 {
-    return ask<QStringList>(Patience::Work, soap_call_ostrelservice__GetPluginData, type, flowXml, objectId, property, info);
+    return ask<QStringList>(Patience::Work, soap_call_ostrelservice__GetPluginData, type, flow, objectId, property, info);
 }
 
-QFuture<QStringList> OstrelConnection::getConnectionData(QString type, QString flowXml, QString objectId, QString connectionId,
-                                                         QString property, QString info)
+QFuture<QStringList> OstrelConnection::getConnectionData(QString type, ZECore::FlowPtr flow, QString objectId,
+                                                         QString connectionId, QString property, QString info)
 {
-    return ask<QStringList>(Patience::Work, soap_call_ostrelservice__GetConnectionData, type, flowXml, objectId, connectionId,
+    return ask<QStringList>(Patience::Work, soap_call_ostrelservice__GetConnectionData, type, flow, objectId, connectionId,
                             property, info);
 }
 

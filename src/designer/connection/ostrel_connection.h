@@ -68,8 +68,8 @@ public:
     QFuture<bool> startFlow(QString id);
     QFuture<bool> stopFlow(QString id);
     QFuture<bool> removeFlow(QString id);
-    QFuture<SubmitAnswer> submitFlow(QString xml, bool validate);
-    QFuture<SubmitAnswer> submitFlowName(QString xml);
+    QFuture<SubmitAnswer> submitFlow(ZECore::FlowPtr flow, bool validate);
+    QFuture<SubmitAnswer> submitFlowName(ZECore::FlowPtr flow);
 
     // Gives an empty text on success, else the reason of the failure.
     QFuture<QString> exportFlow(QString id, QString path);
@@ -83,10 +83,11 @@ public:
     QFuture<bool> clearLeaveOriginalsList(QString flowId, QString elementId);
     QFuture<bool> setHoldProperty(QString xml);
 
-    QFuture<bool> isPropertyValid(QString flowXml, QString objectId, QString tag, QString value);
-    QFuture<bool> isConnectionPropertyValid(QString flowXml, QString objectId, QString connectionId, QString tag, QString value);
-    QFuture<QStringList> getPluginData(QString type, QString flowXml, QString objectId, QString property, QString info);
-    QFuture<QStringList> getConnectionData(QString type, QString flowXml, QString objectId, QString connectionId,
+    QFuture<bool> isPropertyValid(ZECore::FlowPtr flow, QString objectId, QString tag, QString value);
+    QFuture<bool> isConnectionPropertyValid(ZECore::FlowPtr flow, QString objectId, QString connectionId, QString tag,
+                                            QString value);
+    QFuture<QStringList> getPluginData(QString type, ZECore::FlowPtr flow, QString objectId, QString property, QString info);
+    QFuture<QStringList> getConnectionData(QString type, ZECore::FlowPtr flow, QString objectId, QString connectionId,
                                            QString property, QString info);
     QFuture<QStringList> getVariableValue(VariableQuery query);
     QFuture<QString> searchForApplication(QString type);

@@ -196,7 +196,7 @@ QFuture<FlowExchange::Exported> FlowExchange::exportOne(QString id, QString path
 {
     FlowView *view = m_flows.flow(id);
     if (view && !view->isActive()) {
-        const auto submitted = co_await m_connection.submitFlow(view->flow()->toXmlString(), false);
+        const auto submitted = co_await m_connection.submitFlow(view->flow(), false);
         if (!submitted)
             co_return Exported();
         view = m_flows.flow(id);

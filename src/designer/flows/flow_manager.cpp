@@ -33,7 +33,6 @@ const QString dataRootKey = u"General/LastApplicationDataRoot"_s;
 constexpr int saveAgainMilliseconds = 10000;
 constexpr int followMilliseconds = 10000;
 
-// Waiting for the next turn instead might take for ever, since the timers of all who poll run in step.
 constexpr int flowsPerMillisecondOfPause = 4;
 
 QString reasons(const FlowValidator &validator)
@@ -312,7 +311,7 @@ QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)
             .setValue(tr("Created at %1").arg(QDateTime::currentDateTime().toString(u"dd MMM yyyy hh:mm:ss"_s)));
 
     // It is not validated: a new flow may be incomplete.
-    const auto answer = co_await m_connection.submitFlow(flow->toXmlString(), false);
+    const auto answer = co_await m_connection.submitFlow(flow->freeze(), false);
     const FlowValidator validator = answer ? FlowValidator::fromXml(answer->resultXml) : FlowValidator();
     if (!answer || !answer->resultXml.isEmpty() || !answer->flow) {
         const QString why = answer && !reasons(validator).isEmpty()
@@ -364,7 +363,7 @@ QFuture<bool> FlowManager::synchronizeFlow(QString id)
         co_return false;
     const ZECore::Lease hold = m_dialog.hold(tr("synchronizing flow"));
     const ZECore::Lease handedOver = flow(id)->handOver();
-    const auto answer = co_await m_connection.submitFlow(flow(id)->flow()->toXmlString(), true);
+    const auto answer = co_await m_connection.submitFlow(flow(id)->flow(), true);
     FlowView *view = flow(id);
     if (!answer || !view)
         co_return false;
@@ -402,7 +401,7 @@ QFuture<void> FlowManager::agreeOnName(QString id, QString before)
         co_return;
     }
     const ZECore::Lease hold = m_dialog.hold(tr("renaming flow"));
-    const auto answer = co_await m_connection.submitFlowName(view->flow()->toXmlString());
+    const auto answer = co_await m_connection.submitFlowName(view->flow());
     view = flow(id);
     if (!view)
         co_return;

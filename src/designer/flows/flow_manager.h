@@ -137,7 +137,7 @@ private:
 
     QFuture<void> followRegularly();
     QFuture<void> compareOpened();
-    void dropDeleted(const QStringList &ids);
+    QFuture<void> dropDeleted(QStringList ids);
     void replaceVersion(FlowView &view, const std::shared_ptr<ZECore::Flow> &theirs);
     QFuture<void> save(QPointer<FlowView> view, ZECore::FlowPtr flow, bool renewTimeStamp);
     void saveAgain();

@@ -142,6 +142,21 @@ QString FlowStore::keepPackage(const Flow &flow) const
     return !backupFolder().isEmpty() && writePackage(flow, path) ? path : QString();
 }
 
+QFuture<QStringList> FlowStore::keepPackages(QList<FlowPtr> flows)
+{
+    const GuiLib::Answer<QStringList> stored;
+    const std::lock_guard lock(m_mutex);
+    m_tasks.push_back([this, stored, flows] {
+        QStringList ids;
+        for (const FlowPtr &flow : flows)
+            if (!keepPackage(*flow).isEmpty())
+                ids << flow->getId();
+        stored(ids);
+    });
+    m_changed.notify_one();
+    return stored.future();
+}
+
 bool FlowStore::setAside(const QString &path)
 {
     const QString folder = backupFolder();

@@ -76,6 +76,9 @@ public:
     // Writes the flow as a package into the backup folder. Returns its path, or empty on failure.
     QString keepPackage(const ZECore::Flow &flow) const;
 
+    // Does so for many on the store's thread. Gives the ids of those that are stored.
+    QFuture<QStringList> keepPackages(QList<ZECore::FlowPtr> flows);
+
 private:
     struct Save
     {

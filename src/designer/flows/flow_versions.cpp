@@ -117,7 +117,7 @@ QFuture<void> FlowManager::followOthers()
     if (there && !m_dialog.isHeld()) {
         QStringList deleted = known;
         deleted.removeIf([&](const QString &id) { return there->contains(id) || !flow(id); });
-        dropDeleted(deleted);
+        co_await dropDeleted(deleted);
         for (const QString &id : *there) {
             if (flow(id))
                 continue;
@@ -129,19 +129,27 @@ QFuture<void> FlowManager::followOthers()
     }
 }
 
-void FlowManager::dropDeleted(const QStringList &ids)
+// A flow stays until its package can be stored, and when it was edited meanwhile.
+QFuture<void> FlowManager::dropDeleted(QStringList ids)
 {
+    if (ids.isEmpty())
+        co_return;
+    QList<ZECore::FlowPtr> flows;
+    for (const QString &id : ids)
+        flows << flow(id)->flow();
+    const auto stored = co_await m_store.keepPackages(flows);
+    ids.clear();
     QStringList edited;
-    QStringList kept;
-    for (const QString &id : ids) {
-        if (m_store.keepPackage(*flow(id)->flow()).isEmpty())
-            continue; // it stays until its package can be stored
+    for (const ZECore::FlowPtr &last : flows) {
+        const QString id = last->getId();
+        if (!flow(id) || flow(id)->flow() != last || !stored || !stored->contains(id))
+            continue;
         if (m_edited.contains(id))
             edited << flowNameById(id);
-        kept << id;
+        ids << id;
     }
-    if (!kept.isEmpty())
-        forget(kept);
+    if (!ids.isEmpty())
+        forget(ids);
     if (!edited.isEmpty())
         GuiLib::tell(tr("Flow removed"),
                      tr("Another designer has deleted these flows, which were changed here. They are kept in '%1' and can be "

@@ -243,6 +243,7 @@ int main(int argc, char **argv)
     std::printf("%lld objects, %lld KB\n", static_cast<long long>(flow->getFlowObjects().size()),
                 static_cast<long long>(xml.size() / 1024));
     measure("read from text", 3, [&](int) { ZECore::Flow::openFromString(xml); });
+    measure("written as text", 3, [&](int) { flow->toXmlString(); });
 
     OstrelConnection connection;
     ElementCatalogue catalogue;
