@@ -158,8 +158,7 @@ QFuture<bool> FlowRenewal::backupFlowsAfterVersionChange()
     for (int i = 0; i < stoppingPolls && m_activation.isAnyFlowStopping() && !m_dialog.wasCancelled(); ++i)
         co_await GuiLib::pause(stoppingPollPause);
     co_await renewAll(folder);
-    if (!m_dialog.wasCancelled())
-        serverSettings()->setValue(XMLKey::VERSIONCHANGED, XMLValues::NO);
+    const bool isComplete = !m_dialog.wasCancelled();
     m_activation.setProcessing(true);
     QStringList again;
     for (const FlowView *view : m_flows.flows())
@@ -167,6 +166,9 @@ QFuture<bool> FlowRenewal::backupFlowsAfterVersionChange()
             again << view->flowId();
     co_await m_activation.startFlows(again);
     OpenWork().save();
+    // Last, so that a designer that is killed before finds out which flows have to run again.
+    if (isComplete)
+        serverSettings()->setValue(XMLKey::VERSIONCHANGED, XMLValues::NO);
     co_return true;
 }
 
