@@ -61,7 +61,7 @@ StartUp::~StartUp()
 {
     // The next designer reads them as soon as this one counts as gone.
     if (!m_handedOver)
-        GuiLib::storeDesignerSettings();
+        GuiLib::closeDesignerSettings();
 }
 
 void StartUp::serve(WorkspaceCore &core)

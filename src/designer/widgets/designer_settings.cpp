@@ -24,22 +24,20 @@ class SettingsInMemory
 public:
     SettingsInMemory()
     {
-        const auto stored = open();
-        for (const QString &key : stored->allKeys())
-            m_values.insert(key, stored->value(key));
+        values(); // What they are read with has to outlive the writer.
         m_writer = std::jthread([this](const std::stop_token &stop) { writeUntil(stop); });
     }
 
     QVariant value(const QString &key, const QVariant &absent)
     {
         const std::lock_guard lock(m_lock);
-        return m_values.value(key, absent);
+        return values().value(key, absent);
     }
 
     void setValue(const QString &key, const QVariant &value)
     {
         const std::lock_guard lock(m_lock);
-        m_values.insert(key, value);
+        values().insert(key, value);
         m_unwritten.insert(key, value);
         m_changed.notify_all();
     }
@@ -47,11 +45,34 @@ public:
     void store()
     {
         std::unique_lock lock(m_lock);
-        m_changed.wait(lock, [this] { return m_unwritten.isEmpty() && !m_isWriting; });
+        awaitWriter(lock);
+    }
+
+    void close()
+    {
+        std::unique_lock lock(m_lock);
+        awaitWriter(lock);
+        m_values.reset();
     }
 
 private:
+    void awaitWriter(std::unique_lock<std::mutex> &lock)
+    {
+        m_changed.wait(lock, [this] { return m_unwritten.isEmpty() && !m_isWriting; });
+    }
+
     std::unique_ptr<QSettings> open() const { return platform::openSettings(platform::SettingsScope::User, m_program); }
+
+    QHash<QString, QVariant> &values()
+    {
+        if (m_values)
+            return *m_values;
+        m_values.emplace();
+        const auto stored = open();
+        for (const QString &key : stored->allKeys())
+            m_values->insert(key, stored->value(key));
+        return *m_values;
+    }
 
     // What is left when the program ends is written, too.
     void writeUntil(const std::stop_token &stop)
@@ -78,7 +99,10 @@ private:
     const platform::ProgramId m_program = ZECore::EnvManager::designerId();
     std::mutex m_lock;
     std::condition_variable_any m_changed;
-    QHash<QString, QVariant> m_values;
+
+    // Nothing until they are read.
+    std::optional<QHash<QString, QVariant>> m_values;
+
     QHash<QString, QVariant> m_unwritten;
     bool m_isWriting = false;
     std::jthread m_writer;
@@ -105,6 +129,11 @@ void writeDesignerSetting(const QString &key, const QVariant &value)
 void storeDesignerSettings()
 {
     settings().store();
+}
+
+void closeDesignerSettings()
+{
+    settings().close();
 }
 
 void keepHeader(QHeaderView *header, const QString &key)

@@ -14,6 +14,9 @@ void writeDesignerSetting(const QString &key, const QVariant &value);
 // Waits until the disk has all that was written, for whoever lets another program read it.
 void storeDesignerSettings();
 
+// Does the same and forgets them. Whoever needs them after that reads the disk again.
+void closeDesignerSettings();
+
 // Restores the header's state now, and stores it whenever it has changed.
 void keepHeader(QHeaderView *header, const QString &key);
 

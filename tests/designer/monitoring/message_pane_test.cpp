@@ -43,14 +43,14 @@ public:
 
     void open()
     {
-        m_pane = std::make_unique<MessagePane>(m_number, m_connection);
+        m_pane = std::make_unique<MessagePane>(1, m_connection);
         m_pane->resize(1000, 400);
         m_pane->show();
     }
     void resize(int width)
     {
         m_pane->resize(width, 400);
-        const QString key = u"Workspace/Headers/MessagePane%1"_s.arg(m_number);
+        const QString key = u"Workspace/Headers/MessagePane1"_s;
         QCoreApplication::processEvents();
         EXPECT_TRUE(waitFor([&] { return GuiLib::readDesignerSetting(key) == table()->horizontalHeader()->saveState(); }));
     }
@@ -72,8 +72,6 @@ public:
     StandIn &server() { return m_server; }
 
 private:
-    static inline int s_count = 0;
-    const int m_number = ++s_count; // each has settings of its own
     StandIn m_server;
     OstrelConnection m_connection;
     std::unique_ptr<MessagePane> m_pane;

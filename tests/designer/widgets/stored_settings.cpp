@@ -1,4 +1,5 @@
-// Each test begins with an empty installation. The thread that stores the designer's settings must not write there any more.
+// Each test begins with an empty installation. The designer's settings must not go on from the test before, neither in memory nor
+// on the thread that stores them.
 #include "designer/widgets/designer_settings.h"
 
 #include <gtest/gtest.h>
@@ -7,7 +8,7 @@ namespace {
 
 class StoredSettings : public testing::EmptyTestEventListener
 {
-    void OnTestEnd(const testing::TestInfo &) override { GuiLib::storeDesignerSettings(); }
+    void OnTestEnd(const testing::TestInfo &) override { GuiLib::closeDesignerSettings(); }
 };
 
 const bool isListening = [] {
