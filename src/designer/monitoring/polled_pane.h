@@ -13,9 +13,6 @@ class PolledPane : public QWidget
 public:
     static constexpr std::chrono::milliseconds betweenPolls{2500};
 
-    // While the connection is busy, whoever polls looks again after so many milliseconds. The next poll might never get its
-    // turn, since the timers of the panes run in step.
-
     using QWidget::QWidget;
 
 protected:
