@@ -79,7 +79,11 @@ FlowManager::FlowManager(FlowStore &store, OstrelConnection &connection, ServerO
     connect(&shown, &ShownFlows::changed, this, &FlowManager::compareOpened);
 }
 
-FlowManager::~FlowManager() = default;
+FlowManager::~FlowManager()
+{
+    // A flow that goes while it is shown would lead back here when this object is half gone.
+    m_shown.show({});
+}
 
 QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
 {
