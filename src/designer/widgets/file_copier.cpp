@@ -36,10 +36,16 @@ QString placeOf(const QString &path)
     return item.dir().canonicalPath() + u'/' + item.fileName() + u'/';
 }
 
-// True when an item would go into itself, or replace a folder that holds it.
-bool overlap(const QString &one, const QString &other)
+// Why an item can't go to a place that overlaps its own. Empty when it can.
+QString whyNot(const QString &item, const QString &target)
 {
-    return placeOf(one).startsWith(placeOf(other)) || placeOf(other).startsWith(placeOf(one));
+    const QString from = placeOf(item);
+    const QString to = placeOf(target);
+    if (from == to)
+        return Texts::tr("it is there already");
+    if (to.startsWith(from))
+        return Texts::tr("a folder cannot be put into itself");
+    return from.startsWith(to) ? Texts::tr("it would replace the folder that it is in") : QString();
 }
 
 bool isTaken(const QString &path, const QString &target)
@@ -161,9 +167,7 @@ private:
         const QString to = target(path);
         if (!answers(path))
             return false;
-        if (brings() && overlap(path, to)) {
-            const QString why =
-                placeOf(path) == placeOf(to) ? Texts::tr("it is there already") : Texts::tr("a folder cannot be put into itself");
+        if (const QString why = brings() ? whyNot(path, to) : QString(); !why.isEmpty()) {
             m_reasons.insert(QFileInfo(path).fileName(), why);
             return false;
         }
