@@ -60,8 +60,10 @@ std::optional<double> readFormattedNumber(const QString &text)
         return std::nullopt;
     bool valid = false;
     const double number = QString(match.captured(3).remove(',') + match.captured(4)).toDouble(&valid);
+    if (!valid)
+        return std::nullopt;
     const bool isNegative = isBracketed || !match.captured(1).isEmpty();
-    return valid ? std::optional(isNegative ? -number : number) : std::nullopt;
+    return isNegative ? -number : number;
 }
 
 // "1e-400" is closer to 0 than any number that has a value of its own.

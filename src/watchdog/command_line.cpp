@@ -104,7 +104,12 @@ void walk(const QStringList &arguments, const std::function<void(const Option *o
     for (int i = 0; i < arguments.size(); ++i) {
         const Option *option = findOption(arguments[i]);
         const bool hasValue = option && option->takesValue && i + 1 < arguments.size() && !findOption(arguments[i + 1]);
-        visit(option, option && !hasValue ? QString() : arguments[hasValue ? ++i : i]);
+        if (!option)
+            visit(nullptr, arguments[i]);
+        else if (hasValue)
+            visit(option, arguments[++i]);
+        else
+            visit(option, {});
     }
 }
 

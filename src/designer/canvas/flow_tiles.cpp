@@ -80,7 +80,7 @@ public:
     {
         const QRectF frame(0, 0, m_size, m_size);
         const QRectF name(space(2), m_size - nameHeight, m_size - 2 * space(2), nameHeight);
-        painter->setPen(QPen(m_isSelected ? tone(Tone::SelectionEdge) : tone(Tone::Line), m_isSelected ? 2 : 1));
+        painter->setPen(m_isSelected ? QPen(tone(Tone::SelectionEdge), 2) : QPen(tone(Tone::Line), 1));
         painter->setBrush(m_isSelected ? tone(Tone::Selection) : tone(Tone::Canvas));
         painter->drawRoundedRect(frame, tileRadius, tileRadius);
         painter->setPen(tone(Tone::Ink));

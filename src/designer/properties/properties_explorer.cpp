@@ -164,9 +164,14 @@ void PropertiesExplorer::fill(const Row &row)
     row.item->setData(1, Qt::CheckStateRole, state ? QVariant(*state) : QVariant());
     row.item->setFlags(row.item->flags().setFlag(Qt::ItemIsUserCheckable, !m_isReadOnly));
     row.item->setText(1, row.property->displayText());
-    const bool isAccepted = row.property->isValueAccepted();
-    row.item->setBackground(0, isAccepted ? QBrush() : tone(m_isPatient ? Tone::WarningGround : Tone::ProblemGround));
-    row.item->setForeground(0, isAccepted ? palette().text() : tone(m_isPatient ? Tone::WarningText : Tone::Problem));
+    QBrush ground;
+    QBrush text = palette().text();
+    if (!row.property->isValueAccepted()) {
+        ground = tone(m_isPatient ? Tone::WarningGround : Tone::ProblemGround);
+        text = tone(m_isPatient ? Tone::WarningText : Tone::Problem);
+    }
+    row.item->setBackground(0, ground);
+    row.item->setForeground(0, text);
     row.item->setForeground(1, m_isReadOnly ? tone(Tone::Quiet) : palette().text());
 }
 

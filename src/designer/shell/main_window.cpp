@@ -188,8 +188,8 @@ void WorkspaceWindow::addPane(const char *name, QWidget *pane)
         if (!isFloating || m_isArranging)
             return;
         const QPoint toMiddle = geometry().center() - dock->geometry().center();
-        const int far = GuiLib::space(floatingSteps);
-        dock->move(dock->pos() + QPoint(toMiddle.x() < 0 ? -far : far, toMiddle.y() < 0 ? -far : far));
+        const auto step = [](int way) { return way < 0 ? -GuiLib::space(floatingSteps) : GuiLib::space(floatingSteps); };
+        dock->move(dock->pos() + QPoint(step(toMiddle.x()), step(toMiddle.y())));
     });
 }
 

@@ -96,8 +96,10 @@ std::string GetOperatorText(CharstringOp op)
     if (op == CharstringOp::Number)
         return "number";
     // The stem operators that go with hint masks are named like the plain ones.
-    const std::string_view name = op == CharstringOp::HStemHM   ? "hstem"
-                                  : op == CharstringOp::VStemHM ? "vstem"
-                                                                : GetOperatorName(op);
+    if (op == CharstringOp::HStemHM)
+        return " hstem\n";
+    if (op == CharstringOp::VStemHM)
+        return " vstem\n";
+    const std::string_view name = GetOperatorName(op);
     return " " + std::string(name.starts_with("UNKNOWN") ? "" : name) + "\n";
 }
