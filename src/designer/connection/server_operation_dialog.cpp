@@ -94,10 +94,15 @@ ServerOperationDialog::ServerOperationDialog(OstrelConnection &connection, QWidg
     connect(m_textsDue, &QTimer::timeout, this, &ServerOperationDialog::showTexts);
     m_closing->setSingleShot(true);
     m_closing->setInterval(closingMilliseconds);
-    connect(m_closing, &QTimer::timeout, this, &QWidget::hide);
+    connect(m_closing, &QTimer::timeout, this, [this] {
+        m_patience->stop();
+        hide();
+    });
     m_patience->setSingleShot(true);
     m_patience->setInterval(quietWaitMilliseconds);
     connect(m_patience, &QTimer::timeout, this, [this] {
+        if (m_closing->isActive())
+            return;
         showTexts();
         show();
     });
@@ -116,7 +121,8 @@ ZECore::Lease ServerOperationDialog::hold(const QString &operation)
         qApp->installEventFilter(this);
         QApplication::setOverrideCursor(Qt::WaitCursor);
         m_closing->stop();
-        if (!isVisible())
+        // One that follows another at once does not make the user wait for the window again.
+        if (!isVisible() && !m_patience->isActive())
             m_patience->start();
     }
     m_operations << operation;
@@ -151,10 +157,8 @@ void ServerOperationDialog::showRequestProgress(const QString &action, const QSt
         m_closing->stop();
     if (!last && !isVisible() && !m_patience->isActive())
         m_patience->start();
-    else if (last && !isHeld()) {
-        m_patience->stop();
+    else if (last && !isHeld())
         m_closing->start();
-    }
 }
 
 void ServerOperationDialog::letGo()
@@ -164,10 +168,8 @@ void ServerOperationDialog::letGo()
         return showTexts();
     qApp->removeEventFilter(this);
     QApplication::restoreOverrideCursor();
-    if (m_action.isEmpty()) {
-        m_patience->stop();
+    if (m_action.isEmpty())
         m_closing->start();
-    }
 }
 
 void ServerOperationDialog::showTexts()
