@@ -485,7 +485,7 @@ TEST(Folders, TheMenuActsOnTheRowUnderTheMouse)
     ASSERT_TRUE(choose(u"Paste"_s) && choose(u"Show in files pane"_s));
     EXPECT_EQ(shownInFilesPane, place.filePath(u"Proofs"_s));
     EXPECT_TRUE(waitFor([&] { return folders.currentItem()->childCount() == 1; }));
-    EXPECT_EQ(contentOf(place.filePath(u"Proofs/book/page.pdf"_s)), "content");
+    EXPECT_TRUE(waitFor([&] { return contentOf(place.filePath(u"Proofs/book/page.pdf"_s)) == "content"; }));
     ASSERT_TRUE(choose(u"Delete"_s));
     EXPECT_TRUE(qobject_cast<QMessageBox *>(user::frontDialog())->text().contains("Proofs"_L1));
     user::press(*user::frontDialog(), u"No"_s);
