@@ -13,6 +13,7 @@
 #include <linux/magic.h>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <stdio.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -27,10 +28,25 @@ namespace platform {
 
 namespace {
 
-// The file is opened because a share answers a plain stat from its cache.
-bool holds(const ItemPlace &place, const struct stat &item)
+// A name in an open folder.
+struct Place
 {
-    const int file = ::openat(place.folder.number(), place.name, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
+    int folder;
+    QByteArray name;
+};
+
+// False as well for a path that ends with a slash, which may mean the same.
+bool liesBeside(const QString &path, const QString &other)
+{
+    const qsizetype slash = path.lastIndexOf(u'/');
+    return slash >= 0 && slash == other.lastIndexOf(u'/') && slash < path.size() - 1 && slash < other.size() - 1 &&
+           other.startsWith(QStringView(path).first(slash));
+}
+
+// The file is opened because a share answers a plain stat from its cache.
+bool holds(const Place &place, const struct stat &item)
+{
+    const int file = ::openat(place.folder, place.name, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
     struct stat found;
     const bool isSame = file >= 0 && ::fstat(file, &found) == 0 && found.st_ino == item.st_ino;
     if (file >= 0)
@@ -49,11 +65,11 @@ MoveResult moveResultOf(int error)
 
 // Network file systems refuse RENAME_NOREPLACE. There an empty file or folder of our own takes the name first, and is renamed
 // over.
-MoveResult moveOverPlaceholder(const ItemPlace &from, const ItemPlace &to)
+MoveResult moveOverPlaceholder(const Place &from, const Place &to)
 {
-    const int target = to.folder.number();
+    const int target = to.folder;
     struct stat source;
-    if (::fstatat(from.folder.number(), from.name, &source, AT_SYMLINK_NOFOLLOW) != 0)
+    if (::fstatat(from.folder, from.name, &source, AT_SYMLINK_NOFOLLOW) != 0)
         return MoveResult::Failed;
     const bool folder = S_ISDIR(source.st_mode);
     const int taken =
@@ -63,7 +79,7 @@ MoveResult moveOverPlaceholder(const ItemPlace &from, const ItemPlace &to)
     if (!folder)
         ::close(taken);
     // A server that restarts may have moved the item already, and finds it missing when it is asked again.
-    if (::renameat(from.folder.number(), from.name, target, to.name) == 0 || (errno == ENOENT && holds(to, source)))
+    if (::renameat(from.folder, from.name, target, to.name) == 0 || (errno == ENOENT && holds(to, source)))
         return MoveResult::Moved;
     const MoveResult result = moveResultOf(errno);
     ::unlinkat(target, to.name, folder ? AT_REMOVEDIR : 0);
@@ -153,11 +169,15 @@ std::shared_ptr<SharedFlush> sharedFlushOf(const QString &folder)
 
 MoveResult moveWithoutReplacing(const QString &from, const QString &to)
 {
-    const ItemPlace source(from);
-    const ItemPlace target(to);
-    if (!source.folder.isOpen() || !target.folder.isOpen())
+    const ItemPlace origin(from);
+    // Opening a folder is the dearest part of it, and most jobs only get another name.
+    const std::optional<ItemPlace> elsewhere = liesBeside(from, to) ? std::nullopt : std::optional<ItemPlace>(to);
+    if (!origin.folder.isOpen() || (elsewhere && !elsewhere->folder.isOpen()))
         return MoveResult::Failed;
-    if (::renameat2(source.folder.number(), source.name, target.folder.number(), target.name, RENAME_NOREPLACE) == 0)
+    const Place source{origin.folder.number(), origin.name};
+    const Place target = elsewhere ? Place{elsewhere->folder.number(), elsewhere->name}
+                                   : Place{source.folder, QFile::encodeName(to.mid(to.lastIndexOf(u'/') + 1))};
+    if (::renameat2(source.folder, source.name, target.folder, target.name, RENAME_NOREPLACE) == 0)
         return MoveResult::Moved;
     if (errno == EINVAL || errno == ENOSYS)
         return moveOverPlaceholder(source, target);

@@ -72,9 +72,15 @@ bool isRelativeLink(const QByteArray &path)
 bool canBeRenamed(const QByteArray &item, const QString &targetFolder, const QString &job)
 {
     const QString folder = folderOf(QFile::decodeName(item));
+    if (folder == targetFolder)
+        return true;
     const bool isPiece = !job.isEmpty() && platform::isWithin(folder, job);
-    const bool isHeld = isClosedFolder(item) || (isPiece && isClosedFolder(QFile::encodeName(folder)));
-    return folder == targetFolder || (!isHeld && !isRelativeLink(item));
+    if (isPiece && isClosedFolder(QFile::encodeName(folder)))
+        return false;
+    struct stat status;
+    if (::lstat(item, &status) != 0 || S_ISREG(status.st_mode))
+        return true;
+    return !isClosedFolder(item) && !isRelativeLink(item);
 }
 
 TicketStore::Flush flushIf(bool isWanted)
