@@ -356,18 +356,28 @@ QPoint FlowScene::freePlace(QPointF middle) const
     return ElementItem::cornerAround(middle);
 }
 
+bool FlowScene::isAnySeen(const QStringList &ids, const QRectF &inSight) const
+{
+    return std::any_of(ids.begin(), ids.end(),
+                       [&](const QString &id) { return flowItem(id) && inSight.contains(flowItem(id)->sceneBoundingRect()); });
+}
+
 void FlowScene::reveal(const QStringList &ids)
 {
     QGraphicsView *shown = views().value(0);
     const FlowItem *first = flowItem(ids.value(0));
-    if (!shown || !first)
+    if (shown && first && !isAnySeen(ids, shown->mapToScene(shown->viewport()->rect()).boundingRect()))
+        shown->ensureVisible(first, around, around);
+}
+
+void FlowScene::revealAny()
+{
+    QGraphicsView *shown = views().value(0);
+    if (!shown || m_elements.isEmpty())
         return;
     const QRectF inSight = shown->mapToScene(shown->viewport()->rect()).boundingRect();
-    const bool isSeen = std::any_of(ids.begin(), ids.end(), [&](const QString &id) {
-        return flowItem(id) && inSight.contains(flowItem(id)->sceneBoundingRect());
-    });
-    if (!isSeen)
-        shown->ensureVisible(first, around, around);
+    if (!isAnySeen(m_elements.keys(), inSight))
+        shown->ensureVisible(QRectF(contentRect().topLeft() - QPointF(around, around), inSight.size()), 0, 0);
 }
 
 void FlowScene::showCursor(Qt::CursorShape shape)

@@ -78,8 +78,8 @@ public:
     // Scrolls to the objects unless one of them is visible.
     void reveal(const QStringList &ids);
 
-    // Scrolls to the flow unless some of it is visible.
-    void revealAny() { reveal(m_elements.keys()); }
+    // Scrolls to the flow's upper left corner unless some of it is visible.
+    void revealAny();
 
     bool followsPointer() const { return m_mode > Mode::Pressed && m_mode != Mode::Naming; }
     void makeRoomFor(const QRectF &rect);
@@ -124,6 +124,7 @@ private:
     enum class Mode { Resting, Pressed, Framing, Moving, Connecting, MovingEnd, Bending, Naming };
     class Band;
 
+    bool isAnySeen(const QStringList &ids, const QRectF &inSight) const;
     void showElements();
     void showConnections();
     void showBackground();
