@@ -183,6 +183,7 @@ QFuture<void> FlowRenewal::renewAll(QString folder)
         if (m_dialog.wasCancelled())
             break;
         const QString name = m_flows.flowNameById(id);
+        m_dialog.setOperation(tr("renewing flow %1 of %2").arg(ids.indexOf(id) + 1).arg(ids.size()));
         written << unusedPackagePath(folder, name, written);
         m_flows.awaitSuccessor(id);
         if (const auto isExported = co_await exportOne(id, written.last()); isExported != Reply::Yes)
