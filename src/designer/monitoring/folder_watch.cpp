@@ -42,7 +42,7 @@ bool FolderWatch::watch(const QString &path)
     if (std::exchange(m_folders[path], found) != found)
         removePath(path);
     addPath(folderAbove(path));
-    return directories().contains(path) || addPath(path);
+    return addPath(path) || directories().contains(path);
 }
 
 void FolderWatch::forget(const QString &path)
