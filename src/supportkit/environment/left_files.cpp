@@ -10,7 +10,7 @@
 
 #include <QDir>
 
-#include <set>
+#include <map>
 
 using namespace Qt::StringLiterals;
 using ZECore::FileHandler;
@@ -45,19 +45,35 @@ std::optional<Mark> markOf(const QString &file)
     return extent ? std::optional(Mark(extent->bytes, extent->written)) : std::nullopt;
 }
 
-std::set<Mark> marksOfWaitingJobs(const ZECore::Flow &flow, const QString &elementId)
+bool haveSameBytes(const QString &one, const QString &other)
 {
-    std::set<Mark> marks;
+    constexpr qint64 block = 1 << 20;
+    QFile first(one);
+    QFile second(other);
+    if (!first.open(QIODevice::ReadOnly) || !second.open(QIODevice::ReadOnly))
+        return false;
+    while (true) {
+        const QByteArray bytes = first.read(block);
+        if (bytes != second.read(block) || first.error() != QFile::NoError || second.error() != QFile::NoError)
+            return false;
+        if (bytes.isEmpty())
+            return true;
+    }
+}
+
+std::multimap<Mark, QString> filesOfWaitingJobs(const ZECore::Flow &flow, const QString &elementId)
+{
+    std::multimap<Mark, QString> files;
     for (const QString &jobId : ZECore::FileManager::instance().getJobIds(flow.getId())) {
         const auto job = ZECore::FileManager::instance().getFileIJTByPrefix(jobId);
         if (!job || job->hasLeftFlow() || job->getActiveAction().elementId() != elementId)
             continue;
         for (const QString &file : filesOf(job->getActiveFileName())) {
             if (const auto mark = markOf(file))
-                marks.insert(*mark);
+                files.emplace(*mark, file);
         }
     }
-    return marks;
+    return files;
 }
 
 // The item gets its ticket where it lies.
@@ -99,10 +115,11 @@ void removeCopiesOfWaitingJobs(const QString &folder, const ZECore::FlowObject &
     const QFileInfoList items = itemsToKeep(folder);
     if (!flow || items.isEmpty())
         return;
-    const std::set<Mark> waiting = marksOfWaitingJobs(*flow, element.getId());
+    const std::multimap<Mark, QString> waiting = filesOfWaitingJobs(*flow, element.getId());
     const auto isCopy = [&](const QString &file) {
         const auto mark = markOf(file);
-        return mark && waiting.contains(*mark);
+        const auto [first, last] = mark ? waiting.equal_range(*mark) : std::pair(waiting.end(), waiting.end());
+        return std::any_of(first, last, [&](const auto &candidate) { return haveSameBytes(file, candidate.second); });
     };
     for (const QFileInfo &item : items) {
         if (std::ranges::all_of(filesOf(item.filePath()), isCopy))
