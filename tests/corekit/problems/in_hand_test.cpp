@@ -18,6 +18,13 @@ namespace {
 class InHandTest : public testing::Test
 {
 protected:
+    // A sanitizer would report a crash instead of letting the process die of it.
+    static void SetUpTestSuite()
+    {
+        for (const int crash : {SIGSEGV, SIGBUS, SIGFPE})
+            std::signal(crash, SIG_DFL);
+    }
+
     // Plays a server that dies in its work, and the next start.
     void runAndDie(const std::function<void()> &work)
     {
