@@ -11,7 +11,7 @@ namespace Pictora {
 namespace {
 
 const char customColumnHelp[] =
-    QT_TRANSLATE_NOOP("Pictora::FilesColumns", "A user-configurable value calculated through variables or a script expression");
+    QT_TRANSLATE_NOOP("Pictora::FilesModel", "A user-configurable value calculated through variables or a script expression");
 
 // In the order of FilesColumns::Column.
 const struct
@@ -19,43 +19,40 @@ const struct
     const char *title;
     const char *help;
 } fileColumns[FilesColumns::columns] = {
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "Name"),
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Name"),
      QT_TRANSLATE_NOOP(
-         "Pictora::FilesColumns",
+         "Pictora::FilesModel",
          "Name of the file or folder represented by the row\nFor a job file or folder the unique name prefix is removed")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "Size"),
-     QT_TRANSLATE_NOOP("Pictora::FilesColumns", "The file size in bytes for job files and regular files")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "Type"),
-     QT_TRANSLATE_NOOP("Pictora::FilesColumns", "The file type or 'folder' as retrieved from the operating system")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "Modified"),
-     QT_TRANSLATE_NOOP("Pictora::FilesColumns", "The date/time the folder or file was last modified")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "Job prefix"),
-     QT_TRANSLATE_NOOP("Pictora::FilesColumns",
-                       "The unique name prefix for job files and job folders; blank otherwise\nThis field "
-                       "is shown in red if there is no corresponding valid job ticket")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "Waiting since"),
-     QT_TRANSLATE_NOOP("Pictora::FilesColumns", "The date/time the job arrived in this backing folder")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "State"),
-     QT_TRANSLATE_NOOP("Pictora::FilesColumns",
-                       "The name of the state currently attached to the job, or blank if there is none")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "Entered state"),
-     QT_TRANSLATE_NOOP("Pictora::FilesColumns",
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Size"),
+     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The file size in bytes for job files and regular files")},
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Type"),
+     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The file type or 'folder' as retrieved from the operating system")},
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Modified"),
+     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The date/time the folder or file was last modified")},
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Job prefix"),
+     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The unique name prefix for job files and job folders; blank otherwise\nThis field "
+                                              "is shown in red if there is no corresponding valid job ticket")},
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Waiting since"),
+     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The date/time the job arrived in this backing folder")},
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "State"),
+     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The name of the state currently attached to the job, or blank if there is none")},
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Entered state"),
+     QT_TRANSLATE_NOOP("Pictora::FilesModel",
                        "The date/time the job entered the state currently attached to it, or blank if there is none")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "Submit point"),
-     QT_TRANSLATE_NOOP("Pictora::FilesColumns",
-                       "The name of the submit point through which the job was submitted,\nor blank if it "
-                       "wasn't submitted through a submit point")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "Submitted"),
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Submit point"),
+     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The name of the submit point through which the job was submitted,\nor blank if it "
+                                              "wasn't submitted through a submit point")},
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Submitted"),
      QT_TRANSLATE_NOOP(
-         "Pictora::FilesColumns",
+         "Pictora::FilesModel",
          "The date/time the job was submitted through a submit point,\nor blank if it wasn't submitted through a submit point")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "User name"),
-     QT_TRANSLATE_NOOP("Pictora::FilesColumns", "The name of the user associated with the job, or blank if there is none")},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "Custom 1"), customColumnHelp},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "Custom 2"), customColumnHelp},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "Custom 3"), customColumnHelp},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "Custom 4"), customColumnHelp},
-    {QT_TRANSLATE_NOOP("Pictora::FilesColumns", "Custom 5"), customColumnHelp},
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "User name"),
+     QT_TRANSLATE_NOOP("Pictora::FilesModel", "The name of the user associated with the job, or blank if there is none")},
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Custom 1"), customColumnHelp},
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Custom 2"), customColumnHelp},
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Custom 3"), customColumnHelp},
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Custom 4"), customColumnHelp},
+    {QT_TRANSLATE_NOOP("Pictora::FilesModel", "Custom 5"), customColumnHelp},
 };
 
 QString customValueKey(int column, const QString &part)

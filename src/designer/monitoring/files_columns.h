@@ -11,7 +11,8 @@ namespace Pictora {
 // The columns of the files pane. Users give the custom ones a title and a value, which the settings keep.
 class FilesColumns
 {
-    Q_DECLARE_TR_FUNCTIONS(Pictora::FilesColumns)
+    // Language packs know the titles under this name.
+    Q_DECLARE_TR_FUNCTIONS(Pictora::FilesModel)
 
 public:
     enum Column {
