@@ -76,7 +76,8 @@ FoldersExplorer::FoldersExplorer(QWidget *parent) : SteadyTree(parent)
         if (!row)
             return;
         GuiLib::writeDesignerSetting(lastFolderKey, folderOf(row));
-        if (hasFocus())
+        // A pressed button may begin a drag or open the menu. If it is a click, that is told of its own.
+        if (hasFocus() && QGuiApplication::mouseButtons() == Qt::NoButton)
             emit folderSelected(folderOf(row));
     });
 }
