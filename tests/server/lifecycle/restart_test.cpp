@@ -12,6 +12,7 @@
 #include <QFile>
 
 #include <csignal>
+#include <cstdio>
 
 using namespace ZECore;
 using namespace std::chrono_literals;
@@ -76,7 +77,8 @@ TEST_F(Restart, SettingsThatCannotBeReadAreWaitedForAndNotReplaced)
     ASSERT_TRUE(QFile::link(settings, settings)) << "a link to itself can't be opened, not even by root";
     ASSERT_TRUE(server.start());
     std::this_thread::sleep_for(1s); // A server that waits does nothing that could be awaited.
-    ASSERT_TRUE(QFile::remove(settings) && QFile::rename(server.root() + "/kept", settings));
+    // In one step: without any settings the server would begin new ones.
+    ASSERT_EQ(std::rename(QFile::encodeName(server.root() + "/kept"), QFile::encodeName(settings)), 0);
     EXPECT_TRUE(waitFor([&] { return server.answers(); })) << "its port stands in the settings";
 }
 
