@@ -108,9 +108,11 @@ void WorkspaceActions::makeActions()
             action->setIconText(tr(row.toolTip));
         action->setToolTip(toolTip(*action, tr(row.toolTip)));
         if (row.run)
-            connect(action, &QAction::triggered, &m_commands, [this, run = row.run] {
+            connect(action, &QAction::triggered, &m_commands, [this, &row] {
                 finishTyping();
-                run(m_commands);
+                // What it is for may have gone since the command was enabled.
+                if (!row.enabled || row.enabled(situation()))
+                    row.run(m_commands);
             });
         if (row.viewMode) {
             action->setCheckable(true);

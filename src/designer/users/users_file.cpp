@@ -96,6 +96,9 @@ std::optional<QList<UserEntry>> readUsers(const QString &path)
         if (!file.open(QIODevice::ReadOnly))
             return {};
         QString text = QStringDecoder(QStringDecoder::Utf16).decode(file.readAll());
+        // Any other text gives a long list of strange letters.
+        if (!text.isEmpty() && !text.contains(QString::fromLatin1(separator)))
+            return {};
         for (const QString &line : text.remove(u'\r').split(u'\n', Qt::SkipEmptyParts))
             users << userOf(line.split(QString::fromLatin1(separator)));
     } else {
