@@ -213,6 +213,20 @@ TEST(Workspace, ARefusedFlowStaysEditableAndShowsWhy)
     EXPECT_TRUE(waitFor([&] { return designer.label("warning").contains("Path: Folder is missing"_L1); }));
 }
 
+TEST(Workspace, ACommandWhoseObjectIsNoLongerSelectedDoesNothing)
+{
+    Running designer;
+    FlowView &flow = *designer.flow();
+    for (const ZECore::FlowObject &object : flow.flow()->getFlowObjects())
+        if (flow.canHold(object.getId()))
+            flow.select({object.getId()});
+    ASSERT_TRUE(designer.isEnabled(u"holdReleaseAction"_s));
+    const ZECore::FlowPtr before = flow.flow();
+    flow.select({});
+    designer.core().actions().action(u"holdReleaseAction"_s)->trigger();
+    EXPECT_EQ(flow.flow(), before);
+}
+
 TEST(Workspace, TakesNoEditBackWhileTheServerHasTheFlow)
 {
     Running designer;
