@@ -22,8 +22,9 @@ namespace {
 constexpr quint32 followedEvents =
     IN_CREATE | IN_OPEN | IN_MODIFY | IN_CLOSE | IN_MOVE | IN_DELETE | IN_MOVE_SELF | IN_EXCL_UNLINK | IN_ONLYDIR;
 
-// Below that, nothing is known about the writers. Somebody may have nested folders without end.
-constexpr int deepestFollowed = 200;
+// The kernel keeps 16,384 events, and looking into a folder makes four. If it lost some again, a new start would need another
+// one. Nothing is known about the writers in further folders.
+constexpr qsizetype mostFollowedAtOnce = 3000;
 
 bool isOwnItem(const QByteArray &name)
 {
@@ -62,7 +63,8 @@ Lease OpenWriters::follow(const QByteArray &folder)
     const std::lock_guard lock(m_mutex);
     if (m_inotify < 0 && !start())
         return {};
-    addWatches(folder, Content::Unknown);
+    readEvents();
+    addWatches({folder}, Content::Unknown);
     if (!m_watchOfPath.contains(folder))
         return {};
     ++m_leasesOfRoot[folder];
@@ -120,22 +122,29 @@ void OpenWriters::run(std::stop_token stop)
     }
 }
 
-void OpenWriters::addWatches(const QByteArray &path, Content content)
+// Those at the top come first. Somebody may have nested folders without end.
+void OpenWriters::addWatches(QList<QByteArray> folders, Content content)
 {
-    if (path.count('/') > deepestFollowed)
-        return;
+    const qsizetype most = folders.size() + mostFollowedAtOnce;
+    for (qsizetype i = 0; i < std::min(most, folders.size()); ++i)
+        folders << addWatch(QByteArray(folders[i]), content);
+}
+
+QList<QByteArray> OpenWriters::addWatch(const QByteArray &path, Content content)
+{
     // A folder that is watched already keeps its number, also under a new name.
     const int watch = ::inotify_add_watch(m_inotify, path, followedEvents);
     if (watch < 0)
-        return;
+        return {};
     // What has been made in it since has an event of its own.
     if (m_watchOfPath.value(path, -1) == watch)
-        return;
+        return {};
     const bool notesFiles = content == Content::Unknown && !m_folders.contains(watch);
     if (m_watchOfPath.value(m_folders[watch].path) == watch && !m_leasesOfRoot.contains(m_folders[watch].path))
         m_watchOfPath.remove(m_folders[watch].path);
     m_folders[watch].path = path;
     m_watchOfPath.insert(path, watch);
+    QList<QByteArray> inner;
     std::error_code error;
     for (std::filesystem::directory_iterator entry(path.toStdString(), error), end; !error && entry != end;
          entry.increment(error)) {
@@ -144,10 +153,11 @@ void OpenWriters::addWatches(const QByteArray &path, Content content)
         if (isOwnItem(name) || entry->is_symlink(unknown))
             continue;
         if (entry->is_directory(unknown))
-            addWatches(path + '/' + name, content);
+            inner << path + '/' + name;
         else if (notesFiles)
             m_folders[watch].files[name].isOlderThanWatch = true;
     }
+    return inner;
 }
 
 // Spares what a lease on a folder above or below still needs. Somebody may rename folders all the time, so this looks at no
@@ -211,7 +221,7 @@ void OpenWriters::handleFolder(const inotify_event &event, const QByteArray &pat
         // If it has only been renamed among the folders that we follow, it has its new path by now, and stays.
         removeWatches(path);
     } else if ((event.mask & (IN_CREATE | IN_MOVED_TO)) && !isOwnItem(event.name)) {
-        addWatches(path + '/' + event.name, event.mask & IN_CREATE ? Content::Unknown : Content::Complete);
+        addWatches({path + '/' + event.name}, event.mask & IN_CREATE ? Content::Unknown : Content::Complete);
     }
 }
 
@@ -243,10 +253,11 @@ void OpenWriters::handleFile(const inotify_event &event, Folder &folder)
 // Events were lost, so nothing is known about any file.
 void OpenWriters::startAnew()
 {
+    for (auto folder = m_folders.keyBegin(); folder != m_folders.keyEnd(); ++folder)
+        ::inotify_rm_watch(m_inotify, *folder);
     m_folders.clear();
     m_watchOfPath.clear();
-    for (const QByteArray &root : m_leasesOfRoot.keys())
-        addWatches(root, Content::Unknown);
+    addWatches(m_leasesOfRoot.keys(), Content::Unknown);
 }
 
 } // namespace ZECore

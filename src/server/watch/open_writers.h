@@ -58,7 +58,10 @@ private:
 
     // The callers of all that follow hold the lock.
     bool start();
-    void addWatches(const QByteArray &path, Content);
+    void addWatches(QList<QByteArray> folders, Content);
+
+    // Returns the folders in it, unless it was watched already.
+    QList<QByteArray> addWatch(const QByteArray &path, Content);
     void removeWatches(const QByteArray &path);
     void readEvents();
     void handle(const inotify_event &);

@@ -51,6 +51,18 @@ TEST(OpenWriters, DoesNotWaitForAFileThatWasLinkedIntoPlace)
     EXPECT_EQ(writers.stateOf(linked), Writing::Unknown) << "a reader has come and gone";
 }
 
+// To look into so many makes more events than the kernel keeps.
+TEST(OpenWriters, FollowsTheFirstOfVeryManyFolders)
+{
+    const QTemporaryDir root;
+    for (int i = 0; i < 6000; ++i)
+        ASSERT_TRUE(QDir(root.path()).mkdir(QString::number(i)));
+    OpenWriters writers;
+    const Lease following = writers.follow(root.path().toUtf8());
+    writeFile(root.filePath("a.pdf"));
+    EXPECT_EQ(writers.stateOf(root.filePath("a.pdf").toUtf8()), Writing::Closed);
+}
+
 TEST(OpenWriters, FollowsAFolderAsSoonAsTheSystemAllowsIt)
 {
     const QTemporaryDir root;
