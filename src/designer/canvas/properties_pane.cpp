@@ -135,8 +135,8 @@ PropertiesPane::PropertiesPane(ShownFlows &shown, GroupProperties group, QWidget
     m_warning->setAutoFillBackground(true);
     m_warning->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     m_warning->hide();
-    column->addWidget(m_warning);
     column->addWidget(m_explorer, 1);
+    column->addWidget(m_warning); // Below the rows, which must not move under the mouse when a value has made it shorter.
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(m_frame);
