@@ -386,6 +386,8 @@ int FlatStyle::styleHint(StyleHint hint, const QStyleOption *option, const QWidg
     case SH_DialogButtonBox_ButtonsHaveIcons:
     // Scrolling past a combo box must not change its value.
     case SH_ComboBox_AllowWheelScrolling:
+    // A click selects, also on desktops where one click opens files. Otherwise several rows could not be selected.
+    case SH_ItemView_ActivateItemOnSingleClick:
         return 0;
     case SH_ItemView_ShowDecorationSelected:
     case SH_ScrollBar_LeftClickAbsolutePosition:
