@@ -147,11 +147,14 @@ void ClientUserDBManager::closeDatabase()
     m_file.reset();
 }
 
+// Mostly there are none, and whoever writes waits for the disk.
 void ClientUserDBManager::updatePoints(const QList<QuillonPoint> &points)
 {
-    if (!m_file)
-        return;
-    m_file->transaction([&] { return std::ranges::all_of(points, std::bind_front(storePoint, m_file)); });
+    const QList<QuillonPoint> known = getPoints();
+    QList<QuillonPoint> unknown = points;
+    unknown.removeIf([&](const QuillonPoint &point) { return known.contains(point); });
+    if (m_file && !unknown.isEmpty())
+        m_file->transaction([&] { return std::ranges::all_of(unknown, std::bind_front(storePoint, m_file)); });
 }
 
 bool ClientUserDBManager::moveFlow(const QString &fromFlowId, const QString &toFlowId)
