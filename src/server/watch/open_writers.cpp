@@ -26,6 +26,9 @@ constexpr quint32 followedEvents =
 // one. Nothing is known about the writers in further folders.
 constexpr qsizetype mostFollowedAtOnce = 3000;
 
+// Somebody may have nested folders without end. Their long paths cost time and memory.
+constexpr int deepestFollowed = 50;
+
 bool isOwnItem(const QByteArray &name)
 {
     const QString text = QFile::decodeName(name);
@@ -122,7 +125,7 @@ void OpenWriters::run(std::stop_token stop)
     }
 }
 
-// Those at the top come first. Somebody may have nested folders without end.
+// Those at the top come first.
 void OpenWriters::addWatches(QList<QByteArray> folders, Content content)
 {
     const qsizetype most = folders.size() + mostFollowedAtOnce;
@@ -132,6 +135,8 @@ void OpenWriters::addWatches(QList<QByteArray> folders, Content content)
 
 QList<QByteArray> OpenWriters::addWatch(const QByteArray &path, Content content)
 {
+    if (path.count('/') > deepestFollowed)
+        return {};
     // A folder that is watched already keeps its number, also under a new name.
     const int watch = ::inotify_add_watch(m_inotify, path, followedEvents);
     if (watch < 0)

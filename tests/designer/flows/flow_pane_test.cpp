@@ -227,6 +227,7 @@ TEST(FlowPane, AClickRenamesAndADoubleClickActivates)
     QTest::qWait(patience);
     QTest::mouseDClick(flows.tree().viewport(), Qt::LeftButton, {}, name);
     EXPECT_TRUE(waitFor([&] { return flows.server.timesAsked(u"SubmitFlow"_s) == 1; }));
+    EXPECT_TRUE(waitFor([&] { return flows.designer.flow(u"A"_s)->isEditable(); }));
     QTest::qWait(patience);
     EXPECT_FALSE(isNaming());
     QTest::mouseClick(flows.tree().viewport(), Qt::LeftButton, {}, name);
