@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <dirent.h>
+#include <fcntl.h>
 #include <memory>
+#include <string_view>
 #include <sys/stat.h>
 
 namespace ZECore {
@@ -14,7 +16,11 @@ qint64 nanosecondsOf(const timespec &time)
     return qint64(time.tv_sec) * 1'000'000'000 + time.tv_nsec;
 }
 
-void addToExtent(Extent &extent, const QByteArray &path, const struct stat &status)
+// Each level keeps a handle open while it is looked into.
+constexpr int deepestLevel = 2000;
+
+// Asks by name in an open folder: by its path, a folder below a thousand others would be looked up through all of them.
+void addToExtent(Extent &extent, int parent, const char *name, const struct stat &status, int level = 0)
 {
     ++extent.entries;
     extent.changed = std::max({extent.changed, nanosecondsOf(status.st_mtim), nanosecondsOf(status.st_ctim)});
@@ -22,15 +28,17 @@ void addToExtent(Extent &extent, const QByteArray &path, const struct stat &stat
         extent.bytes += status.st_size;
         extent.written = std::max(extent.written, nanosecondsOf(status.st_mtim));
     }
-    if (!S_ISDIR(status.st_mode))
+    if (!S_ISDIR(status.st_mode) || level == deepestLevel)
         return;
-    const std::unique_ptr<DIR, int (*)(DIR *)> folder(::opendir(path), ::closedir);
+    const int number = ::openat(parent, name, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (number < 0)
+        return;
+    const std::unique_ptr<DIR, int (*)(DIR *)> folder(::fdopendir(number), ::closedir);
     while (const dirent *entry = folder ? ::readdir(folder.get()) : nullptr) {
-        const QByteArray name(entry->d_name);
-        const QByteArray inner = path + '/' + name;
+        const std::string_view inner(entry->d_name);
         struct stat innerStatus;
-        if (name != "." && name != ".." && ::lstat(inner, &innerStatus) == 0)
-            addToExtent(extent, inner, innerStatus);
+        if (inner != "." && inner != ".." && ::fstatat(number, entry->d_name, &innerStatus, AT_SYMLINK_NOFOLLOW) == 0)
+            addToExtent(extent, number, entry->d_name, innerStatus, level + 1);
     }
 }
 
@@ -42,7 +50,7 @@ std::optional<Extent> Extent::of(const QByteArray &path)
     if (::stat(path, &status) != 0)
         return std::nullopt;
     Extent extent{.modified = nanosecondsOf(status.st_mtim), .isFolder = S_ISDIR(status.st_mode)};
-    addToExtent(extent, path, status);
+    addToExtent(extent, AT_FDCWD, path, status);
     return extent;
 }
 
