@@ -2,7 +2,9 @@
 
 #include "designer/widgets/designer_settings.h"
 
+#include <QCoreApplication>
 #include <QDockWidget>
+#include <QHoverEvent>
 #include <QMainWindow>
 
 using namespace Qt::StringLiterals;
@@ -105,6 +107,9 @@ void placeDock(QMainWindow &window, QDockWidget &dock, const Place &place, QDock
 // state leaves the panes that it does not know unchanged.
 void putAway(QMainWindow &window)
 {
+    // Qt looks up the edge that the mouse was over at the next key, by a place that the new layout may not have.
+    QHoverEvent leaving(QEvent::HoverLeave, QPointF(), QPointF(), QPointF());
+    QCoreApplication::sendEvent(&window, &leaving);
     for (QDockWidget *dock : window.findChildren<QDockWidget *>(Qt::FindDirectChildrenOnly)) {
         dock->setFloating(false);
         window.removeDockWidget(dock);

@@ -151,6 +151,24 @@ TEST(Workspace, NoViewIsArrangedWhileAPaneMayBeDragged)
     EXPECT_EQ(ViewMode::current(), ViewMode::Test);
 }
 
+TEST(Workspace, TheViewMayChangeWhileTheMouseIsBetweenTwoPanes)
+{
+    Running designer;
+    WorkspaceWindow &window = designer.window();
+    const auto pane = [&](const QString &name) { return window.findChild<QDockWidget *>(name); };
+    window.splitDockWidget(pane(u"Elements"_s), pane(u"Flows"_s), Qt::Vertical);
+    window.splitDockWidget(pane(u"Flows"_s), pane(u"Properties"_s), Qt::Horizontal);
+    QTest::qWait(0);
+    const QPoint between = pane(u"Flows"_s)->geometry().topRight() + QPoint(1, 20);
+    QHoverEvent mouse(QEvent::HoverMove, between, window.mapToGlobal(between), between);
+    QApplication::sendEvent(&window, &mouse);
+    ASSERT_EQ(window.cursor().shape(), Qt::SplitHCursor);
+    designer.choose(u"messagesViewAction"_s);
+    QKeyEvent key(QEvent::ShortcutOverride, Qt::Key_A, Qt::NoModifier);
+    QApplication::sendEvent(&window, &key);
+    EXPECT_EQ(window.cursor().shape(), Qt::ArrowCursor);
+}
+
 TEST(Workspace, ThePaneInHandCanBeHiddenWhileNoOtherCanBeSeen)
 {
     Running designer;
