@@ -1,5 +1,7 @@
 #include "corekit/files/extent.h"
 
+#include "corekit/files/folder_listing.h"
+
 #include <algorithm>
 #include <dirent.h>
 #include <fcntl.h>
@@ -15,9 +17,6 @@ qint64 nanosecondsOf(const timespec &time)
 {
     return qint64(time.tv_sec) * 1'000'000'000 + time.tv_nsec;
 }
-
-// Each level keeps a handle open while it is looked into.
-constexpr int deepestLevel = 2000;
 
 // Asks by name in an open folder: by its path, a folder below a thousand others would be looked up through all of them.
 void addToExtent(Extent &extent, int parent, const char *name, const struct stat &status, int level = 0)

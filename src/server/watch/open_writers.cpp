@@ -26,9 +26,6 @@ constexpr quint32 followedEvents =
 // one. Nothing is known about the writers in further folders.
 constexpr qsizetype mostFollowedAtOnce = 3000;
 
-// Somebody may have nested folders without end. Their long paths cost time and memory.
-constexpr int deepestFollowed = 50;
-
 bool isOwnItem(const QByteArray &name)
 {
     const QString text = QFile::decodeName(name);

@@ -14,6 +14,10 @@ struct inotify_event;
 
 namespace ZECore {
 
+// In folders that lie deeper, nothing is known about the writers. Somebody may have nested folders without end, and their long
+// paths cost time and memory.
+constexpr int deepestFollowed = 50;
+
 // Knows which files in watched folders have been written and not yet closed, by following inotify. A server that runs as an
 // ordinary user needs this for the files of other users, about which the kernel tells it nothing else. Any thread; it outlives
 // its leases.

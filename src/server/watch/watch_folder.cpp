@@ -414,9 +414,11 @@ Writing WatchFolder::writingStateOf(const QByteArray &path, bool isFolder) const
     std::error_code error;
     std::filesystem::recursive_directory_iterator entry(path.toStdString(), error);
     for (; !error && entry != end(entry) && worst != Writing::Open; entry.increment(error)) {
-        if (entry.depth() == deepestLevel)
-            entry.disable_recursion_pending();
         std::error_code unknown;
+        if (entry.depth() == deepestFollowed && entry->is_directory(unknown)) {
+            entry.disable_recursion_pending();
+            worst = Writing::Unknown;
+        }
         if (entry->is_symlink(unknown) || !entry->is_regular_file(unknown))
             continue;
         if (const Writing state = writingStateOf(QByteArray::fromStdString(entry->path()), false); state != Writing::Closed)
