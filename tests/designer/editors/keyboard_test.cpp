@@ -261,6 +261,7 @@ TEST(Keyboard, LeadsThroughTheWizard)
     pressKey(Qt::Key_End);
     pressKey(Qt::Key_Return);
     ASSERT_EQ(QApplication::focusWidget()->objectName(), "samples");
+    ASSERT_TRUE(waitFor([&] { return button(samples, u"Finish"_s).isEnabled(); }));
     expectWorkable(samples);
     expectEscapeCloses(samples);
 }
