@@ -54,6 +54,12 @@ bool holds(const Place &place, const struct stat &item)
     return isSame;
 }
 
+bool isSurelyFree(const Place &place)
+{
+    struct stat found;
+    return ::fstatat(place.folder, place.name, &found, AT_SYMLINK_NOFOLLOW) != 0 && errno == ENOENT;
+}
+
 MoveResult moveResultOf(int error)
 {
     if (error == EEXIST || error == ENOTEMPTY)
@@ -74,16 +80,18 @@ MoveResult moveOverPlaceholder(const Place &from, const Place &to)
     const bool folder = S_ISDIR(source.st_mode);
     const int taken =
         folder ? ::mkdirat(target, to.name, 0777) : ::openat(target, to.name, O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0666);
-    if (taken < 0)
-        return moveResultOf(errno);
+    if (taken < 0) {
+        const MoveResult result = moveResultOf(errno);
+        return result != MoveResult::Failed || isSurelyFree(to) ? result : MoveResult::FailedHalfway;
+    }
     if (!folder)
         ::close(taken);
     // A server that restarts may have moved the item already, and finds it missing when it is asked again.
     if (::renameat(from.folder, from.name, target, to.name) == 0 || (errno == ENOENT && holds(to, source)))
         return MoveResult::Moved;
     const MoveResult result = moveResultOf(errno);
-    ::unlinkat(target, to.name, folder ? AT_REMOVEDIR : 0);
-    return result;
+    const bool isFreeAgain = ::unlinkat(target, to.name, folder ? AT_REMOVEDIR : 0) == 0 || errno == ENOENT;
+    return isFreeAgain ? result : MoveResult::FailedHalfway;
 }
 
 // These refuse a lease whenever their server has not granted one, whether or not anybody writes.

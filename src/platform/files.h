@@ -6,7 +6,16 @@
 
 namespace platform {
 
-enum class MoveResult { Moved, TargetExists, OtherFileSystem, NoSpace, Failed };
+enum class MoveResult {
+    Moved,
+    TargetExists,
+    OtherFileSystem,
+    NoSpace,
+    Failed,
+
+    // Failed, and an empty file or folder of ours may have the new name now, because the line to its share broke.
+    FailedHalfway
+};
 
 // Renames a file or folder in one step or not at all, and never over something that has the new name. Fails when somebody else's
 // link leads to one of the two folders.

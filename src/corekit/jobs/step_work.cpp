@@ -87,6 +87,18 @@ public:
         startRetries();
     }
 
+    // Removes the file if it is a leftover and can be removed by now.
+    void settle(const QString &path)
+    {
+        std::unique_lock lock(m_mutex);
+        if (!m_files.contains(path))
+            return;
+        const std::optional<Extent> copied = m_files[path].copied;
+        lock.unlock();
+        if (removeDrop(path, copied, Logging::instance()))
+            forget(path);
+    }
+
     void forget(const QString &path)
     {
         const std::lock_guard lock(m_mutex);
@@ -124,9 +136,8 @@ private:
         lock.unlock();
         for (const auto &[path, leftover] : leftovers.asKeyValueRange()) {
             // The removal may have only just failed.
-            const bool isDue = Clock::now() - leftover.failedAt >= shortestPause;
-            if (isDue && contains(path) && removeDrop(path, leftover.copied, Logging::instance()))
-                forget(path);
+            if (Clock::now() - leftover.failedAt >= shortestPause)
+                settle(path);
         }
     }
 
@@ -242,10 +253,11 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
 MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
 {
     OpenStep::Put &put = step.puts[entry];
-    // A job may come back to where it was. As long as its leftover is still there, the rename fails and that stays a leftover.
-    if (leftovers().contains(put.to) && FileHandler::presenceOf(put.to) == Presence::Gone)
-        leftovers().forget(put.to);
+    // A job may come back to where it was, or be tried again after an empty file of ours had taken its name.
+    leftovers().settle(put.to);
     MoveResult result = renameByRule(put, log);
+    if (result == MoveResult::FailedHalfway)
+        leftovers().add(put.to, Extent{.entries = 1, .written = std::numeric_limits<qint64>::max()});
     // Some shares join several volumes and don't show it.
     if (result == MoveResult::OtherFileSystem && FileHandler::rename(put.from, put.to, &log))
         result = MoveResult::Moved;
