@@ -62,6 +62,17 @@ TEST_P(Converter, EmbedsTheFontsThatEveryPrinterHas)
     EXPECT_TRUE(outputOf("pdffonts Success/*a.pdf").contains("yes yes"));
 }
 
+TEST_P(Converter, KeepsTheTitleInAllScripts)
+{
+    // 上村 (表) and 下田, whose codes hold a line end and brackets.
+    EXPECT_EQ(
+        process("a.ps", "%!PS\n[/Title <FEFF4E0A67510020002888680029> /Author <FEFF4E0B7530> /DOCINFO pdfmark\n" + page.mid(5)),
+        JobResult::Finalize);
+    const QByteArray pdf = results().value("a.pdf");
+    EXPECT_TRUE(pdf.contains("<rdf:li xml:lang='x-default'>上村 (表)</rdf:li>"));
+    EXPECT_TRUE(pdf.contains("<rdf:li>下田</rdf:li>"));
+}
+
 TEST_P(Converter, TakesAJobWithTheLongestName)
 {
     EXPECT_EQ(process(QString(252, 'n') + ".ps", page), JobResult::Finalize);

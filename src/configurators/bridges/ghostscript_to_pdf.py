@@ -24,9 +24,11 @@ def convert(source, target, settings):
     """
     try:
         settings_file = open(settings, "rb") if settings.startswith("/") else contextlib.nullcontext()
-        with settings_file as profile, open(source, "rb") as job, open(target, "wb") as pdf:
+        with settings_file as profile, open(source, "rb") as job, open(target, "w+b") as pdf:
             preset = "/default" if profile else preset_for(settings)
             succeeded, messages = run(job, pdf, preset, profile, os.path.dirname(target))
+            if succeeded:
+                restore_letters(pdf)
     except OSError as error:
         succeeded, messages = False, [b"Error: " + os.fsencode(str(error))]
     if not succeeded and os.path.exists(target):
@@ -65,6 +67,30 @@ def run(job, pdf, preset, profile, folder):
             # gets full on the last bytes.
             has_error = has_error or re.search(rb"Error: |: ERROR: |OffendingCommand: ", text) is not None
     return gs.returncode == 0 and not has_error, messages + list(printed)
+
+
+def restore_letters(pdf):
+    """Ghostscript 10.00 puts U+FFFD into the metadata for each letter above U+07FF, which takes as many bytes. The document's
+    properties, further on in the file, have the right ones."""
+    content = mmap.mmap(pdf.fileno(), 0)
+    metadata = content.rfind(b"<x:xmpmeta")
+    if metadata < 0:
+        return
+    escapes = {b"n": b"\n", b"r": b"\r", b"t": b"\t", b"b": b"\b", b"f": b"\f"}
+    for name, element in ((b"Title", b"dc:title"), (b"Author", b"dc:creator"), (b"Subject", b"dc:description"),
+                          (b"Keywords", b"pdf:Keywords"), (b"Creator", b"xmp:CreatorTool")):
+        place, end = (content.find(tag + element + b">", metadata) for tag in (b"<", b"</"))
+        value = re.compile(rb"/" + name + rb"\(\\376\\377((?:\\.|[^\\)])*)\)", re.DOTALL).search(content, metadata)
+        if place < 0 or not value:
+            continue
+        text = re.sub(rb"\\([0-7]{3}|.)", lambda code: bytes([int(code[1], 8)]) if len(code[1]) == 3 else escapes.get(code[1], code[1]),
+                      value[1])
+        for letter in re.findall("[\u0800-\uffff]", text.decode("utf-16-be", "replace")):
+            place = content.find(b"\xef\xbf\xbd", place, end)
+            if place < 0:
+                break
+            content[place:place + 3] = letter.encode()
+            place += 3
 
 
 def preset_for(settings):
