@@ -8,9 +8,13 @@
 #include <QThread>
 #include <QtEndian>
 
+#include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <fcntl.h>
+#include <pthread.h>
 #include <sys/file.h>
+#include <sys/prctl.h>
 #include <unistd.h>
 
 namespace platform {
@@ -49,6 +53,35 @@ void writeOwner(int lock)
         const int result = ::ftruncate(lock, text.size());
 }
 
+// A process that is about to become another program has our locks and ports, too, until it is that program. Qt lets it wait for
+// a word from us. If we were killed just then, it would wait for ever, and nobody could take our place.
+std::atomic<pid_t> holder = 0;
+std::atomic<bool> isForkedByHolder = false;
+
+void noteWhoForks()
+{
+    isForkedByHolder = ::getpid() == holder;
+}
+
+void endWithHolder()
+{
+    if (!isForkedByHolder)
+        return;
+    // It also comes when the thread that forks has ended. By then the program runs, and to programs SIGURG does nothing.
+    struct sigaction ending = {};
+    ending.sa_handler = [](int) { ::_exit(EXIT_FAILURE); };
+    ::sigaction(SIGURG, &ending, nullptr);
+    ::prctl(PR_SET_PDEATHSIG, SIGURG);
+    if (::getppid() != holder)
+        ::_exit(EXIT_FAILURE);
+}
+
+void shareLockWithNoOrphan()
+{
+    [[maybe_unused]] static const int isSet = ::pthread_atfork(noteWhoForks, nullptr, endWithHolder);
+    holder = ::getpid();
+}
+
 QByteArray readBytes(QLocalSocket &socket, qint64 count)
 {
     const QDeadlineTimer deadline(millisecondsToRead);
@@ -72,6 +105,7 @@ SingleInstance::SingleInstance(const QString &id, const QString &lockFolder) : m
     m_running = ::flock(m_lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
     if (m_running)
         return;
+    shareLockWithNoOrphan();
     writeOwner(m_lock);
     m_thread.reset(QThread::create([this] { listen(); }));
     m_thread->start();

@@ -2,12 +2,17 @@
 
 #include "platform/process.h"
 #include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>
 #include <QTemporaryDir>
+
+#include <csignal>
+#include <sys/wait.h>
+#include <unistd.h>
 
 using namespace platform;
 
@@ -55,4 +60,17 @@ TEST(SingleInstance, NobodyTakesATextWhenTheFirstIsGone)
     first.reset();
     EXPECT_EQ(SingleInstance::owner("none").pid, -1);
     EXPECT_FALSE(second.sendMessage("text", 100));
+}
+
+TEST(SingleInstance, AProgramThatWasJustBeingStartedDoesNotKeepTheLockOfAKilledOne)
+{
+    const pid_t first = ::fork();
+    if (first == 0) {
+        const SingleInstance instance("killed");
+        if (::fork() == 0)
+            ::pause();
+        ::raise(SIGKILL);
+    }
+    ASSERT_EQ(::waitpid(first, nullptr, 0), first);
+    EXPECT_TRUE(waitFor([] { return !SingleInstance("killed").isRunning(); }));
 }
