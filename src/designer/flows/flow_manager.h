@@ -133,7 +133,7 @@ private:
 
     // The flows with changes that the server does not know, and the versions from which they come, outlast the session.
     static QVariantMap rememberedEdits();
-    void rememberEdits() const;
+    QFuture<void> rememberEdits();
 
     QFuture<void> followRegularly();
     QFuture<void> compareOpened();

@@ -86,11 +86,15 @@ QVariantMap FlowManager::rememberedEdits()
     return GuiLib::readDesignerSetting(editsKey).toMap();
 }
 
-void FlowManager::rememberEdits() const
+QFuture<void> FlowManager::rememberEdits()
 {
+    // The version of a large flow may still be worked out.
+    const QStringList edited = m_edited.values();
+    for (const QString &id : edited)
+        co_await m_agreed.value(id);
     QVariantMap edits;
-    for (const QString &id : m_edited)
-        if (const QFuture<QByteArray> agreed = m_agreed.value(id); agreed.isValid())
+    for (const QString &id : std::as_const(m_edited))
+        if (const QFuture<QByteArray> agreed = m_agreed.value(id); agreed.isFinished() && agreed.resultCount() > 0)
             edits[id] = agreed.result();
     GuiLib::writeDesignerSetting(editsKey, edits);
 }

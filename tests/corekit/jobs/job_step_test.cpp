@@ -609,7 +609,7 @@ TEST_F(JobSteps, AJobFolderThatIsTakenApartStaysOnlyWhenSomethingWasAddedMeanwhi
     }
 }
 
-TEST_F(JobSteps, ALeftoverStaysOneWhenItsJobCannotComeBack)
+TEST_F(JobSteps, AJobComesBackToWhereItsLeftoverLies)
 {
     const IJT job = enter("in/a.pdf", "a");
     writeFile(path("a.pdf"), "result");
@@ -622,6 +622,7 @@ TEST_F(JobSteps, ALeftoverStaysOneWhenItsJobCannotComeBack)
 
     JobStep back(claim);
     back.putJob(claim.ticket().getActiveFileName(), path("in"));
-    EXPECT_FALSE(back.commit(Logging::instance()));
-    EXPECT_TRUE(FileManager::instance().isIgnoredFile(job.getActiveFileName()));
+    EXPECT_TRUE(back.commit(Logging::instance()));
+    EXPECT_EQ(contentOf(claim.ticket().getActiveFileName()), "result");
+    EXPECT_FALSE(FileManager::instance().isIgnoredFile(claim.ticket().getActiveFileName()));
 }
