@@ -91,6 +91,8 @@ public:
         if ((order != "II" && order != "MM") || found != mark)
             return;
         readDirectory(first, MainDirectory);
+        if (m_resolutionUnit == NoUnit) // The numbers only tell the shape of a pixel.
+            return;
         const bool isMetric = m_resolutionUnit == Centimeter;
         m_tags.xResolution = m_xResolution * (isMetric ? centimetersPerInch : 1);
         m_tags.yResolution = m_yResolution * (isMetric ? centimetersPerInch : 1);
@@ -115,6 +117,7 @@ private:
         Padding = 59932
     };
     static constexpr quint32 MainDirectory = 0;
+    static constexpr quint16 NoUnit = 1;
     static constexpr quint16 Centimeter = 3;
     static constexpr int bitsOfTag = 16;
 

@@ -64,13 +64,20 @@ TEST(JobMeasures, ResolutionAndPagesOfExifAndTiffCount)
     // Without the resolution that Qt has written, but with one of 300 dots per inch in EXIF.
     const qsizetype density = content.indexOf("JFIF") + 7;
     content[density] = 0;
-    const QByteArray exif = "Exif" + QByteArray::fromHex("0000 4d4d002a 00000008 0002"
-                                                         "011a 0005 00000001 00000026 011b 0005 00000001 00000026 00000000"
-                                                         "0000012c 00000001");
-    content.insert(2, QByteArray::fromHex("ffe1") + char(0) + char(exif.size() + 2) + exif);
-    writeFile(photo, content);
-    const JobMeasures measures = measureJob(photo).value();
+    const auto measureWith = [&](const char *exifInHex) {
+        const QByteArray exif = "Exif" + QByteArray::fromHex(exifInHex);
+        writeFile(photo, QByteArray(content).insert(2, QByteArray::fromHex("ffe1") + char(0) + char(exif.size() + 2) + exif));
+        return measureJob(photo).value();
+    };
+    const JobMeasures measures = measureWith("0000 4d4d002a 00000008 0002"
+                                             "011a 0005 00000001 00000026 011b 0005 00000001 00000026 00000000"
+                                             "0000012c 00000001");
     EXPECT_TRUE(measures.width == 72 && measures.height == 144) << measures.width;
+    const JobMeasures withoutUnit = measureWith("0000 4d4d002a 00000008 0003"
+                                                "011a 0005 00000001 00000032 011b 0005 00000001 00000032"
+                                                "0128 0003 00000001 00010000 00000000"
+                                                "00000001 00000001");
+    EXPECT_TRUE(withoutUnit.width == 300 && withoutUnit.height == 600) << withoutUnit.width;
 
     // Two pages of 8 x 16 pixels in grey, at 4 pixels per inch.
     const auto page = [](int place, int next) {
