@@ -54,6 +54,7 @@ TEST(SplitMerge, NamesThePartsAfterTheirPages)
         {"book", "-PagesPerFile 99 -Prefix 'x?' -Suffix _[Index]-[LastIndex]_of_[Total]", {"x#book_01-12_of_12.pdf"}},
         {"zero", "-PagesPerFile 1 -Suffix [Label]", {"zero#A1.pdf", "zero#A2.pdf"}},
         {"book", "-PagesPerFile 6 -Prefix '' -Suffix _x", {"book_x.pdf", "book_x_07.pdf"}},
+        {"book", "-PagesPerFile 12 -Suffix -h", {"book-h.pdf"}},
         {"labelled",
          "-PagesPerFile 2 -Suffix _[Label]_[LastLabel]",
          {"labelled_A#1_A#2.pdf", "labelled_A#3_A#3.pdf", "labelled_i_ii.pdf"}},

@@ -44,7 +44,8 @@ static int report(GExitCode code, const std::string &line)
 
 int main(int argc, char **argv)
 {
-    if (platform::hasAnsweredQuestion(argc, argv, GetUsage().data()))
+    // Beside other words, "-h" may be the suffix of the parts.
+    if (argc == 2 && platform::hasAnsweredQuestion(argc, argv, GetUsage().data()))
         return 0;
     if (argc < 2) {
         std::cout << GetUsage();
