@@ -213,10 +213,10 @@ TEST(CopiedPages, LeaveTheResourcesOfOtherPagesBehind)
     const auto makeBook = [](const std::string &pageEntries, const std::string &treeEntries) {
         auto objects = makePages(3, pageEntries);
         objects[2].insert(3, treeEntries);
-        objects[10] = "<< /Type /Page /Parent 2 0 R /Contents [ 1010 0 R 1013 0 R ] /Annots [ 40 0 R ] " + pageEntries + " >>";
+        objects[10] = "<< /Type /Page /Parent 2 0 R " + pageEntries + " /Contents [ 1010 0 R 1013 0 R ] /Annots [ 40 0 R ] >>";
         objects[1010] = makeStream("", "/P1 Do BI /W 1 /H 1 /BPC 8 /CS /Gray ID x EI /Fm1 Do /Pattern cs");
         objects[1013] = makeStream("", "/Pa1 scn 0 0 9 9 re f /GS1 gs BT /T3 9 Tf (a) Tj ET /Span /OC1 BDC EMC");
-        objects[1011] = makeStream("", "/P2 Do");
+        objects[1011] = makeStream("/Filter /FlateDecode", "");
         objects[1012] = makeStream("", "/P3 Do (");
         // A form that has no resources uses the page's.
         const std::string form = "/Type /XObject /Subtype /Form /BBox [0 0 9 9] ";
@@ -254,6 +254,8 @@ TEST(CopiedPages, LeaveTheResourcesOfOtherPagesBehind)
         const std::string part = copy(0, 1);
         EXPECT_EQ(countIn(part, "(Used"), 8u) << part;
         EXPECT_EQ(countIn(part, "(Unused"), 0u) << part;
+        EXPECT_EQ(part.find("/DefaultRGB"), part.rfind("/DefaultRGB")) << "The page and its drawings share one dictionary.";
+        EXPECT_EQ(countIn(copy(1, 1), "(Unused"), 0u) << "An empty page uses nothing.";
         EXPECT_EQ(countIn(copy(2, 1), "(Used"), 8u) << "Contents that end in the middle may have used everything.";
         EXPECT_EQ(countIn(copy(0, 3), "(Unused"), 1u) << "Nothing is left out of a whole file.";
     }

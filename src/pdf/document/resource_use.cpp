@@ -80,7 +80,7 @@ static std::string readWhole(const GAStream &stream)
     GADecodeBudget budget(stream.GetStoredData().Size());
     std::string data = budget.ReadAll(*stream.GetDecodedStream(false));
     for (const GAFilter &filter : stream.GetFilters()) {
-        if (filter.kind == GAFilterKind::Flate && !IsIntactFlate(data))
+        if (filter.kind == GAFilterKind::Flate && !data.empty() && !IsIntactFlate(data))
             throw GSimpleException(GError::BadCompressedData);
         data = budget.ReadAll(*filter.NewDecodeStream(NewMemoryInStream(GBytes(std::move(data)))));
     }

@@ -88,6 +88,22 @@ std::vector<GAObject> GACloneStrategy::FindCopiesOfElements(const GAArray &sourc
     return copies;
 }
 
+namespace {
+// Keeps containers waiting for as long as it lives.
+class FillingGuard
+{
+public:
+    explicit FillingGuard(bool &isFilling) : isFilling_(isFilling), before_(std::exchange(isFilling, true)) {}
+    ~FillingGuard() { isFilling_ = before_; }
+    FillingGuard(const FillingGuard &) = delete;
+    FillingGuard &operator=(const FillingGuard &) = delete;
+
+private:
+    bool &isFilling_;
+    const bool before_;
+};
+} // namespace
+
 // Containers wait in a list until it is their turn: however long a chain of objects is, it takes no stack.
 GAObject GACloneStrategy::Clone(const GAObject &source)
 {
@@ -118,18 +134,12 @@ void GACloneStrategy::FillWaiting()
 {
     if (imp_->isFilling)
         return;
-    imp_->isFilling = true;
-    try {
-        while (!imp_->waiting.empty()) {
-            const auto [from, to] = std::move(imp_->waiting.back());
-            imp_->waiting.pop_back();
-            Fill(from, to);
-        }
-    } catch (...) {
-        imp_->isFilling = false;
-        throw;
+    const FillingGuard guard(imp_->isFilling);
+    while (!imp_->waiting.empty()) {
+        const auto [from, to] = std::move(imp_->waiting.back());
+        imp_->waiting.pop_back();
+        Fill(from, to);
     }
-    imp_->isFilling = false;
 }
 
 static GAObject makeEmpty(const GAObject &source)
@@ -189,6 +199,8 @@ GAObject GACloneStrategy::CopyEntry(GNameAtom key, const GAObject &value)
     case GACopy::Replace:
         break;
     }
+    // What the value holds may lead back to it, and must then find its replacement.
+    const FillingGuard guard(imp_->isFilling);
     const GAObject replacement = Replace(key, value);
     RecordCopy(value, replacement);
     return replacement;
