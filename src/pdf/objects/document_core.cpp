@@ -160,7 +160,7 @@ GAObject GADocCore::Resolve(GAObjectID id)
 GAObject GADocCore::Load(GAObjectID id)
 {
     if (xref_.LacksEntry(id.number))
-        xref_.FillGaps(GAFileScanner(file, opened_.Size() - file.Size()).BuildXRef(security ? &*security : nullptr));
+        FillGaps();
     std::optional<GAObject> found = LoadListed(id);
     if (!found && (IsLost(id) || HasWrongGeneration(id)) && Repair())
         found = LoadListed(id);
@@ -173,6 +173,18 @@ GAObject GADocCore::Load(GAObjectID id)
     if (GANode *node = GANode::Of(object); node && node->id == id && entry)
         node->packed = entry->kind == GAXRefEntry::Compressed;
     return object;
+}
+
+void GADocCore::FillGaps()
+{
+    if (faultOfGaps_)
+        std::rethrow_exception(faultOfGaps_);
+    try {
+        xref_.FillGaps(GAFileScanner(file, opened_.Size() - file.Size()).BuildXRef(security ? &*security : nullptr));
+    } catch (const GException &) {
+        faultOfGaps_ = std::current_exception();
+        throw;
+    }
 }
 
 bool GADocCore::HasWrongGeneration(GAObjectID id) const

@@ -11,6 +11,7 @@
 #include "pdf/objects/security.h"
 #include "pdf/objects/xref.h"
 
+#include <exception>
 #include <list>
 
 // Tells one state of a file from another.
@@ -126,6 +127,9 @@ private:
     GAObject &PlaceFor(std::uint32_t number);
     GAObject Load(GAObjectID id);
 
+    // Scans the file for objects that the cross-reference does not mention. A scan that fails is not repeated.
+    void FillGaps();
+
     // True when the cross-reference gives the object another generation than the file has where the object lies.
     bool HasWrongGeneration(GAObjectID id) const;
 
@@ -152,6 +156,9 @@ private:
 
     // Where each object lies, as the file says itself, or after a repair as a scan has found it.
     GAXRef xref_;
+
+    // Why the gaps of that table could not be filled.
+    std::exception_ptr faultOfGaps_;
 
     // The loaded and the new objects, by number.
     std::vector<std::unique_ptr<Page>> objects_;
