@@ -11,14 +11,15 @@ bool HasTooManyProperties(std::string_view packet)
     for (std::size_t start = packet.find('<'); start != packet.npos; start = packet.find('<', start + 1)) {
         const std::string_view tag = packet.substr(start + 1, packet.find_first_of("<>", start + 1) - start - 1);
         const bool isItem = tag.starts_with("rdf:li");
-        if (isItem && !tag.ends_with('/'))
+        if (isItem)
             counts.push_back(0);
-        else if (tag.starts_with("/rdf:li") && counts.size() > 1)
-            counts.pop_back();
         if (!tag.starts_with('/'))
             counts.back() += std::ranges::count(tag, '=') + !isItem;
         if (counts.back() > most)
             return true;
+        const bool endsItem = isItem ? tag.ends_with('/') : tag.starts_with("/rdf:li");
+        if (endsItem && counts.size() > 1)
+            counts.pop_back();
     }
     return false;
 }

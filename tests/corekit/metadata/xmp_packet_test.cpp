@@ -59,8 +59,10 @@ TEST(XmpPacket, ARefusedPacketAnswersLikeAnEmptyOne)
         many += "<ns1:p" + QByteArray::number(i) + ">x</ns1:p" + QByteArray::number(i) + '>';
     EXPECT_EQ(XmpPacket(packetWith("urn:first", many)).texts(u"ns1:p1"_s), QStringList());
 
-    const QByteArray history = "<ns1:p1><rdf:Bag>" + QByteArray("<rdf:li>x</rdf:li>").repeated(30'000) + "</rdf:Bag></ns1:p1>";
-    EXPECT_EQ(XmpPacket(packetWith("urn:first", history)).itemCount(u"ns1:p1"_s), 30'000) << "a long list is no such packet";
+    for (const char *item : {"<rdf:li>x</rdf:li>", "<rdf:li ns1:action='saved' ns1:when='2026'/>"}) {
+        const QByteArray history = "<ns1:p1><rdf:Bag>" + QByteArray(item).repeated(30'000) + "</rdf:Bag></ns1:p1>";
+        EXPECT_EQ(XmpPacket(packetWith("urn:first", history)).itemCount(u"ns1:p1"_s), 30'000) << "a long list is no such packet";
+    }
 }
 
 // The library reads the packet of a file by itself, and takes these characters for blanks and both languages for one.
