@@ -54,10 +54,16 @@ TEST(XmpPacket, ARefusedPacketAnswersLikeAnEmptyOne)
     EXPECT_EQ(packet.texts(u"ns1:Customer"_s), QStringList());
     EXPECT_EQ(packet.texts(u"dc:title"_s), QStringList());
 
-    QByteArray many;
-    for (int i = 0; i < 60'000; ++i)
-        many += "<ns1:p" + QByteArray::number(i) + ">x</ns1:p" + QByteArray::number(i) + '>';
-    EXPECT_EQ(XmpPacket(packetWith("urn:first", many)).texts(u"ns1:p1"_s), QStringList());
+    // These only look like the beginning of a list item, whose properties would be counted by themselves.
+    for (const char *between : {"", "<!--<rdf:li>-->", "<ns1:q><rdf:Bag><rdf:li ns1:a='>'/></rdf:Bag></ns1:q>"}) {
+        QByteArray many;
+        for (int i = 0; i < 60'000; ++i) {
+            many += "<ns1:p" + QByteArray::number(i) + ">x</ns1:p" + QByteArray::number(i) + '>';
+            if (i % 9'000 == 0)
+                many += QByteArray(between).replace("ns1:q", "ns1:q" + QByteArray::number(i));
+        }
+        EXPECT_EQ(XmpPacket(packetWith("urn:first", many)).texts(u"ns1:p1"_s), QStringList()) << between;
+    }
 
     for (const char *item : {"<rdf:li>x</rdf:li>", "<rdf:li ns1:action='saved' ns1:when='2026'/>"}) {
         const QByteArray history = "<ns1:p1><rdf:Bag>" + QByteArray(item).repeated(30'000) + "</rdf:Bag></ns1:p1>";
