@@ -44,16 +44,21 @@ bool readsAsUtf8(const QByteArray &bytes)
 }
 
 // Most Japanese text would also pass for Apple Roman. Somebody has said that this is Japan. What is no Japanese text often reads
-// as characters for private use. In Japanese names such characters, which a company has made for itself, stand beside others.
+// as characters for private use, or not at all. Where Japanese text has such characters, which a company has made for itself or
+// a Mac has added to the code page, they stand beside others.
 bool isJapanese(const QByteArray &bytes)
 {
-    if (!ZECore::EncodeEnvironment::runningInJapaneseEnvironment() || !Encode::isValidForCodec(japaneseCodePage, bytes))
+    if (!ZECore::EncodeEnvironment::runningInJapaneseEnvironment())
         return false;
+    constexpr qsizetype lettersBesideUnreadable = 10;
     // Halfwidth letters take one byte each, which is an accented letter elsewhere.
     const auto isFullWidth = [](QChar letter) { return letter >= u'\u3000' && letter < u'\uE000'; };
     const auto isPrivate = [](QChar letter) { return letter.category() == QChar::Other_PrivateUse; };
+    // The codec writes the second one for single bytes.
+    const auto isUnreadable = [](QChar letter) { return letter == QChar::ReplacementCharacter || letter == u'\x1A'; };
     const QString text = Encode::decodeWith(japaneseCodePage, bytes);
-    return std::ranges::count_if(text, isPrivate) <= std::ranges::count_if(text, isFullWidth);
+    return std::ranges::count_if(text, isPrivate) + std::ranges::count_if(text, isUnreadable) * lettersBesideUnreadable <=
+           std::ranges::count_if(text, isFullWidth);
 }
 
 QString decodeUtf8OrLocal(const QByteArray &bytes)

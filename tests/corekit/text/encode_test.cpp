@@ -42,6 +42,8 @@ TEST(Encode, LocalBytesAreReadWithTheCodePageOfTheEnvironment)
     EXPECT_EQ(Encode::decodeName("\x97\x5C\x92\xE8\x95\x5C.pdf"), u"予定表.pdf"_qs) << "also what could be Apple Roman";
     EXPECT_EQ(Encode::decodeName("\xF0\x40\x96\xEC\x89\xC6.pdf"), u"\uE000野家.pdf"_qs) << "with a character of their own";
     EXPECT_EQ(Encode::decodeName("Gr\xF6\xDF\x65.pdf"), u"Größe.pdf"_qs) << "what no Japanese system writes";
+    const QByteArray fromMac = nihon.repeated(5) + '\xFE'; // a trade mark, which only a Mac has
+    EXPECT_TRUE(Encode::decodeUnicodeOrLocal(fromMac).startsWith(u"日本!"_qs));
     ZECore::EncodeEnvironment::setRunningInJapaneseEnvironment(false);
     EXPECT_EQ(Encode::decodeUnicodeOrLocal(nihon), u"“ú–{!"_qs);
 }
