@@ -51,9 +51,12 @@ void RemoteCall::endUpload()
     m_upload->finish();
 }
 
-void RemoteCall::takeUploadReference(std::string &xml)
+int RemoteCall::takeUploadReference(soap *context, std::string &xml)
 {
-    m_refersToUpload = m_upload && takeAttachmentReference(xml, m_uploadId);
+    if (!m_upload || takeAttachmentReference(xml, m_uploadId))
+        return SOAP_OK;
+    soap_set_version(context, 1); // The fault needs an envelope, and gSOAP has read none.
+    return SOAP_DIME_HREF;
 }
 
 std::optional<std::string> RemoteCall::logIn(const soap *context, std::stop_token stop)
@@ -92,7 +95,7 @@ std::optional<Checkpoint> RemoteCall::checkpoint(const std::string &flowId, cons
 
 Upload *RemoteCall::upload(AttachmentKind kind) const
 {
-    return m_refersToUpload && m_upload->kind() == kind ? m_upload.get() : nullptr;
+    return m_upload && m_upload->kind() == kind ? m_upload.get() : nullptr;
 }
 
 Download &RemoteCall::download()

@@ -36,8 +36,9 @@ public:
     [[nodiscard]] bool continueUpload(std::string_view content);
     void endUpload();
 
-    // Notes whether the request refers to its attachment, and takes the reference out. gSOAP would look for the attachment.
-    void takeUploadReference(std::string &xml);
+    // Takes the reference to the attachment out of the request, because gSOAP would look for the attachment. Returns gSOAP's
+    // error when the request has an attachment and does not refer to it.
+    int takeUploadReference(soap *context, std::string &xml);
 
     // Checks the login of the HTTP head against the user database, and returns the user's name when it is good. The HTTP user may
     // be "name;client program".
@@ -57,7 +58,7 @@ public:
     // Empty unless the caller may use the checkpoint.
     std::optional<Checkpoint> checkpoint(const std::string &flowId, const std::string &checkpointId) const;
 
-    // The upload that the request refers to. Null when it refers to none, or to one of another kind.
+    // The attachment of the request. Null when there is none, or one of another kind.
     Upload *upload(AttachmentKind kind) const;
 
     // What the answer will carry. The handler fills it.
@@ -69,7 +70,6 @@ private:
     QString m_address;
     std::unique_ptr<Upload> m_upload;
     std::string m_uploadId;
-    bool m_refersToUpload = false;
     std::unique_ptr<Download> m_download;
 };
 

@@ -99,10 +99,10 @@ bool RemoteService::start(int port, bool secure)
         .checkLogin = [](soap *context, std::stop_token stop) { return RemoteCall::of(context).logIn(context, stop); },
         .editXml =
             [](soap *context, std::string &xml) {
-                const int error = fillInReferences(context, xml);
-                RemoteCall::of(context).takeUploadReference(xml);
+                if (const int error = fillInReferences(context, xml))
+                    return error;
                 splitLongReferences(xml);
-                return error;
+                return RemoteCall::of(context).takeUploadReference(context, xml);
             },
         .beginAttachment = [](soap *context,
                               const SoapAttachment &attachment) { return RemoteCall::of(context).beginUpload(attachment); },

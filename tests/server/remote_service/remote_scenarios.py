@@ -307,6 +307,8 @@ class BadUploadsLeaveNothing(Scenario):
         start = envelope_record("SubmitFile", {"inEntry": self.entry("x")})
         two = record(0, MEDIA_TYPE, b"job", b"data/bin", zipped({"x": b""})) + record(LAST, MEDIA_TYPE, b"2", b"data/bin", b"2")
         self.assertFault(32, anna.post, start + two, "application/dime")
+        other = record(LAST, MEDIA_TYPE, b"another", b"data/bin", zipped({"x": b""}))
+        self.assertFault("DIME href to missing attachment", anna.post, start + other, "application/dime")
         pieces = record(CONTINUED, MEDIA_TYPE, b"job", b"streamer", b"no stream" * 9) + record(LAST, UNCHANGED_TYPE, b"", b"", b"2")
         self.assertFault(32, anna.post, start + pieces, "application/dime")
 
