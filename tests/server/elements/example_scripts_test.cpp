@@ -492,6 +492,24 @@ TEST_F(ExampleScripts, APackageMakesWayForABuiltInTool)
     EXPECT_TRUE(waitFor([&] { return server.logHolds("_Compress"); }));
 }
 
+TEST_F(ExampleScripts, AFlowGetsThePropertyThatAnUpdatedPackageDeclares)
+{
+    const auto installVersion = [&](const QString &property) {
+        const QString connections = "<OutgoingConnections Editor='hide'>Unlimited</OutgoingConnections>";
+        install("Own", "<Object><ElementFields><Name>Own</Name>" + connections + property + "</ElementFields></Object>",
+                "function jobArrived(s, job) { job.sendToSingle(job.getPath(), s.getPropertyValue('Suffix')); }", true);
+    };
+    installVersion({});
+    FlowMaker maker("1", "Own");
+    const auto element = maker.element("Own", "Script");
+    maker.connect(maker.folder("In", folder("in")), element);
+    maker.connect(element, maker.folder("Out", folder("out")), "Move");
+    installVersion("<Suffix Type='string' Editor='inline'>new.txt</Suffix>");
+    start(maker);
+    writeFile(folder("in/a.txt"));
+    EXPECT_TRUE(waitFor([&] { return entries("out").value(0).endsWith("new.txt"); }));
+}
+
 TEST_F(ExampleScripts, WhatATickHasFetchedWaitsForItsDestination)
 {
     writeFile(folder("outside.txt"));
