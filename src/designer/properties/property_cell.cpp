@@ -161,8 +161,9 @@ void PropertyCell::showValue(const IProperty &property)
         return;
     m_value = property.typedValue();
     if (m_switch) {
-        m_switch->setCheckState(switchState(property).value_or(Qt::Unchecked));
-        m_switch->setTristate(false);
+        const Qt::CheckState state = switchState(property).value_or(Qt::Unchecked);
+        m_switch->setCheckState(state);
+        m_switch->setTristate(state == Qt::PartiallyChecked);
         return m_switch->setText(property.displayText());
     }
     if (m_choices)

@@ -13,6 +13,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QLineEdit>
 #include <QListWidget>
@@ -192,6 +193,18 @@ TEST(Properties, SeveralElementsAreChangedTogether)
     pane.chooseEditor(u"JobState"_s, u"sltextwithvar"_s);
     pane.pressOk();
     EXPECT_EQ(pane.value(u"In"_s, u"JobState"_s), "New");
+
+    pane.select({u"In"_s});
+    QTest::keyClicks(pane.cell<QCheckBox>(u"MiniStat"_s), u"y"_s);
+    pane.select({u"In"_s, u"Out"_s});
+    auto *box = pane.cell<QCheckBox>(u"MiniStat"_s);
+    ASSERT_TRUE(box);
+    EXPECT_EQ(box->checkState(), Qt::PartiallyChecked);
+    box->click();
+    EXPECT_EQ(pane.value(u"In"_s, u"MiniStat"_s) + pane.value(u"Out"_s, u"MiniStat"_s), "YesYes");
+    settle();
+    box->click();
+    EXPECT_EQ(pane.value(u"In"_s, u"MiniStat"_s) + pane.value(u"Out"_s, u"MiniStat"_s), "NoNo");
 }
 
 TEST(Properties, AFolderHasTheFieldsThatItsConnectionsNeed)
