@@ -121,12 +121,6 @@ QStringList takePreflightFindings(const FlowObject &element, QMap<QString, QStri
     return {Checks::tr("At least one of the following fields shouldn't be empty: PDF Profile, Action List(s)")};
 }
 
-bool isFilled(const FlowObjectField &field)
-{
-    return field.getProperty(XMLKey::TYPE) == XMLValues::EDITORTYPE_BOOL ? field.getValue() == XMLValues::YES
-                                                                         : !field.getValue().isEmpty();
-}
-
 // Of the fields of one group, one must be filled.
 bool isGroupEmpty(const FlowObject &object, const QString &group)
 {
@@ -148,6 +142,12 @@ bool isFieldValid(const FlowObject &object, const FlowObjectField &field)
 }
 
 } // namespace
+
+bool isFilled(const FlowObjectField &field)
+{
+    return field.getProperty(XMLKey::TYPE) == XMLValues::EDITORTYPE_BOOL ? field.getValue() == XMLValues::YES
+                                                                         : !field.getValue().isEmpty();
+}
 
 FlowValidator FlowValidator::fromXml(const QString &resultXml)
 {

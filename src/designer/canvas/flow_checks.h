@@ -39,6 +39,9 @@ struct FlowObjectChecker
     static QMap<QString, QString> validateElement(const ZECore::FlowObject &object);
 };
 
+// True unless the value is empty or, where one chooses between yes and no, "No".
+bool isFilled(const ZECore::FlowObjectField &field);
+
 // What the validator has against a flow, a line for each problem, with the names of element and field.
 QStringList problemLines(const ZECore::Flow &flow, const FlowValidator &validator);
 

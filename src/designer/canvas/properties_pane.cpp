@@ -64,16 +64,21 @@ bool isRefused(const FlowView &view, const QStringList &ids)
            std::ranges::any_of(ids, [&view](const QString &id) { return !view.validator().messagesOf(id).isEmpty(); });
 }
 
-// What to do next with a new element, in one line.
+// What to do next with a new element, in one line. Empty when a value is wrong rather than missing, which needs an explanation.
 QString hintFor(const FlowObject &object)
 {
-    const QMap<QString, QString> findings = FlowObjectChecker::validateElement(object);
-    if (findings.contains(XMLKey::TYPE))
-        return PropertiesPane::tr("Connect something to it.");
+    QMap<QString, QString> findings = FlowObjectChecker::validateElement(object);
+    const bool lacksConnection = findings.remove(XMLKey::TYPE) > 0;
     QStringList labels;
-    for (const ZECore::FlowObjectField &field : object.getFields())
-        if (findings.contains(field.getName()))
-            labels << GuiLib::translateWithContext("PropertyTagName", field.getProperty(XMLKey::LOCALIZEDTAGNAME));
+    for (const ZECore::FlowObjectField &field : object.getFields()) {
+        if (!findings.contains(field.getName()))
+            continue;
+        if (isFilled(field))
+            return {};
+        labels << GuiLib::translateWithContext("PropertyTagName", field.getProperty(XMLKey::LOCALIZEDTAGNAME));
+    }
+    if (lacksConnection)
+        return PropertiesPane::tr("Connect something to it.");
     return labels.isEmpty() ? QString() : PropertiesPane::tr("Still to be filled in: %1").arg(labels.join(u", "_s));
 }
 
@@ -84,9 +89,9 @@ QString warningOf(const FlowView &view, const QStringList &ids)
         return problemLines(*view.flow(), view.validator()).join(u'\n');
     if (ids.size() > 1)
         return {};
-    if (!isRefused(view, ids))
-        return hintFor(view.flow()->getFlowObject(ids.first()));
-    return warningText(view.flow()->getFlowObject(ids.first()), view.validator()).section(u'\n', 1);
+    const FlowObject object = view.flow()->getFlowObject(ids.first());
+    const QString hint = isRefused(view, ids) ? QString() : hintFor(object);
+    return hint.isEmpty() ? warningText(object, view.validator()).section(u'\n', 1) : hint;
 }
 
 QString kindOfElement(const FlowObject &element)

@@ -15,6 +15,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QDialogButtonBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
@@ -205,6 +206,19 @@ TEST(Properties, SeveralElementsAreChangedTogether)
     settle();
     box->click();
     EXPECT_EQ(pane.value(u"In"_s, u"MiniStat"_s) + pane.value(u"Out"_s, u"MiniStat"_s), "NoNo");
+}
+
+TEST(Properties, AnElementSaysWhatIsMissingAndWhatIsWrong)
+{
+    FlowBuilder flow(u"Jobs"_s);
+    flow.add(u"Compress"_s, {64, 64}, {{u"Name"_s, u"Zip"_s}});
+    flow.add(u"Folder"_s, {64, 192}, {{u"Name"_s, u"In"_s}, {u"TimeOfDayWindow"_s, u"Yes"_s}, {u"AllowFromHour"_s, u"25:00"_s}});
+    Pane pane(flow.flow());
+    const auto *warning = pane.pane.findChild<QLabel *>(u"warning"_s);
+    pane.select({u"Zip"_s});
+    EXPECT_TRUE(warning->text().contains("Connect something to it."_L1)) << warning->text();
+    pane.select({u"In"_s});
+    EXPECT_TRUE(warning->text().contains("not valid"_L1)) << warning->text();
 }
 
 TEST(Properties, AFolderHasTheFieldsThatItsConnectionsNeed)
