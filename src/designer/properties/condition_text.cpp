@@ -43,7 +43,9 @@ QString termText(const ConditionTerm &term)
     QString operation = operationText(term.operation);
     if (!operation.isEmpty())
         operation[0] = operation[0].toLower();
-    const QString start = term.variable.name + u' ' + operation;
+    const bool isPlain = term.variable.arguments.isEmpty();
+    const QString name = isPlain ? term.variable.name : ZECore::VariableManager::formatVariable(term.variable);
+    const QString start = name + u' ' + operation;
     if (term.valueType == VariableType::Boolean)
         return start;
     const bool isText = term.valueType == VariableType::Text || term.valueType == VariableType::TextIndexed;

@@ -1,6 +1,7 @@
 // What people do in the properties pane: they type, choose from lists, and use the editors of a field.
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/values/value_document.h"
+#include "corekit/variables/variable_manager.h"
 #include "designer/canvas/flow_view.h"
 #include "designer/canvas/properties_pane.h"
 #include "designer/properties/properties_explorer.h"
@@ -29,6 +30,7 @@
 using namespace Qt::StringLiterals;
 using namespace Pictora;
 using ZECore::FlowObject;
+using ZECore::VariableType;
 
 namespace {
 
@@ -428,4 +430,13 @@ TEST(Properties, ValuesAreShownAsPeopleReadThem)
     EXPECT_EQ(propertyDisplayText(u"stringlist"_s, u"passwdef"_s, passwords, u"passwdef"_s), "Passwords defined");
     EXPECT_FALSE(GuiLib::propertyValueSummary(u"Passwords"_s, u"stringlist"_s, u"passwdef"_s, passwords, u"passwdef"_s)
                      .contains("secret"_L1));
+
+    using Op = ZECore::VariableOperation;
+    const ZECore::Condition condition{
+        .terms =
+            {{.variable = {u"Job.Size"_s, {}}, .operation = Op::Greater, .value = u"100"_s, .valueType = VariableType::Integer},
+             {.variable = {u"Metadata.Text"_s, {{u"Path"_s, u"/order"_s}}}, .operation = Op::Equal, .value = u"A 1"_s}},
+        .combinations = {ZECore::Combination::And}};
+    EXPECT_EQ(GuiLib::enteredExpression(u"conditionwithvar"_s, ZECore::VariableManager::getXMLfromCondition(condition)),
+              "Job.Size greater than 100 AND [Metadata.Text:Path=\"/order\"] equal to 'A 1'");
 }
