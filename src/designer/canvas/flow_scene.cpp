@@ -356,17 +356,25 @@ QPoint FlowScene::freePlace(QPointF middle) const
     return ElementItem::cornerAround(middle);
 }
 
+// All of an element, but only the middle of a connection, which may be longer than the view.
+QRectF FlowScene::partToSee(const QString &id) const
+{
+    if (const ElementItem *element = m_elements.value(id))
+        return element->sceneBoundingRect();
+    const ConnectionItem *connection = m_connections.value(id);
+    return connection ? QRectF(connection->center(), QSizeF(1, 1)) : QRectF();
+}
+
 bool FlowScene::isAnySeen(const QStringList &ids, const QRectF &inSight) const
 {
-    return std::any_of(ids.begin(), ids.end(),
-                       [&](const QString &id) { return flowItem(id) && inSight.contains(flowItem(id)->sceneBoundingRect()); });
+    return std::any_of(ids.begin(), ids.end(), [&](const QString &id) { return inSight.contains(partToSee(id)); });
 }
 
 void FlowScene::reveal(const QStringList &ids)
 {
     QGraphicsView *shown = views().value(0);
-    const FlowItem *first = flowItem(ids.value(0));
-    if (shown && first && !isAnySeen(ids, shown->mapToScene(shown->viewport()->rect()).boundingRect()))
+    const QRectF first = partToSee(ids.value(0));
+    if (shown && !first.isNull() && !isAnySeen(ids, shown->mapToScene(shown->viewport()->rect()).boundingRect()))
         shown->ensureVisible(first, around, around);
 }
 

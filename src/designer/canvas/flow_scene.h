@@ -124,6 +124,7 @@ private:
     enum class Mode { Resting, Pressed, Framing, Moving, Connecting, MovingEnd, Bending, Naming };
     class Band;
 
+    QRectF partToSee(const QString &id) const;
     bool isAnySeen(const QStringList &ids, const QRectF &inSight) const;
     void showElements();
     void showConnections();

@@ -317,6 +317,18 @@ TEST(Canvas, WhatIsInSightStaysWhereItIs)
     EXPECT_LE((canvas.place(u"Other"_s) - other).manhattanLength(), 2) << "also for who comes back";
 }
 
+TEST(Canvas, AConnectionIsInSightWhenItsMiddleIs)
+{
+    Canvas canvas(threeFolders());
+    const QString connection = canvas.view.flow()->getOutgoingConnections(canvas.id(u"In"_s)).first().getId();
+    canvas.area.resize(280, 400); // "Out" is beyond the edge
+    canvas.view.select({connection});
+    edits::changeFields(canvas.view, {connection}, {{u"Hold"_s, u"Yes"_s, {}}});
+    const QPoint in = canvas.place(u"In"_s);
+    canvas.undo();
+    EXPECT_EQ(canvas.place(u"In"_s), in);
+}
+
 TEST(Canvas, AFlowBeginsAtItsUpperLeftCorner)
 {
     Canvas canvas(threeFolders());
