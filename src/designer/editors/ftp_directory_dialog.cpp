@@ -6,6 +6,7 @@
 #include "designer/widgets/entered_text.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
+#include "designer/widgets/name_order.h"
 #include "designer/widgets/sorted_row.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_key.h"
@@ -59,6 +60,14 @@ struct RemotePath
     {
     }
     QString text() const { return start + names.join(u'/'); }
+};
+
+class FolderRow : public QListWidgetItem
+{
+public:
+    using QListWidgetItem::QListWidgetItem;
+
+    bool operator<(const QListWidgetItem &other) const override { return nameOrder().compare(text(), other.text()) < 0; }
 };
 
 class FTPAnonymousDialog : public DialogFrame
@@ -339,7 +348,7 @@ void FTPDirectoryDialog::showListing(const Result &result)
 {
     const QSignalBlocker quiet(m_folders);
     const auto folderRow = [](const QString &name, const QString &picture) {
-        auto *row = new QListWidgetItem(icon(picture), readableRemotePath(name));
+        auto *row = new FolderRow(icon(picture), readableRemotePath(name));
         row->setData(Qt::UserRole, name);
         return row;
     };
