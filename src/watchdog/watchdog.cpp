@@ -101,7 +101,7 @@ void Watchdog::start()
     pass();
 }
 
-void Watchdog::listen(std::unique_ptr<SoapListener> &listener, SoapService service)
+bool Watchdog::listen(std::unique_ptr<SoapListener> &listener, SoapService service)
 {
     service.namespaces = krd::namespaces;
     service.serve = krd::soap_serve;
@@ -115,8 +115,11 @@ void Watchdog::listen(std::unique_ptr<SoapListener> &listener, SoapService servi
     };
     service.report = [](const std::string &text) { KRDDump::write("KRDSoapServer: " + QString::fromStdString(text)); };
     listener = std::make_unique<SoapListener>(std::move(service));
-    if (!listener->start())
-        LogEvent(CommunicationError, {});
+    if (listener->start())
+        return true;
+    KRDDump::write(u"KRDSoapServer: No valid master socket."_s);
+    LogEvent(CommunicationError, {});
+    return false;
 }
 
 // Programs of others find us at the port that the settings name now. One that is taken is opened as soon as it is free.
@@ -126,7 +129,8 @@ void Watchdog::followPort()
     if (port == m_port)
         return;
     m_port = port;
-    listen(m_portListener, {.address = "127.0.0.1", .port = port});
+    if (listen(m_portListener, {.address = "127.0.0.1", .port = port}))
+        KRDDump::write(QString("The watchdog is running on 127.0.0.1:%1").arg(port));
 }
 
 void Watchdog::pass()
@@ -217,7 +221,8 @@ ProcessRef Watchdog::launch(const KRDWatchedProcess &program) const
 void Watchdog::callProgram(int number, bool quit)
 {
     const Watched &watched = m_programs.at(number);
-    KRDDump::write(QString("Creating proxy for %1()").arg(watched.program.key), KRDDump::detailLevel);
+    const QString socket = QString::fromStdString(platform::serviceSocket("krp"));
+    KRDDump::write(QString("Creating proxy for %1() on %2").arg(watched.program.key, socket), KRDDump::detailLevel);
     m_calls.start([this, number, process = watched.process, quit, timeout = m_preferences.soapTimeout()] {
         const KRDProcessMonitor::Answer answer = quit ? answerToQuit(timeout) : answerToPing(timeout);
         QMetaObject::invokeMethod(this, [=, this] {

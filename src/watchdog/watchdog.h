@@ -50,7 +50,7 @@ private:
     void endHungProgram(const Watched &watched) const;
     void terminate(const Watched &watched) const;
     void forget(int number);
-    void listen(std::unique_ptr<SoapListener> &listener, SoapService service);
+    bool listen(std::unique_ptr<SoapListener> &listener, SoapService service);
     void followPort();
 
     KRDPreferences &m_preferences;
