@@ -90,7 +90,7 @@ protected:
 
     QString problemJobs() const { return m_server.dataFolder("ProblemFiles"); }
 
-    ServerProcess m_server{ServerProcess::Pace::Quick, {{"Processing/ConcurrentExternalProcesses", "3"}}};
+    ServerProcess m_server{ServerProcess::Pace::Quick, {{"Processing/ConcurrentExternalProcesses", "4"}}};
     const StandIns m_standIns{m_server.root()};
     QStringList m_flowIds;
     std::vector<std::string> m_flowTexts;
@@ -221,6 +221,29 @@ TEST_F(ServerFlows, WhatHangsDoesNotOutliveAKilledServer)
     EXPECT_TRUE(waitFor([this] { return m_standIns.processIds("sleep 600").size() == 3; }));
     EXPECT_FALSE(QFileInfo::exists(path("tmp/" + abandoned.first())));
     m_server.kill();
+}
+
+// Whoever shuts down the machine tells everybody to end, and the programs are faster than the server.
+TEST_F(ServerFlows, AnOrderlyShutdownCostsNoJob)
+{
+    m_standIns.installEngine(9);
+    writeFile(path("target.pec"));
+    addFlow("Program", "PDFEnhancer", {{"Targets", path("target.pec")}});
+    addFlow("Checker", "FlightCheck", {{"GroundControlsSet", "Newspaper"}});
+    addFlow("Bridge", "Illustrator", {});
+    addFlow("Helper", preflightType, {{"PDFprofile", "Sheetfed"}});
+    const QStringList flows{"Program", "Checker", "Bridge", "Helper"};
+    for (const QString &flow : flows)
+        writeFile(path(flow + "/In/hang.pdf"));
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor(
+        [this] { return m_standIns.processIds("sleep 600").size() == 3 && m_standIns.processIds("conf.cfg").size() == 1; }));
+    for (const qint64 program : m_standIns.processIds({}))
+        ::kill(pid_t(program), SIGTERM);
+    EXPECT_TRUE(m_server.stop());
+    for (const QString &flow : flows)
+        EXPECT_EQ(filesIn(flow).keys(), QStringList("hang.pdf")) << flow;
+    EXPECT_EQ(filesIn(problemJobs()).size(), 0);
 }
 
 TEST_F(ServerFlows, PhotoshopDoesNotRasterizeAFileThatStatesItsResolution)

@@ -5,6 +5,7 @@
 #include "env/xml_key.h"
 #include "platform/installed_programs.h"
 #include "platform/process.h"
+#include "platform/service.h"
 #include "vbscript/vbscript_helper.h"
 
 #include <QFileInfo>
@@ -95,8 +96,12 @@ QString IAdobeConfigurator::runInApplication(const QString &script, const std::s
     if (stop.stop_requested())
         SystemProcess::killProcess(m_application.processName, QFileInfo(program->path).path());
     checkStop(stop);
-    if (!problem.isEmpty())
+    if (!problem.isEmpty()) {
+        // The machine is being shut down. The next start repeats the job.
+        if (platform::ShutdownSignals::wasRequested())
+            throw JobStopped();
         failJob(u"Script execution error: %1"_s, problem);
+    }
     return answer;
 }
 

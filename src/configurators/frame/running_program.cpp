@@ -38,6 +38,9 @@ void RunningProgram::waitUntil(const std::function<bool()> &isDone, const std::s
         checkStop(stop);
         m_process.waitForFinished(pollMilliseconds);
     }
+    // The machine is being shut down. The next start repeats the job.
+    if (m_process.state() == QProcess::NotRunning && platform::wasToldToEndWithUs(m_process))
+        throw JobStopped();
 }
 
 void RunningProgram::letClose(const std::stop_token &stop)

@@ -21,7 +21,8 @@ public:
 
     [[nodiscard]] bool start(const QString &program, const QStringList &arguments, const QString &folder);
 
-    // Waits until the condition holds or the program has ended. Throws JobStopped after a stop request.
+    // Waits until the condition holds or the program has ended. Throws JobStopped after a stop request, and when the program was
+    // told to end together with the server.
     void waitUntil(const std::function<bool()> &isDone, const std::stop_token &stop);
 
     // Gives the program some time to close by itself.

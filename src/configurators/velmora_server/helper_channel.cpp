@@ -133,9 +133,13 @@ HelperReply HelperChannel::readReply(const QString &command, const std::stop_tok
         }
     }
     const bool hasCrashed = !m_isKilled && m_process->exitStatus() == QProcess::CrashExit;
+    const bool hasEndedWithUs = hasCrashed && platform::wasToldToEndWithUs(*m_process);
     discard();
-    if (hasCrashed)
-        return {.status = HelperReply::Crashed, .message = u"Crashed on command: %1"_s.arg(command)};
+    if (hasCrashed) {
+        return {.status = HelperReply::Crashed,
+                .message = u"Crashed on command: %1"_s.arg(command),
+                .hasEndedWithUs = hasEndedWithUs};
+    }
     return abortedReply(command);
 }
 

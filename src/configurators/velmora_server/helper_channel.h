@@ -26,6 +26,8 @@ struct HelperReply
     // False when there was no closing line: the helper did not start, has ended, or was ended.
     bool isFromHelper = false;
     bool isSuccess = false;
+    // The helper was told to end together with the server, as when the machine is shut down.
+    bool hasEndedWithUs = false;
 
     // Reads a closing line, which begins with the command and "=".
     static HelperReply parse(const QString &command, const QString &line);
