@@ -2,7 +2,7 @@
 #
 #   nevaro_target(corekit SHARED FOLDERS base text LINKS platform Qt6::Core)
 #
-# KIND is SHARED, STATIC, PROGRAM or PLUGIN. NO_QT targets get neither moc nor the Qt precompiled headers; WIDGETS ones
+# KIND is SHARED, STATIC, PROGRAM or PLUGIN. NO_QT targets get no moc, and only C++'s own precompiled headers; WIDGETS ones
 # get the one with Qt Widgets. FOLDERS narrows the search to these subfolders, SOURCES names further files; a program with
 # SOURCES consists of these alone. A main.cpp belongs to programs only.
 set(NEVARO_CORE_HEADERS <algorithm> <array> <atomic> <chrono> <functional> <map> <memory> <mutex> <optional> <set>
@@ -24,6 +24,8 @@ function(nevaro_precompiled_header kind)
 endfunction()
 
 set(widget_headers <QtGui> <QtWidgets>)
+nevaro_precompiled_header(plain HEADERS <algorithm> <array> <charconv> <cmath> <functional> <map> <memory> <optional> <set>
+    <span> <string> <string_view> <unordered_map> <vector>)
 nevaro_precompiled_header(core LINKS Qt6::Core HEADERS ${NEVARO_CORE_HEADERS})
 nevaro_precompiled_header(widget LINKS Qt6::Widgets HEADERS ${NEVARO_CORE_HEADERS} ${widget_headers})
 if(NEVARO_TESTS)
@@ -51,6 +53,7 @@ function(nevaro_prepare target)
     target_include_directories(${target} PUBLIC ${CMAKE_SOURCE_DIR}/src)
     target_link_libraries(${target} PUBLIC ${ARG_LINKS})
     if(ARG_NO_QT)
+        target_precompile_headers(${target} REUSE_FROM plain_headers)
         return()
     endif()
     nevaro_needs_moc(${target} needs_moc)
