@@ -126,10 +126,10 @@ void UsersSection::showUser()
     const qsizetype selected = m_list->selectedItems().size();
     m_form->setEnabled(user);
     m_remove->setEnabled(selected > 0);
-    if (m_groups.isEmpty())
-        setHint(tr("Add a group first. Every user belongs to one."));
+    if (!m_users.isEmpty())
+        setHint({}); // They stay when the last group is removed.
     else
-        setHint(m_users.isEmpty() ? tr("Add a user with \"New user\".") : QString());
+        setHint(m_groups.isEmpty() ? tr("Add a group first. Every user belongs to one.") : tr("Add a user with \"New user\"."));
     if (user)
         m_title->setText(user->userName);
     else

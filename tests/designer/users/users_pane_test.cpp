@@ -53,6 +53,11 @@ TEST(UsersPane, StoresANewGroupAndGivesNobodyTheRightsOfAnother)
     fullName->setText(u"Anna B"_s);
     QTest::keyClick(fullName, Qt::Key_Return);
     EXPECT_EQ(anna(), "Anna B, no group");
+
+    pane.findChild<QPushButton *>(u"removeGroup"_s)->click();
+    designer.answer(u"Remove group"_s, u"Remove"_s);
+    ASSERT_TRUE(waitFor([&] { return !pane.findChild<QPushButton *>(u"newUser"_s)->isEnabled(); }));
+    EXPECT_TRUE(fullName->isVisible()) << "she can be changed without any group";
 }
 
 TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
