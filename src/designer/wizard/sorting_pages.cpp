@@ -203,22 +203,27 @@ QList<EntryList::Entry> NotificationPage::notifications() const
     return m_notifications ? m_notifications->entries() : QList<EntryList::Entry>();
 }
 
+QStringList NotificationPage::foldersOf(const EntryList::Entry &notification) const
+{
+    const QStringList present = m_sorting.folderNames();
+    QStringList folders = linesOf(notification.value(u"Folders"_s));
+    folders.removeIf([&present](const QString &name) { return !present.contains(name); });
+    return folders;
+}
+
 QString NotificationPage::summaryText() const
 {
     QString text;
     for (const EntryList::Entry &entry : notifications())
-        text += u"\t - %1: %2\n"_s.arg(entry.value(XMLKey::NAME), linesOf(entry.value(u"Folders"_s)).join(u", "_s));
+        text += u"\t - %1: %2\n"_s.arg(entry.value(XMLKey::NAME), foldersOf(entry).join(u", "_s));
     return text.isEmpty() ? text : tr("- You have specified these notifications:") + u'\n' + text;
 }
 
 QString NotificationPage::error() const
 {
-    const QStringList folders = m_sorting.folderNames();
-    for (const EntryList::Entry &entry : notifications()) {
-        const QStringList chosen = linesOf(entry.value(u"Folders"_s));
-        if (std::find_first_of(chosen.begin(), chosen.end(), folders.begin(), folders.end()) == chosen.end())
+    for (const EntryList::Entry &entry : notifications())
+        if (foldersOf(entry).isEmpty())
             return tr("Select at least one folder for '%1'.").arg(entry.value(XMLKey::NAME));
-    }
     return {};
 }
 
@@ -238,11 +243,8 @@ void NotificationPage::applyToFlow(FlowDraft &draft) const
                                {XMLKey::INCLUDEATTACHEDBODYTEXT, toClient},
                                {XMLKey::ATTACHFILES, entry.value(u"Attach"_s)}});
         mail.getField(XMLKey::TOADDRESSES).setProperty(XMLKey::SUBTYPE, XMLValues::EDITOR_MLTEXTWITHVAR);
-        for (const QString &name : linesOf(entry.value(u"Folders"_s))) {
+        for (const QString &name : foldersOf(entry)) {
             const FlowObject folder = draft.folders.value(name);
-            // The folder may have been renamed since it was chosen.
-            if (folder.isNull())
-                continue;
             if (!kept.contains(name))
                 keepFilesOf(draft.builder, folder);
             kept.insert(name);

@@ -41,6 +41,9 @@ public:
 private:
     QList<GuiLib::EntryList::Entry> notifications() const;
 
+    // Those that are still there: a folder may have been renamed since it was chosen.
+    QStringList foldersOf(const GuiLib::EntryList::Entry &notification) const;
+
     const SortingPage &m_sorting;
     GuiLib::EntryList *m_notifications = nullptr;
 };

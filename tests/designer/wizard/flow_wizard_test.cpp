@@ -115,7 +115,12 @@ TEST(FlowWizard, BuildsWhatWasEntered)
     wizard.press(u"Next >"_s); // notifications
     wizard.press(u"Add"_s);
     wizard.tick(u"Folders"_s, u"Pictures"_s);
+    wizard.tick(u"Folders"_s, u"All other files"_s);
+    wizard.press(u"< Previous"_s);
+    wizard.type(u"others"_s, u"Rest"_s);
     wizard.press(u"Next >"_s);
+    wizard.press(u"Next >"_s);
+    EXPECT_TRUE(wizard.findChild<QPlainTextEdit *>(u"summary"_s)->toPlainText().endsWith(u"Notification 1: Pictures\n"_s));
     wizard.press(u"Finish"_s);
     ASSERT_TRUE(wizard.flow());
 
@@ -128,7 +133,7 @@ TEST(FlowWizard, BuildsWhatWasEntered)
     EXPECT_TRUE(wizard.flow()->getFlowObjects(u"MailReceive"_s).isEmpty());
     EXPECT_EQ(wizard.goals(u"a.jpg"_s), QStringList(u"To Pictures"_s));
     EXPECT_TRUE(wizard.flow()->getOutgoingConnections(wizard.element(u"Pictures"_s).getId()).isEmpty()) << "files stay there";
-    EXPECT_EQ(wizard.goals(u"a.pdf"_s), QStringList(u"All other files"_s));
+    EXPECT_EQ(wizard.goals(u"a.pdf"_s), QStringList(u"Rest"_s));
     EXPECT_EQ(wizard.flow()->getIncomingConnections(wizard.element(u"Notification 1"_s).getId()).size(), 1);
 }
 
