@@ -308,8 +308,10 @@ void WorkspaceWindow::resetView()
         return;
     const int mode = ViewMode::current();
     m_isArranging = true;
-    ViewMode::setMiddle(mode, ViewMode::firstMiddle(mode));
-    showMiddle(ViewMode::firstMiddle(mode));
+    // A view that begins without a middle keeps the one that it was given.
+    if (const Middle first = ViewMode::firstMiddle(mode); first != Middle::Nothing)
+        ViewMode::setMiddle(mode, first);
+    showMiddle(ViewMode::middle(mode));
     ViewMode::arrangeAnew(*this, mode);
     ViewMode::save(*this, mode);
     m_isArranging = false;

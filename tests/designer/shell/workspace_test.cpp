@@ -116,6 +116,10 @@ TEST(Workspace, EachViewKeepsItsPanes)
     EXPECT_TRUE(designer.window().isOpen(u"Elements"_s));
     designer.choose(u"runViewAction"_s);
     EXPECT_TRUE(designer.window().isOpen(u"Properties"_s));
+    designer.choose(u"messagesViewAction"_s);
+    designer.choose(u"canvasPaneAction"_s);
+    designer.choose(u"resetViewAction"_s);
+    EXPECT_TRUE(designer.window().canvas().isVisible());
 }
 
 TEST(Workspace, KeysLeadFromTheCanvasToAValueAndBack)
