@@ -61,9 +61,11 @@ QString serverStateText(const Situation &now)
 void finishTyping()
 {
     if (const QPointer<QLineEdit> line = qobject_cast<QLineEdit *>(QApplication::focusWidget())) {
+        const QPointer<QWidget> around = line->parentWidget();
         line->clearFocus();
-        if (line && line->isVisible())
-            line->setFocus();
+        // In a list it has gone now.
+        if (QWidget *next = line && line->isVisible() ? line.data() : around.data())
+            next->setFocus();
     } else if (auto *canvas = qobject_cast<QGraphicsView *>(QApplication::focusWidget()); canvas && canvas->scene()) {
         canvas->scene()->clearFocus();
     }

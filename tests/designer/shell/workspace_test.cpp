@@ -222,6 +222,19 @@ TEST(Workspace, TakesANameThatIsStillBeingTyped)
     EXPECT_EQ(designer.flow()->flow()->getFlowObject(folder).getName(), "Late jobs");
 }
 
+TEST(Workspace, TheListKeepsTheKeyboardWhenACommandTakesTheNameOfAFlow)
+{
+    Running designer;
+    auto *flows = designer.window().flowPane().findChild<QTreeWidget *>();
+    flows->setFocus();
+    designer.window().flowPane().editName(designer.flow()->flowId());
+    ASSERT_NE(QApplication::focusWidget(), flows);
+    QTest::keyClicks(QApplication::focusWidget(), u"Ads"_s);
+    designer.activate();
+    EXPECT_EQ(designer.flow()->flowName(), "Ads");
+    EXPECT_EQ(QApplication::focusWidget(), flows);
+}
+
 TEST(Workspace, ARefusedFlowStaysEditableAndShowsWhy)
 {
     Running designer;
