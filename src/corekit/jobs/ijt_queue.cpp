@@ -243,7 +243,7 @@ void IJTQueue::passOver(const IJT &ticket, const Need &lacks)
 std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
 {
     JobClaim claim = FileManager::instance().claim(wanted.getJobId());
-    if (!beginTurn(wanted, bool(claim)))
+    if (!beginTurn(wanted, claim))
         return nullptr;
     if (!isStillNext(wanted, claim.ticket())) {
         claim.release();
@@ -261,10 +261,10 @@ std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
     const auto [enteredAt, folder] = wanted.getTimeStamp();
     ticket.setTimeStamp(enteredAt, folder);
     ticket.setActiveAction(wanted.getActiveAction());
-    return std::make_shared<JobRun>(std::move(claim), ticket, [this](const JobRun::End &end) { runEnded(end); });
+    return std::make_shared<JobRun>(std::move(claim), ticket, [this, wanted](const JobRun::End &end) { runEnded(wanted, end); });
 }
 
-bool IJTQueue::beginTurn(const IJT &wanted, bool isClaimed)
+bool IJTQueue::beginTurn(const IJT &wanted, const JobClaim &claim)
 {
     const std::lock_guard lock(m_mutex);
     const auto at = m_placeOfJob.constFind(wanted.getJobId());
@@ -272,7 +272,7 @@ bool IJTQueue::beginTurn(const IJT &wanted, bool isClaimed)
         return false;
     ActiveFlow &flow = m_flows.at(at->flowId);
     Element &element = flow.elements.at(at->element);
-    if (!isClaimed) {
+    if (!claim) {
         rest(IJT(element.lines.at(at->line).jobs.at(at->place)), Clock::now() + claimRetriedAfter);
         return false;
     }
@@ -280,15 +280,27 @@ bool IJTQueue::beginTurn(const IJT &wanted, bool isClaimed)
     element.inLineSince = m_turns;
     leave(wanted.getJobId());
     ++m_runsOfFlow[wanted.getFlowId()];
+    if (isStillNext(wanted, claim.ticket()))
+        ++m_runsOfJob[wanted.getJobId()];
     return true;
 }
 
-void IJTQueue::runEnded(const JobRun::End &end)
+bool IJTQueue::endTurn(const IJT &ticket)
+{
+    --m_runsOfFlow[ticket.getFlowId()];
+    if (--m_runsOfJob[ticket.getJobId()] > 0)
+        return false;
+    m_runsOfJob.remove(ticket.getJobId());
+    return true;
+}
+
+void IJTQueue::runEnded(const IJT &wanted, const JobRun::End &end)
 {
     {
         const std::lock_guard lock(m_mutex);
         bool waits = true;
-        --m_runsOfFlow[end.began.getFlowId()];
+        if (!endTurn(wanted))
+            return;
         if (const auto next = m_placeOfJob.constFind(end.began.getJobId()); next != m_placeOfJob.cend()) {
             // The job's next action was queued during this run, and could not be claimed until now.
             if (next->restsUntil)

@@ -166,9 +166,14 @@ private:
     static const IJT *bestOf(const Element &, const std::function<bool(const Need &)> &isLacking);
 
     // False when the job no longer waits, or when it has to rest because somebody else has its claim.
-    bool beginTurn(const IJT &, bool isClaimed);
+    bool beginTurn(const IJT &, const JobClaim &);
 
-    void runEnded(const JobRun::End &);
+    // False when the job's next run has begun already. The caller holds the lock.
+    bool endTurn(const IJT &);
+
+    // The ticket is the one with which the run was started.
+    void runEnded(const IJT &, const JobRun::End &);
+
     void queueWaitingResult(const JobRun::End &);
 
     Capacity &m_capacity = Capacity::instance();
@@ -183,6 +188,9 @@ private:
     std::map<std::pair<Clock::time_point, QString>, IJT> m_resting;
     QHash<QString, Held> m_heldJobs;
     QHash<QString, int> m_runsOfFlow;
+
+    // Two for a moment: a run gives back its job before the queue hears of its end.
+    QHash<QString, int> m_runsOfJob;
 };
 
 } // namespace ZECore

@@ -1,6 +1,7 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/ijt_queue.h"
+#include "corekit/jobs/next_hop.h"
 #include "corekit/tickets/count_manager.h"
 #include "support/files.h"
 #include "support/wait.h"
@@ -179,6 +180,24 @@ TEST_F(IJTQueues, AnOutdatedArrivalDoesNotRunTheJobTwice)
     m_queue.addIJT(outdated);
     EXPECT_FALSE(m_queue.start(next()));
     EXPECT_EQ(next().getActiveActionType(), "Folder");
+}
+
+// A run gives back what it has taken before the queue hears of its end, and that may let the job's next run begin.
+TEST_F(IJTQueues, AJobIsNotQueuedAgainWhenItsNextRunHasBegun)
+{
+    const Flows flows;
+    addJob("1");
+    const auto arriving = m_queue.start(next());
+    prepare(*arriving);
+    JobStep step = arriving->step();
+    sendOver(step.keepJob(), flows.getFlow("1")->getOutgoingConnections("1").first());
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    m_queue.addNext(step.tickets().first());
+    std::shared_ptr<JobRun> sending;
+    arriving->keep(Lease([&] { sending = m_queue.start(next()); }));
+    EXPECT_TRUE(arriving->close(JobResult::Finalize));
+    ASSERT_TRUE(sending);
+    EXPECT_TRUE(next().isNull());
 }
 
 TEST_F(IJTQueues, HeldJobsWaitUntilTheyAreReleased)
