@@ -290,8 +290,11 @@ TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
     addFlow("Mail", "MailSend", {{"ToAddresses", "a@x.example"}});
     writeFile(in("Mail") + "/unconfirmed.pdf");
     start();
-    ASSERT_TRUE(waitFor(
-        [&] { return remote().size() == rules.size() + 2 && remote().filter(".part").isEmpty() && mails().size() == 1; }));
+    const QString half = m_remote.path() + '/' + rules.first() + cut;
+    ASSERT_TRUE(waitFor([&] {
+        return remote().size() == rules.size() + 2 && remote().filter(".part").isEmpty() && contentOf(half) == "ou" &&
+               mails().size() == 1;
+    }));
     m_server.kill();
     // The peer has fetched one, and somebody else has used its name.
     const QString theirs = m_remote.path() + '/' + rules.first() + "/also unconfirmed.pdf";
@@ -304,7 +307,7 @@ TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
                                      "Add version number" + cut, "Add version number/unconfirmed.pdf", "Fail/unconfirmed.pdf",
                                      "Keep unique name/unconfirmed.pdf"}));
     EXPECT_EQ(contentOf(theirs), "them");
-    EXPECT_EQ(contentOf(m_remote.path() + '/' + rules.first() + cut), "ours");
+    EXPECT_EQ(contentOf(half), "ours");
     const auto idOf = [&](const QString &mail) {
         const QByteArray text = contentOf(m_mails.path() + '/' + mail);
         return text.mid(text.indexOf("Message-ID:")).split('\n').front();
