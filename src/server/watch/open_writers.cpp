@@ -22,8 +22,8 @@ namespace {
 constexpr quint32 followedEvents =
     IN_CREATE | IN_OPEN | IN_MODIFY | IN_CLOSE | IN_MOVE | IN_DELETE | IN_MOVE_SELF | IN_EXCL_UNLINK | IN_ONLYDIR;
 
-// The kernel keeps 16,384 events, and looking into a folder makes four. If it lost some again, a new start would need another
-// one. Nothing is known about the writers in further folders.
+// The kernel keeps 16,384 events. Looking into a folder makes four, and giving up its watch one. If events were lost again, a new
+// start would need another one. Nothing is known about the writers in further folders.
 constexpr qsizetype mostFollowedAtOnce = 3000;
 
 bool isOwnItem(const QByteArray &name)
@@ -125,8 +125,7 @@ void OpenWriters::run(std::stop_token stop)
 // Those at the top come first.
 void OpenWriters::addWatches(QList<QByteArray> folders, Content content)
 {
-    const qsizetype most = folders.size() + mostFollowedAtOnce;
-    for (qsizetype i = 0; i < std::min(most, folders.size()); ++i)
+    for (qsizetype i = 0; i < std::min(mostFollowedAtOnce, folders.size()); ++i)
         folders << addWatch(QByteArray(folders[i]), content);
 }
 

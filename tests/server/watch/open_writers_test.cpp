@@ -8,7 +8,9 @@
 #include <QDir>
 #include <QTemporaryDir>
 
+#include <fcntl.h>
 #include <sys/resource.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace ZECore;
@@ -61,6 +63,30 @@ TEST(OpenWriters, FollowsTheFirstOfVeryManyFolders)
     const Lease following = writers.follow(root.path().toUtf8());
     writeFile(root.filePath("a.pdf"));
     EXPECT_EQ(writers.stateOf(root.filePath("a.pdf").toUtf8()), Writing::Closed);
+}
+
+// To begin anew makes events of its own, for each folder that was followed before.
+TEST(OpenWriters, GoesOnWhenEventsAreLost)
+{
+    const QTemporaryDir root;
+    OpenWriters writers;
+    std::vector<Lease> following;
+    for (int i = 0; i < 1000; ++i) {
+        const QString folder = root.filePath("hot/" + QString::number(i));
+        ASSERT_TRUE(QDir().mkpath(folder));
+        following.push_back(writers.follow(folder.toUtf8()));
+    }
+    for (int i = 0; i < 4000; ++i)
+        ASSERT_TRUE(QDir().mkpath(root.filePath("deep/" + QString::number(i))));
+    {
+        const std::jthread customer([&](std::stop_token stop) {
+            const QByteArray file = root.filePath("hot/0/a.pdf").toUtf8();
+            while (!stop.stop_requested())
+                ::close(::open(file, O_CREAT | O_WRONLY, 0600));
+        });
+        following.push_back(writers.follow(root.filePath("deep").toUtf8()));
+    }
+    EXPECT_EQ(writers.stateOf(root.filePath("hot/1/none.pdf").toUtf8()), Writing::Closed);
 }
 
 TEST(OpenWriters, FollowsAFolderAsSoonAsTheSystemAllowsIt)
