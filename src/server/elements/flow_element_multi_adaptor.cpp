@@ -50,13 +50,16 @@ JobResult FlowElementMultiAdaptor::executeJobImpl(JobRun &run)
     return instance->runJob(run);
 }
 
+// The first instance runs every tick, because it may keep something from one to the next.
 bool FlowElementMultiAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, Lease use)
 {
-    FlowElementAdaptor *const instance = takeInstance();
-    if (!instance)
-        return true;
-    const Lease taken([=, this] { giveBack(instance); });
-    return instance->FlowElementAdaptor::runTimerFired(std::move(flow), elementId, std::move(use));
+    Lease taken;
+    {
+        const std::lock_guard lock(m_poolMutex);
+        if (m_free.remove(this) > 0)
+            taken = Lease([this] { giveBack(this); });
+    }
+    return FlowElementAdaptor::runTimerFired(std::move(flow), elementId, std::move(use));
 }
 
 // When all are busy, the question waits for the first.

@@ -316,12 +316,21 @@ struct Instance : FlowElementBase
 {
     QString getFlowElementDeclaration() override { return declaration("Many", "<ExecutionMode>Concurrent</ExecutionMode>"); }
     bool allowsConcurrentRun() const override { return true; }
+    void timerFired(Tidewell &) override
+    {
+        if (++ticks == 1)
+            duringFirstTick();
+    }
+
+    int ticks = 0;
+    std::function<void()> duringFirstTick;
 };
 
 struct Library : IBrandexPlugin
 {
     QList<std::shared_ptr<FlowElementInterface>> elementList() override { return instances; }
-    const QList<std::shared_ptr<FlowElementInterface>> instances{std::make_shared<Instance>(), std::make_shared<Instance>()};
+    const std::shared_ptr<Instance> first = std::make_shared<Instance>();
+    const QList<std::shared_ptr<FlowElementInterface>> instances{first, std::make_shared<Instance>()};
 };
 
 } // namespace
@@ -337,4 +346,15 @@ TEST_F(FrameworkElements, AnInstanceForEachUse)
     EXPECT_FALSE(take(pool, element));
     first.release();
     EXPECT_TRUE(take(pool, element));
+}
+
+TEST_F(FrameworkElements, TheFirstInstanceRunsEveryTick)
+{
+    const QString element = addFlow();
+    Library library;
+    FlowElementMultiAdaptor pool(library, parts.settings);
+    const auto tick = [&] { pool.runTimerFired(parts.flows.getFlow("1"), element, {}); };
+    library.first->duringFirstTick = tick;
+    tick();
+    EXPECT_EQ(library.first->ticks, 2);
 }
