@@ -117,7 +117,7 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
     case Newcomer::Ignore:
         if (!FileManager::instance().isIgnoredFile(path)) {
             // Several flows may watch one folder, and only the job's own knows its connection.
-            if (ticket->getFlowId() == flow->getId())
+            if (ticket && ticket->getFlowId() == flow->getId())
                 m_queue.requeue(ticket->getJobId());
         } else if (mayReportFailure(path)) {
             log_debug("File should be ignored by WatchFolder: "_L1 + path, intakeSource);
