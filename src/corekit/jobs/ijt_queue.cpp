@@ -243,7 +243,8 @@ void IJTQueue::passOver(const IJT &ticket, const Need &lacks)
 std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
 {
     JobClaim claim = FileManager::instance().claim(wanted.getJobId());
-    if (!beginTurn(wanted, claim))
+    const quint64 turn = beginTurn(wanted, claim);
+    if (turn == 0)
         return nullptr;
     if (!isStillNext(wanted, claim.ticket())) {
         claim.release();
@@ -261,45 +262,47 @@ std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
     const auto [enteredAt, folder] = wanted.getTimeStamp();
     ticket.setTimeStamp(enteredAt, folder);
     ticket.setActiveAction(wanted.getActiveAction());
-    return std::make_shared<JobRun>(std::move(claim), ticket, [this, wanted](const JobRun::End &end) { runEnded(wanted, end); });
+    return std::make_shared<JobRun>(std::move(claim), ticket,
+                                    [this, wanted, turn](const JobRun::End &end) { runEnded(wanted, turn, end); });
 }
 
-bool IJTQueue::beginTurn(const IJT &wanted, const JobClaim &claim)
+quint64 IJTQueue::beginTurn(const IJT &wanted, const JobClaim &claim)
 {
     const std::lock_guard lock(m_mutex);
     const auto at = m_placeOfJob.constFind(wanted.getJobId());
     if (at == m_placeOfJob.cend() || at->restsUntil)
-        return false;
+        return 0;
     ActiveFlow &flow = m_flows.at(at->flowId);
     Element &element = flow.elements.at(at->element);
     if (!claim) {
         rest(IJT(element.lines.at(at->line).jobs.at(at->place)), Clock::now() + claimRetriedAfter);
-        return false;
+        return 0;
     }
-    flow.latestTurn = ++m_turns;
-    element.inLineSince = m_turns;
+    const quint64 turn = ++m_turns;
+    flow.latestTurn = turn;
+    element.inLineSince = turn;
     leave(wanted.getJobId());
     ++m_runsOfFlow[wanted.getFlowId()];
     if (isStillNext(wanted, claim.ticket()))
-        ++m_runsOfJob[wanted.getJobId()];
-    return true;
+        m_latestRunOfJob[wanted.getJobId()] = turn;
+    return turn;
 }
 
-bool IJTQueue::endTurn(const IJT &ticket)
+bool IJTQueue::endTurn(const IJT &ticket, quint64 turn)
 {
     --m_runsOfFlow[ticket.getFlowId()];
-    if (--m_runsOfJob[ticket.getJobId()] > 0)
+    if (m_latestRunOfJob.value(ticket.getJobId()) != turn)
         return false;
-    m_runsOfJob.remove(ticket.getJobId());
+    m_latestRunOfJob.remove(ticket.getJobId());
     return true;
 }
 
-void IJTQueue::runEnded(const IJT &wanted, const JobRun::End &end)
+void IJTQueue::runEnded(const IJT &wanted, quint64 turn, const JobRun::End &end)
 {
     {
         const std::lock_guard lock(m_mutex);
         bool waits = true;
-        if (!endTurn(wanted))
+        if (!endTurn(wanted, turn))
             return;
         if (const auto next = m_placeOfJob.constFind(end.began.getJobId()); next != m_placeOfJob.cend()) {
             // The job's next action was queued during this run, and could not be claimed until now.

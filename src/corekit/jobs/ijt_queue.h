@@ -165,14 +165,14 @@ private:
     // Null when none may run now.
     static const IJT *bestOf(const Element &, const std::function<bool(const Need &)> &isLacking);
 
-    // False when the job no longer waits, or when it has to rest because somebody else has its claim.
-    bool beginTurn(const IJT &, const JobClaim &);
+    // Returns a number from m_turns. 0 when the job no longer waits, or when it has to rest because somebody else has its claim.
+    quint64 beginTurn(const IJT &, const JobClaim &);
 
-    // False when the job's next run has begun already. The caller holds the lock.
-    bool endTurn(const IJT &);
+    // False when the job's next run has begun, and perhaps ended, already. The caller holds the lock.
+    bool endTurn(const IJT &, quint64 turn);
 
     // The ticket is the one with which the run was started.
-    void runEnded(const IJT &, const JobRun::End &);
+    void runEnded(const IJT &, quint64 turn, const JobRun::End &);
 
     void queueWaitingResult(const JobRun::End &);
 
@@ -189,8 +189,8 @@ private:
     QHash<QString, Held> m_heldJobs;
     QHash<QString, int> m_runsOfFlow;
 
-    // Two for a moment: a run gives back its job before the queue hears of its end.
-    QHash<QString, int> m_runsOfJob;
+    // The turn with which it began. A run gives back its job before the queue hears of its end.
+    QHash<QString, quint64> m_latestRunOfJob;
 };
 
 } // namespace ZECore

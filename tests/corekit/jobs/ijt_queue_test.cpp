@@ -200,6 +200,22 @@ TEST_F(IJTQueues, AJobIsNotQueuedAgainWhenItsNextRunHasBegun)
     EXPECT_TRUE(next().isNull());
 }
 
+TEST_F(IJTQueues, AJobWaitsAgainWhenItsNextRunEndsFirst)
+{
+    const IJT job = addJob("1");
+    const auto first = m_queue.start(next());
+    prepare(*first);
+    m_queue.addIJT(job);
+    first->keep(Lease([&] {
+        const auto second = m_queue.start(next());
+        ASSERT_TRUE(second);
+        prepare(*second);
+        EXPECT_TRUE(second->close(JobResult::Suspend));
+    }));
+    EXPECT_TRUE(first->close(JobResult::Finalize));
+    EXPECT_TRUE(m_queue.has(job.getJobId()));
+}
+
 TEST_F(IJTQueues, HeldJobsWaitUntilTheyAreReleased)
 {
     const IJT job = addJob("1");
