@@ -83,20 +83,26 @@ public:
     void add(const QString &path, const std::optional<Extent> &copied)
     {
         const std::lock_guard lock(m_mutex);
-        m_files.insert(path, {copied, Clock::now()});
+        m_files.insert(path, {.copied = copied, .failedAt = Clock::now()});
         startRetries();
     }
 
-    // Removes the file if it is a leftover and can be removed by now.
+    // Removes the file if it is a leftover and can be removed by now. A job may take the name as soon as it is free, so only one
+    // thread removes what has it.
     void settle(const QString &path)
     {
         std::unique_lock lock(m_mutex);
-        if (!m_files.contains(path))
+        const auto leftover = m_files.find(path);
+        if (leftover == m_files.end() || std::exchange(leftover->isBeingRemoved, true))
             return;
-        const std::optional<Extent> copied = m_files[path].copied;
+        const std::optional<Extent> copied = leftover->copied;
         lock.unlock();
-        if (removeDrop(path, copied, Logging::instance()))
-            forget(path);
+        const bool isSettled = removeDrop(path, copied, Logging::instance());
+        lock.lock();
+        if (isSettled)
+            m_files.remove(path);
+        else if (m_files.contains(path))
+            m_files[path].isBeingRemoved = false;
     }
 
     void forget(const QString &path)
@@ -118,6 +124,7 @@ private:
     {
         std::optional<Extent> copied;
         Clock::time_point failedAt;
+        bool isBeingRemoved = false;
     };
 
     void startRetries()
