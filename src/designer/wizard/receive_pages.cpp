@@ -234,7 +234,9 @@ std::function<ReceivePage::Outcome()> FtpReceivePage::testOf(const Entry &entry)
         server.setPassive(entry.value(u"Passive"_s) == XMLValues::YES);
         if (!server.connectToHost(hostAndFolder(entry.value(u"Server"_s)).first, entry.value(u"Port"_s).toUShort()))
             return Outcome::NoConnection;
-        return server.login(entry.value(u"User"_s), entry.value(u"Password"_s)) ? Outcome::Connected : Outcome::LoginRefused;
+        if (server.login(entry.value(u"User"_s), entry.value(u"Password"_s)))
+            return Outcome::Connected;
+        return server.hasAnswered() ? Outcome::LoginRefused : Outcome::NoConnection;
     };
 }
 
