@@ -408,6 +408,9 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     // libcurl would say "response reading failed (errno: 115)".
     if (result == CURLE_RECV_ERROR)
         return fail(u"The server has closed the connection"_s);
+    // libcurl would say "Access denied: 530", which the reply says better.
+    if (result == CURLE_LOGIN_DENIED)
+        return failWithReply(u"The server refuses this user name or password"_s);
     // In active mode libcurl 7.88 always notes a harmless failure of inet_ntop first, which would hide the real reason.
     const bool hasDetails = *problem && !QByteArray(problem).contains("inet_ntop");
     const QString reason = QString::fromLatin1(hasDetails ? problem : curl_easy_strerror(result));

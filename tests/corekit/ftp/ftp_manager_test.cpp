@@ -275,8 +275,7 @@ TEST_F(FtpManagerTest, SaysWhyALoginFailedButNotThePassword)
     FtpManager client;
     EXPECT_TRUE(client.connectToHost("127.0.0.1", server.port));
     EXPECT_FALSE(client.login("anna", "hunter2"));
-    EXPECT_TRUE(client.getLastError().contains("530")) << client.getLastError();
-    EXPECT_FALSE(client.getLastError().contains("hunter2"));
+    EXPECT_EQ(client.getLastError().trimmed(), "The server refuses this user name or password (530 wrong login)");
     EXPECT_TRUE(client.hasAnswered());
     EXPECT_FALSE(client.connectToHost("127.0.0.1", 1));
     EXPECT_FALSE(client.login("anna", "secret"));
