@@ -69,7 +69,8 @@ bool FocusMark::eventFilter(QObject *object, QEvent *event)
         return false;
     delete m_frame;
     auto *area = qobject_cast<QAbstractScrollArea *>(object);
-    if (area && m_isNavigating && (reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason))
+    const bool isBare = area && area->frameShape() == QFrame::NoFrame; // other frames show the focus themselves
+    if (isBare && m_isNavigating && (reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason))
         m_frame = new MarkFrame(area);
     return false;
 }

@@ -5,8 +5,8 @@
 
 namespace GuiLib {
 
-// Draws a frame around the list, table or canvas that the Tab key has led to. These show no focus by themselves while nothing
-// in them is selected. One serves the whole application.
+// Draws a frame around the list, table or canvas that the Tab key has led to. Those without a frame of their own show no focus
+// while nothing in them is selected. One serves the whole application.
 class FocusMark : public QObject
 {
 public:
