@@ -1,6 +1,7 @@
 #include "corekit/files/file_handler.h"
 
 #include "corekit/files/folder_listing.h"
+#include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
 #include "corekit/files/tree_copy.h"
 #include "corekit/log/log_interface.h"
@@ -102,7 +103,7 @@ bool copyThenShow(const QString &from, const QString &to, ILogInterface *log)
         return explain(log, failed, copy.problem());
     if (hidden == to || platform::moveWithoutReplacing(hidden, to) == platform::MoveResult::Moved)
         return true;
-    (void)FileHandler::remove(hidden);
+    Leftovers::instance().removeSoon(hidden);
     return explain(log, failed, u"'%1': '%2' can't be made"_s.arg(from, to));
 }
 

@@ -1,7 +1,7 @@
 #include "corekit/files/tree_copy.h"
 
 #include "corekit/files/extent.h"
-#include "corekit/files/file_handler.h"
+#include "corekit/files/leftovers.h"
 #include "platform/files.h"
 #include "platform/folder_handle.h"
 #include "platform/mounts.h"
@@ -141,6 +141,8 @@ bool TreeCopy::copy(const QByteArray &from, const QByteArray &to)
     struct stat status;
     if (!source.folder.isOpen() || ::fstatat(sourceItem.folder, sourceItem.name, &status, AT_SYMLINK_NOFOLLOW) != 0)
         return fail(sourceItem, errno);
+    // An earlier attempt may have left a part under the name. It must not be removed while this one writes there.
+    Leftovers::instance().settle(QFile::decodeName(to));
     const platform::ItemPlace target(to);
     const Item targetItem{target.folder.number(), target.name, to};
     if (!target.folder.isOpen())
@@ -157,7 +159,7 @@ bool TreeCopy::copy(const QByteArray &from, const QByteArray &to)
     m_level = 0;
     if (copyItem(sourceItem, targetItem))
         return true;
-    (void)FileHandler::remove(QFile::decodeName(to));
+    Leftovers::instance().removeSoon(QFile::decodeName(to));
     return false;
 }
 

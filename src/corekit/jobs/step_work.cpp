@@ -1,10 +1,10 @@
 #include "corekit/jobs/step_work.h"
 
 #include "corekit/base/time_text.h"
-#include "corekit/base/timer_thread.h"
 #include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
+#include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/job_places.h"
 #include "corekit/log/log_interface.h"
@@ -16,7 +16,7 @@
 #include <QFileInfo>
 #include <QSet>
 
-#include <mutex>
+#include <limits>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -43,123 +43,6 @@ bool isCompanionPut(const QList<OpenStep::Put> &puts, qsizetype entry)
 bool replacesItsJob(const OpenStep::Put &put)
 {
     return put.duplicates == StepWork::overwrite && !JobName::getPrefix(fileNameOf(put.to)).isEmpty();
-}
-
-// Removing
-
-// A temporary file is gone with its folder. A job's folder may come back, and the job with it.
-Presence presenceOfDrop(const QString &path)
-{
-    const Presence presence = FileHandler::presenceOf(path);
-    const bool isJob = !JobName::getPrefix(fileNameOf(path)).isEmpty();
-    if (presence == Presence::Unknown && !isJob && FileHandler::exists(folderOf(path)) == false)
-        return Presence::Gone;
-    return presence;
-}
-
-// False when it has to be tried again. A source that has grown since it was copied stays, and its folder takes it as a new job.
-bool removeDrop(const QString &path, const std::optional<Extent> &copied, ILogInterface &log)
-{
-    const Presence presence = presenceOfDrop(path);
-    if (presence == Presence::Unknown)
-        return false;
-    if (presence == Presence::There && copied && Extent::of(QFile::encodeName(path)).value_or(Extent()).hasGrownSince(*copied)) {
-        log.log(LogType::Warning, u"'%1' was changed after it had been copied; it stays and is processed again"_s, path);
-        return true;
-    }
-    if (presence == Presence::There && !FileHandler::remove(path))
-        return false;
-    // A job that a power cut brings back would be processed twice; other files would only lie about.
-    return JobName::getPrefix(fileNameOf(path)).isEmpty() || platform::flushFolder(folderOf(path));
-}
-
-// Files that should be gone but could not be removed.
-class Leftovers
-{
-public:
-    // When a removal fails, the system may have no thread to spare, so the timer runs before.
-    Leftovers() { startRetries(); }
-
-    void add(const QString &path, const std::optional<Extent> &copied)
-    {
-        const std::lock_guard lock(m_mutex);
-        m_files.insert(path, {.copied = copied, .failedAt = Clock::now()});
-        startRetries();
-    }
-
-    // Removes the file if it is a leftover and can be removed by now. A job may take the name as soon as it is free, so only one
-    // thread removes what has it.
-    void settle(const QString &path)
-    {
-        std::unique_lock lock(m_mutex);
-        const auto leftover = m_files.find(path);
-        if (leftover == m_files.end() || std::exchange(leftover->isBeingRemoved, true))
-            return;
-        const std::optional<Extent> copied = leftover->copied;
-        lock.unlock();
-        const bool isSettled = removeDrop(path, copied, Logging::instance());
-        lock.lock();
-        if (isSettled)
-            m_files.remove(path);
-        else if (m_files.contains(path))
-            m_files[path].isBeingRemoved = false;
-    }
-
-    void forget(const QString &path)
-    {
-        const std::lock_guard lock(m_mutex);
-        m_files.remove(path);
-    }
-
-    bool contains(const QString &path)
-    {
-        const std::lock_guard lock(m_mutex);
-        return m_files.contains(path);
-    }
-
-private:
-    using Clock = std::chrono::steady_clock;
-
-    struct Leftover
-    {
-        std::optional<Extent> copied;
-        Clock::time_point failedAt;
-        bool isBeingRemoved = false;
-    };
-
-    void startRetries()
-    {
-        try {
-            m_retry.start();
-        } catch (const std::system_error &) {
-            log_debug(u"No thread for removing leftovers yet"_s, "StepWork::remove");
-        }
-    }
-
-    void tryAgain()
-    {
-        std::unique_lock lock(m_mutex);
-        const auto leftovers = m_files;
-        lock.unlock();
-        for (const auto &[path, leftover] : leftovers.asKeyValueRange()) {
-            // The removal may have only just failed.
-            if (Clock::now() - leftover.failedAt >= shortestPause)
-                settle(path);
-        }
-    }
-
-    static constexpr auto shortestPause = std::chrono::seconds(30);
-
-    std::mutex m_mutex;
-    QHash<QString, Leftover> m_files;
-    TimerThread m_retry{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
-};
-
-Leftovers &leftovers()
-{
-    // Never destroyed: its thread may hang in a share when main() ends.
-    static Leftovers *const list = new Leftovers;
-    return *list;
 }
 
 // Renaming
@@ -261,15 +144,15 @@ MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
 {
     OpenStep::Put &put = step.puts[entry];
     // A job may come back to where it was, or be tried again after an empty file of ours had taken its name.
-    leftovers().settle(put.to);
+    Leftovers::instance().settle(put.to);
     MoveResult result = renameByRule(put, log);
     if (result == MoveResult::FailedHalfway)
-        leftovers().add(put.to, Extent{.entries = 1, .written = std::numeric_limits<qint64>::max()});
+        Leftovers::instance().add(put.to, Extent{.entries = 1, .written = std::numeric_limits<qint64>::max()});
     // Some shares join several volumes and don't show it.
     if (result == MoveResult::OtherFileSystem && FileHandler::rename(put.from, put.to, &log))
         result = MoveResult::Moved;
     if (result == MoveResult::Moved)
-        leftovers().forget(put.to);
+        Leftovers::instance().forget(put.to);
     if (isCompanionPut(step.puts, entry + 1))
         step.puts[entry + 1].to = AppleDouble::companionOf(put.to);
     return result;
@@ -505,7 +388,7 @@ OpenStep StepWork::remove(const OpenStep &step, ILogInterface &log)
         rest.drops << path;
         if (copied)
             rest.copied.insert(path, *copied);
-        leftovers().add(path, copied);
+        Leftovers::instance().add(path, copied);
         log.log(LogType::Warning, u"Failed to remove file '%1'"_s, path);
     }
     return rest;
@@ -513,7 +396,7 @@ OpenStep StepWork::remove(const OpenStep &step, ILogInterface &log)
 
 bool StepWork::isLeftover(const QString &path)
 {
-    return leftovers().contains(path);
+    return Leftovers::instance().contains(path);
 }
 
 bool StepWork::complete(IJT &ticket)

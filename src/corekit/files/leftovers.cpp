@@ -1,0 +1,109 @@
+#include "corekit/files/leftovers.h"
+
+#include "corekit/files/job_name.h"
+#include "corekit/files/path_text.h"
+#include "corekit/log/log_interface.h"
+#include "platform/files.h"
+
+#include <QFile>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+// The removal may have only just failed.
+static constexpr auto shortestPause = std::chrono::seconds(30);
+
+Presence presenceOfDrop(const QString &path)
+{
+    const Presence presence = FileHandler::presenceOf(path);
+    const bool isJob = !JobName::getPrefix(fileNameOf(path)).isEmpty();
+    if (presence == Presence::Unknown && !isJob && FileHandler::exists(folderOf(path)) == false)
+        return Presence::Gone;
+    return presence;
+}
+
+bool removeDrop(const QString &path, const std::optional<Extent> &copied, ILogInterface &log)
+{
+    const Presence presence = presenceOfDrop(path);
+    if (presence == Presence::Unknown)
+        return false;
+    if (presence == Presence::There && copied && Extent::of(QFile::encodeName(path)).value_or(Extent()).hasGrownSince(*copied)) {
+        log.log(LogType::Warning, u"'%1' was changed after it had been copied; it stays and is processed again"_s, path);
+        return true;
+    }
+    if (presence == Presence::There && !FileHandler::remove(path))
+        return false;
+    // A job that a power cut brings back would be processed twice; other files would only lie about.
+    return JobName::getPrefix(fileNameOf(path)).isEmpty() || platform::flushFolder(folderOf(path));
+}
+
+Leftovers &Leftovers::instance()
+{
+    // Never destroyed: its thread may hang in a share when main() ends.
+    static Leftovers *const list = new Leftovers;
+    return *list;
+}
+
+void Leftovers::add(const QString &path, const std::optional<Extent> &copied)
+{
+    const std::lock_guard lock(m_mutex);
+    m_files.insert(path, {.copied = copied, .failedAt = Clock::now()});
+    startRetries();
+}
+
+void Leftovers::removeSoon(const QString &path)
+{
+    if (!FileHandler::remove(path) && FileHandler::presenceOf(path) != Presence::Gone)
+        add(path);
+}
+
+void Leftovers::settle(const QString &path)
+{
+    std::unique_lock lock(m_mutex);
+    const auto leftover = m_files.find(path);
+    if (leftover == m_files.end() || std::exchange(leftover->isBeingRemoved, true))
+        return;
+    const std::optional<Extent> copied = leftover->copied;
+    lock.unlock();
+    const bool isSettled = removeDrop(path, copied, Logging::instance());
+    lock.lock();
+    if (isSettled)
+        m_files.remove(path);
+    else if (m_files.contains(path))
+        m_files[path].isBeingRemoved = false;
+}
+
+void Leftovers::forget(const QString &path)
+{
+    const std::lock_guard lock(m_mutex);
+    m_files.remove(path);
+}
+
+bool Leftovers::contains(const QString &path)
+{
+    const std::lock_guard lock(m_mutex);
+    return m_files.contains(path);
+}
+
+void Leftovers::startRetries()
+{
+    try {
+        m_retry.start();
+    } catch (const std::system_error &) {
+        log_debug(u"No thread for removing leftovers yet"_s, "Leftovers");
+    }
+}
+
+void Leftovers::tryAgain()
+{
+    std::unique_lock lock(m_mutex);
+    const auto leftovers = m_files;
+    lock.unlock();
+    for (const auto &[path, leftover] : leftovers.asKeyValueRange()) {
+        if (Clock::now() - leftover.failedAt >= shortestPause)
+            settle(path);
+    }
+}
+
+} // namespace ZECore

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "corekit/base/timer_thread.h"
+#include "corekit/files/extent.h"
+#include "corekit/files/file_handler.h"
+
+#include <QHash>
+
+#include <chrono>
+#include <mutex>
+
+namespace ZECore {
+
+// As FileHandler::presenceOf(). But a temporary file is gone with its folder, while a job's folder may come back, and the job
+// with it.
+Presence presenceOfDrop(const QString &path);
+
+// False when it has to be tried again. A source that has grown since it was copied stays, and its folder takes it as a new job.
+bool removeDrop(const QString &path, const std::optional<Extent> &copied, ILogInterface &);
+
+// Files that should be gone but could not be removed, because the line to their share has broken for instance. Tries again every
+// minute. Any thread.
+class Leftovers
+{
+public:
+    static Leftovers &instance();
+
+    void add(const QString &path, const std::optional<Extent> &copied = {});
+
+    // Removes the file or folder now, or else as soon as that is possible.
+    void removeSoon(const QString &path);
+
+    // Removes the file if it is a leftover and can be removed by now. A job may take the name as soon as it is free, so only one
+    // thread removes what has it.
+    void settle(const QString &path);
+
+    void forget(const QString &path);
+    bool contains(const QString &path);
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    struct Leftover
+    {
+        std::optional<Extent> copied;
+        Clock::time_point failedAt;
+        bool isBeingRemoved = false;
+    };
+
+    // When a removal fails, the system may have no thread to spare, so the timer runs before.
+    Leftovers() { startRetries(); }
+
+    void startRetries();
+    void tryAgain();
+
+    std::mutex m_mutex;
+    QHash<QString, Leftover> m_files;
+    TimerThread m_retry{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
+};
+
+} // namespace ZECore
