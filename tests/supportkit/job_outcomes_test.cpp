@@ -545,6 +545,18 @@ TEST_F(JobOutcomes, AStartPutsBackWhatWasMovedForJobsThatHaveNotGoneOn)
     EXPECT_TRUE(QDir(lists).isEmpty());
 }
 
+// On a share an empty file takes the name before the job does.
+TEST_F(JobOutcomes, AJobThatHadNotYetLeftWhenTheServerWasKilledStaysWhole)
+{
+    const QString lists = manager->getMovedFilesFolder();
+    const IJT job = enter("a.txt", "A");
+    const QStringList noted{job.getActiveFileName(), job.getActiveFileName(), write("outside/a.txt", ""), {}, {}};
+    write("settings/" + QFileInfo(lists).fileName() + '/' + job.getJobId() + ".1.changes", noted.join(QChar(0)).toUtf8());
+    MovedFiles::putBackAll(lists);
+    EXPECT_EQ(files("in") + files("outside"), QStringList{"a.txt: A"});
+    EXPECT_TRUE(QDir(lists).isEmpty());
+}
+
 TEST_F(JobOutcomes, WhatHasLeftAMovedFolderComesBackIntoIt)
 {
     const IJT job = enter("a.txt", "A");

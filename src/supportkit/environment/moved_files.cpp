@@ -55,6 +55,33 @@ QByteArray beginningOfList(const QString &jobPath)
     return jobPath.toUtf8() + '\0';
 }
 
+// Copying keeps the times.
+bool isCopyOf(const QString &copy, const QString &original)
+{
+    const auto one = ZECore::Extent::of(QFile::encodeName(copy));
+    const auto other = ZECore::Extent::of(QFile::encodeName(original));
+    return one && other && one->bytes == other->bytes && one->entries == other->entries && one->written == other->written;
+}
+
+bool isEmpty(const QString &path)
+{
+    const auto extent = ZECore::Extent::of(QFile::encodeName(path));
+    return extent && extent->bytes == 0 && extent->entries == 1;
+}
+
+// True when the server was killed between noting the change and completing it, so that the file has not left its place. At the
+// target there may then be a copy, or the empty file that takes a name on a share first. That is removed.
+bool wasCutOff(const FileChange &change)
+{
+    if (FileHandler::presenceOf(change.from) != Presence::There)
+        return false;
+    const QString target = change.original.isEmpty() ? change.to : change.original;
+    const Presence presence = FileHandler::presenceOf(target);
+    const bool isOurs =
+        presence == Presence::There && change.identity.isEmpty() && (isEmpty(target) || isCopyOf(target, change.from));
+    return presence == Presence::Gone || (isOurs && FileHandler::remove(target));
+}
+
 // In the lists of earlier versions each entry has two paths: that of the file, and that of the hidden original.
 std::optional<MovedFiles::List> readList(const QString &path)
 {
@@ -76,12 +103,7 @@ std::optional<MovedFiles::List> readList(const QString &path)
             ++i;
         }
     }
-    // The server may have been killed between noting the last change and making it.
-    const auto wasMade = [](const FileChange &change) {
-        const QString target = change.original.isEmpty() ? change.to : change.original;
-        return FileHandler::presenceOf(target) != Presence::Gone || FileHandler::presenceOf(change.from) != Presence::There;
-    };
-    if (!list.changes.isEmpty() && !wasMade(list.changes.last()))
+    if (!list.changes.isEmpty() && wasCutOff(list.changes.last()))
         list.changes.removeLast();
     return list;
 }
@@ -101,14 +123,6 @@ QSet<QString> dropsOfOpenSteps()
         for (const QString &drop : ticket.openStep().drops)
             drops.insert(drop);
     return drops;
-}
-
-// Copying keeps the times.
-bool isCopyOf(const QString &copy, const QString &original)
-{
-    const auto one = ZECore::Extent::of(QFile::encodeName(copy));
-    const auto other = ZECore::Extent::of(QFile::encodeName(original));
-    return one && other && one->bytes == other->bytes && one->entries == other->entries && one->written == other->written;
 }
 
 // The server removes the place of a job that it had taken in when the run ends, and goes on looking there for a job that is away.
