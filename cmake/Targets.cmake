@@ -2,9 +2,9 @@
 #
 #   nevaro_target(corekit SHARED FOLDERS base text LINKS platform Qt6::Core)
 #
-# KIND is SHARED, STATIC, PROGRAM or PLUGIN. NO_QT targets get no moc, and only C++'s own precompiled headers; WIDGETS ones
-# get the one with Qt Widgets. FOLDERS narrows the search to these subfolders, SOURCES names further files; a program with
-# SOURCES consists of these alone. A main.cpp belongs to programs only.
+# KIND is SHARED, STATIC, PROGRAM or PLUGIN. NO_QT targets get no moc, and with clang only C++'s own precompiled headers;
+# WIDGETS ones get those with Qt Widgets. FOLDERS narrows the search to these subfolders, SOURCES names further files; a program
+# with SOURCES consists of these alone. A main.cpp belongs to programs only.
 set(NEVARO_CORE_HEADERS <algorithm> <array> <atomic> <chrono> <functional> <map> <memory> <mutex> <optional> <set>
     <stop_token> <string> <thread> <unordered_map> <utility> <variant> <vector>
     <QByteArray> <QCoreApplication> <QDateTime> <QDir> <QFile> <QFileInfo> <QHash> <QList> <QMap> <QObject> <QRegularExpression>

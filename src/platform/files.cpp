@@ -54,6 +54,16 @@ bool holds(const Place &place, const struct stat &item)
     return isSame;
 }
 
+bool isEmptyFile(const Place &place)
+{
+    const int file = ::openat(place.folder, place.name, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
+    struct stat found;
+    const bool isEmpty = file >= 0 && ::fstat(file, &found) == 0 && found.st_size == 0;
+    if (file >= 0)
+        ::close(file);
+    return isEmpty;
+}
+
 bool isSurelyFree(const Place &place)
 {
     struct stat found;
@@ -90,8 +100,11 @@ MoveResult moveOverPlaceholder(const Place &from, const Place &to)
     if (::renameat(from.folder, from.name, target, to.name) == 0 || (errno == ENOENT && holds(to, source)))
         return MoveResult::Moved;
     const MoveResult result = moveResultOf(errno);
-    const bool isFreeAgain = ::unlinkat(target, to.name, folder ? AT_REMOVEDIR : 0) == 0 || errno == ENOENT;
-    return isFreeAgain ? result : MoveResult::FailedHalfway;
+    // When only the answer was lost, the item has the name. It must not be removed in place of the empty one.
+    if (result == MoveResult::Failed && holds(to, source))
+        return MoveResult::Moved;
+    const bool isRemoved = (folder || isEmptyFile(to)) && ::unlinkat(target, to.name, folder ? AT_REMOVEDIR : 0) == 0;
+    return isRemoved || isSurelyFree(to) ? result : MoveResult::FailedHalfway;
 }
 
 // These refuse a lease whenever their server has not granted one, whether or not anybody writes.

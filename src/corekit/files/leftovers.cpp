@@ -61,9 +61,11 @@ void Leftovers::removeSoon(const QString &path)
 void Leftovers::settle(const QString &path)
 {
     std::unique_lock lock(m_mutex);
+    m_removalEnded.wait(lock, [&] { return !m_files.value(path).isBeingRemoved; });
     const auto leftover = m_files.find(path);
-    if (leftover == m_files.end() || std::exchange(leftover->isBeingRemoved, true))
+    if (leftover == m_files.end())
         return;
+    leftover->isBeingRemoved = true;
     const std::optional<Extent> copied = leftover->copied;
     lock.unlock();
     const bool isSettled = removeDrop(path, copied, Logging::instance());
@@ -72,6 +74,7 @@ void Leftovers::settle(const QString &path)
         m_files.remove(path);
     else if (m_files.contains(path))
         m_files[path].isBeingRemoved = false;
+    m_removalEnded.notify_all();
 }
 
 void Leftovers::forget(const QString &path)

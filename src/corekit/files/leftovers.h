@@ -7,6 +7,7 @@
 #include <QHash>
 
 #include <chrono>
+#include <condition_variable>
 #include <mutex>
 
 namespace ZECore {
@@ -31,7 +32,7 @@ public:
     void removeSoon(const QString &path);
 
     // Removes the file if it is a leftover and can be removed by now. A job may take the name as soon as it is free, so only one
-    // thread removes what has it.
+    // thread removes what has it, and the others wait for it.
     void settle(const QString &path);
 
     void forget(const QString &path);
@@ -54,6 +55,7 @@ private:
     void tryAgain();
 
     std::mutex m_mutex;
+    std::condition_variable m_removalEnded;
     QHash<QString, Leftover> m_files;
     TimerThread m_retry{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
 };

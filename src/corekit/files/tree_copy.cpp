@@ -141,7 +141,7 @@ bool TreeCopy::copy(const QByteArray &from, const QByteArray &to)
     struct stat status;
     if (!source.folder.isOpen() || ::fstatat(sourceItem.folder, sourceItem.name, &status, AT_SYMLINK_NOFOLLOW) != 0)
         return fail(sourceItem, errno);
-    // An earlier attempt may have left a part under the name. It must not be removed while this one writes there.
+    // An earlier attempt may have left a part under the name.
     Leftovers::instance().settle(QFile::decodeName(to));
     const platform::ItemPlace target(to);
     const Item targetItem{target.folder.number(), target.name, to};
@@ -157,6 +157,8 @@ bool TreeCopy::copy(const QByteArray &from, const QByteArray &to)
     m_source = from;
     m_hasRoom = false;
     m_level = 0;
+    // From now on, what has the name must not be removed.
+    Leftovers::instance().forget(QFile::decodeName(to));
     if (copyItem(sourceItem, targetItem))
         return true;
     Leftovers::instance().removeSoon(QFile::decodeName(to));

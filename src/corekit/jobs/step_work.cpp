@@ -93,7 +93,7 @@ MoveResult renameToNextVersion(OpenStep::Put &put)
     for (int version = 2; version < highestVersion && result == MoveResult::TargetExists; ++version) {
         const QString versioned = versionedPath(put.to, version);
         result = platform::moveWithoutReplacing(put.from, versioned);
-        if (result == MoveResult::Moved)
+        if (result == MoveResult::Moved || result == MoveResult::FailedHalfway)
             put.to = versioned;
     }
     return result;
@@ -164,7 +164,8 @@ JobStep::Failure failureOf(MoveResult result, const OpenStep::Put &put)
         return JobStep::Failure::NoSpace;
     if (result == MoveResult::TargetExists)
         return JobStep::Failure::NameTaken;
-    if (FileHandler::isAway(put.to))
+    // The line may be whole again by now.
+    if (result == MoveResult::FailedHalfway || FileHandler::isAway(put.to))
         return JobStep::Failure::FolderUnreachable;
     if (!QFileInfo(folderOf(put.to)).isWritable())
         return JobStep::Failure::NoPermission;

@@ -103,8 +103,6 @@ std::optional<MovedFiles::List> readList(const QString &path)
             ++i;
         }
     }
-    if (!list.changes.isEmpty() && wasCutOff(list.changes.last()))
-        list.changes.removeLast();
     return list;
 }
 
@@ -380,6 +378,8 @@ void MovedFiles::putBackList(const List &list, const QString &path)
     MovedFiles files(ZECore::folderOf(path));
     files.m_lists.insert(list.job.id, path);
     files.m_changes = list.changes;
+    if (!files.m_changes.isEmpty() && wasCutOff(files.m_changes.last()))
+        files.m_changes.removeLast();
     files.putBack(list.job);
 }
 
