@@ -1,5 +1,6 @@
 #include "corekit/files/file_handler.h"
 
+#include "corekit/base/in_parallel.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
@@ -24,7 +25,6 @@
 #include <filesystem>
 #include <mutex>
 #include <sys/stat.h>
-#include <thread>
 #include <unistd.h>
 #include <vector>
 
@@ -225,24 +225,12 @@ bool flushFile(const fs::path &path)
 bool flushFiles(const std::vector<fs::path> &files)
 {
     constexpr size_t filesPerThread = 50;
-    constexpr size_t mostHelpers = 7;
-    std::atomic<size_t> next = 0;
+    constexpr size_t mostThreads = 8;
     std::atomic<int> error = 0;
-    const auto flushSome = [&] {
-        for (size_t i = next++; i < files.size() && error == 0; i = next++) {
-            if (!flushFile(files[i]))
-                error = errno == 0 ? EIO : errno;
-        }
-    };
-    std::vector<std::jthread> helpers;
-    try {
-        while (helpers.size() < std::min(mostHelpers, files.size() / filesPerThread))
-            helpers.emplace_back(flushSome);
-    } catch (const std::system_error &) {
-        log_debug(u"No further threads for flushing files"_s, "FileHandler::flush");
-    }
-    flushSome();
-    helpers.clear();
+    inParallel(files.size(), std::min(mostThreads, 1 + files.size() / filesPerThread), [&](size_t i) {
+        if (error == 0 && !flushFile(files[i]))
+            error = errno == 0 ? EIO : errno;
+    });
     errno = error;
     return error == 0;
 }

@@ -1,5 +1,6 @@
 #include "server/flows/flow_registry.h"
 
+#include "corekit/base/in_parallel.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_interface.h"
@@ -7,7 +8,6 @@
 #include <QDir>
 #include <QRegularExpression>
 
-#include <atomic>
 #include <mutex>
 #include <thread>
 
@@ -20,17 +20,10 @@ namespace {
 std::vector<std::shared_ptr<Flow>> openFlows(const QDir &folder, const QStringList &names)
 {
     std::vector<std::shared_ptr<Flow>> flows(names.size());
-    std::atomic<qsizetype> next = 0;
-    const auto readOn = [&] {
-        for (qsizetype i = next++; i < names.size(); i = next++)
-            if (names[i].endsWith(u".xml"_s))
-                flows[i] = Flow::open(folder.absoluteFilePath(names[i]));
-    };
-    std::vector<std::jthread> readers;
-    for (unsigned i = 1; i < std::min<qsizetype>(std::thread::hardware_concurrency(), names.size()); ++i)
-        readers.emplace_back(readOn);
-    readOn();
-    readers.clear(); // The threads are joined here.
+    inParallel(flows.size(), std::thread::hardware_concurrency(), [&](size_t i) {
+        if (const QString &name = names[qsizetype(i)]; name.endsWith(u".xml"_s))
+            flows[i] = Flow::open(folder.absoluteFilePath(name));
+    });
     return flows;
 }
 

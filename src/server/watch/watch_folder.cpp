@@ -1,5 +1,6 @@
 #include "server/watch/watch_folder.h"
 
+#include "corekit/base/in_parallel.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/known_mounts.h"
@@ -21,7 +22,6 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/stat.h>
-#include <thread>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -296,20 +296,10 @@ milliseconds WatchFolder::checkCandidates()
             due.push_back(&candidate);
     }
     std::ranges::sort(due, {}, &Candidate::name);
-    std::atomic<size_t> next = 0;
-    const auto checkNext = [&] {
-        for (size_t index = next++; index < due.size() && !isStopping(); index = next++)
-            check(*due[index]);
-    };
-    std::vector<std::jthread> helpers;
-    try {
-        while (helpers.size() + 1 < std::min(mostIntakeThreads, due.size() / candidatesPerThread))
-            helpers.emplace_back(checkNext);
-    } catch (const std::system_error &) {
-        log_debug(u"No further threads for new files"_s, "WatchFolder::checkCandidates");
-    }
-    checkNext();
-    helpers.clear();
+    inParallel(due.size(), std::min(mostIntakeThreads, due.size() / candidatesPerThread), [&](size_t i) {
+        if (!isStopping())
+            check(*due[i]);
+    });
 
     milliseconds wait = m_period;
     for (const Candidate &candidate : std::as_const(m_candidates)) {
