@@ -120,6 +120,13 @@ QStringList heldTogether(const Flow &flow, const QString &id)
     return ids;
 }
 
+FlowObject addCopy(Flow &flow, const FlowObject &object)
+{
+    FlowObject copy = object.copy();
+    copy.setProperty(XMLKey::ID_, {});
+    return flow.createFlowObject(copy);
+}
+
 void forgetPast(const FlowObject &copy)
 {
     for (const QString &name : {XMLValues::INJECTEDPATH, XMLKey::LEAVEORIGINALSLISTPATH, XMLKey::LEAVEORIGINALSLISTPATHEXPORTED})
@@ -235,9 +242,7 @@ void leadTo(Flow &flow, const QString &connection, bool destinationEnd, const QS
 
 FlowObject copyConnection(Flow &flow, const QString &connection, bool destinationEnd, const QString &element, bool withFolder)
 {
-    FlowObject copy = flow.getFlowObject(connection).copy();
-    copy.setProperty(XMLKey::ID_, {});
-    copy = flow.createFlowObject(copy);
+    const FlowObject copy = addCopy(flow, flow.getFlowObject(connection));
     leadTo(flow, copy.getId(), destinationEnd, element, withFolder);
     return copy;
 }

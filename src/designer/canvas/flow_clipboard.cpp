@@ -44,6 +44,46 @@ void putTexts(QMimeData &data, const QString &format, const QStringList &texts, 
     data.setData(format, texts.join(separator).toUtf8());
 }
 
+// Objects that were copied here. Only other programs need them as texts, which take long to write and read.
+class CopiedObjects : public QMimeData
+{
+public:
+    explicit CopiedObjects(const QList<FlowObject> &copied) : objects(copied) {}
+
+    QStringList formats() const override { return {formats::elements, formats::oldIds}; }
+
+    const QList<FlowObject> objects;
+
+protected:
+    QVariant retrieveData(const QString &format, QMetaType) const override
+    {
+        if (!hasFormat(format))
+            return {};
+        const bool asIds = format == formats::oldIds;
+        QStringList texts;
+        for (const FlowObject &object : objects)
+            texts << (asIds ? object.getId() : object.toXmlString());
+        return texts.join(asIds ? formats::idsSeparator : formats::elementsSeparator).toUtf8();
+    }
+};
+
+// Adds what is on the clipboard, and gives the new objects with the ids of their originals.
+QList<std::pair<QString, FlowObject>> addCopied(Flow &flow)
+{
+    QList<std::pair<QString, FlowObject>> copies;
+    if (const auto *copied = dynamic_cast<const CopiedObjects *>(QGuiApplication::clipboard()->mimeData())) {
+        for (const FlowObject &object : copied->objects)
+            copies.emplaceBack(object.getId(), addCopy(flow, object));
+        return copies;
+    }
+    const QStringList texts = textsOf(formats::elements, formats::elementsSeparator, Qt::SkipEmptyParts);
+    const QStringList ids = textsOf(formats::oldIds, formats::idsSeparator, Qt::SkipEmptyParts);
+    for (qsizetype i = 0; i < texts.size() && texts.size() == ids.size(); ++i)
+        if (const FlowObject object = flow.createFromXml(texts[i]); !object.isNull())
+            copies.emplaceBack(ids[i], object);
+    return copies;
+}
+
 // How many objects have a type and name.
 using NameCounts = QHash<std::pair<QString, QString>, int>;
 
@@ -71,12 +111,12 @@ void moveGroup(const Flow &flow, const QList<FlowObject> &elements, std::optiona
         group |= QRect(positionOf(element), elementRoom);
         ids.insert(element.getId());
     }
+    QList<QRect> taken;
+    for (const FlowObject &other : flow.getFlowObjects())
+        if (isElement(other) && !ids.contains(other.getId()))
+            taken << QRect(positionOf(other), elementRoom);
     QPoint by = at.value_or(group.topLeft()) - group.topLeft();
-    const auto isTaken = [&](const FlowObject &other) {
-        return isElement(other) && !ids.contains(other.getId()) &&
-               group.translated(by).intersects(QRect(positionOf(other), elementRoom));
-    };
-    while (!at && std::ranges::any_of(flow.getFlowObjects(), isTaken))
+    while (!at && std::ranges::any_of(taken, [&](const QRect &room) { return group.translated(by).intersects(room); }))
         by.ry() += elementRoom.height() / 2;
     for (const FlowObject &element : elements)
         setPosition(element, positionOf(element) + by);
@@ -98,26 +138,19 @@ QString kindOf(const Flow &flow, const FlowObject &object)
 
 void FlowClipboard::copyElements(const FlowView &view)
 {
-    QStringList texts;
-    QStringList ids;
-    const auto add = [&](const FlowObject &object) {
-        texts << object.toXmlString();
-        ids << object.getId();
-    };
+    QList<FlowObject> copied;
     const QStringList selected = view.selectedIds();
+    const QSet<QString> inside(selected.begin(), selected.end());
     for (const QString &id : selected)
         if (const FlowObject object = view.flow()->getFlowObject(id); isElement(object))
-            add(object);
+            copied << object;
     for (const QString &id : selected)
         for (const FlowObject &connection : view.flow()->getOutgoingConnections(id))
-            if (selected.contains(connection.destinationId()))
-                add(connection);
-    if (ids.isEmpty())
+            if (inside.contains(connection.destinationId()))
+                copied << connection;
+    if (copied.isEmpty())
         return;
-    auto *data = new QMimeData;
-    putTexts(*data, formats::elements, texts, formats::elementsSeparator);
-    putTexts(*data, formats::oldIds, ids, formats::idsSeparator);
-    QGuiApplication::clipboard()->setMimeData(data);
+    QGuiApplication::clipboard()->setMimeData(new CopiedObjects(copied));
 }
 
 bool FlowClipboard::hasElements()
@@ -128,21 +161,14 @@ bool FlowClipboard::hasElements()
 
 void FlowClipboard::pasteElements(FlowView &view, std::optional<QPoint> at)
 {
-    const QStringList texts = textsOf(formats::elements, formats::elementsSeparator, Qt::SkipEmptyParts);
-    const QStringList oldIds = textsOf(formats::oldIds, formats::idsSeparator, Qt::SkipEmptyParts);
-    if (texts.size() != oldIds.size())
-        return;
     FlowEdit edit(view, ClipboardTexts::tr("Paste"));
     QMap<QString, QString> newIds;
     QList<FlowObject> elements;
     QList<FlowObject> connections;
-    for (qsizetype i = 0; i < texts.size(); ++i) {
-        const FlowObject object = edit.flow().createFromXml(texts[i]);
-        if (object.isNull())
-            continue;
+    for (const auto &[oldId, object] : addCopied(edit.flow())) {
         (isElement(object) ? elements : connections) << object;
         if (isElement(object))
-            newIds.insert(oldIds[i], object.getId());
+            newIds.insert(oldId, object.getId());
     }
     for (FlowObject &connection : connections) {
         connection.setSourceId(newIds.value(connection.sourceId()));

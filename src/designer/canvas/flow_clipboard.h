@@ -17,7 +17,7 @@ struct FlowClipboard
 
     static bool hasElements();
 
-    // Without a position, the copies lie 16 pixels beside their originals.
+    // Without a position, the copies go below their originals and what else is there.
     static void pasteElements(FlowView &view, std::optional<QPoint> at = {});
 
     static void copyValues(const FlowView &view, const QString &id);

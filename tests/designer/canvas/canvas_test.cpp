@@ -124,6 +124,15 @@ std::shared_ptr<ZECore::Flow> threeFolders()
     return flow.flow();
 }
 
+// Puts what was copied on the clipboard as another designer would have.
+void copyFromElsewhere()
+{
+    auto *data = new QMimeData;
+    for (const QString &format : QGuiApplication::clipboard()->mimeData()->formats())
+        data->setData(format, QGuiApplication::clipboard()->mimeData()->data(format));
+    QGuiApplication::clipboard()->setMimeData(data);
+}
+
 } // namespace
 
 TEST(Canvas, ElementsAreDroppedConnectedMovedAndDeletedWithOneStepEach)
@@ -542,15 +551,20 @@ TEST(Canvas, CopiesAreElementsOfTheirOwn)
     Canvas canvas(threeFolders());
     canvas.view.select({canvas.id(u"In"_s), canvas.id(u"Out"_s)});
     FlowClipboard::copyElements(canvas.view);
-    FlowClipboard::pasteElements(canvas.view, QPoint(400, 300));
-    const FlowObject copy = canvas.find(u"In (Copy)"_s);
-    ASSERT_FALSE(copy.isNull());
-    EXPECT_EQ(copy.getFieldAsInt(u"Xpos"_s), 400);
-    EXPECT_TRUE(copy.getFolderPath().isEmpty()) << "the server makes it a folder";
-    EXPECT_TRUE(canvas.leads(u"In (Copy)"_s, u"Out (Copy)"_s));
-    EXPECT_EQ(canvas.view.selectedIds().size(), 2);
-    canvas.undo();
-    EXPECT_EQ(canvas.count(u"Folder"_s), 3);
+    EXPECT_TRUE(QGuiApplication::clipboard()->text().isEmpty()) << "it would go into text fields";
+    for (const bool isFromElsewhere : {false, true}) {
+        if (isFromElsewhere)
+            copyFromElsewhere();
+        FlowClipboard::pasteElements(canvas.view, QPoint(400, 300));
+        const FlowObject copy = canvas.find(u"In (Copy)"_s);
+        ASSERT_FALSE(copy.isNull());
+        EXPECT_EQ(copy.getFieldAsInt(u"Xpos"_s), 400);
+        EXPECT_TRUE(copy.getFolderPath().isEmpty()) << "the server makes it a folder";
+        EXPECT_TRUE(canvas.leads(u"In (Copy)"_s, u"Out (Copy)"_s));
+        EXPECT_EQ(canvas.view.selectedIds().size(), 2);
+        canvas.undo();
+        EXPECT_EQ(canvas.count(u"Folder"_s), 3);
+    }
 }
 
 TEST(Canvas, CopiedFoldersStripNamesByTheirOwnConnections)
