@@ -1,6 +1,7 @@
 #include "server/points/checkpoint.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/path_text.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/next_hop.h"
 #include "corekit/metadata/metadata_manager.h"
@@ -118,7 +119,7 @@ QList<IJT> Checkpoint::getJobs() const
             continue;
         const std::optional<IJT> ticket = files.getFileIJTByPrefix(jobId);
         if (!ticket)
-            report(LogType::Warning, u"Failed to find job ticket for job '%1'"_s, jobId);
+            report(LogType::Warning, u"Failed to find job ticket for job '%1'"_s, jobId, jobId);
         else if (isWaiting(*ticket) && ticket->getActiveFileName() == m_folder + u'/' + name)
             tickets << *ticket;
     }
@@ -138,11 +139,12 @@ std::optional<IJT> Checkpoint::waitingJob(const QString &jobId, const QString &d
     const std::optional<IJT> ticket = files.getFileIJTByPrefix(jobId);
     if (!ticket || !isWaiting(*ticket)) {
         report(LogType::Warning, u"Job '%1' is missing; it has been removed or processed"_s,
-               displayName.isEmpty() ? jobId : displayName);
+               displayName.isEmpty() ? jobId : displayName, jobId);
         return std::nullopt;
     }
     if (!QFileInfo::exists(ticket->getActiveFileName())) {
-        report(LogType::Warning, u"Failed to find file '%11' for job '%12'"_s, argumentPair(ticket->getActiveFileName(), jobId));
+        report(LogType::Warning, u"Failed to find file '%11' for job '%12'"_s, argumentPair(ticket->getActiveFileName(), jobId),
+               jobId);
         return std::nullopt;
     }
     return ticket;
@@ -270,7 +272,8 @@ IJT Checkpoint::decided(IJT ticket, const CheckpointDecision &decision) const
 void Checkpoint::reportFailedStep(const QString &source, const QString &target, bool wasReplacement) const
 {
     if (wasReplacement)
-        report(LogType::Error, u"Failed to rename file '%11' to '%12'"_s, argumentPair(source, target));
+        report(LogType::Error, u"Failed to rename file '%11' to '%12'"_s, argumentPair(source, target),
+               JobName::getPrefix(fileNameOf(target)));
     else
         log_assert(u"File can't be copied: "_s + source, "Checkpoint::fireJob");
 }
@@ -299,7 +302,7 @@ void Checkpoint::processCopiedJobs() const
     for (const QString &name : entries()) {
         std::optional<IJT> ticket = FileManager::instance().getFileIJT(m_folder + u'/' + name);
         if (!ticket)
-            report(LogType::Warning, u"Failed to find job ticket for job '%1'"_s, name);
+            report(LogType::Warning, u"Failed to find job ticket for job '%1'"_s, name, JobName::getPrefix(name));
         if (!ticket || ticket->getState() != IJTState::Waiting)
             continue;
         if (!withNextAction(*ticket, *m_flow).isNull())

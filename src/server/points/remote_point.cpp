@@ -43,9 +43,11 @@ LogMessage RemotePoint::record(LogType type, const QString &text, const QString 
     return message;
 }
 
-void RemotePoint::report(LogType type, const QString &text, const QString &argument) const
+void RemotePoint::report(LogType type, const QString &text, const QString &argument, const QString &jobId) const
 {
-    Logging::instance().log(record(type, text, argument));
+    LogMessage message = record(type, text, argument);
+    message.ticket = jobId;
+    Logging::instance().log(message);
 }
 
 OccurrenceFullInfo RemotePoint::occurrence(const QString &type) const

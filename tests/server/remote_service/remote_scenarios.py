@@ -3,6 +3,7 @@ import gzip
 import os
 import random
 import socket
+import sqlite3
 import subprocess
 import time
 import unittest
@@ -228,6 +229,10 @@ class DetailsOfJobs(Scenario):
         flood = "<RequestList>" + "".join(f'<Request Type="100" Id="{i}"/>' for i in range(2000)) + "</RequestList>"
         self.assertIn("Error", anna.text("SendClientRequest", requestStr=flood))
 
+        with sqlite3.connect(DATA / "settings/users.db") as users:  # carl may now read what the flow logs about no job
+            users.execute("INSERT INTO grouppoints SELECT groups.id, points.id FROM groups, points "
+                          "WHERE name = 'Visitors' AND elementid = ?", [self.points["Plain"]])
+        self.assertEqual(self.push(self.at("Strict", jobId=job_id), {"jobName": "a.pdf"}), 2)  # the log names the missing job
         self.submit("b", {"What?": b""})  # the log tells that it is stored as "What_"
         log = anna.call("GetLogData07", lastTime="")
         self.assertEqual(log[0].findtext("timeStamp"), log[-1].findtext("timeStamp"))
