@@ -56,13 +56,13 @@ EmailAccountsDialog::EmailAccountsDialog(const EditorRequest &request)
     if (const XMLValueProcessor document(request.value); document.valueType() == request.editorId)
         for (const QString &account : document.values())
             entries.append({{u"Login"_s, account.section(u';', 0, 0)}, {u"Password"_s, account.section(u';', 1)}});
-    m_entries->setEntries(entries);
     content()->addWidget(m_entries, 1);
-    connect(m_entries, &EntryList::changed, this, [this] {
+    connect(m_entries, &EntryList::currentChanged, this, [this] {
         const QList<EntryList::Entry> all = m_entries->entries();
         const auto isCut = [](const EntryList::Entry &entry) { return entry.value(u"Login"_s).contains(u';'); };
         setError(std::any_of(all.begin(), all.end(), isCut) ? tr("A user name cannot contain a semicolon.") : QString());
     });
+    m_entries->setEntries(entries);
 }
 
 QString EmailAccountsDialog::value() const

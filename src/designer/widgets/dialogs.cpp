@@ -195,6 +195,7 @@ DialogFrame::DialogFrame(const QString &title, const QString &help, QWidget *par
     m_error->setTextFormat(Qt::PlainText);
     m_error->setWordWrap(true);
     m_error->setObjectName(u"error"_s);
+    m_error->setMinimumHeight(m_error->fontMetrics().height());
     m_error->hide();
     layout->addWidget(m_error);
     m_noticeIcon->setPixmap(icon(u"info"_s).pixmap(QSize(space(4), space(4)), devicePixelRatio()));
@@ -231,7 +232,7 @@ void DialogFrame::setError(const QString &error, Fault fault)
     colours.setColor(QPalette::WindowText, tone(fault == Fault::Wrong ? Tone::Problem : Tone::Quiet));
     m_error->setPalette(colours);
     m_error->setText(error);
-    m_error->setVisible(!error.isEmpty());
+    m_error->show();
     if (QPushButton *ok = m_buttons->button(QDialogButtonBox::Ok))
         ok->setEnabled(error.isEmpty());
     if (isVisible())

@@ -40,7 +40,8 @@ public:
         // Nobody has entered it yet, which is told calmly.
         Missing,
     };
-    // OK is disabled while there is an error.
+    // OK is disabled while there is an error. The line keeps its place from the first call on, even without an error, so that
+    // nothing moves under the mouse: a dialog that checks what is entered calls this before it is shown.
     void setError(const QString &error, Fault fault = Fault::Wrong);
 
     // Shows in the error line why the last OK has failed. OK stays enabled for another try, and setError() replaces the text.

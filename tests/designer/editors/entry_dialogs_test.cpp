@@ -63,9 +63,13 @@ TEST(MetadataFields, ADisplayedBooleanGetsItsConditionFromTheConditionDialog)
 TEST(EmailInfoMap, BeginsWithAllAndNeedsAddressesForEveryKey)
 {
     Editing editing("mapeinfoedit");
+    const QWidget &add = shown<QPushButton>(*editing, "add");
+    const QPoint place = add.pos();
     press(*editing, u"Add"_s);
     press(*editing, u"Add"_s);
     EXPECT_EQ(editing.error(), "Email address is not defined for keys: '<all>', 'key 1'");
+    QCoreApplication::processEvents();
+    EXPECT_EQ(add.pos(), place) << "it stays under the mouse";
     press(*editing, u"Remove"_s);
     shown<QPlainTextEdit>(*editing, "Addresses").setPlainText(u"anna@"_s);
     EXPECT_EQ(editing.error(), "Invalid email address for the key");
