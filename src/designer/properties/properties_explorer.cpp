@@ -23,7 +23,7 @@ namespace GuiLib {
 
 namespace {
 
-const QString nameShare = u"Workspace/Headers/PropertyNames"_s;
+constexpr double usualNameShare = 0.54;
 
 // Hairlines between the rows, and room for the cell that edits.
 class RowPainter : public QStyledItemDelegate
@@ -58,6 +58,7 @@ QString inlineValue(const IProperty &property)
 PropertiesExplorer::PropertiesExplorer(EditorRunner runner, QWidget *parent) : QTreeWidget(parent), m_runner(std::move(runner))
 {
     setObjectName(u"properties"_s);
+    keepNameShare(u"Workspace/Headers/PropertyNames"_s, usualNameShare);
     setHeaderLabels({tr("Property"), tr("Value")});
     setFrameShape(QFrame::NoFrame);
     setItemDelegate(new RowPainter(this));
@@ -69,7 +70,7 @@ PropertiesExplorer::PropertiesExplorer(EditorRunner runner, QWidget *parent) : Q
     header()->setSectionsMovable(false);
     connect(header(), &QHeaderView::sectionResized, this, [this](int section, int, int width) {
         if (section == 0 && QGuiApplication::mouseButtons() == Qt::LeftButton && !m_isFitting)
-            writeDesignerSetting(nameShare, double(width) / std::max(1, header()->width()));
+            writeDesignerSetting(m_nameShareKey, double(width) / std::max(1, header()->width()));
     });
     connect(this, &QTreeWidget::currentItemChanged, this, &PropertiesExplorer::openCell, Qt::QueuedConnection);
     connect(this, &QTreeWidget::itemChanged, this, [this](const QTreeWidgetItem *item, int column) {
@@ -80,6 +81,12 @@ PropertiesExplorer::PropertiesExplorer(EditorRunner runner, QWidget *parent) : Q
 }
 
 PropertiesExplorer::~PropertiesExplorer() = default;
+
+void PropertiesExplorer::keepNameShare(const QString &key, double usual)
+{
+    m_nameShareKey = key;
+    m_usualNameShare = usual;
+}
 
 void PropertiesExplorer::showProperties(std::unique_ptr<PropertyCollection> properties)
 {
@@ -337,9 +344,8 @@ void PropertiesExplorer::drawBranches(QPainter *painter, const QRect &rect, cons
 void PropertiesExplorer::resizeEvent(QResizeEvent *event)
 {
     QTreeWidget::resizeEvent(event);
-    constexpr double usualShare = 0.54;
     constexpr double leastShare = 0.2;
-    const double share = std::clamp(readDesignerSetting(nameShare, usualShare).toDouble(), leastShare, 1 - leastShare);
+    const double share = std::clamp(readDesignerSetting(m_nameShareKey, m_usualNameShare).toDouble(), leastShare, 1 - leastShare);
     const QScopedValueRollback fitting(m_isFitting, true);
     header()->resizeSection(0, int(header()->width() * share));
 }

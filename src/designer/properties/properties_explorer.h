@@ -18,6 +18,10 @@ public:
     explicit PropertiesExplorer(EditorRunner runner, QWidget *parent = nullptr);
     ~PropertiesExplorer() override;
 
+    // The names' share of the width, until the user changes it. What the user has chosen is kept under the key. To be called
+    // before the explorer is shown.
+    void keepNameShare(const QString &key, double usual);
+
     // Null shows none.
     void showProperties(std::unique_ptr<PropertyCollection> properties);
 
@@ -68,6 +72,8 @@ private:
     void enter(const QString &tag, const EditedValue &edited);
 
     EditorRunner m_runner;
+    QString m_nameShareKey;
+    double m_usualNameShare = 0;
     std::unique_ptr<PropertyCollection> m_properties;
 
     // While an editor runs the rows stay, and the next properties wait here.

@@ -18,7 +18,10 @@ namespace Pictora {
 namespace {
 
 const QString lastGroupKey = u"Workspace/UserPreferences/LastSelectedGroup"_s;
-constexpr QSize firstPreferencesSize(820, 520);
+constexpr QSize firstPreferencesSize(960, 520);
+
+// Has room for the longest name at the first size. The values are short.
+constexpr double nameShare = 0.7;
 
 // The definitions name pictures by their subjects.
 const std::pair<const char *, const char *> groupIcons[] = {
@@ -69,6 +72,7 @@ PreferencesDialog::PreferencesDialog(const QString &serverXml)
     m_names->setObjectName(u"groups"_s);
     m_names->setIconSize(QSize(GuiLib::space(4), GuiLib::space(4)));
     m_explorer->setFrameShape(QFrame::StyledPanel);
+    m_explorer->keepNameShare(u"Workspace/UserPreferences/Names"_s, nameShare);
     auto *row = new QHBoxLayout;
     row->setSpacing(GuiLib::space(3));
     row->addWidget(m_names, 1);
