@@ -23,7 +23,8 @@ using ZECore::QuillonGroup;
 namespace Pictora {
 
 GroupsSection::GroupsSection(ZECore::ClientUserDBManager &database, const FlowManager &flows)
-    : ListSection(tr("Groups"), {tr("Groups")}, tr("New group")), m_database(database), m_flows(flows), m_name(new QLineEdit)
+    : ListSection(tr("Groups"), {tr("Groups")}, tr("New group")), m_database(database), m_flows(flows), m_name(new QLineEdit),
+      m_nameFault(new QLabel)
 {
     m_list->setObjectName(u"groups"_s);
     m_add->setObjectName(u"newGroup"_s);
@@ -37,6 +38,8 @@ GroupsSection::GroupsSection(ZECore::ClientUserDBManager &database, const FlowMa
     nameLine->setContentsMargins(0, 0, 0, space(2));
     nameLine->addRow(tr("Group"), m_name);
     grid->addLayout(nameLine, 0, 0);
+    m_nameFault->setContentsMargins(0, 0, 0, space(2));
+    grid->addWidget(m_nameFault, 0, 1, 1, 2);
     addRight(*grid, SubmitPoints, tr("Can submit jobs to these submit points"), tr("All submit points"),
              makeSortedList({tr("Submit point"), tr("Flow")}, u"UsersPane_SubmitPoints"_s));
     addRight(*grid, Checkpoints, tr("Can manage jobs for these checkpoints"), tr("All checkpoints"),
@@ -45,7 +48,7 @@ GroupsSection::GroupsSection(ZECore::ClientUserDBManager &database, const FlowMa
              makeSortedList({tr("Group")}));
 
     connect(m_list, &QTreeWidget::currentItemChanged, this, &GroupsSection::showGroup);
-    connect(m_name, &QLineEdit::textChanged, this, [this] { GuiLib::markRefused(*m_name, !isNameAcceptable()); });
+    connect(m_name, &QLineEdit::textChanged, this, [this] { GuiLib::showRefusal(*m_name, *m_nameFault, faultInName()); });
     GuiLib::whenEdited(*m_name, *this, &GroupsSection::rename);
     connect(m_add, &QPushButton::clicked, this, &GroupsSection::addGroup);
     connect(m_remove, &QPushButton::clicked, this, &GroupsSection::removeGroup);
@@ -183,11 +186,15 @@ QStringList GroupsSection::names() const
     return all;
 }
 
-bool GroupsSection::isNameAcceptable()
+QString GroupsSection::faultInName()
 {
     const QuillonGroup *group = selectedGroup();
     const QString name = m_name->text().trimmed();
-    return !group || name == group->getGroupName() || (!name.isEmpty() && !names().contains(name));
+    if (!group || name == group->getGroupName())
+        return {};
+    if (name.isEmpty())
+        return tr("A group needs a name.");
+    return names().contains(name) ? tr("Another group has this name.") : QString();
 }
 
 void GroupsSection::rename()
@@ -196,7 +203,7 @@ void GroupsSection::rename()
     const QString name = m_name->text().trimmed();
     if (!group || name == group->getGroupName())
         return;
-    const bool hasFailed = isNameAcceptable() && !group->setGroupName(name);
+    const bool hasFailed = faultInName().isEmpty() && !group->setGroupName(name);
     m_list->currentItem()->setText(0, group->getGroupName());
     showGroup();
     emit groupsChanged();

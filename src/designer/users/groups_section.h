@@ -54,7 +54,10 @@ private:
     void grant(RightKind kind, const QTreeWidgetItem &row);
     void checkStored(bool isStored);
     QStringList names() const;
-    bool isNameAcceptable();
+
+    // Why the group can't have this name. Empty when it can.
+    QString faultInName();
+
     void rename();
     void addGroup();
     QFuture<void> removeGroup();
@@ -64,6 +67,7 @@ private:
     QList<ZECore::QuillonGroup> m_groups;
     QList<ZECore::QuillonPoint> m_points;
     QLineEdit *m_name;
+    QLabel *m_nameFault;
     std::array<Right, 3> m_rights;
 };
 

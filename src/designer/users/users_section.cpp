@@ -11,7 +11,7 @@
 #include "designer/widgets/tones.h"
 
 #include <QComboBox>
-#include <QFormLayout>
+#include <QGridLayout>
 #include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
@@ -25,7 +25,8 @@ namespace Pictora {
 
 UsersSection::UsersSection(ZECore::ClientUserDBManager &database)
     : ListSection(tr("Users"), {tr("User"), tr("Group")}, tr("New user")), m_database(database), m_name(new QLineEdit),
-      m_fullName(new QLineEdit), m_email(new QLineEdit), m_role(new QComboBox), m_group(new QComboBox)
+      m_nameFault(new QLabel), m_fullName(new QLineEdit), m_email(new QLineEdit), m_emailFault(new QLabel), m_role(new QComboBox),
+      m_group(new QComboBox)
 {
     m_list->setObjectName(u"users"_s);
     m_list->setSelectionMode(QAbstractItemView::ExtendedSelection);
@@ -36,8 +37,8 @@ UsersSection::UsersSection(ZECore::ClientUserDBManager &database)
     connect(m_list, &QTreeWidget::itemSelectionChanged, this, &UsersSection::showUser);
     connect(m_add, &QPushButton::clicked, this, &UsersSection::newUserWanted);
     connect(m_remove, &QPushButton::clicked, this, &UsersSection::removeUsers);
-    connect(m_name, &QLineEdit::textChanged, this, [this] { GuiLib::markRefused(*m_name, !isNameAcceptable()); });
-    connect(m_email, &QLineEdit::textChanged, this, [this] { GuiLib::markRefused(*m_email, !isEmailAcceptable()); });
+    connect(m_name, &QLineEdit::textChanged, this, [this] { GuiLib::showRefusal(*m_name, *m_nameFault, faultInName()); });
+    connect(m_email, &QLineEdit::textChanged, this, [this] { GuiLib::showRefusal(*m_email, *m_emailFault, faultInEmail()); });
     for (const QLineEdit *line : {m_name, m_fullName, m_email})
         GuiLib::whenEdited(*line, *this, &UsersSection::takeTexts);
     connect(m_role, &QComboBox::activated, this,
@@ -52,21 +53,33 @@ void UsersSection::makeForm()
     m_fullName->setObjectName(u"fullName"_s);
     m_email->setObjectName(u"email"_s);
     m_group->setObjectName(u"userGroup"_s);
+    m_nameFault->setObjectName(u"userNameFault"_s);
+    for (QLabel *fault : {m_nameFault, m_emailFault})
+        fault->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // A text must not make the field narrower.
     m_role->addItems({tr("Operator"), tr("Job Manager"), tr("Administrator")});
     auto *password = new QPushButton(tr("Set Password"));
     password->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
     connect(password, &QPushButton::clicked, this, &UsersSection::askForPassword);
-    auto *form = new QFormLayout;
-    auto *room = new QHBoxLayout(m_form);
-    room->setContentsMargins(0, 0, 0, 0);
-    room->addLayout(form, 2);
-    room->addStretch(1);
-    form->addRow(tr("User"), m_name);
-    form->addRow(tr("Full user name"), m_fullName);
-    form->addRow(tr("Email address"), m_email);
-    form->addRow(tr("Role"), m_role);
-    form->addRow(tr("Group"), m_group);
-    form->addRow(tr("Password"), password);
+    auto *form = new QGridLayout(m_form);
+    form->setContentsMargins(0, 0, 0, 0);
+    form->setColumnStretch(1, 2);
+    form->setColumnStretch(2, 1);
+    const auto addLine = [form](const QString &text, QWidget *field, QWidget *fault = nullptr) {
+        const int row = form->rowCount();
+        auto *label = new QLabel(text);
+        label->setBuddy(field);
+        form->addWidget(label, row, 0);
+        form->addWidget(field, row, 1);
+        if (fault)
+            form->addWidget(fault, row, 2);
+    };
+    addLine(tr("User"), m_name, m_nameFault);
+    addLine(tr("Full user name"), m_fullName);
+    addLine(tr("Email address"), m_email, m_emailFault);
+    addLine(tr("Role"), m_role);
+    addLine(tr("Group"), m_group);
+    addLine(tr("Password"), password);
+    form->setRowStretch(form->rowCount(), 1);
 }
 
 void UsersSection::reload(QString name)
@@ -150,25 +163,31 @@ QStringList UsersSection::names() const
     return all;
 }
 
-bool UsersSection::isNameAcceptable()
+QString UsersSection::faultInName()
 {
     const QuillonUser *user = selectedUser();
     const QString name = m_name->text().trimmed();
-    return !user || name == user->userName || (!name.isEmpty() && !names().contains(name));
+    if (!user || name == user->userName)
+        return {};
+    if (name.isEmpty())
+        return tr("A user needs a name.");
+    return names().contains(name) ? tr("Another user has this name.") : QString();
 }
 
-bool UsersSection::isEmailAcceptable() const
+QString UsersSection::faultInEmail() const
 {
-    return ZECore::isAcceptable(ZECore::EmailsValidator(u";"_s), ZECore::splitAddresses(m_email->text()).join(u';'));
+    const QString addresses = ZECore::splitAddresses(m_email->text()).join(u';');
+    return ZECore::isAcceptable(ZECore::EmailsValidator(u";"_s), addresses) ? QString()
+                                                                            : tr("This is not a valid email address.");
 }
 
 void UsersSection::takeTexts()
 {
     change([this](QuillonUser &user) {
         user.fullName = m_fullName->text();
-        if (isNameAcceptable())
+        if (faultInName().isEmpty())
             user.userName = m_name->text().trimmed();
-        if (isEmailAcceptable())
+        if (faultInEmail().isEmpty())
             user.email = ZECore::splitAddresses(m_email->text()).join(u'|');
     });
 }

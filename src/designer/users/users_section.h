@@ -14,7 +14,7 @@ class QTreeWidgetItem;
 namespace Pictora {
 
 // The users with their names, addresses, roles, groups and passwords. A name or address that cannot be stored turns red while
-// it is typed, and the stored one comes back when the field is left.
+// it is typed, with the reason beside it, and the stored one comes back when the field is left.
 class UsersSection : public ListSection
 {
     Q_OBJECT
@@ -41,8 +41,10 @@ private:
     void fillRow(QTreeWidgetItem &row);
     void showUser();
     QStringList names() const;
-    bool isNameAcceptable();
-    bool isEmailAcceptable() const;
+
+    // Why the text can't be stored. Empty when it can.
+    QString faultInName();
+    QString faultInEmail() const;
 
     // Stores what was typed, as far as it can be accepted.
     void takeTexts();
@@ -57,8 +59,10 @@ private:
     QList<ZECore::QuillonUser> m_users;
     QList<ZECore::QuillonGroup> m_groups;
     QLineEdit *m_name;
+    QLabel *m_nameFault;
     QLineEdit *m_fullName;
     QLineEdit *m_email;
+    QLabel *m_emailFault;
     QComboBox *m_role;
     QComboBox *m_group;
 };

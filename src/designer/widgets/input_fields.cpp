@@ -2,10 +2,21 @@
 
 #include "designer/widgets/tones.h"
 
+#include <QLabel>
+
 void GuiLib::markRefused(QWidget &input, bool isRefused)
 {
     QPalette colours;
     if (isRefused)
         colours.setColor(QPalette::Base, tone(Tone::RefusedInput));
     input.setPalette(colours);
+}
+
+void GuiLib::showRefusal(QWidget &input, QLabel &label, const QString &reason)
+{
+    markRefused(input, !reason.isEmpty());
+    QPalette colours;
+    colours.setColor(QPalette::WindowText, tone(Tone::Problem));
+    label.setPalette(colours);
+    label.setText(reason);
 }

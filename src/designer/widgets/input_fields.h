@@ -2,10 +2,15 @@
 
 #include <QLineEdit>
 
+class QLabel;
+
 namespace GuiLib {
 
 // Gives an input the ground colour of a refused value, or takes it away again.
 void markRefused(QWidget &input, bool isRefused);
+
+// Does so and says in the label beside the input why. Without a reason the input is accepted.
+void showRefusal(QWidget &input, QLabel &label, const QString &reason);
 
 // Calls `then` when the user leaves the field or presses Return. A field that has the focus also signals that while its parents
 // are destroyed; the owner is only a QWidget by then, and hears nothing.

@@ -14,6 +14,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFileDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
@@ -80,9 +81,11 @@ TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
     EXPECT_EQ(users->currentItem()->text(0), "Berta");
     const QColor usual = name->palette().base().color();
     name->setText(u"anna"_s);
-    EXPECT_NE(name->palette().base().color(), usual) << "the name is taken";
+    EXPECT_NE(name->palette().base().color(), usual);
+    EXPECT_EQ(pane.findChild<QLabel *>(u"userNameFault"_s)->text(), "Another user has this name.");
     QTest::keyClick(name, Qt::Key_Return);
     EXPECT_EQ(name->text(), "Berta");
+    EXPECT_EQ(pane.findChild<QLabel *>(u"userNameFault"_s)->text(), "");
     EXPECT_EQ(users->findItems(u"New User 1"_s, Qt::MatchExactly).size(), 0);
     users->selectAll();
     EXPECT_FALSE(name->isEnabled()); // or one of them would get it
