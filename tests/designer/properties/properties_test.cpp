@@ -320,7 +320,10 @@ TEST(Properties, WhileAnEditorRunsTheRowsStay)
     explorer.showProperties(std::make_unique<GuiLib::PropertyCollection>(u"Flow"_s, QList{image}, nullptr));
     explorer.select(u"Image"_s);
     settle();
-    QTest::mouseDClick(explorer.findChild<QLineEdit *>(), Qt::LeftButton);
+    auto *line = explorer.findChild<QLineEdit *>();
+    QTest::mouseDClick(line, Qt::LeftButton);
+    // Else the button counts as pressed in all tests that follow.
+    QTest::mouseRelease(line, Qt::LeftButton);
     EXPECT_EQ(asked, "choosefile|Images (*.png)") << "with its filter";
     explorer.showProperties(nullptr);
     EXPECT_EQ(explorer.topLevelItemCount(), 1);

@@ -62,12 +62,17 @@ protected:
         return element.getId();
     }
 
-    // Takes an element for a job, or for a timer.
-    Lease take(const FlowElementAdaptor &adaptor, const QString &elementId, bool isForJob = true)
+    Needs needs(const FlowElementAdaptor &adaptor, const QString &elementId, bool isForJob = true)
     {
         const IJT job = IJT::createIJT("/a", "1", "Jobs");
         const FlowObject element = parts.flows.getFlow("1")->getFlowObject(elementId);
-        return Capacity::instance().take(adaptor.needs(element, isForJob ? &job : nullptr));
+        return adaptor.needs(element, isForJob ? &job : nullptr);
+    }
+
+    // Takes an element for a job, or for a timer.
+    Lease take(const FlowElementAdaptor &adaptor, const QString &elementId, bool isForJob = true)
+    {
+        return Capacity::instance().take(needs(adaptor, elementId, isForJob));
     }
 
     SubmissionParts parts;
@@ -118,7 +123,9 @@ TEST_F(FrameworkElements, AnElementRestsAfterAJobWhenItIsTold)
     EXPECT_FALSE(take(adaptor, element));
     EXPECT_TRUE(take(adaptor, element, false)) << "its timer does not";
     EXPECT_TRUE(take(adaptor, "another"));
-    EXPECT_TRUE(waitFor([&] { return bool(take(adaptor, element)); }));
+    // It is not taken again, or it would still rest in the tests that follow.
+    const auto isFree = [](const Need &need) { return Capacity::instance().isFree(need); };
+    EXPECT_TRUE(waitFor([&] { return std::ranges::all_of(needs(adaptor, element), isFree); }));
 }
 
 TEST_F(FrameworkElements, TimersFireAtOnceAndFinishTheirTickWhenStopped)
