@@ -9,6 +9,7 @@
 #include <QDropEvent>
 #include <QMimeData>
 #include <QRubberBand>
+#include <QTimer>
 #include <QToolTip>
 
 using namespace Qt::StringLiterals;
@@ -33,7 +34,8 @@ QItemSelection rangesOf(QModelIndexList rows)
 
 } // namespace
 
-FilesTree::FilesTree(FilesModel &files) : m_files(files), m_band(new QRubberBand(QRubberBand::Rectangle, viewport()))
+FilesTree::FilesTree(FilesModel &files)
+    : m_files(files), m_band(new QRubberBand(QRubberBand::Rectangle, viewport())), m_openMore(new QTimer(this))
 {
     setObjectName(u"files"_s);
     setModel(&files);
@@ -44,6 +46,8 @@ FilesTree::FilesTree(FilesModel &files) : m_files(files), m_band(new QRubberBand
     setDragEnabled(true);
     setAcceptDrops(true);
     m_band->hide();
+    m_openMore->setSingleShot(true);
+    connect(m_openMore, &QTimer::timeout, this, &FilesTree::openTopRows);
     connect(this, &QTreeView::expanded, &files, &FilesModel::open);
     connect(this, &QTreeView::collapsed, &files, [&files](const QModelIndex &index) {
         // A closed top row still tells the number of its entries.
@@ -73,13 +77,26 @@ void FilesTree::showFolders(const QList<BackingFolderInfo> &folders)
     for (const auto &[path, isOpen] : m_isOpen.asKeyValueRange())
         if (const QModelIndex top = m_files.nearestIndex(path); isOpen && top.isValid() && m_files.path(top) != path)
             m_awaitedFolders.insert(path);
-    for (int row = 0; row < m_files.rowCount(); ++row) {
-        const QModelIndex top = m_files.index(row, 0);
+    for (int row = 0; row < m_files.rowCount(); ++row)
         setFirstColumnSpanned(row, {}, true);
+    m_opened = 0;
+    openTopRows();
+}
+
+// Flows can have thousands of folders. Some are opened now and the others later, so that the window does not stand still.
+void FilesTree::openTopRows()
+{
+    constexpr int rowsAtOnce = 100;
+    scheduleDelayedItemsLayout(); // one layout for all of them
+    const int end = std::min(m_opened + rowsAtOnce, m_files.rowCount());
+    for (; m_opened < end; ++m_opened) {
+        const QModelIndex top = m_files.index(m_opened, 0);
         m_files.open(top);
         if (m_isOpen.value(m_files.path(top), true))
             expand(top);
     }
+    if (m_opened < m_files.rowCount())
+        m_openMore->start();
 }
 
 // Opens and selects what was so before, as far as it has got a row by now.

@@ -3,6 +3,7 @@
 #include <QTreeView>
 
 class QRubberBand;
+class QTimer;
 
 namespace Pictora {
 
@@ -42,6 +43,7 @@ protected:
     void dropEvent(QDropEvent *event) override;
 
 private:
+    void openTopRows();
     void restoreRows();
     void deselectBelow(const QModelIndex &folder);
 
@@ -52,6 +54,10 @@ private:
     QRubberBand *m_band;
     std::optional<QPoint> m_bandOrigin;
     QString m_flowId;
+
+    // How many top rows have been opened. The timer opens the next ones.
+    int m_opened = 0;
+    QTimer *m_openMore;
 
     // The folders that were opened or closed, by their paths.
     QHash<QString, bool> m_isOpen;

@@ -339,6 +339,16 @@ TEST(Files, ARubberBandSelectsRowsThatComeBackWithTheirFolder)
     EXPECT_TRUE(files.tree.isExpanded(files.tree.model()->index(0, 0, files.top())));
 }
 
+TEST(Files, TheFoldersOfALargeFlowAllOpen)
+{
+    Files files;
+    writeFile(files.folder.filePath(u"a.pdf"_s));
+    files.view.showBackingFolders(QList<BackingFolderInfo>(350, {files.folder.path(), u"1"_s, u"2"_s, u"In"_s}));
+    const QModelIndex last = files.tree.model()->index(349, 0);
+    EXPECT_TRUE(waitFor([&] { return textsBelow(last) == "a.pdf"_L1; }));
+    EXPECT_TRUE(files.tree.isExpanded(last));
+}
+
 TEST(Files, ANewFolderNeedsAFreeAndPlainName)
 {
     Files files;
