@@ -44,24 +44,26 @@ bool liesBeside(const QString &path, const QString &other)
 }
 
 // The file is opened because a share answers a plain stat from its cache.
-bool holds(const Place &place, const struct stat &item)
+std::optional<struct stat> statusOfOpened(const Place &place)
 {
     const int file = ::openat(place.folder, place.name, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
-    struct stat found;
-    const bool isSame = file >= 0 && ::fstat(file, &found) == 0 && found.st_ino == item.st_ino;
+    struct stat status;
+    const bool isKnown = file >= 0 && ::fstat(file, &status) == 0;
     if (file >= 0)
         ::close(file);
-    return isSame;
+    return isKnown ? std::optional(status) : std::nullopt;
+}
+
+bool holds(const Place &place, const struct stat &item)
+{
+    const auto found = statusOfOpened(place);
+    return found && found->st_ino == item.st_ino;
 }
 
 bool isEmptyFile(const Place &place)
 {
-    const int file = ::openat(place.folder, place.name, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
-    struct stat found;
-    const bool isEmpty = file >= 0 && ::fstat(file, &found) == 0 && found.st_size == 0;
-    if (file >= 0)
-        ::close(file);
-    return isEmpty;
+    const auto found = statusOfOpened(place);
+    return found && found->st_size == 0;
 }
 
 bool isSurelyFree(const Place &place)
