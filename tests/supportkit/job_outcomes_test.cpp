@@ -37,6 +37,14 @@ protected:
                     QFile::remove(path(folder) + '/' + file);
         }
     }
+
+    // As a server leaves it that is killed while a script moves the job.
+    void noteMoveOf(const IJT &job, const QString &to)
+    {
+        const QStringList noted{job.getActiveFileName(), job.getActiveFileName(), to, {}, {}};
+        write("settings/" + QFileInfo(manager->getMovedFilesFolder()).fileName() + '/' + job.getJobId() + ".1.changes",
+              noted.join(QChar(0)).toUtf8());
+    }
 };
 
 } // namespace
@@ -549,11 +557,23 @@ TEST_F(JobOutcomes, AStartPutsBackWhatWasMovedForJobsThatHaveNotGoneOn)
 TEST_F(JobOutcomes, AJobThatHadNotYetLeftWhenTheServerWasKilledStaysWhole)
 {
     const QString lists = manager->getMovedFilesFolder();
-    const IJT job = enter("a.txt", "A");
-    const QStringList noted{job.getActiveFileName(), job.getActiveFileName(), write("outside/a.txt", ""), {}, {}};
-    write("settings/" + QFileInfo(lists).fileName() + '/' + job.getJobId() + ".1.changes", noted.join(QChar(0)).toUtf8());
+    noteMoveOf(enter("a.txt", "A"), write("outside/a.txt", ""));
     MovedFiles::putBackAll(lists);
     EXPECT_EQ(files("in") + files("outside"), QStringList{"a.txt: A"});
+    EXPECT_TRUE(QDir(lists).isEmpty());
+}
+
+// After a power cut the server may be back before the share.
+TEST_F(JobOutcomes, AJobThatHasRunAgainSinceTheServerWasKilledDoesNotComeBack)
+{
+    const QString lists = manager->getMovedFilesFolder();
+    const IJT job = enter("a.txt", "A");
+    noteMoveOf(job, path("outside/a.txt"));
+    MovedFiles::putBackAll(lists);
+    ASSERT_TRUE(QDir().mkdir(path("outside")));
+    run(javaScript("File.move(job.getPath(), '" + path("outside/a.txt") + "'); job.sendToNull(job.getPath())"), job);
+    MovedFiles::putBackRest(lists);
+    EXPECT_EQ(files("outside"), QStringList{"a.txt: A"});
     EXPECT_TRUE(QDir(lists).isEmpty());
 }
 

@@ -69,10 +69,20 @@ bool isEmpty(const QString &path)
     return extent && extent->bytes == 0 && extent->entries == 1;
 }
 
+// A job without a ticket comes back, too: nobody knows what has become of it.
+bool hasGoneOn(const MovedFiles::Job &job)
+{
+    const auto ticket = ZECore::FileManager::instance().getFileIJTByPrefix(job.id);
+    return ticket && (ticket->hasLeftFlow() || ticket->getActiveFileName() != job.path);
+}
+
 // True when the server was killed between noting the change and completing it, so that the file has not left its place. At the
 // target there may then be a copy, or the empty file that takes a name on a share first. That is removed.
-bool wasCutOff(const FileChange &change)
+bool wasCutOff(const FileChange &change, const MovedFiles::Job &job)
 {
+    // The share was away at the start, and the job has been run again since.
+    if (change.identity.isEmpty() && change.from == job.path && hasGoneOn(job))
+        return true;
     if (FileHandler::presenceOf(change.from) != Presence::There)
         return false;
     const QString target = change.original.isEmpty() ? change.to : change.original;
@@ -104,13 +114,6 @@ std::optional<MovedFiles::List> readList(const QString &path)
         }
     }
     return list;
-}
-
-// A job without a ticket comes back, too: nobody knows what has become of it.
-bool hasGoneOn(const MovedFiles::Job &job)
-{
-    const auto ticket = ZECore::FileManager::instance().getFileIJTByPrefix(job.id);
-    return ticket && (ticket->hasLeftFlow() || ticket->getActiveFileName() != job.path);
 }
 
 // What steps will still remove that a start could not complete.
@@ -378,7 +381,7 @@ void MovedFiles::putBackList(const List &list, const QString &path)
     MovedFiles files(ZECore::folderOf(path));
     files.m_lists.insert(list.job.id, path);
     files.m_changes = list.changes;
-    if (!files.m_changes.isEmpty() && wasCutOff(files.m_changes.last()))
+    if (!files.m_changes.isEmpty() && wasCutOff(files.m_changes.last(), list.job))
         files.m_changes.removeLast();
     files.putBack(list.job);
 }
@@ -418,7 +421,9 @@ void MovedFiles::putBackRest(const QString &listFolder)
 {
     for (const QString &name : QDir(listFolder).entryList({u'*' + unfinishedSuffix}, QDir::Files)) {
         const QString path = listFolder + u'/' + name;
-        if (const std::optional<List> list = readList(path))
+        const std::optional<List> list = readList(path);
+        // A script that runs just now may be moving the job to the same place once more.
+        if (const auto claim = ZECore::FileManager::instance().claim(list ? list->job.id : QString()))
             putBackList(*list, path);
     }
 }
