@@ -101,7 +101,7 @@ bool copyThenShow(const QString &from, const QString &to, ILogInterface *log)
     TreeCopy copy;
     if (!copy.copy(QFile::encodeName(from), hidden))
         return explain(log, failed, copy.problem());
-    if (hidden == to || platform::moveWithoutReplacing(hidden, to) == platform::MoveResult::Moved)
+    if (hidden == to || moveOverLeftover(hidden, to) == platform::MoveResult::Moved)
         return true;
     Leftovers::instance().removeSoon(hidden);
     return explain(log, failed, u"'%1': '%2' can't be made"_s.arg(from, to));
@@ -239,7 +239,7 @@ bool flushFiles(const std::vector<fs::path> &files)
 
 bool FileHandler::rename(const QString &from, const QString &to, ILogInterface *log)
 {
-    const auto result = platform::moveWithoutReplacing(from, to);
+    const auto result = moveOverLeftover(from, to);
     if (result == platform::MoveResult::OtherFileSystem)
         return moveAcrossVolumes(from, to, log);
     if (result != platform::MoveResult::Moved && log)

@@ -3,9 +3,10 @@
 #include "corekit/files/job_name.h"
 #include "corekit/files/path_text.h"
 #include "corekit/log/log_interface.h"
-#include "platform/files.h"
 
 #include <QFile>
+
+#include <limits>
 
 using namespace Qt::StringLiterals;
 
@@ -54,7 +55,9 @@ void Leftovers::add(const QString &path, const std::optional<Extent> &copied)
 
 void Leftovers::removeSoon(const QString &path)
 {
-    if (!FileHandler::remove(path) && FileHandler::presenceOf(path) != Presence::Gone)
+    (void)FileHandler::remove(path);
+    // Once a share is unmounted, nothing seems to be left.
+    if (FileHandler::presenceOf(path) != Presence::Gone)
         add(path);
 }
 
@@ -107,6 +110,18 @@ void Leftovers::tryAgain()
         if (Clock::now() - leftover.failedAt >= shortestPause)
             settle(path);
     }
+}
+
+platform::MoveResult moveOverLeftover(const QString &from, const QString &to)
+{
+    Leftovers::instance().settle(to);
+    const platform::MoveResult result = platform::moveWithoutReplacing(from, to);
+    if (result == platform::MoveResult::Moved)
+        Leftovers::instance().forget(to);
+    // Only the empty file or folder, whatever its age.
+    if (result == platform::MoveResult::FailedHalfway)
+        Leftovers::instance().add(to, Extent{.entries = 1, .written = std::numeric_limits<qint64>::max()});
+    return result;
 }
 
 } // namespace ZECore

@@ -3,6 +3,7 @@
 #include "corekit/base/timer_thread.h"
 #include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
+#include "platform/files.h"
 
 #include <QHash>
 
@@ -59,5 +60,9 @@ private:
     QHash<QString, Leftover> m_files;
     TimerThread m_retry{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
 };
+
+// As platform::moveWithoutReplacing(), but what an earlier attempt has left under the new name goes first. What a broken line
+// makes this one leave there goes as soon as that is possible.
+[[nodiscard]] platform::MoveResult moveOverLeftover(const QString &from, const QString &to);
 
 } // namespace ZECore

@@ -98,7 +98,11 @@ std::optional<bool> FileHandler::exists(const QString &path)
     const platform::Mount mount = KnownMounts::mountOf(path);
     if (mount.isLocal)
         return QFileInfo::exists(path);
-    return shareProbe().exists(path, mount.point);
+    const std::optional<bool> answer = shareProbe().exists(path, mount.point);
+    // When the line has broken, not even the mount point seems to exist.
+    if (answer == false && shareProbe().exists(mount.point, mount.point) != true)
+        return std::nullopt;
+    return answer;
 }
 
 void FileHandler::setPatience(std::chrono::milliseconds time)

@@ -16,7 +16,6 @@
 #include <QFileInfo>
 #include <QSet>
 
-#include <limits>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -92,8 +91,8 @@ MoveResult renameToNextVersion(OpenStep::Put &put)
     MoveResult result = MoveResult::TargetExists;
     for (int version = 2; version < highestVersion && result == MoveResult::TargetExists; ++version) {
         const QString versioned = versionedPath(put.to, version);
-        result = platform::moveWithoutReplacing(put.from, versioned);
-        if (result == MoveResult::Moved || result == MoveResult::FailedHalfway)
+        result = moveOverLeftover(put.from, versioned);
+        if (result == MoveResult::Moved)
             put.to = versioned;
     }
     return result;
@@ -107,6 +106,7 @@ MoveResult renameOver(const OpenStep::Put &put, ILogInterface &log)
         settleReplaced(put);
         return MoveResult::Failed;
     }
+    Leftovers::instance().forget(put.to);
     if (!replacesItsJob(put) && !AppleDouble::isDotUnderScore(fileNameOf(put.to)))
         log.log(LogType::Warning, u"Replaced a job of the same name in folder '%1'"_s, fileNameOf(folderOf(put.to)));
     return MoveResult::Moved;
@@ -121,7 +121,7 @@ bool isAnotherJob(const OpenStep::Put &put)
 // The rename itself finds out whether a name is taken, so two jobs never meet under one.
 MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
 {
-    const MoveResult result = platform::moveWithoutReplacing(put.from, put.to);
+    const MoveResult result = moveOverLeftover(put.from, put.to);
     if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
         return result;
     if (put.duplicates == addVersionRule || (put.duplicates == StepWork::overwrite && JobPlaces::isOne(put.to)))
@@ -130,29 +130,23 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
         const QString name = fileNameOf(put.to);
         const QByteArray original = platform::noteOf(put.from);
         put.to = folderOf(put.to) + u'/' + JobName::withChecksum(name, original.isEmpty() ? name.toUtf8() : original);
-        const MoveResult moved = platform::moveWithoutReplacing(put.from, put.to);
+        const MoveResult moved = moveOverLeftover(put.from, put.to);
         return moved == MoveResult::TargetExists ? renameOver(put, log) : moved;
     }
     if (!put.duplicates.startsWith(keepPrefixLogic))
         return renameOver(put, log);
     put.to = folderOf(put.to) + u'/' + JobName::make(put.duplicates.section(u':', 1), fileNameOf(put.to));
-    return platform::moveWithoutReplacing(put.from, put.to);
+    return moveOverLeftover(put.from, put.to);
 }
 
 // The next entry, if it is this one's companion, follows it to the name that it got.
 MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
 {
     OpenStep::Put &put = step.puts[entry];
-    // A job may come back to where it was, or be tried again after an empty file of ours had taken its name.
-    Leftovers::instance().settle(put.to);
     MoveResult result = renameByRule(put, log);
-    if (result == MoveResult::FailedHalfway)
-        Leftovers::instance().add(put.to, Extent{.entries = 1, .written = std::numeric_limits<qint64>::max()});
     // Some shares join several volumes and don't show it.
     if (result == MoveResult::OtherFileSystem && FileHandler::rename(put.from, put.to, &log))
         result = MoveResult::Moved;
-    if (result == MoveResult::Moved)
-        Leftovers::instance().forget(put.to);
     if (isCompanionPut(step.puts, entry + 1))
         step.puts[entry + 1].to = AppleDouble::companionOf(put.to);
     return result;

@@ -1,6 +1,7 @@
 #include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
+#include "corekit/files/leftovers.h"
 #include "corekit/files/tree_copy.h"
 #include "support/files.h"
 
@@ -148,6 +149,19 @@ TEST(FileHandler, AFolderIsMovedToAnotherVolumeWhole)
     EXPECT_FALSE(FileHandler::rename(there, dir.filePath(".hidden")));
     EXPECT_EQ(everythingIn(dir.path()), (QStringList{".hidden", "back"}));
     EXPECT_EQ(FileHandler::getFileList(there), QStringList{"a/.b"});
+}
+
+TEST(FileHandler, WhatABrokenLineHasLeftGivesWayToTheNextFile)
+{
+    QTemporaryDir dir;
+    const QString job = dir.filePath("job");
+    const QString taken = dir.filePath("taken");
+    writeFile(job, "content");
+    writeFile(taken);
+    Leftovers::instance().add(taken);
+    EXPECT_TRUE(FileHandler::rename(job, taken));
+    EXPECT_FALSE(Leftovers::instance().contains(taken)) << "the next minute would remove the job";
+    EXPECT_EQ(contentOf(taken), "content");
 }
 
 TEST(FileHandler, AFailedCopyLeavesNothing)
