@@ -303,10 +303,12 @@ QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)
 {
     const ZECore::Lease hold = m_dialog.hold(tr("creating new flow"));
     const auto id = co_await m_connection.getUniqueId();
-    if (!id || id->isEmpty())
-        co_return giveUp(*flow, tr("Failed to add flow"),
-                         tr("Failed to add flow with the following message:\n\t") +
-                             tr("Failed to receive the flow ID from server."));
+    if (!id || id->isEmpty()) {
+        co_await giveUp(flow, tr("Failed to add flow"),
+                        tr("Failed to add flow with the following message:\n\t") +
+                            tr("Failed to receive the flow ID from server."));
+        co_return nullptr;
+    }
     flow->setId(*id);
     flow->setFlowName(uniqueFlowName(ZECore::sanitizeNameKeepTail(flow->getFlowName()).trimmed()));
     FlowObject header = flow->getHeader();
@@ -321,18 +323,20 @@ QFuture<FlowView *> FlowManager::addFlow(std::shared_ptr<ZECore::Flow> flow)
         const QString why = answer && !reasons(validator).isEmpty()
                                 ? tr("Flow creation failed due to the following reasons:") + u"\n\n- "_s + reasons(validator)
                                 : tr("Failed to submit the flow to server. See log for the details");
-        co_return giveUp(*flow, tr("Flow creation failed"), why);
+        co_await giveUp(flow, tr("Flow creation failed"), why);
+        co_return nullptr;
     }
     co_return takeOver(answer->flow);
 }
 
 // A new flow that the server refuses is kept as a package, so that the user's work is not lost.
-FlowView *FlowManager::giveUp(const ZECore::Flow &flow, const QString &title, const QString &why)
+QFuture<void> FlowManager::giveUp(ZECore::FlowPtr flow, QString title, QString why)
 {
-    const QString package = m_store.keepPackage(flow);
+    const QList<ZECore::FlowPtr> flows{flow};
+    const auto stored = co_await m_store.keepPackages(flows);
+    const QString package = stored.value_or(QStringList()).value(0);
     tell(title,
          package.isEmpty() ? why : why + u"\n\n"_s + tr("The flow is kept in '%1'; it can be imported from there.").arg(package));
-    return nullptr;
 }
 
 FlowView *FlowManager::takeOver(std::shared_ptr<ZECore::Flow> flow)

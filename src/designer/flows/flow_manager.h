@@ -141,7 +141,7 @@ private:
     void replaceVersion(FlowView &view, const std::shared_ptr<ZECore::Flow> &theirs);
     QFuture<void> save(QPointer<FlowView> view, ZECore::FlowPtr flow, bool renewTimeStamp);
     void saveAgain();
-    FlowView *giveUp(const ZECore::Flow &flow, const QString &title, const QString &why);
+    QFuture<void> giveUp(ZECore::FlowPtr flow, QString title, QString why);
     void announceChange();
     QFuture<void> followDataRoot();
     QFuture<void> agreeOnName(QString id, QString before);

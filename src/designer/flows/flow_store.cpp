@@ -147,11 +147,10 @@ QFuture<QStringList> FlowStore::keepPackages(QList<FlowPtr> flows)
     const GuiLib::Answer<QStringList> stored;
     const std::lock_guard lock(m_mutex);
     m_tasks.push_back([this, stored, flows] {
-        QStringList ids;
+        QStringList paths;
         for (const FlowPtr &flow : flows)
-            if (!keepPackage(*flow).isEmpty())
-                ids << flow->getId();
-        stored(ids);
+            paths << keepPackage(*flow);
+        stored(paths);
     });
     m_changed.notify_one();
     return stored.future();

@@ -76,7 +76,7 @@ public:
     // Writes the flow as a package into the backup folder. Returns its path, or empty on failure.
     QString keepPackage(const ZECore::Flow &flow) const;
 
-    // Does so for many on the store's thread. Gives the ids of those that are stored.
+    // Does so on the store's thread, because a large flow takes a moment. Gives the paths in the order of the flows.
     QFuture<QStringList> keepPackages(QList<ZECore::FlowPtr> flows);
 
 private:

@@ -144,9 +144,9 @@ QFuture<void> FlowManager::dropDeleted(QStringList ids)
     const auto stored = co_await m_store.keepPackages(flows);
     ids.clear();
     QStringList edited;
-    for (const ZECore::FlowPtr &last : flows) {
-        const QString id = last->getId();
-        if (!flow(id) || flow(id)->flow() != last || !stored || !stored->contains(id))
+    for (qsizetype i = 0; i < flows.size(); ++i) {
+        const QString id = flows[i]->getId();
+        if (!flow(id) || flow(id)->flow() != flows[i] || stored.value_or(QStringList()).value(i).isEmpty())
             continue;
         if (m_edited.contains(id))
             edited << flowNameById(id);
@@ -242,10 +242,18 @@ QFuture<QStringList> FlowManager::settleVersions(QStringList ids)
         const auto xml = co_await m_connection.getFlowById(id);
         const auto read = co_await QtConcurrent::run(readFlow, xml);
         const auto there = read.value_or(nullptr);
-        FlowView *view = flow(id);
-        if (!there || !view || (answer != Mine && answer != Theirs)) {
+        if (!there || !flow(id) || (answer != Mine && answer != Theirs)) {
             ids.removeAll(id);
-        } else if (m_store.keepPackage(answer == Mine ? *there : *view->flow()).isEmpty()) {
+            continue;
+        }
+        // An edit from now on would be in neither version.
+        const ZECore::Lease handedOver = flow(id)->handOver();
+        const QList<ZECore::FlowPtr> other{answer == Mine ? there : flow(id)->flow()};
+        const auto stored = co_await m_store.keepPackages(other);
+        FlowView *view = flow(id);
+        if (!view) {
+            ids.removeAll(id);
+        } else if (stored.value_or(QStringList()).value(0).isEmpty()) {
             ids.removeAll(id);
             GuiLib::tell(question.title, tr("The other version of '%1' cannot be stored, so both stay.").arg(view->flowName()));
         } else if (answer == Theirs) {
