@@ -29,7 +29,7 @@ class DirFunctions : public FrameworkObject
     Q_OBJECT
     Q_CLASSINFO("exists", "Whether there is a folder of this path.")
     Q_CLASSINFO("create", "Makes a folder and those above it; true when it is there.")
-    Q_CLASSINFO("remove", "Removes a folder with all that is in it; true when it is gone.")
+    Q_CLASSINFO("remove", "Removes a folder with all that is in it; false when there was none or it stays.")
 public:
     using FrameworkObject::FrameworkObject;
 

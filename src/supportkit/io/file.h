@@ -47,7 +47,7 @@ class FileFunctions : public FrameworkObject
 {
     Q_OBJECT
     Q_CLASSINFO("exists", "Whether there is a file of this path.")
-    Q_CLASSINFO("remove", "Removes a file; true when it is gone.")
+    Q_CLASSINFO("remove", "Removes a file; false when there was none or it stays.")
     Q_CLASSINFO("move", "Moves a file; false when the other path is taken.")
     Q_CLASSINFO("copy", "Copies a file; true when it is complete.")
     Q_CLASSINFO("size", "The number of bytes.")

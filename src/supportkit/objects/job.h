@@ -43,7 +43,8 @@ class JobBasic : public FrameworkObject
                 "The metadata stored under this name, as an object of the class of its model; null when there is none.")
     Q_CLASSINFO("getDatasetTags", "The names of all metadata stored for the job.")
     Q_CLASSINFO("getEmbeddedDataset", "The XMP packet inside the job file; with writable true one that can be changed.")
-    Q_CLASSINFO("getVariableAsString", "The text of a variable for this job, written with or without its square brackets.")
+    Q_CLASSINFO("getVariableAsString",
+                "The text of a variable for this job, written with or without its square brackets. Element.Name needs s.")
     Q_CLASSINFO("getVariableAsNumber", "The variable as a number; 0 when it is none.")
     Q_CLASSINFO("getVariableAsBoolean", "The variable as true or false.")
     Q_CLASSINFO("getVariableAsDate", "The variable as a date; null when it is none.")

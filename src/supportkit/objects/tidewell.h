@@ -22,7 +22,7 @@ class TidewellBasic : public Environment
     Q_CLASSINFO("getPropertyValue",
                 "The value of a property of the element, worked out for the job given or the one that arrived.")
     Q_CLASSINFO("getPropertyValueList", "The values of a property that holds a list.")
-    Q_CLASSINFO("getPropertyEditor", "The editor chosen for the property in the designer.")
+    Q_CLASSINFO("getPropertyEditor", "The editor chosen for the property in the designer; else the Subtype of its declaration.")
     Q_CLASSINFO("isPropertyValueStatic", "Whether the property has the same value for every job.")
     Q_CLASSINFO("isPropertyValueActual", "Whether the property applies, given the values of the others.")
     Q_CLASSINFO("getInConnections", "The incoming connections, in the order of the flow.")
