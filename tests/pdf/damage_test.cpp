@@ -79,6 +79,17 @@ TEST(PageCopy, NeedsADamagedFormOnlyForFieldsWithoutAnAppearance)
     EXPECT_EQ(errorOf([&] { copy(""); }), GError::ParserError);
 }
 
+TEST(PageCopy, LeavesAPageAloneThatAFieldNamesAsItsParent)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(1, "/Annots [5 0 R]", "/AcroForm << /Fields [5 0 R] >>");
+    objects[5] = "<< /Subtype /Widget /FT /Tx /T (name) /Parent 10 0 R >>";
+    GODocument source(folder.Write("in.pdf", makeFile(objects)));
+    GODocument part;
+    CopyPages(source, 0, 1, part, 0);
+    EXPECT_FALSE(part.GetPage(0).GetDictionary().HasKey(kNameKids)) << "Readers would take the page for a node of the page tree.";
+}
+
 TEST(PageCopy, TakesNoOlderStateOfAPageWhenAnUpdateIsCutOff)
 {
     const TemporaryFolder folder;

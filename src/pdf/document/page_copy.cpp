@@ -208,8 +208,8 @@ void PageCopier::ListInField(GADict widget)
 {
     for (GADict kid = widget; kid.IsIndirect() && listed_.insert(kid.GetObjectNumber()).second;) {
         auto field = kid.FindDict(kNameParent);
-        // In a damaged file, a widget's parent may be a page-tree node.
-        if (!field || field->Get(kNameType) == kNamePages)
+        // In a damaged file, a widget's parent may be a page or a page-tree node. Readers take a page with Kids for such a node.
+        if (!field || field->Get(kNameType) == kNamePage || field->Get(kNameType) == kNamePages)
             return;
         if (!field->FindArray(kNameKids))
             field->Put(kNameKids, GAArray());
