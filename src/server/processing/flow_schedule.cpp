@@ -279,7 +279,7 @@ void FlowSchedule::startRemembering()
 // The flows that still wait for their reactivation are stored too, in case the server is killed before it gets to them.
 void FlowSchedule::remember()
 {
-    if (!m_remembers || m_refuses)
+    if (!m_remembers)
         return;
     // Several threads start and stop flows. The last one to write must have seen what all have done.
     const std::lock_guard lock(m_memoryMutex);
@@ -290,6 +290,9 @@ void FlowSchedule::remember()
             active << id;
     }
     active += recalledFlows();
+    // A shutdown stops the flows after this is set. Asked any earlier, it would not tell whether it has stopped some of these.
+    if (m_refuses)
+        return;
     const QString ids = active.join(u';');
     auto settings = openFlowMemory();
     const QString file = settings->fileName();

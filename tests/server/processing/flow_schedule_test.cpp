@@ -56,6 +56,28 @@ TEST_F(Schedule, FlowsThatStartAtTheSameTimeAreAllRemembered)
     EXPECT_EQ(memory()->value(memoryKey).toString().split(';').size(), flowCount);
 }
 
+TEST_F(Schedule, AShutdownForgetsNoFlowWhileTheActiveOnesAreBeingStored)
+{
+    submit("1");
+    schedule.startRemembering();
+    EXPECT_TRUE(schedule.startFlowById("1"));
+    schedule.processScheduledFlows();
+    constexpr int threadCount = 3;
+    std::atomic<int> rounds = 0;
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < threadCount; ++i)
+        threads.emplace_back([&](const std::stop_token &stop) {
+            for (; !stop.stop_requested(); ++rounds)
+                schedule.startRemembering();
+        });
+    EXPECT_TRUE(waitFor([&] { return rounds > threadCount; }));
+    schedule.refuseStarts();
+    QStringList running;
+    schedule.stopAllFlows(running);
+    threads.clear();
+    EXPECT_EQ(memory()->value(memoryKey).toString(), "1");
+}
+
 TEST_F(Schedule, AFlowThatIsStoppedWhileItsFoldersAreCheckedDoesNotStart)
 {
     submit("1");
