@@ -117,13 +117,13 @@ bool hasServed(const QString &folder)
     });
 }
 
-// This user can't enter the folder of the installed service: she is no member of its group, or not yet in this session. She must
-// not get an empty server of her own unless she asks for it. One from earlier times goes on.
-bool isKeptOutOfService(const QString &folder)
+// Its owner may start the programs.
+QFileInfo decidingFolder()
 {
-    const QFileInfo service(QString::fromLatin1(serviceMachineFolder));
-    const bool isInstalled = service.isDir() && service.ownerId() != rootUser;
-    return isInstalled && !qEnvironmentVariableIsSet("NEVARO_ROOT") && folder != service.filePath() && !hasServed(folder);
+    QFileInfo folder(isKeptOutOfService() ? QString::fromLatin1(serviceMachineFolder) : machineFolder());
+    while (!folder.exists())
+        folder.setFile(folder.path());
+    return folder;
 }
 
 } // namespace
@@ -166,17 +166,37 @@ bool doInInstallation(const std::function<bool()> &work)
     return status == 0;
 }
 
+// She must not get an empty server of her own unless she asks for it. One from earlier times goes on.
+bool isKeptOutOfService()
+{
+    const QFileInfo service(QString::fromLatin1(serviceMachineFolder));
+    const bool isInstalled = service.isDir() && service.ownerId() != rootUser;
+    const QString folder = machineFolder();
+    return isInstalled && !qEnvironmentVariableIsSet("NEVARO_ROOT") && folder != service.filePath() && !hasServed(folder);
+}
+
 // The volume of a container often belongs to root, and its user may write there.
 bool isOurInstallation()
 {
-    QString folder = machineFolder();
-    if (isKeptOutOfService(folder))
-        return false;
-    while (!QFileInfo::exists(folder))
-        folder = QFileInfo(folder).path();
-    const uid_t owner = QFileInfo(folder).ownerId();
-    return owner == ::geteuid() ||
-           (owner == rootUser && ::faccessat(AT_FDCWD, QFile::encodeName(folder), W_OK | X_OK, AT_EACCESS) == 0);
+    const QFileInfo folder = decidingFolder();
+    const uid_t owner = folder.ownerId();
+    const QByteArray path = QFile::encodeName(folder.filePath());
+    return !isKeptOutOfService() &&
+           (owner == ::geteuid() || (owner == rootUser && ::faccessat(AT_FDCWD, path, W_OK | X_OK, AT_EACCESS) == 0));
+}
+
+QString whoseInstallation()
+{
+    const QFileInfo folder = decidingFolder();
+    return u"%1 belongs to the user %2, and only that user can start this installation"_s.arg(folder.filePath(), folder.owner());
+}
+
+// A confined service does not see a process that root has started.
+void reportInUse(const ProcessRef &process)
+{
+    const QString who =
+        process.pid > 0 ? u"process %1: %2"_s.arg(process.pid).arg(SystemProcess::commandLine(process)) : u"another process"_s;
+    std::fprintf(stderr, "The data in %s are in use by %s\n", qUtf8Printable(machineFolder()), qUtf8Printable(who));
 }
 
 std::string serviceSocket(const char *service)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/process.h"
+
 #include <QString>
 
 #include <functional>
@@ -17,8 +19,17 @@ namespace platform {
 // its answer. No other thread may run yet, and no settings may have been opened.
 bool doInInstallation(const std::function<bool()> &work);
 
+// True when this user can't enter the folder of the installed service: she is no member of its group, or not yet in this session.
+[[nodiscard]] bool isKeptOutOfService();
+
 // True when this user may start the watchdog and the server.
 [[nodiscard]] bool isOurInstallation();
+
+// A sentence about the user who may start them.
+[[nodiscard]] QString whoseInstallation();
+
+// Says on the standard error output that this process works on the installation's data already.
+void reportInUse(const ProcessRef &process);
 
 // The path of the Unix socket on which a service of this installation listens. Whoever may enter the machine folder can reach it,
 // and nobody else can listen in its place.

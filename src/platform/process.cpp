@@ -146,6 +146,12 @@ QString SystemProcess::programPath(const ProcessRef &process)
     return isAlive(process) ? path : QString();
 }
 
+QString SystemProcess::commandLine(const ProcessRef &process)
+{
+    const QByteArray words = readProcFile(process.pid, "cmdline").replace('\0', ' ').trimmed();
+    return isAlive(process) ? QFile::decodeName(words) : QString();
+}
+
 // The kernel marks a file that has been removed. It does not tell about a process with more rights than ours.
 bool SystemProcess::runsProgram(const ProcessRef &process, const QString &path)
 {

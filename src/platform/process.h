@@ -32,6 +32,9 @@ public:
     // The program file, which for a script is the script. Empty when the process is gone.
     [[nodiscard]] static QString programPath(const ProcessRef &process);
 
+    // The words with which it was started, also when it has more rights than we have.
+    [[nodiscard]] static QString commandLine(const ProcessRef &process);
+
     // False when the process runs another program file than the one that now has this path: an update may have replaced it.
     [[nodiscard]] static bool runsProgram(const ProcessRef &process, const QString &path);
 

@@ -21,6 +21,9 @@ constexpr auto commandTimeout = 10s;
 constexpr auto statusTimeout = 3s;
 constexpr int secondsBeforeTerminating = 2;
 
+constexpr char notOpen[] = "The service is open to the members of its group only, and a new member has to log in again first. "
+                           "Or use sudo.";
+
 int exitCodeFor(bool done, const QString &error)
 {
     if (!done)
@@ -81,11 +84,14 @@ int startInstalledWatchdog(const QStringList &arguments)
 
 int quitWatchdog()
 {
-    return exitCodeFor(askWatchdogToQuit(), u"No watchdog of this installation is running"_s);
+    const char *const error = platform::isKeptOutOfService() ? notOpen : "No watchdog of this installation is running";
+    return exitCodeFor(askWatchdogToQuit(), QString::fromLatin1(error));
 }
 
 InstallationStatus printStatus()
 {
+    if (platform::isKeptOutOfService())
+        return printed(InstallationStatus::NoWatchdog, notOpen);
     const ProcessRef server = runningServer();
     if (!callWatchdog(krd::soap_call_KRD__Ping, "Sending ping to watchdog", statusTimeout))
         return printed(InstallationStatus::NoWatchdog,

@@ -33,12 +33,12 @@ std::unique_ptr<platform::SingleInstance> becomeTheWatchdog()
     return std::make_unique<platform::SingleInstance>(KRDPreferences::serviceName(), folder);
 }
 
-// A watchdog from before an update makes room for this one. It would wait until its server has finished the running jobs; this
-// one can do that as well.
+// A watchdog whose program file has been replaced makes room for this one. It would wait until its server has finished the
+// running jobs; this one can do that as well. One that lies elsewhere stays: two that take each other's place would never end.
 bool endOutdatedWatchdog()
 {
     const ProcessRef old = runningWatchdog();
-    if (old.pid <= 0 || SystemProcess::runsProgram(old, platform::applicationFilePath()) || ::kill(pid_t(old.pid), SIGTERM) != 0)
+    if (old.pid <= 0 || SystemProcess::runsProgram(old, SystemProcess::programPath(old)) || ::kill(pid_t(old.pid), SIGTERM) != 0)
         return false;
     for (const QDeadlineTimer deadline(timeForOldWatchdog); SystemProcess::isAlive(old);) {
         if (deadline.hasExpired())
@@ -52,10 +52,8 @@ int watch()
 {
     const bool asService = platform::startedAsService();
     if (!platform::isOurInstallation()) {
-        std::fputs(
-            "This installation belongs to another user, and only that user can start it. Start the service instead, or set "
-            "NEVARO_ROOT to a folder for an installation of your own.\n",
-            stderr);
+        std::fprintf(stderr, "%s. Start the service instead, or set NEVARO_ROOT to a folder for an installation of your own.\n",
+                     qUtf8Printable(platform::whoseInstallation()));
         return EXIT_FAILURE;
     }
     if (!platform::canHoldSockets()) {
@@ -69,7 +67,7 @@ int watch()
     if (instance->isRunning() && endOutdatedWatchdog())
         instance = becomeTheWatchdog();
     if (instance->isRunning()) {
-        std::fputs("Another watchdog of this installation is running\n", stderr);
+        platform::reportInUse(runningWatchdog());
         return EXIT_FAILURE;
     }
     OpenLogFile(KRDPreferences::filePath("log.txt"));

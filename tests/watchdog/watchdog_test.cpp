@@ -205,6 +205,30 @@ TEST_F(WatchdogTest, AfterAnUpdateTheOldServerFinishesAndTheNewOneStarts)
     EXPECT_FALSE(log().contains("unexpected problem")) << log().constData();
 }
 
+TEST_F(WatchdogTest, MakesRoomForItsUpdateAndForNobodyElse)
+{
+    start();
+    const ProcessRef running = server(1);
+    const QString program = m_root.filePath("NevaroWatchdog");
+    const QString elsewhere = m_root.filePath("copy");
+    ASSERT_TRUE(QFile::copy(program, elsewhere));
+    QProcess second;
+    second.setProcessEnvironment(m_watchdog.processEnvironment());
+    second.start(elsewhere, {"standalone"});
+    ASSERT_TRUE(second.waitForFinished());
+    EXPECT_EQ(second.exitCode(), 1);
+    EXPECT_TRUE(second.readAllStandardError().contains("process " + QByteArray::number(m_watchdog.processId()) + ": "));
+    EXPECT_EQ(m_watchdog.state(), QProcess::Running);
+    EXPECT_TRUE(SystemProcess::isAlive(running));
+
+    ASSERT_TRUE(QFile::remove(program) && QFile::rename(elsewhere, program));
+    second.start(program, {"standalone"});
+    EXPECT_TRUE(m_watchdog.waitForFinished());
+    EXPECT_TRUE(waitFor([&] { return exitCodeOf({"status"}) == 0; }));
+    EXPECT_EQ(exitCodeOf({"quit"}), 0);
+    EXPECT_TRUE(second.waitForFinished());
+}
+
 TEST_F(WatchdogTest, TellsAboutItselfAndRefusesWhatItDoesNotKnow)
 {
     m_watchdog.setProgram(m_root.filePath("NevaroWatchdog"));

@@ -111,13 +111,16 @@ int main(int argc, char **argv)
     platform::keepDecimalPoint();
     EnvManager::initialize(u"Customization.xml"_s);
     if (!platform::isOurInstallation()) {
-        reportToSystem(u"This installation belongs to another user, and only that user can start its server"_s);
+        reportToSystem(platform::whoseInstallation());
         return 1;
     }
-    const QString machineFolder = platform::specialFolderPath(platform::SpecialFolder::MachineData);
-    platform::SingleInstance instance(EnvManager::getServiceName(), machineFolder + u'/' + EnvManager::storageCompany());
-    if (instance.isRunning())
+    const QString lockFolder =
+        platform::specialFolderPath(platform::SpecialFolder::MachineData) + u'/' + EnvManager::storageCompany();
+    platform::SingleInstance instance(EnvManager::getServiceName(), lockFolder);
+    if (instance.isRunning()) {
+        platform::reportInUse(platform::SingleInstance::owner(EnvManager::getServiceName(), lockFolder));
         return 0;
+    }
 
     platform::ShutdownSignals endSignals;
     if (!waitForData())
