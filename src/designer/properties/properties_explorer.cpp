@@ -41,6 +41,11 @@ public:
         painter->setPen(tone(Tone::Line));
         painter->drawLine(option.rect.bottomLeft(), option.rect.bottomRight());
     }
+    // The cell also covers the row's own tick box, which would else be seen beside that of the cell.
+    void updateEditorGeometry(QWidget *cell, const QStyleOptionViewItem &option, const QModelIndex &) const override
+    {
+        cell->setGeometry(option.rect);
+    }
 };
 
 // A plain text stays when one goes on typing it; what another editor has made can't be typed.
@@ -334,7 +339,8 @@ void PropertiesExplorer::mouseDoubleClickEvent(QMouseEvent *event)
 // No arrows: rows can't be closed. The colours of the row go on to the left edge.
 void PropertiesExplorer::drawBranches(QPainter *painter, const QRect &rect, const QModelIndex &index) const
 {
-    if (const QVariant ground = index.data(Qt::BackgroundRole); ground.isValid())
+    const QVariant ground = index.data(Qt::BackgroundRole);
+    if (ground.isValid() && !selectionModel()->isSelected(index))
         painter->fillRect(rect, ground.value<QBrush>());
     painter->setPen(tone(Tone::Line));
     painter->drawLine(rect.bottomLeft(), rect.bottomRight());

@@ -162,6 +162,17 @@ TEST(Properties, TypedAndChosenValuesAreOneStepEach)
     EXPECT_EQ(pane.value(u"In"_s, u"ScanEvery"_s), "25");
 }
 
+TEST(Properties, TheRowInHandShowsOneTickBox)
+{
+    Pane pane;
+    pane.select({u"In"_s});
+    const auto *box = pane.cell<QCheckBox>(u"MiniStat"_s);
+    ASSERT_TRUE(box);
+    const GuiLib::PropertiesExplorer &rows = pane.pane.explorer();
+    // The cell lies over the one that the row paints.
+    EXPECT_EQ(box->parentWidget()->geometry(), rows.visualRect(rows.currentIndex().siblingAtColumn(1)));
+}
+
 TEST(Properties, ListsAreMadeInDialogs)
 {
     Pane pane;
