@@ -235,8 +235,9 @@ void DialogFrame::setError(const QString &error, Fault fault)
     m_error->show();
     if (QPushButton *ok = m_buttons->button(QDialogButtonBox::Ok))
         ok->setEnabled(error.isEmpty());
+    // The fields give way first, so that the buttons stay where the pointer expects them.
     if (isVisible())
-        makeRoom();
+        growTo(layout()->totalMinimumHeightForWidth(width()));
 }
 
 void DialogFrame::showRefusal(const QString &reason)
@@ -252,10 +253,9 @@ void DialogFrame::setNotice(const QString &notice)
     m_noticeIcon->setHidden(notice.isEmpty());
 }
 
-// Wrapped texts need their height at this width.
-void DialogFrame::makeRoom()
+void DialogFrame::growTo(int least)
 {
-    resize(QSize(width(), std::max(height(), layout()->totalHeightForWidth(width()))).boundedTo(roomOnScreen(*this)));
+    resize(QSize(width(), std::max(height(), least)).boundedTo(roomOnScreen(*this)));
 }
 
 void DialogFrame::rememberAs(const QString &settingsKey)
@@ -281,7 +281,8 @@ void DialogFrame::showEvent(QShowEvent *event)
     for (QWidget *next = nextInFocusChain(); next != this && !isThere; next = next->nextInFocusChain())
         if ((isThere = isField(next)))
             next->setFocus();
-    makeRoom();
+    // Wrapped texts need their height at this width.
+    growTo(layout()->totalHeightForWidth(width()));
     QDialog::showEvent(event);
 }
 

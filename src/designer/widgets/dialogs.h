@@ -58,7 +58,7 @@ protected:
     void hideEvent(QHideEvent *event) override;
 
 private:
-    void makeRoom();
+    void growTo(int least);
 
     QVBoxLayout *m_content;
     QLabel *m_error;

@@ -7,9 +7,11 @@
 
 #include <QApplication>
 #include <QDialogButtonBox>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScreen>
 #include <QTemporaryDir>
+#include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
 using namespace GuiLib;
@@ -35,4 +37,15 @@ TEST(DialogFrame, KeepsItsButtonsOnASmallScreen)
     dialog.resize(dialog.screen()->size() * 2);
     dialog.show();
     EXPECT_EQ(dialog.size(), dialog.size().boundedTo(dialog.screen()->availableSize()));
+}
+
+TEST(DialogFrame, AnErrorDoesNotMoveTheButtons)
+{
+    DialogFrame dialog(u"Expression"_s, {}, nullptr);
+    dialog.content()->addWidget(new QPlainTextEdit);
+    dialog.show();
+    const QPoint before = dialog.buttons()->pos();
+    dialog.setError(u"Syntax error"_s);
+    dialog.layout()->activate();
+    EXPECT_EQ(dialog.buttons()->pos(), before);
 }
