@@ -48,8 +48,8 @@ std::optional<JobResult> JobFiles::takeIn()
         if (renaming == Renaming::Nothing && rights.isOwn)
             return std::nullopt;
         // Others may make one right afterwards. But without it, this is why the job can't be taken to another disk.
-        if (const QString link = describeLinkOut(job.getActiveFileName()); !link.isEmpty())
-            return refuse(link);
+        if (const QString problem = describeUnsafeEntry(job.getActiveFileName()); !problem.isEmpty())
+            return refuse(problem);
         const QString place = makePlace(renaming);
         if (place.isEmpty()) {
             // Where the server's own data are open to others, no place is safer than this one.

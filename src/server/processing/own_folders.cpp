@@ -89,21 +89,32 @@ bool staysInJob(const QByteArray &target, int foldersAbove)
     return true;
 }
 
-// The first link that leads out of the job, or a folder that can't be looked into. Empty when there is none.
-QByteArray findLinkOut(const FolderHandle &folder, const QByteArray &name, int level)
+// A pipe, a socket or a device. Who opens one may wait for its other end without end.
+bool isNoFile(const FolderHandle &folder, const QByteArray &name)
 {
+    struct stat status;
+    return ::fstatat(folder.number(), name, &status, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISREG(status.st_mode) &&
+           !S_ISDIR(status.st_mode);
+}
+
+// For the first entry that is not safe to read. Empty when all are.
+QString describeUnsafe(const FolderHandle &folder, const QByteArray &name, int level)
+{
+    const QString shown = QFile::decodeName(name);
     char target[PATH_MAX];
     const ssize_t length = ::readlinkat(folder.number(), name, target, sizeof target);
-    if (length >= 0)
-        return level > 0 && staysInJob(QByteArray(target, length), level - 1) ? QByteArray() : name;
+    if (length >= 0) {
+        const bool staysInside = level > 0 && staysInJob(QByteArray(target, length), level - 1);
+        return staysInside ? QString() : u"'%1' is a link that leads out of the job; it is not followed"_s.arg(shown);
+    }
     const FolderHandle inner = folder.inner(name);
     if (!inner.isOpen())
-        return {};
+        return isNoFile(folder, name) ? u"'%1' is neither a file nor a folder"_s.arg(shown) : QString();
     const auto content = inner.content();
     if (!content || level == mostLevels)
-        return name;
+        return u"the folder '%1' can't be searched"_s.arg(shown);
     for (const FolderHandle::Entry &entry : *content) {
-        const QByteArray found = entry.type == DT_REG ? QByteArray() : findLinkOut(inner, entry.name, level + 1);
+        const QString found = entry.type == DT_REG ? QString() : describeUnsafe(inner, entry.name, level + 1);
         if (!found.isEmpty())
             return found;
     }
@@ -266,12 +277,10 @@ FolderRights FolderRights::of(const QString &path)
     return rights;
 }
 
-QString describeLinkOut(const QString &job)
+QString describeUnsafeEntry(const QString &job)
 {
     const ItemPlace place(job);
-    const QByteArray link = findLinkOut(place.folder, place.name, 0);
-    return link.isEmpty() ? QString()
-                          : u"'%1' is a link that leads out of the job; it is not followed"_s.arg(QFile::decodeName(link));
+    return describeUnsafe(place.folder, place.name, 0);
 }
 
 QString takeOverFolders(const QString &job)
@@ -283,7 +292,7 @@ QString takeOverFolders(const QString &job)
         joinFolders(job);
         return work.problem();
     }
-    return describeLinkOut(job);
+    return describeUnsafeEntry(job);
 }
 
 void joinFolders(const QString &job)

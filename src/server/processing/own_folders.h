@@ -19,12 +19,13 @@ struct FolderRights
     bool isClosed = false;
 };
 
-// Says which link in the job leads out of it. Empty when none does.
-[[nodiscard]] QString describeLinkOut(const QString &job);
+// Says what in the job must not be read: a link that leads out of it, or a pipe, at which the reader would wait without end.
+// Empty when there is nothing like that.
+[[nodiscard]] QString describeUnsafeEntry(const QString &job);
 
 // Puts new folders in the place of those of the job, and moves the files over. The new ones have the rights, the group and the
-// times of the old. Only links that stay within the job are left; any other is refused. The folder that holds the job must be the
-// server's alone. Empty when all is done, else what is wrong, and then the job is as it was.
+// times of the old. A job with an unsafe entry is refused. The folder that holds the job must be the server's alone. Empty when
+// all is done, else what is wrong, and then the job is as it was.
 [[nodiscard]] QString takeOverFolders(const QString &job);
 
 // While takeOverFolders() works, a part of the job lies beside it. This puts together what a killed server has left so.

@@ -115,6 +115,16 @@ TEST_F(OwnFolders, OnlyLinksWithinTheJobAreLeft)
     }
 }
 
+// An outside program would wait at it, and all other scripts for that program.
+TEST_F(OwnFolders, APipeIsNotLeftForAnElement)
+{
+    const QString pipe = m_place.path() + "/pipe.pdf";
+    ASSERT_EQ(::mkfifo(QFile::encodeName(pipe), 0666), 0);
+    EXPECT_NE(takeOverFolders(pipe), QString());
+    ASSERT_TRUE(QFile::rename(pipe, job() + "/pages/pipe.pdf"));
+    EXPECT_NE(takeOverFolders(job()), QString());
+}
+
 TEST_F(JobFilesFlow, AJobThatOthersCanChangeIsReadFromASafePlace)
 {
     build("Compress");
