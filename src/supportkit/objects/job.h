@@ -109,8 +109,8 @@ class Job : public JobBasic
     Q_CLASSINFO("sendTo", "Sends it over this connection.")
     Q_CLASSINFO("sendToData", "Sends it over every connection that carries data of the level: 1 success, 2 warning, 3 error.")
     Q_CLASSINFO("sendToLog",
-                "Sends a report over every connection that carries logs of the level. A connection for data with log "
-                "attaches it to the data, as metadata of the model XML, JDF, XMP or Opaque.")
+                "Sends a report, under a name such as report.txt, over every connection that carries logs of the level. A "
+                "connection for data with log attaches it to the data, as metadata of the model XML, JDF, XMP or Opaque.")
     Q_CLASSINFO("sendToFilter", "Sends it over the connections whose masks accept it, as arriving files are routed.")
     Q_CLASSINFO("sendToFolderFilter", "Sends it over the connections that lead to one of these folders.")
     Q_CLASSINFO("sendToNull", "Ends here: nothing travels on, and the file is removed, as is a folder that the script has sent.")
