@@ -300,9 +300,12 @@ QFuture<void> FlowExchange::lockFlows(QStringList ids)
         true);
     if (const auto answer = co_await dialog.accepted(); answer != Reply::Yes)
         co_return;
-    for (const QString &id : ids)
+    const QString password = dialog->password();
+    for (const QString &id : ids) {
+        co_await GuiLib::pause(0); // each password takes a tenth of a second
         if (FlowView *view = m_flows.flow(id); view && !view->isLocked())
-            view->lock(dialog->password());
+            view->lock(password);
+    }
 }
 
 QFuture<void> FlowExchange::unlockFlows(QStringList ids)
@@ -319,10 +322,12 @@ QFuture<void> FlowExchange::unlockFlows(QStringList ids)
         password = *given;
     }
     QStringList refused;
-    for (const QString &id : ids)
+    for (const QString &id : ids) {
+        co_await GuiLib::pause(0);
         if (FlowView *view = m_flows.flow(id);
             view && view->isLocked() && !view->unlock(view->isLockedWithPassword() ? password : QString()))
             refused << view->flowName();
+    }
     if (!refused.isEmpty())
         tell(tr("Unlock failed"), tr("The password specified failed to unlock some of the selected flows."), refused);
 }
