@@ -1,5 +1,6 @@
 #include "supportkit/script_bench.h"
 
+#include "corekit/files/tree_copy.h"
 #include "support/wait.h"
 
 #include <thread>
@@ -561,6 +562,26 @@ TEST_F(JobOutcomes, AJobThatHadNotYetLeftWhenTheServerWasKilledStaysWhole)
     MovedFiles::putBackAll(lists);
     EXPECT_EQ(files("in") + files("outside"), QStringList{"a.txt: A"});
     EXPECT_TRUE(QDir(lists).isEmpty());
+}
+
+TEST_F(JobOutcomes, AStartRemovesWhatAKilledServerHadCopiedOfAJob)
+{
+    const QTemporaryDir disk("/dev/shm/nevaro-XXXXXX");
+    const IJT job = enter("a.txt", "A");
+    log = LogManager::instance().createLogInterface("Script", &job, flow.get());
+    bool wasSeen = false;
+    const CopyObserver killed([&](qint64) {
+        const auto isEmpty = [&] { return QDir(disk.path()).isEmpty(QDir::Files | QDir::Hidden); };
+        wasSeen = !isEmpty();
+        MovedFiles::putBackAll(manager->getMovedFilesFolder());
+        EXPECT_TRUE(isEmpty());
+        return false;
+    });
+    const bool isMoved =
+        MovedFiles(manager->getMovedFilesFolder())
+            .rename({job.getJobId(), job.getActiveFileName()}, job.getActiveFileName(), disk.filePath("a.txt"), *log);
+    EXPECT_TRUE(wasSeen && !isMoved);
+    EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
 }
 
 // After a power cut the server may be back before the share.

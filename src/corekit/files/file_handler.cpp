@@ -92,10 +92,11 @@ bool explain(ILogInterface *log, const QString &text, const QString &reason)
 }
 
 // Copies under a hidden name, and renames the copy when it is complete. A target with a hidden name is written directly.
-bool copyThenShow(const QString &from, const QString &to, ILogInterface *log)
+bool copyThenShow(const QString &from, const QString &to, ILogInterface *log, const QString &unfinished = {})
 {
     const QString failed = u"Failed to copy %1"_s;
-    const QString hidden = QFileInfo(to).fileName().startsWith(u'.') ? to : hiddenBeside(to);
+    const QString ownName = unfinished.isEmpty() ? hiddenBeside(to) : unfinished;
+    const QString hidden = QFileInfo(to).fileName().startsWith(u'.') ? to : ownName;
     if (existsItself(to))
         return explain(log, failed, u"'%1': '%2' exists already"_s.arg(from, to));
     TreeCopy copy;
@@ -108,9 +109,9 @@ bool copyThenShow(const QString &from, const QString &to, ILogInterface *log)
 }
 
 // The source leaves its place in one step or not at all; only then is it deleted piece by piece.
-bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *log)
+bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *log, const QString &unfinished)
 {
-    if (!copyThenShow(from, to, log))
+    if (!copyThenShow(from, to, log, unfinished))
         return false;
     if (!platform::flushFolder(QFileInfo(to).path())) {
         (void)FileHandler::remove(to);
@@ -237,11 +238,11 @@ bool flushFiles(const std::vector<fs::path> &files)
 
 } // namespace
 
-bool FileHandler::rename(const QString &from, const QString &to, ILogInterface *log)
+bool FileHandler::rename(const QString &from, const QString &to, ILogInterface *log, const QString &unfinished)
 {
     const auto result = moveOverLeftover(from, to);
     if (result == platform::MoveResult::OtherFileSystem)
-        return moveAcrossVolumes(from, to, log);
+        return moveAcrossVolumes(from, to, log, unfinished);
     if (result != platform::MoveResult::Moved && log)
         explain(log, u"Failed to move %1"_s, u"'%1' to '%2'"_s.arg(from, to));
     return result == platform::MoveResult::Moved;

@@ -22,8 +22,9 @@ enum class Presence { There, Gone, Unknown };
 // they were. Links are never followed. Any thread.
 struct FileHandler
 {
-    // Moves the item, also to another volume. Fails when `to` exists.
-    static bool rename(const QString &from, const QString &to, ILogInterface * = nullptr);
+    // Moves the item, also to another volume. Fails when `to` exists. Whoever has to find an unfinished copy after a crash gives
+    // the hidden path that it has until then.
+    static bool rename(const QString &from, const QString &to, ILogInterface * = nullptr, const QString &unfinished = {});
 
     // As rename(), but what has the name `to` is replaced.
     static bool replace(const QString &from, const QString &to);

@@ -55,6 +55,18 @@ QByteArray beginningOfList(const QString &jobPath)
     return jobPath.toUtf8() + '\0';
 }
 
+QString targetOf(const FileChange &change)
+{
+    return change.original.isEmpty() ? change.to : change.original;
+}
+
+// The hidden path of a copy on another disk until it is complete. The next start finds it by the unique name of the list.
+QString unfinishedCopyOf(const FileChange &change, const QString &list)
+{
+    const QString name = ZECore::fileNameOf(list).section(u'.', 1, 1);
+    return name.isEmpty() ? QString() : ZECore::folderOf(targetOf(change)) + "/."_L1 + name + ".part"_L1;
+}
+
 // Copying keeps the times.
 bool isCopyOf(const QString &copy, const QString &original)
 {
@@ -77,16 +89,18 @@ bool hasGoneOn(const MovedFiles::Job &job)
 }
 
 // True when the server was killed between noting the change and completing it, so that the file has not left its place. At the
-// target there may then be a copy, or the empty file that takes a name on a share first. That is removed.
-bool wasCutOff(const FileChange &change, const MovedFiles::Job &job)
+// target there may then be a copy, complete or not, or the empty file that takes a name on a share first. That is removed.
+bool wasCutOff(const FileChange &change, const MovedFiles::Job &job, const QString &list)
 {
     // The share was away at the start, and the job has been run again since.
     if (change.identity.isEmpty() && change.from == job.path && hasGoneOn(job))
         return true;
     if (FileHandler::presenceOf(change.from) != Presence::There)
         return false;
-    const QString target = change.original.isEmpty() ? change.to : change.original;
+    const QString target = targetOf(change);
     const Presence presence = FileHandler::presenceOf(target);
+    if (presence != Presence::Unknown)
+        (void)FileHandler::remove(unfinishedCopyOf(change, list));
     const bool isOurs =
         presence == Presence::There && change.identity.isEmpty() && (isEmpty(target) || isCopyOf(target, change.from));
     return presence == Presence::Gone || (isOurs && FileHandler::remove(target));
@@ -170,11 +184,11 @@ std::optional<qint64> MovedFiles::note(const Job &job, const FileChange &change)
 // A change that failed must not stay noted: whatever lies at its target later would be taken for the file.
 bool MovedFiles::make(const Job &job, FileChange change)
 {
-    const QString target = change.original.isEmpty() ? change.to : change.original;
+    const QString target = targetOf(change);
     const std::optional<qint64> sizeOfList = note(job, change);
     if (!sizeOfList)
         return false;
-    if (!FileHandler::rename(change.from, target)) {
+    if (!FileHandler::rename(change.from, target, nullptr, unfinishedCopyOf(change, listOf(job.id)))) {
         if (const QString list = listOf(job.id); !list.isEmpty())
             QFile::resize(list, *sizeOfList);
         return false;
@@ -278,7 +292,7 @@ QList<FileChange> MovedFiles::takeChangesOf(const QString &jobId)
             continue;
         }
         // What has left or entered a folder in between comes back before the folder does, so it belongs to its last place.
-        const QString place = change.original.isEmpty() ? change.to : change.original;
+        const QString place = targetOf(change);
         for (auto since = earlier.base(); since != changes.end(); ++since) {
             for (QString *path : {&since->from, &since->to}) {
                 if (platform::isWithin(*path, change.from))
@@ -381,7 +395,7 @@ void MovedFiles::putBackList(const List &list, const QString &path)
     MovedFiles files(ZECore::folderOf(path));
     files.m_lists.insert(list.job.id, path);
     files.m_changes = list.changes;
-    if (!files.m_changes.isEmpty() && wasCutOff(files.m_changes.last(), list.job))
+    if (!files.m_changes.isEmpty() && wasCutOff(files.m_changes.last(), list.job, path))
         files.m_changes.removeLast();
     files.putBack(list.job);
 }
