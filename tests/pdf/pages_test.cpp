@@ -300,6 +300,24 @@ TEST(CopiedPages, BringTheFormThatDrawsTheirFields)
     EXPECT_EQ(fonts.GetDict(GNameAtom("F_1")).GetName(kNameBaseFont), GNameAtom("Outdated"));
 }
 
+TEST(CopiedPages, LoseNoValueThatReadersHaveYetToDraw)
+{
+    const TemporaryFolder folder;
+    const auto hasAppearance = [&folder](const std::string &formEntries, const std::string &contents) {
+        auto objects = makePages(1, "/Annots [ 20 0 R ]", "/AcroForm << /Fields [ 20 0 R ] " + formEntries + " >>");
+        objects[20] = "<< /Subtype /Widget /FT /Tx /T (name) /V (Alice) /AP << /N 21 0 R >> >>";
+        objects[21] = makeStream("/Subtype /Form", contents);
+        GODocument source(folder.Write("in.pdf", makeFile(objects)));
+        GODocument target;
+        CopyPages(source, 0, 1, target, 0);
+        return target.GetPage(0).GetDictionary().GetArray(kNameAnnots).GetDict(0).HasKey(kNameAP);
+    };
+    const std::string outdated = "/NeedAppearances true";
+    EXPECT_FALSE(hasAppearance(outdated, "1 g 0 0 9 9 re f\n/Tx BMC\nEMC\n"));
+    EXPECT_TRUE(hasAppearance(outdated, "/Tx BMC\nBT (Alice) Tj ET\nEMC\n"));
+    EXPECT_TRUE(hasAppearance("", "/Tx BMC\nEMC\n")) << "This field is meant to show nothing.";
+}
+
 TEST(CopiedPages, StayApartWhenTheyAreEqualAndMistyped)
 {
     auto objects = makePages(2);

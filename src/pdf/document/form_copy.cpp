@@ -1,5 +1,6 @@
 #include "pdf/document/form_copy.h"
 
+#include "foundation/filters/white_space.h"
 #include "pdf/document/document.h"
 #include "pdf/objects/compare.h"
 #include "pdf/objects/containers.h"
@@ -104,6 +105,28 @@ static std::vector<std::vector<GADict>> findDrawnFields(const GADict &form, cons
     return drawn;
 }
 
+// The value of a text field or list is drawn between these marks.
+static bool lacksValue(const GAObject &appearance)
+{
+    if (appearance.GetType() != GAType::Stream)
+        return false;
+    try {
+        std::string contents = GAStream(appearance).GetData();
+        std::erase_if(contents, isWhiteSpace);
+        return contents.ends_with("/TxBMCEMC");
+    } catch (const GException &) {
+        return false;
+    }
+}
+
+// LibreOffice, for one, leaves it to readers to draw the values, and gives its fields appearances without them. Beside the fields
+// of another file, which must not be drawn anew, readers would keep these. They always draw a field that has none.
+static void dropUnfinishedAppearance(GADict field)
+{
+    if (lacksValue(field.FindDict(kNameAP).value_or(GADict()).Get(kNameN)))
+        field.Put(kNameAP, {});
+}
+
 static void addFields(const std::vector<std::vector<GADict>> &trees, const GADict &from, const GADoc &target,
                       GACloneStrategy &strategy)
 {
@@ -156,6 +179,9 @@ void CopyForm(GODocument &source, GODocument &target, int index, int count, GACl
     const GADict from = readForm(source, target, index, end);
     const bool isOutdated = FindBool(from, kNameNeedAppearances).value_or(false);
     const std::vector<std::vector<GADict>> drawn = findDrawnFields(from, strategy, isOutdated);
+    for (const std::vector<GADict> &tree : drawn)
+        if (isOutdated)
+            std::ranges::for_each(tree, dropUnfinishedAppearance);
     if (!drawn.empty())
         addFields(drawn, from, target.GetGADoc(), strategy);
     auto form = target.GetGADoc().GetRoot().FindDict(kNameAcroForm);
