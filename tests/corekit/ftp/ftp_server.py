@@ -129,7 +129,10 @@ class Session(socketserver.StreamRequestHandler):
         if path.strip(b"/").endswith(b"lost+found"):
             raise PermissionError(13, "Permission denied")
         for name in sorted(os.listdir(self.disk(path)))[:1 if CUTS else None]:
-            yield name, os.stat(os.path.join(self.disk(path), name))
+            try:
+                yield name, os.stat(os.path.join(self.disk(path), name))
+            except FileNotFoundError:  # another client has just removed it
+                pass
 
     def do_MLSD(self, path):
         facts = [b"type=cdir; ."]
