@@ -160,7 +160,8 @@ bool moveOriginalsLists(const Flow &before, const Flow &moved, const SettingsVal
     for (const FlowObject &element : moved.getFlowObjects()) {
         const QString from = before.getFlowObject(element.getId()).getFolderPath();
         const QString to = element.getFolderPath();
-        const auto list = from == to ? nullptr : LeaveOriginalsList::open(originalsListOf(element, settings));
+        const QString file = originalsListOf(element, settings);
+        const auto list = from == to || file.isEmpty() ? nullptr : LeaveOriginalsList::open(file);
         if (list && QDir::cleanPath(list->getBackingFolderPath()) == QDir::cleanPath(from))
             areMoved &= list->moveTo(to);
     }
