@@ -24,6 +24,9 @@ namespace GuiLib {
 
 namespace {
 
+// The box in hand stands below those that the other rows paint.
+constexpr int marginOfPaintedBoxes = 6;
+
 // "choosefile" made the value; the field offers "choosefile|Images (*.png)".
 QString offeredEditor(const IProperty &property)
 {
@@ -95,11 +98,12 @@ void PropertyCell::addSwitch()
 {
     m_switch = new QCheckBox;
     m_switch->setFocusPolicy(Qt::ClickFocus);
-    m_switch->setContentsMargins(space(), 0, 0, 0);
     m_switch->installEventFilter(this);
     connect(m_switch, &QCheckBox::clicked, this, [this](bool on) { enterChoice(on ? XMLValues::YES : XMLValues::NO); });
-    layout()->addWidget(m_switch);
-    static_cast<QHBoxLayout *>(layout())->addStretch();
+    auto *row = static_cast<QHBoxLayout *>(layout());
+    row->addSpacing(marginOfPaintedBoxes);
+    row->addWidget(m_switch);
+    row->addStretch();
     setFocusProxy(m_switch);
 }
 
