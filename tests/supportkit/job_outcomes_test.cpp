@@ -591,10 +591,11 @@ TEST_F(JobOutcomes, AJobThatHasRunAgainSinceTheServerWasKilledDoesNotComeBack)
     const IJT job = enter("a.txt", "A");
     noteMoveOf(job, path("outside/a.txt"));
     MovedFiles::putBackAll(lists);
-    ASSERT_TRUE(QDir().mkdir(path("outside")));
+    const QString unfinished = write("outside/.1.part", "half");
     run(javaScript("File.move(job.getPath(), '" + path("outside/a.txt") + "'); job.sendToNull(job.getPath())"), job);
     MovedFiles::putBackRest(lists);
     EXPECT_EQ(files("outside"), QStringList{"a.txt: A"});
+    EXPECT_FALSE(QFile::exists(unfinished));
     EXPECT_TRUE(QDir(lists).isEmpty());
 }
 

@@ -3,6 +3,7 @@
 #include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
+#include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
@@ -93,14 +94,17 @@ bool hasGoneOn(const MovedFiles::Job &job)
 bool wasCutOff(const FileChange &change, const MovedFiles::Job &job, const QString &list)
 {
     // The share was away at the start, and the job has been run again since.
-    if (change.identity.isEmpty() && change.from == job.path && hasGoneOn(job))
-        return true;
-    if (FileHandler::presenceOf(change.from) != Presence::There)
+    const bool hasRunAgain = change.identity.isEmpty() && change.from == job.path && hasGoneOn(job);
+    if (!hasRunAgain && FileHandler::presenceOf(change.from) != Presence::There)
         return false;
+    // While the share is still away, this is remembered without the list.
+    const QString unfinished = unfinishedCopyOf(change, list);
+    ZECore::Leftovers::instance().add(unfinished);
+    ZECore::Leftovers::instance().settle(unfinished);
+    if (hasRunAgain)
+        return true;
     const QString target = targetOf(change);
     const Presence presence = FileHandler::presenceOf(target);
-    if (presence != Presence::Unknown)
-        (void)FileHandler::remove(unfinishedCopyOf(change, list));
     const bool isOurs =
         presence == Presence::There && change.identity.isEmpty() && (isEmpty(target) || isCopyOf(target, change.from));
     return presence == Presence::Gone || (isOurs && FileHandler::remove(target));
