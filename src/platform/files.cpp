@@ -98,11 +98,11 @@ MoveResult moveOverPlaceholder(const Place &from, const Place &to)
     }
     if (!folder)
         ::close(taken);
-    // A server that restarts may have moved the item already, and finds it missing when it is asked again.
-    if (::renameat(from.folder, from.name, target, to.name) == 0 || (errno == ENOENT && holds(to, source)))
+    if (::renameat(from.folder, from.name, target, to.name) == 0)
         return MoveResult::Moved;
     const MoveResult result = moveResultOf(errno);
-    // When only the answer was lost, the item has the name. It must not be removed in place of the empty one.
+    // When only the answer was lost, the item has the name by now, and a server that is asked again finds it missing. It must not
+    // be removed in place of the empty one.
     if (result == MoveResult::Failed && holds(to, source))
         return MoveResult::Moved;
     const bool isRemoved = (folder || isEmptyFile(to)) && ::unlinkat(target, to.name, folder ? AT_REMOVEDIR : 0) == 0;
