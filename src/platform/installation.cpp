@@ -188,7 +188,9 @@ bool isOurInstallation()
 QString whoseInstallation()
 {
     const QFileInfo folder = decidingFolder();
-    return u"%1 belongs to the user %2, and only that user can start this installation"_s.arg(folder.filePath(), folder.owner());
+    // The folder may come from another machine, and its owner has no name here.
+    const QString owner = folder.owner().isEmpty() ? QString::number(folder.ownerId()) : folder.owner();
+    return u"%1 belongs to the user %2, and only that user can start this installation"_s.arg(folder.filePath(), owner);
 }
 
 // A confined service does not see a process that root has started.
