@@ -405,6 +405,16 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
     }
 }
 
+// The alert about it names this flow.
+TEST_F(JobOutcomes, AFailedProcessIsReportedWithItsFlow)
+{
+    run(javaScript("s.failProcess('The engine is off')"), enter("a.txt", "A"));
+    const QList<ProblemProcessInfo> problems = ProblemProcessManager::instance().getProblemObjects();
+    ASSERT_EQ(problems.size(), 1);
+    EXPECT_EQ(problems.first().logMessage.flow, flow->getFlowName());
+    ProblemProcessManager::instance().resetFlow(flow->getId());
+}
+
 // As on a full disk.
 TEST_F(JobOutcomes, NothingIsRemovedThatCouldNotBePutBack)
 {

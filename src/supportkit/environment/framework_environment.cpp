@@ -117,13 +117,16 @@ void BaseFrameworkEnvironment::reportProblemProcess(const ZECore::LogMessage &me
 {
     log().log(message);
     ZECore::ProblemProcessInfo problem;
-    problem.flowId = m_element.getFlow() ? m_element.getFlow()->getId() : QString();
+    problem.logMessage = message;
+    if (const ZECore::FlowPtr flow = m_element.getFlow()) {
+        problem.flowId = flow->getId();
+        problem.logMessage.flow = flow->getFlowName();
+    }
     problem.elementId = m_element.getId();
     problem.time = QDateTime::currentDateTime();
     problem.module = m_call.elementName;
     problem.jobPath = jobPath;
     problem.message = ZECore::fillMessage(message);
-    problem.logMessage = message;
     const auto tell = [problem] { ProblemProcessManager::instance().addProblemObject(problem); };
     if (m_call.run && !jobPath.isEmpty())
         m_call.run->setProblem(tell);
