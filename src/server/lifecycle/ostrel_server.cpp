@@ -207,6 +207,7 @@ bool OstrelServer::startWork()
     const QStringList staysOff = m_schedule.recallFlows(m_lastRunWasKilled);
     if (m_lastRunWasKilled && AlertManager::instance().acceptNotFinalizedMessage())
         alertOfKill(staysOff);
+    m_schedule.startRemembering();
     if (const QStringList files = m_flows.unreadFiles(); !files.isEmpty())
         alert("These flow files can't be read, so their flows don't run: %1", files.join(u"; "_s));
     if (const auto [text, type] = m_settings.loadNotice(); !text.isEmpty())
@@ -373,7 +374,6 @@ void OstrelServer::addHousekeeping()
             m_schedule.reactivateFlows([this](const Flow &flow) { return readinessOf(flow); });
         if ((mayStart && !m_schedule.recalledFlows().isEmpty()) || !m_flows.unreadFiles().isEmpty())
             m_housekeeping.setNext(reactivationTask, std::chrono::system_clock::now() + reactivationRetry);
-        m_schedule.startRemembering();
         m_housekeeping.wake(foldersTask);
     });
     m_housekeeping.add(foldersTask, onlyWhenAsked, [this](std::stop_token stop) {

@@ -127,10 +127,8 @@ bool FlowSchedule::stopFlowById(const QString &id)
         reportFlow(LogType::Error, "Flow with internal ID = %1 is not loaded", id);
         return false;
     }
-    {
-        const std::lock_guard lock(m_mutex);
-        m_recalled.removeOne(id);
-    }
+    if (forgetRecalled(id))
+        remember();
     return scheduleStop(*flow);
 }
 
@@ -276,24 +274,31 @@ void FlowSchedule::startRemembering()
     remember();
 }
 
-// The flows that still wait for their reactivation are stored too, in case the server is killed before it gets to them.
+// The flows that still wait for their reactivation count too, in case the server is killed before it gets to them. One that
+// starts or pauses is listed as waiting, or has the state of an active one, at every moment that the lock allows to see.
+QStringList FlowSchedule::flowsToReactivate() const
+{
+    const std::lock_guard lock(m_mutex);
+    QStringList ids = m_recalled;
+    for (const QString &id : m_flows.getFlowIdList()) {
+        const FlowState state = m_flows.getFlowState(id);
+        if (state == FlowState::Starting || state == FlowState::Running)
+            ids << id;
+    }
+    ids.removeDuplicates();
+    return ids;
+}
+
 void FlowSchedule::remember()
 {
     if (!m_remembers)
         return;
     // Several threads start and stop flows. The last one to write must have seen what all have done.
     const std::lock_guard lock(m_memoryMutex);
-    QStringList active;
-    for (const QString &id : m_flows.getFlowIdList()) {
-        const FlowState state = m_flows.getFlowState(id);
-        if (state == FlowState::Starting || state == FlowState::Running)
-            active << id;
-    }
-    active += recalledFlows();
+    const QString ids = flowsToReactivate().join(u';');
     // A shutdown stops the flows after this is set. Asked any earlier, it would not tell whether it has stopped some of these.
     if (m_refuses)
         return;
-    const QString ids = active.join(u';');
     auto settings = openFlowMemory();
     const QString file = settings->fileName();
     settings->setValue(toReactivate, ids);
@@ -360,8 +365,8 @@ void FlowSchedule::reactivateFlows(const Check &check)
                        flow->getFlowName());
         if (readiness == Readiness::Ready && reactivate(*flow))
             continue;
-        const std::lock_guard lock(m_mutex);
-        m_recalled.removeOne(id);
+        if (forgetRecalled(id))
+            remember();
     }
 }
 
@@ -374,6 +379,12 @@ bool FlowSchedule::reactivate(const Flow &flow)
     }
     log_debug(u"Reactivating memorized flow: "_s + flow.getId(), "FlowSchedule::reactivateFlows");
     return startFlowById(flow.getId());
+}
+
+bool FlowSchedule::forgetRecalled(const QString &id)
+{
+    const std::lock_guard lock(m_mutex);
+    return m_recalled.removeOne(id);
 }
 
 QStringList FlowSchedule::recalledFlows() const

@@ -57,7 +57,8 @@ public:
     // Call this when the shutdown begins.
     void refuseStarts();
 
-    // Call this when the server runs. From then on, "FlowsToReactivate" follows the states of the flows.
+    // Call this after recallFlows() and before anybody can start or stop flows. From then on, "FlowsToReactivate" follows their
+    // states.
     void startRemembering();
 
     static bool hasGlobalProblemFolder(const ZECore::Flow &);
@@ -72,6 +73,11 @@ private:
     void carryOutStart(const QString &id);
     void carryOutStop(const QString &id);
     bool reactivate(const ZECore::Flow &);
+
+    // False when the flow no longer waits for its reactivation.
+    bool forgetRecalled(const QString &id);
+
+    QStringList flowsToReactivate() const;
     void remember();
     bool activeWithGlobalFolder(const QString &exceptId) const;
 

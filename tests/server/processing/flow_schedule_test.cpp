@@ -78,6 +78,19 @@ TEST_F(Schedule, AShutdownForgetsNoFlowWhileTheActiveOnesAreBeingStored)
     EXPECT_EQ(memory()->value(memoryKey).toString(), "1");
 }
 
+TEST_F(Schedule, WhatUsersStartAndStopWhileOthersWaitForTheirReactivationIsRemembered)
+{
+    for (const char *id : {"1", "2", "3"})
+        submit(id);
+    memory()->setValue(memoryKey, "1;2");
+    schedule.recallFlows(false);
+    schedule.startRemembering();
+    schedule.stopFlowById("1");
+    EXPECT_EQ(memory()->value(memoryKey).toString(), "2");
+    EXPECT_TRUE(schedule.startFlowById("3"));
+    EXPECT_EQ(memory()->value(memoryKey).toString(), "2;3");
+}
+
 TEST_F(Schedule, AFlowThatIsStoppedWhileItsFoldersAreCheckedDoesNotStart)
 {
     submit("1");
