@@ -11,6 +11,7 @@
 #include <QFileInfo>
 #include <QSettings>
 
+#include <fcntl.h>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -47,4 +48,16 @@ QString findUnreadableFolder()
         return flows;
     const QString tickets = QFileInfo(settings).path() + u"/tickets"_s;
     return isMissing(tickets) ? QString() : ZECore::TicketStore::findUnreadableFolder(tickets);
+}
+
+QString findUnwritableFolder()
+{
+    const QString settings = OstrelSettings::findFolder();
+    if (settings.isEmpty())
+        return {};
+    for (const QString &folder : {settings, QFileInfo(settings).path() + u"/logs"_s}) {
+        if (!isMissing(folder) && ::faccessat(AT_FDCWD, QFile::encodeName(folder), W_OK, AT_EACCESS) != 0)
+            return folder;
+    }
+    return {};
 }

@@ -9,3 +9,7 @@ QString findUnreadableSettings();
 // The same for the folder with the flows, without which they would all be off, and for those with job tickets, without which no
 // start succeeds.
 QString findUnreadableFolder();
+
+// The first folder that is there but takes no files, of those without which no start succeeds: with the settings and with the
+// logs. They may be owned by somebody else since they were put back from a backup.
+QString findUnwritableFolder();

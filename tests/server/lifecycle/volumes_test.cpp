@@ -16,6 +16,7 @@
 #include <QRandomGenerator>
 
 #include <sys/mount.h>
+#include <thread>
 
 using namespace std::chrono_literals;
 
@@ -221,6 +222,20 @@ TEST_F(Volumes, AReadOnlyDiskCountsAsFull)
     ScratchVolume disk = ScratchVolume::memory(path("disk"), "ro");
     ASSERT_TRUE(disk.mount());
     EXPECT_TRUE(platform::isDiskFull(path("disk")));
+}
+
+// If the server ended, the watchdog would give up on it after ten attempts.
+TEST_F(Volumes, AServerThatCannotWriteItsLogsWaitsUntilItCan)
+{
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(m_server.stop());
+    ScratchVolume logs = ScratchVolume::memory(m_server.dataFolder("logs"), "ro");
+    ASSERT_TRUE(logs.mount());
+    const std::jthread administrator([&] {
+        std::this_thread::sleep_for(1s);
+        logs.unmount();
+    });
+    EXPECT_TRUE(m_server.start());
 }
 
 TEST_F(Volumes, AFullDiskMakesNoProblemJobs)
