@@ -185,6 +185,7 @@ QFuture<void> FlowPane::search()
     showFlows();
     if (wanted.terms.isEmpty())
         shownChanged(); // the list comes back with what was chosen among the results
+    emit searched();
 }
 
 QStringList FlowPane::selectedFlowIds() const

@@ -55,6 +55,9 @@ signals:
     // Another group is selected, or the selected one was renamed.
     void groupChanged();
 
+    // Other flows are listed: those that were searched for, or all again.
+    void searched();
+
 protected:
     void contextMenuEvent(QContextMenuEvent *event) override;
 

@@ -238,6 +238,7 @@ void WorkspaceActions::watch()
     connect(&m_workspace.flows, &FlowManager::flowsChanged, this, &WorkspaceActions::updateActions);
     connect(&m_workspace.activation, &FlowActivation::processingChanged, this, &WorkspaceActions::updateActions);
     connect(&m_window.flowPane(), &FlowPane::groupChanged, this, &WorkspaceActions::updateActions);
+    connect(&m_window.flowPane(), &FlowPane::searched, this, &WorkspaceActions::updateActions);
     connect(&m_workspace.watch, &ServerWatch::connectedChanged, this, &WorkspaceActions::updateActions);
     connect(&m_workspace.shown, &ShownFlows::changed, this, &WorkspaceActions::watchFlow);
     connect(&m_workspace.shown, &ShownFlows::picked, this, &WorkspaceActions::updateActions);

@@ -97,6 +97,17 @@ TEST(Workspace, OffersWhatCanBeDone)
     expect(atRest, false);
 }
 
+TEST(Workspace, FlowsCanBeImportedAgainOnceTheSearchIsCleared)
+{
+    Running designer;
+    auto *search = designer.window().flowPane().findChild<QLineEdit *>();
+    search->setFocus();
+    search->setText(u"Jobs"_s);
+    EXPECT_TRUE(waitFor([&] { return !designer.isEnabled(u"importFlowsAction"_s); }));
+    search->clear();
+    EXPECT_TRUE(waitFor([&] { return designer.isEnabled(u"importFlowsAction"_s); }));
+}
+
 TEST(Workspace, EachViewKeepsItsPanes)
 {
     Running designer;
