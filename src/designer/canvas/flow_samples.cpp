@@ -3,9 +3,9 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "designer/connection/ostrel_connection.h"
+#include "designer/widgets/background.h"
 
 #include <QDirIterator>
-#include <QtConcurrentRun>
 
 using GuiLib::SampleJob;
 
@@ -43,7 +43,7 @@ QList<SampleJob> sampleJobsIn(const BackingFolderInfo &folder)
 
 QFuture<QList<SampleJob>> FlowSamples::sampleJobs() const
 {
-    return QtConcurrent::run([folders = sampleFolders()] {
+    return GuiLib::inBackground([folders = sampleFolders()] {
         QList<SampleJob> jobs;
         for (const BackingFolderInfo &folder : folders)
             jobs << sampleJobsIn(folder);

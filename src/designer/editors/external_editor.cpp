@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/log/languages.h"
 #include "designer/widgets/await.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
@@ -18,7 +19,6 @@
 #include <QProgressDialog>
 #include <QScopeGuard>
 #include <QSettings>
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using ZECore::XMLKey, ZECore::XMLValues;
@@ -109,7 +109,7 @@ QFuture<QString> runExternalEditor(QWidget &parent, EditorRequest request)
     const QString title = ProgramTexts::tr("External editor");
     if (named.isEmpty())
         co_return request.value;
-    const auto found = co_await QtConcurrent::run(programOf, named);
+    const auto found = co_await inBackground(programOf, named);
     const QString program = found.value_or(QString());
     if (program.isEmpty()) {
         tell(title, ProgramTexts::tr("Can not find application '%1'").arg(QFileInfo(named).fileName()));

@@ -2,6 +2,7 @@
 
 #include "corekit/ftp/ftp_manager.h"
 #include "designer/properties/property_values.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/entered_text.h"
 #include "designer/widgets/icons.h"
@@ -25,7 +26,6 @@
 #include <QShortcut>
 #include <QSplitter>
 #include <QTreeWidget>
-#include <QtConcurrentRun>
 
 #include <mutex>
 
@@ -249,7 +249,7 @@ QFuture<void> FTPDirectoryDialog::askForAnonymousLogin()
 
 QFuture<FTPDirectoryDialog::Result> FTPDirectoryDialog::run(std::function<void(Server &, Result &)> work)
 {
-    return QtConcurrent::run([server = m_server, work] {
+    return inBackground([server = m_server, work] {
         const std::lock_guard oneAtATime(server->mutex);
         Result result;
         work(*server, result);

@@ -5,6 +5,7 @@
 #include "designer/editors/xml_model.h"
 #include "designer/editors/xmp_model.h"
 #include "designer/editors/xpath_view.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
@@ -94,7 +95,7 @@ std::shared_ptr<DatasetModel> openDataset(const SDocument &document, const QStri
 }
 
 // To compare two large sets of nodes can take hours, which the limit on the steps does not prevent. A program that ends waits for
-// the work in Qt's own pool, but not for that in this one, which is never destroyed.
+// other work in the background, but not for this.
 QThreadPool *expressionThreads()
 {
     static auto *const pool = new QThreadPool;
@@ -223,14 +224,14 @@ QFuture<void> LocationPathDialog::showDataset()
     if (dataset.name.isEmpty() && dataset.body.isEmpty())
         co_return showTrouble(tr("This job has no embedded metadata."));
     if (!m_parsed || m_parsed->name != dataset.name) {
-        const auto parsed = co_await QtConcurrent::run(parseDataset, dataset.body);
+        const auto parsed = co_await inBackground(parseDataset, dataset.body);
         if (turn != m_turn)
             co_return;
         m_parsed = {dataset.name, parsed.value_or(std::nullopt)};
     }
     if (!m_parsed->document)
         co_return showTrouble(tr("Can't parse source xml"));
-    const auto rows = co_await QtConcurrent::run(openDataset, *m_parsed->document, dataset.model, syntax);
+    const auto rows = co_await inBackground(openDataset, *m_parsed->document, dataset.model, syntax);
     if (turn != m_turn || !rows)
         co_return;
     setModel(*rows, dataset.body);

@@ -2,6 +2,7 @@
 
 #include "corekit/text/encode.h"
 #include "designer/editors/dataset_model.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/tones.h"
 
@@ -13,7 +14,6 @@
 #include <QRegularExpression>
 #include <QSyntaxHighlighter>
 #include <QToolButton>
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using ZECore::SNode;
@@ -234,7 +234,7 @@ QFuture<void> XPathView::loadText()
     if (m_isLoading) {
         const auto makeText = m_autoIndent->isChecked() ? indentedText : givenText;
         const SDocument document = m_model->node({}).getOwnerDocument();
-        const auto text = co_await QtConcurrent::run(makeText, document, m_bytes);
+        const auto text = co_await inBackground(makeText, document, m_bytes);
         if (turn != m_turn)
             co_return;
         m_text = text.value_or(QString());

@@ -3,13 +3,13 @@
 #include "corekit/text/cdata_fixer.h"
 #include "designer/connection/request_collector.h"
 #include "designer/connection/server_operation_dialog.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"
 
 #include <QTimer>
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using GuiLib::readDesignerSetting;
@@ -78,7 +78,7 @@ QFuture<void> FlowActivation::startFlows(QStringList ids)
         snapshots << view->flow();
         handedOver.push_back(view->handOver());
     }
-    const auto written = co_await QtConcurrent::run(flowTexts, snapshots);
+    const auto written = co_await GuiLib::inBackground(flowTexts, snapshots);
     const QList<FlowText> texts = written.value_or(QList<FlowText>());
     const QList<QFuture<StartAnswer>> answers = m_requests.startFlows(texts);
     hold.release(); // The rest goes on beside other work.

@@ -5,6 +5,7 @@
 #include "designer/canvas/flow_changes.h"
 #include "designer/canvas/flow_lock.h"
 #include "designer/connection/server_operation_dialog.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/new_password_dialog.h"
 #include "designer/widgets/warning_message_dialog.h"
@@ -16,7 +17,6 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QUuid>
-#include <QtConcurrentRun>
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -98,7 +98,7 @@ QFuture<void> FlowExchange::chooseAndImport()
 QFuture<void> FlowExchange::importFlows(QStringList paths)
 {
     const auto places = std::make_shared<ZECore::FileAutoCleaner>();
-    const auto readable = co_await QtConcurrent::run(readableByServer, paths, places);
+    const auto readable = co_await GuiLib::inBackground(readableByServer, paths, places);
     const QList<QFuture<SubmitAnswer>> answers = m_requests.importFlows(readable.value_or(paths));
     QStringList problems;
     QStringList unanswered;
@@ -217,7 +217,7 @@ QFuture<FlowExchange::Exported> FlowExchange::exportOne(QString id, QString path
     if (!refusal->isEmpty() || (written != path && !ZECore::FileHandler::replace(written, path))) {
         exported.reason = tr("'%1' cannot be written.").arg(path);
     } else if (view && view->isActive()) { // the server takes no change of a running flow, not even its lock
-        const auto hasOurLock = co_await QtConcurrent::run(FlowLock::putIntoPackage, view->flow(), path);
+        const auto hasOurLock = co_await GuiLib::inBackground(FlowLock::putIntoPackage, view->flow(), path);
         if (hasOurLock != Reply::Yes)
             exported.reason =
                 tr("'%1' was written without the present lock of the flow. Deactivate the flow and export it again.").arg(path);
@@ -262,7 +262,7 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
         QList<ZECore::FlowPtr> flows;
         for (const QString &id : ids)
             flows << m_flows.flow(id)->flow();
-        if (const auto files = co_await QtConcurrent::run(countFilesOf, flows); files > 0)
+        if (const auto files = co_await GuiLib::inBackground(countFilesOf, flows); files > 0)
             question.text += u"\n\n"_s + tr("Files in the folders that will be deleted, too: %1").arg(*files);
         question.buttons << tr("&Yes") << tr("&No");
         question.standard = 1;

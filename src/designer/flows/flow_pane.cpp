@@ -4,6 +4,7 @@
 #include "designer/flows/flow_tree.h"
 #include "designer/properties/property.h"
 #include "designer/widgets/await.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/name_order.h"
 #include "designer/widgets/pane_frame.h"
@@ -16,7 +17,6 @@
 #include <QListWidget>
 #include <QMenu>
 #include <QStackedWidget>
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 
@@ -36,7 +36,7 @@ using ZECore::XMLKey;
 // Reads snapshots, in Qt's pool.
 QFuture<Found> searchAll(const FlowSearch &search, const QList<ZECore::FlowPtr> &flows)
 {
-    return QtConcurrent::run([search, flows] {
+    return GuiLib::inBackground([search, flows] {
         Found found;
         for (const ZECore::FlowPtr &flow : flows)
             if (const FlowSearch::Hits hits = search.in(*flow); hits.matches)

@@ -3,6 +3,7 @@
 #include "corekit/users/user_db.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/connection/server_operation_dialog.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/wizard/flow_package.h"
@@ -13,7 +14,6 @@
 
 #include <QDir>
 #include <QSettings>
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using GuiLib::Question;
@@ -219,7 +219,7 @@ QFuture<bool> FlowRenewal::replaceOne(QString id, QString path)
         co_return false;
     OpenWork::setReplaced(id, path);
     // Whoever comes after a crash has to know of the package before the flow is gone.
-    co_await QtConcurrent::run(GuiLib::storeDesignerSettings);
+    co_await GuiLib::inBackground(GuiLib::storeDesignerSettings);
     if (const auto isRemoved = co_await removeFromServer(id); isRemoved != Reply::Yes)
         co_return false;
     m_flows.forget({id});

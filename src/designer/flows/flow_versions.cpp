@@ -1,10 +1,9 @@
 // How the flow manager keeps in step with the server's flows, which other designers change too.
 #include "designer/connection/server_operation_dialog.h"
 #include "designer/flows/flow_manager.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
-
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 
@@ -66,7 +65,7 @@ ServerVersion compare(const QString &xml, const QByteArray &agreed, const ZECore
 
 void FlowManager::agreeOn(const QString &id, const ZECore::FlowPtr &flow)
 {
-    m_agreed[id] = QtConcurrent::run(versionOfFlow, flow);
+    m_agreed[id] = GuiLib::inBackground(versionOfFlow, flow);
     if (FlowView *view = this->flow(id))
         view->setServerHasAnother(false);
     if (m_edited.remove(id))
@@ -126,7 +125,7 @@ QFuture<void> FlowManager::followOthers()
             if (flow(id))
                 continue;
             const auto xml = co_await m_connection.getFlowById(id);
-            const auto created = co_await QtConcurrent::run(readFlow, xml);
+            const auto created = co_await GuiLib::inBackground(readFlow, xml);
             if (created && *created && !flow(id) && !m_dialog.isHeld())
                 take(*created, FlowMaker::AnotherDesigner);
         }
@@ -182,7 +181,7 @@ QFuture<FlowManager::Comparison> FlowManager::showServerVersion(QString id)
         if (!xml)
             co_return Comparison::NoAnswer;
         const auto agreed = co_await m_agreed.value(id);
-        const auto found = co_await QtConcurrent::run(compare, *xml, agreed.value_or(QByteArray()), compared, isEdited(id));
+        const auto found = co_await GuiLib::inBackground(compare, *xml, agreed.value_or(QByteArray()), compared, isEdited(id));
         there = found.value_or(ServerVersion());
     }
     FlowView *view = flow(id);
@@ -240,7 +239,7 @@ QFuture<QStringList> FlowManager::settleVersions(QStringList ids)
     const auto answer = co_await GuiLib::ask(question);
     for (const QString &id : disputed) {
         const auto xml = co_await m_connection.getFlowById(id);
-        const auto read = co_await QtConcurrent::run(readFlow, xml);
+        const auto read = co_await GuiLib::inBackground(readFlow, xml);
         const auto there = read.value_or(nullptr);
         if (!there || !flow(id) || (answer != Mine && answer != Theirs)) {
             ids.removeAll(id);
@@ -259,7 +258,7 @@ QFuture<QStringList> FlowManager::settleVersions(QStringList ids)
         } else if (answer == Theirs) {
             replaceVersion(*view, there);
         } else {
-            m_agreed[id] = QtConcurrent::run(versionOfFlow, ZECore::FlowPtr(there));
+            m_agreed[id] = GuiLib::inBackground(versionOfFlow, ZECore::FlowPtr(there));
             co_await m_agreed.value(id);
             rememberEdits();
         }

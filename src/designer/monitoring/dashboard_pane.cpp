@@ -3,6 +3,7 @@
 #include "corekit/files/job_name.h"
 #include "designer/monitoring/pane_menus.h"
 #include "designer/monitoring/polled_pane.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
@@ -13,7 +14,6 @@
 #include <QHeaderView>
 #include <QMouseEvent>
 #include <QStyledItemDelegate>
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 
@@ -260,7 +260,7 @@ QFuture<void> DashboardPane::refresh()
     const int retriesBefore = m_retries;
     const auto answer = co_await m_connection.getDashboardData();
     if (answer && *answer != m_lastAnswer) {
-        const auto problems = co_await QtConcurrent::run(readDashboardData, *answer);
+        const auto problems = co_await inBackground(readDashboardData, *answer);
         if (problems && *problems && m_retries == retriesBefore) {
             m_lastAnswer = *answer;
             showProblems(**problems);

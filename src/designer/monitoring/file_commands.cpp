@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "designer/monitoring/pane_menus.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/file_copier.h"
 
@@ -11,7 +12,6 @@
 #include <QMimeData>
 #include <QRegularExpression>
 #include <QUrl>
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 
@@ -99,7 +99,7 @@ QFuture<bool> askAndDelete(QWidget &, QStringList paths)
 {
     GuiLib::Question question;
     question.title = FileCommands::tr("Confirm delete");
-    const auto areFolders = co_await QtConcurrent::run(areAllFolders, paths);
+    const auto areFolders = co_await GuiLib::inBackground(areAllFolders, paths);
     question.text = deleteQuestion(paths, areFolders == Reply::Yes);
     question.buttons << FileCommands::tr("Yes") << FileCommands::tr("No");
     const auto answer = co_await GuiLib::ask(question);
@@ -123,7 +123,7 @@ QFuture<QString> askForNewFolder(QWidget &pane, QString parentFolder)
                                       "*, :, ?, \", <, >, ."));
         co_return QString();
     }
-    const auto result = co_await QtConcurrent::run(makeFolder, parentFolder, name);
+    const auto result = co_await GuiLib::inBackground(makeFolder, parentFolder, name);
     if (result == NewFolder::Made)
         co_return QDir(parentFolder).filePath(name);
     if (result == NewFolder::IsTaken)

@@ -10,6 +10,7 @@
 #include "designer/monitoring/files_model.h"
 #include "designer/monitoring/files_tree.h"
 #include "designer/monitoring/pane_menus.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/desktop.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/file_copier.h"
@@ -19,7 +20,6 @@
 #include <QDir>
 #include <QGuiApplication>
 #include <QVBoxLayout>
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using GuiLib::FileOrder;
@@ -211,7 +211,7 @@ QFuture<void> FilesView::bring(QStringList paths, QString folder, bool isMove)
 
 QFuture<void> FilesView::retryAll(QString folder)
 {
-    const auto jobs = co_await QtConcurrent::run(jobPathsIn, folder);
+    const auto jobs = co_await GuiLib::inBackground(jobPathsIn, folder);
     retry(jobs.value_or(QStringList()));
 }
 

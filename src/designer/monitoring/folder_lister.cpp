@@ -1,10 +1,10 @@
 #include "designer/monitoring/folder_lister.h"
 
 #include "corekit/files/file_handler.h"
+#include "designer/widgets/background.h"
 
 #include <QDateTime>
 #include <QDirIterator>
-#include <QtConcurrentRun>
 
 using ZECore::FileHandler;
 
@@ -13,7 +13,7 @@ namespace GuiLib {
 // A thread that asked a silent share for its files would never come back, and the pool has few.
 QFuture<FolderChanges> changesIn(const QString &folder, const FolderListing &before)
 {
-    return QtConcurrent::run([folder, before](QPromise<FolderChanges> &promise) {
+    return inBackground([folder, before](QPromise<FolderChanges> &promise) {
         if (!FileHandler::exists(folder))
             return;
         FolderChanges changes;
@@ -35,7 +35,7 @@ QFuture<FolderChanges> changesIn(const QString &folder, const FolderListing &bef
 
 QFuture<QSet<QString>> foldersIn(const QString &folder)
 {
-    return QtConcurrent::run([folder](QPromise<QSet<QString>> &promise) {
+    return inBackground([folder](QPromise<QSet<QString>> &promise) {
         if (!FileHandler::isReachable(folder) || !QFileInfo(folder).isReadable())
             return;
         const QStringList names = QDir(folder).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot, QDir::Unsorted);

@@ -6,11 +6,10 @@
 #include "designer/shell/preferences_dialog.h"
 #include "designer/shell/server_checks.h"
 #include "designer/users/users_pane.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"
-
-#include <QtConcurrentRun>
 
 using ZECore::EnvManager, ZECore::XMLValues;
 
@@ -60,7 +59,7 @@ QFuture<void> PreferencesCommand::putInForce(Preferences preferences)
         GuiLib::tell(tr("User preferences"), tr("The password of the FTP proxy can't be stored safely, so it is not stored."));
     m_window.elementsPane().refresh();
     // The server reads its ports there when it starts.
-    co_await QtConcurrent::run(GuiLib::storeDesignerSettings);
+    co_await GuiLib::inBackground(GuiLib::storeDesignerSettings);
     const QString product = EnvManager::displayName();
     if (preferences.needsOurRestart())
         GuiLib::tell(tr("%1 restart required").arg(product),

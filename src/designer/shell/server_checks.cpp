@@ -4,13 +4,12 @@
 #include "designer/canvas/backing_folders.h"
 #include "designer/connection/ostrel_connection.h"
 #include "designer/shell/preferences.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
 #include "env/ports.h"
 #include "env/xml_values.h"
-
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using ZECore::EnvManager, ZECore::XMLValues;
@@ -74,7 +73,7 @@ QFuture<void> ServerChecks::checkDatabases()
     const auto path = co_await m_connection.getDatabase();
     if (!path || path->isEmpty())
         co_return;
-    const auto fault = co_await QtConcurrent::run(databaseFault, *path);
+    const auto fault = co_await GuiLib::inBackground(databaseFault, *path);
     if (fault && !fault->isEmpty())
         GuiLib::tell(tr("Database error"), *fault);
 }

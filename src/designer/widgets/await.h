@@ -26,7 +26,7 @@
 // has to end in any case (a copy, a save) belongs to an object that lives as long as the program. What g++ 12 would compile into
 // a crash is refused by the script check_awaits during the build.
 //
-// What blocks goes to QtConcurrent::run, whose future is awaited; what a signal answers gets an Answer.
+// What blocks goes to inBackground(), whose future is awaited; what a signal answers gets an Answer.
 enum class Reply { None, No, Yes };
 
 template<class T>

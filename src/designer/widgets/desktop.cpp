@@ -1,11 +1,11 @@
 #include "designer/widgets/desktop.h"
 
 #include "corekit/files/file_handler.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/dialogs.h"
 #include "platform/shell.h"
 
 #include <QCoreApplication>
-#include <QtConcurrentRun>
 
 using platform::Opening;
 
@@ -47,7 +47,7 @@ void openPath(Opening (*open)(const QString &, const std::stop_token &), const Q
     const auto work = [open, path, stop = untilQuit()] {
         return ZECore::FileHandler::isReachable(path) ? open(path, stop) : Opening::NotThere;
     };
-    QtConcurrent::run(work).then(qApp, [title, path](Opening result) {
+    inBackground(work).then(qApp, [title, path](Opening result) {
         if (result != Opening::Done)
             tell(title, whyNotOpened(result).arg(path));
     });
@@ -67,7 +67,7 @@ void openFolder(const QString &title, const QString &path)
 
 void openUrl(const QString &title, const QUrl &url)
 {
-    QtConcurrent::run(platform::openUrl, url, untilQuit()).then(qApp, [title, url](Opening result) {
+    inBackground(platform::openUrl, url, untilQuit()).then(qApp, [title, url](Opening result) {
         if (result != Opening::Done)
             tell(title, DesktopTexts::tr("Can't open link in browser. %1").arg(url.toString()));
     });

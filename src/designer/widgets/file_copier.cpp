@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/tree_copy.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/dialogs.h"
 
 #include <QCoreApplication>
@@ -10,7 +11,6 @@
 #include <QProgressDialog>
 #include <QTimer>
 #include <QUuid>
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using ZECore::FileHandler;
@@ -68,7 +68,7 @@ public:
         if (const auto agreed = co_await agreedOnTakenNames(); agreed == Reply::Yes) {
             // The window may go, and take the dialog along, before the work ends.
             const QPointer<QProgressDialog> progress = progressDialog().release();
-            const auto done = co_await QtConcurrent::run([this] { return carryOutAll(); });
+            const auto done = co_await inBackground([this] { return carryOutAll(); });
             delete progress.data();
             failed = done.value_or(QStringList());
             QStringList lines;
@@ -104,7 +104,7 @@ private:
 
     QFuture<bool> agreedOnTakenNames()
     {
-        const auto found = co_await QtConcurrent::run([this] { return takenNames(); });
+        const auto found = co_await inBackground([this] { return takenNames(); });
         const QStringList taken = found.value_or(QStringList());
         if (taken.isEmpty())
             co_return true;

@@ -6,6 +6,7 @@
 #include "corekit/values/value_document.h"
 #include "designer/properties/property_values.h"
 #include "designer/widgets/await.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 #include "env/xml_key.h"
@@ -14,7 +15,6 @@
 #include <QLabel>
 #include <QPushButton>
 #include <QVBoxLayout>
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using GuiLib::EntryField;
@@ -75,7 +75,7 @@ QFuture<void> ReceivePage::test()
     const QString server = m_entries->current().value(u"Server"_s);
     m_test->setEnabled(false);
     m_outcome->setText(tr("Connecting to %1...").arg(server));
-    const auto outcome = co_await QtConcurrent::run(testOf(m_entries->current()));
+    const auto outcome = co_await GuiLib::inBackground(testOf(m_entries->current()));
     m_outcome->setText(textOf(outcome.value_or(Outcome::NoConnection)).arg(server));
     m_test->setEnabled(errorIn(m_entries->current()).isEmpty());
 }

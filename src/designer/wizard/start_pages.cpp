@@ -1,6 +1,7 @@
 #include "designer/wizard/start_pages.h"
 
 #include "designer/widgets/await.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
@@ -17,7 +18,6 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QVBoxLayout>
-#include <QtConcurrentRun>
 
 using namespace Qt::StringLiterals;
 using GuiLib::space;
@@ -157,7 +157,7 @@ SamplesPage::SamplesPage()
 
 QFuture<void> SamplesPage::listSamples()
 {
-    const auto samples = co_await QtConcurrent::run(readSamples);
+    const auto samples = co_await GuiLib::inBackground(readSamples);
     for (const Sample &sample : samples.value_or(QList<Sample>())) {
         auto *item = new QListWidgetItem(sample.name, m_samples);
         item->setData(Qt::UserRole, sample.path);

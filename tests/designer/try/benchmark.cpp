@@ -295,6 +295,10 @@ int main(int argc, char **argv)
         view.undoStack().undo();
         view.undoStack().undo();
     });
+    measure("all reset", 1, [&](int) { edits::resetSelection(view); });
+    measure("locked with a password", 1, [&](int) { view.lock(u"secret"_s); });
+    const auto other = ZECore::Flow::openFromString(xml)->freeze();
+    measure("another designer's version taken over", 1, [&](int) { view.replaceFlow(other); });
     measureMessages(argc > 2 ? atoi(argv[2]) : 1'000'000);
     measureFiles();
     measureDashboard();

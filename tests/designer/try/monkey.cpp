@@ -1,4 +1,5 @@
-// Uses the designer at random, as an impatient person does: designer_monkey SECONDS [SEED]
+// Uses the designer at random, as an impatient person does: designer_monkey SECONDS [SEED [ELEMENTS]]
+// With ELEMENTS, there is a flow of that size beside the usual ones.
 //
 // Tells whenever the window has stood still, and where. Fails when a dialog or menu cannot be left in the end, and names the
 // dialogs that it has met. It may delete what it finds, so run it as an ordinary user with an empty $HOME.
@@ -332,7 +333,10 @@ int main(int argc, char **argv)
     const int seconds = application.arguments().value(1, u"60"_s).toInt();
     const quint32 seed = application.arguments().value(2, u"1"_s).toUInt();
 
-    StandIn server(exampleFlows());
+    QList<std::shared_ptr<ZECore::Flow>> flows = exampleFlows();
+    if (const int elements = application.arguments().value(3).toInt(); elements > 0)
+        flows << largeFlow(u"Large"_s, elements);
+    StandIn server(flows);
     Pictora::WorkspaceCore core;
     const QFuture<bool> started = core.startUp();
     if (!QTest::qWaitFor([&] { return started.isFinished(); }, 30000) || !started.result())
