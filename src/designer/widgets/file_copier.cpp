@@ -131,7 +131,12 @@ private:
         dialog->setMinimumDuration(quietMilliseconds);
         dialog->setAutoReset(false);
         dialog->setValue(0);
-        connect(dialog.get(), &QProgressDialog::canceled, this, [this] { m_isCancelled = true; });
+        // It comes up unasked, and a Return that was meant for the window must not cancel the work.
+        dialog->setAttribute(Qt::WA_ShowWithoutActivating);
+        connect(dialog.get(), &QProgressDialog::canceled, this, [this] {
+            // The program closes it, too, when it ends. Then the work goes on.
+            m_isCancelled = !mainWindow() || mainWindow()->isVisible();
+        });
         auto *timer = new QTimer(dialog.get());
         connect(timer, &QTimer::timeout, dialog.get(), [this, shown = dialog.get()] {
             if (!m_isCancelled)

@@ -1,5 +1,6 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/tree_copy.h"
+#include "designer/widgets/dialogs.h"
 #include "designer/widgets/file_copier.h"
 #include "support/files.h"
 #include "support/wait.h"
@@ -10,6 +11,7 @@
 #include <QApplication>
 #include <QFile>
 #include <QMessageBox>
+#include <QProgressDialog>
 #include <QTemporaryDir>
 
 using namespace Qt::StringLiterals;
@@ -62,6 +64,24 @@ TEST(FileCopier, ACopyCanBeStoppedWithinOneFileAndLeavesNothing)
     EXPECT_FALSE(ZECore::FileHandler::copy(folder.filePath(u"large"_s), folder.filePath(u"copy"_s)));
     EXPECT_LT(written, 20'000'000);
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), QStringList(u"large"_s));
+}
+
+TEST(FileCopier, ACopyIsCompletedAfterTheWindowHasClosed)
+{
+    const QTemporaryDir folder;
+    const QTemporaryDir to;
+    for (int i = 0; i < 500; ++i)
+        writeFile(folder.filePath(u"job/%1"_s.arg(i)));
+    QWidget closedWindow;
+    GuiLib::setMainWindow(&closedWindow);
+    const QFuture<QStringList> done = GuiLib::carryOut(GuiLib::FileOrder::Copy, {folder.filePath(u"job"_s)}, to.path());
+    EXPECT_TRUE(waitFor([&] {
+        if (auto *progress = closedWindow.findChild<QProgressDialog *>())
+            progress->close(); // as Qt does when the program ends
+        return done.isFinished();
+    }));
+    GuiLib::setMainWindow(nullptr);
+    EXPECT_TRUE(QFile::exists(to.filePath(u"job/499"_s)));
 }
 
 TEST(FileCopier, OneOfTwoFilesWithTheSameNameStaysWhereItIs)
