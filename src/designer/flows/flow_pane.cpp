@@ -33,7 +33,7 @@ enum SearchOption { Names, Descriptions, ElementNames, PropertyNames, PropertyVa
 using Found = QMap<QString, FlowSearch::Hits>; // by flow
 using ZECore::XMLKey;
 
-// Reads snapshots, in Qt's pool.
+// Reads snapshots, in the background.
 QFuture<Found> searchAll(const FlowSearch &search, const QList<ZECore::FlowPtr> &flows)
 {
     return GuiLib::inBackground([search, flows] {

@@ -5,7 +5,7 @@
 #include <QSet>
 #include <QStringList>
 
-// Folders are read in Qt's thread pool. There is no answer while their share is silent.
+// Folders are read in the background. There is no answer while their share is silent.
 namespace GuiLib {
 
 struct FileState
