@@ -33,6 +33,8 @@ namespace Pictora {
 
 namespace {
 
+constexpr int pauseBetweenLocks = 10;
+
 // An answer may be lost while the server goes on working.
 QString silenceText()
 {
@@ -290,6 +292,15 @@ QFuture<void> FlowExchange::deleteFlows(QStringList ids)
         tell(tr("Flow removal failed"), tr("Failed to remove some of the selected flows."), refused);
 }
 
+// Each password takes a tenth of a second, so the window answers between two flows. While the server works on a flow, its answer
+// would take the change of the lock back.
+QFuture<void> FlowExchange::whenLockable(QString id)
+{
+    do
+        co_await GuiLib::pause(pauseBetweenLocks);
+    while (m_flows.flow(id) && m_flows.flow(id)->isHandedOver());
+}
+
 QFuture<void> FlowExchange::lockFlows(QStringList ids)
 {
     GuiLib::Shown<GuiLib::NewPasswordDialog> dialog(
@@ -302,7 +313,7 @@ QFuture<void> FlowExchange::lockFlows(QStringList ids)
         co_return;
     const QString password = dialog->password();
     for (const QString &id : ids) {
-        co_await GuiLib::pause(0); // each password takes a tenth of a second
+        co_await whenLockable(id);
         if (FlowView *view = m_flows.flow(id); view && !view->isLocked())
             view->lock(password);
     }
@@ -323,7 +334,7 @@ QFuture<void> FlowExchange::unlockFlows(QStringList ids)
     }
     QStringList refused;
     for (const QString &id : ids) {
-        co_await GuiLib::pause(0);
+        co_await whenLockable(id);
         if (FlowView *view = m_flows.flow(id);
             view && view->isLocked() && !view->unlock(view->isLockedWithPassword() ? password : QString()))
             refused << view->flowName();

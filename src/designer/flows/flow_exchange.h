@@ -47,6 +47,7 @@ signals:
 
 private:
     void explainSilence(const QString &title, const QStringList &leftIds) const;
+    QFuture<void> whenLockable(QString id);
 
     FlowManager &m_flows;
     OstrelConnection &m_connection;

@@ -301,6 +301,20 @@ TEST(FlowExchange, OnlyThePasswordOpensALock)
     EXPECT_TRUE(waitFor([&] { return flow.isEditable(); }));
 }
 
+TEST(FlowExchange, ALockOutlastsTheServersAnswer)
+{
+    Exchange flows;
+    FlowView &flow = *flows.designer.flow(u"A"_s);
+    flows.server.delay(u"SubmitFlow"_s, 300);
+    const QFuture<void> started = flows.designer.core().workspace().activation.startFlows({flow.flowId()});
+    ASSERT_TRUE(waitFor([&] { return flow.isHandedOver(); }));
+    const QFuture<void> locked = flows.exchange().lockFlows({flow.flowId()});
+    flows.designer.type({});
+    flows.finish(locked);
+    flows.finish(started);
+    EXPECT_TRUE(flow.isLocked());
+}
+
 TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
 {
     for (const bool importWorks : {true, false}) {
