@@ -126,11 +126,28 @@ void QuillonUser::setGroup(const std::optional<QuillonGroup> &group)
     m_groupId = group ? group->m_id : 0;
 }
 
+QVariantList QuillonUser::values() const
+{
+    return {userName, fullName, email, m_password, int(role), m_groupId ? QVariant(m_groupId) : QVariant()};
+}
+
+// Another designer may have changed the other columns since the row was read.
 bool QuillonUser::submit()
 {
-    return !userName.isEmpty() &&
-           run(m_file, "UPDATE users SET name=?, fullname=?, email=?, password=?, role=?, groupid=? WHERE id=?",
-               {userName, fullName, email, m_password, int(role), m_groupId ? QVariant(m_groupId) : QVariant(), m_id});
+    constexpr const char *columns[] = {"name", "fullname", "email", "password", "role", "groupid"};
+    const QVariantList now = values();
+    const auto storeChanges = [&] {
+        for (qsizetype i = 0; i < now.size(); ++i) {
+            const QByteArray update = QByteArray("UPDATE users SET ") + columns[i] + "=? WHERE id=? RETURNING id";
+            if (now[i] != m_stored[i] && valueOf(m_file, update, {now[i], m_id}).isNull())
+                return false;
+        }
+        return true;
+    };
+    if (userName.isEmpty() || !m_file || !m_file->transaction(storeChanges))
+        return false;
+    m_stored = now;
+    return true;
 }
 
 bool ClientUserDBManager::openDatabase(const QString &path)
@@ -182,6 +199,7 @@ QList<QuillonUser> ClientUserDBManager::getUsers(bool *isComplete) const
         user.m_password = row[4].toString();
         user.role = storedRole(row[5].toInt());
         user.m_groupId = row[6].toLongLong();
+        user.m_stored = user.values();
         users << user;
     };
     const bool isRead =
@@ -214,6 +232,7 @@ std::optional<QuillonUser> ClientUserDBManager::createUser(const QString &name, 
     QuillonUser user(m_file, valueOf(m_file, "SELECT id FROM users WHERE name=?", {name}).toLongLong());
     user.userName = name;
     user.m_groupId = group.m_id;
+    user.m_stored = user.values();
     return user;
 }
 

@@ -5,6 +5,7 @@
 #include <QList>
 #include <QString>
 #include <QStringList>
+#include <QVariantList>
 
 #include <condition_variable>
 #include <memory>
@@ -105,17 +106,23 @@ public:
     std::optional<QuillonGroup> getGroup() const;
     void setGroup(const std::optional<QuillonGroup> &group);
 
-    // Stores the whole record. Fails when the name is empty or another user has it.
+    // Stores what was changed in this copy. Fails when the name is empty or another user has it, and when the user was removed.
     bool submit();
 
 private:
     friend class ClientUserDBManager;
     QuillonUser(UserFile file, qint64 id) : m_file(std::move(file)), m_id(id) {}
 
+    // In the order of the columns.
+    QVariantList values() const;
+
     UserFile m_file;
     qint64 m_id;
     qint64 m_groupId = 0;
     QString m_password;
+
+    // The values as they were read or stored.
+    QVariantList m_stored;
 };
 
 // The designer's access to the file. While it is closed, all lists are empty and nothing can be created.

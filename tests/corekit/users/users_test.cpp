@@ -56,6 +56,26 @@ TEST(Users, WhatTheDesignerGrantsTheServerAllows)
     EXPECT_FALSE(server.checkUserPassword("anna", "neu"));
 }
 
+TEST(Users, TwoDesignersKeepEachOthersChanges)
+{
+    const QTemporaryDir dir;
+    UserDBManager &server = UserDBManager::instance();
+    ClientUserDBManager designer;
+    ASSERT_TRUE(server.setDatabaseFiles(dir.path()) && designer.openDatabase(server.getDatabaseFile()));
+    QuillonUser anna = designer.createUser("anna", designer.createGroup("Agencies").value()).value();
+    QuillonUser elsewhere = designer.getUsers().first();
+    anna.setPassword("geheim");
+    ASSERT_TRUE(anna.submit());
+    elsewhere.fullName = "Anna Berg";
+    ASSERT_TRUE(elsewhere.submit());
+    EXPECT_TRUE(server.checkUserPassword("anna", "geheim"));
+    EXPECT_EQ(server.getUserFullName("anna"), "Anna Berg");
+    designer.removeUser(anna);
+    elsewhere.email = "anna@example.com";
+    EXPECT_FALSE(elsewhere.submit());
+    server.closeDatabase();
+}
+
 TEST(Users, AFloodOfWrongPasswordsFromOneAddressKeepsNobodyOut)
 {
     const QTemporaryDir dir;
