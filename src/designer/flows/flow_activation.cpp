@@ -27,6 +27,7 @@ const QString lastActiveKey = u"General/LastActiveFlows"_s;
 const QString lastActiveSeparator = u"||"_s;
 
 constexpr int statePollMilliseconds = 500;
+constexpr int startingPollMilliseconds = 50;
 constexpr int fullPollMilliseconds = 10000;
 
 bool isSettled(FlowState state)
@@ -116,6 +117,7 @@ QFuture<void> FlowActivation::stopFlows(QStringList ids, bool submitAfterwards)
             continue;
         if (ids.size() > 1)
             m_dialog.setOperation(operation + tr(" %1 of %2").arg(i + 1).arg(ids.size()));
+        co_await waitUntilStarted(ids[i]);
         const auto stopped = co_await m_connection.stopFlow(ids[i]);
         if (stopped == Reply::None)
             break; // cancelled or lost: the others go on running
@@ -124,6 +126,17 @@ QFuture<void> FlowActivation::stopFlows(QStringList ids, bool submitAfterwards)
         watchStates({ids[i]});
         if (submitAfterwards)
             submitWhenReady(ids[i]);
+    }
+}
+
+// The server refuses to stop a flow that is still starting.
+QFuture<void> FlowActivation::waitUntilStarted(QString id)
+{
+    while (!m_dialog.wasCancelled()) {
+        const auto state = co_await m_connection.getFlowStatus(id);
+        if (state != ZECore::flowStateText(FlowState::Starting))
+            co_return;
+        co_await GuiLib::pause(startingPollMilliseconds);
     }
 }
 

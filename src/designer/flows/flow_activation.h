@@ -44,6 +44,7 @@ signals:
 private:
     void watchStates(const QStringList &ids);
     QFuture<void> askStates();
+    QFuture<void> waitUntilStarted(QString id);
     QFuture<void> submitWhenReady(QString id);
 
     FlowManager &m_flows;

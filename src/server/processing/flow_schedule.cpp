@@ -127,8 +127,12 @@ bool FlowSchedule::stopFlowById(const QString &id)
         reportFlow(LogType::Error, "Flow with internal ID = %1 is not loaded", id);
         return false;
     }
-    if (forgetRecalled(id))
+    if (forgetRecalled(id)) {
         remember();
+        const FlowState state = m_flows.getFlowState(id);
+        if (state == FlowState::Ready || state == FlowState::Stopping)
+            return true;
+    }
     return scheduleStop(*flow);
 }
 

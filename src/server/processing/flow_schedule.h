@@ -25,6 +25,7 @@ public:
     // The function is called for each flow whose start has been accepted.
     void setFlowStarts(std::function<void(const QString &flowId)> flowStarts);
 
+    // False when nothing changes; the log says why. A flow that is still starting can't be stopped yet.
     bool startFlowById(const QString &id);
     bool stopFlowById(const QString &id);
 

@@ -503,6 +503,16 @@ TEST(FlowActivation, ProcessingStartsOnlyWithAServer)
     EXPECT_TRUE(waitFor([&] { return view.isActive(); }));
 }
 
+TEST(FlowActivation, StopsAFlowThatIsStillStarting)
+{
+    Exchange flows;
+    FlowActivation &activation = flows.designer.core().workspace().activation;
+    const QString id = flows.id(u"A"_s);
+    flows.finish(activation.startFlows({id}));
+    flows.finish(activation.stopFlows({id}, false));
+    EXPECT_TRUE(waitFor([&] { return flows.server.state(id) == "Ready"_L1; }));
+}
+
 TEST(FlowActivation, ShowsWhatAnotherDesignerHasActivated)
 {
     Exchange flows;

@@ -252,7 +252,7 @@ bool StandIn::start(const QString &id)
 bool StandIn::stop(const QString &id)
 {
     const std::lock_guard lock(m_mutex);
-    if (!m_flows.contains(id))
+    if (m_flows.value(id).state != QLatin1String("Running"))
         return false;
     m_flows[id].state = u"Stopping"_s;
     m_flows[id].asksUntilSettled = 2;

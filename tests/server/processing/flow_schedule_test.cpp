@@ -85,7 +85,7 @@ TEST_F(Schedule, WhatUsersStartAndStopWhileOthersWaitForTheirReactivationIsRemem
     memory()->setValue(memoryKey, "1;2");
     schedule.recallFlows(false);
     schedule.startRemembering();
-    schedule.stopFlowById("1");
+    EXPECT_TRUE(schedule.stopFlowById("1"));
     EXPECT_EQ(memory()->value(memoryKey).toString(), "2");
     EXPECT_TRUE(schedule.startFlowById("3"));
     EXPECT_EQ(memory()->value(memoryKey).toString(), "2;3");
