@@ -205,14 +205,19 @@ bool FlowRegistry::changeState(const QString &id, FlowState from, FlowState to)
 Lease FlowRegistry::reserve(const QString &id)
 {
     std::unique_lock lock(m_mutex);
+    m_reservationEnded.wait(lock, [&] {
+        const auto found = m_flows.find(id);
+        return found == m_flows.end() || !found->second.reserved;
+    });
     const auto found = m_flows.find(id);
-    if (found == m_flows.end() || found->second.state != FlowState::Ready || found->second.reserved)
+    if (found == m_flows.end() || found->second.state != FlowState::Ready)
         return {};
     found->second.reserved = true;
     return Lease([this, id] {
         std::unique_lock lock(m_mutex);
         if (const auto found = m_flows.find(id); found != m_flows.end())
             found->second.reserved = false;
+        m_reservationEnded.notify_all();
     });
 }
 

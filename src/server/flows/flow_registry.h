@@ -6,6 +6,7 @@
 
 #include <QStringList>
 
+#include <condition_variable>
 #include <map>
 #include <optional>
 #include <shared_mutex>
@@ -54,8 +55,8 @@ public:
     // The only way a state changes; false when the flow is in another state than `from`.
     [[nodiscard]] bool changeState(const QString &id, FlowState from, FlowState to);
 
-    // Keeps others from changing the flow's definition or folders; false unless it is Ready and nobody else has it. It may be
-    // started meanwhile: the schedule leaves it in Starting until it is no longer reserved.
+    // Keeps others from changing the flow's definition or folders, and waits for whoever does so now. False unless the flow is
+    // Ready then. It may be started meanwhile: the schedule leaves it in Starting until it is no longer reserved.
     [[nodiscard]] ZECore::Lease reserve(const QString &id);
 
     bool isReserved(const QString &id) const;
@@ -80,6 +81,7 @@ private:
     QString m_folder;
 
     mutable std::shared_mutex m_mutex;
+    std::condition_variable_any m_reservationEnded;
     std::map<QString, Record> m_flows;
     QStringList m_unreadFiles;
 };

@@ -426,9 +426,14 @@ bool FlowSubmission::removeFlow(const QString &id)
 {
     // Deleting may take long, so it happens after the lock is released.
     FileAutoCleaner files;
+    const Lease reservation = m_flows.reserve(id);
     std::lock_guard lock(m_changes);
     const FlowPtr flow = m_flows.getFlow(id);
-    const Lease reservation = m_flows.reserve(id);
+    if (flow && !reservation)
+        Logging::instance().log({.type = LogType::Error,
+                                 .text = u"Flow '%1' is running; stop the flow before removing it"_s,
+                                 .argument = flow->getFlowName(),
+                                 .flow = flow->getFlowName()});
     if (!flow || !reservation)
         return false;
     const auto values = m_settings.values();

@@ -235,6 +235,19 @@ TEST_F(Submission, WhatTwoDesignersAddIsKeptApart)
     EXPECT_TRUE(QFile::exists(backing("Jobs/automanaged/Customer A/a.pdf")));
 }
 
+TEST_F(Submission, AChangeWaitsForThatOfAnotherDesigner)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    Lease change = flows.reserve("1");
+    const std::jthread moment([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        change.release();
+    });
+    const SubmitAnswer renamed = submission.renameFlow(twoFolders("1", "Ads").flow().toXmlString());
+    EXPECT_TRUE(renamed.done) << renamed.resultXml;
+    EXPECT_EQ(flows.getFlowName("1"), "Ads");
+}
+
 TEST_F(Submission, AFolderThatAnotherFlowUsesKeepsItsName)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
