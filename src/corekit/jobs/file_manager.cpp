@@ -14,6 +14,8 @@
 #include <QFileInfo>
 #include <QRegularExpression>
 
+#include <thread>
+
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
@@ -23,9 +25,20 @@ namespace {
 
 constexpr auto retryUnfinishedEvery = 2s;
 
+// What somebody does to a job of a stopped flow takes a moment: he locks it at a checkpoint, for example.
+constexpr auto longestWaitForJobs = 10s;
+constexpr auto pauseBetweenClaims = 10ms;
+
 void reportUnsavedTicket(const IJT &ticket, const char *method)
 {
     log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), method);
+}
+
+void followFolder(const JobClaim &job, const QString &from, const QString &to)
+{
+    IJT ticket = job.ticket();
+    if (!job || (ticket.updatePath(from, to) && !TicketStore::instance().write(ticket, TicketStore::Flush::No)))
+        reportUnsavedTicket(ticket, "FileManager::renameFolder");
 }
 
 // FileHandler gives such a name to a copy that is not complete yet, and to a folder that is being replaced.
@@ -317,24 +330,42 @@ bool FileManager::hasLeftovers(const IJT &ticket) const
 
 bool FileManager::renameFolder(const QString &from, const QString &to)
 {
-    if (TicketStore::instance().isAnyClaimedBelow(from) || !FileHandler::rename(from, to))
+    const auto until = std::chrono::steady_clock::now() + longestWaitForJobs;
+    auto jobs = claimJobsOf(from, to);
+    while (!jobs && std::chrono::steady_clock::now() < until) {
+        std::this_thread::sleep_for(pauseBetweenClaims);
+        jobs = claimJobsOf(from, to);
+    }
+    if (!jobs)
+        Logging::instance().log(LogType::Warning, u"Folder '%1' can't be renamed while somebody works on a job in it"_s, from);
+    if (!jobs || !FileHandler::rename(from, to))
         return false;
-    followRenamedFolder(from, to);
+    for (const JobClaim &job : *jobs)
+        followFolder(job, from, to);
     return true;
 }
 
 void FileManager::followRenamedFolder(const QString &from, const QString &to)
 {
-    TicketStore &store = TicketStore::instance();
-    // Problem jobs lie elsewhere, and have their way back in the ticket.
-    for (IJT ticket : store.all()) {
+    for (IJT ticket : TicketStore::instance().all()) {
+        if (ticket.updatePath(from, to))
+            followFolder(claim(ticket.getJobId()), from, to);
+    }
+}
+
+// All jobs whose tickets name the folder, or none while somebody has one of them. Problem jobs lie elsewhere, and have their way
+// back in the ticket.
+std::optional<std::vector<JobClaim>> FileManager::claimJobsOf(const QString &from, const QString &to)
+{
+    std::vector<JobClaim> jobs;
+    for (IJT ticket : TicketStore::instance().all()) {
         if (!ticket.updatePath(from, to))
             continue;
-        const JobClaim job = claim(ticket.getJobId());
-        ticket = job.ticket();
-        if (!job || (ticket.updatePath(from, to) && !store.write(ticket, TicketStore::Flush::No)))
-            reportUnsavedTicket(ticket, "FileManager::renameFolder");
+        jobs.push_back(claim(ticket.getJobId()));
+        if (!jobs.back())
+            return std::nullopt;
     }
+    return jobs;
 }
 
 void FileManager::removeForeignFiles(const QString &folder)

@@ -79,7 +79,7 @@ public:
     // True while something that the job's last step was to remove is still there. Without its ticket that would become a new job.
     bool hasLeftovers(const IJT &) const;
 
-    // Renames a folder of a stopped flow, in the tickets too. Refuses while one of the jobs in it is claimed.
+    // Renames a folder of a stopped flow, in the tickets too. Waits for those who work on a job in it, but not for long.
     bool renameFolder(const QString &from, const QString &to);
 
     // The second half of renameFolder(): the tickets of the jobs in it get its new path.
@@ -111,6 +111,7 @@ private:
     void claimFurtherJobs(UnfinishedStep &, const QList<IJT> &tickets);
     void retryUnfinishedSteps();
     void dropUnfinishedSteps();
+    std::optional<std::vector<JobClaim>> claimJobsOf(const QString &from, const QString &to);
     bool settleStagedCopy(const QString &path);
     QString targetOfStagedCopy(const QString &path, const IJT &) const;
 

@@ -335,11 +335,4 @@ bool TicketStore::isClaimed(const QString &jobId) const
     return m_claimed.contains(jobId);
 }
 
-bool TicketStore::isAnyClaimedBelow(const QString &folder) const
-{
-    const std::lock_guard lock(m_mutex);
-    return std::ranges::any_of(
-        m_claimed, [&](const QString &jobId) { return platform::isWithin(m_tickets.value(jobId).getHomePath(), folder); });
-}
-
 } // namespace ZECore

@@ -76,7 +76,6 @@ public:
     bool claim(const QString &jobId);
     void release(const QString &jobId);
     bool isClaimed(const QString &jobId) const;
-    bool isAnyClaimedBelow(const QString &folder) const;
 
 private:
     // The spare files of one folder; see writeOver().

@@ -19,6 +19,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <thread>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -247,6 +248,18 @@ TEST_F(JobSteps, AProblemJobsWayBackFollowsARenamedFolder)
     ASSERT_TRUE(FileManager::instance().renameFolder(path("in"), path("renamed")));
     restart();
     EXPECT_TRUE(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getProblem().jobPath.startsWith(path("renamed/")));
+}
+
+TEST_F(JobSteps, ARenamedFolderWaitsForWhoWorksOnAJobInIt)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    JobClaim user = FileManager::instance().claim(job.getJobId());
+    const std::jthread moment([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        user.release();
+    });
+    EXPECT_TRUE(FileManager::instance().renameFolder(path("in"), path("renamed")));
+    EXPECT_TRUE(FileManager::instance().getFileIJT(path("renamed/") + QFileInfo(job.getActiveFileName()).fileName()));
 }
 
 // A result that cannot have its name after a kill may lie in the temporary folder, which is emptied next.
