@@ -587,10 +587,12 @@ TEST_F(JobOutcomes, AStartRemovesWhatAKilledServerHadCopiedOfAJob)
         EXPECT_TRUE(isEmpty());
         return false;
     });
-    const bool isMoved =
-        MovedFiles(manager->getMovedFilesFolder())
-            .rename({job.getJobId(), job.getActiveFileName()}, job.getActiveFileName(), disk.filePath("a.txt"), *log);
-    EXPECT_TRUE(wasSeen && !isMoved);
+    const QString file = job.getActiveFileName();
+    MovedFiles moved(manager->getMovedFilesFolder());
+    EXPECT_FALSE(moved.rename({job.getJobId(), file}, file, disk.filePath("a.txt"), *log));
+    EXPECT_TRUE(std::exchange(wasSeen, false));
+    EXPECT_FALSE(moved.copy(file, disk.filePath("a.txt"), *log));
+    EXPECT_TRUE(wasSeen);
     EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
 }
 

@@ -266,9 +266,9 @@ bool FileHandler::replace(const QString &from, const QString &to)
     return false;
 }
 
-bool FileHandler::copy(const QString &from, const QString &to, ILogInterface *log)
+bool FileHandler::copy(const QString &from, const QString &to, ILogInterface *log, const QString &unfinished)
 {
-    return copyThenShow(from, to, log);
+    return copyThenShow(from, to, log, unfinished);
 }
 
 bool FileHandler::isRemovable(const QString &path)

@@ -23,14 +23,14 @@ enum class Presence { There, Gone, Unknown };
 struct FileHandler
 {
     // Moves the item, also to another volume. Fails when `to` exists. Whoever has to find an unfinished copy after a crash gives
-    // the hidden path that it has until then.
+    // the hidden path that it has until then. The same holds for copy().
     static bool rename(const QString &from, const QString &to, ILogInterface * = nullptr, const QString &unfinished = {});
 
     // As rename(), but what has the name `to` is replaced.
     static bool replace(const QString &from, const QString &to);
 
     // Copies the item with its times. The copy gets its name when it is complete.
-    static bool copy(const QString &from, const QString &to, ILogInterface * = nullptr);
+    static bool copy(const QString &from, const QString &to, ILogInterface * = nullptr, const QString &unfinished = {});
 
     // False for relative and top-level paths, and those with "." or "..": a missing or wrong setting must never empty the disk.
     // Everything that removes asks this first.

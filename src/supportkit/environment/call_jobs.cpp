@@ -212,6 +212,11 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     return true;
 }
 
+bool CallJobs::copyFile(const QString &from, const QString &to) const
+{
+    return m_files.copy(from, to, m_environment.log());
+}
+
 std::optional<bool> CallJobs::removeFile(const QString &path)
 {
     const QString file = QDir::cleanPath(path);

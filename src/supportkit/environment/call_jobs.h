@@ -89,6 +89,8 @@ public:
     // Moves a file for the script. When the job fails, its own files go back, and so does what was sent or fetched for it.
     bool moveFile(const QString &from, const QString &to);
 
+    bool copyFile(const QString &from, const QString &to) const;
+
     // Removes a file or folder in the same way. What was sent goes on nevertheless. Returns nothing, and does nothing, for files
     // that no job needs.
     std::optional<bool> removeFile(const QString &path);

@@ -29,6 +29,9 @@ namespace {
 constexpr auto listSuffix = ".changes"_L1;
 constexpr auto unfinishedSuffix = ".unfinished"_L1;
 
+// Such a file holds the hidden path of a copy that a script is making.
+constexpr auto copySuffix = ".copy"_L1;
+
 QString uniqueName()
 {
     return QUuid::createUuid().toString(QUuid::Id128);
@@ -61,11 +64,23 @@ QString targetOf(const FileChange &change)
     return change.original.isEmpty() ? change.to : change.original;
 }
 
+QString unfinishedPathIn(const QString &folder, const QString &uniqueName)
+{
+    return folder + "/."_L1 + uniqueName + ".part"_L1;
+}
+
 // The hidden path of a copy on another disk until it is complete. The next start finds it by the unique name of the list.
 QString unfinishedCopyOf(const FileChange &change, const QString &list)
 {
     const QString name = ZECore::fileNameOf(list).section(u'.', 1, 1);
-    return name.isEmpty() ? QString() : ZECore::folderOf(targetOf(change)) + "/."_L1 + name + ".part"_L1;
+    return name.isEmpty() ? QString() : unfinishedPathIn(ZECore::folderOf(targetOf(change)), name);
+}
+
+// While its share is away, this is remembered without a file.
+void removeUnfinished(const QString &copy)
+{
+    ZECore::Leftovers::instance().add(copy);
+    ZECore::Leftovers::instance().settle(copy);
 }
 
 // Copying keeps the times.
@@ -97,10 +112,7 @@ bool wasCutOff(const FileChange &change, const MovedFiles::Job &job, const QStri
     const bool hasRunAgain = change.identity.isEmpty() && change.from == job.path && hasGoneOn(job);
     if (!hasRunAgain && FileHandler::presenceOf(change.from) != Presence::There)
         return false;
-    // While the share is still away, this is remembered without the list.
-    const QString unfinished = unfinishedCopyOf(change, list);
-    ZECore::Leftovers::instance().add(unfinished);
-    ZECore::Leftovers::instance().settle(unfinished);
+    removeUnfinished(unfinishedCopyOf(change, list));
     if (hasRunAgain)
         return true;
     const QString target = targetOf(change);
@@ -232,6 +244,19 @@ bool MovedFiles::moveAsCopy(const Job &job, const QString &from, const QString &
 bool MovedFiles::remove(const Job &job, const QString &path, const QString &hiddenIn)
 {
     return make(job, {job.id, path, {}, hiddenPathIn(hiddenIn)});
+}
+
+bool MovedFiles::copy(const QString &from, const QString &to, ZECore::ILogInterface &log) const
+{
+    const QString name = uniqueName();
+    const QString unfinished = unfinishedPathIn(QFileInfo(to).absolutePath(), name);
+    QFile note(m_listFolder + u'/' + name + copySuffix);
+    if (!m_listFolder.isEmpty() && QDir().mkpath(m_listFolder) && note.open(QIODevice::WriteOnly))
+        note.write(unfinished.toUtf8());
+    note.close();
+    const bool isCopied = FileHandler::copy(from, to, &log, unfinished);
+    note.remove();
+    return isCopied;
 }
 
 // Questions
@@ -423,6 +448,12 @@ void MovedFiles::putBackAll(const QString &listFolder, const QString &oldPlace, 
     const QSet<QString> drops = dropsOfOpenSteps();
     for (const QString &name : names) {
         const QString path = listFolder + u'/' + name;
+        if (name.endsWith(copySuffix)) {
+            if (const auto copy = FileHandler::readFile(path); copy && !copy->isEmpty())
+                removeUnfinished(QString::fromUtf8(*copy));
+            QFile::remove(path);
+            continue;
+        }
         std::optional<List> list = drops.contains(path) ? std::nullopt : readList(path);
         if (!list) // The next start may be able to read it.
             continue;

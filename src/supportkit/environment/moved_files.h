@@ -65,6 +65,9 @@ public:
 
     [[nodiscard]] bool remove(const Job &job, const QString &path, const QString &hiddenIn);
 
+    // Nothing undoes a copy. But the next start removes what a killed server had copied so far.
+    [[nodiscard]] bool copy(const QString &from, const QString &to, ZECore::ILogInterface &log) const;
+
     const QList<FileChange> &changes() const { return m_changes; }
 
     // Where a file lies now that had this path after so many changes.

@@ -1,6 +1,5 @@
 #include "supportkit/io/file.h"
 
-#include "corekit/files/file_handler.h"
 #include "supportkit/base/whole_file.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/io/text_coding.h"
@@ -101,7 +100,7 @@ bool FileFunctions::move(const QString &from, const QString &to) const
 
 bool FileFunctions::copy(const QString &from, const QString &to) const
 {
-    return ZECore::FileHandler::copy(from, to, &environment()->log());
+    return environment()->jobs().copyFile(from, to);
 }
 
 double FileFunctions::size(const QString &path) const

@@ -1,6 +1,5 @@
 #include "supportkit/objects/environment.h"
 
-#include "corekit/files/file_handler.h"
 #include "corekit/text/name_text.h"
 #include "platform/installed_programs.h"
 #include "platform/paths.h"
@@ -86,7 +85,7 @@ void Environment::sleep(double seconds) const
 
 bool Environment::copy(const QString &source, const QString &destination) const
 {
-    return ZECore::FileHandler::copy(source, destination, &environment()->log());
+    return environment()->jobs().copyFile(source, destination);
 }
 
 bool Environment::download(const QString &url, const QString &path) const
