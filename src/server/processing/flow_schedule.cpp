@@ -102,7 +102,10 @@ bool FlowSchedule::startFlowById(const QString &id)
         reportFlow(LogType::Error, "Flow with internal ID = %1 is not loaded", id);
         return false;
     }
-    if (!mayStart(*flow) || !m_flows.changeState(id, FlowState::Ready, FlowState::Starting)) {
+    std::unique_lock oneByOne(m_startMutex);
+    const bool starts = mayStart(*flow) && m_flows.changeState(id, FlowState::Ready, FlowState::Starting);
+    oneByOne.unlock();
+    if (!starts) {
         reportFlow(LogType::Error, "Flow '%1' can't be activated", flow->getFlowName(), flow->getFlowName());
         return false;
     }

@@ -89,6 +89,10 @@ private:
     const OstrelSettings &m_settings;
     mutable std::mutex m_mutex;
     mutable std::mutex m_memoryMutex;
+
+    // Whether a flow may start depends on those that have.
+    std::mutex m_startMutex;
+
     std::function<void()> m_wakeUp;
     std::function<void(const QString &flowId)> m_flowStarts;
     QStringList m_starting;

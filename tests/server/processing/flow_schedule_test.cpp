@@ -10,6 +10,7 @@
 
 #include <QSettings>
 
+#include <latch>
 #include <thread>
 
 using namespace ZECore;
@@ -54,6 +55,30 @@ TEST_F(Schedule, FlowsThatStartAtTheSameTimeAreAllRemembered)
         users.emplace_back([this, id] { EXPECT_TRUE(schedule.startFlowById(QString::number(id))); });
     users.clear();
     EXPECT_EQ(memory()->value(memoryKey).toString().split(';').size(), flowCount);
+}
+
+TEST_F(Schedule, OfFlowsThatCollectAllProblemJobsOnlyOneStarts)
+{
+    constexpr int flowCount = 8;
+    for (int id = 1; id <= flowCount; ++id) {
+        FlowMaker maker(QString::number(id), "Flow " + QString::number(id));
+        setFields(maker.element("ProblemFilesFolder", "Problems"), {{"ProblemFilesFolderScope", "All flows"}});
+        ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done);
+    }
+    for (int round = 0; round < 50; ++round) {
+        std::atomic<int> started = 0;
+        std::latch ready(flowCount);
+        std::vector<std::jthread> users;
+        for (int id = 1; id <= flowCount; ++id)
+            users.emplace_back([&, id = QString::number(id)] {
+                ready.arrive_and_wait();
+                started += schedule.startFlowById(id);
+            });
+        users.clear();
+        ASSERT_EQ(started, 1);
+        for (const QString &id : flows.getFlowIdList())
+            (void)flows.changeState(id, FlowState::Starting, FlowState::Ready);
+    }
 }
 
 TEST_F(Schedule, AShutdownForgetsNoFlowWhileTheActiveOnesAreBeingStored)
