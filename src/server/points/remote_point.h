@@ -29,7 +29,7 @@ protected:
     // A log record that names the flow and the element.
     ZECore::LogMessage record(ZECore::LogType type, const QString &text, const QString &argument = {}) const;
 
-    // What is about a job needs its id: a record without one is shown to all remote users of the flow.
+    // What is about a job needs its id: a record without one is shown to all remote users of the point.
     void report(ZECore::LogType type, const QString &text, const QString &argument = {}, const QString &jobId = {}) const;
 
     // A history entry of this type at the element.

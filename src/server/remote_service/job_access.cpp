@@ -58,18 +58,22 @@ bool LogAccess::mayRead(const LogRecord &record)
         return maySeeJob(record.ticket);
     if (!record.user.isEmpty())
         return m_seenUsers.allows(record.user);
-    return record.flow.isEmpty() || mayUseFlow(record.flow);
+    if (record.flow.isEmpty())
+        return true;
+    const QStringList points = pointsIn(record.flow);
+    return record.element.isEmpty() ? !points.isEmpty() : points.contains(record.element);
 }
 
-bool LogAccess::mayUseFlow(const QString &name)
+QStringList LogAccess::pointsIn(const QString &flowName)
 {
-    const auto known = m_flowNames.constFind(name);
-    if (known != m_flowNames.cend())
+    const auto known = m_points.constFind(flowName);
+    if (known != m_points.cend())
         return *known;
-    const FlowPtr flow = m_flows.findFlowByName(name);
-    const bool isAllowed =
-        flow && (!SubmitPoint::allowedTo(m_user, *flow).isEmpty() || !Checkpoint::allowedTo(m_user, *flow).isEmpty());
-    return *m_flowNames.insert(name, isAllowed);
+    QStringList names;
+    if (const FlowPtr flow = m_flows.findFlowByName(flowName))
+        for (const FlowObject &point : SubmitPoint::allowedTo(m_user, *flow) + Checkpoint::allowedTo(m_user, *flow))
+            names << point.getName();
+    return *m_points.insert(flowName, names);
 }
 
 QList<JobDBInfo> getSubmittedJobs(const JobDBManager &submittedJobs, const QString &user)

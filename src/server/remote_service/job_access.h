@@ -18,9 +18,9 @@ ZECore::FlowPtr loadedFlow(const QString &flowId);
 // True for a job that the user or one of the users he watches has submitted, and for one at a checkpoint that he may use.
 bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId);
 
-// Which records of the log a remote user may read: those of the jobs that he sees, those about transfers of the users whose jobs
-// he sees, and the others of the flows in which he may use a point, or of the server itself. It remembers its answers, so each
-// call makes a new one.
+// Which records of the log a remote user may read: those of the jobs that he sees, those about transfers of the users whose
+// jobs he sees, and the others of the server itself, of the points that he may use and of their flows. What other elements tell
+// may name somebody else's mails and files. It remembers its answers, so each call makes a new one.
 class LogAccess
 {
 public:
@@ -30,14 +30,15 @@ public:
     bool mayRead(const ZECore::LogRecord &);
 
 private:
-    bool mayUseFlow(const QString &name);
+    // The names of those that the user may use.
+    QStringList pointsIn(const QString &flowName);
 
     const JobDBManager &m_submittedJobs;
     const FlowRegistry &m_flows;
     const QString m_user;
     const ZECore::Permission m_seenUsers;
     QHash<QString, bool> m_jobs;
-    QHash<QString, bool> m_flowNames;
+    QHash<QString, QStringList> m_points;
 };
 
 // The jobs that the user and the users he watches have submitted.

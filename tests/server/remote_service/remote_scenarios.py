@@ -229,7 +229,7 @@ class DetailsOfJobs(Scenario):
         flood = "<RequestList>" + "".join(f'<Request Type="100" Id="{i}"/>' for i in range(2000)) + "</RequestList>"
         self.assertIn("Error", anna.text("SendClientRequest", requestStr=flood))
 
-        with sqlite3.connect(DATA / "settings/users.db") as users:  # carl may now read what the flow logs about no job
+        with sqlite3.connect(DATA / "settings/users.db") as users:  # carl may now read some of what is about no job
             users.execute("INSERT INTO grouppoints SELECT groups.id, points.id FROM groups, points "
                           "WHERE name = 'Visitors' AND elementid = ?", [self.points["Plain"]])
         self.assertEqual(self.push(self.at("Strict", jobId=job_id), {"jobName": "a.pdf"}), 2)  # the log names the missing job
@@ -246,6 +246,7 @@ class DetailsOfJobs(Scenario):
             self.assertIn("travel unencrypted", answer)
             self.assertNotIn("a.pdf", answer)
             self.assertNotIn("What?", answer)
+            self.assertNotIn("No mail server specified", answer)  # an element that fetches mails may name their senders
         self.assertFalse(carl.call("GetLogData09", inLogId={"requestType": 0, "queryStr": job_id}).findall("recList"))
 
 

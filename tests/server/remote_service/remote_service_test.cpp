@@ -22,7 +22,8 @@ namespace {
 const QString flowId = u"7"_s;
 
 // The flow has two lines: from "Ads" to the checkpoint "Proof", which allows everything, and from "Plain" to "Strict", which
-// allows nothing. Both lead to "Approved" and "Rejected". anna and ben may use all four points, carl none.
+// allows nothing. Both lead to "Approved" and "Rejected". anna and ben may use all four points, carl none. A mailbox can't be
+// read.
 class Installation
 {
 public:
@@ -95,6 +96,7 @@ private:
             setFields(checkpoint, {{"ReportDatasetName", "Submit"}});
             return std::pair(submitPoint, checkpoint);
         };
+        maker.connect(maker.element(u"MailReceive"_s, u"Orders"_s), approved);
         const auto [ads, proof] = addLine(u"Ads"_s, u"Proof"_s);
         addLine(u"Plain"_s, u"Strict"_s);
         setFields(ads, {{"Metadata", "Yes"},
