@@ -4,6 +4,8 @@
 #include "corekit/log/log_message.h"
 #include "corekit/mail/file_mailer_manager.h"
 
+#include <algorithm>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -76,11 +78,8 @@ void AlertManager::setAlertSettings(const AlertSettings &settings)
 
 void AlertManager::addMessage(const QString &text)
 {
-    {
-        const std::lock_guard lock(m_mutex);
-        write(text);
-    }
-    m_thread.wake();
+    const std::lock_guard lock(m_mutex);
+    write(text);
 }
 
 // Each address gets a letter of its own, since a server that refuses one address would take the letter for none of them.
@@ -93,6 +92,8 @@ void AlertManager::write(const QString &text)
             m_letters << Letter{single, text, Clock::now()};
         }
     }
+    if (!m_isGathering)
+        m_thread.wake();
 }
 
 void AlertManager::setServerDown(const QString &server, ServerKind kind)
@@ -119,13 +120,9 @@ bool AlertManager::acceptNotFinalizedMessage() const
 
 void AlertManager::alertIfWanted(bool AlertSettings::*wanted, const QString &text)
 {
-    {
-        const std::lock_guard lock(m_mutex);
-        if (!(m_settings.*wanted))
-            return;
+    const std::lock_guard lock(m_mutex);
+    if (m_settings.*wanted)
         write(text);
-    }
-    m_thread.wake();
 }
 
 void AlertManager::setProblemJob(const QString &jobName, const QString &flowName, const QString &reason)
@@ -162,6 +159,7 @@ void AlertManager::sendDueAlerts(std::stop_token stop)
     AlertSettings settings;
     {
         const std::lock_guard lock(m_mutex);
+        m_isGathering = true;
         for (Trouble &trouble : m_troubles) {
             const auto limit = limitOf(m_settings, trouble.limit);
             if (trouble.isReported || limit.count() <= 0 || now - trouble.since < limit)
@@ -170,6 +168,7 @@ void AlertManager::sendDueAlerts(std::stop_token stop)
             write(trouble.text);
         }
         letters = std::exchange(m_letters, {});
+        m_isGathering = !letters.isEmpty();
         settings = m_settings;
     }
     if (letters.isEmpty() || settings.smtpServer.isEmpty())
@@ -183,8 +182,7 @@ void AlertManager::sendDueAlerts(std::stop_token stop)
     }
 }
 
-QList<AlertManager::Letter> AlertManager::send(const AlertSettings &settings, const QList<Letter> &letters,
-                                               std::stop_token stop) const
+QList<AlertManager::Letter> AlertManager::send(const AlertSettings &settings, QList<Letter> letters, std::stop_token stop) const
 {
     FileMailerManager mailer;
     const std::stop_callback end(stop, [&] { mailer.abort(); });
@@ -192,19 +190,27 @@ QList<AlertManager::Letter> AlertManager::send(const AlertSettings &settings, co
                               settings.mailUserName, settings.smtpAuthentication, settings.smtpPort,
                               settings.securePasswordVerification, settings.secureConnection))
         return letters;
+    FileMailerSendParams mail;
+    {
+        const std::lock_guard lock(m_mutex);
+        mail.subject = m_applicationName;
+    }
     QList<Letter> left;
-    for (const Letter &letter : letters) {
-        FileMailerSendParams mail;
-        {
-            const std::lock_guard lock(m_mutex);
-            mail.subject = m_applicationName;
-        }
-        const QString &body = letter.recipient.bodyText;
-        mail.to = letter.recipient.addresses.join(u';');
-        mail.body = body.isEmpty() ? letter.text : body + u'\n' + letter.text;
-        mail.html = letter.recipient.useHtml;
+    while (!letters.isEmpty()) {
+        const EmailInfo recipient = letters.first().recipient;
+        const auto isForHim = [&](const Letter &letter) { return letter.recipient == recipient; };
+        QStringList texts{recipient.bodyText};
+        QList<Letter> together;
+        std::ranges::copy_if(letters, std::back_inserter(together), isForHim);
+        letters.removeIf(isForHim);
+        for (const Letter &letter : std::as_const(together))
+            texts << letter.text;
+        texts.removeAll(QString());
+        mail.to = recipient.addresses.join(u';');
+        mail.body = texts.join(u'\n');
+        mail.html = recipient.useHtml;
         if (!mailer.send(mail))
-            left << letter;
+            left << together;
     }
     return left;
 }

@@ -37,7 +37,8 @@ struct AlertSettings
     int longProcessMinutes = 0;
 };
 
-// Sends alert mails from a thread of its own; a mail that fails is tried again for a day. Any thread may report to it.
+// Sends alert mails from a thread of its own; a mail that fails is tried again for a day. The first alert goes at once, those of
+// the minute after it go in one mail: hundreds of jobs may fail together. Any thread may report to it.
 class AlertManager
 {
 public:
@@ -74,7 +75,7 @@ private:
         bool isReported = false;
     };
 
-    // A mail to one recipient, so that nobody gets it twice because another recipient cannot be reached.
+    // An alert for one recipient, so that nobody gets it twice because another recipient cannot be reached.
     struct Letter
     {
         EmailInfo recipient;
@@ -89,14 +90,18 @@ private:
     void alertIfWanted(bool AlertSettings::*wanted, const QString &text);
     void sendDueAlerts(std::stop_token);
 
-    // Returns the letters that could not be sent.
-    QList<Letter> send(const AlertSettings &, const QList<Letter> &, std::stop_token) const;
+    // Letters to one recipient go in one mail. Returns those that could not be sent.
+    QList<Letter> send(const AlertSettings &, QList<Letter>, std::stop_token) const;
 
     mutable std::mutex m_mutex;
     AlertSettings m_settings;
     QString m_applicationName;
     QHash<QString, Trouble> m_troubles;
     QList<Letter> m_letters;
+
+    // True during a check, and after one that has found letters. New ones then wait for the next check.
+    bool m_isGathering = false;
+
     quint64 m_lastProcess = 0;
     TimerThread m_thread;
 };

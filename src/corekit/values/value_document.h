@@ -16,6 +16,8 @@ struct EmailInfo
 
     // What the entry of a map applies to: "<all>", a folder, an address, a subject or a login.
     QString key;
+
+    bool operator==(const EmailInfo &) const = default;
 };
 using Email = EmailInfo;
 using EmailInform = EmailInfo;

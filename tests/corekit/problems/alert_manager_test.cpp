@@ -10,7 +10,7 @@
 
 using namespace ZECore;
 
-TEST(AlertManager, OneUnreachableRecipientCostsTheOthersNothing)
+TEST(AlertManager, OneRecipientIsUnreachableAndManyJobsFailTogether)
 {
     QTemporaryDir sent;
     const TestServer server("mail/mail_server.py", {"smtp", sent.path()});
@@ -18,16 +18,15 @@ TEST(AlertManager, OneUnreachableRecipientCostsTheOthersNothing)
     AlertSettings settings{.smtpServer = "127.0.0.1", .smtpPort = server.port};
     settings.recipients = {{{"nobody@x", "anna@x", "ben@x"}, "Dear all,"}};
     alerts.setAlertSettings(settings);
-    alerts.start("Nevaro");
     const auto count = [&] { return QDir(sent.path()).entryList(QDir::Files).size(); };
-    alerts.addMessage("Job 'a.pdf' has a problem");
+    for (const char *job : {"first.pdf", "second.pdf"})
+        alerts.addMessage(job);
+    alerts.start("Nevaro");
     EXPECT_TRUE(waitFor([&] { return count() == 2; }));
-    // A new message also makes the manager try the first again.
-    alerts.addMessage("second");
-    EXPECT_TRUE(waitFor([&] { return count() == 4; }));
+    alerts.addMessage("third.pdf"); // Waits for the next check.
     AlertManager::finalize();
-    EXPECT_EQ(count(), 4);
+    EXPECT_EQ(count(), 2);
     const QByteArray text = contentOf(sent.filePath("sent-2"));
-    EXPECT_TRUE(text.contains("Subject: Nevaro") && text.contains("Dear all,") && text.contains("RCPT TO:<ben@x>"))
-        << text.constData();
+    for (const char *part : {"Subject: Nevaro", "Dear all,", "RCPT TO:<ben@x>", "first.pdf", "second.pdf"})
+        EXPECT_TRUE(text.contains(part)) << part << text.constData();
 }

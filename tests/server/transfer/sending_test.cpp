@@ -339,7 +339,9 @@ TEST_F(Alerts, AKilledServerAndAProblemJobAlertThePeopleInCharge)
     ASSERT_TRUE(waitFor([&] { return !mails().isEmpty(); }));
     const QByteArray alert = contentOf(m_mails.path() + '/' + mails().first());
     EXPECT_TRUE(alert.contains("RCPT TO:<night@x.example>") && alert.contains("not properly finalized")) << alert.constData();
+    EXPECT_TRUE(m_server.stop());
     writeFile(in("Nobody") + "/plate.pdf", "content");
+    start(); // Only the first alert goes at once.
     ASSERT_TRUE(waitFor([&] { return mails().size() == 2; }));
     EXPECT_TRUE(contentOf(m_mails.path() + '/' + mails().last()).contains("plate.pdf"));
     EXPECT_TRUE(m_server.stop());
