@@ -141,7 +141,28 @@ bool isFieldValid(const FlowObject &object, const FlowObjectField &field)
     return !isStandard || ZECore::Validation::isValid(field, field.getValue());
 }
 
+QString labelOf(const FlowObjectField &field)
+{
+    return GuiLib::translateWithContext("PropertyTagName", field.getProperty(XMLKey::LOCALIZEDTAGNAME));
+}
+
 } // namespace
+
+QString labelToFillIn(const FlowObject &object, const FlowObjectField &field)
+{
+    const QString group = field.getProperty(XMLKey::GROUP);
+    if (group.isEmpty() || !isGroupEmpty(object, group))
+        return labelOf(field);
+    QList<FlowObjectField> choice = object.getFields();
+    choice.removeIf(
+        [&](const FlowObjectField &each) { return each.getProperty(XMLKey::GROUP) != group || isFieldValid(object, each); });
+    if (choice.isEmpty() || choice.first().getName() != field.getName())
+        return {};
+    QString labels = labelOf(field);
+    for (const FlowObjectField &other : std::as_const(choice).sliced(1))
+        labels = Checks::tr("%1 or %2").arg(labels, labelOf(other));
+    return labels;
+}
 
 bool isFilled(const FlowObjectField &field)
 {
@@ -251,9 +272,10 @@ QString warningText(const FlowObject &object, const FlowValidator &validator)
         const auto finding = found.constFind(field.getName());
         if (finding == found.constEnd())
             continue;
-        const QString label = GuiLib::translateWithContext("PropertyTagName", field.getProperty(XMLKey::LOCALIZEDTAGNAME));
-        invalid << (*finding == plainFinding || finding->isEmpty() ? label : label + u": "_s + *finding);
+        const bool isPlain = *finding == plainFinding || finding->isEmpty();
+        invalid << (isPlain ? labelToFillIn(object, field) : labelOf(field) + u": "_s + *finding);
     }
+    invalid.removeAll(QString());
     if (!invalid.isEmpty())
         lines << Checks::tr("required fields are not valid:") + u"\n     "_s + invalid.join(u"\n     "_s);
     return lines.isEmpty() ? QString() : Checks::tr("WARNING: ") + u"\n - "_s + lines.join(u"\n - "_s);

@@ -42,6 +42,10 @@ struct FlowObjectChecker
 // True unless the value is empty or, where one chooses between yes and no, "No".
 bool isFilled(const ZECore::FlowObjectField &field);
 
+// What to call a field that is missing or not valid. Where one of several fields must be filled, the first stands for them all,
+// as "To or Copy to", and the others have no label.
+QString labelToFillIn(const ZECore::FlowObject &object, const ZECore::FlowObjectField &field);
+
 // What the validator has against a flow, a line for each problem, with the names of element and field.
 QStringList problemLines(const ZECore::Flow &flow, const FlowValidator &validator);
 

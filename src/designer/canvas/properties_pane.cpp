@@ -75,8 +75,9 @@ QString hintFor(const FlowObject &object)
             continue;
         if (isFilled(field))
             return {};
-        labels << GuiLib::translateWithContext("PropertyTagName", field.getProperty(XMLKey::LOCALIZEDTAGNAME));
+        labels << labelToFillIn(object, field);
     }
+    labels.removeAll(QString());
     if (lacksConnection)
         return PropertiesPane::tr("Connect something to it.");
     return labels.isEmpty() ? QString() : PropertiesPane::tr("Still to be filled in: %1").arg(labels.join(u", "_s));

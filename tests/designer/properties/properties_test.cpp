@@ -226,8 +226,11 @@ TEST(Properties, AnElementSaysWhatIsMissingAndWhatIsWrong)
     FlowBuilder flow(u"Jobs"_s);
     flow.add(u"Compress"_s, {64, 64}, {{u"Name"_s, u"Zip"_s}});
     flow.add(u"Folder"_s, {64, 192}, {{u"Name"_s, u"In"_s}, {u"TimeOfDayWindow"_s, u"Yes"_s}, {u"AllowFromHour"_s, u"25:00"_s}});
+    flow.connect(flow.add(u"Folder"_s, {192, 64}), flow.add(u"MailSend"_s, {192, 192}, {{u"Name"_s, u"Mail"_s}}));
     Pane pane(flow.flow());
     const auto *warning = pane.pane.findChild<QLabel *>(u"warning"_s);
+    pane.select({u"Mail"_s});
+    EXPECT_TRUE(warning->text().contains("filled in: To or Include attached email addresses<"_L1)) << warning->text();
     pane.select({u"Zip"_s});
     EXPECT_TRUE(warning->text().contains("Connect something to it."_L1)) << warning->text();
     pane.select({u"In"_s});
