@@ -57,8 +57,13 @@ bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
         return m_connection.isReady(); // An old server has no ids; makeId() then makes some.
     if (!readText(buffer))
         return false;
-    for (const QByteArray &line : list.split('\n'))
-        m_ids.insert(line.split(' ').front().toInt(), line.mid(line.indexOf(' ') + 1).trimmed());
+    QSet<QByteArray> ids;
+    for (const QByteArray &line : list.split('\n')) {
+        const QByteArray id = line.mid(line.indexOf(' ') + 1).trimmed();
+        if (!ids.contains(id)) // Some servers give one id to several messages. The others then get ids from makeId().
+            m_ids.insert(line.split(' ').front().toInt(), id);
+        ids.insert(id);
+    }
     return true;
 }
 

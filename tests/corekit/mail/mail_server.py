@@ -3,7 +3,8 @@
 "anna" has the password "secret"; CRAM-MD5 is offered, with "plain" only readable passwords. SMTP writes each message with
 its envelope into FOLDER as "sent-N"; the others serve the files of FOLDER in the order of their names, and remove what is
 deleted. A folder whose name ends in "without ids" is served by POP3 without UIDL, and by IMAP without UID EXPUNGE; there somebody
-has marked the messages as deleted whose names end in "marked". Prints its port and serves until its input ends.
+has marked the messages as deleted whose names end in "marked". POP3 gives "1" and "1 too" the same id. Prints its port and serves
+until its input ends.
 """
 import base64
 import hmac
@@ -122,7 +123,8 @@ class Session(socketserver.StreamRequestHandler):
                 self.wfile.write(b"".join((b"." if text.startswith(b".") else b"") + text + b"\r\n" for text in lines))
                 self.reply(".")
             elif command == b"UIDL" and not FOLDER.endswith("without ids"):
-                self.reply("+OK\r\n" + "".join("%d id-%s\r\n" % (i + 1, m[0]) for i, m in enumerate(messages)) + ".")
+                ids = ["%d id-%s\r\n" % (i + 1, m[0].removesuffix(" too")) for i, m in enumerate(messages)]
+                self.reply("+OK\r\n" + "".join(ids) + ".")
             elif command == b"RETR":
                 self.reply("+OK")
                 for text in messages[number][1].removesuffix(b"\r\n").split(b"\r\n"):
