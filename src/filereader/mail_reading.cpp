@@ -131,6 +131,21 @@ Owned<GMimeMessage> readMessage(const QString &path)
     return Owned<GMimeMessage>(g_mime_parser_construct_message(parser.get(), nullptr));
 }
 
+// Some servers and scanners cut off a large mail. It then lacks the boundary at its end, which some web forms always leave out.
+// So the last file must break off, too.
+bool isCutOff(GMimeMessage *message, const QString &path, const MailParts &parts)
+{
+    constexpr qint64 longestFooter = 64 << 10;
+    GMimeObject *root = g_mime_message_get_mime_part(message);
+    GMimeObject *last = parts.files.empty() ? nullptr : parts.files.back().part;
+    QFile file(path);
+    if (!GMIME_IS_MULTIPART(root) || !GMIME_IS_PART(last) || !file.open(QIODevice::ReadOnly))
+        return false;
+    file.seek(std::max<qint64>(0, file.size() - longestFooter));
+    const QByteArray end = QByteArray("--") + g_mime_multipart_get_boundary(GMIME_MULTIPART(root)) + "--";
+    return !file.readAll().contains(end) && breaksOff(GMIME_PART(last));
+}
+
 } // namespace
 
 QString takeMailApart(const QString &path, const QString &folder, MailContent &mail)
@@ -142,6 +157,8 @@ QString takeMailApart(const QString &path, const QString &folder, MailContent &m
     const MailParts parts = sortParts(message.get());
     if (!parts.isReadable)
         return u"The parts of mail '%1' can't be told apart"_s.arg(mail.data.subject);
+    if (isCutOff(message.get(), path, parts))
+        return u"The mail '%1' is cut off, and its last file is not whole"_s.arg(mail.data.subject);
     mail.data.text = parts.text;
     Folder names(folder);
     for (const FileInMail &part : parts.files) {

@@ -53,6 +53,9 @@ public:
         return content;
     }
 
+    // True when the letters end within a group of four, and no padding says that this is the end.
+    bool breaksOff() const { return m_bitCount != 0 && !m_isOver; }
+
 private:
     void endLine(QByteArray &content)
     {
@@ -129,6 +132,18 @@ GMimeContentEncoding encodingOf(GMimePart *part)
                                                    : known;
 }
 
+bool readPieces(GMimeStream *stream, const std::function<bool(QByteArrayView piece)> &take)
+{
+    std::vector<char> buffer(pieceSize);
+    while (true) {
+        const ssize_t size = g_mime_stream_read(stream, buffer.data(), buffer.size());
+        if (size <= 0)
+            return size == 0;
+        if (!take({buffer.data(), size}))
+            return false;
+    }
+}
+
 } // namespace
 
 qsizetype sizeOfContent(GMimePart *part)
@@ -146,18 +161,27 @@ bool readContent(GMimePart *part, const std::function<bool(QByteArrayView piece)
     if (g_mime_stream_reset(raw) != 0)
         return false;
     const GMimeContentEncoding encoding = encodingOf(part);
-    const bool isBase64 = encoding == GMIME_CONTENT_ENCODING_BASE64;
     const Owned<GMimeStream> stream = decodedStream(raw, encoding);
+    if (encoding != GMIME_CONTENT_ENCODING_BASE64)
+        return readPieces(stream.get(), take);
     Base64Decoder decoder;
-    std::vector<char> buffer(pieceSize);
-    while (true) {
-        const ssize_t size = g_mime_stream_read(stream.get(), buffer.data(), buffer.size());
-        if (size < 0)
-            return false;
-        if (size == 0)
-            return !isBase64 || take(decoder.finish());
-        const QByteArrayView piece(buffer.data(), size);
-        if (!take(isBase64 ? QByteArrayView(decoder.decode(piece)) : piece))
-            return false;
-    }
+    const auto decode = [&](QByteArrayView piece) { return take(decoder.decode(piece)); };
+    return readPieces(stream.get(), decode) && take(decoder.finish());
+}
+
+bool breaksOff(GMimePart *part)
+{
+    GMimeDataWrapper *content = g_mime_part_get_content(part);
+    if (!content || encodingOf(part) != GMIME_CONTENT_ENCODING_BASE64)
+        return false;
+    GMimeStream *raw = g_mime_data_wrapper_get_stream(content);
+    const Owned<GMimeStream> stream = decodedStream(raw, GMIME_CONTENT_ENCODING_BASE64);
+    Base64Decoder decoder;
+    const auto decode = [&](QByteArrayView piece) {
+        decoder.decode(piece);
+        return true;
+    };
+    const bool isRead = g_mime_stream_reset(raw) == 0 && readPieces(stream.get(), decode);
+    decoder.finish();
+    return isRead && decoder.breaksOff();
 }

@@ -249,7 +249,10 @@ TEST_F(MailReader, HostileAndBrokenMailsDoNoHarm)
     (void)read(deep);
 
     const QByteArray cut = "Subject: Job\n" + together("mixed", {plain(order), file("a.pdf")});
-    const QByteArrayList unreadable{QByteArray("\x00\x01\x02 no mail \xFF", 14),
+    const QByteArray formOfSite = "Subject: Job\nContent-Type: multipart/mixed; boundary=cut\n\n--cut\n" +
+                                  part("application/pdf", "aGVsbG8h\n", "Content-Transfer-Encoding: base64\n");
+    EXPECT_TRUE(read(formOfSite)) << m_problem.text;
+    const QByteArrayList unreadable{formOfSite.chopped(3), QByteArray("\x00\x01\x02 no mail \xFF", 14),
                                     QByteArray(cut).replace("; boundary=", "; limit="),
                                     QByteArray(cut).replace("boundary=", "boundary=another")};
     for (const QByteArray &mail : unreadable) {
