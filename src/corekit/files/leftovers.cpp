@@ -6,8 +6,6 @@
 
 #include <QFile>
 
-#include <limits>
-
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -118,9 +116,8 @@ platform::MoveResult moveOverLeftover(const QString &from, const QString &to)
     const platform::MoveResult result = platform::moveWithoutReplacing(from, to);
     if (result == platform::MoveResult::Moved)
         Leftovers::instance().forget(to);
-    // Only the empty file or folder, whatever its age.
     if (result == platform::MoveResult::FailedHalfway)
-        Leftovers::instance().add(to, Extent{.entries = 1, .written = std::numeric_limits<qint64>::max()});
+        Leftovers::instance().add(to, emptyItem);
     return result;
 }
 

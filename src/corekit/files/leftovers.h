@@ -9,9 +9,13 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <limits>
 #include <mutex>
 
 namespace ZECore {
+
+// Of a leftover that was empty. It stays once it holds something.
+inline constexpr Extent emptyItem{.entries = 1, .written = std::numeric_limits<qint64>::max()};
 
 // As FileHandler::presenceOf(). But a temporary file is gone with its folder, while a job's folder may come back, and the job
 // with it.

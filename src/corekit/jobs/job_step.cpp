@@ -501,7 +501,7 @@ bool JobStep::carryOut(ILogInterface &log)
     if (enterOriginals())
         renames = StepWork::rename(m_step, flush, log, presentFile());
     if (renames.failure != Failure::None) {
-        m_stranded = StepWork::remove({.drops = renames.stranded}, log);
+        m_stranded = StepWork::remove(renames.stranded, log);
         for (qsizetype i = 0; i < m_originals.size(); ++i)
             m_lists[i]->removeFile(m_originals[i].entry);
         return refuse(renames.failure);
@@ -585,7 +585,7 @@ void JobStep::takeBack()
     m_stranded = {};
 }
 
-// Copies that are stranded on a share stay in the decider's ticket. Otherwise they would be taken for new jobs when it is back.
+// What is stranded on a share stays in the decider's ticket. Otherwise it would be taken for new jobs when the share is back.
 bool JobStep::withdraw()
 {
     TicketStore &store = TicketStore::instance();
@@ -598,6 +598,7 @@ bool JobStep::withdraw()
     if (!m_stranded.isEmpty()) {
         OpenStep rest{.drops = ticket.openStep().drops + m_stranded.drops, .copied = ticket.openStep().copied};
         rest.drops.removeIf([](const QString &drop) { return !StepWork::isLeftover(drop); });
+        rest.copied.insert(m_stranded.copied);
         ticket.setOpenStep(rest);
         ticket.setLeftFlow(!hadTicket || ticket.hasLeftFlow());
     }

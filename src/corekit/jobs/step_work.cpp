@@ -92,7 +92,7 @@ MoveResult renameToNextVersion(OpenStep::Put &put)
     for (int version = 2; version < highestVersion && result == MoveResult::TargetExists; ++version) {
         const QString versioned = versionedPath(put.to, version);
         result = moveOverLeftover(put.from, versioned);
-        if (result == MoveResult::Moved)
+        if (result == MoveResult::Moved || result == MoveResult::FailedHalfway)
             put.to = versioned;
     }
     return result;
@@ -208,16 +208,23 @@ StepWork::Renames renameOrUndo(OpenStep &step, StepWork::Flush flush, ILogInterf
     const auto isFlushed = [&] { return flush == StepWork::Flush::Nothing || flushTargets(step); };
     QStringList renamed;
     const auto undo = [&](JobStep::Failure failure) {
-        const std::optional<QStringList> stranded = undoRenames(step, renamed, job);
-        return stranded ? StepWork::Renames{failure, *stranded} : StepWork::Renames();
+        const std::optional<QStringList> copies = undoRenames(step, renamed, job);
+        return copies ? StepWork::Renames{failure, {.drops = *copies}} : StepWork::Renames();
     };
     for (qsizetype i = 0; i < step.puts.size(); ++i) {
         // The other results must be safe before the job that they were made from is replaced.
         if (i > 0 && replacesItsJob(step.puts[i]) && !isFlushed())
             return undo(JobStep::Failure::FolderUnreachable);
         const MoveResult result = renameEntry(step, i, log);
-        if (result != MoveResult::Moved && !isCompanionPut(step.puts, i))
-            return undo(failureOf(result, step.puts[i]));
+        if (result != MoveResult::Moved && !isCompanionPut(step.puts, i)) {
+            const OpenStep::Put &failed = step.puts[i];
+            StepWork::Renames renames = undo(failureOf(result, failed));
+            if (result == MoveResult::FailedHalfway && renames.failure != JobStep::Failure::None) {
+                renames.stranded.drops << failed.to;
+                renames.stranded.copied.insert(failed.to, emptyItem);
+            }
+            return renames;
+        }
         renamed << platform::identityOf(step.puts[i].to);
     }
     if (isFlushed())

@@ -30,8 +30,8 @@ struct StepWork
     {
         JobStep::Failure failure = JobStep::Failure::None;
 
-        // Copies that a failed step has put in place and can't take back, because their folder can't be reached any more.
-        QStringList stranded;
+        // The drops are what a failed step has put in place and can't take back, because the folder can't be reached any more.
+        OpenStep stranded;
     };
 
     // Does the renames in order; when one fails, those before it are undone. Where a name was taken and another was chosen, the

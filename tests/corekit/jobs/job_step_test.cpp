@@ -1,6 +1,7 @@
 #include "corekit/base/lease.h"
 #include "corekit/base/timer_thread.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/leftovers.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
@@ -10,7 +11,11 @@
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 
 #include <QDir>
 #include <QFile>
@@ -19,6 +24,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstddef>
 #include <thread>
 #include <unistd.h>
 
@@ -48,6 +54,23 @@ protected:
 private:
     const std::function<void()> m_act;
 };
+
+// From now on this thread sees each folder as one on a share whose line breaks as soon as an empty file has taken the new name.
+void breakLine()
+{
+    sock_filter calls[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_renameat2, 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EINVAL),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_renameat, 1, 0),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_unlinkat, 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EIO),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
+    const sock_fprog filter{std::size(calls), calls};
+    ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+    ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+}
 
 class JobSteps : public testing::Test
 {
@@ -547,6 +570,28 @@ TEST_F(JobSteps, ACopyThatCannotBeTakenBackBecomesNoJob)
     restart();
     EXPECT_TRUE(list("out").isEmpty());
     EXPECT_EQ(contentOf(job.getActiveFileName()), "a");
+}
+
+// The server is killed before the line is whole again, and knows only what is in the ticket.
+TEST_F(JobSteps, AnEmptyFileLeftByABrokenLineDoesNotKeepTheNameFromItsJob)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    const auto moveOn = [&] {
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(job.getActiveFileName(), path("out"));
+        return step.commit(Logging::instance());
+    };
+    Leftovers &leftovers = Leftovers::instance();
+    std::thread([&] {
+        breakLine();
+        EXPECT_FALSE(moveOn());
+    }).join();
+    ASSERT_EQ(list("out").size(), 1);
+    leftovers.forget(path("out/") + list("out").first());
+    restart();
+    EXPECT_TRUE(moveOn());
+    EXPECT_EQ(contentOf(path("out/") + list("out").value(0)), "a");
 }
 
 TEST_F(JobSteps, AJobWithTheNameOfACompanionIsNotTakenForOne)
