@@ -112,14 +112,16 @@ void JobFiles::putBack(JobResult result)
         return;
     const QString home = folderOf(began.getHomePath());
     const IJT now = m_run.presentTicket();
+    // A job that was taken apart has ended here, and may have left nothing.
+    const bool isHere = now.isTakenIn() && FileHandler::presenceOf(now.getActiveFileName()) != Presence::Gone;
     const bool isKeptByScript = result == JobResult::Hold && !m_run.hasProblem();
     const auto isNear = [&] { return FileHandler::answers(home) && lieOnOneVolume(folderOf(began.getActiveFileName()), home); };
-    const bool mayReturn = now.isTakenIn() && !isKeptByScript && (result == JobResult::Finalize || isNear());
+    const bool mayReturn = isHere && !isKeptByScript && (result == JobResult::Finalize || isNear());
     // A step that fails leaves the job where it is. Its ticket tells that, and the next run takes it from there.
     if (mayReturn && sendHome(m_run.step(), now, m_run.log()))
         m_run.setTicket(m_run.presentTicket());
     // What has failed goes on to the problem files from here; what waits here keeps its things for the next run.
-    const bool waitsHere = now.isTakenIn() && !mayReturn && result != JobResult::Discard;
+    const bool waitsHere = isHere && !mayReturn && result != JobResult::Discard;
     if (!waitsHere)
         clearPlaceOf(began, m_run.log());
 }

@@ -143,6 +143,18 @@ TEST_F(JobFilesFlow, AJobThatOthersCanChangeIsReadFromASafePlace)
     EXPECT_EQ(QDir(server.dataFolder("taken")).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot), QStringList());
 }
 
+TEST_F(JobFilesFlow, AJobThatWasTakenApartIsNotMissed)
+{
+    build("JobDismantler", {{"InjectedPath", server.dataFolder("backing/Bench/internal/Pieces")}});
+    openToAll(in());
+    writeFile(server.root() + "/job/a.pdf");
+    start();
+    ASSERT_TRUE(QDir().rename(server.root() + "/job", in() + "/job"));
+    expectResults({"a.pdf"});
+    ASSERT_TRUE(server.stop());
+    EXPECT_FALSE(server.logHolds("Failed to copy"));
+}
+
 // It does not return to its folder before it fails, since that would take another copy.
 TEST_F(JobFilesFlow, AJobFromAnotherDiskCanBeRetried)
 {
