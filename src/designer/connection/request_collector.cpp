@@ -2,6 +2,7 @@
 
 #include "corekit/text/cdata_fixer.h"
 #include "designer/connection/server_operation_dialog.h"
+#include "designer/widgets/background.h"
 
 #include <QFileInfo>
 
@@ -130,7 +131,7 @@ QList<QFuture<StartAnswer>> RequestCollector::startFlows(const QList<FlowText> &
             const XmlNode *submit = answer.child(u"Request"_s);
             done({request->getState() == ZECore::RequestState::Finished, submit ? submitAnswer(*submit) : SubmitAnswer()});
         };
-        answers << done.future().then(QtFuture::Launch::Async, [](const StartAnswer &answer) {
+        answers << done.future().then(GuiLib::backgroundThreads(), [](const StartAnswer &answer) {
             return StartAnswer{answer.started, decoded(answer.submitted)};
         });
         requests.push_back(std::move(start));
@@ -151,7 +152,7 @@ QList<QFuture<SubmitAnswer>> RequestCollector::importFlows(const QStringList &pa
         request->answered = [done](const XmlNode &answer) {
             done({resultText(answer, "ImportedFlowXml"), resultText(answer, "ImportResultXml")});
         };
-        answers << done.future().then(QtFuture::Launch::Async, decoded);
+        answers << done.future().then(GuiLib::backgroundThreads(), decoded);
         requests.push_back(std::move(request));
     }
     addRequests(std::move(requests));

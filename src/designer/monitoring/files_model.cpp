@@ -239,7 +239,9 @@ void FilesModel::setCustomValue(int column, const ZECore::JobInfoPair &value)
 void FilesModel::setFolders(const QList<BackingFolderInfo> &folders)
 {
     beginResetModel();
-    forget(*m_root);
+    for (const Node *folder : std::as_const(m_openFolders))
+        m_watch.forget(folder->path);
+    m_openFolders.clear();
     m_root = std::make_unique<Node>();
     m_topRows.clear();
     m_questions->forgetAll();
