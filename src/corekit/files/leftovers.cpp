@@ -5,6 +5,7 @@
 #include "corekit/log/log_interface.h"
 
 #include <QFile>
+#include <QSaveFile>
 
 using namespace Qt::StringLiterals;
 
@@ -12,6 +13,15 @@ namespace ZECore {
 
 // The removal may have only just failed.
 static constexpr auto shortestPause = std::chrono::seconds(30);
+
+// How an entry of the record begins. Its path and a zero follow.
+static constexpr char emptyMark = 'e';
+static constexpr char unfinishedMark = 'u';
+
+static bool isUnfinishedCopy(const QString &path, const std::optional<Extent> &copied)
+{
+    return !copied && fileNameOf(path).startsWith(u'.');
+}
 
 Presence presenceOfDrop(const QString &path)
 {
@@ -44,10 +54,42 @@ Leftovers &Leftovers::instance()
     return *list;
 }
 
+void Leftovers::openRecord(const QString &path)
+{
+    const std::lock_guard lock(m_mutex);
+    m_record = path;
+    for (const QByteArray &entry : FileHandler::readFile(path).value_or(QByteArray()).split('\0')) {
+        if (!entry.isEmpty())
+            m_files.insert(QString::fromUtf8(entry.sliced(1)),
+                           {.copied = entry.front() == emptyMark ? std::optional(emptyItem) : std::nullopt});
+    }
+}
+
+void Leftovers::writeRecord() const
+{
+    if (m_record.isEmpty())
+        return;
+    QByteArray record;
+    for (const auto &[path, leftover] : m_files.asKeyValueRange()) {
+        if (leftover.copied == emptyItem || isUnfinishedCopy(path, leftover.copied))
+            record += (leftover.copied ? emptyMark : unfinishedMark) + path.toUtf8() + '\0';
+    }
+    QSaveFile file(m_record);
+    if (!file.open(QIODevice::WriteOnly) || file.write(record) != record.size() || !file.commit())
+        log_debug(u"Can't write '%1': %2"_s.arg(m_record, file.errorString()), "Leftovers");
+}
+
+void Leftovers::drop(const QString &path)
+{
+    if (m_files.remove(path))
+        writeRecord();
+}
+
 void Leftovers::add(const QString &path, const std::optional<Extent> &copied)
 {
     const std::lock_guard lock(m_mutex);
     m_files.insert(path, {.copied = copied, .failedAt = Clock::now()});
+    writeRecord();
     startRetries();
 }
 
@@ -72,7 +114,7 @@ void Leftovers::settle(const QString &path)
     const bool isSettled = removeDrop(path, copied, Logging::instance());
     lock.lock();
     if (isSettled)
-        m_files.remove(path);
+        drop(path);
     else if (m_files.contains(path))
         m_files[path].isBeingRemoved = false;
     m_removalEnded.notify_all();
@@ -81,7 +123,7 @@ void Leftovers::settle(const QString &path)
 void Leftovers::forget(const QString &path)
 {
     const std::lock_guard lock(m_mutex);
-    m_files.remove(path);
+    drop(path);
 }
 
 bool Leftovers::contains(const QString &path)

@@ -31,6 +31,10 @@ class Leftovers
 public:
     static Leftovers &instance();
 
+    // Goes on with what a killed server has left, and notes in this file what the next one must know: unfinished copies, and the
+    // empty files that take a name on a share. What else is to be removed stands in the tickets.
+    void openRecord(const QString &path);
+
     void add(const QString &path, const std::optional<Extent> &copied = {});
 
     // Removes the file or folder now, or else as soon as that is possible.
@@ -57,11 +61,14 @@ private:
     Leftovers() { startRetries(); }
 
     void startRetries();
+    void drop(const QString &path);
+    void writeRecord() const;
     void tryAgain();
 
     std::mutex m_mutex;
     std::condition_variable m_removalEnded;
     QHash<QString, Leftover> m_files;
+    QString m_record;
     TimerThread m_retry{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
 };
 

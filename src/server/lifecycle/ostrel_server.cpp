@@ -3,6 +3,7 @@
 #include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
+#include "corekit/files/leftovers.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/localize_manager.h"
@@ -249,6 +250,7 @@ bool OstrelServer::openData()
         return fail("Server can't start because log database can't be initialized");
     m_lastRunWasKilled = log == LogManager::Opened::NotClosed;
     InHand::openRecord(values->settings + u"/in hand"_s);
+    Leftovers::instance().openRecord(values->settings + u"/leftovers"_s);
     removeFormerRecord(values->root);
     MetadataManager::instance().setDatasetsFolder(values->datasets);
     ProblemJobManager::instance().setProblemFilesFolder(values->problemFiles);

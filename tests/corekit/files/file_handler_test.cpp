@@ -1,3 +1,4 @@
+#include "corekit/base/lease.h"
 #include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
@@ -162,6 +163,33 @@ TEST(FileHandler, WhatABrokenLineHasLeftGivesWayToTheNextFile)
     EXPECT_TRUE(FileHandler::rename(job, taken));
     EXPECT_FALSE(Leftovers::instance().contains(taken)) << "the next minute would remove the job";
     EXPECT_EQ(contentOf(taken), "content");
+}
+
+TEST(FileHandler, WhatABrokenLineHasLeftIsRemovedAlsoByTheNextServer)
+{
+    QTemporaryDir dir;
+    Leftovers &leftovers = Leftovers::instance();
+    const Lease closesRecord([&] { leftovers.openRecord({}); });
+    const struct
+    {
+        const char *name;
+        const char *content;
+        std::optional<Extent> copied;
+        bool stays;
+    } cases[] = {{".half.part", "half", {}, false}, {"a.pdf", "", emptyItem, false}, {"b.pdf", "written since", emptyItem, true}};
+    leftovers.openRecord(dir.filePath("record"));
+    for (const auto &each : cases)
+        leftovers.add(dir.filePath(each.name), each.copied);
+    ASSERT_TRUE(QFile::copy(dir.filePath("record"), dir.filePath("record of a killed server")));
+    for (const auto &each : cases)
+        leftovers.forget(dir.filePath(each.name));
+
+    leftovers.openRecord(dir.filePath("record of a killed server"));
+    for (const auto &each : cases) {
+        writeFile(dir.filePath(each.name), each.content);
+        leftovers.settle(dir.filePath(each.name));
+        EXPECT_EQ(QFile::exists(dir.filePath(each.name)), each.stays) << each.name;
+    }
 }
 
 TEST(FileHandler, AFailedCopyLeavesNothing)
