@@ -34,7 +34,8 @@ Presence presenceOfDrop(const QString &path)
 
 bool removeDrop(const QString &path, const std::optional<Extent> &copied, ILogInterface &log)
 {
-    const Presence presence = presenceOfDrop(path);
+    // The folder of a name that was taken comes back with its share.
+    const Presence presence = copied == emptyItem ? FileHandler::presenceOf(path) : presenceOfDrop(path);
     if (presence == Presence::Unknown)
         return false;
     if (presence == Presence::There && copied && Extent::of(QFile::encodeName(path)).value_or(Extent()).hasGrownSince(*copied)) {

@@ -192,6 +192,19 @@ TEST(FileHandler, WhatABrokenLineHasLeftIsRemovedAlsoByTheNextServer)
     }
 }
 
+TEST(FileHandler, AnEmptyFileOfABrokenLineIsNotForgottenWhileItsFolderIsAway)
+{
+    QTemporaryDir dir;
+    const QString file = dir.filePath("out/a.pdf");
+    writeFile(file, {});
+    Leftovers::instance().add(file, emptyItem);
+    ASSERT_TRUE(QDir(dir.path()).rename("out", "away"));
+    Leftovers::instance().settle(file);
+    ASSERT_TRUE(QDir(dir.path()).rename("away", "out"));
+    Leftovers::instance().settle(file);
+    EXPECT_FALSE(QFile::exists(file));
+}
+
 TEST(FileHandler, AFailedCopyLeavesNothing)
 {
     QTemporaryDir dir;
