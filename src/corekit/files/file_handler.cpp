@@ -114,12 +114,12 @@ bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *lo
     if (!copyThenShow(from, to, log, unfinished))
         return false;
     if (!platform::flushFolder(QFileInfo(to).path())) {
-        (void)FileHandler::remove(to);
+        Leftovers::instance().removeSoon(to, Extent::of(QFile::encodeName(from)));
         return explain(log, u"Failed to move %1"_s, u"'%1': '%2' can't be written"_s.arg(from, to));
     }
     const QString leaving = hiddenBeside(from);
     if (platform::moveWithoutReplacing(from, leaving) != platform::MoveResult::Moved) {
-        (void)FileHandler::remove(to);
+        Leftovers::instance().removeSoon(to, Extent::of(QFile::encodeName(from)));
         return explain(log, u"Failed to move %1"_s, u"'%1': it can't be taken from its folder"_s.arg(from));
     }
     if (!FileHandler::remove(leaving))

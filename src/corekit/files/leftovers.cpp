@@ -14,13 +14,19 @@ namespace ZECore {
 // The removal may have only just failed.
 static constexpr auto shortestPause = std::chrono::seconds(30);
 
-// How an entry of the record begins. Its path and a zero follow.
-static constexpr char emptyMark = 'e';
-static constexpr char unfinishedMark = 'u';
-
-static bool isUnfinishedCopy(const QString &path, const std::optional<Extent> &copied)
+// An entry of the record is the extent that was copied, if any, a slash with the rest of the path, and a zero.
+static QByteArray entryOf(const QString &path, const std::optional<Extent> &copied)
 {
-    return !copied && fileNameOf(path).startsWith(u'.');
+    const QString extent = copied ? u"%1 %2 %3"_s.arg(copied->bytes).arg(copied->entries).arg(copied->written) : QString();
+    return (extent + path).toUtf8() + '\0';
+}
+
+static std::optional<Extent> extentIn(const QString &entry)
+{
+    const QStringList numbers = entry.section(u'/', 0, 0).split(u' ');
+    if (numbers.size() != 3)
+        return std::nullopt;
+    return Extent{.bytes = numbers[0].toLongLong(), .entries = numbers[1].toLongLong(), .written = numbers[2].toLongLong()};
 }
 
 Presence presenceOfDrop(const QString &path)
@@ -59,11 +65,9 @@ void Leftovers::openRecord(const QString &path)
 {
     const std::lock_guard lock(m_mutex);
     m_record = path;
-    for (const QByteArray &entry : FileHandler::readFile(path).value_or(QByteArray()).split('\0')) {
-        if (!entry.isEmpty())
-            m_files.insert(QString::fromUtf8(entry.sliced(1)),
-                           {.copied = entry.front() == emptyMark ? std::optional(emptyItem) : std::nullopt});
-    }
+    const QString record = QString::fromUtf8(FileHandler::readFile(path).value_or(QByteArray()));
+    for (const QString &entry : record.split(QChar(0), Qt::SkipEmptyParts))
+        m_files.insert(entry.sliced(std::max<qsizetype>(0, entry.indexOf(u'/'))), {.copied = extentIn(entry)});
 }
 
 void Leftovers::writeRecord() const
@@ -72,8 +76,8 @@ void Leftovers::writeRecord() const
         return;
     QByteArray record;
     for (const auto &[path, leftover] : m_files.asKeyValueRange()) {
-        if (leftover.copied == emptyItem || isUnfinishedCopy(path, leftover.copied))
-            record += (leftover.copied ? emptyMark : unfinishedMark) + path.toUtf8() + '\0';
+        if (leftover.copied || fileNameOf(path).startsWith(u'.'))
+            record += entryOf(path, leftover.copied);
     }
     QSaveFile file(m_record);
     if (!file.open(QIODevice::WriteOnly) || file.write(record) != record.size() || !file.commit())
@@ -94,12 +98,12 @@ void Leftovers::add(const QString &path, const std::optional<Extent> &copied)
     startRetries();
 }
 
-void Leftovers::removeSoon(const QString &path)
+void Leftovers::removeSoon(const QString &path, const std::optional<Extent> &copied)
 {
     (void)FileHandler::remove(path);
     // Once a share is unmounted, nothing seems to be left.
     if (FileHandler::presenceOf(path) != Presence::Gone)
-        add(path);
+        add(path, copied);
 }
 
 void Leftovers::settle(const QString &path)

@@ -31,14 +31,14 @@ class Leftovers
 public:
     static Leftovers &instance();
 
-    // Goes on with what a killed server has left, and notes in this file what the next one must know: unfinished copies, and the
-    // empty files that take a name on a share. What else is to be removed stands in the tickets.
+    // Goes on with what a killed server has left, and notes in this file what the next one must know. Jobs without an extent
+    // stand in their tickets.
     void openRecord(const QString &path);
 
     void add(const QString &path, const std::optional<Extent> &copied = {});
 
-    // Removes the file or folder now, or else as soon as that is possible.
-    void removeSoon(const QString &path);
+    // Removes the file or folder now, or else as soon as that is possible. Then a copy stays if it has been changed meanwhile.
+    void removeSoon(const QString &path, const std::optional<Extent> &copied = {});
 
     // Removes the file if it is a leftover and can be removed by now. A job may take the name as soon as it is free, so only one
     // thread removes what has it, and the others wait for it.

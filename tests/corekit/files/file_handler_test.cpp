@@ -5,6 +5,7 @@
 #include "corekit/files/leftovers.h"
 #include "corekit/files/tree_copy.h"
 #include "support/files.h"
+#include "support/refused_calls.h"
 
 #include <gtest/gtest.h>
 
@@ -16,6 +17,8 @@
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace ZECore;
@@ -150,6 +153,27 @@ TEST(FileHandler, AFolderIsMovedToAnotherVolumeWhole)
     EXPECT_FALSE(FileHandler::rename(there, dir.filePath(".hidden")));
     EXPECT_EQ(everythingIn(dir.path()), (QStringList{".hidden", "back"}));
     EXPECT_EQ(FileHandler::getFileList(there), QStringList{"a/.b"});
+}
+
+TEST(FileHandler, ACopyThatABrokenLineKeepsFromBeingTakenBackGoesLater)
+{
+    QTemporaryDir dir;
+    QTemporaryDir other("/dev/shm/corekit-XXXXXX");
+    if (areOnOneVolume(dir.path(), other.path()))
+        GTEST_SKIP() << "there is one volume only";
+    const QString copy = other.filePath("job");
+    writeFile(dir.filePath("a.pdf"));
+    // Of a link only the folder is flushed, and that is where the line breaks.
+    ASSERT_TRUE(QFile::link(dir.filePath("a.pdf"), dir.filePath("job")));
+    Leftovers &leftovers = Leftovers::instance();
+    std::thread([&] {
+        refuseCalls({{SYS_fsync, EIO}, {SYS_unlinkat, EIO}});
+        EXPECT_FALSE(FileHandler::rename(dir.filePath("job"), copy));
+    }).join();
+    ASSERT_TRUE(QFile::exists(copy));
+    leftovers.settle(copy);
+    EXPECT_FALSE(QFile::exists(copy));
+    EXPECT_TRUE(QFile::exists(dir.filePath("job")));
 }
 
 TEST(FileHandler, WhatABrokenLineHasLeftGivesWayToTheNextFile)

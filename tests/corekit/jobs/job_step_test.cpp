@@ -8,12 +8,10 @@
 #include "corekit/jobs/step_work.h"
 #include "corekit/tickets/count_manager.h"
 #include "support/files.h"
+#include "support/refused_calls.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
-#include <linux/filter.h>
-#include <linux/seccomp.h>
-#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
 
@@ -24,7 +22,6 @@
 
 #include <atomic>
 #include <chrono>
-#include <cstddef>
 #include <thread>
 #include <unistd.h>
 
@@ -54,23 +51,6 @@ protected:
 private:
     const std::function<void()> m_act;
 };
-
-// From now on this thread sees each folder as one on a share whose line breaks as soon as an empty file has taken the new name.
-void breakLine()
-{
-    sock_filter calls[] = {
-        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
-        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_renameat2, 0, 1),
-        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EINVAL),
-        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_renameat, 1, 0),
-        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_unlinkat, 0, 1),
-        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EIO),
-        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
-    };
-    const sock_fprog filter{std::size(calls), calls};
-    ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
-    ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
-}
 
 class JobSteps : public testing::Test
 {
@@ -584,7 +564,8 @@ TEST_F(JobSteps, AnEmptyFileLeftByABrokenLineDoesNotKeepTheNameFromItsJob)
     };
     Leftovers &leftovers = Leftovers::instance();
     std::thread([&] {
-        breakLine();
+        // An empty file takes the new name, as on a share, and then the line breaks.
+        refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}, {SYS_unlinkat, EIO}});
         EXPECT_FALSE(moveOn());
     }).join();
     ASSERT_EQ(list("out").size(), 1);
