@@ -243,7 +243,8 @@ TEST(Workspace, TheListKeepsTheKeyboardWhenACommandTakesTheNameOfAFlow)
     QTest::keyClicks(QApplication::focusWidget(), u"Ads"_s);
     designer.activate();
     EXPECT_EQ(designer.flow()->flowName(), "Ads");
-    EXPECT_EQ(QApplication::focusWidget(), flows);
+    // On a slow machine a dialog has told of the start, and nobody here makes the window the active one again.
+    EXPECT_EQ(designer.window().focusWidget(), flows);
 }
 
 TEST(Workspace, ARefusedFlowStaysEditableAndShowsWhy)
