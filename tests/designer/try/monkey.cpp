@@ -150,12 +150,14 @@ public:
         }
     }
 
-    // A drag that nobody ends would never come back.
+    // A drag that nobody ends would never come back, nor would the menu of a number.
     void letGo()
     {
         QWindow *window = front();
         if (window && m_held != Qt::NoButton)
             QTest::mouseRelease(window, std::exchange(m_held, Qt::NoButton), {}, {});
+        if (QWidget *popup = QApplication::activePopupWidget())
+            popup->close();
     }
 
 private:
