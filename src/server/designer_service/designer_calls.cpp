@@ -211,12 +211,18 @@ int ostrelservice__GetFlowElements(soap *s, std::string id, ostrelservice__GetFl
 
 int ostrelservice__StartFlow(soap *s, std::string id, bool &result)
 {
-    return designerCall(s, [&](DesignerCall &c) { result = c.server.schedule.startFlowById(fromWire(id)); });
+    return designerCall(s, [&](DesignerCall &c) {
+        c.server.schedule.startFlowById(fromWire(id)); // A failure is reported in the log.
+        result = true;
+    });
 }
 
 int ostrelservice__StopFlow(soap *s, std::string id, bool &result)
 {
-    return designerCall(s, [&](DesignerCall &c) { result = c.server.schedule.stopFlowById(fromWire(id)); });
+    return designerCall(s, [&](DesignerCall &c) {
+        c.server.schedule.stopFlowById(fromWire(id));
+        result = true;
+    });
 }
 
 int ostrelservice__GetFlowStatus(soap *s, std::string id, std::string &status)

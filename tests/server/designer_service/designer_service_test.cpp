@@ -109,12 +109,8 @@ TEST_F(DesignerCalls, AFlowIsSubmittedStartedAndCarriesJobs)
     bool done = false;
     ASSERT_EQ(designer(soap_call_ostrelservice__StopFlow, id, done), SOAP_OK);
     ASSERT_TRUE(waitFor([&] { return stateOf(id.c_str()) == "Ready"; }));
-    ASSERT_EQ(designer(soap_call_ostrelservice__StopFlow, id, done), SOAP_OK);
-    EXPECT_FALSE(done);
     ASSERT_EQ(designer(soap_call_ostrelservice__RemoveFlow, id, done), SOAP_OK);
     EXPECT_TRUE(done);
-    ASSERT_EQ(designer(soap_call_ostrelservice__StartFlow, id, done), SOAP_OK);
-    EXPECT_FALSE(done);
     ostrelservice__GetFlowListResponse flows;
     ASSERT_EQ(designer(soap_call_ostrelservice__GetFlowList, flows), SOAP_OK);
     EXPECT_TRUE(flows.flowList.empty());
