@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QHash>
 
+#include <algorithm>
 #include <cerrno>
 #include <condition_variable>
 #include <csignal>
@@ -70,6 +71,13 @@ bool isSurelyFree(const Place &place)
 {
     struct stat found;
     return ::fstatat(place.folder, place.name, &found, AT_SYMLINK_NOFOLLOW) != 0 && errno == ENOENT;
+}
+
+// What the server of a share was asked for may have been done: only its answer is missing.
+bool meansNoAnswer(int error)
+{
+    constexpr int errors[] = {EIO, EAGAIN, EINTR, ETIMEDOUT, EHOSTDOWN, ENOTCONN, ECONNABORTED, ECONNRESET};
+    return std::ranges::count(errors, error) > 0;
 }
 
 MoveResult moveResultOf(int error)
@@ -204,7 +212,7 @@ MoveResult moveWithoutReplacing(const QString &from, const QString &to)
         return MoveResult::Moved;
     if (errno == EINVAL || errno == ENOSYS)
         return moveOverPlaceholder(source, target);
-    return moveResultOf(errno);
+    return meansNoAnswer(errno) ? MoveResult::FailedHalfway : moveResultOf(errno);
 }
 
 // The number of a removed file may be given to the next one, so the times belong to the identity. Some file systems know no time

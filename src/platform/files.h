@@ -13,7 +13,7 @@ enum class MoveResult {
     NoSpace,
     Failed,
 
-    // Failed, and an empty file or folder of ours may have the new name now, because the line to its share broke.
+    // The line to its share broke. The item may have left its place all the same, or an empty one of ours may have the new name.
     FailedHalfway
 };
 

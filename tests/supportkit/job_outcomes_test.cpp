@@ -1,7 +1,9 @@
 #include "supportkit/script_bench.h"
 
+#include "corekit/files/leftovers.h"
 #include "corekit/files/tree_copy.h"
 #include "support/wait.h"
+#include "supportkit/environment/moved_files.h"
 
 #include <thread>
 
@@ -444,6 +446,21 @@ TEST_F(JobOutcomes, AFailureSparesAFileThatHasArrivedMeanwhile)
         enter("a.txt", "A"));
     EXPECT_EQ(contentOf(path("outside/a.txt")), "next");
     EXPECT_TRUE(files("outside").join(u' ').contains("first"));
+}
+
+TEST_F(JobOutcomes, WhatABrokenLineHasLeftAtItsPlaceComesBackOnce)
+{
+    const QString outside = write("outside/a.txt", "O");
+    const QString fetched = path("fetched.txt");
+    const MovedFiles::Job job{enter("b.txt", "B").getJobId(), path("in/b.txt")};
+    MovedFiles moved(manager->getMovedFilesFolder());
+    ASSERT_TRUE(moved.rename(job, outside, fetched, *log));
+    ASSERT_TRUE(FileHandler::copy(fetched, outside));
+    Leftovers::instance().add(outside, Extent::of(QFile::encodeName(fetched)));
+    moved.putBack(job);
+    Leftovers::instance().settle(outside);
+    EXPECT_EQ(files("outside"), QStringList{"a.txt: O"});
+    EXPECT_FALSE(QFile::exists(fetched));
 }
 
 // A script may fetch all that is in a folder, and then remove it.

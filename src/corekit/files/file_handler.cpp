@@ -97,6 +97,7 @@ bool copyThenShow(const QString &from, const QString &to, ILogInterface *log, co
     const QString failed = u"Failed to copy %1"_s;
     const QString ownName = unfinished.isEmpty() ? hiddenBeside(to) : unfinished;
     const QString hidden = QFileInfo(to).fileName().startsWith(u'.') ? to : ownName;
+    Leftovers::instance().settle(to);
     if (existsItself(to))
         return explain(log, failed, u"'%1': '%2' exists already"_s.arg(from, to));
     TreeCopy copy;
@@ -108,22 +109,29 @@ bool copyThenShow(const QString &from, const QString &to, ILogInterface *log, co
     return explain(log, failed, u"'%1': '%2' can't be made"_s.arg(from, to));
 }
 
-// The source leaves its place in one step or not at all; only then is it deleted piece by piece.
+// The source leaves its place in one step or not at all; only then is it deleted piece by piece. When its line breaks over that,
+// nobody knows whether it has left, so the copy is the file from then on.
 bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *log, const QString &unfinished)
 {
+    const std::optional<Extent> copied = Extent::of(QFile::encodeName(from));
     if (!copyThenShow(from, to, log, unfinished))
         return false;
     if (!platform::flushFolder(QFileInfo(to).path())) {
-        Leftovers::instance().removeSoon(to, Extent::of(QFile::encodeName(from)));
+        Leftovers::instance().removeSoon(to, copied);
         return explain(log, u"Failed to move %1"_s, u"'%1': '%2' can't be written"_s.arg(from, to));
     }
     const QString leaving = hiddenBeside(from);
-    if (platform::moveWithoutReplacing(from, leaving) != platform::MoveResult::Moved) {
-        Leftovers::instance().removeSoon(to, Extent::of(QFile::encodeName(from)));
-        return explain(log, u"Failed to move %1"_s, u"'%1': it can't be taken from its folder"_s.arg(from));
+    const platform::MoveResult result = platform::moveWithoutReplacing(from, leaving);
+    if (result != platform::MoveResult::Moved) {
+        const Presence source = FileHandler::presenceOf(from);
+        if (source == Presence::There && result != platform::MoveResult::FailedHalfway) {
+            Leftovers::instance().removeSoon(to, copied);
+            return explain(log, u"Failed to move %1"_s, u"'%1': it can't be taken from its folder"_s.arg(from));
+        }
+        if (source != Presence::Gone)
+            Leftovers::instance().add(from, copied);
     }
-    if (!FileHandler::remove(leaving))
-        explain(log, u"Failed to remove file '%1'"_s, leaving);
+    Leftovers::instance().removeSoon(leaving);
     return true;
 }
 
@@ -250,11 +258,14 @@ bool FileHandler::rename(const QString &from, const QString &to, ILogInterface *
 
 bool FileHandler::replace(const QString &from, const QString &to)
 {
+    Leftovers::instance().settle(to);
     if (!existsItself(to))
         return rename(from, to);
     const bool folders = QFileInfo(from).isDir() || QFileInfo(to).isDir();
-    if (!folders && replaceFile(platform::ItemPlace(from), platform::ItemPlace(to)))
+    if (!folders && replaceFile(platform::ItemPlace(from), platform::ItemPlace(to))) {
+        Leftovers::instance().forget(to);
         return true;
+    }
     const QString old = hiddenBeside(to);
     if (platform::moveWithoutReplacing(to, old) != platform::MoveResult::Moved)
         return false;

@@ -106,7 +106,6 @@ MoveResult renameOver(const OpenStep::Put &put, ILogInterface &log)
         settleReplaced(put);
         return MoveResult::Failed;
     }
-    Leftovers::instance().forget(put.to);
     if (!replacesItsJob(put) && !AppleDouble::isDotUnderScore(fileNameOf(put.to)))
         log.log(LogType::Warning, u"Replaced a job of the same name in folder '%1'"_s, fileNameOf(folderOf(put.to)));
     return MoveResult::Moved;

@@ -104,13 +104,21 @@ bool hasGoneOn(const MovedFiles::Job &job)
     return ticket && (ticket->hasLeftFlow() || ticket->getActiveFileName() != job.path);
 }
 
+// A line that broke while a file was moved from its share may have left the file there. It goes first: what has been moved would
+// otherwise be taken for a copy of it, and then both would be removed.
+Presence presenceOfSource(const QString &path)
+{
+    ZECore::Leftovers::instance().settle(path);
+    return ZECore::Leftovers::instance().contains(path) ? Presence::Unknown : FileHandler::presenceOf(path);
+}
+
 // True when the server was killed between noting the change and completing it, so that the file has not left its place. At the
 // target there may then be a copy, complete or not, or the empty file that takes a name on a share first. That is removed.
 bool wasCutOff(const FileChange &change, const MovedFiles::Job &job, const QString &list)
 {
     // The share was away at the start, and the job has been run again since.
     const bool hasRunAgain = change.identity.isEmpty() && change.from == job.path && hasGoneOn(job);
-    if (!hasRunAgain && FileHandler::presenceOf(change.from) != Presence::There)
+    if (!hasRunAgain && presenceOfSource(change.from) != Presence::There)
         return false;
     removeUnfinished(unfinishedCopyOf(change, list));
     if (hasRunAgain)
@@ -375,7 +383,10 @@ bool MovedFiles::undo(const FileChange &change, const QString &jobPath) const
     if (!jobPath.isEmpty() && platform::isWithin(change.from, jobPath))
         return FileHandler::replace(file, change.from);
     makePlaceOfJobAgain(change.from);
-    const bool isFree = FileHandler::presenceOf(change.from) == Presence::Gone;
+    const Presence source = presenceOfSource(change.from);
+    if (source == Presence::Unknown)
+        return false;
+    const bool isFree = source == Presence::Gone;
     // The server was killed when it had copied the file to another disk, and had not yet removed it here.
     if (!isFree && isRenamed && isCopyOf(file, change.from))
         return FileHandler::remove(file);

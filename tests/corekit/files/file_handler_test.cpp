@@ -176,6 +176,33 @@ TEST(FileHandler, ACopyThatABrokenLineKeepsFromBeingTakenBackGoesLater)
     EXPECT_TRUE(QFile::exists(dir.filePath("job")));
 }
 
+TEST(FileHandler, ACopyIsTakenBackOnlyWhenTheFileIsSurelyWhereItWas)
+{
+    QTemporaryDir dir;
+    QTemporaryDir other("/dev/shm/corekit-XXXXXX");
+    if (areOnOneVolume(dir.path(), other.path()))
+        GTEST_SKIP() << "there is one volume only";
+    const QString job = dir.filePath("job");
+    const QString copy = other.filePath(".job");
+    const struct
+    {
+        int error;
+        bool isMoved;
+    } cases[] = {{EACCES, false}, {EHOSTDOWN, true}};
+    for (const auto &each : cases) {
+        writeFile(job, "content");
+        std::thread([&] {
+            refuseNewNames(each.error);
+            EXPECT_EQ(FileHandler::rename(job, copy), each.isMoved) << each.error;
+        }).join();
+        EXPECT_EQ(QFile::exists(copy), each.isMoved) << each.error;
+        EXPECT_EQ(Leftovers::instance().contains(job), each.isMoved) << "its folder would take it as a new job";
+    }
+    EXPECT_TRUE(FileHandler::rename(copy, job)) << "what was left there gives way";
+    EXPECT_FALSE(Leftovers::instance().contains(job));
+    EXPECT_EQ(contentOf(job), "content");
+}
+
 TEST(FileHandler, WhatABrokenLineHasLeftGivesWayToTheNextFile)
 {
     QTemporaryDir dir;
