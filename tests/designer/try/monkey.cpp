@@ -1,8 +1,8 @@
 // Uses the designer at random, as an impatient person does: designer_monkey SECONDS [SEED [ELEMENTS]]
 // With ELEMENTS, there is a flow of that size beside the usual ones.
 //
-// Tells whenever the window has stood still, and where. Fails when a dialog or menu cannot be left in the end, and names the
-// dialogs that it has met. It may delete what it finds, so run it as an ordinary user with an empty $HOME.
+// Tells whenever the window has stood still, and where. Now and then, and in the end, Escape must close every dialog and menu.
+// Names the dialogs that it has met. It may delete what it finds, so run it as an ordinary user with an empty $HOME.
 #include "designer/shell/workspace_core.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
@@ -37,6 +37,9 @@ constexpr auto longestPause = 200ms;
 constexpr auto hang = 20s;
 constexpr int stepMilliseconds = 15;
 constexpr int mostFrames = 60;
+constexpr int stepsUntilLeaving = 500;
+constexpr int usualEscapes = 20;
+constexpr int mostEscapes = 300;
 
 void printStack(int)
 {
@@ -118,6 +121,10 @@ public:
         QWindow *window = front();
         if (!window)
             return;
+        if (m_escapes > 0 || !m_dice.bounded(stepsUntilLeaving)) {
+            leave();
+            return;
+        }
         if (const QWidget *dialog = QApplication::activeModalWidget())
             m_metDialogs.insert(dialog->windowTitle());
         if (m_held != Qt::NoButton)
@@ -150,14 +157,27 @@ public:
         }
     }
 
-    // A drag that nobody ends would never come back, nor would the menu of a number.
-    void letGo()
+    // Lets go of the mouse and presses Escape. True when no dialog or menu is left.
+    bool leave()
     {
         QWindow *window = front();
         if (window && m_held != Qt::NoButton)
             QTest::mouseRelease(window, std::exchange(m_held, Qt::NoButton), {}, {});
-        if (QWidget *popup = QApplication::activePopupWidget())
-            popup->close();
+        const QWidget *popup = QApplication::activePopupWidget();
+        const QWidget *inFront = popup ? popup : QApplication::activeModalWidget();
+        if (!inFront) {
+            m_escapes = 0;
+            return true;
+        }
+        if (++m_escapes > usualEscapes)
+            std::printf("Escape %d meets %s\n", m_escapes, qPrintable(nameOf(inFront)));
+        if (m_escapes > mostEscapes) {
+            std::printf("Cannot be left\n");
+            std::fflush(stdout);
+            std::_Exit(1);
+        }
+        press(inFront->windowHandle(), Qt::Key_Escape);
+        return false;
     }
 
 private:
@@ -292,33 +312,34 @@ private:
         const QKeyCombination key = keys[m_dice.bounded(int(std::size(keys)))];
         const bool isLetter = key.key() <= Qt::Key_AsciiTilde && !key.keyboardModifiers();
         const QString text = isLetter ? QString(QChar(key.key())).toLower() : QString();
-        // Not QTest::keyClick(): it handles other events between press and release, and the window may be gone then.
-        const QPointer<QWindow> pressed = &window;
+        press(&window, key, text);
+    }
+
+    // Not QTest::keyClick(): it handles other events between press and release, and the window may be gone then.
+    static void press(const QPointer<QWindow> &window, QKeyCombination key, const QString &text = {})
+    {
         for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease})
-            if (pressed)
-                qt_handleKeyEvent(pressed, type, key.key(), key.keyboardModifiers(), text);
+            if (window)
+                qt_handleKeyEvent(window, type, key.key(), key.keyboardModifiers(), text);
+    }
+
+    static QString nameOf(const QWidget *widget)
+    {
+        QStringList names;
+        for (const QWidget *item :
+             std::initializer_list<const QWidget *>{widget, widget->parentWidget(), QApplication::focusWidget()})
+            names << (item ? u"%1 '%2' '%3'"_s.arg(QLatin1StringView(item->metaObject()->className()), item->objectName(),
+                                                   item->windowTitle())
+                           : u"nothing"_s);
+        return u"%1 of %2; the focus is in %3"_s.arg(names[0], names[1], names[2]);
     }
 
     QRandomGenerator m_dice;
     Pictora::WorkspaceCore &m_core;
     QSet<QString> m_metDialogs;
+    int m_escapes = 0;
     Qt::MouseButton m_held = Qt::NoButton;
 };
-
-// True when Escape has closed every dialog and menu.
-bool canBeLeft()
-{
-    for (int i = 0; i < 50 && (QApplication::activePopupWidget() || QApplication::activeModalWidget()); ++i) {
-        QWidget *front =
-            QApplication::activePopupWidget() ? QApplication::activePopupWidget() : QApplication::activeModalWidget();
-        QTest::keyClick(front, Qt::Key_Escape);
-        QTest::qWait(100);
-    }
-    const QWidget *left = QApplication::activeModalWidget();
-    if (left)
-        std::printf("Cannot be left: %s '%s'\n", left->metaObject()->className(), qPrintable(left->windowTitle()));
-    return !left;
-}
 
 } // namespace
 
@@ -350,17 +371,19 @@ int main(int argc, char **argv)
     // A timer that repeats would not do so in the event loop of a drag.
     QElapsedTimer time;
     time.start();
+    bool isOver = false;
     const std::function<void()> goOn = [&] {
-        if (time.elapsed() > seconds * 1000)
-            return monkey.letGo();
+        isOver = time.elapsed() > seconds * 1000 && monkey.leave();
+        if (isOver)
+            return;
         QTimer::singleShot(stepMilliseconds, goOn);
-        monkey.step();
+        if (time.elapsed() <= seconds * 1000)
+            monkey.step();
     };
     goOn();
-    while (time.elapsed() < seconds * 1000)
+    while (!isOver)
         QTest::qWait(100);
     std::printf("Dialogs: %s\n", qPrintable(monkey.metDialogs().join(u", "_s)));
-    const bool isWell = canBeLeft();
-    std::printf("seed %u: longest pause %d ms%s\n", seed, stopwatch.longest(), isWell ? "" : ", stuck");
-    return isWell ? 0 : 1;
+    std::printf("seed %u: longest pause %d ms\n", seed, stopwatch.longest());
+    return 0;
 }
