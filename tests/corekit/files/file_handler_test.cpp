@@ -235,9 +235,10 @@ TEST(FileHandler, WhatABrokenLineHasLeftIsRemovedAlsoByTheNextServer)
     for (const auto &each : cases)
         leftovers.forget(dir.filePath(each.name));
 
+    for (const auto &each : cases)
+        writeFile(dir.filePath(each.name), each.content);
     leftovers.openRecord(dir.filePath("record of a killed server"));
     for (const auto &each : cases) {
-        writeFile(dir.filePath(each.name), each.content);
         leftovers.settle(dir.filePath(each.name));
         EXPECT_EQ(QFile::exists(dir.filePath(each.name)), each.stays) << each.name;
     }
