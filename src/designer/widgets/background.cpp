@@ -10,14 +10,6 @@ namespace {
 constexpr int mostBackgroundThreads = 16; // most of them only wait
 constexpr int pauseBetweenEvents = 50;
 
-// A program that ends completes what was begun. Meanwhile others may ask it for what is on the clipboard, and they stand still
-// until it answers.
-void completeWork()
-{
-    while (!backgroundThreads()->waitForDone(pauseBetweenEvents))
-        QCoreApplication::processEvents();
-}
-
 } // namespace
 
 QThreadPool *backgroundThreads()
@@ -25,10 +17,20 @@ QThreadPool *backgroundThreads()
     static auto *const threads = [] {
         auto *pool = new QThreadPool;
         pool->setMaxThreadCount(mostBackgroundThreads);
-        qAddPostRoutine(completeWork);
+        qAddPostRoutine(completeBackgroundWork); // a program that ends completes what was begun
         return pool;
     }();
     return threads;
+}
+
+// Meanwhile others may ask the program for what is on the clipboard, and they stand still until it answers.
+void completeBackgroundWork()
+{
+    do {
+        backgroundThreads()->waitForDone(pauseBetweenEvents);
+        QCoreApplication::processEvents();
+        QCoreApplication::sendPostedEvents(); // what was waited for goes on, and may begin more work
+    } while (backgroundThreads()->activeThreadCount() > 0);
 }
 
 } // namespace GuiLib

@@ -15,4 +15,7 @@ auto inBackground(Work &&...work)
     return QtConcurrent::run(backgroundThreads(), std::forward<Work>(work)...);
 }
 
+// Returns when all of it is done, and what was to follow.
+void completeBackgroundWork();
+
 } // namespace GuiLib

@@ -1,5 +1,6 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/tree_copy.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/file_copier.h"
 #include "support/files.h"
@@ -82,6 +83,17 @@ TEST(FileCopier, ACopyIsCompletedAfterTheWindowHasClosed)
     }));
     GuiLib::setMainWindow(nullptr);
     EXPECT_TRUE(QFile::exists(to.filePath(u"job/499"_s)));
+}
+
+TEST(FileCopier, ACopyThatHasJustBegunIsCompletedWhenTheProgramEnds)
+{
+    const QTemporaryDir folder;
+    const QTemporaryDir to;
+    writeFile(folder.filePath(u"a.pdf"_s));
+    const QFuture<QStringList> done = GuiLib::carryOut(GuiLib::FileOrder::Copy, {folder.filePath(u"a.pdf"_s)}, to.path());
+    GuiLib::completeBackgroundWork();
+    EXPECT_TRUE(done.isFinished());
+    EXPECT_TRUE(QFile::exists(to.filePath(u"a.pdf"_s)));
 }
 
 TEST(FileCopier, OneOfTwoFilesWithTheSameNameStaysWhereItIs)
