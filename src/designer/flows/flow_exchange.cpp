@@ -298,7 +298,7 @@ QFuture<void> FlowExchange::whenLockable(QString id)
 {
     do
         co_await GuiLib::pause(pauseBetweenLocks);
-    while (m_flows.flow(id) && m_flows.flow(id)->isHandedOver());
+    while (m_dialog.isHeld() || (m_flows.flow(id) && m_flows.flow(id)->isHandedOver()));
 }
 
 QFuture<void> FlowExchange::lockFlows(QStringList ids)

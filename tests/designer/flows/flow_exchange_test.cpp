@@ -313,6 +313,17 @@ TEST(FlowExchange, ALockOutlastsTheServersAnswer)
     flows.finish(locked);
     flows.finish(started);
     EXPECT_TRUE(flow.isLocked());
+
+    // Many flows take seconds to lock, and one of them can be renamed meanwhile.
+    FlowView &renamed = *flows.designer.flow(u"B"_s);
+    flows.server.delay(u"SubmitFlowName"_s, 300);
+    const QFuture<void> lockedToo = flows.exchange().lockFlows({renamed.flowId()});
+    edits::changeHeader(renamed, u"Name"_s, u"C"_s);
+    ASSERT_TRUE(waitFor([&] { return flows.server.timesAsked(u"SubmitFlowName"_s) > 0; }));
+    flows.designer.type({});
+    flows.finish(lockedToo);
+    flows.designer.settle();
+    EXPECT_TRUE(renamed.isLocked());
 }
 
 TEST(FlowExchange, NoFlowIsLostAfterAChangeOfVersion)
