@@ -35,6 +35,11 @@ bool isSettled(FlowState state)
     return state != FlowState::Starting && state != FlowState::Stopping && state != FlowState::Undefined;
 }
 
+bool isOn(const FlowView *flow)
+{
+    return flow->state() == FlowState::Running || flow->state() == FlowState::Starting;
+}
+
 QList<FlowText> flowTexts(const QList<ZECore::FlowPtr> &flows)
 {
     QList<FlowText> texts;
@@ -118,6 +123,8 @@ QFuture<void> FlowActivation::stopFlows(QStringList ids, bool submitAfterwards)
         if (ids.size() > 1)
             m_dialog.setOperation(operation + tr(" %1 of %2").arg(i + 1).arg(ids.size()));
         co_await waitUntilStarted(ids[i]);
+        if (m_dialog.wasCancelled())
+            break;
         const auto stopped = co_await m_connection.stopFlow(ids[i]);
         if (stopped == Reply::None)
             break; // cancelled or lost: the others go on running
@@ -187,13 +194,13 @@ QFuture<void> FlowActivation::stopProcessing(bool submit)
 {
     QStringList active;
     for (const FlowView *view : m_flows.flows())
-        if (view->state() == FlowState::Running || view->state() == FlowState::Starting)
+        if (isOn(view))
             active << view->flowId();
     writeDesignerSetting(lastActiveKey, active.join(lastActiveSeparator));
     setProcessing(false);
     co_await stopFlows(active, submit);
     // After Cancel some flows go on running, and the window must not claim that processing is stopped.
-    if (m_dialog.wasCancelled() && isAnyFlowRunning())
+    if (m_dialog.wasCancelled() && std::ranges::any_of(m_flows.flows(), isOn))
         setProcessing(true);
 }
 

@@ -524,6 +524,20 @@ TEST(FlowActivation, StopsAFlowThatIsStillStarting)
     EXPECT_TRUE(waitFor([&] { return flows.server.state(id) == "Ready"_L1; }));
 }
 
+TEST(FlowActivation, CancelWhileAFlowIsStartingStopsNoOther)
+{
+    Exchange flows;
+    Workspace &workspace = flows.designer.core().workspace();
+    flows.finish(workspace.activation.startFlows({flows.id(u"A"_s), flows.id(u"B"_s)}));
+    ASSERT_TRUE(waitFor([&] { return flows.designer.flow(u"B"_s)->state() == ZECore::FlowState::Running; }));
+    flows.server.setState(flows.id(u"A"_s), u"Starting"_s);
+    const QFuture<void> stopped = workspace.activation.stopFlows({flows.id(u"A"_s), flows.id(u"B"_s)}, false);
+    ASSERT_TRUE(waitFor([&] { return workspace.dialog.isVisible(); }));
+    workspace.dialog.findChild<QPushButton *>()->click();
+    flows.finish(stopped);
+    EXPECT_EQ(flows.server.state(flows.id(u"B"_s)), "Running");
+}
+
 TEST(FlowActivation, ShowsWhatAnotherDesignerHasActivated)
 {
     Exchange flows;
