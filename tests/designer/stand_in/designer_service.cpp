@@ -154,14 +154,16 @@ int ostrelservice__GetFlowElements(soap *context, string id, ostrelservice__GetF
 int ostrelservice__StartFlow(soap *context, string id, bool &done)
 {
     serveOrder(context, "StartFlow", done, {text(id)});
-    done = done && serverOf(context).start(text(id));
+    if (done)
+        serverOf(context).start(text(id));
     return SOAP_OK;
 }
 
 int ostrelservice__StopFlow(soap *context, string id, bool &done)
 {
     serveOrder(context, "StopFlow", done, {text(id)});
-    done = done && serverOf(context).stop(text(id));
+    if (done)
+        serverOf(context).stop(text(id));
     return SOAP_OK;
 }
 

@@ -239,24 +239,22 @@ QString StandIn::uniqueId()
     return QString::number(++m_lastId);
 }
 
-bool StandIn::start(const QString &id)
+void StandIn::start(const QString &id)
 {
     const std::lock_guard lock(m_mutex);
     if (!m_flows.contains(id))
-        return false;
+        return;
     m_flows[id].state = u"Starting"_s;
     m_flows[id].asksUntilSettled = 2;
-    return true;
 }
 
-bool StandIn::stop(const QString &id)
+void StandIn::stop(const QString &id)
 {
     const std::lock_guard lock(m_mutex);
     if (m_flows.value(id).state != QLatin1String("Running"))
-        return false;
+        return;
     m_flows[id].state = u"Stopping"_s;
     m_flows[id].asksUntilSettled = 2;
-    return true;
 }
 
 bool StandIn::remove(const QString &id)

@@ -67,8 +67,11 @@ public:
     QString answer(const QString &operation) const;
     QStringList flowIds() const;
     QString uniqueId();
-    bool start(const QString &id);
-    bool stop(const QString &id);
+    void start(const QString &id);
+
+    // Changes nothing unless the flow is running.
+    void stop(const QString &id);
+
     bool remove(const QString &id);
     bool hold(const QString &xml);
     StandInAnswer submit(const QString &operation, const QString &xml, bool validate);
