@@ -14,19 +14,18 @@ namespace ZECore {
 // The removal may have only just failed.
 static constexpr auto shortestPause = std::chrono::seconds(30);
 
-// An entry of the record is the extent that was copied, if any, a slash with the rest of the path, and a zero.
-static QByteArray entryOf(const QString &path, const std::optional<Extent> &copied)
+// The copies that have such a name until they are complete are nobody's files.
+static bool isUnfinishedCopy(const QString &path)
 {
-    const QString extent = copied ? u"%1 %2 %3"_s.arg(copied->bytes).arg(copied->entries).arg(copied->written) : QString();
-    return (extent + path).toUtf8() + '\0';
+    const QString name = fileNameOf(path);
+    return name.startsWith(u'.') && name.endsWith(".part"_L1);
 }
 
-static std::optional<Extent> extentIn(const QString &entry)
+// A file that has become smaller is an earlier version that somebody has put there. A folder may lack what was moved out of it.
+static bool isChangedSince(const Extent &copied, const QString &path)
 {
-    const QStringList numbers = entry.section(u'/', 0, 0).split(u' ');
-    if (numbers.size() != 3)
-        return std::nullopt;
-    return Extent{.bytes = numbers[0].toLongLong(), .entries = numbers[1].toLongLong(), .written = numbers[2].toLongLong()};
+    const Extent now = Extent::of(QFile::encodeName(path)).value_or(copied);
+    return now.hasGrownSince(copied) || (!now.isFolder && now.bytes < copied.bytes);
 }
 
 Presence presenceOfDrop(const QString &path)
@@ -44,7 +43,7 @@ bool removeDrop(const QString &path, const std::optional<Extent> &copied, ILogIn
     const Presence presence = copied == emptyItem ? FileHandler::presenceOf(path) : presenceOfDrop(path);
     if (presence == Presence::Unknown)
         return false;
-    if (presence == Presence::There && copied && Extent::of(QFile::encodeName(path)).value_or(Extent()).hasGrownSince(*copied)) {
+    if (presence == Presence::There && copied && isChangedSince(*copied, path)) {
         log.log(LogType::Warning, u"'%1' was changed after it had been copied; it stays and is processed again"_s, path);
         return true;
     }
@@ -61,13 +60,18 @@ Leftovers &Leftovers::instance()
     return *list;
 }
 
+// Each path ends with a zero. Until the next start, people may have put other files where the leftovers were, so only unfinished
+// copies and what is empty are removed then.
 void Leftovers::openRecord(const QString &path)
 {
     const std::lock_guard lock(m_mutex);
     m_record = path;
-    const QString record = QString::fromUtf8(FileHandler::readFile(path).value_or(QByteArray()));
-    for (const QString &entry : record.split(QChar(0), Qt::SkipEmptyParts))
-        m_files.insert(entry.sliced(std::max<qsizetype>(0, entry.indexOf(u'/'))), {.copied = extentIn(entry)});
+    QStringList leftovers = QString::fromUtf8(FileHandler::readFile(path).value_or(QByteArray())).split(QChar(0));
+    leftovers.removeLast();
+    for (const QString &leftover : std::as_const(leftovers)) {
+        if (FileHandler::isRemovable(leftover))
+            m_files.insert(leftover, {.copied = isUnfinishedCopy(leftover) ? std::nullopt : std::optional(emptyItem)});
+    }
 }
 
 void Leftovers::writeRecord() const
@@ -76,11 +80,11 @@ void Leftovers::writeRecord() const
         return;
     QByteArray record;
     for (const auto &[path, leftover] : m_files.asKeyValueRange()) {
-        if (leftover.copied || fileNameOf(path).startsWith(u'.'))
-            record += entryOf(path, leftover.copied);
+        if (leftover.copied == emptyItem || isUnfinishedCopy(path))
+            record += path.toUtf8() + '\0';
     }
     QSaveFile file(m_record);
-    if (!file.open(QIODevice::WriteOnly) || file.write(record) != record.size() || !file.commit())
+    if (!file.open(QIODevice::WriteOnly) || file.write(record) != record.size() || !file.flush() || !file.commit())
         log_debug(u"Can't write '%1': %2"_s.arg(m_record, file.errorString()), "Leftovers");
 }
 

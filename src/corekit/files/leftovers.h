@@ -21,7 +21,7 @@ inline constexpr Extent emptyItem{.entries = 1, .written = std::numeric_limits<q
 // with it.
 Presence presenceOfDrop(const QString &path);
 
-// False when it has to be tried again. A source that has grown since it was copied stays, and its folder takes it as a new job.
+// False when it has to be tried again. A source that was changed since it was copied stays, and its folder takes it as a new job.
 bool removeDrop(const QString &path, const std::optional<Extent> &copied, ILogInterface &);
 
 // Files that should be gone but could not be removed, because the line to their share has broken for instance. Tries again every
@@ -31,8 +31,8 @@ class Leftovers
 public:
     static Leftovers &instance();
 
-    // Goes on with what a killed server has left, and notes in this file what the next one must know. Jobs without an extent
-    // stand in their tickets.
+    // Goes on with the empty items and unfinished copies that a killed server has left, and notes them in this file for the next
+    // one. Jobs stand in their tickets.
     void openRecord(const QString &path);
 
     void add(const QString &path, const std::optional<Extent> &copied = {});

@@ -227,7 +227,10 @@ TEST(FileHandler, WhatABrokenLineHasLeftIsRemovedAlsoByTheNextServer)
         const char *content;
         std::optional<Extent> copied;
         bool stays;
-    } cases[] = {{".half.part", "half", {}, false}, {"a.pdf", "", emptyItem, false}, {"b.pdf", "written since", emptyItem, true}};
+    } cases[] = {{".half.part", "half", {}, false},
+                 {"a.pdf", "", emptyItem, false},
+                 {"b.pdf", "written since", emptyItem, true},
+                 {"c.pdf", "copied by hand", Extent{.bytes = 14, .entries = 1, .written = emptyItem.written}, true}};
     leftovers.openRecord(dir.filePath("record"));
     for (const auto &each : cases)
         leftovers.add(dir.filePath(each.name), each.copied);
@@ -242,6 +245,33 @@ TEST(FileHandler, WhatABrokenLineHasLeftIsRemovedAlsoByTheNextServer)
         leftovers.settle(dir.filePath(each.name));
         EXPECT_EQ(QFile::exists(dir.filePath(each.name)), each.stays) << each.name;
     }
+}
+
+TEST(FileHandler, ARecordThatAFullDiskCutsOffCostsNobodyAFolder)
+{
+    QTemporaryDir dir;
+    Leftovers &leftovers = Leftovers::instance();
+    const Lease closesRecord([&] { leftovers.openRecord({}); });
+    const QString folder = dir.filePath("in/");
+    writeFile(folder + "a.pdf");
+    leftovers.openRecord(dir.filePath("record"));
+    {
+        const FullDisk disk(rlim_t(folder.size()));
+        leftovers.add(folder + ".half.part");
+    }
+    leftovers.openRecord(dir.filePath("record"));
+    leftovers.settle(folder);
+    EXPECT_TRUE(QFile::exists(folder + "a.pdf"));
+}
+
+TEST(FileHandler, AnEarlierVersionInThePlaceOfALeftoverStays)
+{
+    QTemporaryDir dir;
+    const QString file = dir.filePath("a.pdf");
+    writeFile(file, "earlier");
+    Leftovers::instance().add(file, Extent{.bytes = 100, .entries = 1, .written = emptyItem.written});
+    Leftovers::instance().settle(file);
+    EXPECT_TRUE(QFile::exists(file));
 }
 
 TEST(FileHandler, AnEmptyFileOfABrokenLineIsNotForgottenWhileItsFolderIsAway)
