@@ -2,9 +2,11 @@
 
 #include "corekit/files/leftovers.h"
 #include "corekit/files/tree_copy.h"
+#include "support/refused_calls.h"
 #include "support/wait.h"
 #include "supportkit/environment/moved_files.h"
 
+#include <sys/syscall.h>
 #include <thread>
 
 using namespace ZECore;
@@ -533,7 +535,10 @@ TEST_F(JobOutcomes, OriginalsComeBackWhenTheirFolderCanBeReached)
                    "for (const folder of ['in', 'outside']) Process.execute('mv', '" +
                    root.path() + "/' + folder, '" + path("away ") + "' + folder); oops()"),
         enter("a.txt", "A"));
-    MovedFiles::putBackAll(lists);
+    std::thread([&] {
+        refuseCalls({{SYS_write, ENOSPC}});
+        MovedFiles::putBackAll(lists);
+    }).join();
     for (const char *folder : {"in", "outside"})
         ASSERT_TRUE(QDir().rename(path("away ") + folder, path(folder)));
     MovedFiles::putBackRest(lists);
@@ -574,9 +579,13 @@ TEST_F(JobOutcomes, AStartPutsBackWhatWasMovedForJobsThatHaveNotGoneOn)
     ASSERT_TRUE(MovedFiles(lists).rename(killed, killed.path, path("archived.txt"), *log));
     // Earlier versions noted only what was hidden.
     const QStringList noted{killed.path, path("outside/old.txt"), write("outside/.old.hidden", "old"), {}};
-    write("settings/" + QFileInfo(lists).fileName() + '/' + killed.id + ".1", noted.join(QChar(0)).toUtf8());
+    const QString notes = "settings/" + QFileInfo(lists).fileName() + '/';
+    write(notes + killed.id + ".1", noted.join(QChar(0)).toUtf8());
+    write(notes + "1.copy", path("outside").toUtf8());
+    const QString half = write("outside/.1.part", "half");
     MovedFiles::putBackAll(lists);
     EXPECT_EQ(files("outside"), (QStringList{"killed.txt: O", "old.txt: old"}));
+    EXPECT_FALSE(QFile::exists(half));
     EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
     EXPECT_TRUE(QDir(lists).isEmpty());
 }

@@ -29,7 +29,7 @@ namespace {
 constexpr auto listSuffix = ".changes"_L1;
 constexpr auto unfinishedSuffix = ".unfinished"_L1;
 
-// Such a file holds the hidden path of a copy that a script is making.
+// "<unique name>.copy" holds the folder in which a script is making a copy. Until that is complete, it has this unique name, too.
 constexpr auto copySuffix = ".copy"_L1;
 
 QString uniqueName()
@@ -257,12 +257,12 @@ bool MovedFiles::remove(const Job &job, const QString &path, const QString &hidd
 bool MovedFiles::copy(const QString &from, const QString &to, ZECore::ILogInterface &log) const
 {
     const QString name = uniqueName();
-    const QString unfinished = unfinishedPathIn(QFileInfo(to).absolutePath(), name);
+    const QString folder = QFileInfo(to).absolutePath();
     QFile note(m_listFolder + u'/' + name + copySuffix);
     if (!m_listFolder.isEmpty() && QDir().mkpath(m_listFolder) && note.open(QIODevice::WriteOnly))
-        note.write(unfinished.toUtf8());
+        note.write(folder.toUtf8());
     note.close();
-    const bool isCopied = FileHandler::copy(from, to, &log, unfinished);
+    const bool isCopied = FileHandler::copy(from, to, &log, unfinishedPathIn(folder, name));
     note.remove();
     return isCopied;
 }
@@ -424,7 +424,7 @@ void MovedFiles::keepRest(const QString &list, const Job &job, const QList<FileC
     for (const FileChange &change : rest)
         content += entryOf(change) + identityEntryOf(change);
     QSaveFile shorter(unfinished);
-    if (!shorter.open(QIODevice::WriteOnly) || shorter.write(content) != content.size() || !shorter.commit())
+    if (!shorter.open(QIODevice::WriteOnly) || shorter.write(content) != content.size() || !shorter.flush() || !shorter.commit())
         ZECore::log_debug(u"Can't write '%1': %2"_s.arg(unfinished, shorter.errorString()), "MovedFiles");
 }
 
@@ -460,8 +460,8 @@ void MovedFiles::putBackAll(const QString &listFolder, const QString &oldPlace, 
     for (const QString &name : names) {
         const QString path = listFolder + u'/' + name;
         if (name.endsWith(copySuffix)) {
-            if (const auto copy = FileHandler::readFile(path); copy && !copy->isEmpty())
-                removeUnfinished(QString::fromUtf8(*copy));
+            if (const auto folder = FileHandler::readFile(path); folder && !folder->isEmpty())
+                removeUnfinished(unfinishedPathIn(QString::fromUtf8(*folder), name.chopped(copySuffix.size())));
             QFile::remove(path);
             continue;
         }
