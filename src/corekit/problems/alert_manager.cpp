@@ -15,6 +15,9 @@ namespace {
 constexpr auto checkEvery = std::chrono::seconds(60);
 constexpr auto triedFor = std::chrono::days(1);
 
+// A shutdown waits no longer for a silent mail server.
+constexpr auto longestLastCheck = std::chrono::seconds(5);
+
 QString translated(const char *text)
 {
     return LocalizeManager::instance().translate(QLatin1String(text), u"Alert"_s);
@@ -52,6 +55,14 @@ AlertManager &AlertManager::instance()
 void AlertManager::finalize()
 {
     instance().m_thread.stopAndWait();
+    std::stop_source timeIsUp;
+    const std::jthread limit([&](std::stop_token isDone) {
+        std::mutex mutex;
+        std::unique_lock lock(mutex);
+        std::condition_variable_any().wait_for(lock, isDone, longestLastCheck, [] { return false; });
+        timeIsUp.request_stop();
+    });
+    instance().sendDueAlerts(timeIsUp.get_token());
 }
 
 AlertManager::AlertManager() : m_thread(checkEvery, [this](std::stop_token stop) { sendDueAlerts(stop); }) {}

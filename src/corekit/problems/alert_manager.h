@@ -46,7 +46,10 @@ public:
     enum ServerKind { Ftp = 0, Mail = 1, Folder = 2 };
 
     static AlertManager &instance();
+
+    // Sends the alerts that wait for the next check, and ends the thread.
     static void finalize();
+
     void start(const QString &applicationName);
     void abort();
     void setAlertSettings(const AlertSettings &);

@@ -23,10 +23,11 @@ TEST(AlertManager, OneRecipientIsUnreachableAndManyJobsFailTogether)
         alerts.addMessage(job);
     alerts.start("Nevaro");
     EXPECT_TRUE(waitFor([&] { return count() == 2; }));
-    alerts.addMessage("third.pdf"); // Waits for the next check.
-    AlertManager::finalize();
+    alerts.addMessage("third.pdf"); // Waits for the next check, or for the end.
     EXPECT_EQ(count(), 2);
     const QByteArray text = contentOf(sent.filePath("sent-2"));
+    AlertManager::finalize();
+    EXPECT_EQ(count(), 4);
     for (const char *part : {"Subject: Nevaro", "Dear all,", "RCPT TO:<ben@x>", "first.pdf", "second.pdf"})
         EXPECT_TRUE(text.contains(part)) << part << text.constData();
 }
