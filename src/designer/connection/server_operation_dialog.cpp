@@ -55,6 +55,23 @@ bool comesFromUser(QEvent::Type type)
     }
 }
 
+// The lists and menus of a dialog belong to it.
+bool belongsToDialog(const QWidget *widget)
+{
+    const QWidget *window = widget->window();
+    while (window->windowType() == Qt::Popup && window->parentWidget())
+        window = window->parentWidget()->window();
+    return qobject_cast<const QDialog *>(window);
+}
+
+// They would not answer while the window is held.
+void closeMenusOfMainWindow()
+{
+    QWidget *menu = QApplication::activePopupWidget();
+    while (menu && !belongsToDialog(menu) && menu->close())
+        menu = QApplication::activePopupWidget();
+}
+
 } // namespace
 
 ServerOperationDialog::ServerOperationDialog(OstrelConnection &connection, QWidget *parent)
@@ -118,6 +135,7 @@ ZECore::Lease ServerOperationDialog::hold(const QString &operation)
 {
     if (!isHeld()) {
         m_wasCancelled = false;
+        closeMenusOfMainWindow();
         qApp->installEventFilter(this);
         QApplication::setOverrideCursor(Qt::WaitCursor);
         m_closing->stop();
@@ -191,7 +209,7 @@ bool ServerOperationDialog::eventFilter(QObject *object, QEvent *event)
     if (object->isWindowType() || !comesFromUser(event->type()))
         return false; // a window hands it on to its widgets
     const auto *widget = qobject_cast<QWidget *>(object);
-    return !widget || !qobject_cast<QDialog *>(widget->window());
+    return !widget || !belongsToDialog(widget);
 }
 
 void ServerOperationDialog::reject()

@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
+#include <QComboBox>
 #include <QElapsedTimer>
 #include <QPushButton>
 #include <QTest>
@@ -77,6 +79,30 @@ TEST(Connection, CancelEndsACallThatIsNeverAnswered)
     EXPECT_FALSE(answerOf(next)) << "work that waited behind it goes too";
     EXPECT_TRUE(answerOf(poll)) << "what polls goes on";
     EXPECT_FALSE(connection.isRequestPending());
+}
+
+// A list that opened before can't be left otherwise.
+TEST(Connection, WhileTheWindowIsHeldTheListsOfDialogsAnswer)
+{
+    StandIn server;
+    OstrelConnection connection;
+    ServerOperationDialog dialog(connection);
+    QWidget window;
+    QDialog question;
+    const auto open = [](QWidget &parent) {
+        auto *list = new QComboBox(&parent);
+        list->addItems({u"one"_s, u"two"_s});
+        parent.show();
+        list->showPopup();
+        return QApplication::activePopupWidget();
+    };
+    ASSERT_TRUE(open(window));
+    const auto hold = dialog.hold(u"deleting flow"_s);
+    EXPECT_FALSE(QApplication::activePopupWidget());
+    const QWidget *list = open(question);
+    ASSERT_TRUE(list);
+    QTest::keyClick(list->windowHandle(), Qt::Key_Escape);
+    EXPECT_FALSE(QApplication::activePopupWidget());
 }
 
 TEST(Connection, ASilentOrMissingServerEndsWithTheConnection)
