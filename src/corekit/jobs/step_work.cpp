@@ -384,8 +384,10 @@ OpenStep StepWork::remove(const OpenStep &step, ILogInterface &log)
     OpenStep rest;
     for (const QString &path : step.drops) {
         const std::optional<Extent> copied = step.copied.contains(path) ? std::optional(step.copied[path]) : std::nullopt;
-        if (removeDrop(path, copied, log))
+        if (removeDrop(path, copied, log)) {
+            Leftovers::instance().forget(path);
             continue;
+        }
         rest.drops << path;
         if (copied)
             rest.copied.insert(path, *copied);

@@ -305,7 +305,9 @@ TEST_F(JobSteps, AnOriginalThatWasAwayWhenItsResultWentOnIsNoNewJob)
     EXPECT_TRUE(FileManager::instance().hasLeftovers(*FileManager::instance().getFileIJTByPrefix(job.getJobId())));
     restart();
     EXPECT_TRUE(list("in").isEmpty());
-    EXPECT_EQ(list("out").size(), 1);
+    ASSERT_EQ(list("out").size(), 1);
+    ASSERT_TRUE(QFile::rename(path("out/") + list("out").first(), job.getActiveFileName()));
+    EXPECT_NE(FileManager::instance().identify(job.getActiveFileName()), Newcomer::Ignore) << "the next minute would remove it";
 }
 
 // A result waits there until its way is free, and a problem job may still stand where it is sent back to.
