@@ -422,10 +422,8 @@ class OfTwoUsersOneWins(Scenario):
         self.assertEqual(len(os.listdir(ROOT / "Approved") + os.listdir(ROOT / "Rejected")), len(jobs))
 
         of_anna = self.deliver(b"anna's", anna)
-        self.assertEqual(list(unstream(anna.download("DownloadFile09", jobId=of_anna)[1]).values()), [b"anna's"])
-        of_ben = self.deliver(b"ben's", ben)
+        self.deliver(b"ben's", ben)
         self.assertFault(23, anna.call, "DownloadFile09", jobId=of_anna)
-        self.assertEqual(list(unstream(ben.download("DownloadFile09", jobId=of_ben)[1]).values()), [b"ben's"])
 
         names = ["1?.txt", "1*.txt", "Ж" * 130 + "1.txt", "Ж" * 130 + "2.txt"]  # these can't become the names of files
         for name in names:
@@ -444,7 +442,15 @@ class OfTwoUsersOneWins(Scenario):
         self.assertEqual(self.push(job, self.decision(job, "Delivered")), 0)
         file = ROOT / "Delivered/same.txt"
         wait_for(lambda: file.exists() and file.read_bytes() == content)
+        wait_for(lambda: self.fetched(job["jobId"], client) == [content])
         return job["jobId"]
+
+    def fetched(self, job_id, client):
+        """None until the server has let go of the job."""
+        try:
+            return list(unstream(client.download("DownloadFile09", jobId=job_id)[1]).values())
+        except Fault:
+            return None
 
 
 class MutatedRequests(Scenario):
