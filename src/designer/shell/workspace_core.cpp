@@ -217,6 +217,8 @@ QFuture<bool> WorkspaceCore::close()
         co_return false;
     }
     m_window.savePlacement();
+    // At the end Qt closes all windows, and closing this one would cancel what the server is doing.
+    m_workspace.dialog.hide();
     m_window.closeForGood();
     emit closed();
     co_return true;

@@ -552,6 +552,20 @@ TEST(Workspace, LeavesAWorkingServerOnlyAsTheUserWants)
     EXPECT_EQ(GuiLib::readDesignerSetting(exitKey), u"Ensure processing is started"_s);
 }
 
+TEST(Workspace, AnActivationIsNotCancelledByQuitting)
+{
+    Running designer;
+    const ServerOperationDialog &progress = designer.core().workspace().dialog;
+    designer.server.swallow(u"SubmitFlow"_s);
+    designer.choose(u"activateFlowsAction"_s);
+    ASSERT_TRUE(waitFor([&] { return progress.isVisible() && !progress.isHeld(); }));
+    designer.window().close();
+    designer.answer(u"Keep processing?"_s, u"Yes"_s);
+    ASSERT_TRUE(waitFor([&] { return !designer.window().isVisible(); }));
+    QApplication::closeAllWindows(); // as Qt does when the program ends
+    EXPECT_FALSE(progress.wasCancelled());
+}
+
 TEST(Workspace, AsksBeforeItStopsAFlowThatHasStartedSinceTheLastPoll)
 {
     Running designer;
