@@ -117,6 +117,9 @@ void FlowView::setState(FlowState state)
     if (state == m_state)
         return;
     m_state = state;
+    // What the server has refused no longer matters when the flow runs, started by another designer, for example.
+    if (state == FlowState::Running)
+        m_validator.messages.clear();
     emit stateChanged();
 }
 

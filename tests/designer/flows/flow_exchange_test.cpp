@@ -561,6 +561,18 @@ TEST(FlowActivation, ShowsWhatAnotherDesignerHasActivated)
     EXPECT_TRUE(flows.designer.flow(u"A"_s)->whyNotEditable().startsWith("Running"_L1));
 }
 
+TEST(FlowActivation, ARefusalIsForgottenWhenTheFlowRunsAfterAll)
+{
+    Exchange flows;
+    FlowView &view = *flows.designer.flow(u"A"_s);
+    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Ready; }));
+    flows.server.setState(view.flowId(), u"Running"_s); // by another designer
+    flows.finish(flows.designer.core().workspace().activation.startFlows({view.flowId()}));
+    EXPECT_TRUE(flows.designer.message(u"Flow activation failed"_s));
+    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Running; }));
+    EXPECT_EQ(problemLines(*view.flow(), view.validator()), QStringList());
+}
+
 TEST(FlowActivation, NamesTheFlowsThatStayedOff)
 {
     Exchange flows;
