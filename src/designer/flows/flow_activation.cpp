@@ -85,6 +85,8 @@ QFuture<void> FlowActivation::startFlows(QStringList ids)
         handedOver.push_back(view->handOver());
     }
     const auto written = co_await GuiLib::inBackground(flowTexts, snapshots);
+    if (m_dialog.wasCancelled())
+        co_return;
     const QList<FlowText> texts = written.value_or(QList<FlowText>());
     const QList<QFuture<StartAnswer>> answers = m_requests.startFlows(texts);
     hold.release(); // The rest goes on beside other work.

@@ -85,7 +85,7 @@ public:
     bool isEdited(const QString &id) const { return m_edited.contains(id); }
 
     // To be called before flows are submitted. Where another designer has changed a flow that was changed here too, the user
-    // decides which version is kept. Gives the flows that may be submitted.
+    // decides which version is kept. Gives the flows that may be submitted: none after Cancel.
     QFuture<QStringList> settleVersions(QStringList ids);
 
     // The next flow that is added replaces or copies this one, and takes its place in the list. An empty id withdraws that.

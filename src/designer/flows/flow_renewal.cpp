@@ -147,7 +147,7 @@ QFuture<bool> FlowRenewal::backupFlowsAfterVersionChange()
     if (folder.isEmpty())
         co_return true;
     // Blocks edits, which would be lost with the old flow.
-    const ZECore::Lease hold = m_dialog.hold(tr("exporting flow"));
+    ZECore::Lease hold = m_dialog.hold(tr("exporting flow"));
     OpenWork work = OpenWork::load();
     for (const FlowView *view : m_flows.flows())
         if (view->state() == ZECore::FlowState::Running || view->state() == ZECore::FlowState::Starting)
@@ -164,6 +164,7 @@ QFuture<bool> FlowRenewal::backupFlowsAfterVersionChange()
     for (const FlowView *view : m_flows.flows())
         if (work.running.contains(view->flowName()))
             again << view->flowId();
+    hold.release(); // also after Cancel the flows start again
     co_await m_activation.startFlows(again);
     OpenWork().save();
     // Last, so that a designer that is killed before finds out which flows have to run again.

@@ -224,6 +224,8 @@ QFuture<QStringList> FlowManager::settleVersions(QStringList ids)
             disputed << id;
             names << flowNameById(id);
         }
+        if (m_dialog.wasCancelled())
+            co_return {};
     }
     if (disputed.isEmpty())
         co_return ids;

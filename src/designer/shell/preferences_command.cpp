@@ -75,7 +75,7 @@ QFuture<void> PreferencesCommand::restartServer(Preferences preferences)
         co_await keepDataRoot();
     if (answer != 0)
         co_return;
-    const ZECore::Lease hold = m_workspace.dialog.hold(tr("restarting processing"));
+    ZECore::Lease hold = m_workspace.dialog.hold(tr("restarting processing"));
     // The server itself stops its flows and starts them again, also when this program ends meanwhile. Only where the preferences
     // keep it from that, we do it.
     const Preference *reactivates = preferences.find(XMLValues::UP_PR_REACTIVATEFLOWS);
@@ -90,6 +90,7 @@ QFuture<void> PreferencesCommand::restartServer(Preferences preferences)
             tr("%1 has not been restarted. The new settings wait for its next start.").arg(EnvManager::displayServerName()));
     else if (!m_workspace.dialog.wasCancelled())
         co_await reloadFromServer();
+    hold.release(); // also after Cancel the flows start again
     if (wasProcessing)
         co_await m_workspace.activation.startProcessing();
 }
