@@ -91,8 +91,9 @@ ServerOperationDialog::ServerOperationDialog(OstrelConnection &connection, QWidg
     progress->setTextVisible(false);
     auto *buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
     m_cancel = buttons->button(QDialogButtonBox::Cancel);
-    // The dialog comes up unasked, so a Return that was meant for the window must not cancel the work.
+    // The dialog comes up unasked, so a Return or a blank that was meant for the window must not cancel the work.
     m_cancel->setAutoDefault(false);
+    m_cancel->setFocusPolicy(Qt::NoFocus);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
 
     auto *layout = new QVBoxLayout(this);

@@ -169,6 +169,19 @@ TEST(ServerOperation, KeepsClicksFromAllButDialogs)
     EXPECT_TRUE(isClicked);
 }
 
+TEST(ServerOperation, OnlyEscapeCancelsIt)
+{
+    OstrelConnection nobody;
+    ServerOperationDialog dialog(nobody);
+    const ZECore::Lease hold = dialog.hold(u"deleting flow"_s);
+    dialog.show();
+    ASSERT_TRUE(waitFor([&] { return QApplication::activeWindow() == &dialog; }));
+    for (const Qt::Key key : {Qt::Key_Space, Qt::Key_Return, Qt::Key_Escape}) {
+        QTest::keyClick(dialog.windowHandle(), key);
+        EXPECT_EQ(dialog.wasCancelled(), key == Qt::Key_Escape) << key;
+    }
+}
+
 TEST(ServerOperation, OffersCancelUntilTheLastRequestIsDone)
 {
     OstrelConnection nobody;
