@@ -547,10 +547,10 @@ void FlowTree::focusInEvent(QFocusEvent *event)
     GroupedTree::focusInEvent(event);
 }
 
-// True when a click hits the name, and was not the one that gave the tree the focus.
+// True when a click hits the name, and was not the one that gave the tree the focus. In a selected group it chooses a flow.
 bool FlowTree::isClickOnName(const QModelIndex &index, const QEvent *event) const
 {
-    if (!event || !event->isSinglePointEvent() ||
+    if (!event || !event->isSinglePointEvent() || !selectedTops().contains(itemFromIndex(index)) ||
         !m_atRest.hasExpired(QApplication::doubleClickInterval() + renameDelayMilliseconds))
         return false;
     const auto *click = static_cast<const QSinglePointEvent *>(event);

@@ -156,6 +156,7 @@ TEST(FlowPane, AGroupHasPropertiesOfItsOwn)
     EXPECT_TRUE(shows(u"Printers"_s));
     ASSERT_TRUE(flows.row(u"Printers"_s));
     EXPECT_TRUE(flows.row(u"Printers"_s)->toolTip(0).contains("Daily work"_L1));
+    QTest::qWait(QApplication::doubleClickInterval() + 300); // from then on, a click renames what is selected
     flows.click(u"A"_s);
     EXPECT_TRUE(shows(u"A"_s));
 }
