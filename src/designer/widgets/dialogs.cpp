@@ -13,6 +13,7 @@
 #include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMenu>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QScreen>
@@ -120,6 +121,16 @@ protected:
         if (acceptMode() == AcceptSave && !isComplete && name)
             name->setText(name->text() + u'.' + defaultSuffix());
         QFileDialog::accept();
+    }
+
+    // Qt's menu of the files belongs to the function that shows it, and must not go with the dialog. After a pause of the window
+    // one key may close the menu and the next one the dialog before that function has returned.
+    void done(int result) override
+    {
+        for (const QWidget *files : {findChild<QWidget *>(u"treeView"_s), findChild<QWidget *>(u"listView"_s)})
+            if (files && files->findChild<QMenu *>(QString(), Qt::FindDirectChildrenOnly))
+                return QTimer::singleShot(0, this, [this, result] { done(result); });
+        QFileDialog::done(result);
     }
 };
 

@@ -11,6 +11,9 @@
 #include <QPushButton>
 #include <QScreen>
 #include <QTemporaryDir>
+#include <QTest>
+#include <QTimer>
+#include <QTreeView>
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
@@ -29,6 +32,24 @@ TEST(Choose, AFileIsSavedWithItsSuffix)
         ASSERT_TRUE(waitFor([&] { return chosen.isFinished(); }));
         EXPECT_EQ(chosen.result(), QStringList(folder.filePath(QLatin1String(saved)))) << name;
     }
+}
+
+// The window may have been busy, so that both keys come at once.
+TEST(Choose, TwoKeysCloseTheMenuOfTheFilesAndTheDialog)
+{
+    const auto chosen = choose(Choose::OpenFile, u"Open"_s, u"All (*)"_s, u"Test/Place"_s);
+    const QPointer<QWidget> dialog = QApplication::activeModalWidget();
+    ASSERT_TRUE(dialog);
+    QTimer::singleShot(0, dialog, [&] {
+        QWidget *menu = QApplication::activePopupWidget();
+        ASSERT_TRUE(menu);
+        QTest::keyClick(menu, Qt::Key_Escape);
+        QTest::keyClick(dialog, Qt::Key_Escape);
+        QCoreApplication::processEvents();
+    });
+    auto *files = dialog->findChild<QTreeView *>(u"treeView"_s);
+    emit files->customContextMenuRequested({});
+    EXPECT_TRUE(waitFor([&] { return chosen.isFinished() && !dialog; }));
 }
 
 TEST(DialogFrame, KeepsItsButtonsOnASmallScreen)
