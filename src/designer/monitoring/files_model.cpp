@@ -307,9 +307,13 @@ void FilesModel::refresh()
 
 void FilesModel::listAgain(const QString &path)
 {
-    for (const int id : m_openFolders.keys())
-        if (const Node *folder = m_openFolders.value(id); folder && folder->path == path)
-            list(id);
+    QList<int> ids;
+    for (const Node *folder : std::as_const(m_openFolders)) {
+        if (folder->path == path)
+            ids << folder->id;
+    }
+    for (const int id : std::as_const(ids))
+        list(id);
 }
 
 bool FilesModel::isListed(const QModelIndex &index) const

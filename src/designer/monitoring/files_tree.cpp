@@ -18,6 +18,8 @@ namespace Pictora {
 
 namespace {
 
+constexpr auto pauseBeforeRestoring = std::chrono::milliseconds(50);
+
 // Neighbours become one range: a selection of thousands of single rows is slow to paint.
 QItemSelection rangesOf(QModelIndexList rows)
 {
@@ -35,7 +37,8 @@ QItemSelection rangesOf(QModelIndexList rows)
 } // namespace
 
 FilesTree::FilesTree(FilesModel &files)
-    : m_files(files), m_band(new QRubberBand(QRubberBand::Rectangle, viewport())), m_openMore(new QTimer(this))
+    : m_files(files), m_band(new QRubberBand(QRubberBand::Rectangle, viewport())), m_openMore(new QTimer(this)),
+      m_restoring(new QTimer(this))
 {
     setObjectName(u"files"_s);
     setModel(&files);
@@ -57,8 +60,14 @@ FilesTree::FilesTree(FilesModel &files)
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex &index) { m_isOpen.insert(m_files.path(index), true); });
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex &index) { m_isOpen.insert(m_files.path(index), false); });
     connect(this, &QTreeView::collapsed, this, &FilesTree::deselectBelow);
-    // Opening a row can list it at once, which would restore rows within the restoring of rows.
-    connect(&files, &FilesModel::listed, this, &FilesTree::restoreRows, Qt::QueuedConnection);
+    // Thousands of folders may be listed one after the other, and thousands of rows wait for one of them.
+    m_restoring->setSingleShot(true);
+    m_restoring->setInterval(pauseBeforeRestoring);
+    connect(m_restoring, &QTimer::timeout, this, &FilesTree::restoreRows);
+    connect(&files, &FilesModel::listed, this, [this] {
+        if (!m_restoring->isActive())
+            m_restoring->start();
+    });
 }
 
 void FilesTree::showFolders(const QList<BackingFolderInfo> &folders)

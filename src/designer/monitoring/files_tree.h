@@ -58,6 +58,7 @@ private:
     // How many top rows have been opened. The timer opens the next ones.
     int m_opened = 0;
     QTimer *m_openMore;
+    QTimer *m_restoring;
 
     // The folders that were opened or closed, by their paths.
     QHash<QString, bool> m_isOpen;
