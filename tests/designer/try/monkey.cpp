@@ -91,6 +91,7 @@ private:
                 pthread_kill(window, SIGUSR1);
             if (waited > hang) {
                 std::printf("The window hangs.\n");
+                std::fflush(stdout);
                 pthread_kill(window, SIGUSR1);
                 std::this_thread::sleep_for(1s);
                 std::_Exit(1);
@@ -362,8 +363,10 @@ int main(int argc, char **argv)
     StandIn server(flows);
     Pictora::WorkspaceCore core;
     const QFuture<bool> started = core.startUp();
-    if (!QTest::qWaitFor([&] { return started.isFinished(); }, 30000) || !started.result())
+    if (!QTest::qWaitFor([&] { return started.isFinished(); }, 30000) || !started.result()) {
+        std::printf("The designer does not start\n");
         return 1;
+    }
     core.actions().action(u"quitAction"_s)->setEnabled(false);
 
     const Stopwatch stopwatch;
