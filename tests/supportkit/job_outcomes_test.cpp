@@ -220,13 +220,19 @@ TEST_F(JobOutcomes, AJobThatWasArchivedComesBackWhenItIsNotDelivered)
 }
 
 // Otherwise the script would run again, and make the new job once more.
-TEST_F(JobOutcomes, AJobAndWhatWasMadeOfItGoOnTogether)
+TEST_F(JobOutcomes, AJobAndWhatWasMadeOfItGoOnTogetherOrStay)
 {
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
-    run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('slip.txt'); File.write(path, 'S');"
-                   "made.sendTo(s.getOutConnections().at(1), path);"
-                   "job.sendTo(s.getOutConnections().at(0), job.getPath())"),
-        enter("a.txt", "A"));
+    const auto script =
+        javaScript("const made = s.createNewJob(), path = made.createPathWithName('slip.txt'); File.write(path, 'S');"
+                   "made.sendTo(s.getOutConnections().at(1), path); job.sendTo(s.getOutConnections().at(0), job.getPath())");
+    const IJT job = enter("a.txt", "A");
+    const QString waitingFolder = std::exchange(manager->waitingFolder, write("no folder", ""));
+    run(script, job);
+    EXPECT_EQ(result, JobResult::Suspend);
+    EXPECT_EQ(files("logs") + files("in"), QStringList{"a.txt: A"});
+    manager->waitingFolder = waitingFolder;
+    run(script, job);
     EXPECT_EQ(result, JobResult::Finalize);
     EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
     EXPECT_EQ(files("waiting") + files("logs"), QStringList{"slip.txt: S"});
@@ -563,7 +569,8 @@ TEST_F(JobOutcomes, AnArchivedJobComesBackToThePlaceWhereTheServerLooksForIt)
     ASSERT_TRUE(QDir().rmdir(path("taken/1")));
     ASSERT_TRUE(QDir().rename(path("away"), path("archive")));
     MovedFiles::putBackRest(manager->getMovedFilesFolder());
-    EXPECT_EQ(files("taken/1") + files("archive"), QStringList{"a.txt: A"});
+    EXPECT_EQ(files("taken/1"), QStringList{"a.txt: A"});
+    EXPECT_EQ(files("archive"), QStringList());
 }
 
 TEST_F(JobOutcomes, AStartPutsBackWhatWasMovedForJobsThatHaveNotGoneOn)

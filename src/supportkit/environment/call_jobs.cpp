@@ -327,20 +327,20 @@ JobResult CallJobs::carryOut()
                           [this](const CallJob *job) { return !isSentByAnother(*job, job->before.getActiveFileName()); });
     const auto absorbOthers = [&] { std::copy_if(others, jobs.end(), std::back_inserter(m_absorbed), endsHere); };
     absorbOthers();
-    const bool areSentTogether = sendTogether({jobs.begin(), others});
+    const std::optional<JobResult> together = sendTogether({jobs.begin(), others});
     m_absorbed.clear();
     std::vector<JobResult> results;
     const CallJob *undelivered = nullptr;
     for (CallJob *job : jobs) {
-        const bool isSent = areSentTogether && mayCarryOthers(*job);
+        const bool isOneOfThem = together && mayCarryOthers(*job);
         const bool isLastSender = others != jobs.begin() && job == *std::prev(others);
-        if (isLastSender && !areSentTogether && !undelivered)
+        if (isLastSender && !together && !undelivered)
             absorbOthers();
         const bool mustStay = undelivered && !mayCarryOthers(*job) && job->outcome == CallJob::Outcome::End;
-        JobResult ofJob = JobResult::Finalize;
+        JobResult ofJob = together.value_or(JobResult::Finalize);
         if (mustStay)
             ofJob = stayFor(*undelivered, *job);
-        else if (!isSent)
+        else if (!isOneOfThem)
             ofJob = carryOut(*job);
         if (mayCarryOthers(*job) && ofJob != JobResult::Finalize)
             undelivered = job;
@@ -362,14 +362,31 @@ JobResult CallJobs::carryOut()
 }
 
 // New jobs come into being in one step, and the jobs that go on take part in it. Otherwise a server that is killed in between
-// would make some of them twice, or none of those that are left. False when nothing has happened; then each goes by itself.
-bool CallJobs::sendTogether(const std::vector<CallJob *> &jobs)
+// would make some of them twice, or none of those that are left. Returns nothing when each goes by itself.
+std::optional<JobResult> CallJobs::sendTogether(const std::vector<CallJob *> &jobs)
 {
     if (jobs.size() < 2 || !std::ranges::any_of(jobs, isNew) || !std::ranges::all_of(jobs, goesOn) || m_environment.isAborting())
-        return false;
+        return std::nullopt;
     for (const CallJob *job : jobs)
         job->ticket->setFailedOnce(false);
-    return commitOutputs(jobs, Delivery::Direct) || commitOutputs(jobs, Delivery::Waiting);
+    if (commitOutputs(jobs, Delivery::Direct) || commitOutputs(jobs, Delivery::Waiting))
+        return JobResult::Finalize;
+    if (std::ranges::all_of(jobs, isNew))
+        return std::nullopt;
+    // The script makes the new ones again when the others are tried again.
+    for (CallJob *job : jobs) {
+        if (!isNew(job))
+            continue;
+        job->outputs.clear();
+        job->outcome = CallJob::Outcome::None;
+    }
+    reportUndelivered();
+    return JobResult::Suspend;
+}
+
+void CallJobs::reportUndelivered() const
+{
+    m_environment.log().log(LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s);
 }
 
 // A job that has arrived would be run again and again for a result that fails each time, so it fails with it.
@@ -465,7 +482,7 @@ JobResult CallJobs::send(CallJob &job)
     // A new job has no original from which it could be made again, so its files wait until their destination takes them.
     if (job.origin == CallJob::Origin::New && commitOutputs({&job}, Delivery::Waiting))
         return JobResult::Finalize;
-    m_environment.log().log(LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s);
+    reportUndelivered();
     return JobResult::Suspend;
 }
 

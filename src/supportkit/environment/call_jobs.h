@@ -128,7 +128,8 @@ private:
     void settle(CallJob &job, ZECore::JobResult result);
     void noteLeftFiles(const CallJob &job, ZECore::JobResult result);
     void reportWaiting(const QList<ZECore::IJT> &tickets);
-    bool sendTogether(const std::vector<CallJob *> &jobs);
+    std::optional<ZECore::JobResult> sendTogether(const std::vector<CallJob *> &jobs);
+    void reportUndelivered() const;
     bool commitOutputs(const std::vector<CallJob *> &jobs, Delivery delivery);
     void addOutputs(ZECore::JobStep &step, const CallJob &job, Delivery delivery);
     void attachLog(ZECore::IJT &ticket, const JobOutput &log);
