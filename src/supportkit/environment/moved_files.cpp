@@ -380,9 +380,9 @@ bool MovedFiles::undo(const FileChange &change, const QString &jobPath) const
     const Presence presence = FileHandler::presenceOf(file);
     if (presence != Presence::There || (isRenamed && isTakenByFlow(change, jobPath)))
         return presence != Presence::Unknown;
+    makePlaceOfJobAgain(change.from);
     if (!jobPath.isEmpty() && platform::isWithin(change.from, jobPath))
         return FileHandler::replace(file, change.from);
-    makePlaceOfJobAgain(change.from);
     const Presence source = presenceOfSource(change.from);
     if (source == Presence::Unknown)
         return false;
