@@ -1,11 +1,14 @@
 #include "corekit/files/leftovers.h"
 
 #include "corekit/files/job_name.h"
+#include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
 #include "corekit/log/log_interface.h"
 
 #include <QFile>
-#include <QSaveFile>
+#include <QFileInfo>
+
+#include <cstdio>
 
 using namespace Qt::StringLiterals;
 
@@ -79,13 +82,30 @@ void Leftovers::writeRecord() const
     if (m_record.isEmpty())
         return;
     QByteArray record;
+    for (const QString &target : m_targets)
+        record += target.toUtf8() + '\0';
     for (const auto &[path, leftover] : m_files.asKeyValueRange()) {
         if (leftover.copied == emptyItem || isUnfinishedCopy(path))
             record += path.toUtf8() + '\0';
     }
-    QSaveFile file(m_record);
-    if (!file.open(QIODevice::WriteOnly) || file.write(record) != record.size() || !file.flush() || !file.commit())
+    // Written for every move on a share, so it does not wait for the disk. After a power cut, something empty may stay.
+    QFile file(m_record + ".new"_L1);
+    const bool isWritten = file.open(QIODevice::WriteOnly) && file.write(record) == record.size() && file.flush();
+    file.close();
+    if (!isWritten || ::rename(QFile::encodeName(file.fileName()), QFile::encodeName(m_record)) != 0)
         log_debug(u"Can't write '%1': %2"_s.arg(m_record, file.errorString()), "Leftovers");
+}
+
+Lease Leftovers::noteTarget(const QString &path)
+{
+    const std::lock_guard lock(m_mutex);
+    m_targets << path;
+    writeRecord();
+    return Lease([this, path] {
+        const std::lock_guard lock(m_mutex);
+        m_targets.removeOne(path);
+        writeRecord();
+    });
 }
 
 void Leftovers::drop(const QString &path)
@@ -164,6 +184,8 @@ void Leftovers::tryAgain()
 platform::MoveResult moveOverLeftover(const QString &from, const QString &to)
 {
     Leftovers::instance().settle(to);
+    const bool needsPlaceholder = !KnownMounts::mountOf(to).isLocal && QFileInfo(from).size() > 0;
+    const Lease note = needsPlaceholder ? Leftovers::instance().noteTarget(to) : Lease();
     const platform::MoveResult result = platform::moveWithoutReplacing(from, to);
     if (result == platform::MoveResult::Moved)
         Leftovers::instance().forget(to);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "corekit/base/lease.h"
 #include "corekit/base/timer_thread.h"
 #include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
@@ -35,6 +36,10 @@ public:
     // one. Jobs stand in their tickets.
     void openRecord(const QString &path);
 
+    // On a share an empty item of ours takes a name before the rename. While the lease lives, the record names it, so that a
+    // killed server does not leave it there.
+    [[nodiscard]] Lease noteTarget(const QString &path);
+
     void add(const QString &path, const std::optional<Extent> &copied = {});
 
     // Removes the file or folder now, or else as soon as that is possible. Then a copy stays if it has been changed meanwhile.
@@ -68,6 +73,7 @@ private:
     std::mutex m_mutex;
     std::condition_variable m_removalEnded;
     QHash<QString, Leftover> m_files;
+    QStringList m_targets;
     QString m_record;
     TimerThread m_retry{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
 };

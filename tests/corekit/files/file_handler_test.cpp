@@ -234,13 +234,20 @@ TEST(FileHandler, WhatABrokenLineHasLeftIsRemovedAlsoByTheNextServer)
     leftovers.openRecord(dir.filePath("record"));
     for (const auto &each : cases)
         leftovers.add(dir.filePath(each.name), each.copied);
-    ASSERT_TRUE(QFile::copy(dir.filePath("record"), dir.filePath("record of a killed server")));
+    const QString taken = dir.filePath("taken for a rename.pdf");
+    {
+        const Lease note = leftovers.noteTarget(taken);
+        ASSERT_TRUE(QFile::copy(dir.filePath("record"), dir.filePath("record of a killed server")));
+    }
     for (const auto &each : cases)
         leftovers.forget(dir.filePath(each.name));
 
     for (const auto &each : cases)
         writeFile(dir.filePath(each.name), each.content);
+    writeFile(taken, {});
     leftovers.openRecord(dir.filePath("record of a killed server"));
+    leftovers.settle(taken);
+    EXPECT_FALSE(QFile::exists(taken));
     for (const auto &each : cases) {
         leftovers.settle(dir.filePath(each.name));
         EXPECT_EQ(QFile::exists(dir.filePath(each.name)), each.stays) << each.name;
