@@ -123,13 +123,12 @@ protected:
         QFileDialog::accept();
     }
 
-    // Qt's menu of the files belongs to the function that shows it, and must not go with the dialog. After a pause of the window
-    // one key may close the menu and the next one the dialog before that function has returned.
+    // Qt's menus in here belong to the functions that show them, and must not go with the dialog. After a pause of the window one
+    // key may close a menu and the next one the dialog before that function has returned.
     void done(int result) override
     {
-        for (const QWidget *files : {findChild<QWidget *>(u"treeView"_s), findChild<QWidget *>(u"listView"_s)})
-            if (files && files->findChild<QMenu *>(QString(), Qt::FindDirectChildrenOnly))
-                return QTimer::singleShot(0, this, [this, result] { done(result); });
+        if (findChild<QMenu *>())
+            return QTimer::singleShot(0, this, [this, result] { done(result); });
         QFileDialog::done(result);
     }
 };

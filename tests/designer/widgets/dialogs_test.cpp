@@ -6,7 +6,10 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QContextMenuEvent>
 #include <QDialogButtonBox>
+#include <QHeaderView>
+#include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScreen>
@@ -35,21 +38,25 @@ TEST(Choose, AFileIsSavedWithItsSuffix)
 }
 
 // The window may have been busy, so that both keys come at once.
-TEST(Choose, TwoKeysCloseTheMenuOfTheFilesAndTheDialog)
+TEST(Choose, TwoKeysCloseAMenuAndTheDialog)
 {
-    const auto chosen = choose(Choose::OpenFile, u"Open"_s, u"All (*)"_s, u"Test/Place"_s);
-    const QPointer<QWidget> dialog = QApplication::activeModalWidget();
-    ASSERT_TRUE(dialog);
-    QTimer::singleShot(0, dialog, [&] {
-        QWidget *menu = QApplication::activePopupWidget();
-        ASSERT_TRUE(menu);
-        QTest::keyClick(menu, Qt::Key_Escape);
-        QTest::keyClick(dialog, Qt::Key_Escape);
-        QCoreApplication::processEvents();
-    });
-    auto *files = dialog->findChild<QTreeView *>(u"treeView"_s);
-    emit files->customContextMenuRequested({});
-    EXPECT_TRUE(waitFor([&] { return chosen.isFinished() && !dialog; }));
+    for (int place = 0; place < 3; ++place) {
+        const auto chosen = choose(Choose::OpenFile, u"Open"_s, u"All (*)"_s, u"Test/Place"_s);
+        const QPointer<QWidget> dialog = QApplication::activeModalWidget();
+        ASSERT_TRUE(dialog);
+        QTimer::singleShot(0, dialog, [&] {
+            QWidget *menu = QApplication::activePopupWidget();
+            ASSERT_TRUE(menu) << place;
+            QTest::keyClick(menu, Qt::Key_Escape);
+            QTest::keyClick(dialog, Qt::Key_Escape);
+            QCoreApplication::processEvents();
+        });
+        const auto *files = dialog->findChild<QTreeView *>(u"treeView"_s);
+        QWidget *const places[] = {files->viewport(), files->header()->viewport(), dialog->findChild<QLineEdit *>()};
+        QContextMenuEvent click(QContextMenuEvent::Mouse, {});
+        QApplication::sendEvent(places[place], &click);
+        EXPECT_TRUE(waitFor([&] { return chosen.isFinished() && !dialog; })) << place;
+    }
 }
 
 TEST(DialogFrame, KeepsItsButtonsOnASmallScreen)
