@@ -55,21 +55,12 @@ bool comesFromUser(QEvent::Type type)
     }
 }
 
-// The lists and menus of a dialog belong to it.
-bool belongsToDialog(const QWidget *widget)
+// Afterwards, only dialogs can open new ones.
+void closeListsAndMenus()
 {
-    const QWidget *window = widget->window();
-    while (window->windowType() == Qt::Popup && window->parentWidget())
-        window = window->parentWidget()->window();
-    return qobject_cast<const QDialog *>(window);
-}
-
-// They would not answer while the window is held.
-void closeMenusOfMainWindow()
-{
-    QWidget *menu = QApplication::activePopupWidget();
-    while (menu && !belongsToDialog(menu) && menu->close())
-        menu = QApplication::activePopupWidget();
+    QWidget *list = QApplication::activePopupWidget();
+    while (list && list->close())
+        list = QApplication::activePopupWidget();
 }
 
 } // namespace
@@ -136,7 +127,7 @@ ZECore::Lease ServerOperationDialog::hold(const QString &operation)
 {
     if (!isHeld()) {
         m_wasCancelled = false;
-        closeMenusOfMainWindow();
+        closeListsAndMenus();
         qApp->installEventFilter(this);
         QApplication::setOverrideCursor(Qt::WaitCursor);
         m_closing->stop();
@@ -204,13 +195,13 @@ void ServerOperationDialog::showTextsSoon()
         m_textsDue->start();
 }
 
-// Swallows clicks and keys, except those for dialogs.
+// Swallows clicks and keys, except those for dialogs and their lists and menus, which need not have a parent.
 bool ServerOperationDialog::eventFilter(QObject *object, QEvent *event)
 {
     if (object->isWindowType() || !comesFromUser(event->type()))
         return false; // a window hands it on to its widgets
     const auto *widget = qobject_cast<QWidget *>(object);
-    return !widget || !belongsToDialog(widget);
+    return !widget || (widget->window()->windowType() != Qt::Popup && !qobject_cast<QDialog *>(widget->window()));
 }
 
 void ServerOperationDialog::reject()

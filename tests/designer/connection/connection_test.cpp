@@ -8,7 +8,9 @@
 
 #include <QApplication>
 #include <QComboBox>
+#include <QCompleter>
 #include <QElapsedTimer>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QTest>
 
@@ -103,6 +105,15 @@ TEST(Connection, WhileTheWindowIsHeldTheListsOfDialogsAnswer)
     ASSERT_TRUE(list);
     QTest::keyClick(list->windowHandle(), Qt::Key_Escape);
     EXPECT_FALSE(QApplication::activePopupWidget());
+
+    QLineEdit field(&question);
+    field.setCompleter(new QCompleter({u"one"_s}, &field));
+    field.show();
+    field.setFocus();
+    QTest::keyClick(question.windowHandle(), Qt::Key_O);
+    ASSERT_TRUE(QApplication::activePopupWidget());
+    QTest::keyClick(QApplication::activePopupWidget()->windowHandle(), Qt::Key_N);
+    EXPECT_EQ(field.text(), "on");
 }
 
 TEST(Connection, ASilentOrMissingServerEndsWithTheConnection)
