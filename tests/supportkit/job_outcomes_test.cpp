@@ -297,6 +297,26 @@ TEST_F(JobOutcomes, WhatATickHasFetchedIsKeptWhenItGoesWrong)
     }
 }
 
+// A timer has moved it away from where it lay, so the next tick can't make it again.
+TEST_F(JobOutcomes, WhatATickHasFetchedIsKeptWhenItIsNotDeliveredWithAHeldJob)
+{
+    write("outside.txt", "F");
+    manager->waitingFolder = write("no folder", "");
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    const auto tick = std::make_shared<BaseFrameworkEnvironment>(FrameworkCall{.tickFolder = path("ticks")});
+    Tidewell s(flow, scriptId, tick, nullptr);
+    manager->callEntryPoint(javaScript("}\nfunction timerFired(s) { const held = s.getJobs().at(0), made = s.createNewJob();"
+                                       "const path = made.createPathWithName('fetched.txt'); File.move('" +
+                                       path("outside.txt") +
+                                       "', path); made.sendTo(s.getOutConnections().at(0), path);"
+                                       "held.sendTo(s.getOutConnections().at(0), held.getPath())"),
+                            QLatin1StringView("timerFired"), s, {QVariant::fromValue<QObject *>(&s)});
+    manager->finishEntryPoint(*tick);
+    EXPECT_EQ(files("in"), QStringList{"held.txt: H"});
+    EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"fetched.txt: F"});
+}
+
 // Otherwise a timer would find it again at its next tick.
 TEST_F(JobOutcomes, AFolderThatWasSentAndSentToNullIsRemoved)
 {

@@ -55,6 +55,11 @@ bool isNew(const CallJob *job)
     return job->origin == CallJob::Origin::New;
 }
 
+bool hasArrived(const CallJob *job)
+{
+    return job->origin == CallJob::Origin::Arrived;
+}
+
 bool goesOn(const CallJob *job)
 {
     const bool mayGoOn = job->outcome == CallJob::Outcome::None || job->outcome == CallJob::Outcome::End;
@@ -371,9 +376,9 @@ std::optional<JobResult> CallJobs::sendTogether(const std::vector<CallJob *> &jo
         job->ticket->setFailedOnce(false);
     if (commitOutputs(jobs, Delivery::Direct) || commitOutputs(jobs, Delivery::Waiting))
         return JobResult::Finalize;
-    if (std::ranges::all_of(jobs, isNew))
+    // Only when the job that arrived is tried again does the script make the new ones again.
+    if (std::ranges::none_of(jobs, hasArrived))
         return std::nullopt;
-    // The script makes the new ones again when the others are tried again.
     for (CallJob *job : jobs) {
         if (!isNew(job))
             continue;
