@@ -44,12 +44,13 @@ bool liesBeside(const QString &path, const QString &other)
            other.startsWith(QStringView(path).first(slash));
 }
 
-// The file is opened because a share answers a plain stat from its cache.
-std::optional<struct stat> statusOfOpened(const Place &place)
+// A share would answer a plain stat from its cache, and so would the kernel for a second, although the file was opened.
+std::optional<struct statx> askServer(const Place &place)
 {
     const int file = ::openat(place.folder, place.name, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
-    struct stat status;
-    const bool isKnown = file >= 0 && ::fstat(file, &status) == 0;
+    struct statx status;
+    const bool isKnown =
+        file >= 0 && ::statx(file, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_INO | STATX_SIZE, &status) == 0;
     if (file >= 0)
         ::close(file);
     return isKnown ? std::optional(status) : std::nullopt;
@@ -57,14 +58,14 @@ std::optional<struct stat> statusOfOpened(const Place &place)
 
 bool holds(const Place &place, const struct stat &item)
 {
-    const auto found = statusOfOpened(place);
-    return found && found->st_ino == item.st_ino;
+    const auto found = askServer(place);
+    return found && found->stx_ino == item.st_ino;
 }
 
 bool isEmptyFile(const Place &place)
 {
-    const auto found = statusOfOpened(place);
-    return found && found->st_size == 0;
+    const auto found = askServer(place);
+    return found && found->stx_size == 0;
 }
 
 bool isSurelyFree(const Place &place)
