@@ -414,7 +414,9 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
           "File.move(" + piece + ", path); Dir.remove(" + own + "); Dir.create(" + own + "); Dir.remove(" + own + ")",
           "File.move(" + own + ", " + own + " + '.x')", "File.move(" + own + ", beside)",
           "File.move(" + own + ", beside); File.move(beside, beside + '.x')", "File.move(" + own + ", path); Dir.remove(folder)",
-          "File.move(" + outside + ", path); Dir.remove(folder)", "File.move(" + piece + ", path); File.write(path, 'X')",
+          "File.move(" + outside + ", path); Dir.remove(folder)",
+          "File.copy(" + outside + ", path); File.remove(" + outside + ")",
+          "File.move(" + piece + ", path); File.write(path, 'X')",
           "File.move(" + piece + ", path); File.move(path, " + piece + "); File.write(path, 'X')",
           "File.move(" + own + ", archive)",
           "File.move(" + own + ", path); File.move(path, archive); File.move(archive, archive + '.x')"}) {

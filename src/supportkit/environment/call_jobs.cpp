@@ -164,8 +164,13 @@ void CallJobs::addOutput(const QString &jobId, JobOutput output)
         job->outputs.append(output);
 }
 
+CallJob *CallJobs::arrivedJob()
+{
+    return m_environment.call().run ? find(m_environment.call().run->ticket().getJobId()) : nullptr;
+}
+
 // The job that needs the file again when it fails: it is its own, or the script has moved it for that job before, or has sent it.
-// Null for other files.
+// A script may also copy a file before it removes the original. Null for other files.
 CallJob *CallJobs::ownerOf(const QString &path)
 {
     for (auto &[id, job] : m_jobs)
@@ -176,7 +181,7 @@ CallJob *CallJobs::ownerOf(const QString &path)
     for (auto &[id, job] : m_jobs)
         if (std::ranges::any_of(job.outputs, [&](const JobOutput &output) { return overlap(path, output.path); }))
             return &job;
-    return nullptr;
+    return std::ranges::any_of(m_copied, [&](const QString &copied) { return overlap(path, copied); }) ? arrivedJob() : nullptr;
 }
 
 // Where an original can wait. In a job, or in a folder that was sent, it would go along.
@@ -202,8 +207,8 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     const bool isFetched = m_environment.isTemporary(target) && !m_environment.isTemporary(source);
     CallJob *owner = ownerOf(source);
     // What a timer has fetched becomes a problem job when it fails.
-    if (!owner && isFetched && m_environment.call().run)
-        owner = find(m_environment.call().run->ticket().getJobId());
+    if (!owner && isFetched)
+        owner = arrivedJob();
     if (!owner)
         return m_files.rename({}, source, target, m_environment.log());
     const MovedFiles::Job job = fileOf(*owner);
@@ -217,9 +222,14 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     return true;
 }
 
-bool CallJobs::copyFile(const QString &from, const QString &to) const
+bool CallJobs::copyFile(const QString &from, const QString &to)
 {
-    return m_files.copy(from, to, m_environment.log());
+    const QString source = QDir::cleanPath(from);
+    if (!m_files.copy(from, to, m_environment.log()))
+        return false;
+    if (m_environment.isTemporary(QDir::cleanPath(to)) && !m_environment.isTemporary(source))
+        m_copied.insert(source);
+    return true;
 }
 
 std::optional<bool> CallJobs::removeFile(const QString &path)

@@ -89,7 +89,7 @@ public:
     // Moves a file for the script. When the job fails, its own files go back, and so does what was sent or fetched for it.
     bool moveFile(const QString &from, const QString &to);
 
-    bool copyFile(const QString &from, const QString &to) const;
+    bool copyFile(const QString &from, const QString &to);
 
     // Removes a file or folder in the same way. What was sent goes on nevertheless. Returns nothing, and does nothing, for files
     // that no job needs.
@@ -115,6 +115,7 @@ private:
     ZECore::JobResult keep(CallJob &job, ZECore::JobResult result);
     ZECore::JobResult fail(CallJob &job, const ZECore::LogMessage &reason);
     ZECore::JobResult stayFor(const CallJob &undelivered, CallJob &job);
+    CallJob *arrivedJob();
     CallJob *ownerOf(const QString &path);
     QString folderToHide(const QString &path) const;
     void findOutputs();
@@ -148,6 +149,9 @@ private:
     std::map<QString, CallJob> m_jobs;
 
     MovedFiles m_files;
+
+    // What the script has copied into its temporary folders.
+    QSet<QString> m_copied;
 
     // Which jobs send a file or folder; filled by carryOut.
     std::multimap<QString, const CallJob *> m_senders;
