@@ -72,6 +72,7 @@ ServerOperationDialog::ServerOperationDialog(OstrelConnection &connection, QWidg
     setWindowFlags(Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowCloseButtonHint);
     setWindowTitle(tr("Please Wait..."));
     setObjectName(u"serverOperation"_s);
+    setAttribute(Qt::WA_ShowWithoutActivating); // the user may be typing in the window
     for (QLabel *label : {m_operationText, m_statusText}) {
         label->setTextFormat(Qt::PlainText);
         label->setWordWrap(true);
@@ -202,6 +203,13 @@ bool ServerOperationDialog::eventFilter(QObject *object, QEvent *event)
         return false; // a window hands it on to its widgets
     const auto *widget = qobject_cast<QWidget *>(object);
     return !widget || (widget->window()->windowType() != Qt::Popup && !qobject_cast<QDialog *>(widget->window()));
+}
+
+void ServerOperationDialog::showEvent(QShowEvent *event)
+{
+    QDialog::showEvent(event);
+    if (isHeld())
+        activateWindow(); // for Escape
 }
 
 void ServerOperationDialog::reject()

@@ -44,6 +44,7 @@ signals:
 
 protected:
     bool eventFilter(QObject *object, QEvent *event) override;
+    void showEvent(QShowEvent *event) override;
 
     // Handles Cancel, Escape and the window's close button.
     void reject() override;
