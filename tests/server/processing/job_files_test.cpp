@@ -132,6 +132,7 @@ TEST_F(JobFilesFlow, AJobThatOthersCanChangeIsReadFromASafePlace)
     writeFile(server.root() + "/secret.txt", "secret");
     writeFile(server.root() + "/job/pages/a.pdf");
     openToAll(server.root() + "/job/pages");
+    writeFile(server.dataFolder("taken") + "/0000001/.0123456789abcdef0123456789abcdef.part");
     start();
     ASSERT_TRUE(QDir().rename(server.root() + "/job", in() + "/job"));
     expectResults({"job.zip"});
