@@ -351,6 +351,9 @@ int main(int argc, char **argv)
     QApplication application(argc, argv);
     ZECore::EnvManager::initialize();
     GuiLib::applyLook(application);
+    // Its first call loads a library. Where a signal interrupts malloc(), that would never end.
+    void *frame;
+    backtrace(&frame, 1);
     std::signal(SIGUSR1, printStack);
     for (const int crash : {SIGSEGV, SIGABRT, SIGBUS, SIGFPE})
         std::signal(crash, printCrash);
