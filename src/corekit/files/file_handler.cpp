@@ -121,6 +121,7 @@ bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *lo
         return explain(log, u"Failed to move %1"_s, u"'%1': '%2' can't be written"_s.arg(from, to));
     }
     const QString leaving = hiddenBeside(from);
+    const Lease note = Leftovers::instance().noteTarget(leaving);
     const platform::MoveResult result = platform::moveWithoutReplacing(from, leaving);
     if (result != platform::MoveResult::Moved) {
         const Presence source = FileHandler::presenceOf(from);

@@ -36,8 +36,8 @@ public:
     // one. Jobs stand in their tickets.
     void openRecord(const QString &path);
 
-    // On a share an empty item of ours takes a name before the rename. While the lease lives, the record names it, so that a
-    // killed server does not leave it there.
+    // While the lease lives, the record names what is only for a moment under this path, so that a killed server does not leave
+    // it there: an item on its way out, or the empty one of ours that takes a name on a share before the rename.
     [[nodiscard]] Lease noteTarget(const QString &path);
 
     void add(const QString &path, const std::optional<Extent> &copied = {});
