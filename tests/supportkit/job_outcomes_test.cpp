@@ -496,7 +496,7 @@ TEST_F(JobOutcomes, WhatABrokenLineHasLeftAtItsPlaceComesBackOnce)
     const QString fetched = path("fetched.txt");
     const MovedFiles::Job job{enter("b.txt", "B").getJobId(), path("in/b.txt")};
     MovedFiles moved(manager->getMovedFilesFolder());
-    ASSERT_TRUE(moved.rename(job, outside, fetched, *log));
+    ASSERT_TRUE(moved.rename(job, outside, fetched, Logging::instance()));
     ASSERT_TRUE(FileHandler::copy(fetched, outside));
     Leftovers::instance().add(outside, Extent::of(QFile::encodeName(fetched)));
     moved.putBack(job);
