@@ -33,9 +33,10 @@ QString yesOrNo(bool value)
 
 std::optional<XmlNode> loadFlowLayout()
 {
+    const bool isStored = QFileInfo::exists(layoutFile()); // It may be stored for the first time just now.
     const auto layout = XmlNode::load(layoutFile());
     // The next save would overwrite the groups that may still be rescued from it.
-    if (const QString aside = layoutFile() + u".damaged"_s; !layout && QFileInfo::exists(layoutFile())) {
+    if (const QString aside = layoutFile() + u".damaged"_s; !layout && isStored) {
         QFile::remove(aside);
         if (QFile::rename(layoutFile(), aside))
             GuiLib::tell(
