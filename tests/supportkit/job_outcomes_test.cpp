@@ -469,18 +469,6 @@ TEST_F(JobOutcomes, AFailurePutsBackTheHeldJobs)
     EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "changed.txt: H", "removed.txt: H"}));
 }
 
-TEST_F(JobOutcomes, AFileThatTheScriptHasReplacedStaysReplaced)
-{
-    for (const char *putBack : {"copy", "move"}) {
-        const QString list = write("outside/list.csv", "old");
-        run(javaScript("const list = '" + list + "', copy = job.createPathWithName('list.csv');" +
-                       "File.copy(list, copy); File.remove(list); File.write(copy, 'new'); File." + putBack +
-                       "(copy, list); oops()"),
-            enter("a.txt", "A"));
-        EXPECT_EQ(files("outside"), QStringList{"list.csv: new"}) << putBack;
-    }
-}
-
 TEST_F(JobOutcomes, AFailureSparesAFileThatHasArrivedMeanwhile)
 {
     const QString outside = "'" + write("outside/a.txt", "first") + "'";

@@ -209,12 +209,8 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     // What a timer has fetched becomes a problem job when it fails.
     if (!owner && isFetched)
         owner = arrivedJob();
-    if (!owner) {
-        const bool isMoved = m_files.rename({}, source, target, m_environment.log());
-        if (isMoved)
-            dropReplaced(target);
-        return isMoved;
-    }
+    if (!owner)
+        return m_files.rename({}, source, target, m_environment.log());
     const MovedFiles::Job job = fileOf(*owner);
     // Temporary folders are removed, and the script may change the file there.
     if (isFetched)
@@ -229,20 +225,11 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
 bool CallJobs::copyFile(const QString &from, const QString &to)
 {
     const QString source = QDir::cleanPath(from);
-    const QString target = QDir::cleanPath(to);
     if (!m_files.copy(from, to, m_environment.log()))
         return false;
-    dropReplaced(target);
-    if (m_environment.isTemporary(target) && !m_environment.isTemporary(source))
+    if (m_environment.isTemporary(QDir::cleanPath(to)) && !m_environment.isTemporary(source))
         m_copied.insert(source);
     return true;
-}
-
-// A script may change a copy, and then put it in the place of the original. Each failure would bring the original back beside it.
-void CallJobs::dropReplaced(const QString &path)
-{
-    if (m_copied.remove(path))
-        m_files.dropRemoved(path);
 }
 
 std::optional<bool> CallJobs::removeFile(const QString &path)

@@ -116,7 +116,6 @@ private:
     ZECore::JobResult fail(CallJob &job, const ZECore::LogMessage &reason);
     ZECore::JobResult stayFor(const CallJob &undelivered, CallJob &job);
     CallJob *arrivedJob();
-    void dropReplaced(const QString &path);
     CallJob *ownerOf(const QString &path);
     QString folderToHide(const QString &path) const;
     void findOutputs();

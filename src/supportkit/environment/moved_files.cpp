@@ -254,14 +254,6 @@ bool MovedFiles::remove(const Job &job, const QString &path, const QString &hidd
     return make(job, {job.id, path, {}, hiddenPathIn(hiddenIn)});
 }
 
-void MovedFiles::dropRemoved(const QString &path) const
-{
-    for (const FileChange &change : m_changes) {
-        if (change.from == path && change.to.isEmpty())
-            (void)FileHandler::remove(change.original);
-    }
-}
-
 bool MovedFiles::copy(const QString &from, const QString &to, ZECore::ILogInterface &log) const
 {
     const QString name = uniqueName();

@@ -65,9 +65,6 @@ public:
 
     [[nodiscard]] bool remove(const Job &job, const QString &path, const QString &hiddenIn);
 
-    // What was removed from there does not come back.
-    void dropRemoved(const QString &path) const;
-
     // Nothing undoes a copy. But the next start removes what a killed server had copied so far.
     [[nodiscard]] bool copy(const QString &from, const QString &to, ZECore::ILogInterface &log) const;
 
