@@ -15,7 +15,6 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QLocale>
-#include <QRegularExpression>
 #include <QStandardPaths>
 #include <QUuid>
 
@@ -73,12 +72,6 @@ bool replaceFile(const platform::ItemPlace &from, const platform::ItemPlace &to)
 QString hiddenBeside(const QString &path)
 {
     return QFileInfo(path).path() + u"/."_s + QUuid::createUuid().toString(QUuid::Id128) + u".part"_s;
-}
-
-bool isHiddenBeside(const QString &name)
-{
-    static const QRegularExpression form(u"^\\.[0-9a-f]{32}\\.part$"_s);
-    return form.match(name).hasMatch();
 }
 
 // Logs the reason in the job's log, or as a debug message when there is none. Always returns false.
@@ -365,7 +358,7 @@ void FileHandler::removeUnfinished(const QString &folder)
 {
     QStringList unfinished;
     forEachBelow(folder, [&](const fs::directory_entry &entry) {
-        if (const QString path = textOf(entry.path()); isHiddenBeside(fileNameOf(path)))
+        if (const QString path = textOf(entry.path()); isUnfinishedCopy(path))
             unfinished.append(path);
         return true;
     });

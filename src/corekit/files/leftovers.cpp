@@ -7,6 +7,7 @@
 
 #include <QFile>
 #include <QFileInfo>
+#include <QRegularExpression>
 
 #include <cstdio>
 
@@ -17,18 +18,17 @@ namespace ZECore {
 // The removal may have only just failed.
 static constexpr auto shortestPause = std::chrono::seconds(30);
 
-// The copies that have such a name until they are complete are nobody's files.
-static bool isUnfinishedCopy(const QString &path)
-{
-    const QString name = fileNameOf(path);
-    return name.startsWith(u'.') && name.endsWith(".part"_L1);
-}
-
 // A file that has become smaller is an earlier version that somebody has put there. A folder may lack what was moved out of it.
 static bool isChangedSince(const Extent &copied, const QString &path)
 {
     const Extent now = Extent::of(QFile::encodeName(path)).value_or(copied);
     return now.hasGrownSince(copied) || (!now.isFolder && now.bytes < copied.bytes);
+}
+
+bool isUnfinishedCopy(const QString &path)
+{
+    static const QRegularExpression form(u"^\\.[0-9a-f]{32}\\.part$"_s);
+    return form.match(fileNameOf(path)).hasMatch();
 }
 
 Presence presenceOfDrop(const QString &path)

@@ -18,6 +18,10 @@ namespace ZECore {
 // Of a leftover that was empty. It stays once it holds something.
 inline constexpr Extent emptyItem{.entries = 1, .written = std::numeric_limits<qint64>::max()};
 
+// True for the names that only copies have until they are complete, and what is on its way out. Steps and scripts give others to
+// files that they need again.
+bool isUnfinishedCopy(const QString &path);
+
 // As FileHandler::presenceOf(). But a temporary file is gone with its folder, while a job's folder may come back, and the job
 // with it.
 Presence presenceOfDrop(const QString &path);

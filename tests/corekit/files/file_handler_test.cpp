@@ -227,7 +227,8 @@ TEST(FileHandler, WhatABrokenLineHasLeftIsRemovedAlsoByTheNextServer)
         const char *content;
         std::optional<Extent> copied;
         bool stays;
-    } cases[] = {{".half.part", "half", {}, false},
+    } cases[] = {{".0123456789abcdef0123456789abcdef.part", "half", {}, false},
+                 {".0000017.part", "a job's copy", emptyItem, true},
                  {"a.pdf", "", emptyItem, false},
                  {"b.pdf", "written since", emptyItem, true},
                  {"c.pdf", "copied by hand", Extent{.bytes = 14, .entries = 1, .written = emptyItem.written}, true}};
@@ -264,7 +265,7 @@ TEST(FileHandler, ARecordThatAFullDiskCutsOffCostsNobodyAFolder)
     leftovers.openRecord(dir.filePath("record"));
     {
         const FullDisk disk(rlim_t(folder.size()));
-        leftovers.add(folder + ".half.part");
+        leftovers.add(folder + ".0123456789abcdef0123456789abcdef.part");
     }
     leftovers.openRecord(dir.filePath("record"));
     leftovers.settle(folder);
