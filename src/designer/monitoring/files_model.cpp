@@ -375,7 +375,8 @@ void FilesModel::apply(Node &folder, const GuiLib::FolderChanges &changes)
         std::move(added.begin(), added.end(), std::back_inserter(folder.children));
         endInsertRows();
     }
-    arrange(folder);
+    arrange({&folder});
+    removeGoneRows(folder);
     wantInfoForSorting(folder);
 }
 
@@ -388,16 +389,16 @@ void FilesModel::sort(int column, Qt::SortOrder order)
     QList<Node *> folders;
     for (const auto &top : m_root->children)
         folders << top.get();
-    while (!folders.isEmpty()) {
-        Node &folder = *folders.takeLast();
-        for (const auto &child : folder.children) {
+    for (qsizetype i = 0; i < folders.size(); ++i) {
+        for (const auto &child : folders[i]->children) {
             child->place = Node::Unsorted;
             if (!child->children.empty())
                 folders << child.get();
         }
-        arrange(folder);
-        wantInfoForSorting(folder);
     }
+    arrange(folders);
+    for (Node *folder : std::as_const(folders))
+        wantInfoForSorting(*folder);
 }
 
 void FilesModel::setSortKey(Node &node) const
@@ -419,9 +420,22 @@ void FilesModel::setSortKey(Node &node) const
     }
 }
 
-// Sorts only the rows that are new or have changed, and merges them with the others. Rows that are gone move to the end, where
-// they are removed in one piece.
-void FilesModel::arrange(Node &folder)
+// All folders at once, since each change of the layout asks for all rows that views remember.
+void FilesModel::arrange(const QList<Node *> &folders)
+{
+    emit layoutAboutToBeChanged({}, VerticalSortHint);
+    for (Node *folder : folders)
+        sortRows(*folder);
+    const QModelIndexList before = persistentIndexList();
+    QModelIndexList after;
+    for (const QModelIndex &index : before)
+        after << indexOf(nodeOf(index), index.column());
+    changePersistentIndexList(before, after);
+    emit layoutChanged({}, VerticalSortHint);
+}
+
+// Sorts only the rows that are new or have changed, and merges them with the others. Rows that are gone move to the end.
+void FilesModel::sortRows(Node &folder) const
 {
     const auto comesFirst = [isAscending = m_sortOrder == Qt::AscendingOrder](const auto &left, const auto &right) {
         if (left->file.isFolder != right->file.isFolder)
@@ -434,7 +448,6 @@ void FilesModel::arrange(Node &folder)
         return byText != 0 ? byText < 0 : one.name < other.name;
     };
     auto &rows = folder.children;
-    emit layoutAboutToBeChanged({}, VerticalSortHint);
     const auto unsorted =
         std::stable_partition(rows.begin(), rows.end(), [](const auto &row) { return row->place == Node::Sorted; });
     const auto gone = std::partition(unsorted, rows.end(), [](const auto &row) { return row->place == Node::Unsorted; });
@@ -447,13 +460,12 @@ void FilesModel::arrange(Node &folder)
     int number = 0;
     for (const auto &row : rows)
         row->row = number++;
-    const QModelIndexList before = persistentIndexList();
-    QModelIndexList after;
-    for (const QModelIndex &index : before)
-        after << indexOf(nodeOf(index), index.column());
-    changePersistentIndexList(before, after);
-    emit layoutChanged({}, VerticalSortHint);
+}
 
+void FilesModel::removeGoneRows(Node &folder)
+{
+    auto &rows = folder.children;
+    const auto gone = std::ranges::find(rows, Node::Gone, [](const auto &row) { return row->place; });
     if (gone == rows.end())
         return;
     std::for_each(gone, rows.end(), [this](const auto &row) { forget(*row); });
@@ -502,12 +514,10 @@ void FilesModel::takeJobs(const QList<JobInfoRecord> &records)
             folders.insert(job->parent);
         }
     }
-    for (Node *folder : std::as_const(folders)) {
-        if (changesOrder)
-            arrange(*folder);
-        else
-            emit dataChanged(indexOf(*folder->children.front()), indexOf(*folder->children.back(), columns - 1));
-    }
+    if (changesOrder)
+        return arrange(folders.values());
+    for (const Node *folder : std::as_const(folders))
+        emit dataChanged(indexOf(*folder->children.front()), indexOf(*folder->children.back(), columns - 1));
 }
 
 } // namespace Pictora

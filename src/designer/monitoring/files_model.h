@@ -77,7 +77,9 @@ private:
     QIcon iconOf(const Node &node, int column) const;
     QFuture<void> list(int folderId);
     void apply(Node &folder, const GuiLib::FolderChanges &changes);
-    void arrange(Node &folder);
+    void arrange(const QList<Node *> &folders);
+    void sortRows(Node &folder) const;
+    void removeGoneRows(Node &folder);
     void setSortKey(Node &node) const;
     void forget(Node &node);
     void wantInfo(Node &node) const;

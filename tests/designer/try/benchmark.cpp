@@ -35,6 +35,7 @@
 
 #include <cstdio>
 #include <ctime>
+#include <ranges>
 
 using namespace Qt::StringLiterals;
 using namespace Pictora;
@@ -132,6 +133,31 @@ void measureFiles()
     (void)QTest::qWaitFor([&] { return files->rowCount(files->index(0, 0)) == jobs; }, 60000);
     QTest::qWait(2000);
     measureLoad("20,000 jobs, and one more each second", [&](int second) { addJob(jobs + second); });
+}
+
+void measureManyFolders()
+{
+    constexpr int count = 2000;
+    const QTemporaryDir folder;
+    QList<BackingFolderInfo> folders;
+    for (int number = 0; number < count; ++number) {
+        folders << BackingFolderInfo{folder.filePath(QString::number(number)), "1", QString::number(number), "Folder"};
+        writeFile(folders.last().folderPath + "/a.pdf");
+        writeFile(folders.last().folderPath + "/b.pdf");
+    }
+    StandIn server;
+    OstrelConnection connection;
+    ServerOperationDialog dialog(connection);
+    RequestCollector requests(connection, dialog);
+    FilesView pane(requests, connection);
+    auto *tree = pane.findChild<QTreeView *>("files");
+    pane.resize(1600, 1000);
+    pane.show();
+    pane.showBackingFolders(folders);
+    tree->expandAll();
+    const auto isListed = [tree](int row) { return tree->model()->rowCount(tree->model()->index(row, 0)) == 2; };
+    (void)QTest::qWaitFor([&] { return std::ranges::all_of(std::views::iota(0, count), isListed); }, 60000);
+    measure("2,000 open folders sorted", 4, [&](int i) { tree->sortByColumn(i % 2, Qt::DescendingOrder); });
 }
 
 void measureDashboard()
@@ -301,6 +327,7 @@ int main(int argc, char **argv)
     measure("another designer's version taken over", 1, [&](int) { view.replaceFlow(other); });
     measureMessages(argc > 2 ? atoi(argv[2]) : 1'000'000);
     measureFiles();
+    measureManyFolders();
     measureDashboard();
     return 0;
 }
