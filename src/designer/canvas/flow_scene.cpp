@@ -126,8 +126,11 @@ void FlowScene::showFlow()
     // No handle must offer new connections that can't be made.
     if (!m_view.isEditable())
         hover(nowhere);
-    showElements();
-    showConnections();
+    // Most changes are of the state only.
+    if (std::exchange(m_shown, m_view.flow()) != m_view.flow()) {
+        showElements();
+        showConnections();
+    }
     showBackground();
     forgetJobs();
     showSelection();
@@ -225,9 +228,9 @@ void FlowScene::forgetJobs()
 void FlowScene::countJobs(const QRectF &visible)
 {
     QList<FlowObject> inSight;
-    for (const QGraphicsItem *item : visible.isEmpty() ? QList<QGraphicsItem *>() : items(visible))
-        if (item->type() == FlowItem::Type && isCounted(static_cast<const FlowItem *>(item)->object()))
-            inSight << static_cast<const FlowItem *>(item)->object();
+    for (const ElementItem *element : std::as_const(m_elements))
+        if (visible.intersects(element->sceneBoundingRect()) && isCounted(element->object()))
+            inSight << element->object();
     if (!m_jobCounter) {
         if (inSight.isEmpty())
             return;

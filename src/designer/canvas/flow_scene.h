@@ -158,6 +158,7 @@ private:
     CanvasCommands *const m_commands;
     QMap<QString, ElementItem *> m_elements;
     QMap<QString, ConnectionItem *> m_connections;
+    ZECore::FlowPtr m_shown;
     QMap<QString, QString> m_problems;
     std::unique_ptr<JobCounter> m_jobCounter;
     std::unique_ptr<Band> m_band;
