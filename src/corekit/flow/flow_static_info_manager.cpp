@@ -33,7 +33,7 @@ FlowStaticInfoManager::FlowStaticInfoManager()
             log_assert(u"The definition %1 cannot be read"_s.arg(name), "FlowStaticInfoManager::FlowStaticInfoManager");
             continue;
         }
-        Entry entry{*definition, {}, {}};
+        Entry entry;
         for (const XmlNode &child : definition->children) {
             if (child.name != "Object"_L1)
                 continue;
@@ -45,6 +45,7 @@ FlowStaticInfoManager::FlowStaticInfoManager()
         }
         m_types.append(definition->attribute(u"ObjectID"_s));
         m_entries.insert(m_types.last().toLower(), entry);
+        m_definitions.insert(m_types.last().toLower(), *definition);
     }
 }
 
@@ -62,7 +63,7 @@ QStringList FlowStaticInfoManager::getTypes() const
 
 XmlNode FlowStaticInfoManager::getDefinition(const QString &type) const
 {
-    return find(type).definition;
+    return m_definitions.value(type.toLower());
 }
 
 FlowObject FlowStaticInfoManager::getStaticObject(const QString &elementType) const

@@ -39,9 +39,6 @@ public:
 private:
     struct Entry
     {
-        // Empty for plug-ins.
-        XmlNode definition;
-
         FlowObject object;
         FlowObject injected;
     };
@@ -52,6 +49,9 @@ private:
 
     // The keys are the types in lower case.
     QHash<QString, Entry> m_entries;
+
+    // Of the built-in types.
+    QHash<QString, XmlNode> m_definitions;
 
     QStringList m_types;
 };
