@@ -130,7 +130,7 @@ FlowObject addCopy(Flow &flow, const FlowObject &object)
 void forgetPast(const FlowObject &copy)
 {
     for (const QString &name : {XMLValues::INJECTEDPATH, XMLKey::LEAVEORIGINALSLISTPATH, XMLKey::LEAVEORIGINALSLISTPATHEXPORTED})
-        if (copy.hasField(name))
+        if (!copy.getFieldAsString(name).isEmpty())
             copy.getField(name).setValue({});
 }
 
