@@ -13,6 +13,7 @@
 #include <QPainter>
 #include <QPainterPath>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QStyleOption>
 #include <QTabBar>
 #include <QToolBar>
@@ -697,9 +698,24 @@ QIcon FlatStyle::standardIcon(StandardPixmap which, const QStyleOption *option, 
     return own.isNull() ? QProxyStyle::standardIcon(which, option, widget) : own;
 }
 
+// When a menu or dialog has got the release of the mouse, the header still resizes a column. Qt would then move the pointer with
+// what is scrolled, which moves the scroll bar, and so on for ever.
+static void endResizingWithScroll(QHeaderView *header, const QAbstractScrollArea *scrolled)
+{
+    const auto release = [header] {
+        QMouseEvent moved(QEvent::MouseMove, {}, {}, Qt::NoButton, Qt::NoButton, {});
+        QCoreApplication::sendEvent(header->viewport(), &moved);
+    };
+    for (const QScrollBar *bar : {scrolled->horizontalScrollBar(), scrolled->verticalScrollBar()})
+        QObject::connect(bar, &QScrollBar::actionTriggered, header, release);
+}
+
 void FlatStyle::polish(QWidget *widget)
 {
     QProxyStyle::polish(widget);
+    if (auto *header = qobject_cast<QHeaderView *>(widget))
+        if (const auto *scrolled = qobject_cast<QAbstractScrollArea *>(widget->parentWidget()))
+            endResizingWithScroll(header, scrolled);
     if (qobject_cast<QPushButton *>(widget) || qobject_cast<QComboBox *>(widget) || qobject_cast<QToolButton *>(widget) ||
         qobject_cast<QTabBar *>(widget) || qobject_cast<QHeaderView *>(widget) || qobject_cast<QAbstractSpinBox *>(widget))
         widget->setAttribute(Qt::WA_Hover);
