@@ -129,6 +129,18 @@ bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *lo
     return true;
 }
 
+// The old file keeps its name until the new one lies beside it. Under a hidden name it would be removed after a kill.
+bool replaceFromOtherVolume(const QString &from, const QString &to)
+{
+    const QString fresh = hiddenBeside(to);
+    const FileAutoCleaner cleaner(fresh);
+    const bool canLeave = ::access(QFile::encodeName(QFileInfo(from).path()), W_OK) == 0;
+    if (!canLeave || !copyThenShow(from, fresh, nullptr) || !replaceFile(platform::ItemPlace(fresh), platform::ItemPlace(to)))
+        return false;
+    Leftovers::instance().forget(to);
+    return platform::flushFolder(QFileInfo(to).path()) && FileHandler::remove(from);
+}
+
 // Removes what lies in an open folder. Each level needs a handle, and a tree may have more levels than a process may have
 // handles. Folders that lie too deep are therefore moved to the top first.
 class FolderClearance
@@ -260,6 +272,8 @@ bool FileHandler::replace(const QString &from, const QString &to)
         Leftovers::instance().forget(to);
         return true;
     }
+    if (!folders && errno == EXDEV)
+        return replaceFromOtherVolume(from, to);
     const QString old = hiddenBeside(to);
     if (platform::moveWithoutReplacing(to, old) != platform::MoveResult::Moved)
         return false;

@@ -117,6 +117,29 @@ TEST(FileHandler, AFileReplacesAnotherLinkToItself)
     EXPECT_EQ(everythingIn(dir.path()), QStringList{"delivered"});
 }
 
+TEST(FileHandler, AFileKeepsItsNameUntilItsSuccessorHasComeFromAnotherVolume)
+{
+    QTemporaryDir dir;
+    QTemporaryDir other("/dev/shm/corekit-XXXXXX");
+    if (areOnOneVolume(dir.path(), other.path()))
+        GTEST_SKIP() << "there is one volume only";
+    const QString job = dir.filePath("job");
+    writeFile(job, "old");
+    writeFile(other.filePath("changed"), "new");
+    for (const bool lineHolds : {false, true}) {
+        QByteArray meanwhile;
+        const CopyObserver observer([&](qint64) {
+            meanwhile = contentOf(job);
+            return lineHolds;
+        });
+        EXPECT_EQ(FileHandler::replace(other.filePath("changed"), job), lineHolds);
+        EXPECT_EQ(meanwhile, "old");
+        EXPECT_EQ(contentOf(job), lineHolds ? "new" : "old");
+        EXPECT_EQ(everythingIn(dir.path()), QStringList{"job"});
+        EXPECT_EQ(everythingIn(other.path()).isEmpty(), lineHolds);
+    }
+}
+
 TEST(FileHandler, FoldersAreCopiedWithNamesOfAnyEncoding)
 {
     QTemporaryDir dir;
