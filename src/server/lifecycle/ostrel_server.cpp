@@ -101,6 +101,15 @@ void removeFormerRecord(const QString &root)
     QDir().rmdir(folder.path());
 }
 
+// No flow looks after these folders, and the job of a copy that was cut short may never come there again.
+void settleStagedCopiesBelow(const QString &root)
+{
+    if (!FileHandler::isReachable(root))
+        return;
+    for (const QString &folder : QDir(root).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+        (void)FileManager::instance().settleStagedCopies(root + u'/' + folder);
+}
+
 void alert(const char *text, const QString &argument)
 {
     const QString translated = LocalizeManager::instance().translate(QLatin1String(text), u"Alert"_s);
@@ -259,6 +268,8 @@ bool OstrelServer::openData()
         return fail("Server can't start because job tickets can't be loaded");
     MovedFiles::putBackAll(BaseEntriesManager::movedFilesFolder(values->settings), moved.first, moved.second);
     emptyTemporaryFolder();
+    settleStagedCopiesBelow(values->taken);
+    settleStagedCopiesBelow(values->problemFiles);
     JobFiles::removeEmptyPlaces(values->taken);
     FileHandler::setTempFolder(values->temp);
     if (!UserDBManager::instance().setDatabaseFiles(values->settings))

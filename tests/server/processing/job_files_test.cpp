@@ -1,3 +1,4 @@
+#include "corekit/files/job_name.h"
 #include "server/processing/own_folders.h"
 #include "server/support/flow_bench.h"
 #include "support/files.h"
@@ -133,6 +134,10 @@ TEST_F(JobFilesFlow, AJobThatOthersCanChangeIsReadFromASafePlace)
     writeFile(server.root() + "/job/pages/a.pdf");
     openToAll(server.root() + "/job/pages");
     writeFile(server.dataFolder("taken") + "/0000001/.0123456789abcdef0123456789abcdef.part");
+    const QString earlier = JobName::prefixFor(900);
+    const QString cutShort = server.dataFolder("ProblemFiles/Bench/.") + earlier + ".part";
+    for (const QString &copy : {cutShort, server.dataFolder("taken/") + earlier + "/." + earlier + ".part"})
+        writeFile(copy);
     start();
     ASSERT_TRUE(QDir().rename(server.root() + "/job", in() + "/job"));
     expectResults({"job.zip"});
@@ -142,6 +147,7 @@ TEST_F(JobFilesFlow, AJobThatOthersCanChangeIsReadFromASafePlace)
     EXPECT_TRUE(message.contains("link")) << message;
     EXPECT_EQ(results(), QStringList("job.zip"));
     EXPECT_EQ(QDir(server.dataFolder("taken")).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot), QStringList());
+    EXPECT_FALSE(QFile::exists(cutShort));
 }
 
 TEST_F(JobFilesFlow, AJobThatWasTakenApartIsNotMissed)
