@@ -275,9 +275,7 @@ bool FileHandler::replace(const QString &from, const QString &to)
     if (!folders && errno == EXDEV)
         return replaceFromOtherVolume(from, to);
     const QString old = hiddenBeside(to);
-    if (platform::moveWithoutReplacing(to, old) != platform::MoveResult::Moved)
-        return false;
-    if (rename(from, to)) {
+    if (platform::moveWithoutReplacing(to, old) == platform::MoveResult::Moved && rename(from, to)) {
         (void)remove(old);
         return true;
     }

@@ -47,7 +47,8 @@ bool removeDrop(const QString &path, const std::optional<Extent> &copied, ILogIn
     if (presence == Presence::Unknown)
         return false;
     if (presence == Presence::There && copied && isChangedSince(*copied, path)) {
-        log.log(LogType::Warning, u"'%1' was changed after it had been copied; it stays and is processed again"_s, path);
+        if (copied != emptyItem)
+            log.log(LogType::Warning, u"'%1' was changed after it had been copied; it stays and is processed again"_s, path);
         return true;
     }
     if (presence == Presence::There && !FileHandler::remove(path))

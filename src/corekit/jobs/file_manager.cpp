@@ -3,6 +3,7 @@
 #include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
+#include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/step_work.h"
@@ -12,7 +13,6 @@
 #include <QDir>
 #include <QDirIterator>
 #include <QFileInfo>
-#include <QRegularExpression>
 
 #include <thread>
 
@@ -39,13 +39,6 @@ void followFolder(const JobClaim &job, const QString &from, const QString &to)
     IJT ticket = job.ticket();
     if (!job || (ticket.updatePath(from, to) && !TicketStore::instance().write(ticket, TicketStore::Flush::No)))
         reportUnsavedTicket(ticket, "FileManager::renameFolder");
-}
-
-// FileHandler gives such a name to a copy that is not complete yet, and to a folder that is being replaced.
-bool isScratchName(const QString &fileName)
-{
-    static const QRegularExpression scratchName(u"^\\.[0-9a-f]{32}\\.part$"_s);
-    return fileName.startsWith(u'.') && scratchName.match(fileName).hasMatch();
 }
 
 // What has changed since this server started may be in use, also by a server on another machine; it stays for two days.
@@ -387,7 +380,7 @@ bool FileManager::settleStagedCopies(const QString &folder)
         const QString path = items.next();
         if (!StepWork::jobOfStaged(fileNameOf(path)).isEmpty())
             isSettled = settleStagedCopy(path) && isSettled;
-        else if (isScratchName(fileNameOf(path)))
+        else if (isUnfinishedCopy(path))
             isSettled = removeIfAbandoned(path, m_openedAt) && isSettled;
     }
     return isSettled;
