@@ -193,7 +193,10 @@ QVariant JobBasic::getTextForVariable(const QString &text, const TidewellBasic *
 QVariant JobBasic::getOperandForVariable(const QString &text, TidewellBasic *s) const
 {
     const auto variable = readVariable(text);
-    return variable ? variableValue(*variable, *this, s) : QVariant();
+    const QVariant value = variable ? variableValue(*variable, *this, s) : QVariant();
+    // The arguments choose a part of a text, but give numbers and dates only their form.
+    const bool isText = value.typeId() == QMetaType::QString || value.typeId() == QMetaType::QStringList;
+    return isText ? applyArguments(value, variable->arguments) : value;
 }
 
 QString JobBasic::getVariableAsString(const QString &variable, TidewellBasic *s) const
