@@ -73,6 +73,9 @@ QVariant BaseEntriesManager::callEntryPoint(const ScriptCodeAndLangStruct &code,
         engine = loadedEngine(code, state ? state->persistentValue : QVariant(), environment);
     if (!engine)
         return {};
+    // VBScript loads the script for each call. An assignment outside its procedures must not undo what the last call has kept.
+    if (state && !code.isJavaScript)
+        engine->setVariable(FrameworkConstants::PERSISTENT, state->persistentValue);
     engine->setEnvironment(environment);
     reportErrorsTo(*environment, *engine, code.isJavaScript);
     const QVariant result = engine->call(function, arguments);

@@ -36,8 +36,8 @@ TEST_F(EntriesManager, PersistentScriptsKeepTheirState)
         EXPECT_EQ(counted(code, nullptr), "x");
     }
     ScriptPersistentState state;
-    const auto counter =
-        vbScript("persistent = persistent + 1\njob.setPrivateData \"n\", persistent\njob.sendToSingle job.getPath");
+    auto counter = vbScript("persistent = persistent + 1\njob.setPrivateData \"n\", persistent\njob.sendToSingle job.getPath");
+    counter.text.prepend("persistent = 0\n");
     EXPECT_EQ(counted(counter, &state), "1");
     EXPECT_EQ(counted(counter, &state), "2");
 }
