@@ -77,10 +77,11 @@ TEST_F(ScriptClasses, WorkTogether)
         "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; sleep 0.2; echo \"\"got $x\"\"\"))\np.start\n"
         "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
         "got a0");
-    expectBoth("job.setPrivateData('order', 'A-12'); return job.getVariableAsNumber('[Job.PrivateData:Tag=\"order\",After=\"-\"]')",
-               "job.setPrivateData \"order\", \"A-12\"\n"
-               "test = job.getVariableAsNumber(\"[Job.PrivateData:Tag=\"\"order\"\",After=\"\"-\"\"]\")",
-               "12");
+    expectBoth(
+        "job.setPrivateData('order', 'A-12'); return job.getVariableAsNumber('[Job.PrivateData:Tag=\"order\",After=\"-\"]')",
+        "job.setPrivateData \"order\", \"A-12\"\n"
+        "test = job.getVariableAsNumber(\"[Job.PrivateData:Tag=\"\"order\"\",After=\"\"-\"\"]\")",
+        "12");
     expectBoth("let d = new DataSource(); const q = new Statement(d); d.connect('sqlite::memory:'); d = null;\n"
                "q.execute('create table t (a, x, b)'); q.execute('insert into t values (?, ?, ?)', \"o'clock\", undefined, 5);\n"
                "q.execute('select a, b from t'); q.fetchRow(); return q.getString(0) + q.getNumber(1) + q.getColumnCount()",

@@ -124,8 +124,10 @@ bool ScriptPackageManager::create(const QString &path, const QString &declaratio
 ScriptPackageDeclaration ScriptPackageDeclaration::fromXml(const QString &text)
 {
     ScriptPackageDeclaration result;
+    // The text has been decoded, whatever encoding its first line names.
+    static const QRegularExpression firstLine(uR"(^\s*<\?xml[^>]*\?>)"_s);
     QString syntaxError;
-    std::optional<XmlNode> declaration = XmlNode::parse(text.toUtf8(), &syntaxError);
+    std::optional<XmlNode> declaration = XmlNode::parse(QString(text).remove(firstLine).toUtf8(), &syntaxError);
     if (declaration && declaration->name == "Object"_L1)
         result.m_declaration = std::move(*declaration);
     if (!declaration)
@@ -138,7 +140,7 @@ ScriptPackageDeclaration ScriptPackageDeclaration::fromXml(const QString &text)
 ScriptPackageDeclaration ScriptPackageDeclaration::fromPackage(const QString &path)
 {
     const std::optional<QByteArray> text = readEntry(path, "declaration.xml");
-    ScriptPackageDeclaration result = text ? fromXml(QString::fromUtf8(*text)) : ScriptPackageDeclaration();
+    ScriptPackageDeclaration result = text ? fromXml(Helmfern::Encode::decodeUnicodeOrLocal(*text)) : ScriptPackageDeclaration();
     if (!text)
         result.m_error = u"declaration.xml is missing"_s;
     for (const ScriptLanguage &language : scriptLanguages) {

@@ -56,6 +56,13 @@ TEST(ScriptPackage, NamesFollowARename)
     EXPECT_TRUE(FlowStaticInfoManager::instance().getStaticConnection(u"_Sort ads"_s, u"TrafficLight"_s).hasField(u"Success"_s));
 }
 
+TEST(ScriptPackage, ReadsADeclarationThatWasWrittenInAnotherEncoding)
+{
+    const QString text = uR"(<?xml version="1.0" encoding="ISO-8859-1"?>
+<Object><ElementFields><Name>Prüfen</Name></ElementFields></Object>)"_s;
+    EXPECT_EQ(ScriptPackageDeclaration::fromXml(text).getFormalName(), u"Prüfen"_s);
+}
+
 TEST(ScriptPackage, ListsTheFunctionsOfItsScript)
 {
     const QTemporaryDir folder;
