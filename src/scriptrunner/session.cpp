@@ -152,6 +152,10 @@ private:
             return QVariant::fromValue(handle->reference);
         if (value.isError() || value.isRegExp())
             return value.toString();
+        // What "new String(text)" makes is an object that stands for the text.
+        if (const QJSValue plain = value.property(u"valueOf"_s).callWithInstance(value);
+            plain.isString() || plain.isNumber() || plain.isBool())
+            return readAt(plain, depth + 1);
         return readProperties(value, depth + 1);
     }
 

@@ -77,6 +77,8 @@ TEST_F(ScriptClasses, WorkTogether)
         "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; sleep 0.2; echo \"\"got $x\"\"\"))\np.start\n"
         "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
         "got a0");
+    expectBoth("job.setEmailAddresses([new String('a@b.c')]); return new String(job.getEmailAddresses()[0])",
+               "job.setEmailAddresses Array(\"a@b.c\")\ntest = job.getEmailAddresses()(0)", "a@b.c");
     expectBoth(
         "job.setPrivateData('order', 'A-12'); return job.getVariableAsNumber('[Job.PrivateData:Tag=\"order\",After=\"-\"]')",
         "job.setPrivateData \"order\", \"A-12\"\n"
