@@ -39,7 +39,7 @@ void noteDestination(IJT &ticket, const FlowObject &element, const FlowObject &c
         if (!entry.type.isEmpty())
             ticket.addOccurrence(entry);
         entry = {.type = XMLKey::OCCURRENCEPROCESSED,
-                 .module = element.getFieldAsString(XMLKey::LOGMODULENAME),
+                 .module = element.getType(),
                  .flow = ticket.getFlowName(),
                  .element = element.getName(),
                  .elementId = element.getId()};

@@ -19,6 +19,7 @@ TEST_F(Delivery, TheFirstFileContinuesTheJobAndOthersJoinItsFamily)
     ASSERT_TRUE(ticket);
     EXPECT_TRUE(ticket->getActiveFileName().endsWith(u"one.txt"_s));
     const OccurrenceFullInfo last = ticket->getOccurrences().last();
+    EXPECT_EQ(last.module, u"Uncompress"_s);
     EXPECT_EQ(last.element + u'>' + last.outElement, u"Uncompress>Out"_s);
 }
 
