@@ -59,13 +59,13 @@ void attachFolderInfo(IJT &ticket, const FlowObject &folder, ILogInterface &log)
         ticket.addEmailInfo(FlowObject::createEmailInfoList(addresses, bodyText));
 }
 
-// The entries for all jobs, then those for each subfolder on the job's way.
+// The entries for all jobs, then those for each folder above the job, from the innermost one up to the hierarchy's own.
 void attachHierarchyMails(IJT &ticket, const FlowObject &hierarchy, ILogInterface &log)
 {
     QStringList keys = ticket.getOriginalPath().split(u'/', Qt::SkipEmptyParts);
-    if (!keys.isEmpty())
-        keys.removeLast();
-    keys.prepend(u"<all>"_s);
+    keys.prepend(fileNameOf(hierarchy.getFolderPath()));
+    keys.last() = u"<all>"_s; // This takes the place of the job's own name.
+    std::ranges::reverse(keys);
     for (const QString &key : std::as_const(keys))
         ticket.addEmailInfo(hierarchy.getEmailInfoFromMap(key, &ticket, &log));
 }

@@ -1,4 +1,5 @@
 #include "corekit/files/file_handler.h"
+#include "corekit/values/value_document.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
 #include "support/files.h"
@@ -144,6 +145,23 @@ TEST_F(FolderIntake, SubfoldersSortJobsForTheArchive)
     EXPECT_TRUE(waitFor([&] {
         return archived() == QStringList{"Acme/ads/a.pdf", "Acme/ads/job/page.pdf", "Acme2/late.pdf", "top.pdf"};
     })) << archived().join(' ');
+}
+
+TEST_F(FolderIntake, AJobCarriesTheMailEntriesOfAllFoldersAboveIt)
+{
+    FlowMaker maker("1", "Hierarchy");
+    const FlowObject hierarchy = maker.element("SubmitHierarchy", "Clients", in());
+    set(hierarchy, "SubfolderLevels", "1");
+    const QList<EmailInfo> mails{{{"everybody@x"}, {}, false, "in"}, {{"acme@x"}, {}, false, "Acme"}};
+    set(hierarchy, "EmailInfo", XMLValueProcessor::generateXMLValue("mapeinfoedit", mails));
+    writeFile(in() + "/Acme/a.pdf");
+    start(maker, hierarchy);
+    ASSERT_TRUE(waitFor([&] { return arrived() == QStringList{"a.pdf"}; }));
+    QByteArray tickets;
+    for (const QString &file : FileHandler::getFileList(m_server.dataFolder("tickets")))
+        tickets += contentOf(m_server.dataFolder("tickets") + '/' + file);
+    EXPECT_GE(tickets.indexOf("acme@x"), 0);
+    EXPECT_GT(tickets.indexOf("everybody@x"), tickets.indexOf("acme@x"));
 }
 
 TEST_F(FolderIntake, AJobThatCannotBeMovedIsCopied)
