@@ -111,7 +111,7 @@ FlowObject definitionOfConnection(const FlowObject &connection, const FlowObject
 } // namespace
 
 FlowRepair::FlowRepair(Flow &flow, const ToolRegistry &tools, QList<Finding> &findings)
-    : m_flow(flow), m_tools(tools), m_findings(findings)
+    : m_flow(flow), m_tools(tools), m_findings(findings), m_highestPriority(highestPriority(flow))
 {
 }
 
@@ -204,12 +204,11 @@ bool FlowRepair::isReplaced(const FlowObject &old)
     carryFieldsOver(*rule, old, made);
     for (FlowObject connection : m_flow.getIncomingConnections(old.getId()))
         connection.setDestinationId(made.getId());
-    const int highest = rule->connect ? highestPriority(m_flow) : 0;
     for (FlowObject connection : m_flow.getOutgoingConnections(old.getId())) {
         connection.setSourceId(made.getId());
         renewConnection(connection, made, rule->connect != nullptr);
         if (rule->connect)
-            rule->connect(connection, m_flow.getFlowObject(connection.getId()), highest);
+            rule->connect(connection, m_flow.getFlowObject(connection.getId()), m_highestPriority);
     }
     return true;
 }

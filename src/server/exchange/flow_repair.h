@@ -27,4 +27,7 @@ private:
     ZECore::Flow &m_flow;
     const ToolRegistry &m_tools;
     QList<Finding> &m_findings;
+
+    // Of the flow as it came.
+    const int m_highestPriority;
 };

@@ -178,6 +178,8 @@ TEST_F(Exchange, ElementsOfOlderFlowsBecomeThoseOfToday)
  <Object Class="object" Id="5"><Fields><Type>PDFCorrect</Type><Name>Correct</Name></Fields></Object>
  <Object Class="connection" Id="6"><Fields><Type>Move</Type><Sourceobject>4</Sourceobject><Destobject>1</Destobject><Priority>3</Priority></Fields></Object>
  <Object Class="connection" Id="7"><Fields><Type>Move</Type><Sourceobject>4</Sourceobject><Destobject>1</Destobject><Priority>7</Priority></Fields></Object>
+ <Object Class="object" Id="8"><Fields><Type>FileBalancer</Type><Name>Balance again</Name></Fields></Object>
+ <Object Class="connection" Id="9"><Fields><Type>Move</Type><Sourceobject>8</Sourceobject><Destobject>1</Destobject><Priority>2</Priority></Fields></Object>
  <Object Class="connection" Id="2"><Fields><Type>Filter</Type><Sourceobject>1</Sourceobject><Destobject>2</Destobject></Fields></Object>
 </Flow>)"));
     ASSERT_TRUE(answer.done) << answer.resultXml;
@@ -192,6 +194,7 @@ TEST_F(Exchange, ElementsOfOlderFlowsBecomeThoseOfToday)
     EXPECT_FALSE(in.hasField("EmailInfo"));
     ASSERT_EQ(flow->getIncomingConnections(renamer.getId()).size(), 1) << "the connection had the id of the element";
     EXPECT_EQ(flow->getFlowObject("6").getFieldAsString("connectionPriority"), "4") << "small ones came first, large ones do now";
+    EXPECT_EQ(flow->getFlowObject("9").getFieldAsString("connectionPriority"), "5");
     EXPECT_TRUE(answer.resultXml.contains("Skipped unsupported flow element 'Correct' of type 'PDFCorrect'"));
 }
 
