@@ -414,7 +414,7 @@ void FlowSubmission::chooseIdAndName(Flow &flow, QList<Finding> &findings) const
         return;
     flow.setFlowName(free);
     const bool hasNamesake = findNamesake(flow.getId(), name) != nullptr;
-    findings.append(
+    findings.prepend(
         {.text = hasNamesake ? u"Flow with name '%1' already exists"_s
                              : u"A removed flow named '%1' has left its folder: it holds files, or another flow takes its jobs "
                                "from there"_s,

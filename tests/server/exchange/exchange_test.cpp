@@ -62,7 +62,9 @@ TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
     ASSERT_TRUE(QFile::remove(stylesheet)); // as on another machine
     const SubmitAnswer answer = importer.importFlow(file);
     ASSERT_TRUE(answer.done) << answer.resultXml;
-    EXPECT_TRUE(answer.resultXml.contains("Flow with name 'Jobs' already exists"));
+    const qsizetype renamed = answer.resultXml.indexOf("Flow with name 'Jobs' already exists");
+    EXPECT_GE(renamed, 0);
+    EXPECT_LT(renamed, answer.resultXml.indexOf("will be recreated")) << "the most important first";
     const FlowPtr imported = flows.getFlow("8");
     ASSERT_TRUE(imported);
     EXPECT_EQ(imported->getFlowName(), "Jobs (1)");
