@@ -28,17 +28,17 @@ QString locationOf(const FlowObject &element, const QString &place)
                               element.getFieldAsBool(XMLKey::INCLUDETOPSUBFOLDERS));
 }
 
-// The entries of the element's map for "<all>" and then for each folder above the job, from the innermost one outwards.
-QList<EmailInfo> emailInfoFor(const FlowObject &element, const QString &directory, const QString &place, const IJT &ticket,
-                              ILogInterface &log)
+// The entries of the element's map for "<all>" and then for each folder, from the innermost one outwards. A job that is a folder
+// is the first of them.
+QList<EmailInfo> emailInfoFor(const FlowObject &element, const QString &directory, const QString &innermostFolder,
+                              const IJT &ticket, ILogInterface &log)
 {
-    QStringList keys = readableRemotePath(directory).split(u'/', Qt::SkipEmptyParts);
-    keys = keys.last(std::min<qsizetype>(1, keys.size())) + place.split(u'/', Qt::SkipEmptyParts);
-    keys.last() = u"<all>"_s; // This takes the place of the job's own name.
-    std::ranges::reverse(keys);
-    QList<EmailInfo> found;
-    for (const QString &key : std::as_const(keys))
-        found += element.getEmailInfoFromMap(key, &ticket, &log);
+    QStringList folders = readableRemotePath(directory).split(u'/', Qt::SkipEmptyParts);
+    folders = folders.last(std::min<qsizetype>(1, folders.size())) + innermostFolder.split(u'/', Qt::SkipEmptyParts);
+    std::ranges::reverse(folders);
+    QList<EmailInfo> found = element.getEmailInfoFromMap(u"<all>"_s, &ticket, &log);
+    for (const QString &folder : std::as_const(folders))
+        found += element.getEmailInfoFromMap(folder, &ticket, &log);
     return found;
 }
 
@@ -198,7 +198,8 @@ bool FtpDownload::handOver()
                           .origin = origin.toString()});
     if (element.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO))
         ticket.setLocationPath(locationOf(element, place));
-    ticket.addEmailInfo(emailInfoFor(element, m_access.directory, place, ticket, m_run.log()));
+    const QString innermostFolder = m_isFolder ? place : place.section(u'/', 0, -2);
+    ticket.addEmailInfo(emailInfoFor(element, m_access.directory, innermostFolder, ticket, m_run.log()));
     ticket.setOriginalPath(place);
     step.takeOriginal(m_folder.getLeaveOriginals(), m_remote, m_modified, m_size);
     if (!m_folder.leavesOriginals()) {

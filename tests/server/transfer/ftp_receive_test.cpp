@@ -1,6 +1,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "corekit/test_server.h"
+#include "corekit/values/value_document.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
 #include "support/files.h"
@@ -85,6 +86,37 @@ TEST_F(FtpReceiving, JobsWhoseNamesHadToBeChangedDoNotReplaceEachOther)
     ASSERT_TRUE(m_server.start());
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(home()).isEmpty(); }));
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Names")).size() == 2; }));
+}
+
+// Each job goes back to the server, into a folder that is called after its addresses.
+TEST_F(FtpReceiving, AJobsFoldersChooseItsEmailInfoAlsoWhenItIsOneOfThem)
+{
+    const QString mails =
+        XMLValueProcessor::generateXMLValue("mapeinfoedit", QList<EmailInfo>{{{"acme"}, {}, false, "acme"},
+                                                                             {{"all"}, {}, false, "<all>"},
+                                                                             {{"in"}, {}, false, "in"},
+                                                                             {{"proofs"}, {}, false, "Proofs"}});
+    const Fields login{{"FTPServer", "127.0.0.1"},
+                       {"FTPPort", QString::number(m_ftpServer.port)},
+                       {"FTPLogin", "anna"},
+                       {"FTPPassword", "secret"}};
+    FlowMaker maker("1", "Mails");
+    const FlowObject receiver = maker.element("FTPReceive", "From");
+    const FlowObject sender = maker.element("FTPSend", "Back");
+    setFields(receiver, login + Fields{{"FTPDirectory", "/in"}, {"SubfolderLevels", "1"}, {"EmailInfo", mails}});
+    setFields(sender, login + Fields{{"FTPDirectory", "//back/[Job.EmailAddresses]"}});
+    sender.getField("FTPDirectory").setProperty("Subtype", "sltextwithvar");
+    maker.connect(receiver, sender);
+    ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
+    m_server.reactivate("1");
+    writeFile(home() + "/in/acme/Proofs/a.pdf");
+    writeFile(home() + "/in/acme/Proofs.pdf");
+    ASSERT_TRUE(m_server.start());
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(home()).isEmpty(); }));
+    EXPECT_TRUE(waitFor([&] {
+        return FileHandler::getFileList(m_remote.path() + "/back") ==
+               QStringList{"all;acme;in/Proofs.pdf", "all;proofs;acme;in/Proofs/a.pdf"};
+    })) << qPrintable(FileHandler::getFileList(m_remote.path()).join('\n'));
 }
 
 TEST_F(FtpReceiving, HalfATextStaysOnTheServer)
