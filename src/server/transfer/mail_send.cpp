@@ -32,6 +32,15 @@ QString recipientsOf(const JobRun &run)
     return lists.join(u", "_s);
 }
 
+// For the log and the summary. The element's lists may be parted by semicolons or lines.
+QString addressesIn(const QString &list)
+{
+    QStringList addresses;
+    for (const MailAddress &entry : parseMailAddresses(list))
+        addresses << entry.address;
+    return addresses.join(u", "_s);
+}
+
 bool attachesJob(const JobRun &run)
 {
     return run.element().getFieldAsBool(XMLKey::ATTACHFILES);
@@ -93,7 +102,7 @@ bool sendMail(const AlertSettings &account, SilentSites &silentSites, const JobR
     if (!isConnected)
         return fail(cannotConnect, mailer.getLastError());
     run.log().log(LogType::Info, u"Connected to mail server %1"_s, account.smtpServer);
-    run.log().log(LogType::Progress, u"Started sending message to %1..."_s, mail.to);
+    run.log().log(LogType::Progress, u"Started sending message to %1..."_s, addressesIn(mail.to));
     if (!mailer.send(mail))
         return fail("Failed to send message; error message: %1", mailer.getLastError());
     mailer.disconnectFromHost();
@@ -133,7 +142,7 @@ JobResult MailSend::executeJobImpl(JobRun &run)
     if (!attachJob(run, mail))
         return failSending(run);
     if (sendMail(account, m_silentSites, run, mail)) {
-        sent.target = mail.cc.isEmpty() ? mail.to : mail.to + u", "_s + mail.cc;
+        sent.target = addressesIn(mail.to + u", "_s + mail.cc);
         run.log().log(LogType::Info, u"Finished sending message to %1"_s, sent.target);
         run.log().log(LogType::Progress, u"Disconnecting from mail server %1..."_s, account.smtpServer);
         return finishSending(run, sent);

@@ -208,6 +208,8 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
 
     EXPECT_TRUE(waitFor([&] { return mails().size() == 3; }));
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Plain") + u"/Sent/Größe.pdf"_qs); }));
+    const QString summary = outOf("Plain") + u"/Summary/Größe.xml"_qs;
+    EXPECT_TRUE(waitFor([&] { return contentOf(summary).contains(">a@x.example, b@x.example<"); })) << contentOf(summary).data();
     EXPECT_TRUE(waitFor([&] { return QDir(in("Page")).isEmpty(); }));
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Refused") + "/Failed/d.pdf"); }));
     EXPECT_TRUE(waitFor([&] { return m_server.logHolds("550 nobody"); }));
