@@ -53,8 +53,8 @@ Allowed canEnter(const Flow &flow, const FlowObject &source, const FlowObject &t
         isField(target, XMLKey::CATEGORY, XMLValues::CATEGORY_PRODUCER) ||
         isField(source, XMLKey::CATEGORY, XMLValues::CATEGORY_CONSUMER) || areConnected(flow, source.getId(), target.getId()))
         return Allowed::No;
-    if (target.is(ZECore::ElementType::Application))
-        return source.is(ZECore::ElementType::Folder) && !otherConnections ? Allowed::Yes : Allowed::No;
+    if (target.is(ZECore::ElementType::Application) && otherConnections)
+        return Allowed::No;
     if (source.is(ZECore::ElementType::Folder) || target.is(ZECore::ElementType::Folder))
         return Allowed::Yes;
     return QLineF(placeOf(source), placeOf(target)).length() >= roomForFolder ? Allowed::WithFolder : Allowed::No;

@@ -2,6 +2,7 @@
 #include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/canvas_menu.h"
+#include "designer/canvas/connection_rules.h"
 #include "designer/canvas/flow_clipboard.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_picture.h"
@@ -647,6 +648,19 @@ TEST(Canvas, FilesGoIntoFoldersAndAreScanned)
 }
 
 // Its jobs would wait unseen in the folder that it had before, and no property could bring that back.
+TEST(Canvas, AnApplicationGetsAFolderOfItsOwnBeforeIt)
+{
+    FlowBuilder flow(u"Jobs"_s);
+    const QString from = flow.add(u"Compress"_s, {64, 96}).getId();
+    const QString application = flow.add(u"Application"_s, {320, 96}).getId();
+    Canvas canvas(flow.flow());
+    const QString last = edits::connectElements(canvas.view, from, application);
+    const FlowObject between = canvas.view.flow()->getFlowObject(canvas.view.flow()->getFlowObject(last).sourceId());
+    EXPECT_EQ(between.getType(), u"Folder"_s);
+    EXPECT_TRUE(canvas.leads(u"Compress"_s, between.getName()));
+    EXPECT_FALSE(ConnectionRules::acceptsOutgoingConnection(*canvas.view.flow(), between.getId()));
+}
+
 TEST(Canvas, ACheckpointKeepsTheFolderInWhichItsJobsWait)
 {
     FlowBuilder flow(u"Jobs"_s);
