@@ -104,7 +104,8 @@ void takeScriptFields(FlowObject element, const QString &package)
 
 } // namespace
 
-// Only what leaves a folder or another entrance can be held alone: elsewhere a job goes to all connections at once.
+// Traffic lights, and the filters behind an element that is no entrance, share their jobs: one that is held alone would tear
+// these apart. Elsewhere a job takes one of the connections, as behind a checkpoint.
 QStringList heldTogether(const Flow &flow, const QString &id)
 {
     const FlowObject connection = flow.getFlowObject(id);
@@ -112,7 +113,9 @@ QStringList heldTogether(const Flow &flow, const QString &id)
     const FlowObject element = flow.getFlowObject(source);
     const bool isEntrance = element.is(ZECore::ElementType::Folder) || element.is(ZECore::ElementType::SubmitHierarchy) ||
                             element.is(ZECore::ElementType::SubmitPoint);
-    if (connection.is(ZECore::ElementType::Filter) && isEntrance)
+    const bool sharesJobs =
+        connection.is(ZECore::ElementType::TrafficLight) || (connection.is(ZECore::ElementType::Filter) && !isEntrance);
+    if (!sharesJobs)
         return {id};
     QStringList ids;
     for (const FlowObject &sibling : flow.getOutgoingConnections(source))

@@ -661,6 +661,21 @@ TEST(Canvas, AnApplicationGetsAFolderOfItsOwnBeforeIt)
     EXPECT_FALSE(ConnectionRules::acceptsOutgoingConnection(*canvas.view.flow(), between.getId()));
 }
 
+TEST(Canvas, WaysOutOfACheckpointAreHeldOneByOneAndThoseThatShareAJobTogether)
+{
+    const std::pair<QString, bool> cases[] = {{u"Folder"_s, false}, {u"Checkpoint"_s, false}, {u"FTPReceive"_s, true}};
+    for (const auto &[type, areHeldTogether] : cases) {
+        FlowBuilder flow(u"Jobs"_s);
+        const FlowObject from = flow.add(type, {64, 96});
+        const QString first = flow.connect(from, flow.add(u"Folder"_s, {320, 96})).getId();
+        const QString second = flow.connect(from, flow.add(u"Folder"_s, {320, 256})).getId();
+        Canvas canvas(flow.flow());
+        canvas.view.holdRelease(first);
+        EXPECT_TRUE(canvas.view.flow()->getFlowObject(first).getFieldAsBool(u"Hold"_s));
+        EXPECT_EQ(canvas.view.flow()->getFlowObject(second).getFieldAsBool(u"Hold"_s), areHeldTogether) << type.toStdString();
+    }
+}
+
 TEST(Canvas, ACheckpointKeepsTheFolderInWhichItsJobsWait)
 {
     FlowBuilder flow(u"Jobs"_s);
