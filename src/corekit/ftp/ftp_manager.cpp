@@ -320,7 +320,9 @@ bool FtpManager::checkAndMakeDir(const QString &path, bool removeExisting, bool 
         return false;
     const QString parent = getParentDir(path);
     const bool hasParent = !parent.split(u'/', Qt::SkipEmptyParts).isEmpty();
-    const bool isMade = makeDir(path) || (hasParent && !isDirExists(parent) && checkAndMakeDir(parent) && makeDir(path));
+    // Another client may be making the parent at this moment, too.
+    const auto isParentThere = [&] { return checkAndMakeDir(parent) || isDirExists(parent); };
+    const bool isMade = makeDir(path) || (hasParent && isParentThere() && makeDir(path));
     if (created)
         *created = isMade;
     return isMade;

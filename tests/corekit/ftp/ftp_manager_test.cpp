@@ -129,6 +129,12 @@ TEST_P(FtpRoute, SendsListsFetchesAndRemoves)
 
 INSTANTIATE_TEST_SUITE_P(Servers, FtpRoute, testing::ValuesIn(routes), [](const auto &info) { return info.param.name; });
 
+TEST_F(FtpRoute, MakesAFolderInOneThatAnotherClientMakesAtTheSameTime)
+{
+    logIn("old");
+    EXPECT_TRUE(client.checkAndMakeDir("/contested/own")) << client.getLastError();
+}
+
 TEST_F(FtpRoute, ActiveModeRecoversFromAMissedDataConnection)
 {
     client.setPassive(false);

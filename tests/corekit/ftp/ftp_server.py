@@ -214,6 +214,8 @@ class Session(socketserver.StreamRequestHandler):
 
     def do_MKD(self, path):
         os.mkdir(self.disk(path))
+        if path.strip(b"/").endswith(b"contested"):  # somebody else has been quicker
+            raise FileExistsError(17, "File exists")
         self.reply("257 made")
 
     def do_RMD(self, path):
