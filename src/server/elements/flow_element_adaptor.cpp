@@ -114,7 +114,8 @@ Needs FlowElementAdaptor::needs(const FlowObject &element, const IJT *job) const
     Need use{.name = "element "_L1 + element.getUniqueId(), .places = instances()};
     if (instances() == Need::all) {
         const QString own = element.getFieldAsString(XMLKey::NUMBEROFSLOTS);
-        const int most = own.isEmpty() || own == XMLValues::DEFAULT ? m_settings.values()->slotsPerElement : own.toInt();
+        const bool isDefault = own.isEmpty() || own.compare(XMLValues::DEFAULT, Qt::CaseInsensitive) == 0;
+        const int most = isDefault ? m_settings.values()->slotsPerElement : own.toInt();
         use.places = most > 0 ? most : Need::all;
     }
     if (job)

@@ -100,6 +100,14 @@ TEST_F(FrameworkElements, JobsAndTimersTakeTurns)
     EXPECT_FALSE(take(adaptor, element)) << "a job beside the timer";
 }
 
+TEST_F(FrameworkElements, AnElementWithoutSlotsOfItsOwnHasThoseOfThePreferences)
+{
+    const QString element = addFlow("NumberOfSlots", "default");
+    const FlowElementAdaptor adaptor(scripted("function jobArrived(s, job) {}", "<ExecutionMode>Concurrent</ExecutionMode>"),
+                                     parts.settings);
+    EXPECT_EQ(needs(adaptor, element).first().places, parts.settings.values()->slotsPerElement);
+}
+
 TEST_F(FrameworkElements, AConversationKeepsTheScriptUntilItEnds)
 {
     const QString element = addFlow();
