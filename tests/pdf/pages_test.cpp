@@ -178,7 +178,8 @@ TEST(CopiedPages, LeadToEachOtherAndToNoOtherPage)
     const auto link = [](const std::string &destination) { return "<< /Subtype /Link /Border [ 0 0 0 ] " + destination + " >>"; };
     objects[11] = "<< /Type /Page /Parent 2 0 R /B [ 30 0 R ] /Annots [ " + link("/Dest [ 12 0 R /XYZ 1 2 3 ]") +
                   link("/Dest [ 13 0 R /Fit ]") + link("/A << /S /GoTo /D (third) /Next [ << /S /GoTo /D (third) >> ] >>") +
-                  link("/A << /S /GoToR /D (third) /F (other.pdf) >>") + " 20 0 R ] >>";
+                  link("/A << /S /GoToR /D (third) /F (other.pdf) >>") + " 20 0 R " + link("/Dest [ 2 /Fit ]") +
+                  link("/A << /S /GoTo /D [ 3 /Fit ] >>") + " ] >>";
     objects[12] = "<< /Type /Page /Parent 2 0 R /Annots [ 21 0 R ] /AA << /O << /S /GoTo /D (third) >> >> >>";
     objects[13] = "<< /Type /Page /Parent 2 0 R /Annots [ 22 0 R ] /Secret (of page 4) >>";
     for (int i = 0; i < 3; ++i) // one form field with a widget on each page
@@ -202,6 +203,8 @@ TEST(CopiedPages, LeadToEachOtherAndToNoOtherPage)
     for (const GADict &jump : {action, action.GetArray(kNameNext).GetDict(0), second.GetDict(kNameAA).GetDict(kNameO)})
         EXPECT_TRUE(jump.GetArray(kNameD).Get(0).IsSame(second));
     EXPECT_EQ(annotations.GetDict(3).GetDict(kNameA).GetString(kNameD).GetBytes(), "third");
+    EXPECT_TRUE(annotations.GetDict(5).GetArray(kNameDest).Get(0).IsSame(second));
+    EXPECT_TRUE(annotations.GetDict(6).GetDict(kNameA).GetArray(kNameD).Get(0).IsNull());
     const GAArray widgets = annotations.GetDict(4).GetDict(kNameParent).GetArray(kNameKids);
     ASSERT_EQ(widgets.GetCount(), 2);
     EXPECT_TRUE(widgets.Get(1).IsSame(second.GetArray(kNameAnnots).Get(0)));

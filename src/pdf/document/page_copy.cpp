@@ -100,10 +100,14 @@ private:
     void FollowTriggers(const GADict &holder);
     void FollowActions(const GAObject &first);
     void ResolveDestination(GADict holder, GNameAtom key);
+    GAObject FindPageCopy(const GAObject &page);
 
     GODocument &source_;
     GODocument &target_;
     PageCloneStrategy strategy_;
+    // The copied pages; the first one has this index in the source.
+    int first_ = 0;
+    std::vector<GADict> copies_;
     // The copies of dictionaries that pages inherit, by the identity of their source.
     std::unordered_map<const void *, GAObject> inherited_;
     // The widgets and fields that are already entered in their parent's Kids.
@@ -115,14 +119,14 @@ private:
 void PageCopier::Run(int first, int count, int index)
 {
     CopyLayers(source_.GetGADoc(), target_.GetGADoc(), strategy_);
-    std::vector<GADict> copies;
+    first_ = first;
     for (int i = 0; i < count; ++i) {
-        copies.push_back(target_.InsertPage(index + i, {}).GetDictionary());
-        strategy_.RecordCopy(source_.GetPage(first + i).GetDictionary(), copies.back());
+        copies_.push_back(target_.InsertPage(index + i, {}).GetDictionary());
+        strategy_.RecordCopy(source_.GetPage(first + i).GetDictionary(), copies_.back());
     }
     for (int i = 0; i < count; ++i)
-        FillPage(first + i, copies[i]);
-    for (const GADict &copy : copies)
+        FillPage(first + i, copies_[i]);
+    for (const GADict &copy : copies_)
         FollowAnnotations(copy);
     // A damaged form matters only to pages that have fields.
     if (!listed_.empty())
@@ -221,16 +225,24 @@ void PageCopier::ListInField(GADict widget)
 // The names stay behind with the source's catalog, so a link takes along what its name stands for.
 void PageCopier::ResolveDestination(GADict holder, GNameAtom key)
 {
-    const GAObject name = holder.Get(key);
-    if (name.GetType() != GAType::String && name.GetType() != GAType::Name)
+    const GAObject stated = holder.Get(key);
+    const bool leadsToCopy = stated.IsArray() && GAArray(stated).Get(0).GetType() != GAType::Number;
+    const auto destination = leadsToCopy ? std::nullopt : source_.FindDestination(stated);
+    if (!destination)
         return;
-    if (const auto destination = source_.FindDestination(name)) {
-        GAArray copy;
-        for (int i = 0; i < destination->GetCount(); ++i)
-            copy.Append(i > 0 ? strategy_.Clone(destination->Get(i))
-                              : strategy_.FindCopy(destination->Get(i)).value_or(GAObject()));
-        holder.Put(key, copy);
-    }
+    GAArray copy;
+    for (int i = 0; i < destination->GetCount(); ++i)
+        copy.Append(i > 0 ? strategy_.Clone(destination->Get(i)) : FindPageCopy(destination->Get(i)));
+    holder.Put(key, copy);
+}
+
+// Some programs write the number of a page in place of the page. In the target, another page has it.
+GAObject PageCopier::FindPageCopy(const GAObject &page)
+{
+    if (page.GetType() != GAType::Number)
+        return strategy_.FindCopy(page).value_or(GAObject());
+    const std::int64_t place = std::int64_t(page.GetInteger()) - first_;
+    return place >= 0 && place < std::ssize(copies_) ? copies_[place] : GAObject();
 }
 
 void CopyPages(GODocument &source, int first, int count, GODocument &target, int index)
