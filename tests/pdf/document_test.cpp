@@ -81,6 +81,9 @@ TEST(Document, FindsTheObjectsOfDamagedFiles)
     std::string noTrailer = whole.substr(0, whole.rfind("xref\n0 1"));
     EXPECT_EQ(GODocument(folder.Write("damaged.pdf", noTrailer)).GetPageCount(), 3);
     EXPECT_NO_THROW(expectThreePages(folder.Write("front.pdf", "some bytes in front\n" + whole), false, "bytes in front"));
+    std::string laterGeneration = whole;
+    replace(laterGeneration, "1012 0 R", "1012 7 R");
+    expectThreePages(folder.Write("later.pdf", laterGeneration), false, "a reference states a later generation");
 }
 
 TEST(Document, FindsWhatTheObjectStreamsOfDamagedFilesHold)

@@ -135,11 +135,12 @@ GAObject GADocCore::Resolve(GAObjectID id)
         return {};
     GAObject &place = PlaceFor(id.number);
     if (const GANode *node = GANode::Of(place))
-        return node->id.generation == id.generation || node->id.number != id.number ? place : GAObject();
+        return node->id.generation <= id.generation || node->id.number != id.number ? place : GAObject();
     if (GANode::IsMissing(place) || std::ranges::find(loading_, id.number) != loading_.end())
         return {};
     if (loading_.size() > static_cast<std::size_t>(GLimits::Get().nesting))
         throw GASimpleException(GError::ParserError);
+    id = CorrectGeneration(id);
     loading_.push_back(id.number);
     GAObject object;
     try {
@@ -155,6 +156,12 @@ GAObject GADocCore::Resolve(GAObjectID id)
     else if (id.generation == xref_.GetGeneration(id.number))
         place = GANode::Missing();
     return object;
+}
+
+GAObjectID GADocCore::CorrectGeneration(GAObjectID id) const
+{
+    const GAObjectID listed{id.number, xref_.GetGeneration(id.number)};
+    return id.generation > listed.generation && xref_.Find(listed) && !HasWrongGeneration(id) ? listed : id;
 }
 
 GAObject GADocCore::Load(GAObjectID id)

@@ -130,6 +130,9 @@ private:
     // Scans the file for objects that the cross-reference does not mention. A scan that fails is not repeated.
     void FillGaps();
 
+    // Generations only grow. So a reference that states a later one than the object has is mistaken, and other readers follow it.
+    GAObjectID CorrectGeneration(GAObjectID id) const;
+
     // True when the cross-reference gives the object another generation than the file has where the object lies.
     bool HasWrongGeneration(GAObjectID id) const;
 
