@@ -146,8 +146,10 @@ TEST(CrossReference, IsNotTrustedWhenAPartOfItIsLost)
     objects[1010] = makeStream("", "% new");
     std::string gap = makeFile(objects);
     const std::size_t line = gap.find("1010 1\n");
+    std::string withoutOffset = gap;
+    withoutOffset.replace(line + 7, 10, 10, '0');
     gap.erase(line, gap.find("trailer") - line);
-    for (const std::string &bytes : {update(""), update(wrongRow), gap}) {
+    for (const std::string &bytes : {update(""), update(wrongRow), gap, withoutOffset}) {
         const GADoc document(folder.Write("in.pdf", bytes));
         const GAObject found = GADict(document.GetObject(10)).Get(kNameContents);
         ASSERT_EQ(found.GetType(), GAType::Stream) << bytes;

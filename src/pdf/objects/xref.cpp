@@ -58,7 +58,7 @@ std::uint16_t GAXRef::GetGeneration(std::uint32_t number) const
 bool GAXRef::IsListed(std::uint32_t number) const
 {
     const GAXRefEntry *const entry = FindPlace(number);
-    return entry && entry->kind != GAXRefEntry::Unknown;
+    return entry && entry->kind > GAXRefEntry::Unplaced;
 }
 
 bool GAXRef::LacksEntry(std::uint32_t number) const
@@ -70,7 +70,7 @@ void GAXRef::FillGaps(const GAXRef &scanned)
 {
     for (std::uint32_t number = 1; number < size_; ++number)
         if (const GAXRefEntry *found = scanned.FindInUse(number); found && !IsListed(number))
-            Add(number, {.kind = GAXRefEntry::Lost, .generation = found->generation});
+            Add(number, {.kind = GAXRefEntry::Lost, .generation = found->generation}, true);
     areGapsFilled_ = true;
 }
 
@@ -369,10 +369,10 @@ void GAXRefReader::AddRow(std::uint32_t number, std::uint64_t type, std::uint64_
         entry.index = static_cast<std::uint32_t>(third);
     else
         entry.generation = static_cast<std::uint16_t>(third);
-    // Some producers mark unused numbers by an offset of 0.
+    // So some producers mark unused numbers. But the file may hold the object all the same.
     if (entry.kind == GAXRefEntry::InUse && entry.offset == 0)
-        entry.kind = GAXRefEntry::Free;
-    if (entry.kind == GAXRefEntry::Free)
+        entry.kind = GAXRefEntry::Unplaced;
+    if (entry.kind <= GAXRefEntry::Free)
         free_.emplace_back(number, entry);
     else
         xref_.Add(number, entry);

@@ -7,8 +7,8 @@
 
 struct GAXRefEntry
 {
-    // The file should hold a lost object, but the table cannot tell where.
-    enum Kind : std::uint8_t { Unknown, Free, InUse, Compressed, Lost } kind = Unknown;
+    // The table gives an unplaced object an offset of 0. The file should hold a lost one, but the table cannot tell where.
+    enum Kind : std::uint8_t { Unknown, Unplaced, Free, InUse, Compressed, Lost } kind = Unknown;
 
     // How many states of the object are known at different places. This is the newest one.
     std::uint8_t states = 1;
