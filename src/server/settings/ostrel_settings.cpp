@@ -62,6 +62,11 @@ std::unique_ptr<QSettings> designerSettings()
     return settings;
 }
 
+bool isWordDefault(const QString &value)
+{
+    return value.compare(u"Default"_s, Qt::CaseInsensitive) == 0;
+}
+
 std::optional<SettingsDocument> readDocument(const QString &path)
 {
     const auto content = FileHandler::readFile(path);
@@ -75,7 +80,7 @@ SettingsDocument firstValues()
     const QString customization = names ? names->getPreferenceFilePath() : QString();
     if (const auto customized = customization.isEmpty() ? std::nullopt : readDocument(customization))
         document.merge(*customized);
-    if (document.value(serverNameKey).compare(u"Default"_s, Qt::CaseInsensitive) == 0)
+    if (isWordDefault(document.value(serverNameKey)))
         document.setValue(serverNameKey, EnvManager::displayServerName());
     document.stampVersion();
     return document;
@@ -177,7 +182,7 @@ bool chooseExportFolder(SettingsDocument &document, const QString &root)
 {
     const QString chosen = document.value(exportKey);
     const QString standard = dataRoot::exportFolder(root);
-    const bool follows = chosen.compare(u"Default"_s, Qt::CaseInsensitive) == 0 || chosen == standard;
+    const bool follows = isWordDefault(chosen) || chosen == standard;
     document.setValue(exportKey, follows ? standard : chosen);
     document.setAttribute(exportKey, isStandard, follows ? u"Yes"_s : u"No"_s);
     return !document.value(exportKey).isEmpty();
@@ -233,8 +238,11 @@ OstrelSettings::Loaded OstrelSettings::load()
 
     if (m_document.attribute(rootKey, previousRoot).isEmpty())
         m_document.setValue(rootKey, root);
-    if (m_document.attribute(exportKey, isStandard) == u"Yes")
+    // The word is left when the stored settings don't name a folder.
+    if (m_document.attribute(exportKey, isStandard) == u"Yes" || isWordDefault(m_document.value(exportKey))) {
         m_document.setValue(exportKey, dataRoot::exportFolder(root));
+        m_document.setAttribute(exportKey, isStandard, u"Yes"_s);
+    }
     takePorts();
     values = valuesOf(m_document, values);
     values.uiLanguage = designerSettings()->value(u"UserInterface/Language"_s, values.uiLanguage).toString();

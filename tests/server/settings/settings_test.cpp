@@ -114,6 +114,18 @@ TEST_F(ServerSettings, OneBadEntryCostsNothingElse)
     EXPECT_TRUE(contentOf(second.values()->settings + "/settingsNew.bad").contains(">many<"));
 }
 
+TEST_F(ServerSettings, AFileThatNamesNoFolderForTheLogLeavesItInTheData)
+{
+    OstrelSettings first;
+    ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
+    writeFile(fileOf(first), submission({{"Logging/ExportMessagesToXML", "Yes"}}).toUtf8());
+
+    OstrelSettings second;
+    second.load();
+    EXPECT_TRUE(second.values()->exportLog);
+    EXPECT_EQ(second.values()->logExportFolder, first.values()->logExportFolder);
+}
+
 TEST_F(ServerSettings, AFileThatCannotBeReadIsReportedAlsoWhenItCannotBeReplaced)
 {
     OstrelSettings first;
