@@ -65,9 +65,10 @@ Outcome answerWith(ServerRequest &request, const HeavyInfoData &info)
         return Outcome::NotYet;
     const auto number = [](qint64 value) { return QString::number(std::max<qint64>(value, 0)); };
     XmlNode &answer = beginAnswer(request, u"HeavyInfo"_s, info.status);
-    answer.add(u"HeavyInfoStamp"_s, stampTime(info.stamp));
     if (!info.thumbnail.isEmpty())
-        answer.add(u"HeavyInfoThumbnail"_s, QString::fromLatin1(info.thumbnail));
+        answer.children.insert(answer.children.begin(),
+                               {.name = u"HeavyInfoThumbnail"_s, .text = QString::fromLatin1(info.thumbnail)});
+    answer.add(u"HeavyInfoStamp"_s, stampTime(info.stamp));
     answer.add(u"HeavyInfoPages"_s, number(info.pages));
     answer.add(u"HeavyInfoDimensionHor"_s, number(info.horizontal));
     answer.add(u"HeavyInfoDimensionVer"_s, number(info.vertical));

@@ -81,6 +81,11 @@ const ServerRequest::Kind &ServerRequest::kindOf(RequestType type, bool isRemote
     return *found;
 }
 
+bool ServerRequest::isRequest(const XmlNode &element)
+{
+    return element.name == "Request" && !element.attribute("Type").isEmpty();
+}
+
 ServerRequest::ServerRequest(const XmlNode &request, const QString &remoteUser)
     : m_type(RequestType(request.attribute("Type").toInt())), m_id(request.attribute("Id").left(longestId)),
       m_kind(kindOf(m_type, !remoteUser.isEmpty())), m_remoteUser(remoteUser)
@@ -91,7 +96,7 @@ ServerRequest::ServerRequest(const XmlNode &request, const QString &remoteUser)
     else if (const XmlNode *jobId = data ? data->child("JobPrefix") : nullptr) // nothing else of a client's data is kept
         m_data.add(jobId->name, jobId->text.left(longestId));
     for (const XmlNode &member : request.children)
-        if (member.name == "Request")
+        if (isRequest(member))
             m_members.push_back(std::make_unique<ServerRequest>(member, remoteUser));
 }
 

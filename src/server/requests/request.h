@@ -29,6 +29,9 @@ class ServerRequest
 public:
     using State = ZECore::RequestState;
 
+    // Elements without a type are skipped, at the top of a list and in other requests.
+    static bool isRequest(const ZECore::XmlNode &element);
+
     // Reads <Request Type="51" Id="7"><Data>...</Data><Request .../></Request>. `remoteUser` is empty for the designer. For a
     // remote user only groups and the details of jobs are known types, however deep they are nested.
     ServerRequest(const ZECore::XmlNode &request, const QString &remoteUser);

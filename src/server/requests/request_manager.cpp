@@ -159,7 +159,7 @@ QString RequestManager::parseRequestList(const QString &xml)
     std::vector<Queue::Request> requests;
     size_t count = 0;
     for (const XmlNode &request : list->children)
-        if (request.name == "Request" && !request.attribute("Type").isEmpty())
+        if (ServerRequest::isRequest(request))
             count += requests.emplace_back(std::make_shared<ServerRequest>(request, m_remoteUser))->size();
 
     std::lock_guard lock(m_queue->mutex);

@@ -85,8 +85,10 @@ TEST(RequestManager, AStatusListOrdersIdsAsTexts)
 {
     IdleServer server;
     RequestManager requests(server.parts);
-    requests.parseRequestList(R"(<RequestList><Request Type="30" Id="9"/><Request Type="30" Id="10"/></RequestList>)");
-    const QString status = requests.getStatusList({9, 10});
+    requests.parseRequestList(R"(<RequestList><Request Type="30" Id="9"><Request Id="1"/></Request><Request Id="8"/>)"
+                              R"(<Request Type="30" Id="10"/></RequestList>)");
+    const QString status = requests.getStatusList({8, 9, 10});
     EXPECT_LT(status.indexOf("Id=\"10\""), status.indexOf("Id=\"9\"")) << status;
     EXPECT_TRUE(status.contains("Id=\"10\"")) << status;
+    EXPECT_EQ(status.count("Id="), 2) << "without a type it is no request: " << status;
 }
