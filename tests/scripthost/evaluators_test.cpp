@@ -107,6 +107,10 @@ TEST_F(Evaluators, CompareByTheKindOfTheValue)
     const QString today = QDate::currentDate().toString(Qt::ISODate);
     EXPECT_TRUE(meets("Server.Now", Op::Equal, today, VariableType::Date));
     EXPECT_FALSE(meets("Server.Now", Op::Later, today, VariableType::Date));
+    EXPECT_TRUE(meets("Server.Now:Format=\"hh:mm\"", Op::EarlierOrSame, "23:59", VariableType::Date));
+    EXPECT_FALSE(meets("Server.Now:Format=\"dddd\"", Op::NotEqual, QDate::currentDate().toString("dddd"), VariableType::Date));
+    EXPECT_TRUE(meets("Server.Now:Format=\"dd.MM.yyyy\"", Op::Later, "31.01.2024", VariableType::Date));
+    EXPECT_TRUE(meets("Server.Now:Format=\"dd.MM.yyyy\"", Op::Equal, today, VariableType::Date));
     EXPECT_FALSE(meets("Job.Submitted", Op::Earlier, today, VariableType::Date));
     EXPECT_TRUE(meets("Job.Submitted", Op::Equal, {}, VariableType::Date));
     EXPECT_FALSE(meets("Job.Submitted", Op::NotEqual, {}, VariableType::Date));

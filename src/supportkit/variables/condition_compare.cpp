@@ -1,6 +1,7 @@
 #include "supportkit/base/typed_text.h"
 #include "supportkit/variables/variable_text.h"
 
+#include <QLocale>
 #include <QRegularExpression>
 
 #include <algorithm>
@@ -96,12 +97,33 @@ std::optional<bool> compareNumber(const QVariant &operand, const ConditionTerm &
     }
 }
 
+// What the form doesn't show is the same for all dates that are read in it.
+QDateTime readInForm(const QString &text, const QString &form)
+{
+    const QDateTime read = QLocale::c().toDateTime(text.trimmed(), form);
+    return QDateTime(read.date(), read.time(), Qt::UTC);
+}
+
+QString formOf(const ZECore::Variable &variable)
+{
+    for (const auto &[name, value] : variable.arguments)
+        if (name.compare(u"Format", Qt::CaseInsensitive) == 0)
+            return value;
+    return {};
+}
+
 std::optional<bool> compareDate(const QVariant &operand, const ConditionTerm &term, Operation operation)
 {
-    const TypedDate wanted = readDate(term.value);
+    TypedDate wanted = readDate(term.value);
+    QDateTime time = readDate(operand).time;
+    // Every evening, the time in the form "hh:mm" is later than "17:00".
+    const QString form = formOf(term.variable);
+    if (const QDateTime inForm = readInForm(term.value, form); inForm.isValid() && !form.isEmpty()) {
+        wanted = {inForm, inForm.addMSecs(1)};
+        time = readInForm(time.toString(form), form);
+    }
     if (!wanted.time.isValid())
         return std::nullopt;
-    const QDateTime time = readDate(operand).time;
     if (!time.isValid())
         return false;
     switch (operation) {
