@@ -157,9 +157,9 @@ TEST_F(ScriptClasses, ChangeTheMetadataInsideAFile)
 TEST_F(ScriptClasses, ATitleKeepsItsTwoLanguages)
 {
     const ScriptCodeAndLangStruct code{
-        "function titles(d, m) { return ['x-default', 'de'].map(each => d.getLocalizedText('dc:title', m, '', each)); }\n"
+        "function titles(d, m) { return ['', 'de'].map(each => d.getLocalizedText('dc:title', m, each)); }\n"
         "function test(s, job) { let d = job.getEmbeddedDataset(true); const m = d.createDefaultMap();\n"
-        "d.setLocalizedText('dc:title', m, 'One', ''); d.setLocalizedText('dc:title', m, 'Eins', '', 'de'); d.finishWriting();\n"
+        "d.setLocalizedText('dc:title', m, 'One', ''); d.setLocalizedText('dc:title', m, 'Eins', 'de'); d.finishWriting();\n"
         "d = job.getEmbeddedDataset(true); d.setString('xmp:Label', m, 'a'); d.finishWriting();\n"
         "const copy = job.createDataset('XMP'); File.write(copy.getPath(), \"<x:xmpmeta xmlns:x='adobe:ns:meta/'>"
         "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about='' "

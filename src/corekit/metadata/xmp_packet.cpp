@@ -341,6 +341,14 @@ QStringList XmpPacket::texts(const QString &text, const SMap *map) const
     return items;
 }
 
+// A generic language such as "de" can stand alone.
+static QByteArray languageFrom(const QString &generic, const QString &specific)
+{
+    if (!specific.isEmpty())
+        return specific.toUtf8();
+    return generic.isEmpty() ? QByteArray("x-default") : generic.toUtf8();
+}
+
 QString XmpPacket::localizedText(const QString &text, const SMap *map, const QString &generic, const QString &specific) const
 {
     const auto lock = lockLibrary();
@@ -348,7 +356,7 @@ QString XmpPacket::localizedText(const QString &text, const SMap *map, const QSt
     const XmpText language;
     const XmpText value;
     uint32_t bits = 0;
-    const QByteArray wanted = specific.isEmpty() ? QByteArray("x-default") : specific.toUtf8();
+    const QByteArray wanted = languageFrom(generic, specific);
     const bool found =
         m_xmp && xmp_get_localized_text(m_xmp.get(), path.schema, path.name, generic.toUtf8(), wanted, language, value, &bits);
     return found ? QString::fromUtf8(value.bytes()) : QString();
@@ -368,7 +376,7 @@ bool XmpPacket::setLocalizedText(const QString &text, const SMap *map, const QSt
 {
     const auto lock = lockLibrary();
     const XmpPath path(text, map, m_prefixes);
-    const QByteArray language = specific.isEmpty() ? QByteArray("x-default") : specific.toUtf8();
+    const QByteArray language = languageFrom(generic, specific);
     return m_xmp && !path.schema.isEmpty() &&
            setTextInLanguage(ownPacket(), path.schema.toStdString(), path.name.toStdString(), generic.toStdString(),
                              language.toStdString(), value.toStdString());
