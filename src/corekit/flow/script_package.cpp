@@ -93,7 +93,8 @@ QString ScriptPackageManager::getScriptText(const QString &package, bool &isJava
     for (const ScriptLanguage &language : scriptLanguages) {
         isJavaScript = language.mark == HasJavaScript;
         if (const std::optional<QByteArray> text = readEntry(package, language.fileName))
-            return Helmfern::Encode::decodeUnicodeOrLocal(*text);
+            // Old Macintosh editors end lines with a carriage return alone.
+            return Helmfern::Encode::decodeUnicodeOrLocal(*text).replace("\r\n"_L1, "\n"_L1).replace(u'\r', u'\n');
     }
     isJavaScript = false;
     return {};

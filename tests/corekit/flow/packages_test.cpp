@@ -73,13 +73,13 @@ TEST(ScriptPackage, ListsTheFunctionsOfItsScript)
         QStringList functions;
     } cases[] = {
         {true,
-         u"// function no(\nvar x = 'function no('; function jobArrived( s, job ) {}\ntimerFired = function(s) {};"_s,
+         u"// function no(\rvar x = 'function no('; function jobArrived( s, job ) {}\ntimerFired = function(s) {};"_s,
          {u"jobArrived"_s, u"timerFired"_s}},
         {true,
          u"function clean(p) { return p.replace(/\\/*$/, '').replace( /[`/*]/g, ''); }\nfunction jobArrived(s, job) {}\n/* ` */"_s,
          {u"clean"_s, u"jobArrived"_s}},
         {false,
-         u"' Sub no()\nPublic Sub JobArrived(s, job)\nx = \"Sub no\"\nEnd Sub\nFunction timerFired(s)\nExit Function\nEnd Function"_s,
+         u"' Sub no()\rPublic Sub JobArrived(s, job)\rx = \"Sub no\"\nEnd Sub\nFunction timerFired(s)\nExit Function\nEnd Function"_s,
          {u"JobArrived"_s, u"timerFired"_s}},
     };
     for (const auto &[isJavaScript, script, functions] : cases) {
