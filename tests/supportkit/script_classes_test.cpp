@@ -77,6 +77,11 @@ TEST_F(ScriptClasses, WorkTogether)
         "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; sleep 0.2; echo \"\"got $x\"\"\"))\np.start\n"
         "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
         "got a0");
+    expectBoth("const p = new Process('printf', '[%s]', null, 'b'); p.start(); p.wait(10);\n"
+               "return p.getOutput() + Process.execute('test', null, '=', '')",
+               "Set p = CreateObject(\"Process\", \"printf\", \"[%s]\", Empty, \"b\")\np.start\np.wait 10\n"
+               "test = p.getOutput & Process.execute(\"test\", Null, \"=\", \"\")",
+               "[][b]0");
     expectBoth("job.setEmailAddresses([new String('a@b.c')]); return new String(job.getEmailAddresses()[0])",
                "job.setEmailAddresses Array(\"a@b.c\")\ntest = job.getEmailAddresses()(0)", "a@b.c");
     expectBoth(

@@ -13,12 +13,14 @@ namespace {
 constexpr int millisecondsBetweenStopChecks = 100;
 constexpr int millisecondsToDie = 2000;
 
-QStringList flattened(const QVariantList &arguments)
+// A missing value in the middle is an empty text, so that the arguments behind it keep their places.
+QStringList flattened(QVariantList arguments)
 {
+    while (!arguments.isEmpty() && arguments.last().isNull())
+        arguments.removeLast();
     QStringList texts;
-    for (const QVariant &argument : arguments)
-        if (!argument.isNull())
-            texts += argument.canConvert<QVariantList>() ? textList(argument) : QStringList{argument.toString()};
+    for (const QVariant &argument : std::as_const(arguments))
+        texts += argument.canConvert<QVariantList>() ? textList(argument) : QStringList{argument.toString()};
     return texts;
 }
 
