@@ -157,7 +157,7 @@ FrameworkCall FlowElementAdaptor::describeCall(FrameworkRunMode mode, std::share
     call.mode = mode;
     call.server = {m_resourceFolder, getApplicationPath(), values->root};
     call.preferences = m_settings.globalUserPreferences();
-    call.log = std::move(log);
+    call.log = log ? std::move(log) : LogManager::instance().createLogInterface(getShortName());
     call.run = std::move(run);
     call.timeout = std::make_shared<TimeoutController>();
     call.timeout->initTimeOut(seconds > 0 ? seconds : secondsOfMinute * values->abortProcessesMinutes);

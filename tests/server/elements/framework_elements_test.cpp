@@ -229,8 +229,13 @@ TEST_F(FrameworkElements, PersistentOnesLiveOnOneThread)
     std::thread([&] { adaptor.runTimerFired(flow, element); }).join();
     adaptor.runTimerFired(flow, element);
     EXPECT_EQ(scripts.getUserGlobalData().value("log", "calls"), "begin fired fired");
+    LogManager &logs = LogManager::instance();
+    ASSERT_EQ(logs.setDatabaseFiles(parts.settings.values()->temp), LogManager::Opened::Ok);
     adaptor.finalize();
+    const QList<LogRecord> records = logs.getLogRecords({}, allRecords);
+    logs.closeDatabase();
     EXPECT_EQ(scripts.getUserGlobalData().value("log", "calls"), "begin fired fired end");
+    EXPECT_EQ(records.value(0).module, "Script") << "its last words have its name";
 }
 
 TEST_F(FrameworkElements, APersistentOneStartsWhenTheSystemHasThreadsAgain)
