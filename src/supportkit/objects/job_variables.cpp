@@ -9,6 +9,8 @@
 
 #include <QHash>
 
+#include <cmath>
+
 using namespace Qt::StringLiterals;
 using ZECore::Variable;
 using ZECore::VariableDefinition;
@@ -52,7 +54,9 @@ QVariant readAs(const VariableDefinition &definition, const QStringList &texts)
         const auto number = readNumber(text);
         if (number && !hasAllDigits(*number))
             return text.trimmed();
-        return number ? QVariant(*number) : QVariant(QMetaType::fromType<double>());
+        if (!number)
+            return QVariant(QMetaType::fromType<double>());
+        return definition.type == VariableType::Integer ? std::round(*number) : *number;
     }
     case VariableType::Date:
         return readForeignDate(text).time;
