@@ -77,6 +77,7 @@ TEST_F(Evaluators, PutValuesInThePlacesOfVariables)
              {"[Job.State]|[Job.PrivateData:Tag=\"ratio\"]", "|0.375"},
              {"[Metadata.Integer:Dataset=\"Parcel\",Path=\"/parcel/@id\"]", "340434161094012345"},
              {"[Metadata.Integer:Dataset=\"Parcel\",Path=\"595.276\"]", "595"},
+             {"[Metadata.Integer:Dataset=\"Parcel\",Path=\"number('wide')\"]", ""},
              {"[Iptc.Title]|[Metadata.Rational:Dataset=\"\",Path=\"dc:title\"]", "|"}})
         EXPECT_EQ(text(value), expected) << value;
     EXPECT_EQ(variables.evaluateText("<b>[Job.PrivateData:Tag=\"quote\"]</b>", "Name", flow.get(), scriptId, &job,

@@ -22,7 +22,8 @@ std::optional<double> readNumber(const QVariant &value)
     bool isDivisor = true;
     const double number = text.section(u'/', 0, 0).toDouble(&isNumber);
     const double divisor = text.contains(u'/') ? text.section(u'/', 1).toDouble(&isDivisor) : 1;
-    return isNumber && isDivisor && divisor != 0 ? std::optional(number / divisor) : std::nullopt;
+    // An XPath that finds no number gives "NaN", which Qt takes for one.
+    return isNumber && isDivisor && std::isfinite(number / divisor) ? std::optional(number / divisor) : std::nullopt;
 }
 
 bool hasAllDigits(double number)
