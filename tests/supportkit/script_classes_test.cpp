@@ -227,6 +227,10 @@ TEST_F(ScriptClasses, ErrorsReachTheScript)
                "On Error Resume Next\nSet d = CreateObject(\"Document\")\nd.createElement(\"a\").setAttribute \"my ad\", 1\n"
                "test = Err.Description",
                "An attribute can't have the name 'my ad'");
+    expectBoth("try { const d = new Document(); d.createElement('a'); d.createElement('b'); } catch (e) { return e.message; }",
+               "On Error Resume Next\nSet d = CreateObject(\"Document\")\nd.createElement \"a\"\nd.createElement \"b\"\n"
+               "test = Err.Description",
+               "The document has an outermost element already");
     const QString huge = write("huge", "");
     ASSERT_TRUE(QFile::resize(huge, 20'000'000'000));
     expectBoth("try { File.read('" + huge + "'); } catch (e) { return e.message; }",

@@ -37,6 +37,10 @@ QObject *ScriptDocument::getDocumentElement() const
 
 QObject *ScriptDocument::createElement(const QString &name)
 {
+    if (const std::unique_ptr<QObject> first(getDocumentElement()); first) {
+        environment()->throwException(u"The document has an outermost element already"_s);
+        return nullptr;
+    }
     return newElementObject(environment(), m_document, name);
 }
 
