@@ -308,9 +308,10 @@ std::optional<double> readNumber(const QString &text)
 
 std::optional<Date> readDate(const QString &text)
 {
-    static const QStringList days{u"yyyy-M-d"_s,    u"yyyy/M/d"_s,   u"M/d/yyyy"_s,     u"d.M.yyyy"_s,
-                                  u"d MMMM yyyy"_s, u"d MMM yyyy"_s, u"MMMM d, yyyy"_s, u"MMM d, yyyy"_s,
-                                  u"MMMM d yyyy"_s, u"MMM d yyyy"_s, u"d-MMM-yyyy"_s,   u"M-d-yyyy"_s};
+    // Where the first number can't be the month, it is the day.
+    static const QStringList days{u"yyyy-M-d"_s,   u"yyyy/M/d"_s,     u"M/d/yyyy"_s,    u"d.M.yyyy"_s,    u"d MMMM yyyy"_s,
+                                  u"d MMM yyyy"_s, u"MMMM d, yyyy"_s, u"MMM d, yyyy"_s, u"MMMM d yyyy"_s, u"MMM d yyyy"_s,
+                                  u"d-MMM-yyyy"_s, u"M-d-yyyy"_s,     u"d/M/yyyy"_s,    u"d-M-yyyy"_s};
     static const QStringList times{u"h:m"_s,      u"h:m:s"_s, u"h:m:s.z"_s, u"h:m AP"_s,
                                    u"h:m:s AP"_s, u"h:mAP"_s, u"h:m:sAP"_s, u"h AP"_s};
     static const QRegularExpression shortYear(uR"(^(\d{1,2}([./])\d{1,2}\2|\d{1,2}-[A-Za-z]{3}-)(\d\d)(?!\d))"_s);

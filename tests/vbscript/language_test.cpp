@@ -289,8 +289,9 @@ TEST(Language, BuiltInFunctions)
         {"result = DatePart(\"ww\", \"2021-01-01\", vbMonday, vbFirstFourDays) & DatePart(\"ww\", \"2024-12-30\", 2, 2) & "
          "DatePart(\"ww\", \"2021-01-01\", 2, vbFirstFullWeek) & DateDiff(\"ww\", \"2024-05-05\", \"2024-05-06\", vbMonday)",
          "531521"},
-        {"result = DateSerial(\"24\", 2, 29) & \" \" & CDate(\"1.2.99\") & \" \" & TimeValue(\"2024-02-29 10:42\")",
-         "2024-02-29 1999-02-01 10:42:00"},
+        {"result = DateSerial(\"24\", 2, 29) & \" \" & CDate(\"1.2.99\") & \" \" & CDate(\"31/01/2024\") & \" \" & "
+         "TimeValue(\"2024-02-29 10:42\")",
+         "2024-02-29 1999-02-01 2024-01-31 10:42:00"},
         {"result = FormatDateTime(\"2024-02-29 10:42:07\", vbLongDate) & FormatDateTime(\"2024-02-29 10:42:07\", vbShortTime)",
          "Thursday, 29 February 202410:42"},
         {"result = IsNumeric(\"1e3\") & IsDate(\"2024-13-01\") & VarType(Array()) & TypeName(Nothing) & CBool(\"true\")",
