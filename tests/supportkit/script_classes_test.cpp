@@ -77,6 +77,8 @@ TEST_F(ScriptClasses, WorkTogether)
         "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; sleep 0.2; echo \"\"got $x\"\"\"))\np.start\n"
         "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
         "got a0");
+    expectBoth("job.setPrivateData('width', '0.3'); return job.getPrivateData('width')",
+               "job.setPrivateData \"width\", 0.1 + 0.2\ntest = job.getPrivateData(\"width\")", "0.3");
     expectBoth("const p = new Process('printf', '[%s]', null, 'b'); p.start(); p.wait(10);\n"
                "return p.getOutput() + Process.execute('test', null, '=', '')",
                "Set p = CreateObject(\"Process\", \"printf\", \"[%s]\", Empty, \"b\")\np.start\np.wait 10\n"

@@ -4,6 +4,7 @@
 #include "supportkit/engine/class_table.h"
 #include "supportkit/environment/running_script.h"
 #include "vbscript/errors.h"
+#include "vbscript/value.h"
 
 #include <QMetaMethod>
 #include <QPointer>
@@ -57,12 +58,20 @@ private:
     const std::unique_ptr<FrameworkObject> m_owned;
 };
 
+// VBScript leaves it to the object to write a value as text. Qt would write 0.30000000000000004 where the script has 0.3.
+bool isWrittenAsInScript(const QVariant &value)
+{
+    return value.typeId() == QMetaType::Double || value.typeId() == QMetaType::QDateTime || value.typeId() == QMetaType::Bool;
+}
+
 // An argument as the parameter wants it; null and what was left out become its empty value.
 QVariant converted(const QVariant &argument, QMetaType type)
 {
     // Only what was left out is invalid: a variable without a value may stand among the values of a statement.
     if (type == QMetaType::fromType<QVariant>())
         return argument.isValid() ? argument : QVariant::fromValue(nullptr);
+    if (type == QMetaType::fromType<QString>() && isWrittenAsInScript(argument))
+        return vbs::toText(vbs::fromVariant(argument));
     const auto dispatch = std::dynamic_pointer_cast<ObjectDispatch>(argument.value<DispatchPtr>());
     if (type.flags() & QMetaType::PointerToQObject) {
         QObject *object = dispatch ? type.metaObject()->cast(dispatch->object()) : nullptr;
