@@ -71,7 +71,8 @@ bool ScriptFile::write(const QString &text)
     const auto bytes = encodeText(text, m_encoding, m_file.pos() == 0);
     if (!bytes)
         environment()->throwException(u"Unknown encoding '%1'"_s.arg(m_encoding));
-    return bytes && m_file.isWritable() && m_file.write(*bytes) == bytes->size();
+    // The script may send the file, or hand it to a program, before it closes it.
+    return bytes && m_file.isWritable() && m_file.write(*bytes) == bytes->size() && m_file.flush();
 }
 
 bool ScriptFile::close()
