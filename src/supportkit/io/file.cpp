@@ -72,15 +72,16 @@ bool ScriptFile::write(const QString &text)
     if (!bytes)
         environment()->throwException(u"Unknown encoding '%1'"_s.arg(m_encoding));
     // The script may send the file, or hand it to a program, before it closes it.
-    return bytes && m_file.isWritable() && m_file.write(*bytes) == bytes->size() && m_file.flush();
+    const bool isWritten = bytes && m_file.isWritable() && m_file.write(*bytes) == bytes->size() && m_file.flush();
+    m_isComplete = m_isComplete && isWritten;
+    return isWritten;
 }
 
 bool ScriptFile::close()
 {
     m_text.clear();
-    const bool complete = !m_file.isWritable() || m_file.flush();
     m_file.close();
-    return complete;
+    return std::exchange(m_isComplete, true);
 }
 
 bool FileFunctions::exists(const QString &path) const

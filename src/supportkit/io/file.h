@@ -40,6 +40,9 @@ private:
     QString m_text;
 
     qsizetype m_position = 0;
+
+    // False after a write that failed, until the file is closed.
+    bool m_isComplete = true;
 };
 
 // File.exists(path) and its kin
