@@ -28,6 +28,9 @@
 #include <QTemporaryDir>
 #include <QTest>
 
+#include <cstdio>
+#include <fcntl.h>
+
 using namespace Qt::StringLiterals;
 using namespace Pictora;
 
@@ -464,11 +467,13 @@ TEST(Folders, AFolderThatHasTakenThePlaceOfAnotherIsFollowed)
 {
     const QTemporaryDir place;
     QDir disk(place.path());
-    ASSERT_TRUE(disk.mkpath(u"a"_s));
+    const QString chosen = disk.filePath(u"a"_s);
+    const QString other = disk.filePath(u"b"_s);
+    ASSERT_TRUE(disk.mkpath(chosen) && disk.mkpath(other + u"/1"_s));
     FoldersExplorer folders;
     folders.show();
-    folders.selectPath(disk.filePath(u"a"_s));
-    ASSERT_TRUE(disk.rename(u"a"_s, u"b"_s) && disk.mkpath(u"a/1"_s));
+    folders.selectPath(chosen);
+    ASSERT_EQ(::renameat2(AT_FDCWD, QFile::encodeName(other), AT_FDCWD, QFile::encodeName(chosen), RENAME_EXCHANGE), 0);
     EXPECT_TRUE(waitFor([&] { return folders.currentItem()->childCount() == 1; }));
     ASSERT_TRUE(disk.mkpath(u"a/2"_s));
     EXPECT_TRUE(waitFor([&] { return folders.currentItem()->childCount() == 2; }));
