@@ -217,7 +217,7 @@ TEST(CopiedPages, LeaveTheResourcesOfOtherPagesBehind)
         auto objects = makePages(3, pageEntries);
         objects[2].insert(3, treeEntries);
         objects[10] = "<< /Type /Page /Parent 2 0 R " + pageEntries + " /Contents [ 1010 0 R 1013 0 R ] /Annots [ 40 0 R ] >>";
-        objects[1010] = makeStream("", "/P1 Do BI /W 1 /H 1 /BPC 8 /CS /Gray ID x EI /Fm1 Do /Pattern cs");
+        objects[1010] = makeStream("", "/P1 Do BI /W 12 /H 1 /BPC 8 /CS /Gray ID x EI % drawn EI /Fm1 Do /Pattern cs");
         objects[1013] = makeStream("", "/Pa1 scn 0 0 9 9 re f /GS1 gs BT /T3 9 Tf (a) Tj ET /Span /OC1 BDC EMC");
         objects[1011] = makeStream("/Filter /FlateDecode", "");
         objects[1012] = makeStream("", "/P3 Do (");

@@ -7,6 +7,7 @@
 #include "pdf/objects/containers.h"
 #include "pdf/objects/decode_budget.h"
 #include "pdf/objects/filter.h"
+#include "pdf/objects/parser.h"
 
 #include <algorithm>
 
@@ -108,19 +109,23 @@ static void addNamesOf(const GAObject &resource, ResourceNames &names)
         addNamesIn(GADict(shading).Get(kNameColorSpace), names);
 }
 
-// Adds all names among the operands. Some of them name no resource, which does no harm.
+// Adds all names in the contents. Some of them name no resource, which does no harm. Throws for contents that end early.
 static void addNames(std::string_view contents, ResourceNames &names)
 {
     GOContentLexer lexer(contents);
     for (GOOperation operation; lexer.Next(operation);) {
-        ResourceNames operands;
-        for (const GAObject &operand : operation.operands)
-            addNamesIn(operand, operands);
-        const bool isASCII85 = operands.contains(kNameA85) || operands.contains(kNameASCII85Decode);
+        ResourceNames imageEntries;
+        if (operation.name == "ID")
+            for (const GAObject &operand : operation.operands)
+                addNamesIn(operand, imageEntries);
+        const bool isASCII85 = imageEntries.contains(kNameA85) || imageEntries.contains(kNameASCII85Decode);
         if (operation.fault || (operation.name == "ID" && !lexer.TakeImageData({}, isASCII85)))
             throw GSimpleException(GError::InvalidData);
-        names.merge(operands);
     }
+    // The operations do not show every name. The data of an inline image may hold what looks like their end, and behind it the
+    // start of a comment, which then hides operators.
+    for (std::size_t slash = contents.find('/'); slash != contents.npos; slash = contents.find('/', slash + 1))
+        names.insert(GAParser(contents, slash).ParseObject().GetName());
 }
 
 static ResourceNames readNamesOfPage(const GADict &page)
