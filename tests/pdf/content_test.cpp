@@ -2,6 +2,7 @@
 #include "pdf/content/generator.h"
 #include "pdf/content/page_content.h"
 #include "pdf/content/parser.h"
+#include "pdf/document/content_lexer.h"
 #include "pdf/document/document.h"
 #include "pdf_file.h"
 #include "peers.h"
@@ -144,6 +145,20 @@ TEST_F(Content, ADecompressionBombIsRefused)
     GODocument bomb(folder.Write("bomb.pdf", makeFile(objects)));
     EXPECT_TRUE(ReadPageContent(bomb.GetPage(0), factory).empty());
     EXPECT_EQ(errorOf([&] { ReadPageContent(bomb.GetPage(1), factory); }), GError::InvalidData);
+}
+
+TEST(ContentLexer, LooksOnlyOnceForAnEndMarkThatIsMissing)
+{
+    // Searching the rest of the text for each picture would take longer than a test may.
+    constexpr int count = 2'000'000;
+    std::string text;
+    for (int image = 0; image < count; ++image)
+        text += "ID 0 EI ";
+    GOContentLexer lexer(text);
+    int found = 0;
+    for (GOOperation operation; lexer.Next(operation);)
+        found += lexer.TakeImageData({}, true).has_value();
+    EXPECT_EQ(found, count);
 }
 
 TEST_F(Content, APageLooksAsBeforeWhenItIsGeneratedAnew)

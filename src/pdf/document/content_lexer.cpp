@@ -118,8 +118,12 @@ std::optional<std::string_view> GOContentLexer::TakeImageData(std::optional<std:
             }
         }
     }
-    std::size_t end = isASCII85 ? text_.find("~>", start) : start;
-    for (end = text_.find("EI", end == text_.npos ? start : end); end != text_.npos; end = text_.find("EI", end + 1)) {
+    std::size_t end = start;
+    if (isASCII85 && mayHaveASCII85End_) {
+        end = text_.find("~>", start);
+        mayHaveASCII85End_ = end != text_.npos;
+    }
+    for (end = text_.find("EI", mayHaveASCII85End_ ? end : start); end != text_.npos; end = text_.find("EI", end + 1)) {
         if (IsImageEnd(end)) {
             position_ = end + 2;
             return text_.substr(start, end - start);

@@ -43,6 +43,9 @@ private:
     // The last closing parenthesis, or npos.
     std::size_t lastStringEnd_;
 
+    // False once the rest of the text has been searched in vain, which very many images would otherwise do again.
+    bool mayHaveASCII85End_ = true;
+
     std::size_t position_ = 0;
     int faults_ = 0;
 };
