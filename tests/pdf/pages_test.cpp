@@ -1,3 +1,4 @@
+#include "foundation/filters/flate.h"
 #include "pdf/document/document.h"
 #include "pdf/document/page_copy.h"
 #include "pdf_file.h"
@@ -262,6 +263,24 @@ TEST(CopiedPages, LeaveTheResourcesOfOtherPagesBehind)
         EXPECT_EQ(countIn(copy(2, 1), "(Used"), 8u) << "Contents that end in the middle may have used everything.";
         EXPECT_EQ(countIn(copy(0, 3), "(Unused"), 1u) << "Nothing is left out of a whole file.";
     }
+}
+
+TEST(CopiedPages, KeepEverythingWhenTheirContentsAreADecompressionBomb)
+{
+    const TemporaryFolder folder;
+    auto objects = makePages(2, "/Resources 20 0 R");
+    std::string references;
+    for (int i = 0; i < 50; ++i)
+        references += "22 0 R ";
+    objects[10] = "<< /Type /Page /Parent 2 0 R /Resources 20 0 R /Contents [ " + references + "] >>";
+    objects[20] = "<< /XObject << /P1 21 0 R >> >>";
+    objects[21] = makeStream("/Subtype /Image", "");
+    objects[22] = makeStream("/Filter /FlateDecode", Deflate(std::string(1 << 20, ' ')));
+    GODocument source(folder.Write("in.pdf", makeFile(objects)));
+    GODocument target;
+    CopyPages(source, 0, 1, target, 0);
+    const GADict resources = target.GetPage(0).GetDictionary().GetDict(kNameResources);
+    EXPECT_TRUE(resources.HasKey(kNameXObject)) << "The contents were read in spite of their size.";
 }
 
 TEST(CopiedPages, BringTheFormThatDrawsTheirFields)

@@ -75,18 +75,30 @@ static Drawings getAppearances(const GADict &page)
 
 // ---- Reading the names in contents
 
-// Throws for data that end early, because more names may have followed.
-static std::string readWhole(const GAStream &stream)
+namespace {
+// Reads the streams of one page or drawing. They may refer to one stream very often, so the limit counts for all together.
+class ContentReader
 {
-    GADecodeBudget budget(stream.GetStoredData().Size());
-    std::string data = budget.ReadAll(*stream.GetDecodedStream(false));
-    for (const GAFilter &filter : stream.GetFilters()) {
-        if (filter.kind == GAFilterKind::Flate && !data.empty() && !IsIntactFlate(data))
-            throw GSimpleException(GError::BadCompressedData);
-        data = budget.ReadAll(*filter.NewDecodeStream(NewMemoryInStream(GBytes(std::move(data)))));
+public:
+    // Throws for data that end early, because more names may have followed.
+    std::string ReadWhole(const GAStream &stream)
+    {
+        if (known_.Enter(stream))
+            budget_.Extend(stream.GetStoredData().Size());
+        std::string data = budget_.ReadAll(*stream.GetDecodedStream(false));
+        for (const GAFilter &filter : stream.GetFilters()) {
+            if (filter.kind == GAFilterKind::Flate && !data.empty() && !IsIntactFlate(data))
+                throw GSimpleException(GError::BadCompressedData);
+            data = budget_.ReadAll(*filter.NewDecodeStream(NewMemoryInStream(GBytes(std::move(data)))));
+        }
+        return data;
     }
-    return data;
-}
+
+private:
+    GADecodeBudget budget_;
+    GAVisitedSet known_;
+};
+} // namespace
 
 static void addNamesIn(const GAObject &value, ResourceNames &names, int depth = 0)
 {
@@ -134,10 +146,11 @@ static ResourceNames readNamesOfPage(const GADict &page)
     if (GOViewMode(page, kNameUsingAltContents, {}).IsActive())
         throw GSimpleException(GError::InvalidData);
     const GAObject contents = page.Get(kNameContents);
+    ContentReader reader;
     std::string text;
     for (const GAObject &part : contents.IsArray() ? GetElements(contents) : std::vector{contents})
         if (part.GetType() == GAType::Stream)
-            text.append(readWhole(GAStream(part))).append("\n");
+            text.append(reader.ReadWhole(GAStream(part))).append("\n");
     ResourceNames names;
     addNames(text, names);
     return names;
@@ -145,16 +158,17 @@ static ResourceNames readNamesOfPage(const GADict &page)
 
 static ResourceNames readNamesOfDrawing(const GAObject &drawing)
 {
+    ContentReader reader;
     ResourceNames names;
     if (drawing.GetType() == GAType::Stream) {
-        addNames(readWhole(GAStream(drawing)), names);
+        addNames(reader.ReadWhole(GAStream(drawing)), names);
         return names;
     }
     GNameAtom glyph;
     GAObject procedure;
     for (GADictIterator glyphs(GADict(drawing).FindDict(kNameCharProcs).value_or(GADict())); glyphs.Next(glyph, procedure);)
         if (procedure.GetType() == GAType::Stream)
-            addNames(readWhole(GAStream(procedure)), names);
+            addNames(reader.ReadWhole(GAStream(procedure)), names);
     return names;
 }
 
