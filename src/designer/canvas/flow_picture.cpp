@@ -5,6 +5,7 @@
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 
+#include <QFile>
 #include <QGuiApplication>
 #include <QPainter>
 #include <QPrinter>
@@ -51,6 +52,15 @@ qreal paintTitle(QPainter &painter, const QString &flowName, qreal width)
     return height + gapBelowTitle * point;
 }
 
+// Qt doesn't tell when the disk is full.
+bool isWholePdf(const QString &path)
+{
+    constexpr qint64 tailBytes = 16;
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) && file.seek(std::max<qint64>(0, file.size() - tailBytes)) &&
+           file.read(tailBytes).contains("%%EOF");
+}
+
 } // namespace
 
 QPixmap thumbnailOf(FlowView &view, const QSize &size, qreal density)
@@ -88,7 +98,9 @@ bool printFlow(FlowView &view, QPrinter &printer)
         painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
         view.scene().render(&painter, place, content);
     }
-    return painter.end() && printer.printerState() != QPrinter::Error;
+    if (!painter.end() || printer.printerState() == QPrinter::Error)
+        return false;
+    return printer.outputFileName().isEmpty() || isWholePdf(printer.outputFileName());
 }
 
 } // namespace Pictora

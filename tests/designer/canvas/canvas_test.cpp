@@ -422,6 +422,8 @@ TEST(Canvas, AFlowIsPrintedOnOnePageOrTheFailureIsTold)
     EXPECT_TRUE(page.readAll().contains("/Count 1\n"));
     printer.setOutputFileName(folder.filePath(u"missing/flow.pdf"_s));
     EXPECT_FALSE(printFlow(canvas.view, printer));
+    printer.setOutputFileName(u"/dev/full"_s);
+    EXPECT_FALSE(printFlow(canvas.view, printer)) << "the disk is full";
 }
 
 TEST(FlowValidator, TellsRemarksAboutTheFlowFromThoseAboutItsObjects)
