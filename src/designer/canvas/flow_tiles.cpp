@@ -9,6 +9,7 @@
 
 #include <QGraphicsItem>
 #include <QGraphicsSceneMouseEvent>
+#include <QGraphicsView>
 #include <QGuiApplication>
 #include <QKeyEvent>
 #include <QPainter>
@@ -193,12 +194,17 @@ void FlowTiles::keyPressEvent(QKeyEvent *event)
 {
     const auto now = std::find_if(m_tiles.cbegin(), m_tiles.cend(), [](const Tile *tile) { return tile->isSelectedTile(); });
     const qsizetype index = now == m_tiles.cend() ? -1 : now - m_tiles.cbegin();
-    if (event->key() == Qt::Key_Right || event->key() == Qt::Key_Left)
-        select(m_tiles.value(std::clamp<qsizetype>(index + (event->key() == Qt::Key_Right ? 1 : -1), 0, m_tiles.size() - 1)));
-    else if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && selectedFlow())
+    if (!m_tiles.isEmpty() && (event->key() == Qt::Key_Right || event->key() == Qt::Key_Left)) {
+        const int step = event->key() == Qt::Key_Right ? 1 : -1;
+        const Tile *next = m_tiles[std::clamp<qsizetype>(index + step, 0, m_tiles.size() - 1)];
+        select(next);
+        for (QGraphicsView *view : views())
+            view->ensureVisible(next, space(3), space(3));
+    } else if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && selectedFlow()) {
         emit opened(selectedFlow());
-    else
+    } else {
         event->ignore();
+    }
 }
 
 void FlowTiles::mouseDoubleClickEvent(QGraphicsSceneMouseEvent *event)

@@ -410,6 +410,18 @@ TEST(Canvas, ScrollBarsTakeTheSameRoomAtAnyHeight)
     }
 }
 
+TEST(Canvas, ATileThatIsSelectedByKeyComesIntoSight)
+{
+    Canvas canvas(threeFolders());
+    FlowView second(canvas.view.flow(), {}, canvas.connection);
+    canvas.area.resize(200, 200);
+    canvas.shown.show({&canvas.view, &second});
+    canvas.key(Qt::Key_Right);
+    canvas.key(Qt::Key_Right);
+    EXPECT_EQ(canvas.shown.inHand(), &second);
+    EXPECT_GT(canvas.area.verticalScrollBar()->value(), 0);
+}
+
 TEST(Canvas, AFlowIsPrintedOnOnePageOrTheFailureIsTold)
 {
     Canvas canvas(largeFlow(u"Large"_s, 200));
