@@ -25,9 +25,10 @@ bool forTheMachine()
     return ::geteuid() == 0 && !qEnvironmentVariableIsSet("NEVARO_ROOT");
 }
 
+// systemd takes only ASCII letters, digits and a few signs. Each other byte becomes "_" and its number.
 QString unitName(const QString &service)
 {
-    return service.toLower().replace(' ', '-');
+    return QString::fromLatin1(service.toLower().replace(' ', '-').toUtf8().toPercentEncoding({}, "~", '_'));
 }
 
 QString unitPath(const QString &service)

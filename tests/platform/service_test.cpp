@@ -51,6 +51,10 @@ TEST(Service, IsInstalledStartedAndRemoved)
     EXPECT_EQ(calls.readAll(), "--user daemon-reload\n--user daemon-reload\n--user reset-failed corvane-nevaro-watchdog\n"
                                "--user start corvane-nevaro-watchdog\n--user disable --now corvane-nevaro-watchdog\n"
                                "--user daemon-reload\n");
+
+    ASSERT_TRUE(installService({"Müller & Söhne Watchdog", "/bin/true"}, error)) << qPrintable(error);
+    EXPECT_TRUE(QFile::exists(root + "/config/systemd/user/m_C3_BCller-_26-s_C3_B6hne-watchdog.service"));
+    EXPECT_TRUE(removeService("Müller & Söhne Watchdog", error)) << qPrintable(error);
     qputenv("PATH", path);
 }
 
