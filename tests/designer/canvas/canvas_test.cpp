@@ -661,7 +661,6 @@ TEST(Canvas, FilesGoIntoFoldersAndAreScanned)
               QFileInfo(outside.path()).canonicalFilePath());
 }
 
-// Its jobs would wait unseen in the folder that it had before, and no property could bring that back.
 TEST(Canvas, AnApplicationGetsAFolderOfItsOwnBeforeIt)
 {
     FlowBuilder flow(u"Jobs"_s);
@@ -690,6 +689,7 @@ TEST(Canvas, WaysOutOfACheckpointAreHeldOneByOneAndThoseThatShareAJobTogether)
     }
 }
 
+// Its jobs would wait unseen in the folder that it had before, and no property could bring that back.
 TEST(Canvas, ACheckpointKeepsTheFolderInWhichItsJobsWait)
 {
     FlowBuilder flow(u"Jobs"_s);
