@@ -707,7 +707,7 @@ static void endResizingWithScroll(QHeaderView *header, const QAbstractScrollArea
         QCoreApplication::sendEvent(header->viewport(), &moved);
     };
     for (const QScrollBar *bar : {scrolled->horizontalScrollBar(), scrolled->verticalScrollBar()})
-        QObject::connect(bar, &QScrollBar::actionTriggered, header, release);
+        QObject::connect(bar, &QScrollBar::sliderPressed, header, release);
 }
 
 void FlatStyle::polish(QWidget *widget)

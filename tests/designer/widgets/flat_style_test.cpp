@@ -16,6 +16,7 @@ TEST(FlatStyle, LetsNoPointerMoveWithATableWhoseHeaderMissedTheReleaseOfTheMouse
     const int edge = table.horizontalHeader()->sectionSize(0) - 1;
     QTest::mousePress(table.horizontalHeader()->viewport(), Qt::LeftButton, {}, {edge, 5});
     const QPoint pointer = QCursor::pos();
+    table.horizontalScrollBar()->setSliderDown(true);
     table.horizontalScrollBar()->triggerAction(QScrollBar::SliderPageStepAdd);
     EXPECT_GT(table.horizontalScrollBar()->value(), 0);
     EXPECT_EQ(QCursor::pos(), pointer);
