@@ -136,7 +136,6 @@ bool JobFiles::sendHome(JobStep step, const IJT &job, ILogInterface &log)
 
 void JobFiles::removeEmptyPlaces(const QString &takenFolder)
 {
-    FileHandler::removeUnfinished(takenFolder);
     for (const FolderEntry &place : listFolder(diskPath(takenFolder)).value_or(std::vector<FolderEntry>()))
         ::rmdir(place.path.c_str());
 }

@@ -36,7 +36,7 @@ public:
     // Brings home what a script has written beside a job that was taken in. The place stays while it holds something.
     static void clearPlaceOf(const ZECore::IJT &job, ZECore::ILogInterface &);
 
-    // For a start, before any job runs: a place may outlive its job, and so may a copy that a killed server was making there.
+    // For a start, before any job runs: a place may outlive its job.
     static void removeEmptyPlaces(const QString &takenFolder);
 
 private:
