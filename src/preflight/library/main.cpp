@@ -13,6 +13,8 @@ int main(int argc, char **argv)
 {
     if (platform::hasAnsweredQuestion(argc, argv, usage))
         return EXIT_SUCCESS;
+    if (argc > 1)
+        return platform::refuseArgument(argv[1]);
     if (!platform::enterInstallation())
         return EXIT_FAILURE;
     const QCoreApplication application(argc, argv);

@@ -11,6 +11,8 @@ int main(int argc, char **argv)
 {
     if (platform::hasAnsweredQuestion(argc, argv, usage))
         return EXIT_SUCCESS;
+    if (argc > 1)
+        return platform::refuseArgument(argv[1]);
     if (!platform::enterInstallation())
         return EXIT_FAILURE;
     preflight::LineProtocol protocol(std::cin, std::cout);
