@@ -76,7 +76,11 @@ void ConnectionItem::reroute()
     m_to = m_destination->outline();
     m_path = ConnectionPath(m_from, m_to, m_factor);
     m_line = m_path.line();
-    const qreal around = std::max({grip, m_isTrafficLight ? TrafficLights::size.width() : 0, m_nameWidth ? nameReach : 0});
+    qreal around = grip;
+    if (m_isTrafficLight)
+        around = std::max(around, TrafficLights::size.width());
+    if (m_nameWidth)
+        around = std::max(around, nameReach);
     m_bounds = QPolygonF({m_path.corner, m_source->center(), m_destination->center()})
                    .boundingRect()
                    .adjusted(-around, -around, around, around);

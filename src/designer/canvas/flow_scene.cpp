@@ -268,8 +268,12 @@ QRectF FlowScene::contentRect() const
 
 void FlowScene::fitSceneRect()
 {
-    const QRectF content = contentRect() | QRectF(0, 0, 1, 1);
-    setRoom(content.adjusted(content.left() < 0 ? -around : 0, content.top() < 0 ? -around : 0, around, around));
+    QRectF room = contentRect() | QRectF(0, 0, 1, 1);
+    if (room.left() < 0)
+        room.setLeft(room.left() - around);
+    if (room.top() < 0)
+        room.setTop(room.top() - around);
+    setRoom(room.adjusted(0, 0, around, around));
 }
 
 void FlowScene::makeRoomFor(const QRectF &rect)

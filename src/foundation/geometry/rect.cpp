@@ -54,9 +54,9 @@ static double multiply(double edge, double factor)
 // An unbounded edge stays one; where infinities cancel each other out, the coordinate keeps its value.
 static GPoint mapCorner(const GMatrix &matrix, GPoint corner)
 {
-    const double x = multiply(corner.x, matrix.a) + multiply(corner.y, matrix.c) + matrix.e;
-    const double y = multiply(corner.x, matrix.b) + multiply(corner.y, matrix.d) + matrix.f;
-    return {std::isnan(x) ? corner.x : x, std::isnan(y) ? corner.y : y};
+    const auto orOld = [](double moved, double old) { return std::isnan(moved) ? old : moved; };
+    return {orOld(multiply(corner.x, matrix.a) + multiply(corner.y, matrix.c) + matrix.e, corner.x),
+            orOld(multiply(corner.x, matrix.b) + multiply(corner.y, matrix.d) + matrix.f, corner.y)};
 }
 
 void GRect::Transform(const GMatrix &matrix)

@@ -351,5 +351,6 @@ void WriteFilters(GADict dict, std::span<const GAFilter> filters)
         return single;
     };
     dict.Put(namesKey, unwrapSingle(names));
-    dict.Put(isExternal ? kNameFDecodeParms : kNameDecodeParms, hasParams ? unwrapSingle(params) : GAObject());
+    const GNameAtom paramsKey = isExternal ? kNameFDecodeParms : kNameDecodeParms;
+    dict.Put(paramsKey, hasParams ? unwrapSingle(params) : GAObject());
 }

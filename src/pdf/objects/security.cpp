@@ -338,6 +338,7 @@ void GAStandardSecurityHandler::ApplyPermissions(const GAEncryptionSettings &set
         return;
     }
     const bool isOld = settings.algorithm == Algorithm::RC4With40Bits;
+    const auto notOld = [isOld](int bits) { return isOld ? 0 : bits; };
     const auto newer = [this](int bits) { return RepeatsDigests() ? bits : 0; };
     const auto replace = [this](auto setting, int cleared, std::initializer_list<int> byValue) {
         const int field = static_cast<int>(setting);
@@ -346,9 +347,9 @@ void GAStandardSecurityHandler::ApplyPermissions(const GAEncryptionSettings &set
     };
     replace(settings.printing, mayPrint | mayPrintFinely, {0, 0, mayPrint, mayPrint | newer(mayPrintFinely)});
     replace(settings.changes, mayChange | mayAnnotate | mayFillInForms | mayAssemble,
-            {0, 0, isOld ? 0 : mayAssemble, isOld ? 0 : mayFillInForms, isOld ? mayChange : 0,
-             mayAnnotate | newer(mayFillInForms), mayChange | mayAnnotate | newer(mayFillInForms)});
-    replace(settings.copying, mayCopy | mayReadAloud, {0, 0, mayCopy | newer(mayReadAloud), isOld ? 0 : mayReadAloud});
+            {0, 0, notOld(mayAssemble), notOld(mayFillInForms), isOld ? mayChange : 0, mayAnnotate | newer(mayFillInForms),
+             mayChange | mayAnnotate | newer(mayFillInForms)});
+    replace(settings.copying, mayCopy | mayReadAloud, {0, 0, mayCopy | newer(mayReadAloud), notOld(mayReadAloud)});
 }
 
 void GAStandardSecurityHandler::WriteEncryptDictionary(GADict encrypt) const

@@ -123,10 +123,13 @@ CommandError readError(const QString &taskReport, int exitCode)
     const ReportElement report = loadReport(taskReport, unexplained);
     if (report.children.empty())
         return {noResults, u"Cannot get processing results"_s};
+    CommandError error{report.textOfFirst("tr:ErrorCode"_L1).toInt(), report.textOfFirst("tr:ErrorMessage"_L1)};
     // The element would take the code 0 for success.
-    const int code = report.textOfFirst("tr:ErrorCode"_L1).toInt();
-    const QString text = report.textOfFirst("tr:ErrorMessage"_L1);
-    return {code == 0 ? exitCode : code, text.isEmpty() ? unexplained.text : text};
+    if (error.code == 0)
+        error.code = exitCode;
+    if (error.text.isEmpty())
+        error.text = unexplained.text;
+    return error;
 }
 
 QList<ReportEntry> readEntries(const QString &xmlReport)

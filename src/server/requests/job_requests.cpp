@@ -11,9 +11,11 @@ Outcome jobRequests::jobsInfo(ServerRequest &request, ServerParts &)
     QList<JobInfoPair> columns;
     if (const XmlNode *list = request.data().child("CustomDataList"))
         for (const XmlNode &column : list->children) {
-            const XmlNode *editor = column.child("EditorType");
-            const XmlNode *expression = column.child("Expression");
-            columns.append({editor ? editor->text : QString(), expression ? expression->text : QString()});
+            const auto textOf = [&column](const char *name) {
+                const XmlNode *child = column.child(name);
+                return child ? child->text : QString();
+            };
+            columns.append({textOf("EditorType"), textOf("Expression")});
         }
     XmlNode &answers = request.result().add("JobInfoList");
     if (const XmlNode *paths = request.data().child("JobPrefixList"))

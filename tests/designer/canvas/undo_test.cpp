@@ -167,10 +167,16 @@ private:
         const QStringList editors = row.editors();
         const QStringList choices = row.choices();
         const QString editor = editors[below(editors.size())];
-        const QString fixed = GuiLib::fixedValue(editor, row.type());
-        const bool isChoice = row.isBool() || row.isEnum();
-        const QString typed = row.type() == "number"_L1 ? QString::number(below(90)) : u"Text <%1> & more"_s.arg(below(100));
-        row.enter({!fixed.isEmpty() ? fixed : isChoice ? choices[below(choices.size())] : typed, editor});
+        QString value = GuiLib::fixedValue(editor, row.type());
+        if (value.isEmpty()) {
+            if (row.isBool() || row.isEnum())
+                value = choices[below(choices.size())];
+            else if (row.type() == "number"_L1)
+                value = QString::number(below(90));
+            else
+                value = u"Text <%1> & more"_s.arg(below(100));
+        }
+        row.enter({value, editor});
     }
 
     FlowView &m_view;

@@ -41,9 +41,10 @@ protected:
     bool checkRequestsStatus(const QList<int> &ids, QString &answer) override
     {
         answer = u"<StatusList>"_s;
-        for (const int id : ids)
-            answer += u"<Request Id='%1'><Status State='%2'/></Request>"_s.arg(id).arg(
-                m_time.hasExpired(id == ids.first() ? 2000 : 3000) ? 4 : 3);
+        for (const int id : ids) {
+            const bool isDone = m_time.hasExpired(id == ids.first() ? 2000 : 3000);
+            answer += u"<Request Id='%1'><Status State='%2'/></Request>"_s.arg(id).arg(isDone ? 4 : 3);
+        }
         answer += u"</StatusList>"_s;
         return true;
     }

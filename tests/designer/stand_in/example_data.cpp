@@ -28,10 +28,10 @@ QString makeExampleLog(const QString &folder)
         const LogMessage messages[] = {
             message(LogType::Info, u"Job arrived"_s, u"Move"_s, u"Incoming"_s, job),
             message(LogType::Started, u"Unpacking %1"_s, u"Uncompress"_s, u"Uncompress"_s, job),
-            message(job % 7 ? LogType::Finished : LogType::Error, job % 7 ? u"Unpacked %1"_s : u"The archive %1 is damaged"_s,
-                    u"Uncompress"_s, u"Uncompress"_s, job),
-            message(job % 5 ? LogType::Info : LogType::Warning,
-                    job % 5 ? u"Sent to the customer"_s : u"The server %1 answers slowly"_s, u"FTP"_s, u"Plate setter"_s, job),
+            job % 7 ? message(LogType::Finished, u"Unpacked %1"_s, u"Uncompress"_s, u"Uncompress"_s, job)
+                    : message(LogType::Error, u"The archive %1 is damaged"_s, u"Uncompress"_s, u"Uncompress"_s, job),
+            job % 5 ? message(LogType::Info, u"Sent to the customer"_s, u"FTP"_s, u"Plate setter"_s, job)
+                    : message(LogType::Warning, u"The server %1 answers slowly"_s, u"FTP"_s, u"Plate setter"_s, job),
         };
         for (const LogMessage &each : messages) {
             LogRecord record;

@@ -171,7 +171,10 @@ void CharstringCalculator::Roll()
 // Copies between the transient array and the registry, and skips what lies outside either.
 void CharstringCalculator::Exchange(bool stores)
 {
-    Need(stores ? 4 : 3, stores ? CharstringOp::Store : CharstringOp::Load);
+    if (stores)
+        Need(4, CharstringOp::Store);
+    else
+        Need(3, CharstringOp::Load);
     const std::int64_t count = ITruncate(Pop());
     const std::int64_t first = ITruncate(Pop());
     const std::int64_t offset = stores ? ITruncate(Pop()) : 0;

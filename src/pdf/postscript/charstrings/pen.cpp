@@ -134,7 +134,10 @@ void CharstringPen::Curves(Operands operands)
 void CharstringPen::AlternatingLines(Operands operands, bool horizontal)
 {
     for (const double length : operands) {
-        Line(horizontal ? length : 0, horizontal ? 0 : length);
+        if (horizontal)
+            Line(length, 0);
+        else
+            Line(0, length);
         horizontal = !horizontal;
     }
 }
@@ -176,9 +179,11 @@ void CharstringPen::Type2Flex(CharstringOp op, Operands d)
     } else if (op == CharstringOp::Flex1 && d.size() == 11) {
         const double dx = d[0] + d[2] + d[4] + d[6] + d[8];
         const double dy = d[1] + d[3] + d[5] + d[7] + d[9];
-        const bool horizontal = std::abs(dx) > std::abs(dy);
         Curves(d.first(kCurveOperands));
-        Curve(d[6], d[7], d[8], d[9], horizontal ? d[10] : -dx, horizontal ? -dy : d[10]);
+        if (std::abs(dx) > std::abs(dy))
+            Curve(d[6], d[7], d[8], d[9], d[10], -dy);
+        else
+            Curve(d[6], d[7], d[8], d[9], -dx, d[10]);
     } else {
         ThrowBadArgumentCount(GetOperatorText(op));
     }

@@ -121,8 +121,8 @@ double StemGrid::RoundWidth(const Stem &stem) const
     static constexpr double kThinning = 0.07;
     static constexpr double kVerticalThinning = 0.00103;
     static constexpr double kWidestHairline = 5;
-    const double pixels =
-        IRound(stem.GetPixelWidth() - kThinning - (horizontal_ ? 0 : kVerticalThinning) + (hints_.forceBold ? 0.5 : 0));
+    const double thinning = horizontal_ ? kThinning : kThinning + kVerticalThinning;
+    const double pixels = IRound(stem.GetPixelWidth() - thinning + (hints_.forceBold ? 0.5 : 0));
     const bool mayVanish = horizontal_ ? stem.IsGhost() : stem.high.position - stem.low.position <= kWidestHairline;
     return std::max(pixels, mayVanish && !hasThree_ ? 0.0 : 1.0);
 }

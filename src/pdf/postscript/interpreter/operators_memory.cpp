@@ -109,8 +109,10 @@ public:
                 VisitAll(static_cast<PSArrayBody *>(collection.body)->elements);
                 continue;
             }
-            for (const PSDict::Entry &entry : collection.Dict().GetEntries())
-                VisitAll(std::array{entry.live ? entry.key : PSObject(), entry.live ? entry.value : PSObject()});
+            for (const PSDict::Entry &entry : collection.Dict().GetEntries()) {
+                if (entry.live)
+                    VisitAll(std::array{entry.key, entry.value});
+            }
         }
         return count_;
     }

@@ -54,7 +54,10 @@ public:
     // Short offsets count words.
     void AppendOffset(std::string &loca, std::size_t offset) const
     {
-        AppendBigEndian(loca, hasLongOffsets_ ? offset : (offset + 1) / 2, hasLongOffsets_ ? 4 : 2);
+        if (hasLongOffsets_)
+            AppendBigEndian(loca, offset, 4);
+        else
+            AppendBigEndian(loca, (offset + 1) / 2, 2);
     }
 
 private:
