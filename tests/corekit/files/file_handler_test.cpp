@@ -30,13 +30,21 @@ QStringList everythingIn(const QString &folder)
     return QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot, QDir::Name);
 }
 
-bool areOnOneVolume(const QString &one, const QString &other)
+class TwoVolumes : public testing::Test
 {
-    struct stat first;
-    struct stat second;
-    return ::stat(QFile::encodeName(one), &first) != 0 || ::stat(QFile::encodeName(other), &second) != 0 ||
-           first.st_dev == second.st_dev;
-}
+protected:
+    void SetUp() override
+    {
+        struct stat here;
+        struct stat there;
+        if (::stat(QFile::encodeName(dir.path()), &here) != 0 || ::stat(QFile::encodeName(other.path()), &there) != 0 ||
+            here.st_dev == there.st_dev)
+            GTEST_SKIP() << "there is one volume only";
+    }
+
+    const QTemporaryDir dir;
+    const QTemporaryDir other{"/dev/shm/corekit-XXXXXX"};
+};
 
 // Writes beyond this size fail, as on a full disk.
 class FullDisk
@@ -117,12 +125,8 @@ TEST(FileHandler, AFileReplacesAnotherLinkToItself)
     EXPECT_EQ(everythingIn(dir.path()), QStringList{"delivered"});
 }
 
-TEST(FileHandler, AFileKeepsItsNameUntilItsSuccessorHasComeFromAnotherVolume)
+TEST_F(TwoVolumes, AFileKeepsItsNameUntilItsSuccessorHasComeFromAnotherVolume)
 {
-    QTemporaryDir dir;
-    QTemporaryDir other("/dev/shm/corekit-XXXXXX");
-    if (areOnOneVolume(dir.path(), other.path()))
-        GTEST_SKIP() << "there is one volume only";
     const QString job = dir.filePath("job");
     writeFile(job, "old");
     writeFile(other.filePath("changed"), "new");
@@ -156,12 +160,8 @@ TEST(FileHandler, FoldersAreCopiedWithNamesOfAnyEncoding)
     EXPECT_TRUE(FileHandler::cleanupFolder(dir.path()));
 }
 
-TEST(FileHandler, AFolderIsMovedToAnotherVolumeWhole)
+TEST_F(TwoVolumes, AFolderIsMovedToAnotherVolumeWhole)
 {
-    QTemporaryDir dir;
-    QTemporaryDir other("/dev/shm/corekit-XXXXXX");
-    if (areOnOneVolume(dir.path(), other.path()))
-        GTEST_SKIP() << "there is one volume only";
     writeFile(dir.filePath("job/a/.b"), "content");
     ASSERT_TRUE(QFile::link("a/.b", dir.filePath("job/link")));
     const QString there = other.filePath("job");
@@ -178,12 +178,8 @@ TEST(FileHandler, AFolderIsMovedToAnotherVolumeWhole)
     EXPECT_EQ(FileHandler::getFileList(there), QStringList{"a/.b"});
 }
 
-TEST(FileHandler, ACopyThatABrokenLineKeepsFromBeingTakenBackGoesLater)
+TEST_F(TwoVolumes, ACopyThatABrokenLineKeepsFromBeingTakenBackGoesLater)
 {
-    QTemporaryDir dir;
-    QTemporaryDir other("/dev/shm/corekit-XXXXXX");
-    if (areOnOneVolume(dir.path(), other.path()))
-        GTEST_SKIP() << "there is one volume only";
     const QString copy = other.filePath("job");
     writeFile(dir.filePath("a.pdf"));
     // Of a link only the folder is flushed, and that is where the line breaks.
@@ -199,12 +195,8 @@ TEST(FileHandler, ACopyThatABrokenLineKeepsFromBeingTakenBackGoesLater)
     EXPECT_TRUE(QFile::exists(dir.filePath("job")));
 }
 
-TEST(FileHandler, ACopyIsTakenBackOnlyWhenTheFileIsSurelyWhereItWas)
+TEST_F(TwoVolumes, ACopyIsTakenBackOnlyWhenTheFileIsSurelyWhereItWas)
 {
-    QTemporaryDir dir;
-    QTemporaryDir other("/dev/shm/corekit-XXXXXX");
-    if (areOnOneVolume(dir.path(), other.path()))
-        GTEST_SKIP() << "there is one volume only";
     const QString job = dir.filePath("job");
     const QString copy = other.filePath(".job");
     const struct

@@ -107,6 +107,22 @@ void measureLoad(const char *what, const std::function<void(int)> &change)
     std::printf("%-44s %7.1f %%\n", what, (threadSeconds() - start) * 100 / seconds);
 }
 
+struct FilesOfServer
+{
+    FilesOfServer()
+    {
+        pane.resize(1600, 1000);
+        pane.show();
+    }
+
+    StandIn server;
+    OstrelConnection connection;
+    ServerOperationDialog dialog{connection};
+    RequestCollector requests{connection, dialog};
+    FilesView pane{requests, connection};
+    QTreeView *tree = pane.findChild<QTreeView *>("files");
+};
+
 void measureFiles()
 {
     constexpr int jobs = 20000;
@@ -116,21 +132,15 @@ void measureFiles()
     };
     for (int number = 0; number < jobs; ++number)
         addJob(number);
-    StandIn server;
-    OstrelConnection connection;
-    ServerOperationDialog dialog(connection);
-    RequestCollector requests(connection, dialog);
-    FilesView pane(requests, connection);
-    auto *tree = pane.findChild<QTreeView *>("files");
-    auto *files = qobject_cast<FilesModel *>(tree->model());
-    pane.resize(1600, 1000);
-    pane.show();
-    pane.showBackingFolders({{.folderPath = folder.path(), .flowId = "1", .elementId = "2", .elementName = "In"}});
+    FilesOfServer files;
+    QTreeView *tree = files.tree;
+    auto *model = qobject_cast<FilesModel *>(tree->model());
+    files.pane.showBackingFolders({{.folderPath = folder.path(), .flowId = "1", .elementId = "2", .elementName = "In"}});
     for (int column = FilesModel::FirstCustom; column < FilesModel::columns; ++column) {
-        files->setCustomValue(column, {"sltextwithvar", "[Job.Name]"});
+        model->setCustomValue(column, {"sltextwithvar", "[Job.Name]"});
         tree->showColumn(column);
     }
-    (void)QTest::qWaitFor([&] { return files->rowCount(files->index(0, 0)) == jobs; }, 60000);
+    (void)QTest::qWaitFor([&] { return model->rowCount(model->index(0, 0)) == jobs; }, 60000);
     QTest::qWait(2000);
     measureLoad("20,000 jobs, and one more each second", [&](int second) { addJob(jobs + second); });
 }
@@ -145,15 +155,9 @@ void measureManyFolders()
         writeFile(folders.last().folderPath + "/a.pdf");
         writeFile(folders.last().folderPath + "/b.pdf");
     }
-    StandIn server;
-    OstrelConnection connection;
-    ServerOperationDialog dialog(connection);
-    RequestCollector requests(connection, dialog);
-    FilesView pane(requests, connection);
-    auto *tree = pane.findChild<QTreeView *>("files");
-    pane.resize(1600, 1000);
-    pane.show();
-    pane.showBackingFolders(folders);
+    FilesOfServer files;
+    QTreeView *tree = files.tree;
+    files.pane.showBackingFolders(folders);
     tree->expandAll();
     const auto isListed = [tree](int row) { return tree->model()->rowCount(tree->model()->index(row, 0)) == 2; };
     (void)QTest::qWaitFor([&] { return std::ranges::all_of(std::views::iota(0, count), isListed); }, 60000);

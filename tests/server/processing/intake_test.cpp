@@ -108,6 +108,13 @@ protected:
         return run;
     }
 
+    std::shared_ptr<JobRun> enterAndTakeRun(const QString &type)
+    {
+        writeFile(path("in/a.pdf"));
+        passThrough();
+        return takeRun(type);
+    }
+
     void runAll(IDawnlitPlugin &tool, const QString &type)
     {
         while (const auto run = takeRun(type))
@@ -165,10 +172,7 @@ TEST_F(Intake, QueuesResultsThatWaitForTheirFolder)
     m_maker.connect(m_in, tool);
     m_maker.connect(tool, m_out, "Move");
     start();
-    writeFile(path("in/a.pdf"));
-    passThrough();
-
-    const auto run = takeRun("Compress");
+    const auto run = enterAndTakeRun("Compress");
     ASSERT_TRUE(run);
     ASSERT_TRUE(QDir().rmdir(path("out")));
     const QString result = run->workFolder() + "/a.pdf";
@@ -192,9 +196,7 @@ TEST_F(Intake, AResultThatAHoldHasStoppedGoesOnWhenItIsLifted)
     // Otherwise the tool would take no jobs either.
     m_maker.connect(tool, m_maker.folder("Free", path("free")), "Move");
     start();
-    writeFile(path("in/a.pdf"));
-    passThrough();
-    const auto run = takeRun("Compress");
+    const auto run = enterAndTakeRun("Compress");
     ASSERT_TRUE(run);
     JobStep step = run->step();
     addResult(step, m_flows.getFlow("1")->getFlowObject(way.getId()), run->jobPath(), {});
@@ -266,9 +268,7 @@ TEST_F(Intake, AJobThatHasEndedIsNotRunAgainWhileItsFileIsLeftOver)
 {
     m_maker.connect(m_in, m_maker.element("FTPSend", "Upload"));
     start();
-    writeFile(path("in/a.pdf"));
-    passThrough();
-    const auto run = takeRun("FTPSend");
+    const auto run = enterAndTakeRun("FTPSend");
     ASSERT_TRUE(run);
     ASSERT_TRUE(QDir().rename(path("in"), path("away")));
     ASSERT_TRUE(run->step().commit(run->log()));
@@ -338,9 +338,7 @@ TEST_F(Intake, AJobThatAScriptKeepsOrRetriesLaterIsNotRunAtTheNextScan)
     m_maker.connect(m_in, m_maker.element("ScriptElement", "Script"));
     start();
     for (const JobResult result : {JobResult::Hold, JobResult::Suspend}) {
-        writeFile(path("in/a.pdf"));
-        passThrough();
-        const auto run = takeRun("ScriptElement");
+        const auto run = enterAndTakeRun("ScriptElement");
         ASSERT_TRUE(run);
         JobStep step = run->step();
         step.keepJob().setFailedOnce(result == JobResult::Suspend);
@@ -373,9 +371,7 @@ TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
     m_maker.connect(m_in, m_out);
     const FlowObject toZip = m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
     start();
-    writeFile(path("in/a.pdf"));
-    passThrough();
-    const auto run = takeRun("Compress");
+    const auto run = enterAndTakeRun("Compress");
     ASSERT_TRUE(run);
     ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
     scan(m_inFolder);
@@ -402,9 +398,7 @@ TEST_F(Intake, ARetriedJobStaysWithItsFlowWhileThatExists)
 {
     const FlowObject toZip = m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
     start();
-    writeFile(path("in/a.pdf"));
-    passThrough();
-    const auto run = takeRun("Compress");
+    const auto run = enterAndTakeRun("Compress");
     ASSERT_TRUE(run);
     ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
 
@@ -435,9 +429,7 @@ TEST_F(Intake, ARetriedJobDoesNotFollowItsConnectionToAnotherFolder)
     const FlowObject toZip = m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
     const FlowObject other = m_maker.folder("Other customer", path("other"));
     start();
-    writeFile(path("in/a.pdf"));
-    passThrough();
-    const auto run = takeRun("Compress");
+    const auto run = enterAndTakeRun("Compress");
     ASSERT_TRUE(run);
     ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
     scan(m_inFolder);
@@ -455,9 +447,7 @@ TEST_F(Intake, ARetriedJobStaysWhenItsElementHasBeenRemoved)
 {
     m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
     start();
-    writeFile(path("in/a.pdf"));
-    passThrough();
-    const auto run = takeRun("Compress");
+    const auto run = enterAndTakeRun("Compress");
     ASSERT_TRUE(run);
     ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
     change([&](Flow &flow) { flow.removeFlowObject(m_in.getId()); });
