@@ -211,6 +211,16 @@ TEST(CopiedPages, LeadToEachOtherAndToNoOtherPage)
     EXPECT_TRUE(widgets.Get(1).IsSame(second.GetArray(kNameAnnots).Get(0)));
 }
 
+TEST(CopiedPages, NeedNoReadableNamesForLinksWithoutOne)
+{
+    auto objects = makePages(2, "/Annots [ << /Subtype /Link /A << /S /URI /URI (http://host) >> >> ]", "/Names 50 0 R");
+    objects[50] = "<< << )";
+    const TemporaryFolder folder;
+    GODocument source(folder.Write("in.pdf", makeFile(objects)));
+    GODocument target;
+    EXPECT_NO_THROW(CopyPages(source, 0, 1, target, 0));
+}
+
 TEST(CopiedPages, LeaveTheResourcesOfOtherPagesBehind)
 {
     const TemporaryFolder folder;

@@ -226,8 +226,11 @@ void PageCopier::ListInField(GADict widget)
 void PageCopier::ResolveDestination(GADict holder, GNameAtom key)
 {
     const GAObject stated = holder.Get(key);
-    const bool leadsToCopy = stated.IsArray() && GAArray(stated).Get(0).GetType() != GAType::Number;
-    const auto destination = leadsToCopy ? std::nullopt : source_.FindDestination(stated);
+    std::optional<GAArray> destination;
+    if (stated.GetType() == GAType::String || stated.GetType() == GAType::Name)
+        destination = source_.FindDestination(stated);
+    else if (stated.IsArray() && GAArray(stated).Get(0).GetType() == GAType::Number)
+        destination = GAArray(stated);
     if (!destination)
         return;
     GAArray copy;
