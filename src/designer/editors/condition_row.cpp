@@ -14,6 +14,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QLocale>
 #include <QRadioButton>
 #include <QRegularExpression>
 #include <QToolButton>
@@ -69,9 +70,12 @@ bool isNumberText(const QString &text)
     return isNumber && (!text.contains(u'/') || text.section(u'/', 1).toDouble() != 0);
 }
 
-// ISO 8601, from a year alone down to milliseconds.
-bool isDateText(const QString &text)
+// The form that the variable is given, or ISO 8601 from a year alone down to milliseconds.
+bool isDateText(const QString &text, const Variable &variable)
 {
+    const QString ownForm = variableArgument(variable, u"Format"_s).value_or(QString());
+    if (!ownForm.isEmpty() && QLocale::c().toDateTime(text, ownForm).date().isValid())
+        return true;
     static const QRegularExpression form(uR"(^\d{4}(-\d\d(-\d\d([T ]\d\d:\d\d.*)?)?)?$)"_s);
     const QString firstDay = u"0000-01-01"_s;
     return form.match(text).hasMatch() && QDateTime::fromString(text + firstDay.mid(text.size()), Qt::ISODateWithMs).isValid();
@@ -258,7 +262,7 @@ QString ConditionRow::error() const
         return {};
     if (isNumberType(m_term.valueType) && !isNumberText(value))
         return tr("'%1' must be compared with a number.").arg(name);
-    if (m_term.valueType == VariableType::Date && !isDateText(value))
+    if (m_term.valueType == VariableType::Date && !isDateText(value, m_term.variable))
         return tr("'%1' must be compared with a date, such as 2024-05-31 or 2024-05-31 14:30.").arg(name);
     return {};
 }

@@ -87,6 +87,10 @@ TEST(VariablesCondition, RefusesValuesThatCanNeverBeCompared)
         type(*editing, "value", QLatin1String(value));
         EXPECT_EQ(canPressOk(*editing), isAccepted) << variable << ' ' << value;
     }
+    pick(*editing, "variable", u"Arrived"_s);
+    type(*editing, "Format", u"hh:mm"_s);
+    type(*editing, "value", u"17:00"_s);
+    EXPECT_TRUE(canPressOk(*editing)) << "It is in the variable's own form.";
 }
 
 TEST(VariablesCondition, TheSelectedRowAndTheViewFollowEachOther)
