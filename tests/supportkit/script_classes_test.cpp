@@ -79,6 +79,8 @@ TEST_F(ScriptClasses, WorkTogether)
         "got a0");
     expectBoth("job.setPrivateData('width', '0.3'); return job.getPrivateData('width')",
                "job.setPrivateData \"width\", 0.1 + 0.2\ntest = job.getPrivateData(\"width\")", "0.3");
+    expectBoth("job.setPrivateData('proof', true); return job.getPrivateData('proof')",
+               "job.setPrivateData \"proof\", True\ntest = job.getPrivateData(\"proof\")", "true");
     expectBoth("const p = new Process('printf', '[%s]', null, 'b'); p.start(); p.wait(10);\n"
                "return p.getOutput() + Process.execute('test', null, '=', '')",
                "Set p = CreateObject(\"Process\", \"printf\", \"[%s]\", Empty, \"b\")\np.start\np.wait 10\n"

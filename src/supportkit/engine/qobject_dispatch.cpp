@@ -61,7 +61,7 @@ private:
 // VBScript leaves it to the object to write a value as text. Qt would write 0.30000000000000004 where the script has 0.3.
 bool isWrittenAsInScript(const QVariant &value)
 {
-    return value.typeId() == QMetaType::Double || value.typeId() == QMetaType::QDateTime || value.typeId() == QMetaType::Bool;
+    return value.typeId() == QMetaType::Double || value.typeId() == QMetaType::QDateTime;
 }
 
 // An argument as the parameter wants it; null and what was left out become its empty value.
