@@ -81,11 +81,11 @@ TEST_F(ScriptClasses, WorkTogether)
                "job.setPrivateData \"width\", 0.1 + 0.2\ntest = job.getPrivateData(\"width\")", "0.3");
     expectBoth("job.setPrivateData('proof', true); return job.getPrivateData('proof')",
                "job.setPrivateData \"proof\", True\ntest = job.getPrivateData(\"proof\")", "true");
-    expectBoth("const p = new Process('printf', '[%s]', null, 'b'); p.start(); p.wait(10);\n"
+    expectBoth("const p = new Process('printf', '[%s]', null, 'b', null); p.start(); p.wait(10);\n"
                "return p.getOutput() + Process.execute('test', null, '=', '')",
-               "Set p = CreateObject(\"Process\", \"printf\", \"[%s]\", Empty, \"b\")\np.start\np.wait 10\n"
+               "Set p = CreateObject(\"Process\", \"printf\", \"[%s]\", Empty, \"b\", Null)\np.start\np.wait 10\n"
                "test = p.getOutput & Process.execute(\"test\", Null, \"=\", \"\")",
-               "[][b]0");
+               "[][b][]0");
     expectBoth("job.setEmailAddresses([new String('a@b.c')]); return new String(job.getEmailAddresses()[0])",
                "job.setEmailAddresses Array(\"a@b.c\")\ntest = job.getEmailAddresses()(0)", "a@b.c");
     expectBoth(

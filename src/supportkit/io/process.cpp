@@ -13,15 +13,21 @@ namespace {
 constexpr int millisecondsBetweenStopChecks = 100;
 constexpr int millisecondsToDie = 2000;
 
-// A missing value in the middle is an empty text, so that the arguments behind it keep their places.
-QStringList flattened(QVariantList arguments)
+// A missing value is an empty text, so that the arguments behind it keep their places.
+QStringList flattened(const QVariantList &arguments)
 {
-    while (!arguments.isEmpty() && arguments.last().isNull())
-        arguments.removeLast();
     QStringList texts;
-    for (const QVariant &argument : std::as_const(arguments))
+    for (const QVariant &argument : arguments)
         texts += argument.canConvert<QVariantList>() ? textList(argument) : QStringList{argument.toString()};
     return texts;
+}
+
+// The parameters that a call leaves out have no value either.
+QStringList flattenedParameters(QVariantList parameters)
+{
+    while (!parameters.isEmpty() && parameters.last().isNull())
+        parameters.removeLast();
+    return flattened(parameters);
 }
 
 } // namespace
@@ -120,7 +126,7 @@ int ProcessFunctions::execute(const QString &program, const QVariant &a, const Q
     platform::RunOptions options;
     options.stop = environment()->stopToken();
     options.attempts = 1;
-    const platform::RunResult result = platform::runProgram(program, flattened({a, b, c, d, e, f, g, h}), options);
+    const platform::RunResult result = platform::runProgram(program, flattenedParameters({a, b, c, d, e, f, g, h}), options);
     if (result.end == platform::RunResult::NotStarted)
         logVariant(ZECore::LogType::Warning, u"Can't start program '%1'"_s, program);
     if (result.end == platform::RunResult::Stopped && !environment()->isAborting())
@@ -132,5 +138,5 @@ bool ProcessFunctions::startDetached(const QString &program, const QVariant &a, 
                                      const QVariant &d, const QVariant &e, const QVariant &f, const QVariant &g,
                                      const QVariant &h) const
 {
-    return SystemProcess::startDetached(program, flattened({a, b, c, d, e, f, g, h})).has_value();
+    return SystemProcess::startDetached(program, flattenedParameters({a, b, c, d, e, f, g, h})).has_value();
 }
