@@ -702,12 +702,16 @@ QIcon FlatStyle::standardIcon(StandardPixmap which, const QStyleOption *option, 
 // what is scrolled, which moves the scroll bar, and so on for ever.
 static void endResizingWithScroll(QHeaderView *header, const QAbstractScrollArea *scrolled)
 {
-    const auto release = [header] {
-        QMouseEvent moved(QEvent::MouseMove, {}, {}, Qt::NoButton, Qt::NoButton, {});
-        QCoreApplication::sendEvent(header->viewport(), &moved);
-    };
-    for (const QScrollBar *bar : {scrolled->horizontalScrollBar(), scrolled->verticalScrollBar()})
-        QObject::connect(bar, &QScrollBar::sliderPressed, header, release);
+    for (const QScrollBar *bar : {scrolled->horizontalScrollBar(), scrolled->verticalScrollBar()}) {
+        const auto release = [header, bar](int action) {
+            // The wheel moves a slider that nobody has pressed. It may turn while a column is dragged.
+            if (action == QScrollBar::SliderMove && !bar->isSliderDown())
+                return;
+            QMouseEvent moved(QEvent::MouseMove, {}, {}, Qt::NoButton, Qt::NoButton, {});
+            QCoreApplication::sendEvent(header->viewport(), &moved);
+        };
+        QObject::connect(bar, &QScrollBar::actionTriggered, header, release);
+    }
 }
 
 void FlatStyle::polish(QWidget *widget)

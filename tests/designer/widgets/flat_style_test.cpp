@@ -16,8 +16,25 @@ TEST(FlatStyle, LetsNoPointerMoveWithATableWhoseHeaderMissedTheReleaseOfTheMouse
     const int edge = table.horizontalHeader()->sectionSize(0) - 1;
     QTest::mousePress(table.horizontalHeader()->viewport(), Qt::LeftButton, {}, {edge, 5});
     const QPoint pointer = QCursor::pos();
-    table.horizontalScrollBar()->setSliderDown(true);
     table.horizontalScrollBar()->triggerAction(QScrollBar::SliderPageStepAdd);
     EXPECT_GT(table.horizontalScrollBar()->value(), 0);
     EXPECT_EQ(QCursor::pos(), pointer);
+}
+
+TEST(FlatStyle, LetsTheWheelTurnWhileAColumnIsDragged)
+{
+    GuiLib::FlatStyle style;
+    QTableWidget table(1, 20);
+    QHeaderView &header = *table.horizontalHeader();
+    header.setStyle(&style);
+    table.show();
+    const int width = header.sectionSize(0);
+    QTest::mousePress(header.viewport(), Qt::LeftButton, {}, {width - 1, 5});
+    QWheelEvent turned({}, {}, {}, {0, -120}, Qt::LeftButton, {}, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(table.horizontalScrollBar(), &turned);
+    EXPECT_GT(table.horizontalScrollBar()->value(), 0);
+    const QPointF place(width + 50, 5);
+    QMouseEvent moved(QEvent::MouseMove, place, header.viewport()->mapToGlobal(place), Qt::NoButton, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(header.viewport(), &moved);
+    EXPECT_GT(header.sectionSize(0), width);
 }
