@@ -275,7 +275,7 @@ TEST(CopiedPages, LeaveTheResourcesOfOtherPagesBehind)
     }
 }
 
-TEST(CopiedPages, KeepEverythingWhenTheirContentsAreADecompressionBomb)
+TEST(CopiedPages, KeepEverythingWhenTheirContentsCannotBeRead)
 {
     const TemporaryFolder folder;
     auto objects = makePages(2, "/Resources 20 0 R");
@@ -285,12 +285,17 @@ TEST(CopiedPages, KeepEverythingWhenTheirContentsAreADecompressionBomb)
     objects[10] = "<< /Type /Page /Parent 2 0 R /Resources 20 0 R /Contents [ " + references + "] >>";
     objects[20] = "<< /XObject << /P1 21 0 R >> >>";
     objects[21] = makeStream("/Subtype /Image", "");
-    objects[22] = makeStream("/Filter /FlateDecode", Deflate(std::string(1 << 20, ' ')));
-    GODocument source(folder.Write("in.pdf", makeFile(objects)));
-    GODocument target;
-    CopyPages(source, 0, 1, target, 0);
-    const GADict resources = target.GetPage(0).GetDictionary().GetDict(kNameResources);
-    EXPECT_TRUE(resources.HasKey(kNameXObject)) << "The contents were read in spite of their size.";
+    const std::pair<const char *, std::string> cases[] = {
+        {"a decompression bomb", makeStream("/Filter /FlateDecode", Deflate(std::string(1 << 20, ' ')))},
+        {"an unknown filter", makeStream("/Filter /BrotliDecode", "packed")},
+    };
+    for (const auto &[what, contents] : cases) {
+        objects[22] = contents;
+        GODocument source(folder.Write("in.pdf", makeFile(objects)));
+        GODocument target;
+        CopyPages(source, 0, 1, target, 0);
+        EXPECT_TRUE(target.GetPage(0).GetDictionary().GetDict(kNameResources).HasKey(kNameXObject)) << what;
+    }
 }
 
 TEST(CopiedPages, BringTheFormThatDrawsTheirFields)

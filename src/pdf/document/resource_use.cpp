@@ -80,9 +80,11 @@ namespace {
 class ContentReader
 {
 public:
-    // Throws for data that end early, because more names may have followed.
+    // Throws for data that end early or cannot be decoded, because there may be more names in them.
     std::string ReadWhole(const GAStream &stream)
     {
+        if (!HasOnlyKnownFilters(stream.GetDict()))
+            throw GSimpleException(GError::InvalidData);
         if (known_.Enter(stream))
             budget_.Extend(stream.GetStoredData().Size());
         std::string data = budget_.ReadAll(*stream.GetDecodedStream(false));

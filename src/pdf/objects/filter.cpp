@@ -6,6 +6,7 @@
 #include "foundation/filters/lzw.h"
 #include "foundation/filters/run_length.h"
 #include "foundation/text/messages.h"
+#include "pdf/objects/containers.h"
 
 #include <algorithm>
 #include <climits>
@@ -270,13 +271,20 @@ static bool namesCipher(const GAObject &cryptParams)
     return !cipher.IsNull() && !(cipher == kNameIdentity);
 }
 
+// Returns null for an unknown filter.
+static const FilterName *findFilter(const GAObject &name)
+{
+    const auto known = std::ranges::find_if(
+        filterNames, [&name](const FilterName &entry) { return name == entry.name || name == entry.abbreviation; });
+    return known == std::end(filterNames) ? nullptr : known;
+}
+
 static void appendFilter(std::vector<GAFilter> &filters, const GAObject &name, const GAObject &params, const GADict &dict)
 {
     if (name == kNameCrypt && namesCipher(params))
         throw GAExLowLevel(GError::UnknownSecurityHandler);
-    const auto known = std::ranges::find_if(
-        filterNames, [&name](const FilterName &entry) { return name == entry.name || name == entry.abbreviation; });
-    if (known == std::end(filterNames))
+    const FilterName *const known = findFilter(name);
+    if (!known)
         return;
     if (filters.size() >= static_cast<std::size_t>(GLimits::Get().filters))
         throw GSimpleException(GError::InvalidData);
@@ -295,11 +303,15 @@ static bool hasExternalData(const GADict &dict)
     return place == GAType::String || place == GAType::Dict;
 }
 
+static GAObject getFilterNames(const GADict &dict)
+{
+    return hasExternalData(dict) ? dict.Get(kNameFFilter) : either(dict, kNameFilter, kNameF);
+}
+
 std::vector<GAFilter> ReadFilters(const GADict &dict)
 {
-    const bool isExternal = hasExternalData(dict);
-    const GAObject names = isExternal ? dict.Get(kNameFFilter) : either(dict, kNameFilter, kNameF);
-    const GAObject params = isExternal ? dict.Get(kNameFDecodeParms) : either(dict, kNameDecodeParms, kNameDP);
+    const GAObject names = getFilterNames(dict);
+    const GAObject params = hasExternalData(dict) ? dict.Get(kNameFDecodeParms) : either(dict, kNameDecodeParms, kNameDP);
     std::vector<GAFilter> filters;
     if (names.IsArray()) {
         const GAArray all(names);
@@ -309,6 +321,12 @@ std::vector<GAFilter> ReadFilters(const GADict &dict)
         appendFilter(filters, names, params.IsArray() ? GAArray(params).Get(0) : params, dict);
     }
     return filters;
+}
+
+bool HasOnlyKnownFilters(const GADict &dict)
+{
+    const GAObject names = getFilterNames(dict);
+    return names.IsArray() ? std::ranges::all_of(GetElements(names), findFilter) : names.IsNull() || findFilter(names);
 }
 
 // Returns the filter that undoes this one's encoder.

@@ -47,6 +47,9 @@ struct GAFilter
 // Abbreviations are read too. The list read is in the order in which the filters are undone.
 std::vector<GAFilter> ReadFilters(const GADict &dict);
 
+// False when the dictionary names a filter that ReadFilters leaves out.
+bool HasOnlyKnownFilters(const GADict &dict);
+
 // The list written is in the order in which the filters were applied. LZW and JBIG2 are named Flate. An inline image
 // keeps the abbreviations that still fit, and data in another file keep their own keys.
 void WriteFilters(GADict dict, std::span<const GAFilter> filters);

@@ -11,14 +11,6 @@ static constexpr std::size_t smallest = 100;
 static constexpr std::size_t filterEntrySize = 20;
 static constexpr std::size_t largest = 64 << 20;
 
-static int countFilters(const GADict &dict)
-{
-    const GAObject filter = dict.Get(kNameFilter);
-    if (filter.IsArray())
-        return GAArray(filter).GetCount();
-    return filter.IsNull() ? 0 : 1;
-}
-
 static bool isOutdated(const GAFilter &filter)
 {
     return filter.kind == GAFilterKind::ASCIIHex || filter.kind == GAFilterKind::ASCII85 || filter.kind == GAFilterKind::LZW ||
@@ -40,8 +32,7 @@ static bool hasDoubtfulParams(const GADict &dict)
 
 static bool isPackable(const GADict &dict, const std::vector<GAFilter> &filters)
 {
-    if (dict.HasKey(kNameF) || hasDoubtfulParams(dict) || dict.Get(kNameType) == kNameMetadata ||
-        countFilters(dict) != static_cast<int>(filters.size()))
+    if (dict.HasKey(kNameF) || hasDoubtfulParams(dict) || dict.Get(kNameType) == kNameMetadata || !HasOnlyKnownFilters(dict))
         return false;
     const auto old = std::ranges::count_if(filters, isOutdated);
     return filters.empty() || (old > 0 && old + isFlate(filters) == std::ssize(filters));
