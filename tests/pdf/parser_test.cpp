@@ -29,7 +29,7 @@ TEST(Parser, ReadsEveryKindOfObjectAndWritesItBack)
         {"(a\\(b(c)\\053\\\r\nd\re)", "(a\\(b\\(c\\)+d\ne)"},
         {"<48 656C6>", "<48656c60>"},
         {"% a remark\r[1 2 R 0 R/N(x)]", "[1 2 R 0 null/N(x)]"},
-        {"[7 0 R]", "[7 0 R]"},
+        {"[7% a remark\n0 R]", "[7 0 R]"},
         {"[7 0 R8 0 R null1 truefalse]", "[7 0 R 8 0 R null 1 true false]"},
         {"<</A 1/B<</C[]>>/A 2>>", "<</A 2/B<</C[]>>>>"},
         {"<</A nan/B 1>>", "<</B 1>>"},

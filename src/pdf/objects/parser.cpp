@@ -132,7 +132,7 @@ GAObject GAParser::ParseNumberOrReference()
     const std::uint64_t before = position_;
     std::uint32_t number = 0;
     std::uint32_t generation = 0;
-    if (TakeDigits(number) && ClassOf(static_cast<char>(Peek())) == GACharClass::Space && TakeDigits(generation) &&
+    if (TakeDigits(number) && ClassOf(static_cast<char>(Peek())) != GACharClass::Regular && TakeDigits(generation) &&
         TakeKeyword("R")) {
         const GAObjectID id{number, static_cast<std::uint16_t>(generation)};
         return number == 0 || number > GLimits::Get().objectNumber ? GAObject() : GANode::Reference(id);
