@@ -135,7 +135,7 @@ TEST(MultipleMaster, ConversionProgramsGiveTheWeights)
     SampleType1 sample = multipleMasterSample();
     sample.privateEntries += "\n/NDV 11 def /CDV 12 def";
     // The first normalizes the weight as a thousandth, the second shares it between the first two masters.
-    sample.subrs.push_back("2 0 2 load 0 get 1000 div 0 put 0 1 put 1 0 0 2 store endchar");
+    sample.subrs.push_back("2 0 2 load 0 get 1000 2 23 callothersubr pop 0 put 0 1 put 1 0 0 2 store endchar");
     sample.subrs.push_back("1 0 1 load 0 get 1 2 1 roll sub 0 get 1 put 0 put 0 2 put 0 3 put 0 0 0 4 store return");
     const GFType1Font font(CreateMMInstance(sample.Write(), {{"Weight", 250}}).value());
     EXPECT_EQ(font.GetEntry(Dict::Private, "StdVW", Form::Reals), "65");

@@ -321,11 +321,12 @@ void RunCharstring(std::string_view bytes, const Type1FontReferenceData &font, C
 }
 
 CharstringResult EvaluateCharstring(std::string_view bytes, int charstringType, CharstringRegistry &registry,
-                                    CharstringBudget &budget)
+                                    CharstringBudget &budget, std::vector<double> weights)
 {
     static constexpr std::uint64_t kStepsPerProgram = 50;
     Type1FontReferenceData noFont;
     noFont.charstringType = charstringType;
+    noFont.weightVector = std::move(weights);
     CharstringVisitor ignored;
     budget.Spend(kStepsPerProgram);
     return CharstringDecoder({noFont, ignored, budget, registry}).Evaluate(bytes);

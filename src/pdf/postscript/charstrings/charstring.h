@@ -58,9 +58,10 @@ struct CharstringResult
     std::size_t bytesUsed = 0;
 };
 
-// Runs a program that computes without a font around it, up to its endchar or return.
+// Runs a program that computes without a font around it, up to its endchar or return. Only with weights can it
+// call the OtherSubrs of Multiple Master fonts.
 CharstringResult EvaluateCharstring(std::string_view bytes, int charstringType, CharstringRegistry &registry,
-                                    CharstringBudget &budget);
+                                    CharstringBudget &budget, std::vector<double> weights = {});
 
 struct GFOutline
 {

@@ -143,11 +143,11 @@ static double cornerWeight(std::span<const double> master, std::span<const doubl
 }
 
 // A program that fails leaves the font without weights, which is all that its caller needs to know.
-static bool runConversionProgram(std::string_view program, CharstringRegistry &registry)
+static bool runConversionProgram(std::string_view program, CharstringRegistry &registry, std::span<const double> weights)
 {
     try {
         CharstringBudget budget;
-        EvaluateCharstring(program, kType1Charstrings, registry, budget);
+        EvaluateCharstring(program, kType1Charstrings, registry, budget, {weights.begin(), weights.end()});
         return true;
     } catch (const GFException &) {
         return false;
@@ -164,7 +164,7 @@ std::vector<double> FacetMMSpace::ComputeWeights(const std::vector<double> &desi
 
     for (std::size_t axis = 0; axis < axes_.size(); ++axis)
         normalized[axis] = normalizeProgram_.empty() ? normalizeCoordinate(axes_[axis], design[axis]) : NAN;
-    if (!runConversionProgram(normalizeProgram_, registry)) {
+    if (!runConversionProgram(normalizeProgram_, registry, weights)) {
         Report("error in NDV program", messages);
         return {};
     }
@@ -174,7 +174,7 @@ std::vector<double> FacetMMSpace::ComputeWeights(const std::vector<double> &desi
     }
     for (std::size_t master = 0; master < masters_.size(); ++master)
         weights[master] = convertProgram_.empty() ? cornerWeight(masters_[master], normalized) : 1;
-    if (!runConversionProgram(convertProgram_, registry)) {
+    if (!runConversionProgram(convertProgram_, registry, weights)) {
         Report("error in CDV program", messages);
         return {};
     }
