@@ -241,6 +241,9 @@ TEST(PSInterpreter, GoesOnRightBehindAnEexecSection)
         EXPECT_EQ(outputOf("currentfile eexec\r\n" + section + "countdictstack ="), "4\n3\n");
     EXPECT_EQ(outputOf("currentfile 9 string readstring " + Type1Encrypt("lead(a) =", kEexecKey) + " pop eexec countdictstack ="),
               "a\n3\n");
+    EXPECT_EQ(outputOf("{ (0123 no digits) eexec } stopped countdictstack ="),
+              "%%[Error: ioerror; OffendingCommand: @fileexec ]%%\n3\n");
+    EXPECT_EQ(outputOf("{ {stop} 0 () /SubFileDecode filter eexec } stopped countdictstack ="), "3\n");
 }
 
 TEST(PSInterpreter, CapturedTextReadsBackTheSame)

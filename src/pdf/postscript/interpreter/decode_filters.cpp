@@ -203,6 +203,19 @@ public:
 
     PSFileInfo GetInfo() const override { return {"Filter", "eexec"}; }
 
+    // An error or stop may end the section while it is being read, and must take systemdict off as well.
+    void Close() override
+    {
+        if (IsClosed())
+            return;
+        // What was decrypted ahead is the clear text behind the section, so the source gets it back.
+        if (form_ == Form::Binary)
+            link.File().Skip(-std::ssize(GetBuffered()));
+        if (machine_.dicts.size() > PSMachine::kPermanentDicts && machine_.dicts.back().body == machine_.systemDict.body)
+            machine_.dicts.pop_back();
+        MarkClosed();
+    }
+
 protected:
     std::string_view Produce() override
     {
@@ -217,15 +230,6 @@ protected:
         }
         cipher_.Decrypt(buffer_);
         return buffer_;
-    }
-
-    // What was decrypted ahead is the clear text behind the section, so the source gets it back.
-    void OnClose() override
-    {
-        if (form_ == Form::Binary)
-            link.File().Skip(-std::ssize(GetBuffered()));
-        if (machine_.dicts.size() > PSMachine::kPermanentDicts && machine_.dicts.back().body == machine_.systemDict.body)
-            machine_.dicts.pop_back();
     }
 
 private:

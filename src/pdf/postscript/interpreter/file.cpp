@@ -84,13 +84,18 @@ void PSFile::Close()
         return;
     if (!failed_)
         Guarded([&] { OnClose(); });
-    closed_ = true;
-    start_ = next_ = end_;
+    MarkClosed();
     // Nothing but this file can reach the file that wraps a procedure, so nothing else could close it.
     if (link.Is(PSType::File) && (closesLink || link.File().link.Is(PSType::Array))) {
         const PSMachine::Nesting nesting(machine_);
         link.File().Close();
     }
+}
+
+void PSFile::MarkClosed()
+{
+    closed_ = true;
+    start_ = next_ = end_;
 }
 
 namespace {

@@ -56,7 +56,7 @@ public:
     // Hands on what this file and those behind it hold back.
     void Flush();
 
-    void Close();
+    virtual void Close();
     bool IsClosed() const { return closed_; }
     bool HasFailed() const { return failed_; }
 
@@ -78,6 +78,9 @@ protected:
     virtual void Consume(std::string_view bytes);
     virtual void OnFlush() {}
     virtual void OnClose() {}
+
+    // Drops what is buffered. Nothing can be read or written from then on.
+    void MarkClosed();
 
     PSMachine &machine_;
 
