@@ -142,6 +142,12 @@ Need FlowElementAdaptor::callOf(int instances) const
 
 // Calls
 
+std::shared_ptr<ILogInterface> FlowElementAdaptor::createLog(const Flow &flow, const QString &elementId) const
+{
+    return LogManager::instance().createLogInterface(getShortName(), flow.getFlowName(), flow.getFlowObject(elementId).getName(),
+                                                     flow.getId(), elementId);
+}
+
 FlowElementAdaptor::Call FlowElementAdaptor::newCall(FrameworkRunMode mode, std::shared_ptr<ILogInterface> log,
                                                      std::shared_ptr<JobRun> run, int seconds) const
 {
@@ -223,8 +229,7 @@ QByteArray FlowElementAdaptor::keyOfTimer(const QString &flowId, const QString &
 
 bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, Lease use)
 {
-    const auto log = LogManager::instance().createLogInterface(
-        getShortName(), flow->getFlowName(), flow->getFlowObject(elementId).getName(), flow->getId(), elementId);
+    const auto log = createLog(*flow, elementId);
     const QString timer = u"timer-"_s + flow->getId() + u'-' + elementId;
     const QString tickFolder = m_settings.values()->root + u"/files of timers/"_s + sanitizeNameKeepTail(timer);
     keepFilesOfUnfinishedTicks(tickFolder, flow->getFlowObject(elementId), getShortName(), *log);
@@ -299,7 +304,7 @@ QStringList FlowElementAdaptor::getElementData(const Flow &flow, const QString &
         return {};
     if (!isForConnection && !offers(FrameworkConstants::GETLIBRARYFORPROPERTY, place))
         return {};
-    const Call call = newCall(FrameworkRunMode::Check, nullptr, nullptr, secondsForQuestions);
+    const Call call = newCall(FrameworkRunMode::Check, createLog(flow, elementId), nullptr, secondsForQuestions);
     QStringList values;
     ask(call, [&] {
         Tidewell s(flow.shared_from_this(), elementId, call, nullptr);
@@ -321,7 +326,7 @@ bool FlowElementAdaptor::isPropertyValid(const Flow &flow, const QString &elemen
     const auto entryPoint = isForConnection ? FrameworkConstants::ISCONNECTIONPROPERTYVALID : FrameworkConstants::ISPROPERTYVALID;
     if (!offers(entryPoint, "FlowElementAdaptor::isPropertyValid"))
         return false;
-    const Call call = newCall(FrameworkRunMode::Check, nullptr, nullptr, secondsForQuestions);
+    const Call call = newCall(FrameworkRunMode::Check, createLog(flow, elementId), nullptr, secondsForQuestions);
     bool isValid = false;
     ask(call, [&] {
         Tidewell s(flow.shared_from_this(), elementId, call, nullptr);

@@ -83,6 +83,8 @@ private:
     bool isPersistent() const { return m_mode == ZECore::ExecutionMode::Persistent; }
     ZECore::Need callOf(int instances) const;
 
+    std::shared_ptr<ZECore::ILogInterface> createLog(const ZECore::Flow &flow, const QString &elementId) const;
+
     // Without seconds the call may take as long as the preferences allow a process.
     FrameworkCall describeCall(FrameworkRunMode mode, std::shared_ptr<ZECore::ILogInterface> log,
                                std::shared_ptr<ZECore::JobRun> run = {}, int seconds = 0) const;

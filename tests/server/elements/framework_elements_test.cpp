@@ -264,7 +264,12 @@ TEST_F(FrameworkElements, AnswerTheDesigner)
                                parts.settings);
     const FlowPtr flow = parts.flows.getFlow("1");
     EXPECT_EQ(adaptor.getElementData(*flow, element, {}, "Colour", {}), (QStringList{"Colour", "Script"}));
+    LogManager &logs = LogManager::instance();
+    ASSERT_EQ(logs.setDatabaseFiles(parts.settings.values()->temp), LogManager::Opened::Ok);
     EXPECT_TRUE(adaptor.isPropertyValid(*flow, element, {}, "Colour", "good"));
+    const LogRecord record = logs.getLogRecords({}, allRecords).value(0);
+    logs.closeDatabase();
+    EXPECT_EQ(record.flow + '/' + record.element, "Jobs/Script");
     EXPECT_FALSE(adaptor.isPropertyValid(*flow, element, {}, "Colour", "bad"));
     adaptor.findApplicationPath();
     EXPECT_TRUE(waitFor([&] { return adaptor.getApplicationPath() == "/bin/sh"; }));
