@@ -17,6 +17,16 @@ namespace {
 
 const QString duplicatedType = u"Duplicated"_s;
 
+// True for a job that had chosen a connection here, so that it has the folder's location and mails. The connection has been
+// removed since, or the job has failed on its way and was put back by hand.
+bool hasBeenHere(const IJT &ticket)
+{
+    const ProblemJobInfo problem = ticket.getProblem();
+    const bool isPutBack = ticket.getState() == IJTState::EndedBadly && !problem.connectionId.isEmpty() &&
+                           folderOf(problem.jobPath) == folderOf(ticket.getHomePath());
+    return isPutBack || ticket.getState() == IJTState::Waiting;
+}
+
 void attachJobState(IJT &ticket, const FlowObject &folder, ILogInterface &log)
 {
     const QString state = folder.getFieldAsString(XMLKey::JOBSTATE, &ticket, &log);
@@ -52,6 +62,8 @@ void attachFolderInfo(IJT &ticket, const FlowObject &folder, ILogInterface &log)
         ticket.setTimeStamp(stampTime(), folder.getName());
     else
         ticket.setTimeStamp({}, {});
+    if (hasBeenHere(ticket))
+        return;
     attachLocation(ticket, folder);
     const QString addresses = folder.getFieldAsString(XMLKey::ATTACHEMAILADDRESSES, &ticket, &log);
     const QString bodyText = folder.getFieldAsString(XMLKey::ATTACHEMAILBODYTEXT, &ticket, &log);
@@ -179,7 +191,7 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
     const FlowObject element = run.element();
     if (element.is(ElementType::Folder))
         attachFolderInfo(ticket, element, run.log());
-    else if (element.is(ElementType::SubmitHierarchy))
+    else if (element.is(ElementType::SubmitHierarchy) && !hasBeenHere(ticket))
         attachHierarchyMails(ticket, element, run.log());
 
     const QList<FlowObject> takers = takersOf(run, ticket);

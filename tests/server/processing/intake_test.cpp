@@ -459,6 +459,25 @@ TEST_F(Intake, ARetriedJobStaysWhenItsElementHasBeenRemoved)
     EXPECT_TRUE(problems[0].message.contains(file)) << "its user has to move it";
 }
 
+TEST_F(Intake, AProblemJobThatIsPutBackByHandKeepsItsLocationAndMails)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    setFields(m_in, {{"AttachHierarchyInfo", "Yes"}, {"AttachEmailAddresses", "a@x"}});
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    auto run = takeRun("Compress");
+    ASSERT_TRUE(run);
+    ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
+    const QString job = firstFileIn("problems");
+    ASSERT_TRUE(QFile::rename(job, path("in/" + fileNameOf(job))));
+    passThrough();
+    run = takeRun("Compress");
+    ASSERT_TRUE(run);
+    EXPECT_EQ(run->ticket().getLocationPath(), "/In");
+    EXPECT_EQ(run->ticket().getEmailList().size(), 1);
+}
+
 TEST_F(Intake, ACopyWhoseConnectionIsRemovedDoesNotGoOverTheOthers)
 {
     m_maker.connect(m_in, m_out);
@@ -520,6 +539,7 @@ TEST_F(Intake, ALoneJobWhoseConnectionIsRemovedGoesOverAnother)
 {
     const FlowObject held = m_maker.connect(m_in, m_maker.folder("Held", path("held")));
     setFields(held, {{"Hold", "Yes"}});
+    setFields(m_in, {{"AttachHierarchyInfo", "Yes"}});
     start();
     writeFile(path("in/a.pdf"));
     passThrough();
@@ -532,7 +552,10 @@ TEST_F(Intake, ALoneJobWhoseConnectionIsRemovedGoesOverAnother)
     change([&](Flow &flow) { setFields(flow.createFlowObject(held), {{"Hold", "No"}, {"Destobject", m_out.getId()}}); });
     change([&](Flow &flow) { flow.removeFlowObject(held.getId()); });
     passThrough();
-    EXPECT_EQ(filesIn("out").size(), 1);
+    ASSERT_EQ(filesIn("out").size(), 1);
+    const auto ticket = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(filesIn("out").first()));
+    ASSERT_TRUE(ticket);
+    EXPECT_EQ(ticket->getLocationPath(), "/In") << "the folder has noted this only once";
 }
 
 TEST_F(Intake, AWaitingJobFollowsItsConnectionToAnotherFolder)
