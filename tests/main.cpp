@@ -1,5 +1,5 @@
 // Every test has an empty installation in a temporary folder, and an application object.
-#include "platform/number_format.h"
+#include "platform/program_locale.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 #include "designer/shell/start_up.h"
 #include "designer/shell/workspace_core.h"
 #include "platform/installation.h"
-#include "platform/number_format.h"
 #include "platform/program_help.h"
+#include "platform/program_locale.h"
 
 #include <QApplication>
 
@@ -28,6 +28,7 @@ int main(int argc, char **argv)
         std::fputs("Start the designer as yourself, without sudo.\n", stderr);
         return EXIT_FAILURE;
     }
+    platform::chooseUtf8();
     // This takes Qt's own options out of the arguments.
     QApplication application(argc, argv);
     for (int i = 1; i < argc; ++i) {

@@ -1,8 +1,8 @@
 // Runs the server's JavaScript, one script at a time. Qt's engine does not survive every script: endless recursion through a
 // built-in function overflows its stack, and it has no limit for memory. Here that ends one script, and not the server.
 #include "platform/helper_process.h"
-#include "platform/number_format.h"
 #include "platform/program_help.h"
+#include "platform/program_locale.h"
 #include "scriptrunner/session.h"
 
 #include <QCoreApplication>

@@ -1,6 +1,7 @@
 #include "env/env_manager.h"
 #include "platform/installation.h"
 #include "platform/program_help.h"
+#include "platform/program_locale.h"
 #include "platform/service.h"
 #include "platform/single_instance.h"
 #include "watchdog/command_line.h"
@@ -109,6 +110,7 @@ int main(int argc, char **argv)
     const QString command = arguments.value(0);
     if (!needsRoot(command) && !platform::enterInstallation())
         return EXIT_FAILURE;
+    platform::chooseUtf8();
     QCoreApplication application(argc, argv);
     ZECore::EnvManager::initialize();
     if (command == u"status")

@@ -242,6 +242,17 @@ TEST_F(WatchdogTest, TellsAboutItselfAndRefusesWhatItDoesNotKnow)
     EXPECT_FALSE(QFileInfo::exists(m_root.filePath("untouched")));
 }
 
+TEST_F(WatchdogTest, SaysNothingAboutALocaleWithoutUtf8)
+{
+    QProcessEnvironment environment = m_watchdog.processEnvironment();
+    environment.insert("LC_ALL", "C");
+    QProcess program;
+    program.setProcessEnvironment(environment);
+    program.start(m_root.filePath("NevaroWatchdog"), {"status"});
+    ASSERT_TRUE(program.waitForFinished());
+    EXPECT_EQ(program.readAllStandardError(), "");
+}
+
 TEST_F(WatchdogTest, WatchesAgainWhatItHasLetGo)
 {
     start();

@@ -1,7 +1,7 @@
 #include "env/env_manager.h"
 #include "platform/installation.h"
-#include "platform/number_format.h"
 #include "platform/program_help.h"
+#include "platform/program_locale.h"
 #include "platform/service.h"
 #include "platform/settings_store.h"
 #include "platform/single_instance.h"
@@ -108,6 +108,7 @@ int main(int argc, char **argv)
     // Whoever reads our output may close the pipe.
     std::signal(SIGPIPE, SIG_IGN);
     nameTimeZone();
+    platform::chooseUtf8();
     QCoreApplication application(argc, argv);
     platform::keepDecimalPoint();
     EnvManager::initialize(u"Customization.xml"_s);
