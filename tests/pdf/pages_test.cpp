@@ -1,6 +1,7 @@
 #include "foundation/filters/flate.h"
 #include "pdf/document/document.h"
 #include "pdf/document/page_copy.h"
+#include "pdf/document/resource_use.h"
 #include "pdf_file.h"
 
 #include <gtest/gtest.h>
@@ -295,6 +296,32 @@ TEST(CopiedPages, KeepEverythingWhenTheirContentsCannotBeRead)
         GODocument target;
         CopyPages(source, 0, 1, target, 0);
         EXPECT_TRUE(target.GetPage(0).GetDictionary().GetDict(kNameResources).HasKey(kNameXObject)) << what;
+    }
+}
+
+TEST(CopiedPages, ReadOnlyOnceTheContentsThatTheyShare)
+{
+    // Reading the shared contents for each page would take longer than a test may.
+    constexpr int count = 500;
+    const TemporaryFolder folder;
+    auto objects = makePages(count);
+    for (int i = 0; i < count; ++i)
+        objects[10 + i] =
+            "<< /Type /Page /Parent 2 0 R /Resources 2000 0 R /Contents [ 2001 0 R " + std::to_string(1010 + i) + " 0 R ] >>";
+    objects[1010] = makeStream("", "/Own Do");
+    objects[2000] = "<< /XObject << /Shared 2002 0 R /Own 2002 0 R /Other 2002 0 R >> >>";
+    std::string shared = "/Shared Do ";
+    for (int i = 0; i < 1'000'000; ++i)
+        shared += "0 w ";
+    objects[2001] = makeStream("/Filter /FlateDecode", Deflate(shared));
+    objects[2002] = makeStream("/Subtype /Image", "");
+    GODocument source(folder.Write("in.pdf", makeFile(objects)));
+    GOResourceUse use(source);
+    const GNameAtom names[] = {GNameAtom("Shared"), GNameAtom("Own")};
+    for (int i = 0; i < count; ++i) {
+        const GOUsedNames used = use.Find(i, 1);
+        ASSERT_EQ(used.size(), 1u);
+        EXPECT_EQ(used.begin()->second, std::unordered_set<GNameAtom>(names, names + (i == 0 ? 2 : 1)));
     }
 }
 

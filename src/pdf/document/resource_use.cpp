@@ -142,22 +142,6 @@ static void addNames(std::string_view contents, ResourceNames &names)
         names.insert(GAParser(contents, slash).ParseObject().GetName());
 }
 
-static ResourceNames readNamesOfPage(const GADict &page)
-{
-    // While other contents are shown, the page has two of them.
-    if (GOViewMode(page, kNameUsingAltContents, {}).IsActive())
-        throw GSimpleException(GError::InvalidData);
-    const GAObject contents = page.Get(kNameContents);
-    ContentReader reader;
-    std::string text;
-    for (const GAObject &part : contents.IsArray() ? GetElements(contents) : std::vector{contents})
-        if (part.GetType() == GAType::Stream)
-            text.append(reader.ReadWhole(GAStream(part))).append("\n");
-    ResourceNames names;
-    addNames(text, names);
-    return names;
-}
-
 static ResourceNames readNamesOfDrawing(const GAObject &drawing)
 {
     ContentReader reader;
@@ -193,20 +177,26 @@ private:
 class DrawingNames
 {
 public:
+    // Throws for contents that end early.
     const ResourceNames &Get(const GAObject &drawing)
     {
-        const auto known = names_.find(drawing.GetIdentity());
-        return known != names_.end() ? known->second
-                                     : names_.emplace(drawing.GetIdentity(), readNamesOfDrawing(drawing)).first->second;
+        const auto [known, isNew] = names_.try_emplace(drawing.GetIdentity());
+        if (isNew)
+            known->second = readNamesOfDrawing(drawing);
+        if (!known->second)
+            throw GSimpleException(GError::InvalidData);
+        return *known->second;
     }
 
 private:
-    std::unordered_map<const void *, ResourceNames> names_;
+    // Those of contents that end early are missing.
+    std::unordered_map<const void *, std::optional<ResourceNames>> names_;
 };
 
 // ---- Which pages share dictionaries
 
-// The resource dictionaries of all pages and of the drawings on them, with the lists of fonts, pictures and so on inside.
+// The resource dictionaries of all pages and of the drawings on them, with the lists of fonts, pictures and so on inside. The
+// contents of the pages are there, too.
 class ResourceOwners
 {
 public:
@@ -215,13 +205,15 @@ public:
     // True when several pages lead to the dictionary, or to a list in it.
     bool IsShared(const GADict &resources) const;
 
+    // True when several pages lead to this very object.
+    bool HasSeveral(const GAObject &object) const;
+
     bool HasShared() const { return hasShared_; }
 
 private:
     // Returns false when nothing new can be learnt behind this object.
     bool Enter(const GAObject &object, int page);
     void EnterResources(const GAObject &resources, int page);
-    bool HasSeveral(const GAObject &object) const;
 
     static constexpr int several = -1;
 
@@ -245,6 +237,8 @@ ResourceOwners::ResourceOwners(GODocument &document)
                 if (Enter(drawing, page))
                     EnterResources(GADict(drawing).Get(kNameResources), page);
             }
+            for (const GAStream &contents : document.GetPage(page).GetContentStreams())
+                Enter(contents, page);
         } catch (const GException &) {
             waiting_.clear();
         }
@@ -319,6 +313,8 @@ public:
     GOUsedNames TakeNames() { return std::move(used_); }
 
 private:
+    ResourceNames ReadNamesOfPage(const GOPage &page);
+
     // Returns true when only a part of the dictionary may be needed. Otherwise all of it counts as used.
     bool Enter(const GADict &resources);
 
@@ -353,12 +349,29 @@ private:
 
 void UsedNamesFinder::AddPage(int index)
 {
-    const GADict page = document_.GetPage(index).GetDictionary();
+    const GOPage page = document_.GetPage(index);
     if (const GAObject resources = document_.GetInherited(index, kNameResources); resources.IsDict() && Enter(GADict(resources)))
-        for (const GNameAtom name : readNamesOfPage(page))
+        for (const GNameAtom name : ReadNamesOfPage(page))
             Use(GADict(resources), name);
-    std::ranges::copy(getAppearances(page), std::back_inserter(waiting_));
+    std::ranges::copy(getAppearances(page.GetDictionary()), std::back_inserter(waiting_));
     Follow();
+}
+
+ResourceNames UsedNamesFinder::ReadNamesOfPage(const GOPage &page)
+{
+    // While other contents are shown, the page has two of them.
+    if (GOViewMode(page.GetDictionary(), kNameUsingAltContents, {}).IsActive())
+        throw GSimpleException(GError::InvalidData);
+    ContentReader reader;
+    ResourceNames names;
+    std::string text;
+    for (const GAStream &part : page.GetContentStreams())
+        if (owners_.HasSeveral(part))
+            std::ranges::copy(namesOfDrawings_.Get(part), std::inserter(names, names.end()));
+        else
+            text.append(reader.ReadWhole(part)).append("\n");
+    addNames(text, names);
+    return names;
 }
 
 void UsedNamesFinder::Follow()
