@@ -249,10 +249,12 @@ TEST(Document, SavesOneObjectForAllEqualOnes)
     const TemporaryFolder folder;
     auto objects = makePages(4);
     for (int i = 0; i < 4; ++i) { // a ring of two fonts for each page, all alike but the last
-        objects[10 + i] = "<< /Type /Page /Parent 2 0 R /Resources << /Font << /F " + std::to_string(20 + i) + " 0 R >> >> >>";
+        objects[10 + i] = "<< /Type /Page /Parent 2 0 R /Resources << /Font << /F " + std::to_string(20 + i) +
+                          " 0 R >> >> /Annots " + std::to_string(50 + i) + " 0 R >>";
         objects[20 + i] = "<< /Next " + std::to_string(30 + i) + " 0 R /Type /Font >>";
         objects[30 + i] = "<< /Back " + std::to_string(20 + i) + " 0 R /File " + std::to_string(40 + i) + " 0 R >>";
         objects[40 + i] = makeStream("", i < 3 ? "same" : "else");
+        objects[50 + i] = "[]";
     }
     GADoc document(folder.Write("in.pdf", makeFile(objects)));
     document.Save({.path = folder / "out.pdf", .mergeDuplicates = true});
@@ -264,7 +266,9 @@ TEST(Document, SavesOneObjectForAllEqualOnes)
     EXPECT_EQ(fontOf(0), fontOf(1));
     EXPECT_EQ(fontOf(0), fontOf(2));
     EXPECT_NE(fontOf(0), fontOf(3));
-    EXPECT_EQ(saved.GetGADoc().GetMaxObjectNumber(), 1u + 1 + 4 + 2 * 3 + 1);
+    EXPECT_EQ(saved.GetGADoc().GetMaxObjectNumber(), 1u + 1 + 4 + 2 * 3 + 4 + 1);
+    saved.GetPage(0).GetDictionary().GetArray(kNameAnnots).Append(GADict());
+    EXPECT_TRUE(saved.GetPage(1).GetAnnotations().empty()) << "A comment on one page shows on another.";
 }
 
 TEST(Document, KeepsDictionariesApartThatDifferInTheirLengthEntry)

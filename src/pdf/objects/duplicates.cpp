@@ -27,6 +27,7 @@ private:
     };
 
     void AddContent(const GAObject &stored, Item &item);
+    void SetListsApart(const GAObject &owner);
     void AddStreamData();
     void Refine();
     std::vector<std::uint64_t> GetNextHashes() const;
@@ -84,12 +85,23 @@ Refinement::Refinement(std::span<const GAObject> objects) : objects_(objects), i
         const GAObject &object = objects[i];
         if (isNeverEqual(object)) {
             SetApart(i);
+            SetListsApart(object);
             continue;
         }
         AddContent(GANode::Inner(object), items_[i]);
         if (object.GetType() == GAType::Stream)
             items_[i].hash = MixHash(items_[i].hash, GAStream(object).GetStoredData().Size());
         shared_.push_back(i);
+    }
+}
+
+// Programs add comments and contents to the lists that a page has. Another page with the same lists would get them, too.
+void Refinement::SetListsApart(const GAObject &owner)
+{
+    for (const GADictNode::Entry &entry : GANode::Of<GADictNode>(owner).entries) {
+        const auto place = GANode::IsReference(entry.value) ? places_.find(GANode::IDOf(entry.value).number) : places_.end();
+        if (place != places_.end() && objects_[place->second].IsArray())
+            SetApart(place->second);
     }
 }
 

@@ -5,7 +5,7 @@
 #include <unordered_map>
 
 // Which of these indirect objects of one document are equal, everything they refer to included. Pages, page-tree nodes,
-// annotations and layers are never equal to another.
+// annotations and layers are never equal to another, and neither are the arrays to which they refer.
 class GADuplicates
 {
 public:
