@@ -98,6 +98,17 @@ TEST(Pages, GoByTheirVisibleIndexWhileAMapperIsInstalled)
     EXPECT_EQ(widths, (std::vector<double>{101, 102, 100, 101}));
 }
 
+TEST(Pages, CanBeCopiedToAnyPlaceOfTheirOwnDocument)
+{
+    GODocument document;
+    numberPages(document, 3);
+    document.InsertPages(1, document, 0, 3);
+    std::vector<double> widths;
+    for (int i = 0; i < document.GetPageCount(); ++i)
+        widths.push_back(document.GetPage(i).GetBox(GOBox::Media).Width());
+    EXPECT_EQ(widths, (std::vector<double>{100, 100, 101, 102, 101, 102}));
+}
+
 TEST(Pages, AreSeenAlikeByTwoModelsOfOneDocument)
 {
     GODocument first(GADoc::InitNew());

@@ -93,6 +93,7 @@ public:
     void Run(int first, int count, int index);
 
 private:
+    int FindSourcePage(int index) const;
     void FillPage(int index, GADict copy);
     GAObject CopyInherited(GNameAtom key, const GAObject &value);
     void FollowAnnotations(const GADict &page);
@@ -105,8 +106,9 @@ private:
     GODocument &source_;
     GODocument &target_;
     PageCloneStrategy strategy_;
-    // The copied pages; the first one has this index in the source.
+    // The copied pages; the first one had this index in the source, and has `place_` in the target.
     int first_ = 0;
+    int place_ = 0;
     std::vector<GADict> copies_;
     // The copies of dictionaries that pages inherit, by the identity of their source.
     std::unordered_map<const void *, GAObject> inherited_;
@@ -120,12 +122,13 @@ void PageCopier::Run(int first, int count, int index)
 {
     CopyLayers(source_.GetGADoc(), target_.GetGADoc(), strategy_);
     first_ = first;
+    place_ = index;
     for (int i = 0; i < count; ++i) {
         copies_.push_back(target_.InsertPage(index + i, {}).GetDictionary());
-        strategy_.RecordCopy(source_.GetPage(first + i).GetDictionary(), copies_.back());
+        strategy_.RecordCopy(source_.GetPage(FindSourcePage(first + i)).GetDictionary(), copies_.back());
     }
     for (int i = 0; i < count; ++i)
-        FillPage(first + i, copies_[i]);
+        FillPage(FindSourcePage(first + i), copies_[i]);
     for (const GADict &copy : copies_)
         FollowAnnotations(copy);
     // A damaged form matters only to pages that have fields.
@@ -133,6 +136,13 @@ void PageCopier::Run(int first, int count, int index)
         CopyForm(source_, target_, index, count, strategy_);
     for (int i = 0; i < count && source_.HasPageLabels(); ++i)
         target_.SetPageLabel(index + i, source_.GetPageLabel(first + i));
+}
+
+// Within one document, the copies push the pages behind them back.
+int PageCopier::FindSourcePage(int index) const
+{
+    const bool isPushed = source_.GetGADoc() == target_.GetGADoc() && index >= place_;
+    return isPushed ? index + static_cast<int>(copies_.size()) : index;
 }
 
 void PageCopier::FillPage(int index, GADict copy)
