@@ -42,15 +42,15 @@ std::string GNumberText::Shortest(double value)
 // Writes a number below 0.1 with six significant digits. Further digits are cut off, not rounded.
 static std::string smallNumber(double value)
 {
-    int exponent = static_cast<int>(std::floor(std::log10(value)));
-    double digits = std::trunc(value * std::pow(10, 5 - exponent) * (1 + 1e-15));
-    if (digits >= 1e6) {
-        ++exponent;
-        digits = std::trunc(digits / 10);
-    }
-    std::string text = "0." + std::string(-exponent - 1, '0') + std::to_string(static_cast<int>(digits));
-    dropTrailingZeros(text);
-    return text;
+    constexpr std::size_t significant = 6;
+    const std::string text = print(value, std::chars_format::scientific);
+    const auto e = text.find("e-");
+    const int zeros = std::stoi(text.substr(e + 2)) - 1;
+    std::string digits = text.substr(0, e);
+    std::erase(digits, '.');
+    std::string number = "0." + std::string(zeros, '0') + digits.substr(0, significant);
+    dropTrailingZeros(number);
+    return number;
 }
 
 std::string GNumberText::DoubleToText(double value)
