@@ -22,6 +22,8 @@
 #include <QTreeView>
 #include <QVBoxLayout>
 
+#include <algorithm>
+
 using namespace Qt::StringLiterals;
 
 namespace GuiLib {
@@ -116,7 +118,9 @@ protected:
     void accept() override
     {
         const QFileInfo chosen(selectedFiles().value(0));
-        const bool isComplete = chosen.isDir() || nameFilters().join(u' ').contains(QLatin1String("*.") + chosen.suffix());
+        const bool isComplete = chosen.isDir() || std::ranges::any_of(nameFilters(), [&chosen](const QString &filter) {
+                                    return suffixOf(filter) == chosen.suffix();
+                                });
         auto *name = findChild<QLineEdit *>(u"fileNameEdit"_s);
         if (acceptMode() == AcceptSave && !isComplete && name)
             name->setText(name->text() + u'.' + defaultSuffix());

@@ -25,7 +25,11 @@ using namespace GuiLib;
 TEST(Choose, AFileIsSavedWithItsSuffix)
 {
     const QTemporaryDir folder;
-    for (const auto &[name, saved] : {std::pair("Jobs", "Jobs.xml"), {"Jobs v1.2", "Jobs v1.2.xml"}, {"Jobs.txt", "Jobs.txt"}}) {
+    for (const auto &[name, saved] : {std::pair("Jobs", "Jobs.xml"),
+                                      {"Jobs v1.2", "Jobs v1.2.xml"},
+                                      {"Meier & Co.", "Meier & Co..xml"},
+                                      {"Jobs 5.x", "Jobs 5.x.xml"},
+                                      {"Jobs.txt", "Jobs.txt"}}) {
         writeDesignerSetting(u"Test/Save"_s, folder.path());
         const auto chosen =
             choose(Choose::SaveFile, u"Save"_s, u"Lists (*.xml);;Texts (*.txt)"_s, u"Test/Save"_s, QLatin1String(name));
