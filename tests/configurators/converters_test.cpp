@@ -129,6 +129,9 @@ TEST_F(Distiller, FollowsItsSettingsFile)
               JobResult::Finalize);
     EXPECT_TRUE(results().value("a.pdf").startsWith("%PDF-1.3"));
     EXPECT_TRUE(results().value("a.pdf").contains("/FontFile"));
+
+    writeFile(root.filePath("data/Adobe/Adobe PDF/Settings/Capital.JOBOPTIONS"), "% A name alone would not lead to this file.");
+    EXPECT_FALSE(plugin->hasProperty("Capital", {}));
     use("Distiller", {{"JobOption", "/missing"}});
     EXPECT_EQ(process("a.ps", page), JobResult::Discard);
     EXPECT_EQ(reason(), "PDF settings file '%1' does not exist <- /missing");

@@ -30,7 +30,8 @@ static QString pathIn(const QString &folder, const QString &value)
 QStringList namesIn(Place place)
 {
     QStringList names;
-    for (const QFileInfo &file : QDir(folderOf(place)).entryInfoList({u"*"_s + ending}, QDir::Files, QDir::IgnoreCase))
+    const QDir folder(folderOf(place));
+    for (const QFileInfo &file : folder.entryInfoList({u"*"_s + ending}, QDir::Files | QDir::CaseSensitive, QDir::IgnoreCase))
         names.append(file.completeBaseName());
     return names;
 }
