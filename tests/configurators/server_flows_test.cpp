@@ -169,6 +169,16 @@ TEST_F(ServerFlows, AnExportedFlowBringsItsPdfSettingsAlong)
     SubmitResult imported;
     ASSERT_EQ(designer(soap_call_ostrelservice__ImportFlow, path("F.sflow").toStdString(), imported), SOAP_OK);
     EXPECT_EQ(contentOf(path("machine" + settings)), "% ours") << problems << imported.resultXml;
+
+    const auto tellsOfOtherSettings = [&imported] {
+        return imported.resultXml.find("another version of the file 'Ours.joboptions'") != std::string::npos;
+    };
+    ASSERT_EQ(designer(soap_call_ostrelservice__ImportFlow, path("F.sflow").toStdString(), imported), SOAP_OK);
+    EXPECT_FALSE(tellsOfOtherSettings()) << imported.resultXml;
+    writeFile(path("machine" + settings), "% those of this machine");
+    ASSERT_EQ(designer(soap_call_ostrelservice__ImportFlow, path("F.sflow").toStdString(), imported), SOAP_OK);
+    EXPECT_TRUE(tellsOfOtherSettings()) << imported.resultXml;
+    EXPECT_EQ(contentOf(path("machine" + settings)), "% those of this machine");
 }
 
 TEST_F(ServerFlows, TheChosenApplicationPathIsUsedAfterARestart)

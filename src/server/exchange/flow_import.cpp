@@ -106,16 +106,11 @@ public:
             if (file.isEmpty())
                 Logging::instance().log(LogType::Warning, u"Can't import property set '%1'"_s, field.getValue());
             else if (set->kind == u"plugin")
-                giveToPlugin(object, *set, file);
+                giveToPlugin(object, field, *set, file);
             else if (field.getName() == originalsListField || !isHere(field.getValue(), file))
                 copy(file, field);
             else if (!isSame(field.getValue(), file))
-                m_findings.append(
-                    {.text = u"The package has another version of the file '%1'; the flow uses the one of this machine"_s,
-                     .arguments = {field.getValue()},
-                     .objectId = object.getId(),
-                     .fieldName = field.getName(),
-                     .kind = XMLKey::ALERT});
+                tellOfOtherVersion(object, field, field.getValue());
         }
     }
     void takeBack() const
@@ -138,11 +133,33 @@ private:
         return present.isFile() && present.size() == QFileInfo(packed).size() &&
                (present.size() == 0 || FileHandler::readFile(path) == FileHandler::readFile(packed));
     }
-    void giveToPlugin(const FlowObject &object, const PropertySet &set, const QString &file) const
+    void tellOfOtherVersion(const FlowObject &object, const FlowObjectField &field, const QString &file)
+    {
+        m_findings.append({.text = u"The package has another version of the file '%1'; the flow uses the one of this machine"_s,
+                           .arguments = {file},
+                           .objectId = object.getId(),
+                           .fieldName = field.getName(),
+                           .kind = XMLKey::ALERT});
+    }
+    void giveToPlugin(const FlowObject &object, const FlowObjectField &field, const PropertySet &set, const QString &file)
     {
         IDawnlitPlugin *plugin = object.getType() == set.elementType ? m_tools.findPlugin(set.elementType) : nullptr;
-        if (plugin && !plugin->hasProperty(set.value, {}) && !plugin->importProperty(set.value, file))
+        if (!plugin)
+            return;
+        if (plugin->hasProperty(set.value, {})) {
+            if (!isSameSettings(*plugin, set.value, file))
+                tellOfOtherVersion(object, field, QFileInfo(file).fileName());
+        } else if (!plugin->importProperty(set.value, file)) {
             Logging::instance().log(LogType::Warning, u"Can't import property set '%1'"_s, set.value);
+        }
+    }
+    static bool isSameSettings(IDawnlitPlugin &plugin, QString value, const QString &packed)
+    {
+        const QString folder = FileHandler::createTempFolderForFile(u"Settings"_s);
+        const FileAutoCleaner cleaner(folder);
+        QString present;
+        bool isPlainFile = false;
+        return plugin.exportProperty(value, folder, present, isPlainFile) && isSame(present, packed);
     }
     void copy(const QString &file, FlowObjectField &field)
     {
