@@ -290,6 +290,8 @@ TEST_F(ServerFlows, PreflightWritesEachKindOfReport)
               "<EFW_Message>Low: \"72\" &lt; 300</EFW_Message></EFW_Item></Section_Errors_Fixes_Warnings>"
               "</Velmora_Preflight_Report_Information>");
     EXPECT_EQ(arrival("PDF/Log", "warning_report.pdf"), "Report on warning.pdf");
+    // The columns of a record stand side by side. The progress pane shows only this type.
+    EXPECT_TRUE(waitFor([&] { return m_server.logHolds("progressVelmora ServerExecuting task..."); }));
 }
 
 TEST_F(ServerFlows, PreflightAnswersTheDesigner)

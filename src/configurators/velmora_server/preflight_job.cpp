@@ -45,10 +45,10 @@ PreflightJob::PreflightJob(Tidewell &element, Job &job, PreflightHelper &helper)
 void PreflightJob::run()
 {
     try {
-        m_job.logVariant(int(LogType::Progress), u"Initializing Corvane Velmora Server..."_s);
+        m_job.logVariant(LogType::Progress, u"Initializing Corvane Velmora Server..."_s);
         choosePaths();
         sendSettings();
-        m_job.logVariant(int(LogType::Progress), u"Executing task..."_s);
+        m_job.logVariant(LogType::Progress, u"Executing task..."_s);
         execute(u"Process"_s);
         const Findings findings{.errors = execute(u"ListErrors"_s).valuesOf(u"Message"_s),
                                 .warnings = execute(u"ListWarnings"_s).valuesOf(u"Message"_s),
