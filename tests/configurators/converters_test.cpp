@@ -121,7 +121,8 @@ using Distiller = ConfiguratorRun;
 TEST_F(Distiller, FollowsItsSettingsFile)
 {
     writeFile(root.filePath("data/Adobe/Adobe PDF/Settings/Old.joboptions"),
-              "<<\r/CompatibilityLevel 1.3\r/ColorConversionStrategy /CMYK\r/NeverEmbed [ true ]\r>> setdistillerparams\r"
+              "<<\r/CompatibilityLevel 1.3\r/ColorConversionStrategy /CMYK\r/NeverEmbed [ true ]\r"
+              "/AutoFilterColorImages false\r/ColorImageFilter /JPXEncode\r>> setdistillerparams\r"
               "<< /HWResolution [2400 2400] /PageSize [612 792] >> setpagedevice");
     use("Distiller", {{"JobOption", "Old.joboptions"}});
     // A printer driver restores the former page behind each of its own.

@@ -8,6 +8,7 @@ import mmap
 import os
 import re
 import subprocess
+import tempfile
 
 HEADER = 8192
 
@@ -23,7 +24,7 @@ def convert(source, target, settings):
     among Ghostscript's own settings. After a failure there is no "target".
     """
     try:
-        settings_file = open(settings, "rb") if settings.startswith("/") else contextlib.nullcontext()
+        settings_file = open_settings(settings) if settings.startswith("/") else contextlib.nullcontext()
         with settings_file as profile, open(source, "rb") as job, open(target, "w+b") as pdf:
             preset = "/default" if profile else preset_for(settings)
             succeeded, messages = run(job, pdf, preset, profile, os.path.dirname(target))
@@ -98,6 +99,15 @@ def preset_for(settings):
         if re.search(names, settings):
             return preset
     return "/default"
+
+
+def open_settings(path):
+    """A copy that asks for JPEG in place of JPEG 2000. Ghostscript can't write that, and would refuse the whole file."""
+    copy = tempfile.TemporaryFile()
+    with open(path, "rb") as settings:
+        copy.write(settings.read().replace(b"/JPXEncode", b"/DCTEncode"))
+    copy.seek(0)
+    return copy
 
 
 def read_settings(text):
