@@ -261,6 +261,15 @@ TEST_F(ToolFlow, UncompressSaysWhyItFails)
     EXPECT_TRUE(message.startsWith("The archive is protected")) << message;
 }
 
+TEST_F(ToolFlow, UncompressTakesThePasswordFromAnExpression)
+{
+    build("Uncompress", {{"Passwords", XMLValueProcessor::generateXMLValue("scriptexp", QStringList("job.getNameProper()"))}});
+    writeFile(server.root() + "/a.txt");
+    ASSERT_TRUE(ZipHelper::compressItem(server.root() + "/a.txt", in() + "/geheim.zip", "geheim"));
+    start();
+    expectResults({"a.txt"});
+}
+
 TEST_F(ToolFlow, DismantlerKeepsNamesThatAreNotUtf8)
 {
     build("JobDismantler", {{"SubfolderLevels", "2"}});
