@@ -182,6 +182,14 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
     if (!entries || ::fstat(::dirfd(entries.get()), &status) != 0)
         return;
     listing.folderTimes.insert(folder, modifiedOf(status));
+    std::optional<bool> takesFiles;
+    const auto isTaken = [&](const QString &item, bool isFolder) {
+        if (isFolder)
+            return takes(item, true);
+        if (!takesFiles)
+            takesFiles = takes(item, false);
+        return *takesFiles;
+    };
     bool isEmpty = true;
     while (const dirent *entry = ::readdir(entries.get())) {
         QByteArray nameOnDisk(entry->d_name);
@@ -194,7 +202,7 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
         const bool isFolder = leadsToFolder(*entry, path);
         if (isFolder && searches(level) && entry->d_type != DT_LNK && JobName::getPrefix(name).isEmpty()) {
             list(path, item, level + 1, listing);
-        } else if (takes(item, isFolder) && !(isFolder && keepsJobs(item))) {
+        } else if (isTaken(item, isFolder) && !(isFolder && keepsJobs(item))) {
             listing.items.insert(item);
             if (leavesOriginals() && QFile::encodeName(pathOf(item)) != path)
                 listing.pathsOnDisk.insert(pathOf(item), path);

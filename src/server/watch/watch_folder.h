@@ -43,6 +43,8 @@ public:
 protected:
     // True when a subfolder on that level is searched for jobs, false when it is a job.
     virtual bool searches(int level) const;
+
+    // For a file only its folder counts, so a pass asks once for all files of one folder: the answer may take a script.
     virtual bool takes(const QString &relativePath, bool isFolder) const;
 
     // Each pass calls it for every searched subfolder.

@@ -58,6 +58,16 @@ private:
     std::atomic<bool> &m_answers;
 };
 
+class CountingFolder : public WatchFolder
+{
+public:
+    using WatchFolder::WatchFolder;
+    mutable int questions = 0;
+
+protected:
+    bool takes(const QString &, bool) const override { return ++questions > 0; }
+};
+
 } // namespace
 
 TEST_F(WatchFolders, TakeOneFileAfterTheOtherUnderTheSameName)
@@ -103,6 +113,17 @@ TEST_F(WatchFolders, LeaveJobsInFoldersBelowAlone)
     ASSERT_TRUE(QDir(m_root.path()).mkpath("one/two"));
     EXPECT_TRUE(folder.takeArrival(m_root.filePath("one/a.pdf")));
     EXPECT_FALSE(folder.takeArrival(m_root.filePath("one/two/a.pdf")));
+}
+
+TEST_F(WatchFolders, WorkOutARuleOnceForAllFilesOfAFolder)
+{
+    CountingFolder folder(m_root.path(), 1);
+    folder.start();
+    for (const char *name : {"a.pdf", "b.pdf", "c.pdf"})
+        drop(name);
+    folder.scan();
+    EXPECT_EQ(folder.questions, 1);
+    EXPECT_EQ(folder.getNumberOfItems(), 3);
 }
 
 TEST_F(WatchFolders, RemoveASubfolderOnlyWhenItStaysEmpty)
