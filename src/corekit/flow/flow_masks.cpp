@@ -96,28 +96,32 @@ std::optional<QList<std::pair<int, int>>> parseLevels(const QString &text)
 
 namespace {
 
-// One of the five rules that change the set of subfolders in which an element looks for jobs.
+// One of the five rules that change the set of subfolders in which an element looks for jobs. A folder about which a script
+// expression has failed stays out: its jobs wait until the expression works.
 class SubfolderRule
 {
 public:
     static constexpr int count = 5;
 
-    SubfolderRule(const FlowObject &element, int number) : m_element(element), m_number(QString::number(number)) {}
+    SubfolderRule(const FlowObject &element, int number)
+        : m_element(element), m_number(QString::number(number)), m_change(value(u"AdjustedByRule"_s)),
+          m_includes(m_change.startsWith("Including"_L1))
+    {
+    }
 
     // Whether the last of these nested folders is in the set; none when the rule says nothing about it.
     std::optional<bool> decide(const QStringList &folders) const
     {
-        const QString change = value(u"AdjustedByRule"_s);
         const std::shared_ptr<const FileFilter> names =
-            change.isEmpty() || change == "None"_L1 ? nullptr : filter(u"FolderNameRule"_s);
+            m_change.isEmpty() || m_change == "None"_L1 ? nullptr : filter(u"FolderNameRule"_s);
         if (!names)
             return std::nullopt;
-        const bool includes = change.startsWith("Including"_L1);
-        const bool wanted = !change.contains(" not "_L1);
-        const bool nestedToo = !value(includes ? u"NestingIncludeRule"_s : u"NestingExcludeRule"_s).startsWith("Don't"_L1);
+        const bool wanted = !m_change.contains(" not "_L1);
+        const bool nestedToo = !value(m_includes ? u"NestingIncludeRule"_s : u"NestingExcludeRule"_s).startsWith("Don't"_L1);
         for (qsizetype level = nestedToo ? 1 : folders.size(); level <= folders.size(); ++level) {
-            if (matches(*names, folders[level - 1]) == wanted && isOnLevel(int(level)) && isInPlace(folders.first(level - 1)))
-                return includes;
+            const bool isMeant = applies(namesOneOf(*names, {folders[level - 1]}), wanted);
+            if (isMeant && isOnLevel(int(level)) && isInPlace(folders.first(level - 1)))
+                return m_includes;
         }
         return std::nullopt;
     }
@@ -126,10 +130,18 @@ private:
     QString value(const QString &field) const { return m_element.getFieldAsString(field + m_number); }
     std::shared_ptr<const FileFilter> filter(const QString &field) const { return sharedFilter(m_element, field + m_number); }
 
-    static bool matches(const FileFilter &filter, const QString &folder)
+    bool applies(std::optional<bool> answer, bool wanted) const { return answer ? *answer == wanted : !m_includes; }
+
+    // None when an expression has failed.
+    static std::optional<bool> namesOneOf(const FileFilter &filter, const QStringList &folders)
     {
         static const IJT noJob = IJT::createEmptyIJT();
-        return filter.matches(QFileInfo(folder), &noJob);
+        for (const QString &folder : folders) {
+            const std::optional<bool> answer = filter.decide(QFileInfo(folder), &noJob, nullptr);
+            if (answer != false)
+                return answer;
+        }
+        return false;
     }
 
     bool isOnLevel(int level) const
@@ -148,11 +160,13 @@ private:
         const bool wanted = !restriction.startsWith("With no"_L1);
         const std::shared_ptr<const FileFilter> names = filter(parentOnly ? u"ParentNameRule"_s : u"AncestorNameRule"_s);
         const QStringList asked = parentOnly ? ancestors.last(std::min<qsizetype>(1, ancestors.size())) : ancestors;
-        return wanted == (names && std::ranges::any_of(asked, [&](const QString &folder) { return matches(*names, folder); }));
+        return applies(names ? namesOneOf(*names, asked) : false, wanted);
     }
 
     const FlowObject &m_element;
     const QString m_number;
+    const QString m_change;
+    const bool m_includes;
 };
 
 } // namespace

@@ -145,6 +145,7 @@ TEST_F(Masks, RulesChooseTheSubfoldersInWhichJobsAreFound)
     using Rule = QMap<QString, QString>;
     const QString ads = document(u"folderpatterns"_s, {u"ads"_s});
     const QString old = document(u"folderpatterns"_s, {u"old"_s});
+    const QString failing = document(u"scriptexp"_s, {u"There is nobody here to work it out"_s});
     const struct
     {
         QString first;
@@ -182,6 +183,21 @@ TEST_F(Masks, RulesChooseTheSubfoldersInWhichJobsAreFound)
           {u"AncestorNameRule"_s, old}},
          {u"old/x/ads/a"_s},
          {u"ads/a"_s, u"x/ads/a"_s}},
+        {u"All Folders"_s,
+         {{u"AdjustedByRule"_s, u"Excluding folders named"_s}, {u"FolderNameRule"_s, failing}},
+         {u"a"_s},
+         {u"x/a"_s}},
+        {u"No Folders"_s,
+         {{u"AdjustedByRule"_s, u"Including folders not named"_s}, {u"FolderNameRule"_s, failing}},
+         {u"a"_s},
+         {u"x/a"_s}},
+        {u"All Folders"_s,
+         {{u"AdjustedByRule"_s, u"Excluding folders named"_s},
+          {u"FolderNameRule"_s, ads},
+          {u"RestrictionRule"_s, u"With any ancestor named"_s},
+          {u"AncestorNameRule"_s, failing}},
+         {u"ads/a"_s, u"x/a"_s},
+         {u"x/ads/a"_s}},
     };
     for (const auto &[first, rule, in, out] : cases) {
         FlowObject element = add(u"SubmitHierarchy"_s);
