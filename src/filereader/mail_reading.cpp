@@ -131,6 +131,14 @@ Owned<GMimeMessage> readMessage(const QString &path)
     return Owned<GMimeMessage>(g_mime_parser_construct_message(parser.get(), nullptr));
 }
 
+// The headers about the content belong to the outermost part. A file that was only packed for a mail has no others.
+bool hasHeaders(GMimeMessage *message)
+{
+    GMimeObject *content = g_mime_message_get_mime_part(message);
+    return g_mime_header_list_get_count(g_mime_object_get_header_list(GMIME_OBJECT(message))) > 0 ||
+           (content && g_mime_header_list_get_count(g_mime_object_get_header_list(content)) > 0);
+}
+
 // Some servers and scanners cut off a large mail. It then lacks the boundary at its end, which some web forms always leave out.
 // So the last file must break off, too.
 bool isCutOff(GMimeMessage *message, const QString &path, const MailParts &parts)
@@ -151,7 +159,7 @@ bool isCutOff(GMimeMessage *message, const QString &path, const MailParts &parts
 QString takeMailApart(const QString &path, const QString &folder, MailContent &mail)
 {
     const Owned<GMimeMessage> message = readMessage(path);
-    if (!message || g_mime_header_list_get_count(g_mime_object_get_header_list(GMIME_OBJECT(message.get()))) == 0)
+    if (!message || !hasHeaders(message.get()))
         return u"File '%1' is no mail"_s.arg(path);
     readHeaders(message.get(), mail);
     const MailParts parts = sortParts(message.get());

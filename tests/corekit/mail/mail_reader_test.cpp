@@ -201,6 +201,10 @@ TEST_F(MailReader, FilesComeWhole)
     ASSERT_TRUE(second && second->files.size() == 2) << m_problem.text;
     EXPECT_EQ(contentOf(second->files[0].path), "hello!lo!lo!lo!") << "a server has parted a long line";
     EXPECT_EQ(contentOf(second->files[1].path), "hello!") << "the encoding's name ends with a semicolon";
+
+    const auto neverSent = read(part("application/pdf", "aGVsbG8h\n", base64));
+    ASSERT_TRUE(neverSent && neverSent->files.size() == 1) << m_problem.text;
+    EXPECT_EQ(contentOf(neverSent->files[0].path), "hello!");
 }
 
 TEST_F(MailReader, TellsWhomToAnswer)
