@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/files/job_name.h"
 #include "corekit/files/rar_index.h"
 #include "corekit/files/utf8_locale.h"
 #include "corekit/files/zip_spellings.h"
@@ -17,6 +18,7 @@
 #include <archive_entry.h>
 #include <zlib.h>
 
+#include <climits>
 #include <memory>
 #include <unistd.h>
 
@@ -47,6 +49,18 @@ QString safeName(archive_entry *entry)
     const QString name = bytes ? readableName(QByteArray(bytes)).replace(u'\\', u'/') : QString();
     const bool leadsElsewhere = name.startsWith(u'/') || name.split(u'/').contains(u".."_s);
     return leadsElsewhere || name.contains(QChar(0)) ? QString() : QDir::cleanPath(name);
+}
+
+// Windows and Macs count letters, so their names may have more bytes than a name may have here.
+QString withFittingNames(const QString &path)
+{
+    QStringList names = path.split(u'/');
+    for (QString &name : names) {
+        const QByteArray bytes = name.toUtf8();
+        if (bytes.size() > NAME_MAX)
+            name = JobName::withChecksum(name, bytes);
+    }
+    return names.join(u'/');
 }
 
 bool isPlain(archive_entry *entry)
@@ -96,7 +110,7 @@ private:
         if (!hasSpaceLeft())
             return failToWrite(ENOSPC);
         const auto type = archive_entry_filetype(entry);
-        const QString path = m_folder + u'/' + spelledName(entry);
+        const QString path = m_folder + u'/' + withFittingNames(spelledName(entry));
         if (type == AE_IFDIR)
             return QDir().mkpath(path);
         return type == AE_IFREG && QDir().mkpath(QFileInfo(path).path()) && takeFile(path, entry);

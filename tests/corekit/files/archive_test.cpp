@@ -90,6 +90,18 @@ open(sys.argv[1], "wb").write(data)
               QStringList{u"müller.pdf"_qs});
 }
 
+TEST(ZipHelper, NamesThatOnlyOtherSystemsCanHaveAreShortened)
+{
+    QTemporaryDir dir;
+    writeFile(dir.filePath("a.txt"), "x");
+    const QString russian = QString(180, u'\u0436') + ".pdf";
+    ASSERT_TRUE(ZipHelper::compressItem(dir.filePath("a.txt"), dir.filePath("a.zip"), {}, -1, russian));
+    QDir().mkpath(dir.filePath("out"));
+    ASSERT_TRUE(ZipHelper::extractFiles(dir.filePath("a.zip"), dir.filePath("out")));
+    const QString name = FileHandler::getFileList(dir.filePath("out")).value(0);
+    EXPECT_TRUE(name.startsWith(russian.first(100)) && name.endsWith(".pdf")) << name;
+}
+
 TEST(ZipHelper, FilesWhoseNamesReadAlikeAreAllPacked)
 {
     QTemporaryDir dir;
