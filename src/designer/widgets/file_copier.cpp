@@ -112,7 +112,7 @@ private:
                               (taken.size() > mostNamesShown ? QLatin1String(" ...") : QLatin1String());
         Question question;
         question.title = Texts::tr("Replace files?");
-        question.text = Texts::tr("The folder already contains: %1").arg(names);
+        question.text = Texts::tr("'%1' already contains: %2").arg(m_folder, names);
         question.buttons << Texts::tr("Replace") << Texts::tr("Skip") << Texts::tr("Cancel");
         const auto answer = co_await ask(question);
         if (answer == 0)
