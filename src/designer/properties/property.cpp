@@ -10,6 +10,7 @@
 
 #include <QIntValidator>
 #include <QLocale>
+#include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
 using ZECore::FlowObject, ZECore::FlowObjectField, ZECore::XMLValues, ZECore::XMLKey;
@@ -49,6 +50,18 @@ std::unique_ptr<QValidator> numberValidator(const QString &tag)
     }
     return nullptr;
 }
+
+// Takes 0830 for 08:30.
+struct TypedTimeValidator : ZECore::TimeValidator
+{
+    State validate(QString &text, int &position) const override
+    {
+        static const QRegularExpression digits(u"^\\d{4}$"_s);
+        if (digits.match(text).hasMatch())
+            text.insert(2, u':');
+        return TimeValidator::validate(text, position);
+    }
+};
 
 PropertyDefinition definitionOf(const FlowObjectField &field)
 {
@@ -216,7 +229,7 @@ std::unique_ptr<QValidator> IProperty::makeValidator() const
     if (type == XMLValues::EDITORTYPE_NUMBER)
         return numberValidator(tag);
     if (type == XMLValues::EDITORTYPE_TIME || tag == XMLKey::ALLOWFROM || tag == XMLKey::ALLOWTO)
-        return std::make_unique<ZECore::TimeValidator>();
+        return std::make_unique<TypedTimeValidator>();
     if (tag == XMLValues::UP_MS_REPLYEMAIL || tag == XMLKey::CCADDRESSES)
         return std::make_unique<ZECore::EmailsValidator>(u";"_s);
     if (tag == XMLValues::UP_MS_SMTPSERVADDR || tag == XMLKey::FTPSERVER)

@@ -278,6 +278,19 @@ TEST(Properties, WhatOneTypesGoesWhereOneTypedIt)
     EXPECT_EQ(pane.value(u"Out"_s, u"ScanEvery"_s), "0");
 }
 
+TEST(Properties, ATimeCanBeTypedWithoutItsColon)
+{
+    FlowBuilder flow(u"Jobs"_s);
+    const FlowObject in = flow.add(u"Folder"_s, {64, 64}, {{u"Name"_s, u"In"_s}, {u"TimeOfDayWindow"_s, u"Yes"_s}});
+    flow.connect(in, flow.add(u"Folder"_s, {192, 64}));
+    Pane pane(flow.flow());
+    pane.select({u"In"_s});
+    pane.type(u"AllowFromHour"_s, u"0830"_s);
+    EXPECT_EQ(pane.value(u"In"_s, u"AllowFromHour"_s), "08:30");
+    pane.type(u"AllowFromHour"_s, u"2530"_s);
+    EXPECT_EQ(pane.value(u"In"_s, u"AllowFromHour"_s), "08:30");
+}
+
 TEST(Properties, AFolderOnAnFtpServerIsStoredInItsBytes)
 {
     FlowBuilder flow(u"Transfer"_s);
