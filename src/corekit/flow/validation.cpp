@@ -148,7 +148,7 @@ bool fitsField(const QString &name, const QString &value)
     if (name == "POP3Server"_L1)
         return isAcceptable(MailServerValidator(), value);
     if (name == "ToAddresses"_L1 || name == "CCAddresses"_L1 || name == "BCCAddresses"_L1)
-        return isAcceptable(EmailsValidator(u";"_s), splitAddresses(value).join(u';'));
+        return isAcceptable(EmailsValidator(), value);
     return !name.startsWith("OnLevelsRule"_L1) || parseLevels(value);
 }
 

@@ -1,4 +1,5 @@
 #include "corekit/values/validators.h"
+#include "corekit/values/value_document.h"
 
 #include <QHostAddress>
 #include <QRegularExpression>
@@ -48,16 +49,11 @@ QValidator::State FilePatternsValidator::validate(QString &text, int &) const
     return std::ranges::all_of(lines, isPattern) ? Acceptable : Invalid;
 }
 
-EmailsValidator::EmailsValidator(const QString &separator, QObject *parent) : QValidator(parent), m_separator(separator) {}
-
 QValidator::State EmailsValidator::validate(QString &text, int &) const
 {
-    for (const QString &part : m_separator.isEmpty() ? QStringList(text) : text.split(m_separator)) {
-        const QString address = part.trimmed();
-        if (!address.isEmpty() && !matches(u"[^\\s@,;<>\"]+@[^\\s@,;<>\"]+"_s, address))
-            return Intermediate;
-    }
-    return Acceptable;
+    const QStringList addresses = splitAddresses(text);
+    const auto isAddress = [](const QString &each) { return matches(u"[^\\s@<>\"]+@[^\\s@<>\"]+"_s, each); };
+    return std::ranges::all_of(addresses, isAddress) ? Acceptable : Intermediate;
 }
 
 } // namespace ZECore

@@ -37,15 +37,11 @@ struct FilePatternsValidator : QValidator
     State validate(QString &text, int &position) const override;
 };
 
-// Accepts addresses with blanks or the separator between them. The separator may be a line break.
-class EmailsValidator : public QValidator
+// Accepts addresses, parted as splitAddresses() reads them.
+struct EmailsValidator : QValidator
 {
-public:
-    explicit EmailsValidator(const QString &separator, QObject *parent = nullptr);
+    using QValidator::QValidator;
     State validate(QString &text, int &position) const override;
-
-private:
-    const QString m_separator;
 };
 
 template<typename Validator>

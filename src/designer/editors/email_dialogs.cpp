@@ -28,7 +28,7 @@ QString wordForAll()
 
 bool areAddressesValid(const QString &lines)
 {
-    return ZECore::isAcceptable(ZECore::EmailsValidator(u";"_s), ZECore::splitAddresses(lines).join(u';'));
+    return ZECore::isAcceptable(ZECore::EmailsValidator(), lines);
 }
 
 QString storedMapKey(const EntryList::Entry &entry)

@@ -231,7 +231,7 @@ std::unique_ptr<QValidator> IProperty::makeValidator() const
     if (type == XMLValues::EDITORTYPE_TIME || tag == XMLKey::ALLOWFROM || tag == XMLKey::ALLOWTO)
         return std::make_unique<TypedTimeValidator>();
     if (tag == XMLValues::UP_MS_REPLYEMAIL || tag == XMLKey::CCADDRESSES)
-        return std::make_unique<ZECore::EmailsValidator>(u";"_s);
+        return std::make_unique<ZECore::EmailsValidator>();
     if (tag == XMLValues::UP_MS_SMTPSERVADDR || tag == XMLKey::FTPSERVER)
         return std::make_unique<ZECore::URLValidator>();
     if (tag == XMLKey::POP3SERVER)

@@ -176,8 +176,7 @@ QString UsersSection::faultInName()
 
 QString UsersSection::faultInEmail() const
 {
-    const QString addresses = ZECore::splitAddresses(m_email->text()).join(u';');
-    return ZECore::isAcceptable(ZECore::EmailsValidator(u";"_s), addresses) ? QString()
+    return ZECore::isAcceptable(ZECore::EmailsValidator(), m_email->text()) ? QString()
                                                                             : tr("This is not a valid email address.");
 }
 

@@ -191,7 +191,7 @@ QString FtpReceivePage::errorIn(const Entry &entry) const
         return tr("'%1' is not a server name or IP address. The port has a field of its own.").arg(host);
     if (entry.value(u"Port"_s).toUShort() == 0)
         return tr("The port of '%1' must be a number from 1 to 65535.").arg(host);
-    if (!ZECore::isAcceptable(ZECore::EmailsValidator(u";"_s), ZECore::splitAddresses(entry.value(u"Client"_s)).join(u';')))
+    if (!ZECore::isAcceptable(ZECore::EmailsValidator(), entry.value(u"Client"_s)))
         return tr("The client email address of '%1' is not valid.").arg(host);
     return {};
 }

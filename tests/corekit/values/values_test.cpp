@@ -39,7 +39,7 @@ TEST(Validators, AcceptWhatIsCompleteAndLetTheRestBeTyped)
     const URLValidator host;
     const MailServerValidator mailServer;
     const FilePatternsValidator patterns;
-    const EmailsValidator emails(u";"_s);
+    const EmailsValidator emails;
     const struct
     {
         const QValidator &validator;
@@ -65,6 +65,7 @@ TEST(Validators, AcceptWhatIsCompleteAndLetTheRestBeTyped)
         {patterns, u"*.pdf\na?.ps"_s, QValidator::Acceptable},
         {patterns, u"a/b"_s, QValidator::Invalid},
         {emails, u"a@x; b@y"_s, QValidator::Acceptable},
+        {emails, u"a@x, b@y"_s, QValidator::Acceptable},
         {emails, u"a@x; b"_s, QValidator::Intermediate},
     };
     for (const auto &[validator, text, state] : cases) {
