@@ -35,9 +35,13 @@ std::optional<LogMessage> logInToFtp(FtpManager &server, const FtpAccess &access
     return failure(server.hasAnswered() ? u"Can't login to the FTP server; error message: %1"_s : cannotReachFtpText);
 }
 
+// A customer's program may write its names in another encoding than the folder that we have made for him.
 QString readableRemotePath(const QString &path)
 {
-    return Helmfern::Encode::decodeName((path.startsWith(u"//") ? path.mid(1) : path).toLatin1());
+    QStringList names = (path.startsWith(u"//") ? path.mid(1) : path).split(u'/');
+    for (QString &name : names)
+        name = Helmfern::Encode::decodeName(name.toLatin1());
+    return names.join(u'/');
 }
 
 } // namespace ZECore

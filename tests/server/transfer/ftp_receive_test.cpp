@@ -4,6 +4,7 @@
 #include "corekit/values/value_document.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
+#include "server/transfer/ftp_download.h"
 #include "support/files.h"
 #include "support/wait.h"
 
@@ -86,6 +87,11 @@ TEST_F(FtpReceiving, JobsWhoseNamesHadToBeChangedDoNotReplaceEachOther)
     ASSERT_TRUE(m_server.start());
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(home()).isEmpty(); }));
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Names")).size() == 2; }));
+}
+
+TEST(FtpPlace, EachNameIsReadInItsOwnEncoding)
+{
+    EXPECT_EQ(placeBelow("/in", QString::fromLatin1("/in/S\xC3\xB6hne/M\xFCller.pdf")), u"/Söhne/Müller.pdf"_s);
 }
 
 // Each job goes back to the server, into a folder that is called after its addresses.
