@@ -142,7 +142,8 @@ QByteArray FtpConnection::commandPath(const QString &path)
         return '/' + rest;
     if (rest.isEmpty())
         return ".";
-    return rest.startsWith('-') ? "./" + rest : rest; // A server could take "-x" for an option.
+    // A server could take "-x" for an option, and "~x" for the home of a user.
+    return rest.startsWith('-') || rest.startsWith('~') ? "./" + rest : rest;
 }
 
 bool FtpConnection::probe()
@@ -333,6 +334,7 @@ void FtpConnection::prepare(CURL *handle, const QByteArray &url)
 {
     curl_easy_reset(handle);
     curl_easy_setopt(handle, CURLOPT_URL, url.constData());
+    curl_easy_setopt(handle, CURLOPT_PATH_AS_IS, 1L); // Or it would take "./" away.
     curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(handle, CURLOPT_OPENSOCKETFUNCTION, openSocket);
     curl_easy_setopt(handle, CURLOPT_OPENSOCKETDATA, &m_sockets);

@@ -233,6 +233,15 @@ TEST_F(FtpManagerTest, OnWindowsAFileExistsInAnyCase)
     EXPECT_FALSE(Client(other).isFileExists("/flyer.pdf"));
 }
 
+TEST_F(FtpManagerTest, AFolderCanBeginWithATilde)
+{
+    const TestServer server("ftp/ftp_server.py", {root.path()});
+    Client client(server);
+    writeFile(home + "/~job/a.pdf", "content");
+    EXPECT_TRUE(client.get("/~job/a.pdf", root.filePath("a.pdf"))) << client.getLastError();
+    EXPECT_TRUE(client.removeTree("/~job")) << client.getLastError();
+}
+
 TEST_F(FtpManagerTest, AFileCanExistWithoutBeingListed)
 {
     writeFile(home + "/a.pdf");

@@ -27,6 +27,8 @@ class Session(socketserver.StreamRequestHandler):
         self.wfile.write(text.encode("latin-1") + b"\r\n")
 
     def place(self, path):
+        if path.startswith(b"~"):
+            return b"/home/" + path[1:]
         return os.path.normpath(os.path.join(self.folder, path or b"."))
 
     def disk(self, path):
