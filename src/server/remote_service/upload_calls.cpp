@@ -32,10 +32,11 @@ bool namesNoFile(const QString &name)
 
 int submitJob(RemoteCall &call, const SubmitEntry &entry, const SentData &data, const std::vector<MetadataToFillClass> &metadata)
 {
-    const FlowPtr flow = call.flow(entry.flowId);
-    const std::optional<SubmitPoint> point =
-        flow ? SubmitPoint::find(*flow, fromWire(entry.submitPointId), call.user()) : std::nullopt;
-    if (!point || namesNoFile(fromWire(entry.jobName)))
+    const auto findPoint = [&] {
+        const FlowPtr flow = call.flow(entry.flowId);
+        return flow ? SubmitPoint::find(*flow, fromWire(entry.submitPointId), call.user()) : std::nullopt;
+    };
+    if (!findPoint() || namesNoFile(fromWire(entry.jobName)))
         return Refused;
     Upload *upload = data.uploadOf(call);
     if (!upload)
@@ -45,7 +46,9 @@ int submitJob(RemoteCall &call, const SubmitEntry &entry, const SentData &data, 
         return Refused;
     const QString name = shortTextFromWire(entry.jobName).normalized(QString::NormalizationForm_C);
     const QString path = upload->unpacked(data.streamSize ? upload->mainFile() : sanitizeNameKeepTail(name));
-    if (path.isEmpty())
+    // Unpacking may take minutes, in which the flow or the user's rights may have changed.
+    const std::optional<SubmitPoint> point = path.isEmpty() ? std::nullopt : findPoint();
+    if (!point)
         return Refused;
     const QString jobId = point->fireJob({path, name, shortTextFromWire(entry.jobOrigin), fromWire(metadata)});
     if (jobId.isEmpty())
