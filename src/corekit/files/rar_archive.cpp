@@ -1,4 +1,4 @@
-// The archive library opens no protected RAR archives; the program unar does.
+// The archive library opens no protected RAR archives, nor all that Windows packs; the program unar does.
 #include "corekit/base/timer_thread.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
@@ -35,7 +35,8 @@ bool runUnpacker(const QString &archive, const QString &folder, const QString &p
     const auto run =
         platform::runProgram(u"unar"_s, arguments, {.stop = tooMuch.get_token(), .password = password.toUtf8(), .attempts = 1});
     if (run.end == platform::RunResult::NotStarted)
-        Logging::instance().log(LogType::Error, u"Protected RAR archives need the program '%1'"_s, u"unar"_s);
+        Logging::instance().log(LogType::Error,
+                                u"Protected RAR archives, and large files packed by Windows, need the program '%1'"_s, u"unar"_s);
     return run.end == platform::RunResult::Finished && run.exitCode == 0;
 }
 
@@ -66,6 +67,16 @@ fs::perms rightsOf(const QString &folder)
 
 } // namespace
 
+ArchiveResult unpackByProgram(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
+{
+    return unpackBeside(folder, [&](const QString &fresh) {
+        const bool isDone = runUnpacker(archive, fresh, password, limits.bytes) &&
+                            adoptEntries(fresh, rightsOf(folder), limits) &&
+                            !QDir(fresh).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+        return ArchiveResult{.isDone = isDone};
+    });
+}
+
 ArchiveResult RarHelper::extractFiles(const QString &archive, const QString &folder, const QString &password,
                                       ArchiveLimits limits)
 {
@@ -77,12 +88,7 @@ ArchiveResult RarHelper::extractFiles(const QString &archive, const QString &fol
     limits = withinFreeSpace(limits, folder);
     if (password.isEmpty() || !isPlainRar(archive, limits))
         return {};
-    return unpackBeside(folder, [&](const QString &fresh) {
-        const bool isDone = runUnpacker(archive, fresh, password, limits.bytes) &&
-                            adoptEntries(fresh, rightsOf(folder), limits) &&
-                            !QDir(fresh).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
-        return ArchiveResult{.isDone = isDone};
-    });
+    return unpackByProgram(archive, folder, password, limits);
 }
 
 bool RarHelper::isProtected(const QString &archive)

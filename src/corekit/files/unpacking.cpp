@@ -12,12 +12,14 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QSet>
 #include <QTemporaryDir>
 
 #include <archive.h>
 #include <archive_entry.h>
 #include <zlib.h>
 
+#include <cerrno>
 #include <climits>
 #include <memory>
 #include <unistd.h>
@@ -30,6 +32,9 @@ namespace {
 
 constexpr size_t readBlockSize = 1 << 20;
 constexpr qint64 bytesBetweenSpaceChecks = 4 << 20;
+
+// What the archive library answers about a method of packing that it lacks.
+constexpr int unknownFormat = EILSEQ;
 
 enum class ArchiveFormat { Zip, Rar };
 
@@ -83,6 +88,9 @@ public:
         m_result.isDone = takeEntries();
         return m_result;
     }
+
+    // True when an entry is packed in a way that the library does not know.
+    bool lacksMethod() const { return m_lacksMethod; }
 
 private:
     bool takeEntries()
@@ -147,8 +155,10 @@ private:
             if (result == ARCHIVE_EOF)
                 return true;
             m_limits.bytes -= qint64(size);
-            if (result != ARCHIVE_OK)
+            if (result != ARCHIVE_OK) {
+                m_lacksMethod = result == ARCHIVE_FAILED && archive_errno(m_reader) == unknownFormat;
                 return false;
+            }
             if (m_limits.bytes < 0)
                 return failToWrite(m_isLimitedByDisk ? ENOSPC : 0);
             m_uncheckedBytes += qint64(size);
@@ -203,6 +213,8 @@ private:
     // The checksum of the current entry so far.
     quint32 m_checksum = 0;
 
+    bool m_lacksMethod = false;
+
     ArchiveResult m_result;
 };
 
@@ -222,6 +234,47 @@ Reader openArchive(ArchiveFormat format, const QString &path, const QString &pas
     if (archive_read_open_filename(reader.get(), QFile::encodeName(path), readBlockSize) != ARCHIVE_OK)
         reader.reset();
     return reader;
+}
+
+enum class Entries { Refused, PartlyListed, AllListed };
+
+// For archives whose content the library can't read. Their entries must pass the same checks as others.
+Entries checkEntries(const Reader &reader, ArchiveLimits limits)
+{
+    QSet<QString> files;
+    archive_entry *entry = nullptr;
+    while (reader) {
+        const int result = archive_read_next_header(reader.get(), &entry);
+        if (result == ARCHIVE_EOF)
+            return Entries::AllListed;
+        if (result < ARCHIVE_WARN)
+            break;
+        const qint64 size = archive_entry_size(entry);
+        const QString name = safeName(entry);
+        if (!isPlain(entry) || files.contains(name) || --limits.entries < 0 || size < 0 || size > limits.bytes)
+            return Entries::Refused;
+        limits.bytes -= size;
+        if (archive_entry_filetype(entry) == AE_IFREG)
+            files.insert(name);
+    }
+    return Entries::PartlyListed;
+}
+
+// Windows packs files of 2 GB and more with a method of its own.
+ArchiveResult unpackZipByProgram(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
+{
+    const Utf8Locale locale;
+    // The index at the end of the archive lists all entries. One that is cut off has none.
+    const auto fitsInto = [&](ArchiveLimits most) {
+        const Reader reader(archive_read_new(), archive_read_free);
+        archive_read_support_format_zip_seekable(reader.get());
+        const bool isOpen = archive_read_open_filename(reader.get(), QFile::encodeName(archive), readBlockSize) == ARCHIVE_OK;
+        return isOpen && checkEntries(reader, most) == Entries::AllListed;
+    };
+    if (!fitsInto(limits) || (password.isEmpty() && ZipHelper::isProtected(archive)))
+        return {};
+    const ArchiveLimits available = withinFreeSpace(limits, folder);
+    return fitsInto(available) ? unpackByProgram(archive, folder, password, available) : ArchiveResult{.lacksSpace = true};
 }
 
 // All of them or none.
@@ -249,11 +302,18 @@ bool moveEntries(const QString &from, const QString &to)
 ArchiveResult ZipHelper::extractFiles(const QString &archive, const QString &folder, const QString &password,
                                       ArchiveLimits limits)
 {
-    return unpackBeside(folder, [&](const QString &fresh) {
+    bool lacksMethod = false;
+    const ArchiveResult result = unpackBeside(folder, [&](const QString &fresh) {
         const Utf8Locale locale;
         const Reader reader = openArchive(ArchiveFormat::Zip, archive, password);
-        return reader ? Unpacking(reader.get(), fresh, limits, nullptr, findSpellings(archive)).takeAll() : ArchiveResult();
+        if (!reader)
+            return ArchiveResult();
+        Unpacking unpacking(reader.get(), fresh, limits, nullptr, findSpellings(archive));
+        const ArchiveResult taken = unpacking.takeAll();
+        lacksMethod = unpacking.lacksMethod();
+        return taken;
     });
+    return lacksMethod ? unpackZipByProgram(archive, folder, password, limits) : result;
 }
 
 ArchiveResult unpackRar(const QString &archive, const QString &folder, const RarIndex &index, ArchiveLimits limits)
@@ -269,14 +329,7 @@ bool isPlainRar(const QString &archive, ArchiveLimits limits)
 {
     const Utf8Locale locale;
     const Reader reader = openArchive(ArchiveFormat::Rar, archive, {});
-    archive_entry *entry = nullptr;
-    while (reader && archive_read_next_header(reader.get(), &entry) == ARCHIVE_OK) {
-        const qint64 size = archive_entry_size(entry);
-        if (!isPlain(entry) || --limits.entries < 0 || size < 0 || size > limits.bytes)
-            return false;
-        limits.bytes -= size;
-    }
-    return reader != nullptr;
+    return reader && checkEntries(reader, limits) != Entries::Refused;
 }
 
 ArchiveLimits withinFreeSpace(ArchiveLimits limits, const QString &folder)

@@ -15,6 +15,10 @@ struct RarIndex;
 // The entries of a protected RAR archive pass the same checks, as far as they can be read without a password.
 bool isPlainRar(const QString &archive, ArchiveLimits);
 
+// For archives that the archive library can't read. The caller has checked their entries as far as they can be listed.
+[[nodiscard]] ArchiveResult unpackByProgram(const QString &archive, const QString &folder, const QString &password,
+                                            ArchiveLimits);
+
 // Lowers the limit on bytes to what the disk of `folder` can spare.
 ArchiveLimits withinFreeSpace(ArchiveLimits, const QString &folder);
 

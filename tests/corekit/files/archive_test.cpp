@@ -102,6 +102,28 @@ TEST(ZipHelper, NamesThatOnlyOtherSystemsCanHaveAreShortened)
     EXPECT_TRUE(name.startsWith(russian.first(100)) && name.endsWith(".pdf")) << name;
 }
 
+TEST(ZipHelper, LargeFilesPackedByWindowsComeOut)
+{
+    QTemporaryDir dir;
+    const QByteArray content = QByteArray("plates").repeated(1000);
+    writeFile(dir.filePath("Köln/a.tif"), content);
+    for (const QString &password : {QString(), u"geheim"_s}) {
+        const QString archive = dir.filePath("a" + password + ".zip");
+        QStringList arguments{"a", "-bso0", "-tzip", "-mm=Deflate64", archive, dir.filePath("Köln")};
+        if (!password.isEmpty())
+            arguments << "-p" + password;
+        ASSERT_EQ(QProcess::execute("7z", arguments), 0);
+        const QString out = dir.filePath("out" + password);
+        QDir().mkpath(out);
+        EXPECT_TRUE(ZipHelper::extractFiles(archive, out, password));
+        EXPECT_EQ(contentOf(out + "/Köln/a.tif"), content);
+    }
+    QFile cut(dir.filePath("a.zip"));
+    ASSERT_TRUE(cut.resize(cut.size() - 30));
+    QDir().mkpath(dir.filePath("cut"));
+    EXPECT_FALSE(ZipHelper::extractFiles(cut.fileName(), dir.filePath("cut")));
+}
+
 TEST(ZipHelper, FilesWhoseNamesReadAlikeAreAllPacked)
 {
     QTemporaryDir dir;
