@@ -4,6 +4,8 @@
 
 #include <QFileInfo>
 
+#include <algorithm>
+
 #include <zlib.h>
 
 namespace ZECore {
@@ -138,10 +140,15 @@ QString JobName::keepDistinct(const QString &name, const QString &originalName)
     return withChecksum(name, originalName.toUtf8());
 }
 
-bool JobName::isCut(const QString &name, const QString &originalName)
+bool JobName::isCut(const QString &name, const QString &originalName, bool isFolder)
 {
-    const QString whole = splitOffSuffix(fixupUnallowedSymbols(originalName)).first;
-    return whole != name && whole.startsWith(splitOffSuffix(name).first + u'.');
+    const auto baseOf = [=](const QString &whole) {
+        const auto [base, suffix] = splitOffSuffix(whole);
+        const bool isNumber = std::ranges::all_of(suffix.mid(1), [](QChar letter) { return letter.isDigit(); });
+        return isFolder || isNumber ? whole : base;
+    };
+    const QString original = baseOf(fixupUnallowedSymbols(originalName));
+    return original != name && original.startsWith(baseOf(name) + u'.');
 }
 
 QString JobName::withChecksum(const QString &name, const QByteArray &bytes)

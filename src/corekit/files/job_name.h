@@ -27,8 +27,9 @@ struct JobName
     // with different names get different ones: the first spelling of accents comes back, and other changes add a checksum.
     static QString keepDistinct(const QString &name, const QString &originalName);
 
-    // True when an element has cut off what may have told the job from others: "Flyer 4.pdf" was "Flyer 4.12.eps".
-    static bool isCut(const QString &name, const QString &originalName);
+    // True when an element has cut off what may have told the job from others: "Flyer 4.pdf" was "Flyer 4.12.eps", and "page.tif"
+    // was "page.001". The name of a folder has no suffix at all: "Kunde A" was "Kunde A.Meier".
+    static bool isCut(const QString &name, const QString &originalName, bool isFolder);
 
     // "a~3F2A91C0.pdf" for "a.pdf": the name with a checksum of these bytes.
     static QString withChecksum(const QString &name, const QByteArray &bytes);

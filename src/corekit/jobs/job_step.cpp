@@ -204,7 +204,8 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
     if (fileName != wanted)
         item.ticket.setOriginalName(wanted);
     else if (const QString present = JobName::fileNameWithoutPrefix(fileNameOf(presentFile()));
-             item.ticket.getOriginalName().isEmpty() && JobName::isCut(fileName, present))
+             fileName != present && item.ticket.getOriginalName().isEmpty() &&
+             JobName::isCut(fileName, present, QFileInfo(presentFile()).isDir()))
         item.ticket.setOriginalName(present);
     // Page numbers may stand in what was cut off.
     if (fileName.size() < wanted.normalized(QString::NormalizationForm_C).size())
@@ -227,7 +228,7 @@ void JobStep::noteCutName(Item &item, const QString &file)
         return;
     const QString path = item.ticket.getActiveFileName();
     const QByteArray original = item.ticket.getOriginalName().toUtf8();
-    const bool isCut = JobName::isCut(fileNameOf(path), item.ticket.getOriginalName());
+    const bool isCut = JobName::isCut(fileNameOf(path), item.ticket.getOriginalName(), QFileInfo(file).isDir());
     if (!platform::setNote(file, isCut ? original : QByteArray()) && isCut)
         item.ticket.setActiveFileName(folderOf(path) + u'/' + JobName::withChecksum(fileNameOf(path), original));
 }

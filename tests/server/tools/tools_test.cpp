@@ -223,10 +223,12 @@ TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArrive)
     for (const FlowObject &element : maker.flow().getFlowObjects())
         if (element.getName() == "Out")
             setFields(element, {{"DuplicateLogic", "Overwrite"}});
-    for (const char *name : {"Flyer 4.12.2026.eps", "Flyer 4.11.2026.eps", "Flyer 4.eps"})
+    for (const char *name : {"Flyer 4.12.2026.eps", "Flyer 4.11.2026.eps", "Flyer 4.eps", "page.001", "page.002"})
+        writeFile(in() + '/' + name, name);
+    for (const char *name : {"Order A.Bell/a", "Order A.Cook/b", "Order A/c"})
         writeFile(in() + '/' + name, name);
     start();
-    ASSERT_TRUE(waitFor([&] { return results().size() == 3; }));
+    ASSERT_TRUE(waitFor([&] { return results().size() == 8; })) << results().join('|');
     EXPECT_TRUE(QFile::exists(out() + "/Flyer 4.pdf"));
 
     writeFile(in() + "/Flyer 4.11.2026.eps", "corrected");
@@ -237,7 +239,8 @@ TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArrive)
         texts.sort();
         return texts;
     };
-    const QStringList wanted{"Flyer 4.12.2026.eps", "Flyer 4.eps", "corrected"};
+    const QStringList wanted{"Flyer 4.12.2026.eps", "Flyer 4.eps", "Order A.Bell/a", "Order A.Cook/b",
+                             "Order A/c",           "corrected",   "page.001",       "page.002"};
     EXPECT_TRUE(waitFor([&] { return contents() == wanted; })) << contents().join('|');
 }
 
