@@ -4,6 +4,7 @@
 #include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
+#include "env/xml_key.h"
 
 using namespace Qt::StringLiterals;
 
@@ -23,6 +24,13 @@ QStringList drawingOf(const ZECore::Flow &flow)
     return objects;
 }
 
+QString headerWithoutLock(const ZECore::Flow &flow)
+{
+    ZECore::FlowObject header = flow.getHeader().copy();
+    header.removeField(ZECore::XMLKey::LOCKED);
+    return header.toXmlString();
+}
+
 // A large flow takes a second, so this is done beside the window.
 std::shared_ptr<ZECore::Flow> readFlow(const std::optional<QString> &xml)
 {
@@ -40,11 +48,16 @@ struct ServerVersion
     // Null when it is no flow, or when nothing has changed on either side.
     std::shared_ptr<ZECore::Flow> flow;
 
+    QByteArray version;
+
     // It is not the one that both had in common.
     bool isNews = false;
 
     bool isOurs = false;
     bool isDrawnLikeOurs = false;
+
+    // They differ in the time stamp and the lock at most.
+    bool saysTheSame = false;
 };
 
 ServerVersion compare(const QString &xml, const QByteArray &agreed, const ZECore::FlowPtr &ours, bool isEdited)
@@ -55,10 +68,13 @@ ServerVersion compare(const QString &xml, const QByteArray &agreed, const ZECore
     if (!there)
         return {};
     const QByteArray version = versionOfFlow(there);
+    const bool isDrawnLikeOurs = drawingOf(*there) == drawingOf(*ours);
     return {.flow = there,
+            .version = version,
             .isNews = version != agreed,
             .isOurs = version == versionOfFlow(ours),
-            .isDrawnLikeOurs = drawingOf(*there) == drawingOf(*ours)};
+            .isDrawnLikeOurs = isDrawnLikeOurs,
+            .saysTheSame = isDrawnLikeOurs && headerWithoutLock(*there) == headerWithoutLock(*ours)};
 }
 
 } // namespace
@@ -194,6 +210,12 @@ QFuture<FlowManager::Comparison> FlowManager::showServerVersion(QString id)
     if (!isEdited(id))
         co_return Comparison::Agreed;
     view->setServerHasAnother(!there.isDrawnLikeOurs);
+    if (there.isNews && there.saysTheSame) {
+        // When we hold a connection of a running flow, the server does so in its version, too.
+        m_agreed[id] = QtFuture::makeReadyFuture(there.version);
+        rememberEdits();
+        co_return Comparison::Agreed;
+    }
     co_return there.isNews ? Comparison::Disputed : Comparison::Agreed;
 }
 

@@ -216,6 +216,40 @@ TEST(FlowManager, AsksBeforeItReplacesWhatAnotherDesignerHasDone)
     }
 }
 
+// The server makes the same change to its version.
+TEST(FlowManager, AConnectionHeldHereIsNoWorkOfAnotherDesigner)
+{
+    for (const bool locks : {false, true}) {
+        GuiLib::writeDesignerSetting(u"General/EditedFlows"_s, {}); // those of another server
+        StandIn server({twoFolders(u"A"_s)});
+        const QString id = server.flowIds().first();
+        {
+            Designer designer;
+            ASSERT_TRUE(designer.start());
+            FlowView &flow = *designer.flow(u"A"_s);
+            designer.core().workspace().activation.startFlows({id});
+            ASSERT_TRUE(waitFor([&] { return flow.state() == ZECore::FlowState::Running; }));
+            if (locks)
+                flow.lock({});
+            const QFuture<void> held = flow.holdRelease(flow.flow()->getFlowObjects(ZECore::ElementType::Filter).first().getId());
+            ASSERT_TRUE(waitFor([&] { return held.isFinished(); }));
+        }
+        Designer designer;
+        ASSERT_TRUE(designer.start());
+        FlowView &flow = *designer.flow(u"A"_s);
+        Workspace &workspace = designer.core().workspace();
+        ASSERT_TRUE(waitFor([&] { return flow.state() == ZECore::FlowState::Running; }));
+        workspace.activation.stopFlows({id}, false);
+        ASSERT_TRUE(waitFor([&] { return flow.state() == ZECore::FlowState::Ready; }));
+        const auto compared = workspace.flows.showServerVersion(id);
+        ASSERT_TRUE(waitFor([&] { return compared.isFinished(); }));
+        flow.unlock({});
+        edits::addElement(flow, u"Folder"_s, {400, 100});
+        const QFuture<void> started = workspace.activation.startFlows({id});
+        EXPECT_TRUE(waitFor([&] { return started.isFinished(); })) << "asks whose version to keep; locked: " << locks;
+    }
+}
+
 TEST(FlowManager, EditsOutliveARefusalAndTheDesigner)
 {
     for (const auto &[operation, title] :
