@@ -41,6 +41,13 @@ public:
         painter->setPen(tone(Tone::Line));
         painter->drawLine(option.rect.bottomLeft(), option.rect.bottomRight());
     }
+    // What tells paths apart stands at their ends.
+    void initStyleOption(QStyleOptionViewItem *option, const QModelIndex &index) const override
+    {
+        QStyledItemDelegate::initStyleOption(option, index);
+        if (option->text.startsWith(u'/'))
+            option->textElideMode = Qt::ElideMiddle;
+    }
     // The cell also covers the row's own tick box, which would else be seen beside that of the cell.
     void updateEditorGeometry(QWidget *cell, const QStyleOptionViewItem &option, const QModelIndex &) const override
     {
