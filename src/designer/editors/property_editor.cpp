@@ -19,6 +19,7 @@
 #include <QFileInfo>
 #include <QScopeGuard>
 
+using namespace Qt::StringLiterals;
 using ZECore::XMLKey, ZECore::XMLValues;
 
 namespace GuiLib {
@@ -66,13 +67,20 @@ ValueDialog *dialogFor(const EditorRequest &request)
     return nullptr;
 }
 
+// The canvas has commands that choose the same, and begin at the same place.
+QString lastPathKey(const EditorRequest &request)
+{
+    const QString general = request.editorId == XMLValues::EDITOR_CHOOSEFOLDER ? u"GenericFolderPath"_s : u"GenericFilePath"_s;
+    return u"Editors/%1_%2_Description_LastPath"_s.arg(request.ownerType.isEmpty() ? general : request.ownerType, request.tag);
+}
+
 // Where the chooser opens. Empty for the place of the last choice.
 QString startOfChoice(const EditorRequest &request)
 {
     if (const QFileInfo present(request.value); present.isAbsolute() && present.exists())
         return request.value;
     const bool isFirstProgram = request.ownerType == ZECore::elementTypeText(ZECore::ElementType::Application) &&
-                                readDesignerSetting(placeKey(request)).isNull();
+                                readDesignerSetting(lastPathKey(request)).isNull();
     return isFirstProgram ? platform::specialFolderPath(platform::SpecialFolder::Programs) + u'/' : QString();
 }
 
@@ -80,7 +88,7 @@ QString startOfChoice(const EditorRequest &request)
 QFuture<QStringList> chooseFor(const EditorRequest &request)
 {
     const Choose what = request.editorId == XMLValues::EDITOR_CHOOSEFOLDER ? Choose::Folder : Choose::OpenFile;
-    return choose(what, request.title, request.editorId.section(u'|', 1), placeKey(request), startOfChoice(request));
+    return choose(what, request.title, request.editorId.section(u'|', 1), lastPathKey(request), startOfChoice(request));
 }
 
 // The field's definition may replace the help text, or add to it.

@@ -393,8 +393,9 @@ QFuture<QStringList> choose(Choose what, const QString &title, const QString &fi
     prepare(*dialog, what, filter);
     const QFileInfo start(last);
     dialog->setDirectory(start.isDir() ? last : start.path());
-    if (!suggestedName.isEmpty())
-        dialog->selectFile(suggestedName);
+    const bool isLastFile = suggestedName.isEmpty() && what == Choose::OpenFile && start.isFile();
+    if (const QString name = isLastFile ? last : suggestedName; !name.isEmpty())
+        dialog->selectFile(name);
 
     const Answer<QStringList> answer;
     QObject::connect(dialog, &QDialog::finished, dialog, [dialog, answer, rememberKey](int result) {

@@ -120,8 +120,8 @@ void tell(const QString &title, const QString &text, const QStringList &details 
 QFuture<QString> askPassword(const QString &title, const QString &message);
 
 enum class Choose { OpenFile, OpenFiles, SaveFile, Folder };
-// The paths chosen; none when cancelled. Starts at the last choice kept under the key. A missing suffix is added before the
-// question about replacing.
+// The paths chosen; none when cancelled. Starts at the last choice kept under the key, with that file selected where one is to be
+// opened. A missing suffix is added before the question about replacing.
 QFuture<QStringList> choose(Choose what, const QString &title, const QString &filter, const QString &rememberKey,
                             const QString &suggestedName = {});
 

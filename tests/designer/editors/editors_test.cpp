@@ -3,6 +3,7 @@
 #include "corekit/values/value_document.h"
 #include "corekit/variables/variable_manager.h"
 #include "designer/editors/editing.h"
+#include "designer/widgets/designer_settings.h"
 #include "support/files.h"
 #include "support/wait.h"
 
@@ -11,6 +12,7 @@
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QDir>
+#include <QFileDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
@@ -105,6 +107,20 @@ TEST(Editors, ALineEndIsNoPartOfARegularExpression)
     EXPECT_FALSE(user::canPressOk(*editing));
     text.setPlainText(u"ad.*\n"_s);
     EXPECT_EQ(XMLValueProcessor(editing.pressOk().value).values(), QStringList(u"ad.*"_s));
+}
+
+TEST(Editors, AChooserOpensOnTheFileThatWasChosenLast)
+{
+    const QTemporaryDir folder;
+    const QString sheet = folder.filePath(u"a.xsl"_s);
+    writeFile(sheet, "x");
+    Editing first("choosefile|Stylesheets (*.xsl)");
+    dynamic_cast<QFileDialog &>(*first).selectFile(sheet);
+    (*first).accept();
+    Editing next("choosefile|Stylesheets (*.xsl)");
+    EXPECT_EQ(dynamic_cast<QFileDialog &>(*next).selectedFiles(), QStringList(sheet));
+    (*next).reject();
+    EXPECT_EQ(readDesignerSetting(u"Editors/GenericFilePath_Field_Description_LastPath"_s), sheet) << "where the canvas looks";
 }
 
 TEST(Editors, ATextDoesNotBeginWithTheXmlOfACondition)
