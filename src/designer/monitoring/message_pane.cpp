@@ -159,7 +159,9 @@ QFuture<void> MessagePane::exportLogs()
 {
     const QString title = tr("Export log messages");
     const QString filter = tr("%1 logs").arg(ZECore::EnvManager::displayName()) + u" (*.xml)"_s;
-    const auto chosen = co_await choose(Choose::SaveFile, title, filter, m_key + u"/ExportPath"_s);
+    const QString lastPathKey = m_key + u"/ExportPath"_s;
+    const auto chosen =
+        co_await choose(Choose::SaveFile, title, filter, lastPathKey, readDesignerSetting(lastPathKey).toString());
     if (chosen && !chosen->isEmpty() && !exportMessages(*m_rows, chosen->first()))
         tell(title, tr("The file cannot be written."), *chosen);
 }

@@ -3,6 +3,7 @@
 #include "designer/users/groups_section.h"
 #include "designer/users/users_file.h"
 #include "designer/users/users_section.h"
+#include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
@@ -120,9 +121,10 @@ void UsersPane::updatePoints()
 
 QFuture<void> UsersPane::exportUsers()
 {
-    const auto chosen =
-        co_await GuiLib::choose(GuiLib::Choose::SaveFile, tr("Export users"),
-                                usersText() + u" (*.xml);;"_s + usersText() + u" (*.txt)"_s, u"UsersPane/Export"_s);
+    const QString filter = usersText() + u" (*.xml);;"_s + usersText() + u" (*.txt)"_s;
+    const QString lastPathKey = u"UsersPane/Export"_s;
+    const auto chosen = co_await GuiLib::choose(GuiLib::Choose::SaveFile, tr("Export users"), filter, lastPathKey,
+                                                GuiLib::readDesignerSetting(lastPathKey).toString());
     if (!chosen || chosen->isEmpty())
         co_return;
     if (const auto isOpen = co_await load(); isOpen != Reply::Yes)

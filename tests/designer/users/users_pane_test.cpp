@@ -124,16 +124,23 @@ TEST(UsersPane, TellsOfADatabaseThatDoesNotOpen)
 
 namespace {
 
-void exportUsers(Designer &designer, const QString &path)
+QFileDialog *exportDialog(Designer &designer)
 {
     designer.window().usersPane().exportUsers();
     QFileDialog *dialog = nullptr;
-    ASSERT_TRUE(waitFor([&] {
+    waitFor([&] {
         for (QWidget *window : QApplication::topLevelWidgets())
             if (auto *shown = qobject_cast<QFileDialog *>(window); shown && shown->isVisible())
                 dialog = shown;
         return dialog;
-    }));
+    });
+    return dialog;
+}
+
+void exportUsers(Designer &designer, const QString &path)
+{
+    QFileDialog *dialog = exportDialog(designer);
+    ASSERT_TRUE(dialog);
     dialog->findChild<QLineEdit *>()->setText(path);
     QMetaObject::invokeMethod(dialog, "accept");
 }
@@ -151,6 +158,10 @@ TEST(UsersPane, ExportsUsersThatWereNeverShown)
     ASSERT_TRUE(waitFor([&] { return QFile::exists(path); }));
     const auto users = Pictora::readUsers(path);
     EXPECT_TRUE(users && !users->isEmpty());
+    QFileDialog *next = exportDialog(designer);
+    ASSERT_TRUE(next);
+    EXPECT_EQ(next->selectedFiles(), QStringList(path)) << "to replace it";
+    next->reject();
 }
 
 TEST(UsersPane, ExportsNoPartOfTheUsersWhenTheDatabaseIsDamaged)
