@@ -16,6 +16,7 @@
 #include <QDir>
 #include <QDrag>
 #include <QHeaderView>
+#include <QScrollBar>
 
 using namespace Qt::StringLiterals;
 
@@ -123,6 +124,8 @@ QFuture<void> FoldersExplorer::load(QString folder)
             row = *it;
     if (!row || !names)
         co_return;
+    const QPersistentModelIndex topRow = indexAt({0, 0});
+    const int across = horizontalScrollBar()->value();
     for (int i = row->childCount() - 1; i >= 0; --i)
         if (!names->remove(row->child(i)->text(0)))
             delete row->child(i);
@@ -133,7 +136,10 @@ QFuture<void> FoldersExplorer::load(QString folder)
     row->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicatorWhenChildless);
     // The new rows may have pushed the current one out of sight.
     if (isFirstTime && folderOf(currentItem()).startsWith(folder))
-        scrollToItem(currentItem(), PositionAtCenter);
+        co_return scrollToItem(currentItem(), PositionAtCenter);
+    // Folders that come and go above must not put another one under the mouse.
+    scrollTo(topRow, PositionAtTop);
+    horizontalScrollBar()->setValue(across);
 }
 
 void FoldersExplorer::contextMenuEvent(QContextMenuEvent *event)

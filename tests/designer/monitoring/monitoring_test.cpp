@@ -448,6 +448,23 @@ TEST(Folders, ComeAndGoAsOnTheDisk)
     EXPECT_EQ(FoldersExplorer().currentItem()->text(0), disk.dirName());
 }
 
+TEST(Folders, RowsStayUnderTheMouseWhenOthersComeAboveThem)
+{
+    const QTemporaryDir place;
+    const QDir disk(place.path());
+    for (int i = 10; i < 99; ++i)
+        ASSERT_TRUE(disk.mkdir(QString::number(i)));
+    FoldersExplorer folders;
+    folders.show();
+    folders.selectPath(disk.filePath(u"80"_s));
+    QTreeWidgetItem *parent = folders.currentItem()->parent();
+    ASSERT_TRUE(waitFor([&] { return parent->childCount() == 89; }));
+    const QString pointed = folders.itemAt({5, 5})->text(0);
+    ASSERT_TRUE(disk.mkdir(u"1"_s) && disk.rmdir(u"11"_s) && disk.rmdir(u"12"_s));
+    ASSERT_TRUE(waitFor([&] { return parent->childCount() == 88; }));
+    EXPECT_EQ(folders.itemAt({5, 5})->text(0), pointed);
+}
+
 TEST(Folders, DeleteAsksForNoOtherFolderThanTheChosenOne)
 {
     const QTemporaryDir place;
