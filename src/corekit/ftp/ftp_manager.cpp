@@ -457,8 +457,9 @@ std::optional<qint64> FtpManager::sizeOf(const QString &path)
 // code for "no such file" and "not allowed", so only the words tell them apart.
 bool FtpManager::mayRename(const QString &unusedPath)
 {
-    static const QRegularExpression forbidden(u"permission|privilege|denied|forbidden|not (allowed|permitted)"_s,
-                                              QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression forbidden(
+        u"permission|privilege|denied|forbidden|not (allowed|permitted)|rename/move failure"_s,
+        QRegularExpression::CaseInsensitiveOption);
     const auto isRefused = [&] { return !m_connection->command({ftpCommand("RNFR", unusedPath)}) && wasRefused(); };
     if (!m_mayRename && (isRefused() || isRefused())) { // A connection may have been lost.
         const QByteArray reply = m_connection->lastReply();

@@ -233,6 +233,13 @@ TEST_F(FtpManagerTest, OnWindowsAFileExistsInAnyCase)
     EXPECT_FALSE(Client(other).isFileExists("/flyer.pdf"));
 }
 
+TEST_F(FtpManagerTest, TellsAMissingFileFromOneThatMayNotBeRenamed)
+{
+    const TestServer server("ftp/ftp_server.py", {root.path()});
+    EXPECT_TRUE(Client(server).mayRename("/missing.part"));
+    EXPECT_FALSE(Client(server).mayRename("/dropbox/missing.part"));
+}
+
 TEST_F(FtpManagerTest, AFolderCanBeginWithATilde)
 {
     const TestServer server("ftp/ftp_server.py", {root.path()});

@@ -225,6 +225,8 @@ class Session(socketserver.StreamRequestHandler):
         self.reply("250 gone")
 
     def do_RNFR(self, path):
+        if path.startswith(b"dropbox/"):
+            return self.reply("550 Rename/move failure")
         os.stat(self.disk(path))
         self.renamed = self.disk(path)
         self.reply("350 to what?")
