@@ -242,15 +242,21 @@ void ProblemTransferManager::check(const ProblemTransferInfo &info)
         manager->checkFtpNow(info.flowId, info.elementId);
 }
 
+// A receiver has a problem for each file. Whoever retries several of them names each, and none may be unknown by then.
 bool ProblemTransferManager::retryTransferOnDemand(const QString &id)
 {
     QList<ProblemTransferInfo> wanted;
     {
         const std::lock_guard lock(m_mutex);
-        wanted = takeDue(m_objects, [&](const ProblemTransferInfo &object) {
+        for (ProblemTransferInfo &object : m_objects) {
             const QString element = problemId(u"Transfer"_s, object.flowId, object.elementId);
-            return id == element || id.startsWith(element + u'_');
-        });
+            const auto isNamed = [&](const ProblemTransferJobInfo &job) {
+                return id == element || id == element + u'_' + job.jobPath;
+            };
+            if (object.jobs.removeIf(isNamed) > 0)
+                wanted << object;
+        }
+        m_objects.removeIf([](const ProblemTransferInfo &object) { return object.jobs.isEmpty(); });
     }
     for (const ProblemTransferInfo &object : std::as_const(wanted))
         check(object);

@@ -33,3 +33,13 @@ TEST(ProblemProcessManager, TriesAgainOneIntervalAfterTheFirstFailure)
     EXPECT_EQ(problems.getProblemObjects().first().jobPath, "later.pdf");
     problems.resetFlow({});
 }
+
+TEST(ProblemTransferManager, ARetryOfOneFileLeavesTheOthersToBeRetried)
+{
+    ProblemTransferManager &problems = ProblemTransferManager::instance();
+    for (const char *path : {"/a.pdf", "/b.pdf"})
+        problems.addProblemObject("1", "FTPReceive", "2", {}, {.jobPath = path});
+    EXPECT_TRUE(problems.retryTransferOnDemand("Transfer_1_2_/a.pdf"));
+    EXPECT_TRUE(problems.retryTransferOnDemand("Transfer_1_2_/b.pdf"));
+    EXPECT_FALSE(problems.retryTransferOnDemand("Transfer_1_2_/b.pdf"));
+}
