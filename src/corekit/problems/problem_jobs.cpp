@@ -193,6 +193,7 @@ bool ProblemJobManager::sendBack(const QString &jobId)
     again.setCopiedForConnection(connectionOfRetry(ticket));
     again.setState(again.getCopiedForConnection().isEmpty() ? IJTState::New : IJTState::Waiting);
     again.setProblem({});
+    again.setCheckpointEnterTime(); // Otherwise a job that failed because it was overdue would fail again at once.
     if (!step.commit(*log))
         log->log(LogType::Error, u"Failed to move job to folder '%1'"_s, folder);
     return true;

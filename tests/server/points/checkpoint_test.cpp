@@ -124,6 +124,20 @@ TEST_F(Points, AJobFromAWrongClockWaitsFromNow)
     EXPECT_EQ(fateOf(jobId), "waits");
 }
 
+TEST_F(Points, AnOverdueJobThatIsRetriedWaitsFromNow)
+{
+    setFields(element, {{"FailJobsAfterTimeout", "Yes"}, {"TimeoutDelay", "1"}, {"Unit", "Hours"}});
+    const QString jobId = addJob(u"a.pdf"_s);
+    const QString entered = FileManager::instance().getFileIJTByPrefix(jobId)->getCheckpointEnterTime();
+    sendOverdueJobs(maker.flow(), parts.queue, {}, QDateTime::currentDateTime().addDays(1));
+    ASSERT_EQ(fateOf(jobId), "problem");
+    ASSERT_TRUE(waitFor([&] { return ticketTime() != entered; }));
+    ProblemJobManager::instance().queueJobForRetry(jobId);
+    ProblemJobManager::instance().forceProcessingQueuedJobs();
+    EXPECT_TRUE(waitFor([&] { return fateOf(jobId) == "waits"; }));
+    EXPECT_NE(FileManager::instance().getFileIJTByPrefix(jobId)->getCheckpointEnterTime(), entered);
+}
+
 TEST_F(Points, JobsWhoseConnectionWasRemovedWaitAgain)
 {
     const QString first = addJob(u"a.pdf"_s);
