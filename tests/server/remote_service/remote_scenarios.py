@@ -8,6 +8,7 @@ import subprocess
 import time
 import unittest
 from concurrent.futures import ProcessPoolExecutor, ThreadPoolExecutor
+from datetime import datetime
 from pathlib import Path
 
 from remote_client import *
@@ -228,6 +229,13 @@ class DetailsOfJobs(Scenario):
             self.assertEqual(wait_for(finished)[0].findtext(".//HeavyInfoPages"), pages)
         flood = "<RequestList>" + "".join(f'<Request Type="100" Id="{i}"/>' for i in range(2000)) + "</RequestList>"
         self.assertIn("Error", anna.text("SendClientRequest", requestStr=flood))
+
+        held = self.job("held")
+        decided = datetime.now().isoformat(timespec="milliseconds")
+        self.assertEqual(self.push(held, self.decision(held, "Later")), 0)
+        row = anna.call("GetUserJobs", hours=0, flags=1).find("userJobs[name='held']")
+        self.assertEqual(row.findtext("holdConnection/connName"), "Later")
+        self.assertGreaterEqual(row.findtext("onHoldSince"), decided)
 
         with sqlite3.connect(DATA / "settings/users.db") as users:  # carl may now read some of what is about no job
             users.execute("INSERT INTO grouppoints SELECT groups.id, points.id FROM groups, points "

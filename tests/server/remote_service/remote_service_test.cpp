@@ -22,8 +22,8 @@ namespace {
 const QString flowId = u"7"_s;
 
 // The flow has two lines: from "Ads" to the checkpoint "Proof", which allows everything, and from "Plain" to "Strict", which
-// allows nothing. Both lead to "Approved" and "Rejected". anna and ben may use all four points, carl none. A mailbox can't be
-// read.
+// allows nothing. Both lead to "Approved" and "Rejected", and over a held connection to "Later". anna and ben may use all four
+// points, carl none. A mailbox can't be read.
 class Installation
 {
 public:
@@ -83,6 +83,7 @@ private:
         const FlowObject approved = maker.folder(u"Approved"_s, path(u"Approved"_s));
         const FlowObject rejected = maker.folder(u"Rejected"_s, path(u"Rejected"_s));
         const FlowObject delivered = maker.folder(u"Delivered"_s, path(u"Delivered"_s));
+        const FlowObject later = maker.folder(u"Later"_s, path(u"Later"_s));
         setFields(delivered, {{"StripUnikName", "Yes"}, {"DuplicateLogic", "Overwrite"}});
         const auto addLine = [&](const QString &entrance, const QString &name) {
             const FlowObject submitPoint = maker.element(u"SubmitPoint"_s, entrance, path(entrance));
@@ -91,6 +92,7 @@ private:
             maker.connect(checkpoint, approved, u"Move"_s);
             maker.connect(checkpoint, rejected, u"Move"_s);
             maker.connect(checkpoint, delivered, u"Move"_s);
+            setFields(maker.connect(checkpoint, later, u"Move"_s), {{"Hold", "Yes"}});
             points << QuillonPoint(flowId, submitPoint.getId(), QuillonPoint::SubmitPoint)
                    << QuillonPoint(flowId, checkpoint.getId(), QuillonPoint::Checkpoint);
             setFields(checkpoint, {{"ReportDatasetName", "Submit"}});
