@@ -235,6 +235,7 @@ void MessageModel::search()
     m_checked = 0;
     m_oldestChecked.clear();
     m_error.clear();
+    m_searchError.clear();
     showLines(State::Searching, {});
     m_search.setFuture(m_database->search(m_filter, m_newestId));
 }
@@ -244,7 +245,7 @@ void MessageModel::takeFound(const LogPage &page)
     if (m_state != State::Searching)
         return;
     if (!page.error.isEmpty()) {
-        m_error = page.error;
+        m_searchError = page.error;
         return;
     }
     m_checked = page.checked;
@@ -262,7 +263,7 @@ void MessageModel::endSearch()
     m_found = m_lines;
     m_state = State::Found;
     // A failed search is forgotten, so that it can be tried again.
-    if (!m_error.isEmpty())
+    if (!m_searchError.isEmpty())
         m_searched = {};
     emit stateChanged();
 }
@@ -278,9 +279,11 @@ QString MessageModel::statusText(int shownRows) const
             .arg(100LL * checked / total)
             .arg(inDigits(checked), inDigits(total));
     }
-    if (!m_error.isEmpty())
-        return (m_state == State::Found ? tr("Searching error: %1") : tr("Error loading messages: %1")).arg(m_error);
     const bool isFound = m_state == State::Found;
+    if (isFound && !m_searchError.isEmpty())
+        return tr("Searching error: %1").arg(m_searchError);
+    if (!m_error.isEmpty())
+        return tr("Error loading messages: %1").arg(m_error);
     if (m_state == State::Loading || (m_lines.isEmpty() && !isFound))
         return {};
     const int all = isFound ? m_checked + int(m_lines.size() - m_found.size()) : int(m_lines.size());

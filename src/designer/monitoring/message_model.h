@@ -95,6 +95,7 @@ private:
     int m_checked = 0;
     QString m_oldestChecked;
     QString m_error;
+    QString m_searchError;
     bool m_isAllLive = false;
     bool m_isAllFound = false;
     QFutureWatcher<LogPage> m_search;

@@ -43,6 +43,13 @@ public:
             {count, ZECore::stampTime(), text});
     }
     bool clear() { return m_file.exec("DELETE FROM logmessages"); }
+    void damage() // in the middle, among the older messages
+    {
+        m_file.close();
+        QFile file(path());
+        if (!file.open(QIODevice::ReadWrite) || !file.seek(file.size() / 2) || file.write(QByteArray(8192, 'x')) != 8192)
+            qFatal("no damage");
+    }
     void replace() // by another file of the same name
     {
         m_file.close();

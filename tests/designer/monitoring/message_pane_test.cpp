@@ -177,6 +177,23 @@ TEST(MessagePane, SaysWhatIsWrongAndGoesOnWhenItIsRight)
     EXPECT_TRUE(waitFor([&] { return pane.rows() == 1; }));
 }
 
+TEST(MessagePane, AFailedSearchIsToldUntilSomethingElseIsWanted)
+{
+    LogFile log;
+    ASSERT_TRUE(log.write(30000, u"Hay"_s));
+    log.damage();
+    GuiLib::MessageModel messages;
+    messages.setDatabase(log.path());
+    messages.refresh();
+    ASSERT_TRUE(waitFor([&] { return messages.rowCount() == 7000; }));
+    messages.setFilter(GuiLib::LogFilter({{{}, {}, {}, {}, {}, {}, {}, u"needle"_s}}));
+    messages.searchOrAbort();
+    ASSERT_TRUE(waitFor([&] { return messages.state() == GuiLib::MessageModel::State::Found; }));
+    const QFuture<void> lookingAgain = messages.refresh();
+    ASSERT_TRUE(waitFor([&] { return lookingAgain.isFinished(); }));
+    EXPECT_TRUE(messages.statusText(0).startsWith(u"Searching error: "_s)) << qPrintable(messages.statusText(0));
+}
+
 TEST(MessagePane, RemembersWhatWasTypedAndCopiesRowsAndFields)
 {
     LogFile log;
