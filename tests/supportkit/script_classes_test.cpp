@@ -205,12 +205,12 @@ TEST_F(ScriptClasses, MetadataOfAnySizeAndDepthIsSafeToRead)
     EXPECT_EQ(run(code, enter("deep.xmp", packetWith(deep)), "test").toString(), ",");
 }
 
-TEST_F(ScriptClasses, DownloadsTakeAddressesWithBlanks)
+TEST_F(ScriptClasses, AskWebServers)
 {
     QTcpServer holder;
     ASSERT_TRUE(holder.listen(QHostAddress::LocalHost));
     const QString address = QString("http://127.0.0.1:%1/").arg(holder.serverPort());
-    // Answers each request with its own first line, and knows no "lost".
+    // Answers each request with its own first line, and what is posted with a text in Latin-1. It knows no "lost".
     const std::jthread server([socket = holder.socketDescriptor()](std::stop_token stop) {
         QTcpServer web;
         web.setSocketDescriptor(::dup(int(socket)));
@@ -220,15 +220,18 @@ TEST_F(ScriptClasses, DownloadsTakeAddressesWithBlanks)
             const std::unique_ptr<QTcpSocket> client(web.nextPendingConnection());
             client->waitForReadyRead();
             const QByteArray request = client->readLine().trimmed();
-            client->write(request.contains("lost") ? "HTTP/1.0 404 Lost\r\n\r\n" : "HTTP/1.0 200 OK\r\n\r\n" + request);
+            const QByteArray answer = request.startsWith("POST") ? "<name>M\xFCller</name>" : request;
+            client->write(request.contains("lost") ? "HTTP/1.0 404 Lost\r\n\r\n" : "HTTP/1.0 200 OK\r\n\r\n" + answer);
             client->waitForBytesWritten();
         }
     });
-    expectBoth("const path = job.createPathWithName('a'); s.download('" + address + "my job', path); return File.read(path)",
-               "path = job.createPathWithName(\"a\"): s.download \"" + address + "my job\", path: test = File.read(path)",
-               "GET /my%20job HTTP/1.1");
+    expectBoth("const path = job.createPathWithName('a'); s.download('" + address + "my jöb', path); return File.read(path)",
+               "path = job.createPathWithName(\"a\"): s.download \"" + address + "my jöb\", path: test = File.read(path)",
+               "GET /my%20j%C3%B6b HTTP/1.1");
     expectBoth("return s.download('" + address + "lost', job.createPathWithName('a'))",
                "test = s.download(\"" + address + "lost\", job.createPathWithName(\"a\"))", "false");
+    expectBoth("return SOAP.request('" + address + "', '<e/>')", "test = SOAP.request(\"" + address + "\", \"<e/>\")",
+               "<name>Müller</name>");
 }
 
 TEST_F(ScriptClasses, ErrorsReachTheScript)

@@ -3,6 +3,7 @@
 #include "corekit/xml/sdocument.h"
 #include "corekit/xml/xml_node.h"
 #include "supportkit/environment/framework_environment.h"
+#include "supportkit/io/text_coding.h"
 #include "supportkit/network/web_request.h"
 #include "supportkit/xml/node.h"
 
@@ -83,5 +84,5 @@ QString SoapFunctions::request(const QString &url, const QString &envelope, cons
 {
     WebRequest request;
     request.url = url;
-    return QString::fromUtf8(post(*this, request, envelope.toUtf8(), action).body);
+    return decodeText(post(*this, request, envelope.toUtf8(), action).body, {});
 }

@@ -17,6 +17,8 @@ constexpr long mostRedirections = 10;
 // A transfer is given up after so many seconds without data.
 constexpr long silenceTimeout = 60;
 
+constexpr char signsOfAddresses[] = "%:/?#[]@!$&'()*+,;=";
+
 struct Transfer
 {
     const WebRequest &request;
@@ -77,11 +79,11 @@ WebAnswer sendWebRequest(const WebRequest &request)
         headers = curl_slist_append(headers, header.constData());
     const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> ownedHeaders(headers, curl_slist_free_all);
 
-    // Names of jobs in an address often have blanks.
-    const QString url = QString(request.url).replace(' ', u"%20"_s);
+    // Names of jobs in an address often have blanks and accented letters.
+    const QByteArray url = request.url.toUtf8().toPercentEncoding(signsOfAddresses);
     std::array<char, CURL_ERROR_SIZE> problem{};
     curl_easy_setopt(curl.get(), CURLOPT_ERRORBUFFER, problem.data());
-    curl_easy_setopt(curl.get(), CURLOPT_URL, url.toUtf8().constData());
+    curl_easy_setopt(curl.get(), CURLOPT_URL, url.constData());
     curl_easy_setopt(curl.get(), CURLOPT_HTTPHEADER, headers);
     curl_easy_setopt(curl.get(), CURLOPT_WRITEFUNCTION, takeData);
     curl_easy_setopt(curl.get(), CURLOPT_WRITEDATA, &transfer);
