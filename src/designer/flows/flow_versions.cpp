@@ -24,11 +24,17 @@ QStringList drawingOf(const ZECore::Flow &flow)
     return objects;
 }
 
-QString headerWithoutLock(const ZECore::Flow &flow)
+// A lock counts only where the other designer has set one.
+bool hasSameHeader(const ZECore::Flow &theirs, const ZECore::Flow &ours)
 {
-    ZECore::FlowObject header = flow.getHeader().copy();
-    header.removeField(ZECore::XMLKey::LOCKED);
-    return header.toXmlString();
+    if (theirs.getHeader().getFieldAsBool(ZECore::XMLKey::LOCKED))
+        return theirs.getHeader().toXmlString() == ours.getHeader().toXmlString();
+    const auto withoutLock = [](const ZECore::Flow &flow) {
+        ZECore::FlowObject header = flow.getHeader().copy();
+        header.removeField(ZECore::XMLKey::LOCKED);
+        return header.toXmlString();
+    };
+    return withoutLock(theirs) == withoutLock(ours);
 }
 
 // A large flow takes a second, so this is done beside the window.
@@ -56,7 +62,7 @@ struct ServerVersion
     bool isOurs = false;
     bool isDrawnLikeOurs = false;
 
-    // They differ in the time stamp and the lock at most.
+    // They differ in the time stamp and our lock at most.
     bool saysTheSame = false;
 };
 
@@ -74,7 +80,7 @@ ServerVersion compare(const QString &xml, const QByteArray &agreed, const ZECore
             .isNews = version != agreed,
             .isOurs = version == versionOfFlow(ours),
             .isDrawnLikeOurs = isDrawnLikeOurs,
-            .saysTheSame = isDrawnLikeOurs && headerWithoutLock(*there) == headerWithoutLock(*ours)};
+            .saysTheSame = isDrawnLikeOurs && hasSameHeader(*there, *ours)};
 }
 
 } // namespace
