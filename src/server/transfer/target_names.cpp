@@ -184,13 +184,18 @@ QString TargetNames::uniqueName() const
     return remoteName(QFileInfo(m_run.jobPath()).fileName());
 }
 
-// Where jobs replace each other, those whose names the server had to make equal are kept apart. Spellings of accents are not.
+// Where jobs replace each other, those whose names the server or an element had to make equal are kept apart. Spellings of
+// accents are not.
 QString TargetNames::strippedName() const
 {
     const QString name = JobName::fileNameWithoutPrefix(QFileInfo(m_run.jobPath()).fileName());
     if (ruleForDuplicates() != XMLValues::OVERWRITE)
         return remoteName(name);
-    return remoteName(JobName::keepDistinct(name, m_run.ticket().getOriginalName()).normalized(QString::NormalizationForm_C));
+    const QString original = m_run.ticket().getOriginalName();
+    const QString distinct = JobName::keepDistinct(name, original);
+    const bool isCut = JobName::isCut(distinct, original, m_isFolder);
+    return remoteName(
+        (isCut ? JobName::withChecksum(distinct, original.toUtf8()) : distinct).normalized(QString::NormalizationForm_C));
 }
 
 QString TargetNames::remoteName(const QString &name) const

@@ -186,6 +186,26 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
     }
 }
 
+TEST_F(Sending, JobsThatDifferOnlyInWhatIsCutOffAllReachTheFtpServer)
+{
+    FlowMaker maker("1", "Cut");
+    const FlowObject type = maker.element("FileType", "PDF");
+    const FlowObject sender = maker.element("FTPSend", "Press");
+    const FlowObject between = maker.folder("Between", outOf("Cut"));
+    setFields(type, {{"FileType", "PDF document (*.pdf)"}});
+    setFields(sender, ftp({{"FTPDirectory", "//top"}, {"DuplicateLogic", "Overwrite"}}));
+    maker.connect(maker.folder("In", in("Cut")), type);
+    maker.connect(type, between, "Move");
+    maker.connect(between, sender);
+    ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
+    m_ids << "1";
+    for (const char *name : {"Flyer 4.12.eps", "Flyer 4.11.eps", "Flyer 4.eps", "Order A.Bell/a", "Order A.Cook/b"})
+        writeFile(in("Cut") + '/' + name, name);
+    start();
+    EXPECT_TRUE(waitFor([&] { return remote().size() == 5 && QDir(outOf("Cut")).isEmpty(); })) << remote().join('|');
+    EXPECT_TRUE(remote().contains("top/Flyer 4.pdf"));
+}
+
 TEST_F(Sending, MailsTellOfTheJobAndBringIt)
 {
     addFlow("Plain", "MailSend",
