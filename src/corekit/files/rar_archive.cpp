@@ -1,4 +1,4 @@
-// The archive library opens no protected RAR archives, nor all that Windows packs; the program unar does.
+// The archive library does not open protected and solid RAR archives, nor all that Windows packs; the program unar does.
 #include "corekit/base/timer_thread.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
@@ -35,8 +35,7 @@ bool runUnpacker(const QString &archive, const QString &folder, const QString &p
     const auto run =
         platform::runProgram(u"unar"_s, arguments, {.stop = tooMuch.get_token(), .password = password.toUtf8(), .attempts = 1});
     if (run.end == platform::RunResult::NotStarted)
-        Logging::instance().log(LogType::Error,
-                                u"Protected RAR archives, and large files packed by Windows, need the program '%1'"_s, u"unar"_s);
+        Logging::instance().log(LogType::Error, u"This archive can only be unpacked by the program '%1'"_s, u"unar"_s);
     return run.end == platform::RunResult::Finished && run.exitCode == 0;
 }
 

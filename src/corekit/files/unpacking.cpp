@@ -33,7 +33,8 @@ namespace {
 constexpr size_t readBlockSize = 1 << 20;
 constexpr qint64 bytesBetweenSpaceChecks = 4 << 20;
 
-// What the archive library answers about a method of packing that it lacks.
+// What the archive library answers about content that it can't make out: it is damaged, or packed by a method that the library
+// lacks.
 constexpr int unknownFormat = EILSEQ;
 
 enum class ArchiveFormat { Zip, Rar };
@@ -89,7 +90,7 @@ public:
         return m_result;
     }
 
-    // True when an entry is packed in a way that the library does not know.
+    // True when another program may still be able to read the archive.
     bool lacksMethod() const { return m_lacksMethod; }
 
 private:
@@ -101,7 +102,9 @@ private:
             if (result == ARCHIVE_EOF)
                 return count > 0 && (!m_index || count == m_index->checksums.size());
             m_checksum = 0;
-            if (result < ARCHIVE_WARN || count >= m_limits.entries || !take(entry) ||
+            if (result < ARCHIVE_WARN)
+                return failToRead();
+            if (count >= m_limits.entries || !take(entry) ||
                 (m_index && m_index->checksums.value(count).value_or(m_checksum) != m_checksum))
                 return false;
         }
@@ -155,10 +158,8 @@ private:
             if (result == ARCHIVE_EOF)
                 return true;
             m_limits.bytes -= qint64(size);
-            if (result != ARCHIVE_OK) {
-                m_lacksMethod = result == ARCHIVE_FAILED && archive_errno(m_reader) == unknownFormat;
-                return false;
-            }
+            if (result != ARCHIVE_OK)
+                return failToRead();
             if (m_limits.bytes < 0)
                 return failToWrite(m_isLimitedByDisk ? ENOSPC : 0);
             m_uncheckedBytes += qint64(size);
@@ -177,6 +178,12 @@ private:
         m_uncheckedBytes = 0;
         const std::optional<quint64> space = FileHandler::getFreeSpace(m_folder);
         return !space || qint64(*space) >= m_limits.bytesKeptFree;
+    }
+
+    bool failToRead()
+    {
+        m_lacksMethod = archive_errno(m_reader) == unknownFormat;
+        return false;
     }
 
     bool failToWrite(int error)
@@ -297,32 +304,46 @@ bool moveEntries(const QString &from, const QString &to)
     return true;
 }
 
+struct Attempt
+{
+    ArchiveResult result;
+    bool lacksMethod = false;
+};
+
+Attempt tryLibrary(ArchiveFormat format, const QString &archive, const QString &folder, const QString &password,
+                   ArchiveLimits limits, const RarIndex *index = nullptr)
+{
+    Attempt attempt;
+    attempt.result = unpackBeside(folder, [&](const QString &fresh) {
+        const Utf8Locale locale;
+        const Reader reader = openArchive(format, archive, password);
+        if (!reader)
+            return ArchiveResult();
+        Unpacking unpacking(reader.get(), fresh, limits, index,
+                            format == ArchiveFormat::Zip ? findSpellings(archive) : QHash<QString, QStringList>());
+        const ArchiveResult taken = unpacking.takeAll();
+        attempt.lacksMethod = unpacking.lacksMethod();
+        return taken;
+    });
+    return attempt;
+}
+
 } // namespace
 
 ArchiveResult ZipHelper::extractFiles(const QString &archive, const QString &folder, const QString &password,
                                       ArchiveLimits limits)
 {
-    bool lacksMethod = false;
-    const ArchiveResult result = unpackBeside(folder, [&](const QString &fresh) {
-        const Utf8Locale locale;
-        const Reader reader = openArchive(ArchiveFormat::Zip, archive, password);
-        if (!reader)
-            return ArchiveResult();
-        Unpacking unpacking(reader.get(), fresh, limits, nullptr, findSpellings(archive));
-        const ArchiveResult taken = unpacking.takeAll();
-        lacksMethod = unpacking.lacksMethod();
-        return taken;
-    });
-    return lacksMethod ? unpackZipByProgram(archive, folder, password, limits) : result;
+    const Attempt attempt = tryLibrary(ArchiveFormat::Zip, archive, folder, password, limits);
+    return attempt.lacksMethod ? unpackZipByProgram(archive, folder, password, limits) : attempt.result;
 }
 
 ArchiveResult unpackRar(const QString &archive, const QString &folder, const RarIndex &index, ArchiveLimits limits)
 {
-    return unpackBeside(folder, [&](const QString &fresh) {
-        const Utf8Locale locale;
-        const Reader reader = openArchive(ArchiveFormat::Rar, archive, {});
-        return reader ? Unpacking(reader.get(), fresh, limits, &index).takeAll() : ArchiveResult();
-    });
+    const Attempt attempt = tryLibrary(ArchiveFormat::Rar, archive, folder, {}, limits, &index);
+    if (!attempt.lacksMethod)
+        return attempt.result;
+    const ArchiveLimits available = withinFreeSpace(limits, folder);
+    return isPlainRar(archive, available) ? unpackByProgram(archive, folder, {}, available) : ArchiveResult();
 }
 
 bool isPlainRar(const QString &archive, ArchiveLimits limits)
