@@ -17,14 +17,9 @@ using namespace ZECore;
 
 namespace {
 
-QString addressesFor(const JobRun &run, const QString &field)
+QString recipientsOf(const JobRun &run, const QString &ownList)
 {
-    return run.element().getFieldAsString(field, &run.ticket(), &run.log()).trimmed();
-}
-
-QString recipientsOf(const JobRun &run)
-{
-    QStringList lists{addressesFor(run, XMLKey::TOADDRESSES)};
+    QStringList lists{ownList.trimmed()};
     if (run.element().getFieldAsBool(XMLKey::INCLUDEATTACHEDADDRESSES))
         for (const EmailInfo &info : run.ticket().getEmailList())
             lists << info.addresses.join(u", "_s);
@@ -71,7 +66,7 @@ bool attachJob(const JobRun &run, FileMailerSendParams &mail)
 
 bool connectTo(const AlertSettings &account, const JobRun &run, FileMailerManager &mailer)
 {
-    const QString reply = addressesFor(run, XMLKey::REPLYADDRESS);
+    const QString reply = run.element().getFieldAsString(XMLKey::REPLYADDRESS, &run.ticket(), &run.log()).trimmed();
     return mailer.connectToHost(account.smtpServer, account.smtpUser, account.smtpPassword,
                                 reply.isEmpty() || reply == XMLValues::DEFAULT ? account.replyAddress : reply,
                                 account.mailUserName, account.smtpAuthentication, account.smtpPort,
@@ -126,11 +121,14 @@ JobResult MailSend::executeJobImpl(JobRun &run)
                 .user = account.smtpUser,
                 .port = uint(account.smtpPort),
                 .started = QDateTime::currentDateTime()};
-    FileMailerSendParams mail{.id = sendingIdOf(run),
-                              .subject = run.element().getFieldAsString(XMLKey::SUBJECT, &run.ticket(), &run.log()),
-                              .to = recipientsOf(run),
-                              .cc = addressesFor(run, XMLKey::CCADDRESSES),
-                              .bcc = addressesFor(run, XMLKey::BCCADDRESSES)};
+    const auto subject = workOut(run, XMLKey::SUBJECT);
+    const auto to = workOut(run, XMLKey::TOADDRESSES);
+    const auto cc = workOut(run, XMLKey::CCADDRESSES);
+    const auto bcc = workOut(run, XMLKey::BCCADDRESSES);
+    if (!subject || !to || !cc || !bcc)
+        return failSending(run);
+    FileMailerSendParams mail{
+        .id = sendingIdOf(run), .subject = *subject, .to = recipientsOf(run, *to), .cc = cc->trimmed(), .bcc = bcc->trimmed()};
     if (parseMailAddresses(mail.to).isEmpty()) {
         run.log().log(LogType::Error, u"No destination email addresses for job '%1'"_s, run.jobPath(), LogWeight::Decisive);
         return JobResult::Discard;

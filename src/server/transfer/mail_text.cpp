@@ -9,6 +9,7 @@
 #include "corekit/variables/evaluators.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "server/transfer/sent_job.h"
 
 #include <QFileInfo>
 #include <QRegularExpression>
@@ -60,13 +61,15 @@ QString inHtml(const QString &text)
 
 // The author of a flow may format the text with markup. What variables and scripts put into it may come from a customer, so it is
 // escaped, and so is an address in angle brackets.
-QString bodyTextInHtml(const JobRun &run)
+std::optional<QString> bodyTextInHtml(const JobRun &run)
 {
     static const QRegularExpression bracketedAddress(u"<([^<>\\s]+@[^<>\\s]+)>"_s);
     const FlowObjectField field = run.element().getField(XMLKey::BODYTEXT);
     const QString editor = field.getSubType();
-    if (editor == XMLValues::EDITOR_SCRIPTEXP)
-        return inHtml(run.element().getFieldAsString(field.getName(), &run.ticket(), &run.log()));
+    if (editor == XMLValues::EDITOR_SCRIPTEXP) {
+        const std::optional<QString> result = workOut(run, field.getName());
+        return result ? std::optional(inHtml(*result)) : std::nullopt;
+    }
     const QString text = field.getValue().replace(bracketedAddress, u"&lt;\\1&gt;"_s);
     IVariableEvaluator *variables = IVariableEvaluator::instance();
     if (!variables || !editor.endsWith("textwithvar"_L1))
@@ -86,9 +89,9 @@ QString joinTexts(const JobRun &run, QStringList texts, const std::function<QStr
     return texts.isEmpty() ? QString() : texts.join(lineEnd) + lineEnd;
 }
 
-void writeBuiltInPage(const JobRun &run, FileMailerSendParams &mail)
+void writeBuiltInPage(const JobRun &run, const QString &bodyText, FileMailerSendParams &mail)
 {
-    const QString text = joinTexts(run, {bodyTextInHtml(run)}, inHtml, u"<br>"_s);
+    const QString text = joinTexts(run, {bodyText}, inHtml, u"<br>"_s);
     QString page = QString::fromUtf8(FileHandler::readFile(u":/htmlmailtemplate/index.html"_s).value());
     // The later placeholder is filled first, so that a text which looks like a placeholder stays what it is.
     const QString jobPlaceholder = u"%%z%Tidewell_HTML_Text_002%%z%"_s;
@@ -101,12 +104,14 @@ void writeBuiltInPage(const JobRun &run, FileMailerSendParams &mail)
     mail.plainAlternative = textOfHtml(text) + describeJob(run);
 }
 
-void writeBuiltIn(const JobRun &run, FileMailerSendParams &mail)
+bool writeBuiltIn(const JobRun &run, FileMailerSendParams &mail)
 {
-    if (mail.html)
-        return writeBuiltInPage(run, mail);
-    const QString text = run.element().getFieldAsString(XMLKey::BODYTEXT, &run.ticket(), &run.log());
-    mail.body = joinTexts(run, {text}, std::identity(), u"\r\n"_s) + describeJob(run);
+    const std::optional<QString> text = mail.html ? bodyTextInHtml(run) : workOut(run, XMLKey::BODYTEXT);
+    if (text && mail.html)
+        writeBuiltInPage(run, *text, mail);
+    else if (text)
+        mail.body = joinTexts(run, {*text}, std::identity(), u"\r\n"_s) + describeJob(run);
+    return text.has_value();
 }
 
 bool fail(const JobRun &run, const char *text, const QString &argument)
@@ -168,7 +173,5 @@ bool writeMailText(const JobRun &run, FileMailerSendParams &mail)
         return writeFromFile(run, mail);
     if (kind == XMLValues::ASSOCIATEDWITHJOB)
         return writeFromDataset(run, mail);
-    if (kind == XMLValues::BUILDIN)
-        writeBuiltIn(run, mail);
-    return true;
+    return kind != XMLValues::BUILDIN || writeBuiltIn(run, mail);
 }

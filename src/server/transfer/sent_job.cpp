@@ -5,6 +5,8 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/problem_managers.h"
+#include "corekit/values/value_document.h"
+#include "env/xml_values.h"
 #include "platform/paths.h"
 
 #include <QCryptographicHash>
@@ -53,6 +55,17 @@ NetworkToolsTrafficLightLogInfo summaryOf(const JobRun &run, const SentTo &sent)
 }
 
 } // namespace
+
+// A failed expression gives no text at all, not even an empty one.
+std::optional<QString> workOut(const JobRun &run, const QString &property)
+{
+    const QString value = run.element().getFieldAsString(property, &run.ticket(), &run.log());
+    const XMLValueProcessor document(run.element().getFieldAsString(property));
+    if (!value.isNull() || document.valueType() != XMLValues::EDITOR_SCRIPTEXP)
+        return value;
+    run.log().log(LogType::Error, u"The script expression of property '%1' cannot be evaluated"_s, property, LogWeight::Decisive);
+    return std::nullopt;
+}
 
 QByteArray sendingIdOf(const JobRun &run)
 {

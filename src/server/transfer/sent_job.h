@@ -5,6 +5,8 @@
 
 #include <QString>
 
+#include <optional>
+
 // How the run of an element that sends jobs away ends.
 
 struct SentTo
@@ -18,6 +20,9 @@ struct SentTo
     uint port = 0;
     QDateTime started;
 };
+
+// What a property says for this job. None when its script expression has failed; that has been logged.
+std::optional<QString> workOut(const ZECore::JobRun &, const QString &property);
 
 // The same at each attempt to send the job, and never that of another job, also when that comes from another server. A job that
 // comes to the element once more gets another id: by then it lies in its folder since another time.

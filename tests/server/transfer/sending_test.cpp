@@ -223,14 +223,20 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
              {"TemplateFile", m_server.root() + "/page.html"}});
     addFlow("Nobody", "MailSend", {{"CCAddresses", "cc@x.example"}, {"IncludeAttachedAddresses", "Yes"}});
     addFlow("Refused", "MailSend", {{"ToAddresses", "nobody@x.example"}}, Behind::Folders);
+    const QString failing = XMLValueProcessor::generateXMLValue("scriptexp", QStringList("throw 'busy'"));
+    for (const char *field : {"CCAddresses", "BodyText"})
+        addFlow(field, "MailSend", {{"ToAddresses", "incomplete@x.example"}, {field, failing}}, Behind::Folders);
     writeFile(m_server.root() + "/page.html", "<!--[if mso]><![endif]--><b>[Job.Name]</b>");
     writeFile(in("Template") + "/R&D.pdf");
     writeFile(in("Plain") + u"/Größe.pdf"_qs, "content");
     writeFile(in("Page") + "/Proofs/sub/a.txt", "deep");
     writeFile(in("Nobody") + "/c.pdf", "kept");
     writeFile(in("Refused") + "/d.pdf", "kept");
+    writeFile(in("CCAddresses") + "/e.pdf", "kept");
+    writeFile(in("BodyText") + "/f.pdf", "kept");
     start();
 
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("CCAddresses") + "/Failed/e.pdf"); }));
     EXPECT_TRUE(waitFor([&] { return mails().size() == 3; }));
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Plain") + u"/Sent/Größe.pdf"_qs); }));
     const QString summary = outOf("Plain") + u"/Summary/Größe.xml"_qs;
@@ -238,7 +244,8 @@ TEST_F(Sending, MailsTellOfTheJobAndBringIt)
     EXPECT_TRUE(waitFor([&] { return QDir(in("Page")).isEmpty(); }));
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Refused") + "/Failed/d.pdf"); }));
     EXPECT_TRUE(waitFor([&] { return m_server.logHolds("550 nobody"); }));
-    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(m_server.dataFolder("ProblemFiles")).size() == 1; }));
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(m_server.dataFolder("ProblemFiles")).size() == 2; }))
+        << "no mail goes out without a recipient, nor without its text";
     for (const QString &name : mails()) {
         const QByteArray message = contentOf(m_mails.path() + '/' + name);
         writeFile(m_mails.path() + "/read/" + name, message.mid(message.indexOf('\n', message.lastIndexOf("\nRCPT TO") + 1) + 1));
