@@ -349,6 +349,7 @@ void FilesModel::apply(Node &folder, const GuiLib::FolderChanges &changes)
 {
     if (changes.changed.isEmpty() && changes.removed.isEmpty())
         return;
+    emit aboutToList();
     folder.listing = changes.listing;
     for (const QString &name : changes.removed)
         folder.childrenByName.take(name)->place = Node::Gone;

@@ -65,6 +65,9 @@ public:
     void setCustomValue(int column, const ZECore::JobInfoPair &value);
 
 signals:
+    // Rows of a folder are about to come, go or move. listed() follows.
+    void aboutToList();
+
     // The rows of a folder are up to date.
     void listed();
 

@@ -9,6 +9,7 @@
 #include <QDropEvent>
 #include <QMimeData>
 #include <QRubberBand>
+#include <QScrollBar>
 #include <QTimer>
 #include <QToolTip>
 
@@ -60,6 +61,11 @@ FilesTree::FilesTree(FilesModel &files)
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex &index) { m_isOpen.insert(m_files.path(index), true); });
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex &index) { m_isOpen.insert(m_files.path(index), false); });
     connect(this, &QTreeView::collapsed, this, &FilesTree::deselectBelow);
+    connect(&files, &FilesModel::aboutToList, this, [this] {
+        if (verticalScrollBar()->value() > 0)
+            m_firstInSight = indexAt({0, 0});
+    });
+    connect(&files, &FilesModel::listed, this, &FilesTree::keepPlace);
     // Thousands of folders may be listed one after the other, and thousands of rows wait for one of them.
     m_restoring->setSingleShot(true);
     m_restoring->setInterval(pauseBeforeRestoring);
@@ -132,6 +138,14 @@ void FilesTree::restoreRows()
         return;
     selectionModel()->select(rangesOf(rows), QItemSelectionModel::Select | QItemSelectionModel::Rows);
     scrollTo(selectionModel()->selection().first().topLeft());
+}
+
+// Jobs that come and go above must not put another one under the mouse.
+void FilesTree::keepPlace()
+{
+    const int across = horizontalScrollBar()->value();
+    scrollTo(std::exchange(m_firstInSight, {}), PositionAtTop);
+    horizontalScrollBar()->setValue(across);
 }
 
 // The view would keep rows selected that nobody sees, and a command for the others would take them along.

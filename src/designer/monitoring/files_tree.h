@@ -46,6 +46,7 @@ private:
     void openTopRows();
     void restoreRows();
     void deselectBelow(const QModelIndex &folder);
+    void keepPlace();
 
     // Empty where the files cannot be dropped.
     QString dropFolder(const QDropEvent &event) const;
@@ -59,6 +60,9 @@ private:
     int m_opened = 0;
     QTimer *m_openMore;
     QTimer *m_restoring;
+
+    // The first row in sight while rows change, unless the tree is not scrolled.
+    QPersistentModelIndex m_firstInSight;
 
     // The folders that were opened or closed, by their paths.
     QHash<QString, bool> m_isOpen;

@@ -255,6 +255,22 @@ TEST(Files, KeysActOnTheFilesAndNotOnTheWindow)
     user::press(*user::frontDialog(), u"No"_s);
 }
 
+TEST(Files, RowsStayUnderTheMouseWhenJobsComeAboveThem)
+{
+    const Files files;
+    const auto hasRows = [&files](int count) {
+        return waitFor([&] { return files.tree.model()->rowCount(files.top()) == count; });
+    };
+    for (int i = 100; i < 200; ++i)
+        writeFile(files.folder.filePath(QString::number(i)));
+    ASSERT_TRUE(hasRows(100));
+    files.tree.scrollTo(files.tree.model()->index(60, 0, files.top()), QAbstractItemView::PositionAtTop);
+    const QString pointed = files.tree.indexAt({5, 5}).data().toString();
+    writeFile(files.folder.filePath(u"1"_s));
+    ASSERT_TRUE(hasRows(101));
+    EXPECT_EQ(files.tree.indexAt({5, 5}).data().toString(), pointed);
+}
+
 TEST(Files, AJobThatHasMovedOnDoesNotKeepItsFolderOpen)
 {
     Files files;
