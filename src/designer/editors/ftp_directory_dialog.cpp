@@ -70,6 +70,13 @@ public:
     bool operator<(const QListWidgetItem &other) const override { return nameOrder().compare(text(), other.text()) < 0; }
 };
 
+// As a shortcut, Return does so without pressing OK as well.
+void onReturn(QWidget *widget, const std::function<void()> &act)
+{
+    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Enter})
+        new QShortcut(QKeySequence(key), widget, widget, act, Qt::WidgetShortcut);
+}
+
 class FTPAnonymousDialog : public DialogFrame
 {
     Q_DECLARE_TR_FUNCTIONS(GuiLib::FTPAnonymousDialog)
@@ -163,6 +170,7 @@ QLayout *FTPDirectoryDialog::makeLoginForm()
         grid->addWidget(label, 0, column);
         grid->addWidget(line, 1, column++);
         connect(line, &QLineEdit::textChanged, this, &FTPDirectoryDialog::checkFields);
+        onReturn(line, [this] { m_connect->click(); });
     }
     grid->addWidget(m_passive, 1, column);
     auto *anonymous = new QPushButton(tr("Anonymous"));
@@ -190,7 +198,8 @@ QWidget *FTPDirectoryDialog::makeLists()
     m_files->setUniformRowHeights(true);
     m_files->setSelectionMode(QAbstractItemView::NoSelection);
     m_files->setHeaderLabels({tr("File Name"), tr("Size"), tr("Modified")});
-    m_files->header()->resizeSection(0, space(50));
+    m_files->header()->resizeSection(0, space(45));
+    m_files->header()->resizeSection(1, space(20));
     m_files->setSortingEnabled(true);
     m_files->sortByColumn(0, Qt::AscendingOrder);
     connect(m_folders, &QListWidget::itemSelectionChanged, this, [this] {
@@ -203,9 +212,7 @@ QWidget *FTPDirectoryDialog::makeLists()
             enterAndChoose(pathTo(row->data(Qt::UserRole).toString()));
     };
     connect(m_folders, &QListWidget::itemDoubleClicked, this, enterCurrent);
-    // As a shortcut, Return enters the folder without pressing OK as well.
-    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Enter})
-        new QShortcut(QKeySequence(key), m_folders, this, enterCurrent, Qt::WidgetShortcut);
+    onReturn(m_folders, enterCurrent);
     auto *splitter = new QSplitter;
     splitter->setChildrenCollapsible(false);
     splitter->addWidget(m_folders);

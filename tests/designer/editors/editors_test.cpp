@@ -156,13 +156,16 @@ TEST(FtpDirectory, OpensAtThePresentValueAndHandsBackWhatWasChanged)
     const auto &path = user::shown<QLineEdit>(*editing, "path");
     ASSERT_TRUE(
         waitFor([&] { return user::shown<QPlainTextEdit>(*editing, "log").toPlainText().contains("Cannot log onto"_L1); }));
-    user::type(*editing, "FTPPassword", u"secret"_s);
-    user::press(*editing, u"Connect"_s);
+    (*editing).activateWindow();
+    auto &password = user::shown<QLineEdit>(*editing, "FTPPassword");
+    password.setFocus();
+    ASSERT_TRUE(waitFor([&] { return password.hasFocus(); }));
+    password.setText(u"secret"_s);
+    QTest::keyClick(&password, Qt::Key_Return);
     ASSERT_TRUE(waitFor([&] { return folders.currentItem() && folders.currentItem()->text() == "neu"_L1; }));
     EXPECT_EQ(path.text(), u"/Auftr\u00e4ge/neu"_s);
     EXPECT_EQ(user::shown<QTreeWidget>(*editing, "files").topLevelItemCount(), 1);
 
-    (*editing).activateWindow();
     folders.setFocus();
     ASSERT_TRUE(waitFor([&] { return folders.hasFocus(); }));
     for (const QString &above : {u"/"_s, u"//home"_s}) {
