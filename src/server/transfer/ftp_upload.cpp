@@ -90,8 +90,14 @@ bool FtpUpload::transfer()
         return storeDirectly();
     if (m_copy.store(part))
         return giveName();
-    const bool mayBeAboutTheName = !m_copy.isFolder() && m_copy.wasRefusedAtOnce();
-    return mayBeAboutTheName ? storeDirectly() : failToSend();
+    const auto mayBeAboutTheName = [&] { return !m_copy.isFolder() && m_copy.wasRefusedAtOnce(); };
+    if (!mayBeAboutTheName())
+        return failToSend();
+    // Where uploads may not replace files, the rest of an attempt that a lost connection has ended is in the way.
+    m_copy.discard(part);
+    if (m_copy.store(part))
+        return giveName();
+    return mayBeAboutTheName() ? storeDirectly() : failToSend();
 }
 
 // When the server is killed, or the connection breaks while the job gets its name, nobody notes that it has arrived. Its copy

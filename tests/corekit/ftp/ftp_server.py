@@ -193,6 +193,11 @@ class Session(socketserver.StreamRequestHandler):
     def do_STOR(self, path):
         if b"strict" in path and path.endswith(b".part"):
             raise PermissionError(1, "Only PDF files are welcome")
+        if b"write once" in path and path not in BROKEN_OFF:  # what an earlier attempt has left
+            BROKEN_OFF.add(path)
+            open(self.disk(path), "wb").close()
+        if b"write once" in path and os.path.exists(self.disk(path)):
+            raise PermissionError(1, "Overwrite permission denied")
         with open(self.disk(path), "wb") as file, self.data() as connection:
             while piece := connection.recv(65536):
                 file.write(piece)

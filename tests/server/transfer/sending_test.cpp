@@ -161,6 +161,7 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
         {"Fail", "overtaken.pdf", {"overtaken.pdf: theirs"}, false},
         {"Overwrite", "overtaken.pdf", {"overtaken.pdf: ours"}, true},
         {"Overwrite", "halved.pdf", {"halved.pdf: theirs"}, false},
+        {"Overwrite", "write once.pdf", {"write once.pdf: ours"}, true},
         {"Overwrite", "too much.pdf", {"too much.pdf: theirs"}, false},
         {"Overwrite", "Job/a.pdf", {"Job/a.pdf: ours"}, true},
         {"Overwrite", "Job/too much.pdf", {"Job/old.pdf: theirs"}, false},
