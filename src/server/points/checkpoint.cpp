@@ -120,10 +120,38 @@ QList<IJT> Checkpoint::getJobs() const
         const std::optional<IJT> ticket = files.getFileIJTByPrefix(jobId);
         if (!ticket)
             report(LogType::Warning, u"Failed to find job ticket for job '%1'"_s, jobId, jobId);
-        else if (isWaiting(*ticket) && ticket->getActiveFileName() == m_folder + u'/' + name)
+        else if (ticket->getActiveFileName() != m_folder + u'/' + name)
+            tickets << takeMovedJob(m_folder + u'/' + name, *ticket);
+        else if (isWaiting(*ticket))
             tickets << *ticket;
     }
+    tickets.removeIf([](const IJT &ticket) { return ticket.isNull(); });
     return tickets;
+}
+
+// Such as a problem job, when the dashboard tells to move it by hand to where it is to go on.
+IJT Checkpoint::takeMovedJob(const QString &path, const IJT &ticket) const
+{
+    if (FileManager::instance().identify(path, ticket) != Newcomer::KnownJob)
+        return {};
+    JobClaim claim = FileManager::instance().claim(ticket.getJobId());
+    if (claim.ticket().getActiveFileName() != ticket.getActiveFileName() || !QFileInfo::exists(path))
+        return {};
+    claim.noteMovedTo(path);
+    IJT moved = claim.ticket();
+    moved.setFlowInfo(m_flow->getId(), m_flow->getFlowName());
+    moved.setLeftFlow(false);
+    moved.setProblem({});
+    letWait(moved);
+    return claim.save(moved) ? moved : IJT();
+}
+
+void Checkpoint::letWait(IJT &ticket) const
+{
+    ticket.setState(IJTState::New);
+    ticket.setCopiedForConnection({});
+    ticket.setNextAction(getId(), getId(), m_element.getType());
+    ticket.setCheckpointEnterTime();
 }
 
 bool Checkpoint::isWaiting(const IJT &ticket) const
@@ -308,10 +336,7 @@ void Checkpoint::processCopiedJobs() const
         if (!withNextAction(*ticket, *m_flow).isNull())
             continue;
         log_debug(u"Connection has been removed: "_s + ticket->getCopiedForConnection(), "Checkpoint::processCopiedJobs");
-        ticket->setState(IJTState::New);
-        ticket->setCopiedForConnection({});
-        ticket->setNextAction(getId(), getId(), m_element.getType());
-        ticket->setCheckpointEnterTime();
+        letWait(*ticket);
         if (!FileManager::instance().claim(ticket->getJobId()).save(*ticket))
             log_assert(u"Job ticket can't be saved: "_s + ticket->getJobId(), "Checkpoint::processCopiedJobs");
     }

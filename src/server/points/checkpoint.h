@@ -105,6 +105,13 @@ private:
     static std::optional<Checkpoint> open(const ZECore::FlowObject &element, const QString &user);
     QStringList entries() const;
     bool isWaiting(const ZECore::IJT &ticket) const;
+
+    // Takes in a job that somebody has moved to this path by hand. Null when it is no such job.
+    ZECore::IJT takeMovedJob(const QString &path, const ZECore::IJT &ticket) const;
+
+    // The ticket of a job that waits here from now on.
+    void letWait(ZECore::IJT &ticket) const;
+
     bool send(ZECore::JobClaim &claim, const QString &source, const QString &name, const CheckpointDecision &decision,
               ZECore::IJTQueue &queue) const;
     ZECore::IJT decided(ZECore::IJT ticket, const CheckpointDecision &decision) const;

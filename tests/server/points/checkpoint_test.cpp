@@ -138,6 +138,18 @@ TEST_F(Points, AnOverdueJobThatIsRetriedWaitsFromNow)
     EXPECT_NE(FileManager::instance().getFileIJTByPrefix(jobId)->getCheckpointEnterTime(), entered);
 }
 
+TEST_F(Points, AProblemJobThatIsMovedHereByHandWaits)
+{
+    const QString jobId = addJob(u"a.pdf"_s);
+    const QString place = FileManager::instance().getFileIJTByPrefix(jobId)->getActiveFileName();
+    ASSERT_TRUE(checkpoint().fireJob(checkpoint().claimJob(jobId), {}, parts.queue));
+    ASSERT_EQ(fateOf(jobId), "problem");
+    ASSERT_TRUE(QFile::rename(FileManager::instance().getFileIJTByPrefix(jobId)->getActiveFileName(), place));
+    EXPECT_EQ(checkpoint().getJobs().size(), 1);
+    EXPECT_TRUE(checkpoint().fireJob(checkpoint().claimJob(jobId), {.connectionIds = {yes.getId()}}, parts.queue));
+    EXPECT_EQ(fateOf(jobId), "Yes");
+}
+
 TEST_F(Points, JobsWhoseConnectionWasRemovedWaitAgain)
 {
     const QString first = addJob(u"a.pdf"_s);
