@@ -9,7 +9,6 @@
 #include <QMimeDatabase>
 #include <QRegularExpression>
 
-#include <memory>
 #include <mutex>
 
 using namespace Qt::StringLiterals;

@@ -1,7 +1,5 @@
 #include "corekit/flow/flow_xml.h"
 
-#include <algorithm>
-
 using namespace Qt::StringLiterals;
 
 namespace ZECore {

@@ -3,8 +3,6 @@
 #include "corekit/flow/flow_data.h"
 #include "corekit/xml/xml_node.h"
 
-#include <optional>
-
 // The one reader and writer of flows, element definitions and the declarations of elements made by scripts.
 namespace ZECore {
 

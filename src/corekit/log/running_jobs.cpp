@@ -1,6 +1,5 @@
 #include "corekit/log/running_jobs.h"
 
-#include "corekit/base/time_text.h"
 #include "corekit/log/message_text.h"
 #include "corekit/xml/xml_node.h"
 

@@ -11,7 +11,6 @@
 #include <algorithm>
 #include <chrono>
 #include <deque>
-#include <memory>
 #include <mutex>
 #include <optional>
 

@@ -95,7 +95,6 @@ QString sanitizeFileName(const QString &text)
 
 QString numberedName(const QString &name, int number)
 {
-    constexpr int longestName = 255;
     const QString tag = u'-' + QString::number(number);
     QString numbered = shortenName(name, longestName - int(tag.size()));
     const qsizetype dot = numbered.lastIndexOf(u'.');
