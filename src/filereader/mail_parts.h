@@ -17,7 +17,6 @@
 #include "filereader/gmime_types.h"
 #include "filereader/uuencoded_text.h"
 
-#include <QSet>
 #include <QString>
 
 #include <optional>

@@ -1,7 +1,6 @@
 // What main does first. There is no Qt here, because not all programs have it.
 #pragma once
 
-#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>

@@ -5,8 +5,6 @@
 #include <QHash>
 #include <QJSEngine>
 
-#include <optional>
-
 namespace platform {
 class MessageChannel;
 }

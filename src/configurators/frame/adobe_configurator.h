@@ -5,8 +5,6 @@
 #include "configurators/frame/job_script.h"
 #include "configurators/frame/pdf_settings.h"
 
-#include <QMap>
-
 namespace configurators {
 
 // All that tells the script-driven applications apart as data.

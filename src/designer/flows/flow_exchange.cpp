@@ -11,8 +11,6 @@
 #include "designer/widgets/warning_message_dialog.h"
 #include "designer/wizard/flow_package.h"
 #include "env/env_manager.h"
-#include "env/xml_key.h"
-#include "env/xml_values.h"
 
 #include <QDir>
 #include <QFileInfo>

@@ -3,7 +3,6 @@
 #include "designer/monitoring/log_filter.h"
 
 #include <QHeaderView>
-#include <QVariant>
 
 class QComboBox;
 class QTimer;

@@ -6,7 +6,6 @@
 #include "foundation/streams/bits.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <optional>
 

@@ -3,7 +3,6 @@
 #include "foundation/errors/exception.h"
 
 #include <algorithm>
-#include <utility>
 
 GProgressCenter &GProgressCenter::Get()
 {

@@ -10,7 +10,6 @@
 
 #include <array>
 #include <cstdio>
-#include <filesystem>
 #include <optional>
 
 static constexpr std::size_t kBufferSize = 1 << 20;

@@ -7,8 +7,6 @@
 
 #include <QString>
 
-#include <atomic>
-
 class FlowElementAdaptor;
 
 // Calls the timerFired of one element of an active flow: at once, then every 300 s until the script chooses otherwise. Its runs

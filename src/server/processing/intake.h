@@ -7,7 +7,6 @@
 #include <QSet>
 
 #include <chrono>
-#include <memory>
 #include <mutex>
 
 class OstrelSettings;

@@ -3,7 +3,6 @@
 #include "supportkit/engine/script_engine.h"
 
 #include <functional>
-#include <optional>
 #include <stop_token>
 
 inline constexpr QLatin1StringView scriptNeedsTooMuchMemory{"The script was stopped because it needs too much memory"};
