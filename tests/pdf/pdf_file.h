@@ -5,7 +5,6 @@
 #include "foundation/temporary_folder.h"
 
 #include <map>
-#include <optional>
 #include <string>
 
 // A file with these objects, by number, and a table that knows them.

@@ -7,8 +7,6 @@
 
 #include <QElapsedTimer>
 
-#include <thread>
-
 using namespace ZECore;
 
 namespace {

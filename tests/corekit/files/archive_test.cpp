@@ -14,12 +14,7 @@
 #include <sys/stat.h>
 
 using namespace Qt::StringLiterals;
-
 using namespace ZECore;
-
-namespace {
-
-} // namespace
 
 TEST(ZipHelper, WhatIsPackedComesOutAgain)
 {

@@ -1,4 +1,3 @@
-#include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/mail/mail_content.h"
@@ -6,7 +5,6 @@
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/tickets/count_manager.h"
 #include "support/files.h"
-#include "support/wait.h"
 
 #include <gtest/gtest.h>
 

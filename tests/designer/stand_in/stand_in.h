@@ -7,7 +7,6 @@
 #include <QStringList>
 
 #include <condition_variable>
-#include <functional>
 #include <memory>
 #include <mutex>
 
