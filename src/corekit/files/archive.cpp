@@ -109,8 +109,8 @@ private:
     void addContent(const fs::path &path, qint64 bytesLeft)
     {
         QFile file;
-        const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
-        m_isGood = m_isGood && handle >= 0 && file.open(handle, QIODevice::ReadOnly, QFileDevice::AutoCloseHandle);
+        const int handle = m_isGood ? ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW) : -1;
+        m_isGood = handle >= 0 && file.open(handle, QIODevice::ReadOnly, QFileDevice::AutoCloseHandle);
         while (m_isGood) {
             // QFile makes room for all that is asked for, which takes longer than to pack a small file.
             const QByteArray piece = file.read(std::min(packedPieceSize, bytesLeft + 1));

@@ -11,6 +11,7 @@
 #include <QTemporaryDir>
 
 #include <cstdio>
+#include <filesystem>
 #include <sys/stat.h>
 
 using namespace Qt::StringLiterals;
@@ -162,6 +163,16 @@ TEST(ZipHelper, WhatCannotBePackedWholeGivesNoArchive)
     EXPECT_FALSE(ZipHelper::compressItem(dir.filePath("job"), dir.filePath("b.zip")));
     EXPECT_EQ(QDir(dir.path()).entryList(QDir::Files | QDir::Hidden), QStringList{"a.zip"});
     FileHandler::cleanupFolder(dir.path());
+}
+
+TEST(ZipHelper, AFailureLeavesNoFileOpen)
+{
+    QTemporaryDir dir;
+    writeFile(dir.filePath("job.pdf"));
+    const auto openFiles = [] { return std::ranges::distance(std::filesystem::directory_iterator("/proc/self/fd")); };
+    const auto before = openFiles();
+    EXPECT_FALSE(ZipHelper::compressItem(dir.filePath("job.pdf"), dir.filePath("missing/a.zip")));
+    EXPECT_EQ(openFiles(), before);
 }
 
 // Archives of both generations with stored entries, made by hand. The password of the protected ones is "secret".
