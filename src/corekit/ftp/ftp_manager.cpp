@@ -46,6 +46,11 @@ bool isNotUnderstood(const QByteArray &reply)
     return reply.startsWith("50");
 }
 
+QString cannotReadText(const std::filesystem::path &path, const QString &reason)
+{
+    return u"Can't read file '%1': %2"_s.arg(QString::fromStdString(path.string()), reason);
+}
+
 // Compares what is written into it with a file, and takes no more after the first difference. Servers change the line ends of
 // texts.
 class ContentComparison : public QIODevice
@@ -62,8 +67,12 @@ protected:
     {
         const QByteArray arrived = comparable(QByteArray(data, size));
         QByteArray expected;
-        while (expected.size() < arrived.size() && !m_file.atEnd())
-            expected += comparable(m_file.read(arrived.size() - expected.size()));
+        while (expected.size() < arrived.size()) {
+            const QByteArray piece = m_file.read(arrived.size() - expected.size());
+            if (piece.isEmpty())
+                break;
+            expected += comparable(piece);
+        }
         m_hasFoundDifference = arrived != expected;
         return m_hasFoundDifference ? -1 : size;
     }
@@ -357,7 +366,7 @@ bool FtpManager::openLocalFile(const std::filesystem::path &path, QFile &file)
     const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
     if (handle >= 0 && file.open(handle, QIODevice::ReadOnly, QFileDevice::AutoCloseHandle))
         return true;
-    return m_connection->fail(u"Can't read file '%1': %2"_s.arg(QString::fromStdString(path.string()), qt_error_string()));
+    return m_connection->fail(cannotReadText(path, qt_error_string()));
 }
 
 std::optional<FtpLikeness> FtpManager::compare(const std::filesystem::path &local, const QString &remote)
@@ -375,7 +384,9 @@ std::optional<FtpLikeness> FtpManager::compare(const std::filesystem::path &loca
         const bool isCut = !size || (m_connection->options().binary && *size > file.pos());
         return isCut ? std::nullopt : std::optional(FtpLikeness::Part);
     }
-    if (comparison.hasFoundDifference())
+    if (file.error() != QFile::NoError)
+        m_connection->fail(cannotReadText(local, file.errorString()));
+    else if (comparison.hasFoundDifference())
         return FtpLikeness::Other;
     if (!wasRefused())
         return std::nullopt;

@@ -1,6 +1,7 @@
 #include "corekit/jobs/leave_originals_list.h"
 
 #include "corekit/base/time_text.h"
+#include "corekit/files/file_handler.h"
 #include "corekit/text/cdata_fixer.h"
 #include "corekit/text/name_text.h"
 #include "corekit/xml/xml_node.h"
@@ -134,19 +135,18 @@ std::shared_ptr<LeaveOriginalsList> LeaveOriginalsList::create(const QString &fi
 bool LeaveOriginalsList::read()
 {
     const std::lock_guard lock(m_mutex);
-    QFile file(m_file);
-    if (!file.open(QIODevice::ReadOnly))
+    const std::optional<QByteArray> content = FileHandler::readFile(m_file);
+    if (!content)
         return false;
-    const auto head = XmlNode::parse(file.readLine().trimmed());
+    QList<QByteArray> lines = content->trimmed().split('\n');
+    const auto head = XmlNode::parse(lines.takeFirst().trimmed());
     if (!head || head->name != u"LeaveOriginalsList")
         return false;
     m_backing = head->attribute(u"Backing"_s);
     m_entries.clear();
-    qsizetype lines = 0;
-    bool isWhole = true;
-    while (!file.atEnd()) {
-        ++lines;
-        const auto entry = XmlNode::parse(file.readLine().trimmed());
+    bool isWhole = content->endsWith('\n');
+    for (const QByteArray &line : std::as_const(lines)) {
+        const auto entry = XmlNode::parse(line.trimmed());
         isWhole = isWhole && entry;
         // A killed server may leave half a line. The file is rewritten below, so that nothing is appended to it.
         if (!entry)
@@ -160,8 +160,8 @@ bool LeaveOriginalsList::read()
         }
     }
     // A failure loses nothing: the file that stays holds the same entries.
-    m_lines = lines;
-    if (!isWhole || lines > 2 * m_entries.size() + toleratedOutdatedLines)
+    m_lines = lines.size();
+    if (!isWhole || m_lines > 2 * m_entries.size() + toleratedOutdatedLines)
         dropOutdatedLines();
     return true;
 }

@@ -61,8 +61,8 @@ bool isComplete(const QString &path, qint64 announced, bool isBinary)
     qint64 lines = 0;
     if (!file.open(QIODevice::ReadOnly))
         return false;
-    while (!file.atEnd())
-        lines += file.read(pieceOfText).count('\n');
+    for (QByteArray piece = file.read(pieceOfText); !piece.isEmpty(); piece = file.read(pieceOfText))
+        lines += piece.count('\n');
     return file.size() + lines >= announced;
 }
 

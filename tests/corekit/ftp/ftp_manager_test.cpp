@@ -214,6 +214,15 @@ TEST_F(FtpManagerTest, ARefusalIsSeenAlsoAfterTheConnectionWasLost)
     EXPECT_TRUE(client.wasRefused());
 }
 
+TEST_F(FtpManagerTest, NothingIsSaidAboutAFileThatCannotBeRead)
+{
+    const TestServer server("ftp/ftp_server.py", {root.path()});
+    Client client(server);
+    writeFile(home + "/a.pdf");
+    const char *const brokenFile = "/sys/class/net/lo/speed"; // It has a size, and each attempt to read it fails.
+    EXPECT_EQ(client.compare(brokenFile, "//home/anna/a.pdf"), std::nullopt);
+}
+
 TEST_F(FtpManagerTest, ALostConnectionIsNoRefusal)
 {
     const TestServer server("ftp/ftp_server.py", {root.path(), "old", "falters"});
