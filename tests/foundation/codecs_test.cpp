@@ -188,6 +188,17 @@ TEST(JPEG2000, GivesBackWhatWasEncoded)
     EXPECT_EQ(errorOf([&] { return run<GJPXDecode>(huge); }), GError::InvalidData);
 }
 
+TEST(JPEG2000, RefusesAPaletteWithTooDeepColors)
+{
+    GJPXHeader indexed{1, 1, 1, 8, 16, {}};
+    indexed.palette = {.columns = 3, .entries = std::string(12, 'a')};
+    indexed.mappings = {{0, true, 0}, {0, true, 1}, {0, true, 2}};
+    std::string data = run<GJPXEncode>(std::string(1, '\0'), indexed);
+    const std::string depths = fromHex("0004 03 07 07 07");
+    data.replace(data.find(depths), depths.size(), fromHex("0001 03 1F 25 25"));
+    EXPECT_EQ(errorOf([&] { return run<GJPXDecode>(data); }), GError::InvalidData);
+}
+
 // A page and one region on it, whose pixels are coded like group 4 fax.
 static std::string makeJBIG2(const std::string &fax)
 {

@@ -145,7 +145,6 @@ void checkProportion(std::string_view file)
         throw GSimpleException(GError::InvalidData);
 }
 
-// Call this before memory is allocated for the image.
 void checkSize(const GJPXHeader &header)
 {
     const std::uint64_t pixels = std::uint64_t(std::max(header.width, 0)) * std::max(header.height, 0);
@@ -165,13 +164,22 @@ std::shared_ptr<const GJPXImage> decode(File &file, GJPXHeader &header)
     const auto image = std::make_shared<GJPXImage>();
     if (!opj_setup_decoder(codec.get(), &parameters) || !opj_read_header(stream.get(), codec.get(), &image->image))
         throw GSimpleException(GError::InvalidData);
-    checkSize(describe(*image->image));
+    const auto describeFile = [&] {
+        GJPXHeader described = describe(*image->image);
+        if (boxed)
+            ReadJPXBoxes(file.bytes, described);
+        return described;
+    };
+    // The library will make a component of each mapping.
+    header = describeFile();
+    header.components = std::max(header.components, static_cast<int>(header.mappings.size()));
+    checkSize(header);
     opj_decoder_set_strict_mode(codec.get(), OPJ_FALSE);
     if (!opj_decode(codec.get(), stream.get(), image->image))
         throw GSimpleException(GError::InvalidData);
-    header = describe(*image->image);
-    if (boxed)
-        ReadJPXBoxes(file.bytes, header);
+    // The colours of a palette may be deeper than its numbers.
+    header = describeFile();
+    checkSize(header);
     return image;
 }
 
