@@ -90,6 +90,12 @@ TEST_F(JobOutcomes, FollowWhatTheScriptAskedFor)
               {},
               {},
               "The script sent '%1', which does not exist"},
+             {"job.sendTo(s.getInConnections().at(0), job.getPath())",
+              "job.sendTo s.getInConnections.at(0), job.getPath",
+              JobResult::Discard,
+              {},
+              {},
+              "No outgoing connection accepts this job"},
              {"job.setAutoComplete(false)", "job.setAutoComplete False", JobResult::Hold, {}, {}, {}},
              {"job.failAndRetry('later')", "job.failAndRetry \"later\"", JobResult::Suspend, {}, {}, {}},
              {"", "", JobResult::Discard, {}, {}, "Script did not send job '%1'"}})

@@ -68,7 +68,11 @@ void Job::sendToSingle(const QString &path, const QString &name)
 
 void Job::sendTo(Connection *connection, const QString &path, const QString &name)
 {
-    send(connection ? QList{connection->getFlowObject()} : QList<FlowObject>(), {path, name});
+    // The job would come back for ever over a connection that leads into the element.
+    QList<FlowObject> chosen = outgoing();
+    chosen.removeIf(
+        [&](const FlowObject &each) { return !connection || each.getId() != connection->getFlowObject().getId(); });
+    send(chosen, {path, name});
 }
 
 void Job::sendToData(int level, const QString &path, const QString &name)
