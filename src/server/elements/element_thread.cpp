@@ -151,9 +151,8 @@ ElementThread::Result ElementThread::process(const Call &call, const std::functi
     bool isInitialized = false;
     const Result result = ask(call, [&, shared = m_shared.get()] {
         isInitialized = shared->initialize(call);
-        if (!isInitialized)
-            return;
-        work();
+        if (isInitialized)
+            work();
         if (call->isAborting()) {
             shared->needsCleanUp = true;
             shared->isInitialized = false;

@@ -238,6 +238,31 @@ TEST_F(FrameworkElements, PersistentOnesLiveOnOneThread)
     EXPECT_EQ(records.value(0).module, "Script") << "its last words have its name";
 }
 
+TEST_F(FrameworkElements, PersistentOnesCleanUpAfterAnAbort)
+{
+    const QString element = addFlow();
+    FlowElementAdaptor adaptor(
+        scripted("let calls = []; function note(e, call) { calls.push(call); e.setGlobalData('log', 'calls', calls.join(' ')); }"
+                 "function initializeProcessing(e) { note(e, 'begin'); if (calls.length == 1) e.sleep(60); return true; }"
+                 "function jobArrived(s, job) { note(s, 'job'); s.sleep(60); }"
+                 "function cleanupAfterAbort(e) { note(e, 'clean'); }",
+                 "<ExecutionMode>Persistent</ExecutionMode>"),
+        parts.settings);
+    const FlowPtr flow = parts.flows.getFlow("1");
+    for (const char *calls : {"begin", "begin clean begin job", "begin clean begin job clean begin job"}) {
+        IJT ticket = IJT::createIJT("/a", "1", "Jobs");
+        ticket.setNextAction({}, element, "ScriptElement");
+        const auto run = std::make_shared<JobRun>(JobClaim(), ticket, nullptr);
+        run->prepare(flow, LogManager::instance().createLogInterface("Script", &ticket, flow.get()), 60s,
+                     parts.settings.values()->temp);
+        const std::jthread aborting([&] {
+            EXPECT_TRUE(waitFor([&] { return scripts.getUserGlobalData().value("log", "calls") == calls; })) << calls;
+            run->abort();
+        });
+        EXPECT_EQ(adaptor.runJob(*run), JobResult::Discard);
+    }
+}
+
 TEST_F(FrameworkElements, APersistentOneStartsWhenTheSystemHasThreadsAgain)
 {
     const QString element = addFlow();
