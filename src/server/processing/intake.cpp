@@ -116,8 +116,11 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
     switch (FileManager::instance().identify(path, ticket)) {
     case Newcomer::Ignore:
         if (!FileManager::instance().isIgnoredFile(path)) {
-            // Several flows may watch one folder, and only the job's own knows its connection.
-            if (ticket && ticket->getFlowId() == flow->getId())
+            // Several flows may watch one folder, and only the job's own knows its connection. Once that flow is deleted, the job is
+            // anybody's.
+            if (ticket && ticket->getFlowId() != flow->getId())
+                return false;
+            if (ticket)
                 m_queue.requeue(ticket->getJobId());
         } else if (mayReportFailure(path)) {
             log_debug("File should be ignored by WatchFolder: "_L1 + path, intakeSource);

@@ -349,7 +349,7 @@ TEST_F(Intake, AJobThatAScriptKeepsOrRetriesLaterIsNotRunAtTheNextScan)
     }
 }
 
-TEST_F(Intake, AHeldJobIsNotReleasedByAnotherFlowThatWatchesItsFolder)
+TEST_F(Intake, AHeldJobIsLeftToItsFlowWhileThatExists)
 {
     setFields(m_maker.connect(m_in, m_out), {{"Hold", "Yes"}});
     FlowMaker copy("2", "Copy");
@@ -364,6 +364,14 @@ TEST_F(Intake, AHeldJobIsNotReleasedByAnotherFlowThatWatchesItsFolder)
     scan(rival);
     runArrivalsAndMoves();
     EXPECT_EQ(filesIn("in").size(), 1);
+
+    m_queue.removeFlowIJT("1");
+    m_flows.forget("1");
+    EXPECT_TRUE(waitFor([&] {
+        scan(rival);
+        runArrivalsAndMoves();
+        return filesIn("elsewhere").size() == 1;
+    }));
 }
 
 TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
