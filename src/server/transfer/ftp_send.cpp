@@ -1,8 +1,6 @@
 #include "server/transfer/ftp_send.h"
 
-#include "corekit/values/value_document.h"
 #include "env/xml_key.h"
-#include "env/xml_values.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/ftp_access.h"
 #include "server/transfer/ftp_upload.h"
@@ -14,13 +12,6 @@ using namespace ZECore;
 static bool leadsUpwards(const QString &directory)
 {
     return QString(directory).replace(u'\\', u'/').split(u'/').contains(".."_L1);
-}
-
-// A script expression that has failed gives no text at all, not even an empty one. The job would go to the login folder.
-static bool isUnknown(const QString &directory, const FlowObject &element)
-{
-    const XMLValueProcessor value(element.getFieldAsString(XMLKey::FTPDIRECTORY));
-    return directory.isNull() && value.valueType() == XMLValues::EDITOR_SCRIPTEXP;
 }
 
 FTPSend::FTPSend(const OstrelSettings &settings, SilentSites &silentSites)
@@ -37,11 +28,9 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, u"Preparing for uploading file or folder to FTP server..."_s);
     const FtpAccess access = ftpAccessOf(run.element(), *m_settings.values(), m_silentSites, &run.ticket(), &run.log());
-    if (isUnknown(access.directory, run.element())) {
-        run.log().log(LogType::Error, u"The script expression of property '%1' cannot be evaluated"_s, XMLKey::FTPDIRECTORY,
-                      LogWeight::Decisive);
+    // The job would go to the login folder.
+    if (hasFailedExpression(run, XMLKey::FTPDIRECTORY, access.directory))
         return failSending(run);
-    }
     if (leadsUpwards(access.directory) && !run.element().getFieldAsString(XMLKey::FTPDIRECTORY).contains(".."_L1))
         return refuseJob(run, u"its values lead out of the FTP directory: '%1'"_s.arg(readableRemotePath(access.directory)));
     if (const auto refusal = refuseIncompleteJob(run))

@@ -57,14 +57,19 @@ NetworkToolsTrafficLightLogInfo summaryOf(const JobRun &run, const SentTo &sent)
 } // namespace
 
 // A failed expression gives no text at all, not even an empty one.
+bool hasFailedExpression(const JobRun &run, const QString &property, const QString &value)
+{
+    const XMLValueProcessor document(run.element().getFieldAsString(property));
+    if (!value.isNull() || document.valueType() != XMLValues::EDITOR_SCRIPTEXP)
+        return false;
+    run.log().log(LogType::Error, u"The script expression of property '%1' cannot be evaluated"_s, property, LogWeight::Decisive);
+    return true;
+}
+
 std::optional<QString> workOut(const JobRun &run, const QString &property)
 {
     const QString value = run.element().getFieldAsString(property, &run.ticket(), &run.log());
-    const XMLValueProcessor document(run.element().getFieldAsString(property));
-    if (!value.isNull() || document.valueType() != XMLValues::EDITOR_SCRIPTEXP)
-        return value;
-    run.log().log(LogType::Error, u"The script expression of property '%1' cannot be evaluated"_s, property, LogWeight::Decisive);
-    return std::nullopt;
+    return hasFailedExpression(run, property, value) ? std::nullopt : std::optional(value);
 }
 
 QByteArray sendingIdOf(const JobRun &run)

@@ -21,7 +21,10 @@ struct SentTo
     QDateTime started;
 };
 
-// What a property says for this job. None when its script expression has failed; that has been logged.
+// True when the property's value for this job is missing because its script expression has failed. Logs that.
+bool hasFailedExpression(const ZECore::JobRun &, const QString &property, const QString &value);
+
+// What a property says for this job. None when its script expression has failed.
 std::optional<QString> workOut(const ZECore::JobRun &, const QString &property);
 
 // The same at each attempt to send the job, and never that of another job, also when that comes from another server. A job that
