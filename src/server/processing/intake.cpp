@@ -116,8 +116,8 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
     switch (FileManager::instance().identify(path, ticket)) {
     case Newcomer::Ignore:
         if (!FileManager::instance().isIgnoredFile(path)) {
-            // Several flows may watch one folder, and only the job's own knows its connection. Once that flow is deleted, the job is
-            // anybody's.
+            // Several flows may watch one folder, and only the job's own knows its connection. Once that flow is deleted, the job
+            // is anybody's.
             if (ticket && ticket->getFlowId() != flow->getId())
                 return false;
             if (ticket)
