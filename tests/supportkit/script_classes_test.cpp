@@ -205,12 +205,24 @@ TEST_F(ScriptClasses, MetadataOfAnySizeAndDepthIsSafeToRead)
     EXPECT_EQ(run(code, enter("deep.xmp", packetWith(deep)), "test").toString(), ",");
 }
 
+// Knows no "lost", and has nothing to say to a "ping". It answers what is posted in Latin-1, and all else with its first line.
+static QByteArray answerTo(const QByteArray &request)
+{
+    if (request.contains("lost"))
+        return "HTTP/1.0 404 Lost\r\n\r\n";
+    if (request.contains("ping"))
+        return "HTTP/1.0 202 Accepted\r\n\r\n";
+    const QByteArray content = request.startsWith("POST") ? "<?xml version='1.0' encoding='iso-8859-1'?>"
+                                                            "<Envelope><Body><name>M\xFCller</name></Body></Envelope>"
+                                                          : request;
+    return "HTTP/1.0 200 OK\r\n\r\n" + content;
+}
+
 TEST_F(ScriptClasses, AskWebServers)
 {
     QTcpServer holder;
     ASSERT_TRUE(holder.listen(QHostAddress::LocalHost));
     const QString address = QString("http://127.0.0.1:%1/").arg(holder.serverPort());
-    // Answers each request with its own first line, and what is posted with a text in Latin-1. It knows no "lost".
     const std::jthread server([socket = holder.socketDescriptor()](std::stop_token stop) {
         QTcpServer web;
         web.setSocketDescriptor(::dup(int(socket)));
@@ -219,9 +231,7 @@ TEST_F(ScriptClasses, AskWebServers)
                 continue;
             const std::unique_ptr<QTcpSocket> client(web.nextPendingConnection());
             client->waitForReadyRead();
-            const QByteArray request = client->readLine().trimmed();
-            const QByteArray answer = request.startsWith("POST") ? "<name>M\xFCller</name>" : request;
-            client->write(request.contains("lost") ? "HTTP/1.0 404 Lost\r\n\r\n" : "HTTP/1.0 200 OK\r\n\r\n" + answer);
+            client->write(answerTo(client->readLine().trimmed()));
             client->waitForBytesWritten();
         }
     });
@@ -230,8 +240,12 @@ TEST_F(ScriptClasses, AskWebServers)
                "GET /my%20j%C3%B6b HTTP/1.1");
     expectBoth("return s.download('" + address + "lost', job.createPathWithName('a'))",
                "test = s.download(\"" + address + "lost\", job.createPathWithName(\"a\"))", "false");
-    expectBoth("return SOAP.request('" + address + "', '<e/>')", "test = SOAP.request(\"" + address + "\", \"<e/>\")",
-               "<name>Müller</name>");
+    expectBoth("return SOAP.request('" + address + "', '<e/>').split('name>')[1]",
+               "test = Split(SOAP.request(\"" + address + "\", \"<e/>\"), \"name>\")(1)", "Müller</");
+    expectBoth("return new SOAP('" + address + "').call('urn:x', 'Get').getValue()",
+               "test = CreateObject(\"SOAP\", \"" + address + "\").call(\"urn:x\", \"Get\").getValue", "Müller");
+    expectBoth("return new SOAP('" + address + "ping').call('urn:x', 'Ping').getName()",
+               "test = CreateObject(\"SOAP\", \"" + address + "ping\").call(\"urn:x\", \"Ping\").getName", "Body");
 }
 
 TEST_F(ScriptClasses, ErrorsReachTheScript)

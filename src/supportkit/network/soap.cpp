@@ -12,6 +12,7 @@ using namespace Qt::StringLiterals;
 namespace {
 
 constexpr int timeOutSeconds = 60;
+constexpr char emptyEnvelope[] = "<Envelope><Body/></Envelope>";
 
 QByteArray envelopeFor(const QString &nameSpace, const QString &operation, const Map *values)
 {
@@ -67,10 +68,15 @@ QObject *Soap::call(const QString &nameSpace, const QString &operation, Map *val
     const WebAnswer answer = post(*this, request, envelopeFor(nameSpace, operation, values), action);
     if (!answer.isSuccess())
         return nullptr;
+    // An operation without a result answers an empty Body, or nothing at all.
+    const bool isAccepted = answer.status / 100 == 2;
     ZECore::SDocument document;
-    if (!document.setContent(answer.body))
+    if (!document.setContent(isAccepted && answer.body.isEmpty() ? emptyEnvelope : answer.body))
         logVariant(ZECore::LogType::Warning, u"The answer of SOAP service '%1' is no XML"_s, withoutPassword(m_endpoint));
-    const auto content = document.evalToNodes(u"/*[local-name()='Envelope']/*[local-name()='Body']/*"_s);
+    const QString body = u"/*[local-name()='Envelope']/*[local-name()='Body']"_s;
+    auto content = document.evalToNodes(body + "/*"_L1);
+    if (content.isEmpty() && isAccepted)
+        content = document.evalToNodes(body);
     const bool isFault = !content.isEmpty() && content.first().getQualifiedName().section(u':', -1) == "Fault"_L1;
     if (!content.isEmpty() && !isFault)
         return newNodeObject(environment(), content.first());
