@@ -17,7 +17,7 @@ constexpr long mostRedirections = 10;
 // A transfer is given up after so many seconds without data.
 constexpr long silenceTimeout = 60;
 
-constexpr char signsOfAddresses[] = "%:/?#[]@!$&'()*+,;=";
+constexpr char signsOfAddresses[] = ":/?#[]@!$&'()*+,;=";
 
 struct Transfer
 {
@@ -79,8 +79,8 @@ WebAnswer sendWebRequest(const WebRequest &request)
         headers = curl_slist_append(headers, header.constData());
     const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> ownedHeaders(headers, curl_slist_free_all);
 
-    // Names of jobs in an address often have blanks and accented letters.
-    const QByteArray url = request.url.toUtf8().toPercentEncoding(signsOfAddresses);
+    // Names of jobs in an address often have blanks and accented letters. What is encoded already stays as it is.
+    const QByteArray url = request.url.toUtf8().toPercentEncoding(signsOfAddresses).replace("%25", "%");
     std::array<char, CURL_ERROR_SIZE> problem{};
     curl_easy_setopt(curl.get(), CURLOPT_ERRORBUFFER, problem.data());
     curl_easy_setopt(curl.get(), CURLOPT_URL, url.constData());
