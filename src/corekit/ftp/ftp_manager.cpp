@@ -471,11 +471,14 @@ bool FtpManager::mayRename(const QString &unusedPath)
     static const QRegularExpression forbidden(
         u"permission|privilege|denied|forbidden|not (allowed|permitted)|rename/move failure"_s,
         QRegularExpression::CaseInsensitiveOption);
-    const auto isRefused = [&] { return !m_connection->command({ftpCommand("RNFR", unusedPath)}) && wasRefused(); };
-    if (!m_mayRename && (isRefused() || isRefused())) { // A connection may have been lost.
+    const auto isAnswered = [&] { return m_connection->command({ftpCommand("RNFR", unusedPath)}) || wasRefused(); };
+    if (!m_mayRename && (isAnswered() || isAnswered())) { // A connection may have been lost.
         const QByteArray reply = m_connection->lastReply();
         const QString words = QString::fromLatin1(reply).remove(unusedPath.section(u'/', -1));
         m_mayRename = !isNotUnderstood(reply) && !words.contains(forbidden);
+        // A lost connection has left the file there. Until it has a new name, some servers admit nothing else.
+        if (reply.startsWith('3'))
+            m_connection->command({ftpCommand("RNTO", unusedPath)});
     }
     return m_mayRename.value_or(true);
 }

@@ -246,6 +246,10 @@ TEST_F(FtpManagerTest, TellsAMissingFileFromOneThatMayNotBeRenamed)
 {
     const TestServer server("ftp/ftp_server.py", {root.path()});
     EXPECT_TRUE(Client(server).mayRename("/missing.part"));
+
+    writeFile(home + "/left.part");
+    Client client(server);
+    EXPECT_TRUE(client.mayRename("/left.part") && client.del("/left.part"));
     EXPECT_FALSE(Client(server).mayRename("/dropbox/missing.part"));
 }
 

@@ -57,6 +57,8 @@ class Session(socketserver.StreamRequestHandler):
                 self.reply("502 unknown command")
             elif not self.logged_in and command not in ("USER", "PASS"):
                 self.reply("530 log in first")
+            elif self.renamed and command != "RNTO":
+                self.reply("501 Bad sequence of commands")
             else:
                 try:
                     action(argument)
@@ -237,7 +239,8 @@ class Session(socketserver.StreamRequestHandler):
         self.reply("350 to what?")
 
     def do_RNTO(self, path):
-        os.rename(self.renamed, self.disk(path))
+        renamed, self.renamed = self.renamed, None
+        os.rename(renamed, self.disk(path))
         if path.endswith(b"unconfirmed.pdf") and path not in BROKEN_OFF:  # the first time
             BROKEN_OFF.add(path)
             return self.connection.shutdown(socket.SHUT_RDWR)
