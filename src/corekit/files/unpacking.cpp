@@ -22,7 +22,6 @@
 #include <cerrno>
 #include <climits>
 #include <memory>
-#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 
@@ -144,8 +143,7 @@ private:
             return false;
         if (archive_entry_mtime_is_set(entry))
             file.setFileTime(QDateTime::fromSecsSinceEpoch(archive_entry_mtime(entry)), QFileDevice::FileModificationTime);
-        // The content must be on disk before the caller removes the archive.
-        return ::fsync(file.handle()) == 0;
+        return true;
     }
 
     bool takeContent(QFile &file)
@@ -379,7 +377,8 @@ ArchiveResult unpackBeside(const QString &folder, const std::function<ArchiveRes
     if (!fresh.isValid())
         return {};
     ArchiveResult result = unpack(fresh.path());
-    result.isDone = result.isDone && moveEntries(fresh.path(), folder);
+    // The content must be on disk before the caller removes the archive.
+    result.isDone = result.isDone && FileHandler::flush(fresh.path()) && moveEntries(fresh.path(), folder);
     return result;
 }
 
