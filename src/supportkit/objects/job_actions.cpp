@@ -70,8 +70,7 @@ void Job::sendTo(Connection *connection, const QString &path, const QString &nam
 {
     // The job would come back for ever over a connection that leads into the element.
     QList<FlowObject> chosen = outgoing();
-    chosen.removeIf(
-        [&](const FlowObject &each) { return !connection || each.getId() != connection->getFlowObject().getId(); });
+    chosen.removeIf([&](const FlowObject &each) { return !connection || each.getId() != connection->getFlowObject().getId(); });
     send(chosen, {path, name});
 }
 

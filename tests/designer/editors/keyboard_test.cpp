@@ -21,6 +21,7 @@
 #include <QListWidget>
 #include <QPlainTextEdit>
 #include <QRadioButton>
+#include <QShortcut>
 
 using namespace Qt::StringLiterals;
 using namespace user;
@@ -143,7 +144,7 @@ void expectReturnAccepts(QDialog &dialog)
     activate(dialog);
     const QAbstractButton *ok = dialog.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok);
     const auto isPlace = [ok](const QWidget *widget) {
-        return widget == ok || (widget->metaObject() == &QLineEdit::staticMetaObject);
+        return widget == ok || (widget->metaObject() == &QLineEdit::staticMetaObject && !widget->findChild<QShortcut *>());
     };
     for (int count = 0; count < mostTabs && !isPlace(QApplication::focusWidget()); ++count)
         pressKey(Qt::Key_Tab);
