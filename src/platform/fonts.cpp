@@ -1,11 +1,11 @@
 #include "platform/fonts.h"
 
-#include "platform/paths.h"
 #include "platform/process.h"
 
 #include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
+#include <QStandardPaths>
 
 #include <atomic>
 
@@ -16,10 +16,10 @@ namespace {
 // A link's name goes on with the process id, its start time and a serial number.
 const QString prefix = "nevaro-";
 
-// The font system looks into every folder below this one when a program starts, links included.
+// The font system looks into every folder below this one when a program starts, links included. It knows nothing of NEVARO_ROOT.
 QDir fontFolder()
 {
-    const QDir folder(specialFolderPath(SpecialFolder::UserData) + "/fonts");
+    const QDir folder(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/fonts");
     folder.mkpath(".");
     return folder;
 }

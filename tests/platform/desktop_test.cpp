@@ -103,7 +103,11 @@ TEST(Printers, AreThoseThatThePrintSystemNames)
 TEST(Fonts, AreKnownAsLongAsTheObjectLives)
 {
     QTemporaryDir job;
-    const QString fonts = specialFolderPath(SpecialFolder::UserData) + "/fonts";
+    QTemporaryDir data;
+    const QByteArray before = qgetenv("XDG_DATA_HOME");
+    const auto restore = qScopeGuard([&before] { qputenv("XDG_DATA_HOME", before); });
+    qputenv("XDG_DATA_HOME", data.path().toUtf8());
+    const QString fonts = data.filePath("fonts");
     {
         const ActiveFonts active(job.path());
         const ActiveFonts again(job.path());
