@@ -11,6 +11,7 @@
 #include "server/settings/settings_values.h"
 
 #include <QDir>
+#include <QTemporaryDir>
 
 #include <fcntl.h>
 #include <map>
@@ -65,6 +66,12 @@ bool holdsFiles(const QDir &root, const QString &name)
 {
     const QString path = root.filePath(name);
     return entryAt(path).isFolder() ? FileHandler::getFileCount(path) > 0 : holds(root, name);
+}
+
+// Only an attempt tells: permissions mean little to root, and on many a share.
+bool takesFolders(const QString &root)
+{
+    return QTemporaryDir(root + u"/.nevaro-XXXXXX"_s).isValid();
 }
 
 // The root may hold folders of others as well, such as hot folders; they stay. Temporary files are not worth copying.
@@ -208,7 +215,7 @@ bool dataRoot::mayMove(const QString &from, const QString &to)
 {
     const QString source = QDir(from).canonicalPath() + '/';
     const QString target = QDir(to).canonicalPath() + '/';
-    if (source.startsWith(target) || target.startsWith(source))
+    if (source.startsWith(target) || target.startsWith(source) || !takesFolders(to))
         return false;
     const auto isInTheWay = [&](const QString &name) { return holdsFiles(to, name); };
     // A copy of ours that was given up may be overwritten. The server would empty the temporary folders.

@@ -209,6 +209,7 @@ TEST_F(ServerSettings, ASubmissionCountsAsAWholeOrNotAtAll)
                                      {"ApplicationData/RunCleanupStartingAt", "25:00"},
                                      {"ApplicationData/ApplicationDataRoot", "/does/not/exist"},
                                      {"ApplicationData/ApplicationDataRoot", "/"},
+                                     {"ApplicationData/ApplicationDataRoot", "/proc"},
                                      {"InternalCommunication/PortForListeningToQuillon", "70000"},
                                      {"InternalCommunication/PortForListeningToPictora", "51053"}})
         EXPECT_FALSE(settings.submit(submission({{"MailSend/SMTPServerAddress", "other"}, {key, value}}))) << key;
