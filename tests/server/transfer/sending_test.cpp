@@ -338,16 +338,21 @@ TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
 
     for (const QString &flow : rules + QStringList{"Mail"})
         EXPECT_TRUE(waitFor([&] { return QDir(in(flow)).isEmpty(); })) << flow;
-    EXPECT_EQ(remote(), QStringList({"Add version number/also unconfirmed.pdf", "Add version number/also unconfirmed2.pdf",
-                                     "Add version number" + cut, "Add version number/unconfirmed.pdf", "Fail/unconfirmed.pdf",
-                                     "Keep unique name/unconfirmed.pdf"}));
+    // Jobs have left their folders while they are being sent.
+    const QStringList sent{"Add version number/also unconfirmed.pdf",
+                           "Add version number/also unconfirmed2.pdf",
+                           "Add version number" + cut,
+                           "Add version number/unconfirmed.pdf",
+                           "Fail/unconfirmed.pdf",
+                           "Keep unique name/unconfirmed.pdf"};
+    EXPECT_TRUE(waitFor([&] { return remote() == sent; })) << remote().join('|');
     EXPECT_EQ(contentOf(theirs), "them");
     EXPECT_EQ(contentOf(half), "ours");
     const auto idOf = [&](const QString &mail) {
         const QByteArray text = contentOf(m_mails.path() + '/' + mail);
         return text.mid(text.indexOf("Message-ID:")).split('\n').front();
     };
-    ASSERT_EQ(mails().size(), 2);
+    ASSERT_TRUE(waitFor([&] { return mails().size() == 2; }));
     EXPECT_FALSE(idOf(mails().first()).isEmpty());
     EXPECT_EQ(idOf(mails().first()), idOf(mails().last()));
 }
