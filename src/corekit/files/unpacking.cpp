@@ -143,7 +143,9 @@ private:
             return false;
         if (archive_entry_mtime_is_set(entry))
             file.setFileTime(QDateTime::fromSecsSinceEpoch(archive_entry_mtime(entry)), QFileDevice::FileModificationTime);
-        return true;
+        // Some shares tell only now that they could not write it.
+        file.close();
+        return file.error() == QFileDevice::NoError;
     }
 
     bool takeContent(QFile &file)
