@@ -248,6 +248,22 @@ TEST_F(ScriptClasses, AskWebServers)
                "test = CreateObject(\"SOAP\", \"" + address + "ping\").call(\"urn:x\", \"Ping\").getName", "Body");
 }
 
+TEST_F(ScriptClasses, TheFontsOfSeveralJobsServeUntilTheCallEnds)
+{
+    const QByteArray before = qgetenv("XDG_DATA_HOME");
+    const auto restore = qScopeGuard([&before] { qputenv("XDG_DATA_HOME", before); });
+    qputenv("XDG_DATA_HOME", path("data").toUtf8());
+    const QString fonts = path("data/fonts");
+    expectBoth("for (const name of ['a', 'b']) job.activateFonts(job.createPathWithName(name));"
+               "return new Dir('" +
+                   fonts + "').entryList().length",
+               "For Each name In Array(\"a\", \"b\")\njob.activateFonts job.createPathWithName(name)\nNext\n"
+               "test = UBound(CreateObject(\"Dir\", \"" +
+                   fonts + "\").entryList) + 1",
+               "2");
+    EXPECT_TRUE(QDir(fonts).isEmpty());
+}
+
 TEST_F(ScriptClasses, ErrorsReachTheScript)
 {
     expectBoth("try { new Statement('x'); } catch (e) { return e.message; }",

@@ -163,12 +163,12 @@ QStringList BaseFrameworkEnvironment::getRetriedFiles() const
 
 void BaseFrameworkEnvironment::activateFonts(const QString &folder)
 {
-    m_fonts.emplace(folder);
+    m_fonts.emplace_back(folder);
 }
 
 void BaseFrameworkEnvironment::deactivateFonts()
 {
-    m_fonts.reset();
+    m_fonts.clear();
 }
 
 void BaseFrameworkEnvironment::setGlobalData(const QString &scope, const QString &tag, const QString &value)

@@ -13,6 +13,7 @@
 
 #include <atomic>
 #include <functional>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -143,7 +144,7 @@ private:
     ZECore::FlowObject m_element;
     QStringList m_removed;
     QStringList m_temporaryFolders;
-    std::optional<platform::ActiveFonts> m_fonts;
+    std::list<platform::ActiveFonts> m_fonts;
     ZECore::Lease m_globalData;
     bool m_hasChangedGlobalData = false;
     const std::stop_callback<std::function<void()>> m_stopped{m_stop.get_token(), [this] { killAllExternalProcesses(); }};
