@@ -8,8 +8,9 @@ namespace vbs {
 
 QString Problem::text() const
 {
-    return u"Error on line %1 column %2, Line: %3, Description: %4"_s.arg(QString::number(line), QString::number(column),
-                                                                          lineText.trimmed(), description);
+    const QString shown = lineText.trimmed();
+    return u"Error on line %1 column %2%3, Description: %4"_s.arg(QString::number(line), QString::number(column),
+                                                                  shown.isEmpty() ? shown : u", Line: "_s + shown, description);
 }
 
 Program::Program(std::unique_ptr<const Script> script) : m_script(std::move(script)) {}

@@ -188,7 +188,7 @@ TEST(Language, SyntaxErrorsNameTheirPlaceAndRunNothing)
 {
     expectResults({
         {"result = 1\n\n  x = = 1", "Error on line 3 column 7, Line: x = = 1, Description: Syntax error"},
-        {"If x Then\n", "Error on line 2 column 1, Line: , Description: Expected 'End'"},
+        {"If x Then\n", "Error on line 2 column 1, Description: Expected 'End'"},
         {"x = \"abc", "Error on line 1 column 5, Line: x = \"abc, Description: Unterminated string constant"},
         {"Next", "Error on line 1 column 1, Line: Next, Description: Unexpected 'Next'"},
     });
