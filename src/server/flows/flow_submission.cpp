@@ -153,6 +153,18 @@ void separateNewObjects(Flow &flow, const Flow &stored)
     flow.getHeader().createField(XMLKey::LASTOBJID).setValue(QString::number(last));
 }
 
+// What others keep in the old root, such as hot folders, stays there when the server's data move. In a copied installation all is
+// there.
+QStringList namesLeftIn(const QString &oldRoot, const QString &newRoot)
+{
+    if (newRoot.isEmpty() || !FileHandler::isReachable(oldRoot))
+        return {};
+    QStringList names = QDir(oldRoot).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+    const bool isInstallation = names.contains(u"settings"_s) || names.contains(u"machine"_s);
+    names.removeIf([&](const QString &name) { return isInstallation || QFileInfo::exists(newRoot + '/' + name); });
+    return names;
+}
+
 // An element whose list names another place than its own begins a new one, and takes all originals again.
 bool moveOriginalsLists(const Flow &before, const Flow &moved, const SettingsValues &settings)
 {
@@ -498,11 +510,14 @@ quint64 FlowSubmission::getUniqueId()
 bool FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
 {
     std::lock_guard lock(m_changes);
+    const QStringList left = namesLeftIn(oldRoot, newRoot);
     bool isSaved = true;
     for (const QString &id : m_flows.getFlowIdList()) {
         const FlowPtr present = m_flows.getFlow(id);
         const auto repaired = present->clone();
         const bool isMoved = !newRoot.isEmpty() && repaired->updatePath(oldRoot, newRoot);
+        for (const QString &name : left)
+            repaired->updatePath(newRoot + '/' + name, oldRoot + '/' + name);
         const bool hasItsLists = !isMoved || moveOriginalsLists(*present, *repaired, *m_settings.values());
         const bool isUnchanged = !undoRenames(*repaired) && !isMoved;
         if (hasItsLists && (isUnchanged || save(*repaired, present.get())))

@@ -419,6 +419,22 @@ TEST_F(Submission, OriginalsThatMoveWithTheDataAreNotTakenAgain)
     EXPECT_TRUE(LeaveOriginalsList::openOrCreate(file, watched + '/')->hasFile("a.pdf")) << "the same folder";
 }
 
+TEST_F(Submission, AHotFolderThatStaysInTheOldRootKeepsItsPath)
+{
+    const QTemporaryDir oldRoot;
+    const QString hot = oldRoot.filePath("hot");
+    ASSERT_TRUE(QDir().mkdir(hot));
+    ASSERT_TRUE(submit(twoFolders()).done);
+    const auto unmoved = flows.getFlow("1")->clone();
+    ASSERT_TRUE(unmoved->updatePath(settings.values()->root, oldRoot.path()));
+    unmoved->getFlowObject("1").getField("Path").setValue(hot);
+    flows.put(unmoved->freeze());
+
+    EXPECT_TRUE(submission.repairPaths(oldRoot.path(), settings.values()->root));
+    EXPECT_EQ(flows.getFlow("1")->getFlowObject("1").getFolderPath(), hot);
+    EXPECT_EQ(flows.getFlow("1")->getFlowObject("2").getFolderPath(), backing("Jobs/automanaged/Out"));
+}
+
 TEST_F(Submission, JobsAreFoundWhenTheUndoingWasCutShortToo)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
