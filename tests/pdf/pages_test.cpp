@@ -189,7 +189,7 @@ TEST(CopiedPages, LeadToEachOtherAndToNoOtherPage)
 {
     auto objects = makePages(4, "", "/Names << /Dests << /Kids [ << /Names [ (third) [ 12 0 R /Fit ] ] >> ] >> >>");
     const auto link = [](const std::string &destination) { return "<< /Subtype /Link /Border [ 0 0 0 ] " + destination + " >>"; };
-    objects[11] = "<< /Type /Page /Parent 2 0 R /B [ 30 0 R ] /Annots [ " + link("/Dest [ 12 0 R /XYZ 1 2 3 ]") +
+    objects[11] = "<< /Type /Page /Parent 2 0 R /B [ 30 0 R ] /DPart 41 0 R /Annots [ " + link("/Dest [ 12 0 R /XYZ 1 2 3 ]") +
                   link("/Dest [ 13 0 R /Fit ]") + link("/A << /S /GoTo /D (third) /Next [ << /S /GoTo /D (third) >> ] >>") +
                   link("/A << /S /GoToR /D (third) /F (other.pdf) >>") + " 20 0 R " + link("/Dest [ 2 /Fit ]") +
                   link("/A << /S /GoTo /D [ 3 /Fit ] >>") + " ] >>";
@@ -200,6 +200,9 @@ TEST(CopiedPages, LeadToEachOtherAndToNoOtherPage)
     objects[25] = "<< /FT /Btn /T (Yes) /Kids [ 20 0 R 21 0 R 22 0 R ] >>";
     objects[30] = "<< /N 31 0 R /P 11 0 R >>";
     objects[31] = "<< /N 30 0 R /P 13 0 R >>";
+    objects[40] = "<< /DParts [ [ 41 0 R 42 0 R ] ] >>"; // the records of two recipients
+    objects[41] = "<< /Parent 40 0 R /Start 11 0 R /DPM << /Name (first) >> >>";
+    objects[42] = "<< /Parent 40 0 R /Start 13 0 R /DPM << /Name (recipient of page 4) >> >>";
     const TemporaryFolder folder;
     GODocument source(folder.Write("in.pdf", makeFile(objects)));
     GODocument target;
@@ -208,6 +211,7 @@ TEST(CopiedPages, LeadToEachOtherAndToNoOtherPage)
     EXPECT_EQ(readAll(folder / "out.pdf").find("of page 4"), std::string::npos);
 
     GODocument part(folder / "out.pdf");
+    EXPECT_EQ(part.GetPage(0).GetDictionary().GetDict(GNameAtom("DPart")).GetDict(GNameAtom("DPM")).GetCount(), 1);
     const GAArray annotations = part.GetPage(0).GetDictionary().GetArray(kNameAnnots);
     const GADict second = part.GetPage(1).GetDictionary();
     EXPECT_TRUE(annotations.GetDict(0).GetArray(kNameDest).Get(0).IsSame(second));

@@ -31,6 +31,9 @@ private:
         // The elements of a document's structure lead to all its other pages, and a form field to its widgets on them.
         if ((key == kNameSD && IsDestination(value)) || key == kNameStructTreeRoot || (key == kNameKids && IsFieldList(value)))
             return GACopy::Skip;
+        // In printed matter with a record for each recipient, those of all others hang here.
+        if (key == kNameDParts)
+            return GACopy::Skip;
         // Programs that take pages out of a file leave its list of layers behind, and everything is shown. Beside the layers of
         // another file, what belongs to an unlisted one would be hidden.
         if (!hasLayers_ && key == kNameType && (value == kNameOCG || value == kNameOCMD))
