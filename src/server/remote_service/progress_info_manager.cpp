@@ -3,6 +3,7 @@
 
 #include "corekit/base/time_text.h"
 #include "corekit/jobs/file_manager.h"
+#include "corekit/jobs/ticket_store.h"
 #include "corekit/users/user_db.h"
 #include "server/remote_service/job_access.h"
 
@@ -52,7 +53,8 @@ QList<ClientProgressEntry> ProgressInfoManager::getProgress(const QString &user,
     QHash<QString, QString> fullNames;
     for (const JobDBInfo &job : getSubmittedJobs(m_submittedJobs, user)) {
         std::optional<Item> item = getItem(job.jobId);
-        if (!item)
+        // A ticket that can't be read just now is not gone.
+        if (!item && !TicketStore::instance().has(job.jobId))
             gone << job.jobId;
         if (!item || item->hidden || (!item->mobile && !wasSubmittedWithin(hours, item->entry.submitted, now)))
             continue;

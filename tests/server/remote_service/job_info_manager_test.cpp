@@ -1,13 +1,18 @@
 #include "server/remote_service/job_info_manager.h"
 
 #include "corekit/jobs/job_step.h"
+#include "corekit/jobs/ticket_store.h"
+#include "corekit/users/user_db.h"
 #include "server/remote_service/job_db_manager.h"
+#include "server/remote_service/progress_info_manager.h"
 #include "server/support/submission_parts.h"
 #include "support/files.h"
 #include "support/sample_pdf.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
+
+#include <sys/resource.h>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -76,4 +81,38 @@ TEST(JobDBManager, ADamageInTheMiddleOfTheFileHidesNoJob)
     ASSERT_TRUE(jobs.setDatabaseFiles(folder));
     EXPECT_EQ(jobs.getUserJobs({u"anna"_s}).size(), 1);
     EXPECT_TRUE(QFile::exists(folder + u"/jobs.db.bad"_s));
+}
+
+TEST(ProgressInfoManager, AJobStaysItsUsersWhileItsTicketCantBeRead)
+{
+    SubmissionParts server;
+    const QString folder = server.settings.values()->root;
+    ASSERT_TRUE(UserDBManager::instance().setDatabaseFiles(folder));
+    ClientUserDBManager users;
+    ASSERT_TRUE(users.openDatabase(UserDBManager::instance().getDatabaseFile()));
+    ASSERT_TRUE(users.createUser(u"anna"_s, *users.createGroup(u"Clients"_s)));
+    writeFile(folder + u"/a.pdf"_s);
+    JobStep step(u"1"_s, u"Jobs"_s);
+    step.putNewJob(folder + u"/a.pdf"_s, folder, {}).setSubmitInfo({.submitPoint = u"Ads"_s, .userName = u"anna"_s});
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    JobDBManager jobs;
+    ASSERT_TRUE(jobs.setDatabaseFiles(folder));
+    const QString jobId = step.tickets().first().getJobId();
+    TicketStore::instance().finish(jobId);
+
+    ProgressInfoManager progress(jobs);
+    constexpr int hours = 24;
+    {
+        rlimit usual{};
+        ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+        const rlimit none{0, usual.rlim_max};
+        const Lease restoresLimit([&] { ::setrlimit(RLIMIT_NOFILE, &usual); });
+        ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+        EXPECT_TRUE(progress.getProgress(u"anna"_s, hours).isEmpty());
+    }
+    EXPECT_EQ(progress.getProgress(u"anna"_s, hours).size(), 1);
+    TicketStore::instance().remove(jobId);
+    EXPECT_TRUE(progress.getProgress(u"anna"_s, hours).isEmpty());
+    EXPECT_TRUE(jobs.getJobs().isEmpty());
+    UserDBManager::instance().closeDatabase();
 }
