@@ -4,6 +4,7 @@
 #include "corekit/base/time_text.h"
 #include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
 #include "corekit/jobs/file_manager.h"
 #include "env/xml_key.h"
@@ -20,9 +21,18 @@ namespace {
 constexpr qint64 bytesPerBinMegabyte = 1 << 20;
 constexpr std::chrono::hours longestAge{100 * 365 * 24};
 
-QStringList namesInBin(const QString &folder)
+// Nothing when the folder can't be listed. Hidden files, such as the companions of Macs, are no jobs.
+std::optional<QStringList> namesInBin(const QString &folder)
 {
-    return QDir(folder).entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot, QDir::Unsorted);
+    const auto entries = listFolder(diskPath(folder));
+    if (!entries)
+        return std::nullopt;
+    QStringList names;
+    for (const FolderEntry &entry : *entries) {
+        if (!entry.name.startsWith(u'.'))
+            names << entry.name;
+    }
+    return names;
 }
 
 // The job's ticket may have been cleaned up long ago. A file that was never a job has no arrival.
@@ -57,7 +67,7 @@ BinContents::BinContents(const FlowObject &element, std::shared_ptr<ILogInterfac
 {
     const bool isOwnFolder = element.getFieldAsString(XMLKey::PATH) == automanagedValue;
     std::multimap<std::optional<QDateTime>, QString> names; // Those of one age stay in this order.
-    for (const QString &name : m_folder.isEmpty() ? QStringList() : namesInBin(m_folder)) {
+    for (const QString &name : namesInBin(m_folder).value_or(QStringList())) {
         if (isOwnFolder || !JobName::getPrefix(name).isEmpty())
             names.emplace(arrivalInBin(QFileInfo(m_folder + u'/' + name)), name);
     }
@@ -113,7 +123,7 @@ bool BinContents::exceedsLimits(Clock::time_point arrival) const
 }
 
 // Jobs that the user has taken out must not count against the limits. So that a full bin stays quick, the folder is listed during
-// at most a fiftieth of the time. False when the folder is not there: its share may be away for a while.
+// at most a fiftieth of the time. False when it can't be listed: its share may be away for a while.
 bool BinContents::forgetMissingJobs()
 {
     constexpr int pauseFactor = 50;
@@ -122,8 +132,10 @@ bool BinContents::forgetMissingJobs()
     const auto began = Clock::now();
     if (began < m_nextListing)
         return true;
-    const QStringList names = namesInBin(m_folder);
-    const QSet<QString> present(names.begin(), names.end());
+    const auto names = namesInBin(m_folder);
+    if (!names)
+        return false;
+    const QSet<QString> present(names->begin(), names->end());
     for (auto job = m_jobs.begin(); job != m_jobs.end();) {
         if (present.contains(job->second.name))
             ++job;

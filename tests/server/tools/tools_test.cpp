@@ -2,8 +2,10 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/log/log_manager.h"
 #include "corekit/values/value_document.h"
 #include "server/support/flow_bench.h"
+#include "server/tools/bin_contents.h"
 #include "server/tools/dismantle_job.h"
 #include "server/tools/file_type.h"
 #include "support/files.h"
@@ -12,8 +14,10 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
+#include <QTemporaryDir>
 
 #include <fstream>
+#include <sys/resource.h>
 
 using namespace ZECore;
 
@@ -337,6 +341,27 @@ TEST_F(ToolFlow, RecycleBinKeepsItsNumberOfJobsAndAllThatIsNoJob)
     start();
     EXPECT_TRUE(waitFor([&] { return QDir(in()).isEmpty() && results().size() == 2; })) << results().join(' ');
     EXPECT_TRUE(results().contains("letter.txt"));
+}
+
+TEST(BinContents, KeepsItsLimitsAfterItsFolderCouldNotBeListed)
+{
+    const QTemporaryDir folder;
+    for (const quint32 number : {1, 2})
+        writeFile(folder.filePath(JobName::make(JobName::prefixFor(number), "a.txt")));
+    FlowMaker maker("1", "Bench");
+    FlowObject element = maker.element("RecycleBin", "Bin", folder.path());
+    setFields(element, {{"SaveNrOfJobs", "1"}});
+    BinContents bin(element, LogManager::instance().createLogInterface("Recycle bin"));
+    {
+        rlimit usual{};
+        ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+        const rlimit none{0, usual.rlim_max};
+        const Lease restoresLimit([&] { ::setrlimit(RLIMIT_NOFILE, &usual); });
+        ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+        bin.applyLimits();
+    }
+    bin.applyLimits();
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).size(), 1);
 }
 
 TEST_F(ToolFlow, SystemBinIsMadeForAnAccountThatHasNone)
