@@ -2,6 +2,7 @@
 
 #include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
@@ -11,7 +12,6 @@
 #include "platform/files.h"
 
 #include <QDir>
-#include <QDirIterator>
 #include <QFileInfo>
 
 #include <thread>
@@ -376,14 +376,15 @@ void FileManager::removeForeignFiles(const QString &folder)
 bool FileManager::settleStagedCopies(const QString &folder)
 {
     bool isSettled = true;
-    for (QDirIterator items(folder, QDir::AllEntries | QDir::Hidden | QDir::System); items.hasNext();) {
-        const QString path = items.next();
+    std::error_code error;
+    for (std::filesystem::directory_iterator item(diskPath(folder), error), end; !error && item != end; item.increment(error)) {
+        const QString path = folder + u'/' + QString::fromStdString(item->path().filename());
         if (!StepWork::jobOfStaged(fileNameOf(path)).isEmpty())
             isSettled = settleStagedCopy(path) && isSettled;
         else if (isUnfinishedCopy(path))
             isSettled = removeIfAbandoned(path, m_openedAt) && isSettled;
     }
-    return isSettled;
+    return isSettled && !error;
 }
 
 bool FileManager::settleStagedCopy(const QString &path)

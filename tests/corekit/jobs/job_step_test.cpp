@@ -233,6 +233,14 @@ TEST_F(JobSteps, AHiddenCopyIsCompletedIfItsTicketKnowsItAndRemovedOtherwise)
     writeFile(path("in/." + JobName::prefixFor(999) + ".part"), "wh");
     writeFile(path("in/." + QString(32, 'f') + ".part"), "replaced");
     restart();
+    {
+        rlimit usual{};
+        ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+        const rlimit none{0, usual.rlim_max};
+        const Lease restoresLimit([&] { ::setrlimit(RLIMIT_NOFILE, &usual); });
+        ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+        EXPECT_FALSE(FileManager::instance().settleStagedCopies(path("in")));
+    }
     EXPECT_TRUE(waitFor([&] { return FileManager::instance().settleStagedCopies(path("in")); }));
     EXPECT_EQ(list("in").size(), 2);
     EXPECT_EQ(contentOf(lostRename.getActiveFileName()), "whole");
