@@ -8,11 +8,11 @@
 #include "corekit/jobs/step_work.h"
 #include "corekit/tickets/count_manager.h"
 #include "support/files.h"
+#include "support/handle_shortage.h"
 #include "support/refused_calls.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/syscall.h>
 
 #include <QDir>
@@ -234,11 +234,7 @@ TEST_F(JobSteps, AHiddenCopyIsCompletedIfItsTicketKnowsItAndRemovedOtherwise)
     writeFile(path("in/." + QString(32, 'f') + ".part"), "replaced");
     restart();
     {
-        rlimit usual{};
-        ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
-        const rlimit none{0, usual.rlim_max};
-        const Lease restoresLimit([&] { ::setrlimit(RLIMIT_NOFILE, &usual); });
-        ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+        const HandleShortage shortage;
         EXPECT_FALSE(FileManager::instance().settleStagedCopies(path("in")));
     }
     EXPECT_TRUE(waitFor([&] { return FileManager::instance().settleStagedCopies(path("in")); }));
@@ -512,11 +508,7 @@ TEST_F(JobSteps, AResultThatHasReplacedItsJobStaysWhenTheFolderCannotBeFlushed)
         timer.start();
         ASSERT_TRUE(waitFor([&] { return hasRun.load(); }));
         // A rename needs no file descriptor, but a flush does.
-        rlimit usual{};
-        ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
-        const rlimit none{0, usual.rlim_max};
-        const Lease restoresLimit([&] { ::setrlimit(RLIMIT_NOFILE, &usual); });
-        ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+        const HandleShortage shortage;
         StepWork::rename(step, StepWork::Flush::Targets, Logging::instance());
     }
     EXPECT_TRUE(QFile::exists(job));

@@ -7,12 +7,11 @@
 #include "server/remote_service/progress_info_manager.h"
 #include "server/support/submission_parts.h"
 #include "support/files.h"
+#include "support/handle_shortage.h"
 #include "support/sample_pdf.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
-
-#include <sys/resource.h>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -103,11 +102,7 @@ TEST(ProgressInfoManager, AJobStaysItsUsersWhileItsTicketCantBeRead)
     ProgressInfoManager progress(jobs);
     constexpr int hours = 24;
     {
-        rlimit usual{};
-        ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
-        const rlimit none{0, usual.rlim_max};
-        const Lease restoresLimit([&] { ::setrlimit(RLIMIT_NOFILE, &usual); });
-        ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+        const HandleShortage shortage;
         EXPECT_TRUE(progress.getProgress(u"anna"_s, hours).isEmpty());
     }
     EXPECT_EQ(progress.getProgress(u"anna"_s, hours).size(), 1);

@@ -9,6 +9,7 @@
 #include "server/tools/dismantle_job.h"
 #include "server/tools/file_type.h"
 #include "support/files.h"
+#include "support/handle_shortage.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -17,7 +18,6 @@
 #include <QTemporaryDir>
 
 #include <fstream>
-#include <sys/resource.h>
 
 using namespace ZECore;
 
@@ -353,11 +353,7 @@ TEST(BinContents, KeepsItsLimitsAfterItsFolderCouldNotBeListed)
     setFields(element, {{"SaveNrOfJobs", "1"}});
     BinContents bin(element, LogManager::instance().createLogInterface("Recycle bin"));
     {
-        rlimit usual{};
-        ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
-        const rlimit none{0, usual.rlim_max};
-        const Lease restoresLimit([&] { ::setrlimit(RLIMIT_NOFILE, &usual); });
-        ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+        const HandleShortage shortage;
         bin.applyLimits();
     }
     bin.applyLimits();

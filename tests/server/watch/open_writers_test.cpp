@@ -1,6 +1,7 @@
 #include "server/watch/open_writers.h"
 
 #include "support/files.h"
+#include "support/handle_shortage.h"
 #include "support/thread_shortage.h"
 
 #include <gtest/gtest.h>
@@ -9,7 +10,6 @@
 #include <QTemporaryDir>
 
 #include <fcntl.h>
-#include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
 
@@ -93,12 +93,10 @@ TEST(OpenWriters, FollowsAFolderAsSoonAsTheSystemAllowsIt)
 {
     const QTemporaryDir root;
     OpenWriters writers;
-    rlimit usual;
-    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
-    const rlimit noFurtherHandle{0, usual.rlim_max};
-    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &noFurtherHandle), 0);
-    EXPECT_FALSE(writers.follow(root.path().toUtf8()));
-    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &usual), 0);
+    {
+        const HandleShortage shortage;
+        EXPECT_FALSE(writers.follow(root.path().toUtf8()));
+    }
     {
         const ThreadShortage shortage;
         EXPECT_FALSE(writers.follow(root.path().toUtf8()));
