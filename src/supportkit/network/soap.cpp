@@ -11,7 +11,6 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-constexpr int timeOutSeconds = 60;
 constexpr char emptyEnvelope[] = "<Envelope><Body/></Envelope>";
 
 QByteArray envelopeFor(const QString &nameSpace, const QString &operation, const Map *values)
@@ -31,7 +30,6 @@ WebAnswer post(const FrameworkObject &caller, WebRequest request, const QByteArr
 {
     request.body = envelope;
     request.headers = {"Content-Type: text/xml; charset=utf-8", "SOAPAction: \"" + action.toUtf8() + '"', "Expect:"};
-    request.timeOut = timeOutSeconds;
     request.stop = caller.environment()->stopToken();
     const WebAnswer answer = sendWebRequest(request);
     if (!answer.isSuccess() && !caller.environment()->isAborting())

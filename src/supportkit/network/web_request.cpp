@@ -55,13 +55,12 @@ void setSecurity(CURL *curl, const WebRequest &request)
     curl_easy_setopt(curl, CURLOPT_HTTPAUTH, CURLAUTH_ANYSAFE | CURLAUTH_BASIC);
 }
 
-void setLimits(CURL *curl, const WebRequest &request, Transfer &transfer)
+void setLimits(CURL *curl, Transfer &transfer)
 {
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, silenceTimeout);
     curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, 1L);
     curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, silenceTimeout);
-    curl_easy_setopt(curl, CURLOPT_TIMEOUT, long(request.timeOut));
     curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
     curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, shouldStop);
     curl_easy_setopt(curl, CURLOPT_XFERINFODATA, &transfer);
@@ -94,7 +93,7 @@ WebAnswer sendWebRequest(const WebRequest &request)
         curl_easy_setopt(curl.get(), CURLOPT_POSTFIELDS, request.body.constData());
     }
     setSecurity(curl.get(), request);
-    setLimits(curl.get(), request, transfer);
+    setLimits(curl.get(), transfer);
 
     const CURLcode code = curl_easy_perform(curl.get());
     long status = 0;

@@ -22,9 +22,6 @@ struct WebRequest
     // Without this only http and https are allowed.
     bool mayUseFtp = false;
 
-    // The limit in seconds. With 0 the request lasts as long as data keeps coming.
-    int timeOut = 0;
-
     std::stop_token stop;
 };
 
@@ -41,7 +38,8 @@ struct WebAnswer
     bool isSuccess() const { return error.isEmpty(); }
 };
 
-// Blocks its thread; ends soon when it has to stop. Reads no local files, whatever the address or a redirection says.
+// Blocks its thread as long as data keeps coming, and ends soon when it has to stop. Reads no local files, whatever the address
+// or a redirection says.
 WebAnswer sendWebRequest(const WebRequest &request);
 
 // The URL as a log may show it.
