@@ -1,5 +1,6 @@
 #include "designer/flows/flow_manager.h"
 
+#include "corekit/flow/moved_data.h"
 #include "corekit/text/name_text.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/canvas_edits.h"
@@ -157,7 +158,7 @@ QFuture<void> FlowManager::followDataRoot()
     if (now.isEmpty() || now == before)
         co_return;
     for (FlowView *view : flows())
-        if (const auto moved = view->flow()->clone(); !before.isEmpty() && moved->updatePath(before, now))
+        if (const auto moved = view->flow()->clone(); !before.isEmpty() && followMovedData(*moved, before, now))
             view->replaceFlow(moved->freeze(), true);
     co_await m_store.flush();
     if (m_unsaved.isEmpty())

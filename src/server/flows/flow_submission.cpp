@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/flow/moved_data.h"
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/jobs/leave_originals_list.h"
 #include "corekit/jobs/ticket_store.h"
@@ -151,18 +152,6 @@ void separateNewObjects(Flow &flow, const Flow &stored)
         object.setProperty(XMLKey::ID_, ownId);
     }
     flow.getHeader().createField(XMLKey::LASTOBJID).setValue(QString::number(last));
-}
-
-// What others keep in the old root, such as hot folders, stays there when the server's data move. In a copied installation all is
-// there.
-QStringList namesLeftIn(const QString &oldRoot, const QString &newRoot)
-{
-    if (newRoot.isEmpty() || !FileHandler::isReachable(oldRoot))
-        return {};
-    QStringList names = QDir(oldRoot).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
-    const bool isInstallation = names.contains(u"settings"_s) || names.contains(u"machine"_s);
-    names.removeIf([&](const QString &name) { return isInstallation || QFileInfo::exists(newRoot + '/' + name); });
-    return names;
 }
 
 // An element whose list names another place than its own begins a new one, and takes all originals again.
@@ -510,14 +499,11 @@ quint64 FlowSubmission::getUniqueId()
 bool FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
 {
     std::lock_guard lock(m_changes);
-    const QStringList left = namesLeftIn(oldRoot, newRoot);
     bool isSaved = true;
     for (const QString &id : m_flows.getFlowIdList()) {
         const FlowPtr present = m_flows.getFlow(id);
         const auto repaired = present->clone();
-        const bool isMoved = !newRoot.isEmpty() && repaired->updatePath(oldRoot, newRoot);
-        for (const QString &name : left)
-            repaired->updatePath(newRoot + '/' + name, oldRoot + '/' + name);
+        const bool isMoved = !newRoot.isEmpty() && followMovedData(*repaired, oldRoot, newRoot);
         const bool hasItsLists = !isMoved || moveOriginalsLists(*present, *repaired, *m_settings.values());
         const bool isUnchanged = !undoRenames(*repaired) && !isMoved;
         if (hasItsLists && (isUnchanged || save(*repaired, present.get())))

@@ -212,6 +212,9 @@ TEST_F(Road, ALockAndUnsentEditsOutliveAnExportAndAMoveOfTheData)
     const auto inFolder = [&] { return designer.flow(u"Idle"_s)->backingFolders().first().folderPath; };
     writeFile(inFolder() + u"/waiting.txt"_s);
     edits::addElement(*designer.flow(u"Idle"_s), u"Compress"_s, {400, 100});
+    const QString hot = serverDataRoot() + u"/hot"_s; // The server moves only folders of its own.
+    ASSERT_TRUE(QDir().mkdir(hot));
+    const QString hotElement = edits::addElement(*designer.flow(u"Idle"_s), u"Folder"_s, {400, 200}, {{u"Path"_s, hot}});
     const QString root = qEnvironmentVariable("NEVARO_ROOT") + u"/moved"_s;
     ASSERT_TRUE(QDir().mkpath(root));
     designer.choose(u"preferencesAction"_s);
@@ -223,6 +226,7 @@ TEST_F(Road, ALockAndUnsentEditsOutliveAnExportAndAMoveOfTheData)
     ASSERT_TRUE(waitFor([&] { return inFolder().startsWith(root); })) << inFolder();
     EXPECT_EQ(contentOf(inFolder() + u"/waiting.txt"_s), "content");
     EXPECT_EQ(designer.flow(u"Idle"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1);
+    EXPECT_EQ(designer.flow(u"Idle"_s)->flow()->getFlowObject(hotElement).getFieldAsString(u"Path"_s), hot);
     EXPECT_TRUE(designer.comesToRun());
     EXPECT_TRUE(designer.flow(u"Jobs"_s)->isLockedWithPassword());
 }

@@ -428,11 +428,15 @@ TEST_F(Submission, AHotFolderThatStaysInTheOldRootKeepsItsPath)
     const auto unmoved = flows.getFlow("1")->clone();
     ASSERT_TRUE(unmoved->updatePath(settings.values()->root, oldRoot.path()));
     unmoved->getFlowObject("1").getField("Path").setValue(hot);
-    flows.put(unmoved->freeze());
-
-    EXPECT_TRUE(submission.repairPaths(oldRoot.path(), settings.values()->root));
-    EXPECT_EQ(flows.getFlow("1")->getFlowObject("1").getFolderPath(), hot);
-    EXPECT_EQ(flows.getFlow("1")->getFlowObject("2").getFolderPath(), backing("Jobs/automanaged/Out"));
+    const auto hotFolderNow = [&] {
+        flows.put(unmoved->clone()->freeze());
+        EXPECT_TRUE(submission.repairPaths(oldRoot.path(), settings.values()->root));
+        EXPECT_EQ(flows.getFlow("1")->getFlowObject("2").getFolderPath(), backing("Jobs/automanaged/Out"));
+        return flows.getFlow("1")->getFlowObject("1").getFolderPath();
+    };
+    EXPECT_EQ(hotFolderNow(), hot);
+    ASSERT_TRUE(QDir(oldRoot.path()).mkdir("settings"));
+    EXPECT_EQ(hotFolderNow(), settings.values()->root + "/hot") << "this is a copy, and the jobs are for the original";
 }
 
 TEST_F(Submission, JobsAreFoundWhenTheUndoingWasCutShortToo)
