@@ -5,13 +5,25 @@
 
 #include <QDir>
 
-bool ZECore::followMovedData(Flow &flow, const QString &oldRoot, const QString &newRoot)
+namespace ZECore {
+
+MovedData::MovedData(const QString &oldRoot, const QString &newRoot)
 {
     // Whoever tries out a copy of an installation must not get the jobs that are meant for the original.
-    if (FileHandler::isReachable(oldRoot + "/settings") || FileHandler::isReachable(oldRoot + "/machine"))
-        return flow.updatePath(oldRoot, newRoot);
-    bool isChanged = false;
+    if (FileHandler::isReachable(oldRoot + "/settings") || FileHandler::isReachable(oldRoot + "/machine")) {
+        m_paths.append({oldRoot, newRoot});
+        return;
+    }
     for (const QString &name : QDir(newRoot).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot))
-        isChanged |= flow.updatePath(oldRoot + '/' + name, newRoot + '/' + name);
+        m_paths.append({oldRoot + '/' + name, newRoot + '/' + name});
+}
+
+bool MovedData::follow(Flow &flow) const
+{
+    bool isChanged = false;
+    for (const Path &path : m_paths)
+        isChanged |= flow.updatePath(path.before, path.now);
     return isChanged;
 }
+
+} // namespace ZECore

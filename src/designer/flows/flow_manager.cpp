@@ -6,6 +6,7 @@
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/flow_scene.h"
 #include "designer/connection/server_operation_dialog.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
@@ -157,9 +158,13 @@ QFuture<void> FlowManager::followDataRoot()
     const QString now = serverDataRoot();
     if (now.isEmpty() || now == before)
         co_return;
-    for (FlowView *view : flows())
-        if (const auto moved = view->flow()->clone(); !before.isEmpty() && followMovedData(*moved, before, now))
-            view->replaceFlow(moved->freeze(), true);
+    if (!before.isEmpty()) {
+        const QFuture<ZECore::MovedData> compared = GuiLib::inBackground([=] { return ZECore::MovedData(before, now); });
+        const auto data = co_await compared;
+        for (FlowView *view : flows())
+            if (const auto moved = view->flow()->clone(); data && data->follow(*moved))
+                view->replaceFlow(moved->freeze(), true);
+    }
     co_await m_store.flush();
     if (m_unsaved.isEmpty())
         writeDesignerSetting(dataRootKey, now);

@@ -499,11 +499,12 @@ quint64 FlowSubmission::getUniqueId()
 bool FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
 {
     std::lock_guard lock(m_changes);
+    const std::optional<MovedData> data = newRoot.isEmpty() ? std::nullopt : std::optional(MovedData(oldRoot, newRoot));
     bool isSaved = true;
     for (const QString &id : m_flows.getFlowIdList()) {
         const FlowPtr present = m_flows.getFlow(id);
         const auto repaired = present->clone();
-        const bool isMoved = !newRoot.isEmpty() && followMovedData(*repaired, oldRoot, newRoot);
+        const bool isMoved = data && data->follow(*repaired);
         const bool hasItsLists = !isMoved || moveOriginalsLists(*present, *repaired, *m_settings.values());
         const bool isUnchanged = !undoRenames(*repaired) && !isMoved;
         if (hasItsLists && (isUnchanged || save(*repaired, present.get())))
