@@ -138,7 +138,7 @@ QString FlowStore::keepPackage(const Flow &flow) const
     const QString start = backupFolder() + u'/' + packageNameOf(flow.getFlowName());
     QString path = start + u".sflow"_s;
     for (int number = 1; QFileInfo::exists(path); ++number)
-        path = u"%1 %2.sflow"_s.arg(start).arg(number);
+        path = start + u' ' + QString::number(number) + u".sflow"_s;
     return !backupFolder().isEmpty() && writePackage(flow, path) ? path : QString();
 }
 
@@ -182,7 +182,7 @@ MergeResult FlowStore::mergeNow(const QStringList &serverFlows, const QStringLis
             merged[flow->getId()] = {.path = {}, .flow = flow->freeze(), .serverVersion = versionOf(flow->toXmlString())};
             continue;
         }
-        QFile file(u"%1/from server %2.xml"_s.arg(backupFolder()).arg(result.setAside.size() + 1));
+        QFile file(u"%1/from server %2.xml"_s.arg(backupFolder(), QString::number(result.setAside.size() + 1)));
         if (!backupFolder().isEmpty() && file.open(QIODevice::WriteOnly))
             file.write(xml.toUtf8());
         result.setAside << QFileInfo(file).fileName();

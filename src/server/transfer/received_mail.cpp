@@ -25,7 +25,7 @@ bool ReceivedMail::read(const QString &file, const QString &folder, std::stop_to
     // They become jobs in one step, which can't be interrupted. Only somebody who means harm sends as many.
     constexpr int mostFiles = 1000;
     if (mail->files.size() > mostFiles) {
-        m_problem = {u"The message '%1' has more than %2 attachments"_s.arg(mail->data.subject).arg(mostFiles)};
+        m_problem = {u"The message '%1' has more than %2 attachments"_s.arg(mail->data.subject, QString::number(mostFiles))};
         return false;
     }
     m_mail = *mail;
