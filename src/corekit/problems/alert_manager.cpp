@@ -5,6 +5,7 @@
 #include "corekit/mail/file_mailer_manager.h"
 
 #include <algorithm>
+#include <system_error>
 
 using namespace Qt::StringLiterals;
 
@@ -56,13 +57,17 @@ void AlertManager::finalize()
 {
     instance().m_thread.stopAndWait();
     std::stop_source timeIsUp;
-    const std::jthread limit([&](std::stop_token isDone) {
-        std::mutex mutex;
-        std::unique_lock lock(mutex);
-        std::condition_variable_any().wait_for(lock, isDone, longestLastCheck, [] { return false; });
-        timeIsUp.request_stop();
-    });
-    instance().sendDueAlerts(timeIsUp.get_token());
+    try {
+        const std::jthread limit([&](std::stop_token isDone) {
+            std::mutex mutex;
+            std::unique_lock lock(mutex);
+            std::condition_variable_any().wait_for(lock, isDone, longestLastCheck, [] { return false; });
+            timeIsUp.request_stop();
+        });
+        instance().sendDueAlerts(timeIsUp.get_token());
+    } catch (const std::system_error &) {
+        log_debug(u"No thread for the last alerts"_s, "AlertManager::finalize");
+    }
 }
 
 AlertManager::AlertManager() : m_thread(checkEvery, [this](std::stop_token stop) { sendDueAlerts(stop); }) {}

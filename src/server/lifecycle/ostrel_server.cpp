@@ -1,5 +1,6 @@
 #include "server/lifecycle/ostrel_server.h"
 
+#include "corekit/base/in_parallel.h"
 #include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
@@ -231,6 +232,11 @@ bool OstrelServer::startWork()
     m_housekeeping.setNext(cleanUpTask, std::chrono::system_clock::now() + firstCleanUpAfter);
     m_housekeeping.start();
     setStatus(XMLValues::SERVERRUNNING);
+    // When the server is to stop, the system may have no thread to spare.
+    m_shutdown = std::thread([this] {
+        m_mustStop.wait(false);
+        stopWork();
+    });
     startServices();
     log_debug(u"Server has been started successfully: "_s + ticketTime(), "OstrelServer::startWork");
     return true;
@@ -501,11 +507,10 @@ bool OstrelServer::isNoActivity()
 
 void OstrelServer::shutdownServer()
 {
-    const std::lock_guard lock(m_mutex);
-    if (m_status == XMLValues::SERVERSTOPPING || m_shutdown.joinable())
+    if (m_mustStop.test_and_set())
         return;
-    m_status = XMLValues::SERVERSTOPPING;
-    m_shutdown = std::thread([this] { stopWork(); });
+    setStatus(XMLValues::SERVERSTOPPING);
+    m_mustStop.notify_all();
 }
 
 // Waits for the running jobs. When that takes long, the server's status names them.
@@ -534,9 +539,9 @@ void OstrelServer::stopFlows()
 
 void OstrelServer::stopWork()
 {
-    std::jthread remoteStop([this] { m_remoteService.stop(); }); // In parallel, since an upload may take a while.
-    stopFlows();
-    remoteStop.join();
+    // In parallel, since an upload may take a while.
+    const std::function<void()> stops[] = {[this] { m_remoteService.stop(); }, [this] { stopFlows(); }};
+    inParallel(std::size(stops), std::size(stops), [&](size_t i) { stops[i](); });
     m_remote.requests.clear();
     for (const auto &[name, tool] : m_tools.plugins())
         tool->finalize();

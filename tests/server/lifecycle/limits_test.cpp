@@ -52,6 +52,20 @@ TEST(Limits, JobsGoOnWhenTheSystemHasThreadsAgain)
     expectEachJobOnce(path("out"), 30);
 }
 
+TEST(Limits, AServerWithoutFurtherThreadsStopsInGoodOrder)
+{
+    ServerProcess server;
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(waitFor([&] { return server.answers(); }));
+    constexpr qint64 lessThanStack = 6 << 20;
+    limitAddressSpace(server.processId(), rlim_t(addressSpaceOf(server.processId()) + lessThanStack));
+    ASSERT_TRUE(server.stop());
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(waitFor([&] { return server.answers(); }));
+    ASSERT_TRUE(server.stop());
+    EXPECT_FALSE(server.logHolds("not properly finalized"));
+}
+
 // The job would fail anyway, but as long as something is lacking, nobody can tell.
 TEST(Limits, AFailedJobIsTriedAgainWhereFileHandlesOrTheTemporaryFolderWereLacking)
 {
