@@ -63,12 +63,19 @@ BinContents::BinContents(const FlowObject &element, std::shared_ptr<ILogInterfac
       m_maxBytes(element.getFieldAsInt(XMLKey::SAVEMBOFJOBS) * bytesPerBinMegabyte),
       m_maxAge(std::min(std::chrono::hours(element.getFieldAsInt(XMLKey::SAVEHOURSOFJOBS)), longestAge)),
       m_usesSystemBin(element.getFieldAsBool(XMLKey::SYSTEMRECBIN)),
-      m_stripsPrefix(element.getFieldAsBool(XMLKey::STRIPUNIKNAME)), m_log(std::move(log))
+      m_stripsPrefix(element.getFieldAsBool(XMLKey::STRIPUNIKNAME)),
+      m_isOwnFolder(element.getFieldAsString(XMLKey::PATH) == automanagedValue), m_log(std::move(log))
 {
-    const bool isOwnFolder = element.getFieldAsString(XMLKey::PATH) == automanagedValue;
+    takePresentJobs();
+}
+
+void BinContents::takePresentJobs()
+{
+    const auto present = namesInBin(m_folder);
+    m_hasTakenPresentJobs = present.has_value();
     std::multimap<std::optional<QDateTime>, QString> names; // Those of one age stay in this order.
-    for (const QString &name : namesInBin(m_folder).value_or(QStringList())) {
-        if (isOwnFolder || !JobName::getPrefix(name).isEmpty())
+    for (const QString &name : present.value_or(QStringList())) {
+        if (m_isOwnFolder || !JobName::getPrefix(name).isEmpty())
             names.emplace(arrivalInBin(QFileInfo(m_folder + u'/' + name)), name);
     }
     for (const auto &[arrival, name] : names)
@@ -87,6 +94,8 @@ void BinContents::addArrived(const QString &name)
 void BinContents::applyLimits()
 {
     const std::lock_guard lock(m_mutex);
+    if (!m_hasTakenPresentJobs)
+        takePresentJobs();
     if (m_jobs.empty() || !exceedsLimits(m_jobs.begin()->first) || !forgetMissingJobs())
         return;
     for (auto job = m_jobs.begin(); job != m_jobs.end() && exceedsLimits(job->first);) {

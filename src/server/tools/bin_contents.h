@@ -33,6 +33,9 @@ private:
     using Clock = std::chrono::steady_clock;
     using Jobs = std::multimap<Clock::time_point, Job>;
 
+    // The jobs that lay in the folder before the flow was started.
+    void takePresentJobs();
+
     void add(const QString &name, Clock::time_point arrival);
     Jobs::iterator forget(Jobs::iterator);
     bool exceedsLimits(Clock::time_point arrival) const;
@@ -46,9 +49,14 @@ private:
     const std::chrono::hours m_maxAge;
     const bool m_usesSystemBin;
     const bool m_stripsPrefix;
+    const bool m_isOwnFolder;
     const std::shared_ptr<ZECore::ILogInterface> m_log;
 
     std::mutex m_mutex;
+
+    // False while the folder can't be listed: its share may come back later.
+    bool m_hasTakenPresentJobs = false;
+
     Jobs m_jobs;
     QHash<QString, Jobs::iterator> m_byName;
     qint64 m_bytes = 0;

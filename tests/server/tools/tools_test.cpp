@@ -360,6 +360,20 @@ TEST(BinContents, KeepsItsLimitsAfterItsFolderCouldNotBeListed)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).size(), 1);
 }
 
+TEST(BinContents, TakesTheJobsOfAFolderThatComesBackLater)
+{
+    const QTemporaryDir share;
+    FlowMaker maker("1", "Bench");
+    FlowObject element = maker.element("RecycleBin", "Bin", share.filePath("bin"));
+    setFields(element, {{"SaveNrOfJobs", "1"}});
+    (void)QDir().rmdir(share.filePath("bin"));
+    BinContents bin(element, LogManager::instance().createLogInterface("Recycle bin"));
+    for (const quint32 number : {1, 2})
+        writeFile(share.filePath("bin/" + JobName::make(JobName::prefixFor(number), "a.txt")));
+    bin.applyLimits();
+    EXPECT_EQ(QDir(share.filePath("bin")).entryList(QDir::Files).size(), 1);
+}
+
 TEST_F(ToolFlow, SystemBinIsMadeForAnAccountThatHasNone)
 {
     build("RecycleBin", {{"SaveNrOfJobs", "0"},
