@@ -28,6 +28,10 @@ std::optional<Target> TargetNames::find()
     const QString rule = ruleForDuplicates();
     const QString name = strippedName();
     std::optional<Target> target = lookAt(name);
+    if (rule == XMLValues::OVERWRITE && target && target->isTaken && isNamesakeAt(target->path)) {
+        target.reset();
+        target = lookAt(nameBesideNamesake());
+    }
     if (!target || !target->isTaken)
         return target;
     if (rule == XMLValues::OVERWRITE) {
@@ -148,9 +152,20 @@ bool TargetNames::isLaterJobAt(const QString &path)
     return isLater && (m_isFolder || m_server.sizeOf(path) == last->bytes);
 }
 
+// True for another job of ours that has the name only because an element has cut off what told the two apart.
+bool TargetNames::isNamesakeAt(const QString &path) const
+{
+    const std::optional<NamedJob> last = m_names.lastJobAt(placeOf(path));
+    return last && last->cutName != thisJob().cutName;
+}
+
 NamedJob TargetNames::thisJob() const
 {
-    return {.arrival = m_run.ticket().getArrivalStamp(), .bytes = m_isFolder ? 0 : QFileInfo(m_run.jobPath()).size()};
+    const QString original = m_run.ticket().getOriginalName();
+    const QString name = JobName::fileNameWithoutPrefix(QFileInfo(m_run.jobPath()).fileName());
+    return {.arrival = m_run.ticket().getArrivalStamp(),
+            .bytes = m_isFolder ? 0 : QFileInfo(m_run.jobPath()).size(),
+            .cutName = JobName::isCut(name, original, m_isFolder) ? original : QString()};
 }
 
 void TargetNames::note(const Target &target)
@@ -184,18 +199,20 @@ QString TargetNames::uniqueName() const
     return remoteName(QFileInfo(m_run.jobPath()).fileName());
 }
 
-// Where jobs replace each other, those whose names the server or an element had to make equal are kept apart. Spellings of
-// accents are not.
+// Where jobs replace each other, those whose names the server had to make equal are kept apart. Spellings of accents are not.
 QString TargetNames::strippedName() const
 {
     const QString name = JobName::fileNameWithoutPrefix(QFileInfo(m_run.jobPath()).fileName());
     if (ruleForDuplicates() != XMLValues::OVERWRITE)
         return remoteName(name);
-    const QString original = m_run.ticket().getOriginalName();
-    const QString distinct = JobName::keepDistinct(name, original);
-    const bool isCut = JobName::isCut(distinct, original, m_isFolder);
-    return remoteName(
-        (isCut ? JobName::withChecksum(distinct, original.toUtf8()) : distinct).normalized(QString::NormalizationForm_C));
+    return remoteName(JobName::keepDistinct(name, m_run.ticket().getOriginalName()).normalized(QString::NormalizationForm_C));
+}
+
+QString TargetNames::nameBesideNamesake() const
+{
+    const QString name = JobName::fileNameWithoutPrefix(QFileInfo(m_run.jobPath()).fileName());
+    const QString cutName = thisJob().cutName;
+    return remoteName(JobName::withChecksum(name, (cutName.isEmpty() ? name : cutName).toUtf8()));
 }
 
 QString TargetNames::remoteName(const QString &name) const

@@ -205,6 +205,7 @@ TEST_F(Sending, JobsThatDifferOnlyInWhatIsCutOffAllReachTheFtpServer)
     start();
     EXPECT_TRUE(waitFor([&] { return remote().size() == 5 && QDir(outOf("Cut")).isEmpty(); })) << remote().join('|');
     EXPECT_TRUE(remote().contains("top/Flyer 4.pdf"));
+    EXPECT_EQ(remote().filter("top/Order A/").size(), 1) << "while a name is free, a job gets it";
 }
 
 TEST_F(Sending, MailsTellOfTheJobAndBringIt)
