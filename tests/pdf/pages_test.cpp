@@ -323,7 +323,16 @@ TEST(CopiedPages, ReadOnlyOnceTheContentsThatTheyShare)
     for (int i = 0; i < count; ++i)
         objects[10 + i] =
             "<< /Type /Page /Parent 2 0 R /Resources 2000 0 R /Contents [ 2001 0 R " + std::to_string(1010 + i) + " 0 R ] >>";
-    objects[1010] = makeStream("", "/Own Do");
+    // The first two pages share some that have many names, and one lists them very often.
+    std::string own = "/Own Do ";
+    std::string often;
+    for (int i = 0; i < 50'000; ++i) {
+        own += "/" + std::to_string(i) + " gs ";
+        often += "1010 0 R ";
+    }
+    objects[10] = "<< /Type /Page /Parent 2 0 R /Resources 2000 0 R /Contents [ 2001 0 R " + often + "] >>";
+    objects[11] = "<< /Type /Page /Parent 2 0 R /Resources 2000 0 R /Contents [ 2001 0 R 1010 0 R ] >>";
+    objects[1010] = makeStream("", own);
     objects[2000] = "<< /XObject << /Shared 2002 0 R /Own 2002 0 R /Other 2002 0 R >> >>";
     std::string shared = "/Shared Do ";
     for (int i = 0; i < 1'000'000; ++i)
@@ -336,7 +345,7 @@ TEST(CopiedPages, ReadOnlyOnceTheContentsThatTheyShare)
     for (int i = 0; i < count; ++i) {
         const GOUsedNames used = use.Find(i, 1);
         ASSERT_EQ(used.size(), 1u);
-        EXPECT_EQ(used.begin()->second, std::unordered_set<GNameAtom>(names, names + (i == 0 ? 2 : 1)));
+        EXPECT_EQ(used.begin()->second, std::unordered_set<GNameAtom>(names, names + (i < 2 ? 2 : 1)));
     }
 }
 

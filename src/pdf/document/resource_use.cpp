@@ -365,11 +365,12 @@ ResourceNames UsedNamesFinder::ReadNamesOfPage(const GOPage &page)
     ContentReader reader;
     ResourceNames names;
     std::string text;
+    GAVisitedSet known;
     for (const GAStream &part : page.GetContentStreams())
-        if (owners_.HasSeveral(part))
-            std::ranges::copy(namesOfDrawings_.Get(part), std::inserter(names, names.end()));
-        else
+        if (!owners_.HasSeveral(part))
             text.append(reader.ReadWhole(part)).append("\n");
+        else if (known.Enter(part))
+            std::ranges::copy(namesOfDrawings_.Get(part), std::inserter(names, names.end()));
     addNames(text, names);
     return names;
 }
