@@ -99,6 +99,12 @@ bool isRefusal(const QByteArray &reply)
     return reply.startsWith('4') || reply.startsWith('5');
 }
 
+// ProFTPD says "530", as for a wrong password.
+bool isFull(const QByteArray &reply)
+{
+    return reply.startsWith("421") || reply.contains("the maximum number");
+}
+
 bool isConnectionLoss(CURLcode result)
 {
     return result == CURLE_RECV_ERROR || result == CURLE_SEND_ERROR || result == CURLE_GOT_NOTHING ||
@@ -156,15 +162,15 @@ bool FtpConnection::probe()
     return result == CURLE_OK || fail(QString::fromLatin1(curl_easy_strerror(result)));
 }
 
-// "421" says that there are too many guests. Where only one is admitted, that may still be ourselves: the server needs a moment
-// to notice that an earlier connection has ended.
+// There are too many guests. Where only one is admitted, that may still be ourselves: the server needs a moment to notice that an
+// earlier connection has ended.
 bool FtpConnection::logIn()
 {
     const auto attempt = [this] { return sendCommands({"NOOP"}, [] { return true; }); };
     for (const std::chrono::milliseconds pause : ftpPausesWhileFull) {
         if (attempt())
             return true;
-        if (!m_lastReply.startsWith("421"))
+        if (!isFull(m_lastReply))
             return false;
         const QDeadlineTimer end(pause);
         while (!end.hasExpired() && !m_aborted)
@@ -411,7 +417,7 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     if (result == CURLE_RECV_ERROR)
         return fail(u"The server has closed the connection"_s);
     // libcurl would say "Access denied: 530", which the reply says better.
-    if (result == CURLE_LOGIN_DENIED)
+    if (result == CURLE_LOGIN_DENIED && !isFull(m_lastReply))
         return failWithReply(u"The server refuses this user name or password"_s);
     // In active mode libcurl 7.88 always notes a harmless failure of inet_ntop first, which would hide the real reason.
     const bool hasDetails = *problem && !QByteArray(problem).contains("inet_ntop");

@@ -304,6 +304,13 @@ TEST_F(FtpManagerTest, RefusesWhatLeadsElsewhere)
     EXPECT_FALSE(parseListLine("-rw-r--r-- 1 a b 1 May 2 10:15 .."));
 }
 
+TEST_F(FtpManagerTest, WaitsForAPlaceOnAFullServer)
+{
+    const TestServer server("ftp/ftp_server.py", {root.path(), "full"});
+    FtpManager client;
+    EXPECT_TRUE(client.connectToHost("127.0.0.1", server.port) && client.login("anna", "secret")) << client.getLastError();
+}
+
 TEST_F(FtpManagerTest, SaysWhyALoginFailedButNotThePassword)
 {
     const TestServer server("ftp/ftp_server.py", {root.path()});

@@ -1,8 +1,9 @@
-"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [old] [windows] [falters] [impatient] [cuts]
+"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [old] [windows] [falters] [impatient] [cuts] [full]
 
 FOLDER is its root; "anna" with the password "secret" lands in /home/anna. With "old" it knows no MLSD and no EPSV.
 With "falters" it breaks off at the first PASV, and with "impatient" after three idle seconds. With "windows" it does not tell
-upper from lower case in the last part of a path. With "cuts" it lists only the first entry of a folder, and says so.
+upper from lower case in the last part of a path. With "cuts" it lists only the first entry of a folder, and says so. With
+"full" it has no place for the first login.
 Prints its port and serves until its input ends.
 """
 import os
@@ -70,6 +71,9 @@ class Session(socketserver.StreamRequestHandler):
         self.reply("331 password?")
 
     def do_PASS(self, password):
+        if "full" in sys.argv[2:] and "full" not in BROKEN_OFF:  # the first time
+            BROKEN_OFF.add("full")
+            return self.reply("530 Sorry, the maximum number of clients (1) for this user are already connected.")
         self.logged_in = (self.user, password) == (b"anna", b"secret")
         self.reply("230 welcome" if self.logged_in else "530 wrong login")
 
