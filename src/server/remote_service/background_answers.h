@@ -1,22 +1,23 @@
 #pragma once
 
+#include "corekit/base/task_threads.h"
+
 #include <QString>
-#include <QThreadPool>
 
 #include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
 
-// A cache of answers about jobs that take time to work out. Its owner waits for the pool before destroying it. Any thread may
+// A cache of answers about jobs that take time to work out. Its owner stops the threads before destroying it. Any thread may
 // call it. When it holds too many answers, or too many bytes of thumbnails, it drops the finished ones.
 template<typename Answer>
 class BackgroundAnswers
 {
 public:
-    explicit BackgroundAnswers(QThreadPool &workers) : m_workers(workers) {}
+    explicit BackgroundAnswers(ZECore::TaskThreads &workers) : m_workers(workers) {}
 
-    // The answer, or nothing while the pool is still running `work`. `variant` tells several answers about one job apart. The
+    // The answer, or nothing while a thread is still at the `work`. `variant` tells several answers about one job apart. The
     // work is done again when `version`, which must not be empty, differs from that of the cached answer.
     std::optional<Answer> get(const QString &jobId, int variant, const QString &version, std::function<Answer()> work)
     {
@@ -30,7 +31,7 @@ public:
         Entry &entry = m_entries[key];
         if (entry.version != version) {
             entry = {version, std::nullopt};
-            m_workers.start([this, key, version, work = std::move(work)] { keep(key, version, work()); });
+            m_workers.run([this, key, version, work = std::move(work)] { keep(key, version, work()); });
         }
         return entry.answer;
     }
@@ -73,7 +74,7 @@ private:
         m_thumbnailBytes = 0;
     }
 
-    QThreadPool &m_workers;
+    ZECore::TaskThreads &m_workers;
     std::mutex m_mutex;
     std::map<Key, Entry> m_entries;
 

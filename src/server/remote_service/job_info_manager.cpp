@@ -98,10 +98,7 @@ void describeDecision(const IJT &ticket, const FlowObject &element, JobCachedInf
 
 } // namespace
 
-JobInfoManager::JobInfoManager(const JobDBManager &submittedJobs) : m_submittedJobs(submittedJobs)
-{
-    m_workers.setMaxThreadCount(infoWorkers);
-}
+JobInfoManager::JobInfoManager(const JobDBManager &submittedJobs) : m_submittedJobs(submittedJobs), m_workers(infoWorkers) {}
 
 JobInfoManager::~JobInfoManager()
 {
@@ -111,9 +108,8 @@ JobInfoManager::~JobInfoManager()
 void JobInfoManager::stop()
 {
     m_isStopped = true;
-    m_workers.clear();
     // Each program that a worker waits for has its own time limit.
-    m_workers.waitForDone();
+    m_workers.stop();
 }
 
 std::optional<IJT> JobInfoManager::ticketOf(const QString &jobId) const

@@ -5,7 +5,6 @@
 
 #include <QByteArray>
 #include <QDateTime>
-#include <QThreadPool>
 
 class JobDBManager;
 
@@ -113,7 +112,7 @@ private:
     JobCachedInfo describe(const ZECore::IJT &ticket, bool awaitsUser);
 
     const JobDBManager &m_submittedJobs;
-    QThreadPool m_workers;
+    ZECore::TaskThreads m_workers;
     BackgroundAnswers<HeavyInfoData> m_heavy{m_workers};
     BackgroundAnswers<AdditionalInfoData> m_additional{m_workers};
     BackgroundAnswers<MetadataInfoData> m_metadata{m_workers};

@@ -1,10 +1,10 @@
 #include "server/requests/request_manager.h"
 
+#include "corekit/base/task_threads.h"
 #include "server/requests/request.h"
 #include "server/requests/server_parts.h"
 
 #include <QSet>
-#include <QThreadPool>
 
 #include <condition_variable>
 #include <deque>
@@ -25,18 +25,11 @@ constexpr int clientRequestThreads = 4;
 constexpr size_t mostRemoteRequests = 1000;
 constexpr qsizetype longestRemoteList = 256 << 10;
 
-// The pools are never destroyed: at the end of the program a request may still hang in foreign code.
-QThreadPool *newRequestPool(int threads)
+// Never destroyed: at the end of the program a request may still hang in foreign code.
+TaskThreads &requestThreads(bool isRemote)
 {
-    auto *pool = new QThreadPool;
-    pool->setMaxThreadCount(threads);
-    return pool;
-}
-
-QThreadPool &requestThreads(bool isRemote)
-{
-    static QThreadPool *const forDesigners = newRequestPool(designerRequestThreads);
-    static QThreadPool *const forClients = newRequestPool(clientRequestThreads);
+    static auto *const forDesigners = new TaskThreads(designerRequestThreads);
+    static auto *const forClients = new TaskThreads(clientRequestThreads);
     return isRemote ? *forClients : *forDesigners;
 }
 
@@ -133,6 +126,8 @@ void RequestManager::Queue::dropExpired()
 RequestManager::RequestManager(ServerParts &server, const QString &remoteUser)
     : m_queue(std::make_shared<Queue>(server)), m_remoteUser(remoteUser)
 {
+    // Makes the threads now, so that no request is lost when there are none to spare.
+    (void)requestThreads(!remoteUser.isEmpty());
 }
 
 RequestManager::~RequestManager()
@@ -171,7 +166,7 @@ QString RequestManager::parseRequestList(const QString &xml)
         m_queue->add(request);
     if (!m_queue->isRunning && !m_queue->waiting.empty()) {
         m_queue->isRunning = true;
-        requestThreads(isRemote).start([queue = m_queue] { queue->run(); });
+        requestThreads(isRemote).run([queue = m_queue] { queue->run(); });
     }
     return formatSendResult(SendResult::Success);
 }

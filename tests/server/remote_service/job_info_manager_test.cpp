@@ -9,6 +9,7 @@
 #include "support/files.h"
 #include "support/handle_shortage.h"
 #include "support/sample_pdf.h"
+#include "support/thread_shortage.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -28,7 +29,10 @@ TEST(JobInfoManager, AnswersAtOnceAndWorksInTheBackground)
 
     const JobDBManager submittedJobs;
     JobInfoManager manager(submittedJobs);
-    EXPECT_EQ(manager.getHeavyInfo(jobId).status, InfoStatus::Pending);
+    {
+        const ThreadShortage noThreads;
+        EXPECT_EQ(manager.getHeavyInfo(jobId).status, InfoStatus::Pending);
+    }
     EXPECT_TRUE(waitFor([&] { return manager.getHeavyInfo(jobId).status == InfoStatus::Ready; }));
     EXPECT_EQ(manager.getHeavyInfo(jobId).pages, 2);
     EXPECT_EQ(manager.getHeavyInfo(u"0000000"_s).status, InfoStatus::UnknownJob);

@@ -5,6 +5,7 @@
 #include "server/support/flow_maker.h"
 #include "server/support/idle_server.h"
 #include "server/support/named_plugin.h"
+#include "support/thread_shortage.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -66,9 +67,12 @@ TEST(RequestManager, AnAbortReachesOnlyRequestsThatHaveNotBegun)
         return outcome.load();
     };
     RequestManager requests(server.parts, "anna");
-    EXPECT_EQ(requests.parseRequestList("<RequestList><Request Type='100' Id='1'/><Request Type='102' Id='2'/>"
-                                        "<Request Type='101' Id='03'/></RequestList>"),
-              "<SendResult><Success></Success></SendResult>");
+    {
+        const ThreadShortage noThreads;
+        EXPECT_EQ(requests.parseRequestList("<RequestList><Request Type='100' Id='1'/><Request Type='102' Id='2'/>"
+                                            "<Request Type='101' Id='03'/></RequestList>"),
+                  "<SendResult><Success></Success></SendResult>");
+    }
     EXPECT_TRUE(waitFor([&] { return hasBegun.load(); }));
     requests.abortRequests({});
     aborted.count_down();
