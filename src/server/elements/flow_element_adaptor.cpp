@@ -251,7 +251,11 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
     const auto done = process(call, [&] {
         Tidewell s(flow, elementId, call, nullptr);
         log->log(LogType::Started, u"Started timerFired entry point"_s);
-        m_element->timerFired(s);
+        try {
+            m_element->timerFired(s);
+        } catch (const std::exception &error) {
+            log->log(LogType::Error, QString::fromUtf8(error.what()));
+        }
         BaseEntriesManager::instance()->finishEntryPoint(*call);
         log->log(LogType::Finished, u"Finished timerFired entry point"_s);
     });

@@ -408,3 +408,15 @@ TEST_F(FrameworkElements, TheFirstInstanceRunsEveryTick)
     tick();
     EXPECT_EQ(library.first->ticks, 2);
 }
+
+// Thrown on, it would end the server from the timer's thread.
+TEST_F(FrameworkElements, ATickThatThrowsEndsAlone)
+{
+    const QString element = addFlow();
+    Library library;
+    FlowElementMultiAdaptor pool(library, parts.settings);
+    library.first->duringFirstTick = [] { throw std::runtime_error("No answer from the database"); };
+    EXPECT_TRUE(pool.runTimerFired(parts.flows.getFlow("1"), element, {}));
+    EXPECT_TRUE(pool.runTimerFired(parts.flows.getFlow("1"), element, {}));
+    EXPECT_EQ(library.first->ticks, 2);
+}
