@@ -473,8 +473,10 @@ TEST(Folders, RowsStayUnderTheMouseWhenOthersComeAboveThem)
     FoldersExplorer folders;
     folders.show();
     folders.selectPath(disk.filePath(u"80"_s));
-    QTreeWidgetItem *parent = folders.currentItem()->parent();
-    ASSERT_TRUE(waitFor([&] { return parent->childCount() == 89; }));
+    // The chosen folder is brought into sight anew for each folder on its way that has been read.
+    for (const QTreeWidgetItem *row = folders.currentItem(); row; row = row->parent())
+        ASSERT_TRUE(waitFor([row] { return row->childIndicatorPolicy() != QTreeWidgetItem::ShowIndicator; }));
+    const QTreeWidgetItem *parent = folders.currentItem()->parent();
     const QString pointed = folders.itemAt({5, 5})->text(0);
     ASSERT_TRUE(disk.mkdir(u"1"_s) && disk.rmdir(u"11"_s) && disk.rmdir(u"12"_s));
     ASSERT_TRUE(waitFor([&] { return parent->childCount() == 88; }));
