@@ -43,6 +43,10 @@ protected:
     }
 };
 
+// SQLite finds the first row at once, and then looks for another one without end.
+const QString endlessQuery = "q.execute(\"with recursive c(n) as (select 1 union all select n + 1 from c) "
+                             "select n from c where n < 2\")\nq.fetchRow()\nq.fetchRow()";
+
 } // namespace
 
 TEST_F(Stopping, EndsWhateverTheScriptWaitsFor)
@@ -58,6 +62,9 @@ TEST_F(Stopping, EndsWhateverTheScriptWaitsFor)
              {"const p = new Process('sleep', 60); p.start(); p.wait()",
               "Set p = CreateObject(\"Process\", \"sleep\", 60)\np.start\np.wait"},
              {"s.lockGlobalData('shop')", "s.lockGlobalData \"shop\""},
+             {"const d = new DataSource(), q = new Statement(d); d.connect('sqlite::memory:')\n" + endlessQuery,
+              "Set d = CreateObject(\"DataSource\")\nSet q = CreateObject(\"Statement\", d)\nd.connect \"sqlite::memory:\"\n" +
+                  endlessQuery},
              {"s.download('" + url + "', job.createPathWithName('x'))", "SOAP.request \"" + url + "\", \"<x/>\""}}) {
         expectEnd(javaScript(js));
         expectEnd(vbScript(vb));

@@ -22,6 +22,30 @@ sqlite3 *sqliteHandle(const QSqlDatabase &database)
                                                                            : nullptr;
 }
 
+// While it lives, a statement of an SQLite database fails as soon as the call is to stop.
+class StatementGuard
+{
+public:
+    StatementGuard(const QSqlDatabase &database, std::stop_token stop) : m_sqlite(sqliteHandle(database)), m_stop(std::move(stop))
+    {
+        constexpr int stepsBetweenChecks = 10000;
+        if (m_sqlite)
+            sqlite3_progress_handler(m_sqlite, stepsBetweenChecks, isToStop, &m_stop);
+    }
+    ~StatementGuard()
+    {
+        if (m_sqlite)
+            sqlite3_progress_handler(m_sqlite, 0, nullptr, nullptr);
+    }
+    Q_DISABLE_COPY(StatementGuard)
+
+private:
+    static int isToStop(void *stop) { return static_cast<const std::stop_token *>(stop)->stop_requested(); }
+
+    sqlite3 *const m_sqlite;
+    std::stop_token m_stop;
+};
+
 } // namespace
 
 DatabaseConnection::DatabaseConnection() : name(QUuid::createUuid().toString()) {}
@@ -89,14 +113,17 @@ bool Statement::execute(const QString &sql, const QVariant &a, const QVariant &b
         else if (value.isValid())
             m_query.addBindValue(value);
     }
-    sqlite3 *sqlite = sqliteHandle(m_connection->database());
-    const std::stop_callback interrupt(environment()->stopToken(), [sqlite] {
-        if (sqlite)
-            sqlite3_interrupt(sqlite);
-    });
+    const StatementGuard guard(m_connection->database(), environment()->stopToken());
     m_isSuccess = m_isSuccess && m_query.exec();
     m_connection->error = m_isSuccess ? QString() : m_query.lastError().text();
     return m_isSuccess;
+}
+
+// SQLite looks for each row only when it is asked for.
+bool Statement::fetchRow()
+{
+    const StatementGuard guard(m_connection->database(), environment()->stopToken());
+    return m_query.next();
 }
 
 int Statement::getColumnCount() const

@@ -61,7 +61,7 @@ public:
     Q_INVOKABLE bool execute(const QString &sql, const QVariant &a = {}, const QVariant &b = {}, const QVariant &c = {},
                              const QVariant &d = {}, const QVariant &e = {}, const QVariant &f = {}, const QVariant &g = {},
                              const QVariant &h = {});
-    Q_INVOKABLE bool fetchRow() { return m_query.next(); }
+    Q_INVOKABLE bool fetchRow();
     Q_INVOKABLE QString getString(int column) const { return m_query.value(column).toString(); }
     Q_INVOKABLE double getNumber(int column) const { return m_query.value(column).toDouble(); }
     Q_INVOKABLE int getColumnCount() const;
