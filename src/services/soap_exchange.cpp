@@ -60,13 +60,15 @@ const soap &defaultHooks()
     return *context;
 }
 
-// A browser names the page's origin, or sends a foreign host name or a simple content type. None of our callers does.
+// A browser names the page's origin, or sends a foreign host name or a simple content type. None of our callers does. Those of
+// SOAP are not simple: before them, a browser asks for permission.
 int refuseBrowsers(soap *context, const char *key, const char *value)
 {
     const std::string_view text = value;
     const std::string_view host = text.substr(0, text.find(':'));
+    const bool isSoap = !soap_tag_cmp(value, "text/xml*") || !soap_tag_cmp(value, "application/soap+xml*");
     if (!soap_tag_cmp(key, "Origin") || (!soap_tag_cmp(key, "Host") && host != "127.0.0.1" && host != "localhost") ||
-        (!soap_tag_cmp(key, "Content-Type") && !text.starts_with("text/xml")))
+        (!soap_tag_cmp(key, "Content-Type") && !isSoap))
         return Forbidden;
     return defaultHooks().fparsehdr(context, key, value);
 }

@@ -114,6 +114,7 @@ TEST(SoapListener, RefusesWhatAWebPageCouldSendAndAttachments)
     ASSERT_TRUE(service.listener.start());
     const std::pair<const char *, const char *> requests[] = {
         {"-H 'Content-Type: text/xml; charset=utf-8'", "200"},
+        {"-H 'Content-Type: application/soap+xml; charset=utf-8'", "200"},
         {"-H 'Content-Type: text/xml' -H 'Origin: http://example.org'", "403"},
         {"-H 'Content-Type: text/xml' -H 'Host: example.org'", "403"},
         {"-H 'Content-Type: text/plain'", "403"},
