@@ -524,6 +524,7 @@ TEST(FlowManager, EditsThatTheServerHasNotSeenFollowItsData)
     edits::addElement(*flows.designer.flow(u"A"_s), u"Compress"_s, {400, 100});
     flows.finish(QFuture<void>(flows.designer.core().workspace().store.flush()));
 
+    ASSERT_TRUE(QDir(flows.folder.path()).mkdir(u"backing"_s)); // as the server moves it
     loadWithRoot(flows.folder.path());
     EXPECT_EQ(firstFolder(), flows.folder.path() + below);
     EXPECT_EQ(flows.designer.flow(u"A"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1);
