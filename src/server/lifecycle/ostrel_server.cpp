@@ -232,13 +232,13 @@ bool OstrelServer::startWork()
     m_housekeeping.setNext(cleanUpTask, std::chrono::system_clock::now() + firstCleanUpAfter);
     m_housekeeping.start();
     setStatus(XMLValues::SERVERRUNNING);
-    // When the server is to stop, the system may have no thread to spare.
+    startServices();
+    log_debug(u"Server has been started successfully: "_s + ticketTime(), "OstrelServer::startWork");
+    // A caller may ask for the stop before all services have started. When it begins, the system may have no thread to spare.
     m_shutdown = std::thread([this] {
         m_mustStop.wait(false);
         stopWork();
     });
-    startServices();
-    log_debug(u"Server has been started successfully: "_s + ticketTime(), "OstrelServer::startWork");
     return true;
 }
 
