@@ -119,7 +119,7 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
     rememberEdits();
     m_follow->start();
     saveAgain();
-    followDataRoot();
+    co_await followDataRoot();
     QList<FlowView *> shown;
     for (const QString &id : std::as_const(shownIds))
         if (FlowView *view = flow(id))
