@@ -62,10 +62,9 @@ FilesTree::FilesTree(FilesModel &files)
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex &index) { m_isOpen.insert(m_files.path(index), false); });
     connect(this, &QTreeView::collapsed, this, &FilesTree::deselectBelow);
     connect(&files, &FilesModel::aboutToList, this, [this] {
-        if (verticalScrollBar()->value() > 0)
+        if (!m_firstInSight.isValid() && verticalScrollBar()->value() > 0)
             m_firstInSight = indexAt({0, 0});
     });
-    connect(&files, &FilesModel::listed, this, &FilesTree::keepPlace);
     // Thousands of folders may be listed one after the other, and thousands of rows wait for one of them.
     m_restoring->setSingleShot(true);
     m_restoring->setInterval(pauseBeforeRestoring);
@@ -140,9 +139,10 @@ void FilesTree::restoreRows()
     scrollTo(selectionModel()->selection().first().topLeft());
 }
 
-// Jobs that come and go above must not put another one under the mouse.
-void FilesTree::keepPlace()
+// Jobs that come and go above must not put another one under the mouse. One layout serves many folders that have changed.
+void FilesTree::doItemsLayout()
 {
+    QTreeView::doItemsLayout();
     const int across = horizontalScrollBar()->value();
     scrollTo(std::exchange(m_firstInSight, {}), PositionAtTop);
     horizontalScrollBar()->setValue(across);

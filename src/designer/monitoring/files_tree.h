@@ -33,6 +33,7 @@ signals:
     void dropped(const QStringList &paths, const QString &folder, bool isMove);
 
 protected:
+    void doItemsLayout() override;
     bool viewportEvent(QEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
@@ -46,7 +47,6 @@ private:
     void openTopRows();
     void restoreRows();
     void deselectBelow(const QModelIndex &folder);
-    void keepPlace();
 
     // Empty where the files cannot be dropped.
     QString dropFolder(const QDropEvent &event) const;
