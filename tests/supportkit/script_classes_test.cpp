@@ -101,6 +101,14 @@ TEST_F(ScriptClasses, WorkTogether)
                "q.execute \"create table t (a, x, b)\"\nq.execute \"insert into t values (?, ?, ?)\", \"o'clock\", unset, 5\n"
                "q.execute \"select a, b from t\"\nq.fetchRow\ntest = q.getString(0) & q.getNumber(1) & q.getColumnCount",
                "o'clock52");
+    // The second row can't be computed.
+    expectBoth("const d = new DataSource(), q = new Statement(d); d.connect('sqlite::memory:');\n"
+               "q.execute('select abs(n) from (select 1 as n union all select -9223372036854775807 - 1)'); q.fetchRow();\n"
+               "return [q.fetchRow(), q.isSuccess(), d.getErrorMessage() === ''].join()",
+               "Set d = CreateObject(\"DataSource\")\nSet q = CreateObject(\"Statement\", d)\nd.connect \"sqlite::memory:\"\n"
+               "q.execute \"select abs(n) from (select 1 as n union all select -9223372036854775807 - 1)\"\nq.fetchRow\n"
+               "test = LCase(Join(Array(q.fetchRow, q.isSuccess, d.getErrorMessage = \"\"), \",\"))",
+               "false,false,false");
     expectBoth("const path = job.createPathWithName('a'), out = new File(path, 'UTF-16'); out.open('w'); out.write('ä'); "
                "out.write('€'); out.close(); return File.read(path) + File.size(path)",
                "path = job.createPathWithName(\"a\"): Set out = CreateObject(\"File\", path, \"UTF-16\"): out.open \"w\"\n"

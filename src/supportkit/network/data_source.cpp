@@ -123,7 +123,10 @@ bool Statement::execute(const QString &sql, const QVariant &a, const QVariant &b
 bool Statement::fetchRow()
 {
     const StatementGuard guard(m_connection->database(), environment()->stopToken());
-    return m_query.next();
+    const bool hasRow = m_query.next();
+    m_isSuccess = m_isSuccess && !m_query.lastError().isValid();
+    m_connection->error = m_query.lastError().text();
+    return hasRow;
 }
 
 int Statement::getColumnCount() const

@@ -46,7 +46,8 @@ class Statement : public FrameworkObject
     Q_CLASSINFO("execute",
                 "Runs a statement. Values take the places of its question marks, so they need no quotes; more than eight "
                 "go as a list. True when it succeeded.")
-    Q_CLASSINFO("fetchRow", "Goes to the next row of the result; false behind the last one.")
+    Q_CLASSINFO("fetchRow",
+                "Goes to the next row of the result; false behind the last one, or after a failure, which isSuccess tells.")
     Q_CLASSINFO("getString", "A column of the row as text, counted from 0.")
     Q_CLASSINFO("getNumber", "A column of the row as number, counted from 0.")
     Q_CLASSINFO("getColumnCount", "The number of columns of the result.")
