@@ -14,12 +14,17 @@ namespace {
 class Stopping : public ScriptBench
 {
 protected:
-    // Runs a script, aborts it from outside once it has begun, and expects it to be over well before it would end by itself.
-    void expectEnd(ScriptCodeAndLangStruct code)
+    // Runs a script, aborts it from outside once it has begun, and expects it to be over well before it would end by itself. A
+    // script with a state has been called before.
+    void expectEnd(ScriptCodeAndLangStruct code, ScriptPersistentState *state = nullptr)
     {
         const QString begun = path("begun");
         QDir().rmdir(begun);
         code.text.insert(code.text.indexOf('\n'), "\nDir.create(\"" + begun + "\")");
+        if (state) {
+            run(code, enter("b.txt", "B"), "prepare", state);
+            QDir().rmdir(begun);
+        }
         const auto jobRun = begin(enter("a.txt", "A"));
         const auto environment = environmentFor(jobRun);
         const auto ticket = std::make_shared<IJT>(jobRun->ticket());
@@ -34,7 +39,7 @@ protected:
             jobRun->abort();
         });
         manager->callEntryPoint(code, QLatin1StringView("jobArrived"), s,
-                                {QVariant::fromValue<QObject *>(&s), QVariant::fromValue<QObject *>(&job)});
+                                {QVariant::fromValue<QObject *>(&s), QVariant::fromValue<QObject *>(&job)}, state);
         aborter.join();
         EXPECT_LT(clock.elapsed(), 30000) << code.text;
         EXPECT_EQ(manager->finishEntryPoint(*environment), JobResult::Discard);
@@ -68,6 +73,17 @@ TEST_F(Stopping, EndsWhateverTheScriptWaitsFor)
              {"s.download('" + url + "', job.createPathWithName('x'))", "SOAP.request \"" + url + "\", \"<x/>\""}}) {
         expectEnd(javaScript(js));
         expectEnd(vbScript(vb));
+    }
+}
+
+TEST_F(Stopping, EndsWhatAPersistentScriptDoesWithObjectsOfAnEarlierCall)
+{
+    for (const QString &use : {QString("p.start(); p.wait()"), endlessQuery}) {
+        ScriptPersistentState state;
+        ScriptCodeAndLangStruct code = javaScript(use);
+        code.text.prepend("let p, d, q; function prepare() { p = new Process('sleep', 60); d = new DataSource();"
+                          "q = new Statement(d); d.connect('sqlite::memory:'); } ");
+        expectEnd(code, &state);
     }
 }
 

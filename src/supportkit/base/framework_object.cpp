@@ -1,11 +1,18 @@
 #include "supportkit/base/framework_object.h"
 
 #include "supportkit/environment/framework_environment.h"
+#include "supportkit/environment/running_script.h"
 
 FrameworkObject::FrameworkObject(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &scriptName)
     : m_environment(std::move(environment))
 {
     setObjectName(scriptName);
+}
+
+const std::shared_ptr<BaseFrameworkEnvironment> &FrameworkObject::runningCall() const
+{
+    const RunningScript *const script = RunningScript::current();
+    return script ? script->environment() : m_environment;
 }
 
 std::shared_ptr<ZECore::ILogInterface> FrameworkObject::getLogInterface() const

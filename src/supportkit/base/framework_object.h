@@ -18,6 +18,9 @@ public:
     explicit FrameworkObject(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &scriptName = {});
     const std::shared_ptr<BaseFrameworkEnvironment> &environment() const { return m_environment; }
 
+    // The call to stop with. It isn't the object's own when a persistent script has kept the object from an earlier call.
+    const std::shared_ptr<BaseFrameworkEnvironment> &runningCall() const;
+
     std::shared_ptr<ZECore::ILogInterface> getLogInterface() const;
 
     // Writes to the log of the call. This is for C++ elements; scripts use log.

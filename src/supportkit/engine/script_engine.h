@@ -40,6 +40,7 @@ public:
 
     // Binds an engine that was kept to the next call.
     void setEnvironment(std::shared_ptr<BaseFrameworkEnvironment> environment) { m_environment = std::move(environment); }
+    const std::shared_ptr<BaseFrameworkEnvironment> &environment() const override { return m_environment; }
 
     // Makes the object reachable by name. It stays the caller's.
     virtual void setObject(const QString &name, FrameworkObject &object) = 0;
@@ -68,8 +69,6 @@ public:
 
 protected:
     explicit ScriptEngine(std::shared_ptr<BaseFrameworkEnvironment> environment) : m_environment(std::move(environment)) {}
-
-    const std::shared_ptr<BaseFrameworkEnvironment> &environment() const { return m_environment; }
 
     // Makes the running script end; called from any thread.
     virtual void interrupt() = 0;

@@ -2,6 +2,10 @@
 
 #include <QString>
 
+#include <memory>
+
+class BaseFrameworkEnvironment;
+
 // The script that is running in this thread, as the functions that it calls see it.
 class RunningScript
 {
@@ -17,6 +21,12 @@ public:
 
     // Returns and clears the error that a function has raised in this thread's script; empty when there is none.
     static QString takeError();
+
+    // The call that the script works for now.
+    virtual const std::shared_ptr<BaseFrameworkEnvironment> &environment() const = 0;
+
+protected:
+    ~RunningScript() = default;
 
 private:
     QString m_error;

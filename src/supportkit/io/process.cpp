@@ -50,7 +50,7 @@ std::unique_ptr<FrameworkObject> ScriptProcess::create(const std::shared_ptr<Bas
 
 bool ScriptProcess::start()
 {
-    if (m_command.isEmpty() || m_process.state() != QProcess::NotRunning || environment()->isAborting())
+    if (m_command.isEmpty() || m_process.state() != QProcess::NotRunning || runningCall()->isAborting())
         return false;
     m_guard.emplace(m_process);
     if (!SystemProcess::repeatingStart(m_process, m_command.first(), m_command.mid(1), 1)) {
@@ -59,7 +59,7 @@ bool ScriptProcess::start()
         return false;
     }
     m_wasStarted = true;
-    environment()->addProcess(SystemProcess::of(m_process));
+    runningCall()->addProcess(SystemProcess::of(m_process));
     return true;
 }
 
@@ -67,7 +67,7 @@ bool ScriptProcess::wait(double seconds)
 {
     QElapsedTimer clock;
     clock.start();
-    while (m_process.state() != QProcess::NotRunning && !environment()->isAborting()) {
+    while (m_process.state() != QProcess::NotRunning && !runningCall()->isAborting()) {
         if (seconds >= 0 && clock.elapsed() >= qint64(seconds * 1000))
             return false;
         m_process.waitForFinished(millisecondsBetweenStopChecks);
@@ -76,7 +76,7 @@ bool ScriptProcess::wait(double seconds)
         return false;
     m_guard.reset();
     if (platform::wasToldToEndWithUs(m_process))
-        environment()->endWithServer();
+        runningCall()->endWithServer();
     return true;
 }
 

@@ -113,7 +113,7 @@ bool Statement::execute(const QString &sql, const QVariant &a, const QVariant &b
         else if (value.isValid())
             m_query.addBindValue(value);
     }
-    const StatementGuard guard(m_connection->database(), environment()->stopToken());
+    const StatementGuard guard(m_connection->database(), runningCall()->stopToken());
     m_isSuccess = m_isSuccess && m_query.exec();
     m_connection->error = m_isSuccess ? QString() : m_query.lastError().text();
     return m_isSuccess;
@@ -122,7 +122,7 @@ bool Statement::execute(const QString &sql, const QVariant &a, const QVariant &b
 // SQLite looks for each row only when it is asked for.
 bool Statement::fetchRow()
 {
-    const StatementGuard guard(m_connection->database(), environment()->stopToken());
+    const StatementGuard guard(m_connection->database(), runningCall()->stopToken());
     const bool hasRow = m_query.next();
     m_isSuccess = m_isSuccess && !m_query.lastError().isValid();
     m_connection->error = m_query.lastError().text();

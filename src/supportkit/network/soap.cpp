@@ -30,9 +30,9 @@ WebAnswer post(const FrameworkObject &caller, WebRequest request, const QByteArr
 {
     request.body = envelope;
     request.headers = {"Content-Type: text/xml; charset=utf-8", "SOAPAction: \"" + action.toUtf8() + '"', "Expect:"};
-    request.stop = caller.environment()->stopToken();
+    request.stop = caller.runningCall()->stopToken();
     const WebAnswer answer = sendWebRequest(request);
-    if (!answer.isSuccess() && !caller.environment()->isAborting())
+    if (!answer.isSuccess() && !caller.runningCall()->isAborting())
         caller.logVariant(ZECore::LogType::Error, u"SOAP service '%11' can't be reached: %12"_s,
                           QStringList{withoutPassword(request.url), answer.error});
     return answer;
