@@ -196,6 +196,19 @@ TEST_F(ScriptClasses, ATitleKeepsItsTwoLanguages)
     EXPECT_EQ(run(code, enter("a.png", png), "test").toString(), "One,Eins|Two,Zwei");
 }
 
+TEST_F(ScriptClasses, MetadataThatCouldNotBeReadIsNotReplaced)
+{
+    const ScriptCodeAndLangStruct code{
+        "function test(s, job) { let d = job.getEmbeddedDataset(true); const m = d.createDefaultMap(), path = job.getPath();\n"
+        "const write = text => { d.setString('xmp:Label', m, text); return d.finishWriting(); };\n"
+        "const answers = [write('a'), write('b')];\n"
+        "Process.execute('mv', path, path + '.away'); d = job.getEmbeddedDataset(true); Process.execute('mv', path + '.away', "
+        "path);\n"
+        "return [...answers, write('c'), job.getEmbeddedDataset().getString('xmp:Label')].join(); }",
+        true};
+    EXPECT_EQ(run(code, enter("a.png", png), "test").toString(), "true,true,false,b");
+}
+
 TEST_F(ScriptClasses, MetadataOfAnySizeAndDepthIsSafeToRead)
 {
     const auto packetWith = [](const QByteArray &content) -> QByteArray {

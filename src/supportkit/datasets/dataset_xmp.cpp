@@ -169,7 +169,13 @@ void DatasetEmbeddedXMP::removeProperty(const QString &path, Map *map)
     require(packet().remove(path, prefixesOf(map)), path);
 }
 
+// A packet that could not be read at first may be in the file all the same. The changes alone would take its place.
 bool DatasetEmbeddedXMP::finishWriting()
 {
-    return packet().writeInto(getPath());
+    const bool isKnown = hasValidData() || m_isWritten;
+    if (!isKnown && ZECore::XmpPacket::bytesInFile(getPath()) != QByteArray())
+        return false;
+    const bool isDone = packet().writeInto(getPath());
+    m_isWritten = m_isWritten || isDone;
+    return isDone;
 }

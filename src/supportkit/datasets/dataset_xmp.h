@@ -85,4 +85,6 @@ public:
 private:
     // Raises an error in the script unless `done` is true.
     void require(bool done, const QString &path) const;
+
+    bool m_isWritten = false;
 };
