@@ -60,6 +60,8 @@ TEST_F(Stopping, EndsWhateverTheScriptWaitsFor)
     ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
     const QString url = QString("http://127.0.0.1:%1/").arg(silent.serverPort());
     const Lease locked = manager->getUserGlobalData().lock("shop", {});
+    const QString list = write("list.xml", "<list>" + QByteArray("<e/>").repeated(1000) + "</list>");
+    const QString slowXPath = "//e[count(//e[count(//e[count(//e) = 0]) = 0]) = 0]";
     for (const auto &[js, vb] : std::initializer_list<std::pair<QString, QString>>{
              {"while (true) { try { for (;;); } catch (e) {} }", "On Error Resume Next\nDo\n x = 1 / 0\nLoop"},
              {"s.sleep(60)", "s.sleep 60"},
@@ -70,6 +72,8 @@ TEST_F(Stopping, EndsWhateverTheScriptWaitsFor)
              {"const d = new DataSource(), q = new Statement(d); d.connect('sqlite::memory:')\n" + endlessQuery,
               "Set d = CreateObject(\"DataSource\")\nSet q = CreateObject(\"Statement\", d)\nd.connect \"sqlite::memory:\"\n" +
                   endlessQuery},
+             {"new Document('" + list + "').evalToString('" + slowXPath + "')",
+              "Set d = CreateObject(\"Document\", \"" + list + "\")\nd.evalToString \"" + slowXPath + "\""},
              {"s.download('" + url + "', job.createPathWithName('x'))", "SOAP.request \"" + url + "\", \"<x/>\""}}) {
         expectEnd(javaScript(js));
         expectEnd(vbScript(vb));

@@ -2,10 +2,13 @@
 
 #include "corekit/text/name_text.h"
 #include "corekit/xml/xml_tree.h"
+#include "corekit/xml/xpath_stop.h"
 
 #include <libxml/tree.h>
 #include <libxml/xpath.h>
 #include <libxml/xpathInternals.h>
+
+#include <atomic>
 
 using namespace Qt::StringLiterals;
 
@@ -117,6 +120,8 @@ XPathObject evaluate(const SDocument &document, unsigned long mostSteps, xmlNode
         xmlXPathRegisterNs(context.get(), XmlText(prefix.key()), XmlText(prefix.value()));
     const bool searchesBelow = xpath.startsWith(u"//") && node->type != XML_DOCUMENT_NODE;
     const QString expression = withWrittenAxes(searchesBelow ? u'.' + xpath : xpath);
+    // The library compares its steps with the limit all the time, so a lower one ends the search.
+    const std::stop_callback stop(XPathStop::token(), [&context] { std::atomic_ref(context->opLimit).store(1); });
     return XPathObject(xmlXPathEvalExpression(XmlText(expression), context.get()));
 }
 

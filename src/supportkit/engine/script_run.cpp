@@ -66,7 +66,7 @@ std::shared_ptr<void> watchMemory(const std::shared_ptr<BaseFrameworkEnvironment
 
 ScriptEngine::Run::Run(ScriptEngine &engine)
     : m_outer(exchangeCurrent(&engine)), m_stopped(engine.environment()->stopToken(), [&engine] { engine.interrupt(); }),
-      m_memoryWatch(watchMemory(engine.environment()))
+      m_xpathStop(engine.environment()->stopToken()), m_memoryWatch(watchMemory(engine.environment()))
 {
     ++runningScripts;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "corekit/xml/xpath_stop.h"
 #include "supportkit/engine/script_engine.h"
 
 #include <functional>
@@ -19,5 +20,6 @@ public:
 private:
     RunningScript *const m_outer;
     const std::stop_callback<std::function<void()>> m_stopped;
+    const ZECore::XPathStop m_xpathStop;
     const std::shared_ptr<void> m_memoryWatch;
 };
