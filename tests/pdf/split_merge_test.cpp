@@ -74,7 +74,8 @@ TEST(SplitMerge, JoinsTheFilesOfAFolderByName)
     const TemporaryFolder folder;
     (folder / "in").CreateFolder();
     const auto write = [&folder](const std::string &name, int pages, const std::string &info) {
-        auto objects = makePages(pages, "/Name (" + name + ")");
+        // A version that can't be read says nothing.
+        auto objects = makePages(pages, "/Name (" + name + ")", "/Version 9999");
         objects[3] = "<< " + info + " >>";
         folder.Write("in/" + name, makeFile(objects, "/Root 1 0 R /Info 3 0 R"));
     };

@@ -75,6 +75,8 @@ void GADoc::DeleteObject(const GAObject &object)
 
 // ---- Version
 
+static constexpr int versionsEnd = 100;
+
 // "1.7" and what follows it.
 static std::optional<GAVersion> parseVersion(std::string_view text)
 {
@@ -84,7 +86,8 @@ static std::optional<GAVersion> parseVersion(std::string_view text)
     if (majorError != std::errc() || point == end || *point != '.')
         return std::nullopt;
     const auto [rest, minorError] = std::from_chars(point + 1, end, version.minor);
-    return minorError == std::errc() && version.major < 100 && version.minor < 100 ? std::optional(version) : std::nullopt;
+    return minorError == std::errc() && version.major < versionsEnd && version.minor < versionsEnd ? std::optional(version)
+                                                                                                   : std::nullopt;
 }
 
 std::optional<GAHeaderVersion> ReadHeaderVersion(std::string_view file)
@@ -104,7 +107,7 @@ static std::optional<GAVersion> readCatalogVersion(const GAObject &version)
 {
     if (version.GetType() == GAType::Name)
         return parseVersion(version.GetName().GetText());
-    if (version.GetType() != GAType::Number)
+    if (version.GetType() != GAType::Number || version.GetReal() < 0 || version.GetReal() >= versionsEnd)
         return std::nullopt;
     const int tenths = static_cast<int>(version.GetReal() * 10 + 0.001);
     return GAVersion{tenths / 10, tenths % 10};
