@@ -201,8 +201,8 @@ QFuture<void> FlowActivation::stopProcessing(bool submit)
     writeDesignerSetting(lastActiveKey, active.join(lastActiveSeparator));
     setProcessing(false);
     co_await stopFlows(active, submit);
-    // After Cancel some flows go on running, and the window must not claim that processing is stopped.
-    if (m_dialog.wasCancelled() && std::ranges::any_of(m_flows.flows(), isOn))
+    // After Cancel, or without an answer, flows go on running, and the window must not claim that processing is stopped.
+    if (std::ranges::any_of(m_flows.flows(), isOn))
         setProcessing(true);
 }
 

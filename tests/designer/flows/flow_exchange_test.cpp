@@ -549,6 +549,17 @@ TEST(FlowActivation, ProcessingStartsOnlyWithAServer)
     EXPECT_TRUE(waitFor([&] { return view.isActive(); }));
 }
 
+TEST(FlowActivation, ProcessingGoesOnWhenTheServerHasNotStoppedIt)
+{
+    Exchange flows;
+    FlowActivation &activation = flows.designer.core().workspace().activation;
+    flows.finish(activation.startFlows({flows.id(u"A"_s)}));
+    ASSERT_TRUE(waitFor([&] { return flows.designer.flow(u"A"_s)->state() == ZECore::FlowState::Running; }));
+    flows.server.refuse(u"StopFlow"_s);
+    flows.finish(activation.stopProcessing(false));
+    EXPECT_TRUE(FlowActivation::isProcessing());
+}
+
 TEST(FlowActivation, StopsAFlowThatIsStillStarting)
 {
     Exchange flows;
