@@ -152,7 +152,7 @@ QFuture<LogPage> LogDatabase::search(const LogFilter &filter, int newestId)
             const int first = std::max(oldestId, last - searchedAtOnce + 1);
             isRead = searchBetween(page, filter, first, last, wanted);
             wanted -= int(page.lines.size());
-            page.isAll = first == oldestId && wanted > 0;
+            page.isAll = isRead && first == oldestId && wanted > 0;
             promise.addResult(page);
             promise.setProgressValue(newestId - first + 1);
         }

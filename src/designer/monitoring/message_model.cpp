@@ -236,6 +236,7 @@ void MessageModel::search()
     m_oldestChecked.clear();
     m_error.clear();
     m_searchError.clear();
+    m_isAllFound = false;
     showLines(State::Searching, {});
     m_search.setFuture(m_database->search(m_filter, m_newestId));
 }

@@ -180,7 +180,7 @@ TEST(MessagePane, SaysWhatIsWrongAndGoesOnWhenItIsRight)
 TEST(MessagePane, AFailedSearchIsToldUntilSomethingElseIsWanted)
 {
     LogFile log;
-    ASSERT_TRUE(log.write(30000, u"Hay"_s));
+    ASSERT_TRUE(log.write(20000, u"Hay"_s));
     log.damage();
     GuiLib::MessageModel messages;
     messages.setDatabase(log.path());
@@ -192,6 +192,7 @@ TEST(MessagePane, AFailedSearchIsToldUntilSomethingElseIsWanted)
     const QFuture<void> lookingAgain = messages.refresh();
     ASSERT_TRUE(waitFor([&] { return lookingAgain.isFinished(); }));
     EXPECT_TRUE(messages.statusText(0).startsWith(u"Searching error: "_s)) << qPrintable(messages.statusText(0));
+    EXPECT_FALSE(messages.hasAll());
 }
 
 TEST(MessagePane, RemembersWhatWasTypedAndCopiesRowsAndFields)
