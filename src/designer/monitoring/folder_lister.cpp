@@ -1,6 +1,7 @@
 #include "designer/monitoring/folder_lister.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "designer/widgets/background.h"
 
 #include <QDateTime>
@@ -10,11 +11,24 @@ using ZECore::FileHandler;
 
 namespace GuiLib {
 
+namespace {
+
+// Qt lists a folder that cannot be read as an empty one.
+bool canBeListed(const QString &folder)
+{
+    std::error_code fault;
+    const std::filesystem::directory_iterator entries(ZECore::diskPath(folder), fault);
+    return !fault;
+}
+
+} // namespace
+
 // A thread that asked a silent share for its files would never come back, and the pool has few.
 QFuture<FolderChanges> changesIn(const QString &folder, const FolderListing &before)
 {
     return inBackground([folder, before](QPromise<FolderChanges> &promise) {
-        if (!FileHandler::exists(folder))
+        const std::optional<bool> isThere = FileHandler::exists(folder);
+        if (!isThere || (*isThere && !canBeListed(folder)))
             return;
         FolderChanges changes;
         changes.listing.reserve(before.size());
@@ -36,7 +50,7 @@ QFuture<FolderChanges> changesIn(const QString &folder, const FolderListing &bef
 QFuture<QSet<QString>> foldersIn(const QString &folder)
 {
     return inBackground([folder](QPromise<QSet<QString>> &promise) {
-        if (!FileHandler::isReachable(folder) || !QFileInfo(folder).isReadable())
+        if (!FileHandler::isReachable(folder) || !canBeListed(folder))
             return;
         const QStringList names = QDir(folder).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot, QDir::Unsorted);
         promise.addResult(QSet<QString>(names.begin(), names.end()));

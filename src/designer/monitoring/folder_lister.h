@@ -5,7 +5,7 @@
 #include <QSet>
 #include <QStringList>
 
-// Folders are read in the background. There is no answer while their share is silent.
+// Folders are read in the background. There is no answer while their share is silent, or when they cannot be read.
 namespace GuiLib {
 
 struct FileState
@@ -34,7 +34,7 @@ struct FolderChanges
 // Compares the folder with an earlier listing, so that the window's thread has to look only at what has changed.
 QFuture<FolderChanges> changesIn(const QString &folder, const FolderListing &before);
 
-// The names of the subfolders, hidden ones too. There is also no answer when the folder cannot be read.
+// The names of the subfolders, hidden ones too.
 QFuture<QSet<QString>> foldersIn(const QString &folder);
 
 } // namespace GuiLib

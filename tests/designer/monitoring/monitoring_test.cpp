@@ -5,6 +5,7 @@
 #include "designer/monitoring/dashboard_pane.h"
 #include "designer/monitoring/file_commands.h"
 #include "designer/monitoring/files_view.h"
+#include "designer/monitoring/folder_lister.h"
 #include "designer/monitoring/folders_explorer.h"
 #include "designer/monitoring/progress_pane.h"
 #include "designer/monitoring/statistics_pane.h"
@@ -14,6 +15,7 @@
 #include "designer/user_input.h"
 #include "designer/users/users_file.h"
 #include "support/files.h"
+#include "support/handle_shortage.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -222,6 +224,21 @@ TEST(Files, JobsAppearInTheFoldersOfTheElements)
     files.tree.collapse(files.top());
     writeFile(files.folder.filePath(u"d.pdf"_s));
     EXPECT_TRUE(waitFor([&] { return files.top().data().toString().startsWith("In [2]"_L1); }));
+}
+
+TEST(Files, StayWhileTheirFolderCannotBeRead)
+{
+    const QTemporaryDir folder;
+    writeFile(folder.filePath(u"a.pdf"_s));
+    QFuture<GuiLib::FolderChanges> changes = GuiLib::changesIn(folder.path(), {});
+    const GuiLib::FolderListing known = changes.result().listing;
+    ASSERT_EQ(known.keys(), QStringList(u"a.pdf"_s));
+    {
+        const HandleShortage shortage;
+        changes = GuiLib::changesIn(folder.path(), known);
+        changes.waitForFinished();
+    }
+    EXPECT_EQ(changes.resultCount(), 0);
 }
 
 TEST(Files, KeysActOnTheFilesAndNotOnTheWindow)
