@@ -94,7 +94,10 @@ QFuture<bool> UsersPane::load()
     const QPointer<QWidget> inHand = QApplication::focusWidget();
     setEnabled(false);
     const auto path = co_await m_connection.getUserDatabase();
-    if (!path || !m_database.openDatabase(*path)) {
+    bool isReadable = path && m_database.openDatabase(*path);
+    if (isReadable)
+        m_database.getUsers(&isReadable);
+    if (!isReadable) {
         GuiLib::tell(tr("Databas Error"), tr("Failed to connect to the users database."));
         co_return false;
     }

@@ -164,7 +164,7 @@ TEST(UsersPane, ExportsUsersThatWereNeverShown)
     next->reject();
 }
 
-TEST(UsersPane, ExportsNoPartOfTheUsersWhenTheDatabaseIsDamaged)
+TEST(UsersPane, ShowsAndExportsNoPartOfTheUsersWhenTheDatabaseIsDamaged)
 {
     StandIn server{{twoFolders(u"Jobs"_s)}};
     Designer designer;
@@ -179,4 +179,5 @@ TEST(UsersPane, ExportsNoPartOfTheUsersWhenTheDatabaseIsDamaged)
     exportUsers(designer, path);
     EXPECT_TRUE(designer.message(u"Databas Error"_s));
     EXPECT_FALSE(QFile::exists(path));
+    EXPECT_FALSE(designer.window().usersPane().isEnabled());
 }
