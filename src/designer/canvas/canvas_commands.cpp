@@ -1,5 +1,6 @@
 #include "designer/canvas/canvas_commands.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/canvas_edits.h"
@@ -76,6 +77,11 @@ QFuture<void> CanvasCommands::managePath(QString id)
 QFuture<void> CanvasCommands::recreateFolder(QString id)
 {
     const QString path = object(id).getFieldAsString(XMLKey::PATH);
+    // The window would wait for ever for a silent share.
+    if (!ZECore::FileHandler::exists(path).has_value()) {
+        tell(tr("Recreate Folder"), tr("'%1' cannot be created now, because its share does not answer.").arg(path));
+        co_return;
+    }
     const QString start = nearestExisting(path);
     // A network path must not be created on the local disk.
     if (path.startsWith("//"_L1) && start == "/"_L1) {
