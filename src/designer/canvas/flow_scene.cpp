@@ -1,5 +1,6 @@
 #include "designer/canvas/flow_scene.h"
 
+#include "corekit/files/file_handler.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/band.h"
 #include "designer/canvas/canvas_commands.h"
@@ -12,7 +13,6 @@
 #include "designer/widgets/tones.h"
 #include "env/xml_key.h"
 
-#include <QFileInfo>
 #include <QGraphicsView>
 #include <QPainter>
 #include <QScrollBar>
@@ -67,9 +67,14 @@ QList<FlowObject> objectsOf(const ZECore::Flow &flow, bool elements)
     return objects;
 }
 
-QPixmap pictureFrom(const QString &path)
+// A picture whose share does not answer is looked for again when the flow is next shown.
+void showPicture(QPixmap &picture, QString &shownPath, const QString &path)
 {
-    return path.isEmpty() || !QFileInfo(path).isFile() ? QPixmap() : QPixmap(path);
+    if (path == shownPath)
+        return;
+    const std::optional<bool> isThere = ZECore::FileHandler::exists(path);
+    picture = isThere == true ? QPixmap(path) : QPixmap();
+    shownPath = isThere ? path : QString();
 }
 
 // One tile, drawn once for each scale and colour.
@@ -247,12 +252,8 @@ void FlowScene::countJobs(const QRectF &visible)
 void FlowScene::showBackground()
 {
     const FlowObject header = m_view.flow()->getHeader();
-    const QString background = header.getFieldAsString(XMLKey::IMAGEPATH);
-    const QString top = header.getFieldAsString(XMLKey::HEADERIMAGEPATH);
-    if (background != std::exchange(m_backgroundPath, background))
-        m_background = pictureFrom(background);
-    if (top != std::exchange(m_headerPath, top))
-        m_header = pictureFrom(top);
+    showPicture(m_background, m_backgroundPath, header.getFieldAsString(XMLKey::IMAGEPATH));
+    showPicture(m_header, m_headerPath, header.getFieldAsString(XMLKey::HEADERIMAGEPATH));
     invalidate({}, BackgroundLayer);
 }
 
