@@ -1,5 +1,6 @@
 #include "designer/editors/property_editor.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/element_type.h"
 #include "designer/editors/condition_dialog.h"
 #include "designer/editors/data_fields_dialog.h"
@@ -77,7 +78,7 @@ QString lastPathKey(const EditorRequest &request)
 // Where the chooser opens. Empty for the place of the last choice.
 QString startOfChoice(const EditorRequest &request)
 {
-    if (const QFileInfo present(request.value); present.isAbsolute() && present.exists())
+    if (QFileInfo(request.value).isAbsolute() && ZECore::FileHandler::isReachable(request.value))
         return request.value;
     const bool isFirstProgram = request.ownerType == ZECore::elementTypeText(ZECore::ElementType::Application) &&
                                 readDesignerSetting(lastPathKey(request)).isNull();

@@ -1,5 +1,6 @@
 #include "designer/widgets/dialogs.h"
 
+#include "corekit/files/file_handler.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/screen_room.h"
@@ -387,14 +388,18 @@ QFuture<QStringList> choose(Choose what, const QString &title, const QString &fi
                             const QString &suggestedName)
 {
     const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-    const QString last = readDesignerSetting(rememberKey, documents).toString();
+    const QString remembered = readDesignerSetting(rememberKey, documents).toString();
+    // The window would wait for ever for a silent share.
+    const bool isAway = !ZECore::FileHandler::answers(remembered);
+    const QString last = isAway ? documents : remembered;
     auto *dialog = new FileChooser(frontWindow(), title);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     prepare(*dialog, what, filter);
     const QFileInfo start(last);
     dialog->setDirectory(start.isDir() ? last : start.path());
     const bool isLastFile = suggestedName.isEmpty() && what == Choose::OpenFile && start.isFile();
-    if (const QString name = isLastFile ? last : suggestedName; !name.isEmpty())
+    const QString suggested = isAway && suggestedName == remembered ? QFileInfo(suggestedName).fileName() : suggestedName;
+    if (const QString name = isLastFile ? last : suggested; !name.isEmpty())
         dialog->selectFile(name);
 
     const Answer<QStringList> answer;
