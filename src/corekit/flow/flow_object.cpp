@@ -1,5 +1,6 @@
 #include "corekit/flow/flow_object.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/flow_xml.h"
@@ -244,11 +245,14 @@ bool FlowObject::injectPropertiesFromXML(const QString &definition)
 
 bool FlowObject::injectScriptProperties(const QString &package)
 {
-    return injectPropertiesFromXML(ScriptPackageDeclaration::fromPackage(package).getFlowElementDescription());
+    return FileHandler::answers(package) &&
+           injectPropertiesFromXML(ScriptPackageDeclaration::fromPackage(package).getFlowElementDescription());
 }
 
 bool FlowObject::injectScriptConnectProp(const QString &package)
 {
+    if (!FileHandler::answers(package))
+        return false;
     const QString injected = ScriptPackageDeclaration::fromPackage(package).getInjectedProperties();
     return injected.isEmpty() || injectPropertiesFromXML(injected);
 }

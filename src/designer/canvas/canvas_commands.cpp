@@ -178,7 +178,8 @@ QFuture<void> CanvasCommands::newScriptPackage(QString id)
 void CanvasCommands::editScriptPackage(const QString &id)
 {
     const QString path = object(id).getFieldAsString(XMLKey::SCRIPTPACKAGE);
-    const bool isPackage = QFileInfo(path).isFile() && path.endsWith(".sscript"_L1, Qt::CaseInsensitive);
+    const bool isAway = !ZECore::FileHandler::exists(path).has_value(); // openDocument() says so
+    const bool isPackage = path.endsWith(".sscript"_L1, Qt::CaseInsensitive) && (isAway || QFileInfo(path).isFile());
     if (isPackage)
         GuiLib::openDocument(tr("Edit script package"), path);
     else
