@@ -5,6 +5,7 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
+#include "corekit/files/moved_data.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/step_work.h"
@@ -111,15 +112,16 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
 bool FileManager::moveTickets(const QString &oldRoot, const QString &newRoot)
 {
     TicketStore &store = TicketStore::instance();
+    const MovedData data(oldRoot, newRoot);
     for (IJT ticket : store.all()) {
-        if (ticket.updatePath(oldRoot, newRoot) && !store.write(ticket, TicketStore::Flush::No))
+        if (data.follow(ticket) && !store.write(ticket, TicketStore::Flush::No))
             return false;
     }
     const auto finished = store.read(TicketStore::Shelf::Finished);
     if (!finished || !finished->unread.isEmpty())
         return false;
     for (IJT ticket : finished->tickets) {
-        if (!ticket.updatePath(oldRoot, newRoot))
+        if (!data.follow(ticket))
             continue;
         // It lies among the others for a moment, where a start would repeat its step.
         ticket.setOpenStep({});

@@ -33,7 +33,7 @@ public:
     static void finalize();
 
     // Reads the tickets of all jobs on their way and completes their open steps; call it before the temporary folder is emptied.
-    // After the data were moved, paths below oldRoot become paths below newRoot in all tickets.
+    // After the data were moved from oldRoot to newRoot, the paths in all tickets follow them.
     [[nodiscard]] bool open(const QString &ticketFolder, const QString &oldRoot = {}, const QString &newRoot = {});
 
     // The ticket of the job whose file has exactly this path. See presenceOf().

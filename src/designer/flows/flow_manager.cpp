@@ -1,6 +1,6 @@
 #include "designer/flows/flow_manager.h"
 
-#include "corekit/flow/moved_data.h"
+#include "corekit/files/moved_data.h"
 #include "corekit/text/name_text.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/canvas_edits.h"

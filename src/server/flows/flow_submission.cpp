@@ -1,8 +1,8 @@
 #include "server/flows/flow_submission.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/moved_data.h"
 #include "corekit/flow/flow_static_info_manager.h"
-#include "corekit/flow/moved_data.h"
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/jobs/leave_originals_list.h"
 #include "corekit/jobs/ticket_store.h"

@@ -24,6 +24,10 @@ QString document(const QString &type, const QStringList &values)
 class Masks : public testing::Test
 {
 protected:
+    // Tests of other things may have left one.
+    Masks() { IScriptExpressionEvaluator::setInstance(nullptr); }
+    ~Masks() override { IScriptExpressionEvaluator::setInstance(nullptr); }
+
     FlowObject add(const QString &type)
     {
         return flow->createFlowObject(FlowStaticInfoManager::instance().getStaticObject(type));
@@ -96,16 +100,12 @@ TEST_F(Masks, AFailedExpressionLetsNothingThrough)
             return expression == "fails"_L1 ? QVariant() : QVariant(expression);
         }
     } scripts;
-    IScriptExpressionEvaluator *before = IScriptExpressionEvaluator::instance();
-    IScriptExpressionEvaluator::setInstance(nullptr);
     IScriptExpressionEvaluator::setInstance(&scripts);
     for (const QString &mask : {u"IncludeMask"_s, u"ExcludeMask"_s}) {
         EXPECT_FALSE(passes(connect({{mask, document(u"scriptexp"_s, {u"fails"_s})}}), u"a"_s)) << mask;
         const bool includes = mask == "IncludeMask"_L1;
         EXPECT_EQ(passes(connect({{mask, document(u"scriptexp"_s, {u"true"_s})}}), u"a"_s), includes);
     }
-    IScriptExpressionEvaluator::setInstance(nullptr);
-    IScriptExpressionEvaluator::setInstance(before);
 }
 
 TEST_F(Masks, JobFoldersHaveTheTypeOfTheirFiles)

@@ -224,6 +224,24 @@ TEST_F(JobSteps, ASourceStaysUnlessItsWholeCopyIsSeen)
     }
 }
 
+TEST_F(JobSteps, TicketsFollowOnlyWhatHasMovedWithTheData)
+{
+    const QTemporaryDir moved;
+    const QString stays = enter("in/a.pdf", "a").getJobId();
+    ASSERT_TRUE(QDir(m_root.path()).mkdir("backing"));
+    writeFile(path("backing/b.pdf"));
+    JobStep step("1", "Jobs");
+    step.putNewJob(path("backing/b.pdf"), path("backing"), {});
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    const QString moves = step.tickets().first().getJobId();
+    ASSERT_TRUE(QDir().rename(path("backing"), moved.filePath("backing")));
+    ASSERT_TRUE(QDir().rename(path("settings"), moved.filePath("settings")));
+
+    ASSERT_TRUE(FileManager::instance().open(path("tickets"), m_root.path(), moved.path()));
+    for (const QString &jobId : {stays, moves})
+        EXPECT_TRUE(QFile::exists(FileManager::instance().getFileIJTByPrefix(jobId)->getActiveFileName())) << jobId;
+}
+
 TEST_F(JobSteps, AHiddenCopyIsCompletedIfItsTicketKnowsItAndRemovedOtherwise)
 {
     const IJT lostRename = enter("in/a.pdf", "whole");

@@ -1,7 +1,6 @@
-#include "corekit/flow/moved_data.h"
+#include "corekit/files/moved_data.h"
 
 #include "corekit/files/file_handler.h"
-#include "corekit/flow/flow.h"
 
 #include <QDir>
 
@@ -16,14 +15,6 @@ MovedData::MovedData(const QString &oldRoot, const QString &newRoot)
     }
     for (const QString &name : QDir(newRoot).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot))
         m_paths.append({oldRoot + '/' + name, newRoot + '/' + name});
-}
-
-bool MovedData::follow(Flow &flow) const
-{
-    bool isChanged = false;
-    for (const Path &path : m_paths)
-        isChanged |= flow.updatePath(path.before, path.now);
-    return isChanged;
 }
 
 } // namespace ZECore

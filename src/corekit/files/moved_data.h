@@ -5,8 +5,6 @@
 
 namespace ZECore {
 
-class Flow;
-
 // What has moved from one data folder to another. Others may keep things in the old one, such as hot folders, which stay there.
 class MovedData
 {
@@ -14,8 +12,15 @@ public:
     // Looks into both folders.
     MovedData(const QString &oldRoot, const QString &newRoot);
 
-    // Gives the flow the new paths, and tells whether there were any.
-    bool follow(Flow &flow) const;
+    // Gives a flow or a ticket the new paths, and tells whether there were any.
+    template<class Item>
+    bool follow(Item &item) const
+    {
+        bool isChanged = false;
+        for (const Path &path : m_paths)
+            isChanged |= item.updatePath(path.before, path.now);
+        return isChanged;
+    }
 
 private:
     struct Path
