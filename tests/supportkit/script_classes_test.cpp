@@ -77,6 +77,15 @@ TEST_F(ScriptClasses, WorkTogether)
         "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; sleep 0.2; echo \"\"got $x\"\"\"))\np.start\n"
         "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
         "got a0");
+    // A script may ask again and again whether its programs have ended.
+    expectBoth(
+        "const p = new Process('sh', ['-c', 'exit 3']), q = new Process('true'); p.start(); q.start();\n"
+        "for (let i = 0; i < 1000 && (p.getExitCode() < 0 || !q.wait(0)); ++i) s.sleep(0.02);\n"
+        "return [p.write('a'), p.getExitCode(), q.start()].join()",
+        "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"exit 3\")): Set q = CreateObject(\"Process\", \"true\")\n"
+        "p.start: q.start\nFor i = 1 To 1000\nIf p.getExitCode >= 0 And q.wait(0) Then Exit For\ns.sleep 0.02\nNext\n"
+        "test = LCase(Join(Array(p.write(\"a\"), p.getExitCode, q.start), \",\"))",
+        "false,3,true");
     expectBoth("job.setPrivateData('width', '0.3'); return job.getPrivateData('width')",
                "job.setPrivateData \"width\", 0.1 + 0.2\ntest = job.getPrivateData(\"width\")", "0.3");
     expectBoth("job.setPrivateData('proof', true); return job.getPrivateData('proof')",

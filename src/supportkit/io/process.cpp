@@ -48,9 +48,15 @@ std::unique_ptr<FrameworkObject> ScriptProcess::create(const std::shared_ptr<Bas
     return std::make_unique<ScriptProcess>(environment, flattened(arguments));
 }
 
+// Without an event loop, the end of the program is only noticed in a wait.
+bool ScriptProcess::isRunning()
+{
+    return m_process.state() != QProcess::NotRunning && !m_process.waitForFinished(0);
+}
+
 bool ScriptProcess::start()
 {
-    if (m_command.isEmpty() || m_process.state() != QProcess::NotRunning || runningCall()->isAborting())
+    if (m_command.isEmpty() || isRunning() || runningCall()->isAborting())
         return false;
     m_guard.emplace(m_process);
     if (!SystemProcess::repeatingStart(m_process, m_command.first(), m_command.mid(1), 1)) {
@@ -67,7 +73,7 @@ bool ScriptProcess::wait(double seconds)
 {
     QElapsedTimer clock;
     clock.start();
-    while (m_process.state() != QProcess::NotRunning && !runningCall()->isAborting()) {
+    while (isRunning() && !runningCall()->isAborting()) {
         if (seconds >= 0 && clock.elapsed() >= qint64(seconds * 1000))
             return false;
         m_process.waitForFinished(millisecondsBetweenStopChecks);
@@ -92,7 +98,7 @@ void ScriptProcess::kill()
 bool ScriptProcess::write(const QString &text)
 {
     const QByteArray bytes = text.toUtf8();
-    return m_process.state() == QProcess::Running && m_process.write(bytes) == bytes.size();
+    return isRunning() && m_process.write(bytes) == bytes.size();
 }
 
 void ScriptProcess::closeInput()
@@ -112,11 +118,11 @@ QString ScriptProcess::getErrors()
     return Helmfern::Encode::decodeUnicodeOrLocal(m_process.readAllStandardError());
 }
 
-int ScriptProcess::getExitCode() const
+int ScriptProcess::getExitCode()
 {
     // An earlier wait that timed out does not count as a failure.
-    const bool hasEnded = m_wasStarted && m_process.state() == QProcess::NotRunning &&
-                          m_process.error() != QProcess::FailedToStart && m_process.exitStatus() == QProcess::NormalExit;
+    const bool hasEnded = m_wasStarted && !isRunning() && m_process.error() != QProcess::FailedToStart &&
+                          m_process.exitStatus() == QProcess::NormalExit;
     return hasEnded ? m_process.exitCode() : -1;
 }
 

@@ -34,9 +34,11 @@ public:
     Q_INVOKABLE void closeInput();
     Q_INVOKABLE QString getOutput();
     Q_INVOKABLE QString getErrors();
-    Q_INVOKABLE int getExitCode() const;
+    Q_INVOKABLE int getExitCode();
 
 private:
+    bool isRunning();
+
     const QStringList m_command;
     QProcess m_process;
 
