@@ -77,6 +77,16 @@ TEST_F(ScriptClasses, WorkTogether)
         "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; sleep 0.2; echo \"\"got $x\"\"\"))\np.start\n"
         "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
         "got a0");
+    // The two bytes of the letter come one after the other.
+    expectBoth(
+        "const p = new Process('sh', ['-c', 'printf \"a\\\\303\"; read x; printf \"\\\\244\"']); p.start(); let text = '';\n"
+        "for (let i = 0; i < 1000 && text === ''; ++i) { s.sleep(0.02); text += p.getOutput(); }\n"
+        "p.write('\\n'); p.wait(10); return text + p.getOutput()",
+        "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"printf \"\"a\\303\"\"; read x; printf "
+        "\"\"\\244\"\"\"))\np.start\n"
+        "For i = 1 To 1000\nIf text <> \"\" Then Exit For\ns.sleep 0.02\ntext = text & p.getOutput\nNext\n"
+        "p.write vbLf\np.wait 10\ntest = text & p.getOutput",
+        "aä");
     // A script may ask again and again whether its programs have ended.
     expectBoth(
         "const p = new Process('sh', ['-c', 'exit 3']), q = new Process('true'); p.start(); q.start();\n"

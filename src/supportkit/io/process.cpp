@@ -30,6 +30,21 @@ QStringList flattenedParameters(QVariantList parameters)
     return flattened(parameters);
 }
 
+// The number of bytes at the end of a UTF-8 text that begin a character without completing it.
+qsizetype sizeOfBrokenEnd(const QByteArray &text)
+{
+    constexpr qsizetype longestCharacter = 4;
+    for (qsizetype size = 1; size < longestCharacter && size <= text.size(); ++size) {
+        const auto byte = uchar(text[text.size() - size]);
+        const bool isContinuation = byte >= 0x80 && byte < 0xC0;
+        if (isContinuation)
+            continue;
+        const qsizetype whole = byte < 0xC0 ? 1 : byte < 0xE0 ? 2 : byte < 0xF0 ? 3 : longestCharacter;
+        return size < whole ? size : 0;
+    }
+    return 0;
+}
+
 } // namespace
 
 ScriptProcess::ScriptProcess(std::shared_ptr<BaseFrameworkEnvironment> environment, const QStringList &command)
@@ -106,16 +121,24 @@ void ScriptProcess::closeInput()
     m_process.closeWriteChannel();
 }
 
+// A character that the program has written only in part waits for the rest. It would make the whole text look like one in another
+// encoding.
+QString ScriptProcess::takeText(QProcess::ProcessChannel channel)
+{
+    const bool mayWriteMore = isRunning();
+    m_process.setReadChannel(channel);
+    const QByteArray text = m_process.peek(m_process.bytesAvailable());
+    return Helmfern::Encode::decodeUnicodeOrLocal(m_process.read(text.size() - (mayWriteMore ? sizeOfBrokenEnd(text) : 0)));
+}
+
 QString ScriptProcess::getOutput()
 {
-    m_process.waitForReadyRead(0);
-    return Helmfern::Encode::decodeUnicodeOrLocal(m_process.readAllStandardOutput());
+    return takeText(QProcess::StandardOutput);
 }
 
 QString ScriptProcess::getErrors()
 {
-    m_process.waitForReadyRead(0);
-    return Helmfern::Encode::decodeUnicodeOrLocal(m_process.readAllStandardError());
+    return takeText(QProcess::StandardError);
 }
 
 int ScriptProcess::getExitCode()

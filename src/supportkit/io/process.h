@@ -38,6 +38,7 @@ public:
 
 private:
     bool isRunning();
+    QString takeText(QProcess::ProcessChannel channel);
 
     const QStringList m_command;
     QProcess m_process;
