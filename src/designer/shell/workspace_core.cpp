@@ -55,6 +55,11 @@ WorkspaceCore::WorkspaceCore(const QStringList &files)
     m_workspace.dialog.setParent(&m_window, m_workspace.dialog.windowFlags());
     connect(&m_window, &WorkspaceWindow::closeWanted, this, &WorkspaceCore::close);
     connect(&m_workspace.watch, &ServerWatch::answersAgain, this, &WorkspaceCore::renewElements);
+    connect(&m_workspace.watch, &ServerWatch::answersAgain, this, [&users = m_window.usersPane()] {
+        const bool couldNotBeRead = users.isVisible() && !users.isEnabled();
+        if (couldNotBeRead)
+            users.load();
+    });
     connect(&m_workspace.watch, &ServerWatch::connectedChanged, this, [this](bool connected) {
         for (FlowView *flow : m_workspace.flows.flows())
             flow->setInDoubt(!connected);

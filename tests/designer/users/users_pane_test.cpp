@@ -112,14 +112,19 @@ TEST(UsersPane, ShowsThePointsOfFlowsThatAreLoadedAfterIt)
     Pictora::ViewMode::setCurrent(Pictora::ViewMode::Design);
 }
 
-TEST(UsersPane, TellsOfADatabaseThatDoesNotOpen)
+TEST(UsersPane, TellsOfADatabaseThatDoesNotOpenAndOpensItWhenTheServerIsBack)
 {
     StandIn server{{twoFolders(u"Jobs"_s)}};
     Designer designer;
     ASSERT_TRUE(designer.start());
+    const QString path = server.answer(u"GetUserDatabase"_s);
     server.setAnswer(u"GetUserDatabase"_s, u"/no/such/users.db"_s);
     designer.choose(u"usersViewAction"_s);
     EXPECT_TRUE(designer.message(u"Databas Error"_s));
+
+    server.setAnswer(u"GetUserDatabase"_s, path);
+    emit designer.core().workspace().watch.answersAgain();
+    EXPECT_TRUE(waitFor([&] { return designer.window().usersPane().isEnabled(); }));
 }
 
 namespace {
