@@ -16,6 +16,7 @@
 #include <QFileInfo>
 #include <QSet>
 
+#include <numeric>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -30,7 +31,6 @@ constexpr auto failRule = "Fail"_L1;
 constexpr auto keepPrefixLogic = "Keep unique name"_L1;
 constexpr auto stagedSuffix = ".part"_L1;
 constexpr auto replacedSuffix = ".old"_L1;
-constexpr int highestVersion = 100'000;
 
 // True when this entry moves the "._" companion of the entry before it. The name alone does not tell: a job may have such a name.
 bool isCompanionPut(const QList<OpenStep::Put> &puts, qsizetype entry)
@@ -86,10 +86,36 @@ QString versionedPath(const QString &path, int version)
     return QString(path).insert(hasSuffix ? dot : path.size(), QString::number(version));
 }
 
+// Up to 16 the first free version, and beyond that one whose predecessor is taken: a folder may keep thousands of them, and to
+// look at each would take longer with every job.
+int findFreeVersion(const QString &path)
+{
+    constexpr int lookedAtOneByOne = 16;
+    const auto isTaken = [&](int version) {
+        const QString versioned = versionedPath(path, version);
+        Leftovers::instance().settle(versioned);
+        return FileHandler::presenceOf(versioned) == Presence::There;
+    };
+    int taken = 1;
+    int free = 2;
+    while (isTaken(free)) {
+        taken = free;
+        free += free < lookedAtOneByOne ? 1 : free;
+    }
+    while (free - taken > 1) {
+        const int middle = std::midpoint(taken, free);
+        (isTaken(middle) ? taken : free) = middle;
+    }
+    return free;
+}
+
 MoveResult renameToNextVersion(OpenStep::Put &put)
 {
+    // Others may take that version meanwhile, and the next ones.
+    constexpr int mostTries = 1000;
+    const int first = findFreeVersion(put.to);
     MoveResult result = MoveResult::TargetExists;
-    for (int version = 2; version < highestVersion && result == MoveResult::TargetExists; ++version) {
+    for (int version = first; version < first + mostTries && result == MoveResult::TargetExists; ++version) {
         const QString versioned = versionedPath(put.to, version);
         result = moveOverLeftover(put.from, versioned);
         if (result == MoveResult::Moved || result == MoveResult::FailedHalfway)

@@ -595,6 +595,25 @@ TEST_F(JobSteps, AnEmptyFileLeftByABrokenLineDoesNotKeepTheNameFromItsJob)
     EXPECT_EQ(contentOf(path("out/") + list("out").value(0)), "a");
 }
 
+TEST_F(JobSteps, AVersionNumberIsFoundAmongFewAndAmongThousands)
+{
+    const auto add = [&](const QString &name) {
+        writeFile(path("in/" + name), "new");
+        OpenStep step;
+        step.puts << OpenStep::Put{path("in/" + name), path("out/" + name), u"Add version number"_s};
+        EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, Logging::instance()).failure, JobStep::Failure::None);
+        return QFileInfo(step.puts.first().to).fileName();
+    };
+    for (const char *name : {"few", "few2", "few4", "many"})
+        writeFile(path("out/") + name + ".pdf", "old");
+    for (int version = 2; version <= 3000; ++version)
+        writeFile(path("out/many%1.pdf").arg(version), "old");
+    for (const char *expected : {"few3.pdf", "few5.pdf"})
+        EXPECT_EQ(add("few.pdf"), expected);
+    for (const char *expected : {"many3001.pdf", "many3002.pdf"})
+        EXPECT_EQ(add("many.pdf"), expected);
+}
+
 TEST_F(JobSteps, AJobWithTheNameOfACompanionIsNotTakenForOne)
 {
     writeFile(path("out/._a.pdf"), "earlier");
