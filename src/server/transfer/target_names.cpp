@@ -126,10 +126,10 @@ std::optional<bool> TargetNames::isTaken(const QString &path)
 {
     const bool replaces = ruleForDuplicates() == XMLValues::OVERWRITE;
     const std::optional<bool> isSameKindThere = isThere(path);
-    // An upload-only account may not list. That does not matter when the file is to be replaced anyway.
-    const bool doesNotMatter = replaces && !m_isFolder && m_server.wasRefused();
+    // An upload-only account may not list. That matters only for what must not be replaced, and of that we know ourselves.
+    const bool mayReplaceUnseen = replaces && !m_isFolder && m_server.wasRefused();
     if (!isSameKindThere)
-        return doesNotMatter ? std::optional(false) : std::nullopt;
+        return mayReplaceUnseen ? std::optional(isNamesakeAt(path)) : std::nullopt;
     if (*isSameKindThere || replaces)
         return isSameKindThere;
     return m_isFolder ? m_server.isFileExists(path) : m_server.isDirExists(path);
