@@ -232,26 +232,30 @@ bool OstrelServer::startWork()
     m_housekeeping.setNext(cleanUpTask, std::chrono::system_clock::now() + firstCleanUpAfter);
     m_housekeeping.start();
     setStatus(XMLValues::SERVERRUNNING);
-    startServices();
-    log_debug(u"Server has been started successfully: "_s + ticketTime(), "OstrelServer::startWork");
-    // A caller may ask for the stop before all services have started. When it begins, the system may have no thread to spare.
+    // When the stop begins, the system may have no thread to spare.
     m_shutdown = std::thread([this] {
         m_mustStop.wait(false);
+        m_isStarted.wait(false);
         stopWork();
     });
+    startServices();
+    m_isStarted.test_and_set();
+    m_isStarted.notify_all();
+    log_debug(u"Server has been started successfully: "_s + ticketTime(), "OstrelServer::startWork");
     return true;
 }
 
 // A port that is taken is an error in the log, and the service opens it as soon as it is free. Our own programs don't need it.
+// Designers come last: when the server answers them, it is complete.
 void OstrelServer::startServices()
 {
     const auto values = m_settings.values();
+    if (m_remoteService.start(values->clientPort, values->secureCommunication))
+        m_responder.start();
     if (!m_watchedAppService.start(values->watchdogServerPort))
         report(LogType::Error, u"Port %1 for the watchdog can't be opened"_s, QString::number(values->watchdogServerPort));
     if (!m_designerService.start(values->designerPort))
         report(LogType::Error, u"Port %1 for the designer can't be opened"_s, QString::number(values->designerPort));
-    if (m_remoteService.start(values->clientPort, values->secureCommunication))
-        m_responder.start();
 }
 
 bool OstrelServer::openData()

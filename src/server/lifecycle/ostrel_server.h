@@ -124,6 +124,7 @@ private:
     mutable std::mutex m_mutex;
     QString m_status;
     std::atomic<std::chrono::steady_clock::time_point> m_lastActivity = std::chrono::steady_clock::now();
+    std::atomic_flag m_isStarted;
     std::atomic_flag m_mustStop;
     std::thread m_shutdown;
 };

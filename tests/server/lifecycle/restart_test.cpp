@@ -13,9 +13,6 @@
 
 #include <csignal>
 #include <cstdio>
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 using namespace ZECore;
 using namespace std::chrono_literals;
@@ -156,21 +153,6 @@ TEST_F(Restart, FlowsPauseWhileTheDiskIsAlmostFull)
     stopBelow("0");
     EXPECT_TRUE(waitFor([&] { return arrived() == 1; }));
     EXPECT_TRUE(server.stop());
-}
-
-TEST(Start, IsCompletedBeforeAStopThatIsAskedForMeanwhile)
-{
-    ServerProcess server(ServerProcess::Pace::Quick, {{"InternalCommunication/SecureCommunication", "Yes"}});
-    // The server answers designers before it reads its keys, and here it waits for them.
-    const QByteArray keys = QFile::encodeName(server.dataFolder("settings/ssl_server") + "/server.pem");
-    ASSERT_EQ(::mkfifo(keys, 0600), 0);
-    ASSERT_TRUE(server.start());
-    bool isAccepted = false;
-    ASSERT_TRUE(
-        waitFor([&] { return Designer(server)(ostrelservice::soap_call_ostrelservice__ShutdownServer, isAccepted) == 0; }));
-    EXPECT_FALSE(waitFor([&] { return !server.answers(); }, 1s));
-    ::close(::open(keys, O_RDWR | O_CLOEXEC));
-    EXPECT_TRUE(waitFor([&] { return !server.isRunning(); }));
 }
 
 TEST_F(Restart, AFlowThatHeldUpTheStopStaysOffAfterAKill)
