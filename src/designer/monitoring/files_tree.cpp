@@ -64,6 +64,13 @@ FilesTree::FilesTree(FilesModel &files)
     connect(&files, &FilesModel::aboutToList, this, [this] {
         if (!m_firstInSight.isValid() && verticalScrollBar()->value() > 0)
             m_firstInSight = indexAt({0, 0});
+        // When the current job goes, another row becomes the current one, and the view would scroll there.
+        setAutoScroll(false);
+    });
+    connect(&files, &FilesModel::listed, this, [this] {
+        setAutoScroll(true);
+        if (m_firstInSight.isValid())
+            scheduleDelayedItemsLayout();
     });
     // Thousands of folders may be listed one after the other, and thousands of rows wait for one of them.
     m_restoring->setSingleShot(true);
@@ -143,6 +150,9 @@ void FilesTree::restoreRows()
 void FilesTree::doItemsLayout()
 {
     QTreeView::doItemsLayout();
+    const bool isBeingListed = !hasAutoScroll();
+    if (isBeingListed)
+        return;
     const int across = horizontalScrollBar()->value();
     scrollTo(std::exchange(m_firstInSight, {}), PositionAtTop);
     horizontalScrollBar()->setValue(across);

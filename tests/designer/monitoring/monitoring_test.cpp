@@ -272,7 +272,7 @@ TEST(Files, KeysActOnTheFilesAndNotOnTheWindow)
     user::press(*user::frontDialog(), u"No"_s);
 }
 
-TEST(Files, RowsStayUnderTheMouseWhenJobsComeAboveThem)
+TEST(Files, RowsStayUnderTheMouseWhenJobsComeAndGoAboveThem)
 {
     const Files files;
     const auto hasRows = [&files](int count) {
@@ -281,10 +281,15 @@ TEST(Files, RowsStayUnderTheMouseWhenJobsComeAboveThem)
     for (int i = 100; i < 200; ++i)
         writeFile(files.folder.filePath(QString::number(i)));
     ASSERT_TRUE(hasRows(100));
+    files.tree.setCurrentIndex(files.tree.model()->index(10, 0, files.top()));
     files.tree.scrollTo(files.tree.model()->index(60, 0, files.top()), QAbstractItemView::PositionAtTop);
     const QString pointed = files.tree.indexAt({5, 5}).data().toString();
     writeFile(files.folder.filePath(u"1"_s));
     ASSERT_TRUE(hasRows(101));
+    EXPECT_EQ(files.tree.indexAt({5, 5}).data().toString(), pointed);
+    for (const QString &job : {u"109"_s, u"110"_s, u"111"_s})
+        ASSERT_TRUE(QFile::remove(files.folder.filePath(job)));
+    ASSERT_TRUE(hasRows(98));
     EXPECT_EQ(files.tree.indexAt({5, 5}).data().toString(), pointed);
 }
 
