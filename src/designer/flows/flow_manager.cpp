@@ -137,8 +137,11 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
                                       "written as soon as it works again."));
     QStringList mended;
     for (const QString &id : merged->repaired) {
-        mended << flowNameById(id);
-        save(flow(id), flow(id)->flow(), true); // newer than the server's
+        FlowView *view = flow(id);
+        if (!view)
+            continue;
+        mended << view->flowName();
+        save(view, view->flow(), true); // newer than the server's
     }
     if (!mended.isEmpty())
         tell(tr("Corrupt flow definition"),
