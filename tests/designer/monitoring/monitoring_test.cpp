@@ -15,7 +15,6 @@
 #include "designer/user_input.h"
 #include "designer/users/users_file.h"
 #include "support/files.h"
-#include "support/handle_shortage.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -230,14 +229,11 @@ TEST(Files, StayWhileTheirFolderCannotBeRead)
 {
     const QTemporaryDir folder;
     writeFile(folder.filePath(u"a.pdf"_s));
-    QFuture<GuiLib::FolderChanges> changes = GuiLib::changesIn(folder.path(), {});
-    const GuiLib::FolderListing known = changes.result().listing;
+    const GuiLib::FolderListing known = GuiLib::changesIn(folder.path(), {}).result().listing;
     ASSERT_EQ(known.keys(), QStringList(u"a.pdf"_s));
-    {
-        const HandleShortage shortage;
-        changes = GuiLib::changesIn(folder.path(), known);
-        changes.waitForFinished();
-    }
+    // What is no folder cannot be listed by root either.
+    QFuture<GuiLib::FolderChanges> changes = GuiLib::changesIn(folder.filePath(u"a.pdf"_s), known);
+    changes.waitForFinished();
     EXPECT_EQ(changes.resultCount(), 0);
 }
 
