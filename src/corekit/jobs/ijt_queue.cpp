@@ -33,6 +33,11 @@ bool goesOverConnection(const IJT &ticket)
 
 } // namespace
 
+IJTQueue::Place IJTQueue::Place::of(const IJT &ticket)
+{
+    return {ticket.getPriority(), ticket.getArrivalStamp(), ticket.getJobId()};
+}
+
 bool IJTQueue::Place::operator<(const Place &other) const
 {
     return std::tie(other.priority, arrival, jobId) < std::tie(priority, other.arrival, other.jobId);
@@ -76,7 +81,7 @@ void IJTQueue::enter(const IJT &ticket)
     const quint64 inLineSince = known == elements.end() ? ++m_turns : known->second.inLineSince;
     leave(ticket.getJobId());
     m_heldJobs.remove(ticket.getJobId());
-    const Place place{ticket.getPriority(), ticket.getArrivalStamp(), ticket.getJobId()};
+    const Place place = Place::of(ticket);
     Element &element = elements[key];
     element.inLineSince = inLineSince;
     element.lines[QString()].jobs.insert_or_assign(place, ticket);
@@ -156,6 +161,18 @@ void IJTQueue::addNext(const IJT &ticket, const FlowObject &finder)
         addHeldIJT(next);
         asked = flow;
     }
+}
+
+void IJTQueue::addNext(QList<IJT> tickets)
+{
+    sortByPlace(tickets);
+    for (const IJT &ticket : std::as_const(tickets))
+        addNext(ticket);
+}
+
+void IJTQueue::sortByPlace(QList<IJT> &tickets)
+{
+    std::ranges::sort(tickets, [](const IJT &one, const IJT &other) { return Place::of(one) < Place::of(other); });
 }
 
 // Only its folder knows what to do with a job that has arrived. No folder reports one whose file was taken in.
@@ -371,8 +388,7 @@ void IJTQueue::releaseFreed(const QString &flowId)
                 stopped << held.ticket;
         }
     }
-    for (const IJT &ticket : std::as_const(stopped))
-        addNext(ticket);
+    addNext(stopped);
 }
 
 int IJTQueue::releaseIJTs(const QString &flowId, const std::function<bool(const HeldJob &)> &mayGoOn)
@@ -389,6 +405,7 @@ int IJTQueue::releaseIJTs(const QString &flowId, const std::function<bool(const 
         released.last().setHold(false);
         m_heldJobs.erase(held);
     }
+    sortByPlace(released);
     for (const IJT &ticket : std::as_const(released)) {
         if (goesOverConnection(ticket))
             addNext(ticket);

@@ -60,6 +60,9 @@ public:
     // the ticket's.
     void addNext(const IJT &, const FlowObject &finder = {});
 
+    // The same for many, the best ones first: some begin before all are queued.
+    void addNext(QList<IJT>);
+
     // The same for a job that waits as its ticket says now, unless it is queued or held already.
     void requeue(const QString &jobId);
 
@@ -104,6 +107,7 @@ private:
     // Orders the jobs of one element.
     struct Place
     {
+        static Place of(const IJT &);
         bool operator<(const Place &) const;
 
         int priority = 0;
@@ -155,6 +159,8 @@ private:
         HeldJob job;
         IJT ticket;
     };
+
+    static void sortByPlace(QList<IJT> &);
 
     // The callers of these hold the lock.
     void enter(const IJT &);

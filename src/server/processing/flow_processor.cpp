@@ -185,13 +185,15 @@ void FlowProcessor::addElementTimers(ActiveFlow &active) const
 void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
 {
     const QString base = flow.getFlowBaseFolder(m_settings.values()->backing) + u'/';
+    QList<IJT> waiting;
     for (const QString &jobId : FileManager::instance().getJobIds(flow.getId())) {
         const IJT ticket = FileManager::instance().getFileIJTByPrefix(jobId).value_or(IJT());
         const bool isOurs =
             ticket.getState() == IJTState::Waiting || ticket.isTakenIn() || ticket.getActiveFileName().startsWith(base);
         if (isOurs && !withNextAction(ticket, flow).isNull() && !FileManager::instance().hasVanished(ticket))
-            m_queue.addNext(ticket);
+            waiting << ticket;
     }
+    m_queue.addNext(waiting);
 }
 
 bool FlowProcessor::deactivateFlow(const QString &id)

@@ -41,9 +41,16 @@ public:
         setInstance(this);
     }
     ~Flows() override { setInstance(nullptr); }
-    FlowPtr getFlow(const QString &) const override { return m_flow; }
+    FlowPtr getFlow(const QString &) const override
+    {
+        if (whenAsked)
+            whenAsked();
+        return m_flow;
+    }
     bool isFlowRunning(const QString &) const override { return true; }
     bool isFolderOfElement(const QString &) const override { return false; }
+
+    std::function<void()> whenAsked;
 
 private:
     FlowPtr m_flow;
@@ -224,6 +231,29 @@ TEST_F(IJTQueues, HeldJobsWaitUntilTheyAreReleased)
     EXPECT_EQ(m_queue.releaseIJTs("1", [](const HeldJob &held) { return !held.isProblem; }), 0);
     EXPECT_EQ(m_queue.releaseIJTs("1", [](const HeldJob &held) { return held.elementId == u"1"; }), 1);
     EXPECT_FALSE(next().isNull());
+}
+
+// The dispatcher takes jobs while others are still being released.
+TEST_F(IJTQueues, TheBestOfTheHeldJobsIsReleasedFirst)
+{
+    Flows flows;
+    const FlowObject connection = flows.getFlow("1")->getOutgoingConnections("1").first();
+    QString best;
+    for (int priority = 1; priority <= 20; ++priority) {
+        IJT job = addJob("1", priority);
+        sendOver(job, connection);
+        job.setHold(true);
+        m_queue.addHeldIJT(job);
+        best = job.getJobId();
+    }
+    QStringList seen;
+    flows.whenAsked = [&] {
+        if (const IJT job = next(); !job.isNull())
+            seen << job.getJobId();
+    };
+    m_queue.releaseFreed("1");
+    seen.removeDuplicates();
+    EXPECT_EQ(seen, QStringList{best});
 }
 
 // Whoever sees the element on the dashboard may retry it at once.
