@@ -107,11 +107,13 @@ void ProblemJobManager::queueJobForRetry(const QString &id)
 
 void ProblemJobManager::forceProcessingQueuedJobs()
 {
-    QSet<QString> queued;
+    QStringList queued;
     {
         const std::lock_guard lock(m_mutex);
-        queued = m_queued;
+        queued = m_queued.values();
     }
+    // Their ids grow, so the jobs go on in the order in which they came.
+    queued.sort();
     for (const QString &jobId : std::as_const(queued)) {
         if (!sendBack(jobId))
             continue;

@@ -451,6 +451,25 @@ TEST_F(Intake, ARetriedJobDoesNotFollowItsConnectionToAnotherFolder)
 }
 
 // Its folder is still there, for example because it holds other jobs.
+TEST_F(Intake, ProblemJobsAreRetriedInTheOrderInWhichTheyCame)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    QStringList came;
+    for (int i = 0; i < 10; ++i) {
+        const auto run = enterAndTakeRun("Compress");
+        ASSERT_TRUE(run);
+        ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
+        came << run->ticket().getJobId();
+        ProblemJobManager::instance().queueJobForRetry(came.last());
+    }
+    QStringList retried;
+    FileManager::instance().setArrivalListener([&](const QString &path) { retried << JobName::getPrefix(fileNameOf(path)); });
+    ProblemJobManager::instance().forceProcessingQueuedJobs();
+    FileManager::instance().setArrivalListener({});
+    EXPECT_EQ(retried, came);
+}
+
 TEST_F(Intake, ARetriedJobStaysWhenItsElementHasBeenRemoved)
 {
     m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
