@@ -646,6 +646,18 @@ TEST_F(JobOutcomes, AJobThatHadNotYetLeftWhenTheServerWasKilledStaysWhole)
     EXPECT_TRUE(QDir(lists).isEmpty());
 }
 
+TEST_F(JobOutcomes, AJobComesBackToAFolderThatHasNotMovedWithTheData)
+{
+    const IJT job = enter("a.txt", "A");
+    noteMoveOf(job, path("archived.txt"));
+    ASSERT_TRUE(QDir().rename(job.getActiveFileName(), path("archived.txt")));
+    const QTemporaryDir moved;
+    ASSERT_TRUE(QDir().rename(path("settings"), moved.filePath("settings")));
+    const QString lists = "settings/" + QFileInfo(manager->getMovedFilesFolder()).fileName();
+    MovedFiles::putBackAll(moved.filePath(lists), root.path(), moved.path());
+    EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
+}
+
 TEST_F(JobOutcomes, AStartRemovesWhatAKilledServerHadCopiedOfAJob)
 {
     const QTemporaryDir disk("/dev/shm/nevaro-XXXXXX");

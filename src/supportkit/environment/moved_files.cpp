@@ -4,6 +4,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
+#include "corekit/files/moved_data.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
@@ -440,15 +441,19 @@ void MovedFiles::putBackList(const List &list, const QString &path)
     files.putBack(list.job);
 }
 
-static void follow(MovedFiles::List &list, const QString &oldPlace, const QString &newPlace)
+bool MovedFiles::List::updatePath(const QString &from, const QString &to)
 {
-    QList<QString *> paths{&list.job.path};
-    for (FileChange &change : list.changes)
+    QList<QString *> paths{&job.path};
+    for (FileChange &change : changes)
         paths << &change.from << &change.to << &change.original;
+    bool isChanged = false;
     for (QString *path : std::as_const(paths)) {
-        if (!path->isEmpty() && platform::isWithin(*path, oldPlace))
-            path->replace(0, oldPlace.size(), newPlace);
+        if (path->isEmpty() || !platform::isWithin(*path, from))
+            continue;
+        path->replace(0, from.size(), to);
+        isChanged = true;
     }
+    return isChanged;
 }
 
 void MovedFiles::putBackAll(const QString &listFolder, const QString &oldPlace, const QString &newPlace)
@@ -457,6 +462,7 @@ void MovedFiles::putBackAll(const QString &listFolder, const QString &oldPlace, 
     if (names.isEmpty())
         return;
     const QSet<QString> drops = dropsOfOpenSteps();
+    const auto data = oldPlace.isEmpty() ? std::nullopt : std::optional(ZECore::MovedData(oldPlace, newPlace));
     for (const QString &name : names) {
         const QString path = listFolder + u'/' + name;
         if (name.endsWith(copySuffix)) {
@@ -468,8 +474,8 @@ void MovedFiles::putBackAll(const QString &listFolder, const QString &oldPlace, 
         std::optional<List> list = drops.contains(path) ? std::nullopt : readList(path);
         if (!list) // The next start may be able to read it.
             continue;
-        if (!oldPlace.isEmpty())
-            follow(*list, oldPlace, newPlace);
+        if (data)
+            data->follow(*list);
         if (!name.endsWith(unfinishedSuffix) && hasGoneOn(list->job))
             QFile::remove(path);
         else

@@ -51,6 +51,9 @@ public:
     {
         Job job;
         QList<FileChange> changes;
+
+        // Replaces the beginning of all paths below `from`, and tells whether there were any.
+        bool updatePath(const QString &from, const QString &to);
     };
 
     // The lists of all jobs lie in one folder.
@@ -91,8 +94,8 @@ public:
     // Undoes the job's changes, the latest first. What can't be undone now stays on its list.
     void putBack(const Job &job);
 
-    // For a start, when the open steps have been completed: undoes the changes for all jobs that have not gone on. After a move
-    // of the installation, paths below its old place become paths below the new one.
+    // For a start, when the open steps have been completed: undoes the changes for all jobs that have not gone on. After the data
+    // were moved from the old place to the new one, the paths follow them.
     static void putBackAll(const QString &listFolder, const QString &oldPlace = {}, const QString &newPlace = {});
 
     // Tries again what could not be undone, because a share was away for instance.
