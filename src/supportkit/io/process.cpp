@@ -63,10 +63,18 @@ std::unique_ptr<FrameworkObject> ScriptProcess::create(const std::shared_ptr<Bas
     return std::make_unique<ScriptProcess>(environment, flattened(arguments));
 }
 
-// Without an event loop, the end of the program is only noticed in a wait.
+// Without an event loop, texts pass between us and the program only in a wait, and its end is only noticed there. A wait for the
+// end may go on for as long as the program writes, so it begins only afterwards.
 bool ScriptProcess::isRunning()
 {
-    return m_process.state() != QProcess::NotRunning && !m_process.waitForFinished(0);
+    m_process.waitForReadyRead(0);
+    if (m_process.state() != QProcess::NotRunning &&
+        (SystemProcess::isAlive(SystemProcess::of(m_process)) || !m_process.waitForFinished()))
+        return true;
+    if (m_guard && platform::wasToldToEndWithUs(m_process))
+        runningCall()->endWithServer();
+    m_guard.reset();
+    return false;
 }
 
 bool ScriptProcess::start()
@@ -88,16 +96,11 @@ bool ScriptProcess::wait(double seconds)
 {
     QElapsedTimer clock;
     clock.start();
-    while (isRunning() && !runningCall()->isAborting()) {
-        if (seconds >= 0 && clock.elapsed() >= qint64(seconds * 1000))
+    while (isRunning()) {
+        if (runningCall()->isAborting() || (seconds >= 0 && clock.elapsed() >= qint64(seconds * 1000)))
             return false;
         m_process.waitForFinished(millisecondsBetweenStopChecks);
     }
-    if (m_process.state() != QProcess::NotRunning)
-        return false;
-    m_guard.reset();
-    if (platform::wasToldToEndWithUs(m_process))
-        runningCall()->endWithServer();
     return true;
 }
 
@@ -125,8 +128,8 @@ void ScriptProcess::closeInput()
 // encoding.
 QString ScriptProcess::takeText(QProcess::ProcessChannel channel)
 {
-    const bool mayWriteMore = isRunning();
     m_process.setReadChannel(channel);
+    const bool mayWriteMore = isRunning();
     const QByteArray text = m_process.peek(m_process.bytesAvailable());
     return Helmfern::Encode::decodeUnicodeOrLocal(m_process.read(text.size() - (mayWriteMore ? sizeOfBrokenEnd(text) : 0)));
 }

@@ -191,8 +191,11 @@ TEST_F(Restart, AJobWhoseProgramEndsWithTheServerIsRepeated)
                                 "<ExecutionMode>Concurrent</ExecutionMode></ElementFields></Object>";
     const QString program = server.root() + "/program";
     const QString script =
-        QString("function jobArrived(s, job) { if (File.exists('%1.done')) job.sendToSingle(job.getPath()); else if "
-                "(Process.execute('/bin/sh', '-c', 'echo $$ > %1.new; mv %1.new %1; exec sleep 60') != 0) job.fail('Ended'); }")
+        QString("function jobArrived(s, job) { if (File.exists('%1.done')) return job.sendToSingle(job.getPath());"
+                "const command = ['-c', 'echo $$ > %1.new; mv %1.new %1; exec sleep 60'];"
+                "if (!File.exists('%1.asks')) Process.execute('/bin/sh', command);"
+                "else { const p = new Process('/bin/sh', command); p.start(); while (p.getExitCode() < 0) s.sleep(0.02); }"
+                "job.fail('Ended'); }")
             .arg(program);
     ASSERT_TRUE(ScriptPackageManager::create(server.dataFolder("third-party-plugins/Work") + "/Work.sscript", declaration, script,
                                              true, {}));
@@ -203,10 +206,15 @@ TEST_F(Restart, AJobWhoseProgramEndsWithTheServerIsRepeated)
     ASSERT_TRUE(maker.save(server.dataFolder("flows")));
     write("a.txt");
     server.reactivate("1");
-    ASSERT_TRUE(server.start());
-    ASSERT_TRUE(waitFor([&] { return QFile::exists(program); }));
-    ASSERT_EQ(::kill(contentOf(program).trimmed().toInt(), SIGTERM), 0);
-    EXPECT_TRUE(server.stop());
+    for (const bool asks : {false, true}) {
+        if (asks)
+            writeFile(program + ".asks");
+        ASSERT_TRUE(server.start());
+        ASSERT_TRUE(waitFor([&] { return QFile::exists(program); }));
+        ASSERT_EQ(::kill(contentOf(program).trimmed().toInt(), SIGTERM), 0);
+        EXPECT_TRUE(server.stop());
+        ASSERT_TRUE(QFile::remove(program));
+    }
     writeFile(program + ".done");
     ASSERT_TRUE(server.start());
     EXPECT_TRUE(waitFor([&] { return arrived() == 1; }));
