@@ -450,7 +450,6 @@ TEST_F(Intake, ARetriedJobDoesNotFollowItsConnectionToAnotherFolder)
     EXPECT_EQ(filesIn("out").size(), 1);
 }
 
-// Its folder is still there, for example because it holds other jobs.
 TEST_F(Intake, ProblemJobsAreRetriedInTheOrderInWhichTheyCame)
 {
     m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
@@ -470,6 +469,7 @@ TEST_F(Intake, ProblemJobsAreRetriedInTheOrderInWhichTheyCame)
     EXPECT_EQ(retried, came);
 }
 
+// Its folder is still there, for example because it holds other jobs.
 TEST_F(Intake, ARetriedJobStaysWhenItsElementHasBeenRemoved)
 {
     m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
