@@ -7,7 +7,7 @@
 #include "server/remote_service/progress_info_manager.h"
 #include "server/support/submission_parts.h"
 #include "support/files.h"
-#include "support/handle_shortage.h"
+#include "support/refused_calls.h"
 #include "support/sample_pdf.h"
 #include "support/thread_shortage.h"
 #include "support/wait.h"
@@ -105,10 +105,10 @@ TEST(ProgressInfoManager, AJobStaysItsUsersWhileItsTicketCantBeRead)
 
     ProgressInfoManager progress(jobs);
     constexpr int hours = 24;
-    {
-        const HandleShortage shortage;
+    std::thread([&] {
+        refuseCalls({{SYS_openat, EMFILE}});
         EXPECT_TRUE(progress.getProgress(u"anna"_s, hours).isEmpty());
-    }
+    }).join();
     EXPECT_EQ(progress.getProgress(u"anna"_s, hours).size(), 1);
     TicketStore::instance().remove(jobId);
     EXPECT_TRUE(progress.getProgress(u"anna"_s, hours).isEmpty());
