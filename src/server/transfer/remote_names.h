@@ -18,9 +18,6 @@ struct NamedJob
 
     // The size of a file, and 0 for a folder.
     qint64 bytes = 0;
-
-    // The name that it came with, when an element has cut that.
-    QString cutName;
 };
 
 // The names that our jobs have got on servers, or are just about to get. Two jobs of one name would become one file, and an old

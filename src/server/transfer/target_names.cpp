@@ -28,10 +28,6 @@ std::optional<Target> TargetNames::find()
     const QString rule = ruleForDuplicates();
     const QString name = strippedName();
     std::optional<Target> target = lookAt(name);
-    if (rule == XMLValues::OVERWRITE && target && target->isTaken && isNamesakeAt(target->path)) {
-        target.reset();
-        target = lookAt(nameBesideNamesake());
-    }
     if (!target || !target->isTaken)
         return target;
     if (rule == XMLValues::OVERWRITE) {
@@ -126,10 +122,10 @@ std::optional<bool> TargetNames::isTaken(const QString &path)
 {
     const bool replaces = ruleForDuplicates() == XMLValues::OVERWRITE;
     const std::optional<bool> isSameKindThere = isThere(path);
-    // An upload-only account may not list. That matters only for what must not be replaced, and of that we know ourselves.
-    const bool mayReplaceUnseen = replaces && !m_isFolder && m_server.wasRefused();
+    // An upload-only account may not list. That does not matter when the file is to be replaced anyway.
+    const bool doesNotMatter = replaces && !m_isFolder && m_server.wasRefused();
     if (!isSameKindThere)
-        return mayReplaceUnseen ? std::optional(isNamesakeAt(path)) : std::nullopt;
+        return doesNotMatter ? std::optional(false) : std::nullopt;
     if (*isSameKindThere || replaces)
         return isSameKindThere;
     return m_isFolder ? m_server.isFileExists(path) : m_server.isDirExists(path);
@@ -152,20 +148,9 @@ bool TargetNames::isLaterJobAt(const QString &path)
     return isLater && (m_isFolder || m_server.sizeOf(path) == last->bytes);
 }
 
-// True for another job of ours that has the name only because an element has cut off what told the two apart.
-bool TargetNames::isNamesakeAt(const QString &path) const
-{
-    const std::optional<NamedJob> last = m_names.lastJobAt(placeOf(path));
-    return last && last->cutName != thisJob().cutName;
-}
-
 NamedJob TargetNames::thisJob() const
 {
-    const QString original = m_run.ticket().getOriginalName();
-    const QString name = JobName::fileNameWithoutPrefix(QFileInfo(m_run.jobPath()).fileName());
-    return {.arrival = m_run.ticket().getArrivalStamp(),
-            .bytes = m_isFolder ? 0 : QFileInfo(m_run.jobPath()).size(),
-            .cutName = JobName::isCut(name, original, m_isFolder) ? original : QString()};
+    return {.arrival = m_run.ticket().getArrivalStamp(), .bytes = m_isFolder ? 0 : QFileInfo(m_run.jobPath()).size()};
 }
 
 void TargetNames::note(const Target &target)
@@ -206,13 +191,6 @@ QString TargetNames::strippedName() const
     if (ruleForDuplicates() != XMLValues::OVERWRITE)
         return remoteName(name);
     return remoteName(JobName::keepDistinct(name, m_run.ticket().getOriginalName()).normalized(QString::NormalizationForm_C));
-}
-
-QString TargetNames::nameBesideNamesake() const
-{
-    const QString name = JobName::fileNameWithoutPrefix(QFileInfo(m_run.jobPath()).fileName());
-    const QString cutName = thisJob().cutName;
-    return remoteName(JobName::withChecksum(name, (cutName.isEmpty() ? name : cutName).toUtf8()));
 }
 
 QString TargetNames::remoteName(const QString &name) const

@@ -67,14 +67,12 @@ private:
     std::optional<Target> lookAt(const QString &name);
     std::optional<bool> isTaken(const QString &path);
     bool isLaterJobAt(const QString &path);
-    bool isNamesakeAt(const QString &path) const;
     NamedJob thisJob() const;
 
     bool stripsPrefix() const;
     QString ruleForDuplicates() const;
     QString uniqueName() const;
     QString strippedName() const;
-    QString nameBesideNamesake() const;
     QString remoteName(const QString &name) const;
     QString pathOf(const QString &name) const;
     QString placeOf(const QString &path) const;

@@ -95,8 +95,6 @@ class Session(socketserver.StreamRequestHandler):
         self.reply("200 fine")
 
     def do_SIZE(self, path):
-        if b"lost+found/" in path:
-            raise PermissionError(13, "Permission denied")
         self.reply("213 %d" % os.path.getsize(self.disk(path)))
 
     def listen(self):

@@ -187,32 +187,6 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
     }
 }
 
-TEST_F(Sending, JobsThatDifferOnlyInWhatIsCutOffAllReachTheFtpServer)
-{
-    // The second account may not see what lies there.
-    for (const char *folder : {"top", "lost+found"}) {
-        FlowMaker maker(QString::number(m_ids.size() + 1), folder);
-        const FlowObject type = maker.element("FileType", "PDF");
-        const FlowObject sender = maker.element("FTPSend", "Press");
-        const FlowObject between = maker.folder("Between", outOf(folder));
-        setFields(type, {{"FileType", "PDF document (*.pdf)"}});
-        setFields(sender, ftp({{"FTPDirectory", QString("//") + folder}, {"DuplicateLogic", "Overwrite"}}));
-        maker.connect(maker.folder("In", in(folder)), type);
-        maker.connect(type, between, "Move");
-        maker.connect(between, sender);
-        ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
-        m_ids << maker.flow().getId();
-        for (const char *name : {"Flyer 4.12.eps", "Flyer 4.11.eps", "Flyer 4.eps"})
-            writeFile(in(folder) + '/' + name, name);
-    }
-    for (const char *name : {"Order A.Bell/a", "Order A.Cook/b"})
-        writeFile(in("top") + '/' + name, name);
-    start();
-    EXPECT_TRUE(waitFor([&] { return remote().size() == 8 && QDir(outOf("top")).isEmpty(); })) << remote().join('|');
-    EXPECT_TRUE(remote().contains("top/Flyer 4.pdf"));
-    EXPECT_EQ(remote().filter("top/Order A/").size(), 1) << "while a name is free, a job gets it";
-}
-
 TEST_F(Sending, MailsTellOfTheJobAndBringIt)
 {
     addFlow("Plain", "MailSend",
