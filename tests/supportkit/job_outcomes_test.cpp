@@ -102,17 +102,6 @@ TEST_F(JobOutcomes, FollowWhatTheScriptAskedFor)
         expectOutcome(entry);
 }
 
-TEST_F(JobOutcomes, AJobMayBeSentWhileItsFolderIsAway)
-{
-    run(javaScript(
-            QString("const [here, away] = ['%1', '%2'];\nProcess.execute('mv', here, away); job.sendToSingle(job.getPath());"
-                    "Process.execute('mv', away, here)")
-                .arg(path("in"), path("away"))),
-        enter("a.txt", "A"));
-    EXPECT_EQ(result, JobResult::Finalize);
-    EXPECT_EQ(files("out"), QStringList("a.txt: A"));
-}
-
 TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
 {
     run(javaScript("job.sendToSingle(job.getPath());\nnonsense()"), enter("a.txt", "A"));

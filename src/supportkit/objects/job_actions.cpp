@@ -3,7 +3,6 @@
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/text/name_text.h"
 #include "corekit/tickets/count_manager.h"
-#include "platform/mounts.h"
 #include "supportkit/datasets/dataset.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/connection.h"
@@ -29,14 +28,6 @@ void setOutcome(CallJob &job, CallJob::Outcome outcome, const ZECore::LogMessage
     job.reason = reason;
 }
 
-// While the job's own folder is away, the job is to be tried again. Any other path may be a mistake in the script.
-bool isMissing(const QString &path, const QString &jobPath)
-{
-    if (!jobPath.isEmpty() && platform::isWithin(path, jobPath))
-        return ZECore::FileHandler::presenceOf(path) == ZECore::Presence::Gone;
-    return !QFileInfo::exists(path);
-}
-
 } // namespace
 
 Job::Job(std::shared_ptr<ZECore::IJT> ticket, std::shared_ptr<BaseFrameworkEnvironment> call)
@@ -55,7 +46,7 @@ QList<FlowObject> Job::outgoing() const
 
 void Job::send(const QList<FlowObject> &connections, const JobOutput &output)
 {
-    if (isMissing(output.path, getPath()))
+    if (!QFileInfo::exists(output.path))
         return failVariant(u"The script sent '%1', which does not exist"_s, output.path);
     if (connections.isEmpty() && !output.isLog)
         return failVariant(u"No outgoing connection accepts this job"_s);
