@@ -62,7 +62,8 @@ bool isProtected(Packing packing, const QString &job)
 ArchiveResult unpackWithAny(Packing packing, const JobRun &run, const QString &folder)
 {
     ArchiveResult result;
-    QStringList passwords = run.element().getFieldAsValues(XMLKey::UNCOMPRESSPASSWORDS, &run.ticket(), &run.log()).values;
+    // An error must not reach the log: it may quote a password.
+    QStringList passwords = run.element().getFieldAsValues(XMLKey::UNCOMPRESSPASSWORDS, &run.ticket()).values;
     passwords.prepend({});
     for (const QString &password : std::as_const(passwords)) {
         if (run.stopToken().stop_requested())
