@@ -342,8 +342,10 @@ ArchiveResult unpackRar(const QString &archive, const QString &folder, const Rar
     const Attempt attempt = tryLibrary(ArchiveFormat::Rar, archive, folder, {}, limits, &index);
     if (!attempt.lacksMethod)
         return attempt.result;
+    if (!isPlainRar(archive, limits))
+        return {};
     const ArchiveLimits available = withinFreeSpace(limits, folder);
-    return isPlainRar(archive, available) ? unpackByProgram(archive, folder, {}, available) : ArchiveResult();
+    return isPlainRar(archive, available) ? unpackByProgram(archive, folder, {}, available) : ArchiveResult{.lacksSpace = true};
 }
 
 bool isPlainRar(const QString &archive, ArchiveLimits limits)
