@@ -209,9 +209,10 @@ JobCachedInfo JobInfoManager::describe(const IJT &ticket, bool awaitsUser)
                       .pages = getHeavyInfo(ticket.getJobId())};
     if (flow && ticket.isHeld()) {
         job.holdConnection = CheckpointConnection::of(flow->getFlowObject(ticket.getCopiedForConnection()));
-        // The job's file tells nothing: at a checkpoint it has waited for its user before.
+        job.onHoldSince = fromTicketTime(ticket.getActiveFileNameTime());
+        // At a checkpoint it has waited for its user before.
         if (const QList<OccurrenceFullInfo> history = ticket.getOccurrences(); !history.isEmpty())
-            job.onHoldSince = fromTicketTime(history.last().time);
+            job.onHoldSince = std::max(job.onHoldSince, fromTicketTime(history.last().time));
     }
     const FlowObject checkpoint = checkpointOfJob(ticket);
     if (checkpoint.isNull())
