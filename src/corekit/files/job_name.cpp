@@ -142,13 +142,11 @@ QString JobName::keepDistinct(const QString &name, const QString &originalName)
 
 bool JobName::isCut(const QString &name, const QString &originalName, bool isFolder)
 {
-    const auto baseOf = [=](const QString &whole) {
-        const auto [base, suffix] = splitOffSuffix(whole);
-        const bool isNumber = std::ranges::all_of(suffix.mid(1), [](QChar letter) { return letter.isDigit(); });
-        return isFolder || isNumber ? whole : base;
-    };
-    const QString original = baseOf(fixupUnallowedSymbols(originalName));
-    return original != name && original.startsWith(baseOf(name) + u'.');
+    const QString whole = fixupUnallowedSymbols(originalName);
+    const auto [base, suffix] = splitOffSuffix(whole);
+    const bool isNumber = std::ranges::all_of(suffix.mid(1), [](QChar letter) { return letter.isDigit(); });
+    const QString original = isFolder || isNumber ? whole : base;
+    return original != name && original.startsWith(splitOffSuffix(name).first + u'.');
 }
 
 QString JobName::withChecksum(const QString &name, const QByteArray &bytes)
