@@ -64,14 +64,21 @@ TEST(JobDBManager, AStartGivesAUserOnlyTheJobsThatHeHasSubmitted)
     EXPECT_EQ(jobs.getJobUser(submitted), u"anna"_s);
 }
 
+// By anna. Returns its id.
+static QString submitJob(const QString &folder)
+{
+    writeFile(folder + u"/a.pdf"_s);
+    JobStep step(u"1"_s, u"Jobs"_s);
+    step.putNewJob(folder + u"/a.pdf"_s, folder, {}).setSubmitInfo({.submitPoint = u"Ads"_s, .userName = u"anna"_s});
+    EXPECT_TRUE(step.commit(Logging::instance()));
+    return step.tickets().first().getJobId();
+}
+
 TEST(JobDBManager, ADamageInTheMiddleOfTheFileHidesNoJob)
 {
     SubmissionParts server;
     const QString folder = server.settings.values()->root;
-    writeFile(folder + u"/a.pdf"_s);
-    JobStep step(u"1"_s, u"Jobs"_s);
-    step.putNewJob(folder + u"/a.pdf"_s, folder, {}).setSubmitInfo({.submitPoint = u"Ads"_s, .userName = u"anna"_s});
-    ASSERT_TRUE(step.commit(Logging::instance()));
+    submitJob(folder);
 
     JobDBManager jobs;
     ASSERT_TRUE(jobs.setDatabaseFiles(folder));
@@ -94,13 +101,9 @@ TEST(ProgressInfoManager, AJobStaysItsUsersWhileItsTicketCantBeRead)
     ClientUserDBManager users;
     ASSERT_TRUE(users.openDatabase(UserDBManager::instance().getDatabaseFile()));
     ASSERT_TRUE(users.createUser(u"anna"_s, *users.createGroup(u"Clients"_s)));
-    writeFile(folder + u"/a.pdf"_s);
-    JobStep step(u"1"_s, u"Jobs"_s);
-    step.putNewJob(folder + u"/a.pdf"_s, folder, {}).setSubmitInfo({.submitPoint = u"Ads"_s, .userName = u"anna"_s});
-    ASSERT_TRUE(step.commit(Logging::instance()));
+    const QString jobId = submitJob(folder);
     JobDBManager jobs;
     ASSERT_TRUE(jobs.setDatabaseFiles(folder));
-    const QString jobId = step.tickets().first().getJobId();
     TicketStore::instance().finish(jobId);
 
     ProgressInfoManager progress(jobs);
