@@ -104,7 +104,10 @@ int findFreeVersion(const QString &path)
     }
     while (free - taken > 1) {
         const int middle = std::midpoint(taken, free);
-        (isTaken(middle) ? taken : free) = middle;
+        if (isTaken(middle))
+            taken = middle;
+        else
+            free = middle;
     }
     return free;
 }

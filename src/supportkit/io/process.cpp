@@ -30,17 +30,26 @@ QStringList flattenedParameters(QVariantList parameters)
     return flattened(parameters);
 }
 
+constexpr qsizetype longestCharacter = 4;
+
+// The number of bytes of a UTF-8 character that begins so.
+qsizetype sizeOfCharacter(uchar firstByte)
+{
+    if (firstByte < 0xC0)
+        return 1;
+    if (firstByte < 0xE0)
+        return 2;
+    return firstByte < 0xF0 ? 3 : longestCharacter;
+}
+
 // The number of bytes at the end of a UTF-8 text that begin a character without completing it.
 qsizetype sizeOfBrokenEnd(const QByteArray &text)
 {
-    constexpr qsizetype longestCharacter = 4;
     for (qsizetype size = 1; size < longestCharacter && size <= text.size(); ++size) {
         const auto byte = uchar(text[text.size() - size]);
         const bool isContinuation = byte >= 0x80 && byte < 0xC0;
-        if (isContinuation)
-            continue;
-        const qsizetype whole = byte < 0xC0 ? 1 : byte < 0xE0 ? 2 : byte < 0xF0 ? 3 : longestCharacter;
-        return size < whole ? size : 0;
+        if (!isContinuation)
+            return size < sizeOfCharacter(byte) ? size : 0;
     }
     return 0;
 }
