@@ -338,4 +338,12 @@ QString VariableManager::getXMLfromCondition(const Condition &condition)
     return QString::fromUtf8(root.toXml(0));
 }
 
+std::optional<QString> variableArgument(const Variable &variable, const QString &name)
+{
+    for (const auto &[key, value] : variable.arguments)
+        if (key.compare(name, Qt::CaseInsensitive) == 0)
+            return value;
+    return std::nullopt;
+}
+
 } // namespace ZECore

@@ -65,6 +65,9 @@ struct Variable
     QList<VariableArgumentPair> arguments;
 };
 
+// The value of the first argument of that name. None when the variable has no such argument.
+std::optional<QString> variableArgument(const Variable &variable, const QString &name);
+
 struct VariableError
 {
     // In this text %11 stands for the name of the property, %12 for the variable and %13 for the argument.

@@ -46,14 +46,6 @@ Variable defaultVariable(const QString &name)
     return variable;
 }
 
-std::optional<QString> variableArgument(const Variable &variable, const QString &name)
-{
-    for (const auto &[key, value] : variable.arguments)
-        if (key.compare(name, Qt::CaseInsensitive) == 0)
-            return value;
-    return std::nullopt;
-}
-
 QString variableTypeText(VariableType type)
 {
     switch (type) {

@@ -19,9 +19,6 @@ std::optional<ZECore::VariableDefinition> variableDefinition(const QString &name
 // The variable with its required arguments, all empty.
 ZECore::Variable defaultVariable(const QString &name);
 
-// The value of the first argument of that name. None when the variable has no such argument.
-std::optional<QString> variableArgument(const ZECore::Variable &variable, const QString &name);
-
 QString variableTypeText(ZECore::VariableType type);
 
 // What the catalogue finds in a text with variables.

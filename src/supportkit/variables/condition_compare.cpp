@@ -104,20 +104,12 @@ QDateTime readInForm(const QString &text, const QString &form)
     return QDateTime(read.date(), read.time(), Qt::UTC);
 }
 
-QString formOf(const ZECore::Variable &variable)
-{
-    for (const auto &[name, value] : variable.arguments)
-        if (name.compare(u"Format", Qt::CaseInsensitive) == 0)
-            return value;
-    return {};
-}
-
 std::optional<bool> compareDate(const QVariant &operand, const ConditionTerm &term, Operation operation)
 {
     TypedDate wanted = readDate(term.value);
     QDateTime time = readDate(operand).time;
     // Every evening, the time in the form "hh:mm" is later than "17:00".
-    const QString form = formOf(term.variable);
+    const QString form = variableArgument(term.variable, u"Format"_s).value_or(QString());
     if (const QDateTime inForm = readInForm(term.value, form); inForm.isValid() && !form.isEmpty()) {
         wanted = {inForm, inForm.addMSecs(1)};
         time = readInForm(time.toString(form), form);
