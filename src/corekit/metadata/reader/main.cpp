@@ -42,6 +42,8 @@ int main(int argc, char *argv[])
         std::fputs(usage, stderr);
         return EXIT_FAILURE;
     }
+    if (argv[1][0] == '-')
+        return platform::refuseArgument(argv[1]);
     if (!xmp_init())
         return EXIT_FAILURE;
     const bool isPrinted = printPacket(argv[1]);
