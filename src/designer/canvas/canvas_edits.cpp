@@ -1,9 +1,11 @@
 #include "designer/canvas/canvas_edits.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/text/name_text.h"
 #include "designer/canvas/connection_rules.h"
 #include "designer/canvas/flow_edit.h"
 #include "designer/elements/new_objects.h"
+#include "designer/widgets/dialogs.h"
 #include "env/xml_key.h"
 
 #include <QCoreApplication>
@@ -139,6 +141,12 @@ void edits::resetSelection(FlowView &view)
 
 void edits::changeFields(FlowView &view, const QStringList &ids, const QList<FieldChange> &changes, const QString &history)
 {
+    for (const FieldChange &change : changes)
+        if (change.field == XMLKey::SCRIPTPACKAGE && !ZECore::FileHandler::answers(change.value))
+            GuiLib::tell(FlowView::tr("Script package not read"),
+                         FlowView::tr("The properties of '%1' cannot be read now, because its share does not answer. Choose "
+                                      "'Reload script package' when it does.")
+                             .arg(change.value));
     const QString usual = ids.size() > 1 ? History::tr("Multi Properties Change") : History::tr("Property Change");
     FlowEdit edit(view, history.isEmpty() ? usual : history);
     for (const QString &id : ids)
