@@ -72,7 +72,9 @@ ArchiveResult unpackByProgram(const QString &archive, const QString &folder, con
         const bool isDone = runUnpacker(archive, fresh, password, limits.bytes) &&
                             adoptEntries(fresh, rightsOf(folder), limits) &&
                             !QDir(fresh).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
-        return ArchiveResult{.isDone = isDone};
+        // Not all archives tell before how much they hold.
+        const quint64 space = FileHandler::getFreeSpace(folder).value_or(limits.bytesKeptFree);
+        return ArchiveResult{.isDone = isDone, .lacksSpace = !isDone && space < quint64(limits.bytesKeptFree)};
     });
 }
 
@@ -84,10 +86,7 @@ ArchiveResult RarHelper::extractFiles(const QString &archive, const QString &fol
         return {};
     if (!index->isProtected)
         return unpackRar(archive, folder, *index, limits);
-    limits = withinFreeSpace(limits, folder);
-    if (password.isEmpty() || !isPlainRar(archive, limits))
-        return {};
-    return unpackByProgram(archive, folder, password, limits);
+    return password.isEmpty() ? ArchiveResult() : unpackRarByProgram(archive, folder, password, limits);
 }
 
 bool RarHelper::isProtected(const QString &archive)

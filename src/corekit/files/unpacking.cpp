@@ -340,19 +340,20 @@ ArchiveResult ZipHelper::extractFiles(const QString &archive, const QString &fol
 ArchiveResult unpackRar(const QString &archive, const QString &folder, const RarIndex &index, ArchiveLimits limits)
 {
     const Attempt attempt = tryLibrary(ArchiveFormat::Rar, archive, folder, {}, limits, &index);
-    if (!attempt.lacksMethod)
-        return attempt.result;
-    if (!isPlainRar(archive, limits))
-        return {};
-    const ArchiveLimits available = withinFreeSpace(limits, folder);
-    return isPlainRar(archive, available) ? unpackByProgram(archive, folder, {}, available) : ArchiveResult{.lacksSpace = true};
+    return attempt.lacksMethod ? unpackRarByProgram(archive, folder, {}, limits) : attempt.result;
 }
 
-bool isPlainRar(const QString &archive, ArchiveLimits limits)
+ArchiveResult unpackRarByProgram(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
 {
     const Utf8Locale locale;
-    const Reader reader = openArchive(ArchiveFormat::Rar, archive, {});
-    return reader && checkEntries(reader, limits) != Entries::Refused;
+    const auto fitsInto = [&](ArchiveLimits most) {
+        const Reader reader = openArchive(ArchiveFormat::Rar, archive, {});
+        return reader && checkEntries(reader, most) != Entries::Refused;
+    };
+    if (!fitsInto(limits))
+        return {};
+    const ArchiveLimits available = withinFreeSpace(limits, folder);
+    return fitsInto(available) ? unpackByProgram(archive, folder, password, available) : ArchiveResult{.lacksSpace = true};
 }
 
 ArchiveLimits withinFreeSpace(ArchiveLimits limits, const QString &folder)

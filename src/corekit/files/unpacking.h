@@ -12,8 +12,9 @@ struct RarIndex;
 // The archive must not be protected.
 [[nodiscard]] ArchiveResult unpackRar(const QString &archive, const QString &folder, const RarIndex &, ArchiveLimits);
 
-// The entries of a protected RAR archive pass the same checks, as far as they can be read without a password.
-bool isPlainRar(const QString &archive, ArchiveLimits);
+// The entries of protected and solid RAR archives pass the same checks, as far as they can be read.
+[[nodiscard]] ArchiveResult unpackRarByProgram(const QString &archive, const QString &folder, const QString &password,
+                                               ArchiveLimits);
 
 // For archives that the archive library can't read. The caller has checked their entries as far as they can be listed.
 [[nodiscard]] ArchiveResult unpackByProgram(const QString &archive, const QString &folder, const QString &password,
