@@ -5,6 +5,7 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/log/silent_log.h"
 #include "corekit/mail/mail_reader.h"
 #include "env/xml_key.h"
 #include "server/tools/move_failure.h"
@@ -62,8 +63,8 @@ bool isProtected(Packing packing, const QString &job)
 ArchiveResult unpackWithAny(Packing packing, const JobRun &run, const QString &folder)
 {
     ArchiveResult result;
-    // An error must not reach the log: it may quote a password.
-    QStringList passwords = run.element().getFieldAsValues(XMLKey::UNCOMPRESSPASSWORDS, &run.ticket()).values;
+    SilentLog silent;
+    QStringList passwords = run.element().getFieldAsValues(XMLKey::UNCOMPRESSPASSWORDS, &run.ticket(), &silent).values;
     passwords.prepend({});
     for (const QString &password : std::as_const(passwords)) {
         if (run.stopToken().stop_requested())

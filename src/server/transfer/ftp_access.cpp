@@ -2,6 +2,7 @@
 
 #include "corekit/flow/flow.h"
 #include "corekit/ftp/ftp_connections.h"
+#include "corekit/log/silent_log.h"
 #include "env/xml_key.h"
 #include "server/settings/settings_values.h"
 
@@ -23,9 +24,10 @@ static QString remoteDirectoryOf(const FlowObject &element, const IJT *ticket, I
 FtpAccess ftpAccessOf(const FlowObject &element, const SettingsValues &settings, SilentSites &silentSites, const IJT *ticket,
                       ILogInterface *log)
 {
+    SilentLog silent;
     return {.server = element.getFieldAsString(XMLKey::FTPSERVER, ticket, log).trimmed(),
             .login = element.getFieldAsString(XMLKey::FTPLOGIN, ticket, log),
-            .password = element.getFieldAsString(XMLKey::FTPPASSWORD, ticket), // An error must not reach the log.
+            .password = element.getFieldAsString(XMLKey::FTPPASSWORD, ticket, &silent),
             .directory = remoteDirectoryOf(element, ticket, log),
             .port = quint16(element.getFieldAsInt(XMLKey::FTPPORT, ticket, log)),
             .passive = element.getFieldAsBool(XMLKey::FTPPASSIVE, ticket, log),

@@ -260,12 +260,14 @@ TEST_F(ToolFlow, UncompressDropsRedundantFolders)
 
 TEST_F(ToolFlow, UncompressSaysWhyItFails)
 {
-    build("Uncompress");
+    build("Uncompress", {{"Passwords", XMLValueProcessor::generateXMLValue("scriptexp", QStringList("geheim"))}});
     writeFile(server.root() + "/a.txt");
     ASSERT_TRUE(ZipHelper::compressItem(server.root() + "/a.txt", in() + "/a.zip", "geheim"));
     start();
     const QString message = dashboardItem().attribute("Message");
     EXPECT_TRUE(message.startsWith("The archive is protected")) << message;
+    EXPECT_TRUE(waitFor([&] { return server.logHolds("The archive is protected"); }));
+    EXPECT_FALSE(server.logHolds("geheim")) << "the expression is no valid one, but may be the password";
 }
 
 TEST_F(ToolFlow, UncompressTakesThePasswordFromAnExpression)
