@@ -124,7 +124,7 @@ QList<Result> filesOf(const QStringList &paths, const QStringList &names)
     QList<Result> files;
     for (qsizetype i = 0; i < paths.size(); ++i) {
         if (QFileInfo::exists(paths[i]))
-            files.append({paths[i], names.value(i).isEmpty() ? QFileInfo(paths[i]).fileName() : names[i]});
+            files.append({paths[i], names.value(i)});
     }
     return files;
 }
@@ -192,6 +192,8 @@ private:
             const auto take = m_sent.contains(result.path) ? JobStep::Take::Copy : JobStep::Take::Move;
             m_sent.append(result.path);
             IJT &ticket = put(m_step, connection, result.path, result.name, isLog, take, m_mustWait);
+            if (!isLog && !result.name.isEmpty())
+                m_step.keepWholeName(ticket);
             addOccurrence(ticket);
             if (!dataset.isEmpty() && QFileInfo::exists(m_attached))
                 attach(ticket, dataset);

@@ -136,6 +136,14 @@ IJT &JobStep::putCopyOf(const QByteArray &source, const QString &folder, const Q
     return ticket;
 }
 
+void JobStep::keepWholeName(IJT &result) const
+{
+    const QString present = JobName::fileNameWithoutPrefix(fileNameOf(presentFile()));
+    const QString name = JobName::fileNameWithoutPrefix(fileNameOf(result.getActiveFileName()));
+    if (name != present && result.getOriginalName().isEmpty() && JobName::isCut(name, present, QFileInfo(presentFile()).isDir()))
+        result.setOriginalName(present);
+}
+
 void JobStep::takeOriginal(std::shared_ptr<LeaveOriginalsList> list, const QString &entry, const QDateTime &modified, qint64 size)
 {
     m_originals << OpenStep::Original{list->getFile(), list->getBackingFolderPath(), entry, modified, size};
@@ -203,10 +211,6 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
     QString fileName = JobName::fixupUnallowedSymbols(wanted);
     if (fileName != wanted)
         item.ticket.setOriginalName(wanted);
-    else if (const QString present = JobName::fileNameWithoutPrefix(fileNameOf(presentFile()));
-             fileName != present && item.ticket.getOriginalName().isEmpty() &&
-             JobName::isCut(fileName, present, QFileInfo(presentFile()).isDir()))
-        item.ticket.setOriginalName(present);
     // Page numbers may stand in what was cut off.
     if (fileName.size() < wanted.normalized(QString::NormalizationForm_C).size())
         fileName = JobName::withChecksum(fileName, wanted.toUtf8());

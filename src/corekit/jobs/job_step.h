@@ -57,6 +57,10 @@ public:
     // A new job that is a copy of an item with this name on disk, which need not be UTF-8.
     IJT &putCopyOf(const QByteArray &source, const QString &folder, const QString &name);
 
+    // For a result that an element has named after the job: what it has cut off tells the job from others in a last folder.
+    // Whoever chooses a name himself, as scripts do, may want to replace yesterday's file.
+    void keepWholeName(IJT &result) const;
+
     // Enters an original in its list together with the step.
     void takeOriginal(std::shared_ptr<LeaveOriginalsList>, const QString &entry, const QDateTime &modified, qint64 size);
 

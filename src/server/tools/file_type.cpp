@@ -43,7 +43,7 @@ JobResult FileType::executeJobImpl(JobRun &run)
     }
     JobStep step = run.step();
     const QString type = run.element().getFieldAsString(XMLKey::FILETYPE);
-    addResult(step, connections.first(), run.jobPath(), nameForType(job.fileName(), job.isDir(), type));
+    step.keepWholeName(addResult(step, connections.first(), run.jobPath(), nameForType(job.fileName(), job.isDir(), type)));
     const bool placed = step.commit(run.log());
     if (step.failure() == JobStep::Failure::RunClosed)
         return JobResult::Suspend;

@@ -143,12 +143,11 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
     if (!AppleDouble::dismantle__MACOSXFolder(folder))
         run.log().log(LogType::Warning, u"The folder '__MACOSX' of the archive could not be merged with its files"_s);
     const QString unpacked = unpackedJob(folder, run.element().getFieldAsBool(XMLKey::REMOVEREDUNDANTFOLDERS));
-    const QString name =
-        unpacked == folder ? JobName::fileNameWithoutPrefix(job.fileName()).section(u'.', 0, 0) : QFileInfo(unpacked).fileName();
+    if (unpacked == folder)
+        result.dataNames << JobName::fileNameWithoutPrefix(job.fileName()).section(u'.', 0, 0);
     LogMessage record{LogType::Info, u"File or folder was uncompressed"_s};
-    record.file = name;
+    record.file = result.dataNames.value(0, QFileInfo(unpacked).fileName());
     run.log().log(record);
     result.dataPaths << unpacked;
-    result.dataNames << name;
     return deliver(run, result);
 }

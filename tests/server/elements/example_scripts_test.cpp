@@ -40,7 +40,7 @@ protected:
     }
 
     // Installs a JavaScript element, and starts a flow from "in" through it to "out".
-    void startScript(const QString &script)
+    void startScript(const QString &script, const char *plainNames = "No")
     {
         install("Own",
                 "<Object><ElementFields><Name>Own</Name><ExecutionMode>Concurrent</ExecutionMode></ElementFields></Object>",
@@ -49,7 +49,9 @@ protected:
         auto element = maker.element("Own", "Script");
         element.createField("OutgoingConnections").setProperty("Editor", "hide");
         maker.connect(maker.folder("In", folder("in")), element);
-        maker.connect(element, maker.folder("Out", folder("out")), "Move");
+        auto out = maker.folder("Out", folder("out"));
+        out.getField("StripUnikName").setValue(plainNames);
+        maker.connect(element, out, "Move");
         start(maker);
     }
 
@@ -316,6 +318,16 @@ TEST_F(ExampleScripts, AJobThatCrashesTheServerBecomesAProblemAndSparesItsNeighb
     const QDir problems(server.dataFolder("ProblemFiles/Own"));
     EXPECT_EQ(restartsUntil([&] { return entries("out").size() == 1 && problems.entryList({"*bad.txt"}).size() == 1; }), 2);
     EXPECT_TRUE(waitFor([&] { return server.logHolds("each time this job was in element"); }));
+}
+
+TEST_F(ExampleScripts, AFileReplacesTheOneWhoseNameTheScriptGivesIt)
+{
+    startScript("function jobArrived(s, job) { job.sendToSingle(job.getPath(), 'Prices.pdf'); }", "Yes");
+    for (const QString day : {"29", "30"}) {
+        writeFile(folder("in/Prices.2026-12-%1.pdf").arg(day), day.toLatin1());
+        EXPECT_TRUE(waitFor([&] { return contentOf(folder("out/Prices.pdf")) == day; }));
+    }
+    EXPECT_EQ(entries("out"), QStringList("Prices.pdf"));
 }
 
 TEST_F(ExampleScripts, ATimerThatCrashesTheServerRests)

@@ -168,6 +168,13 @@ protected:
 
 class ToolFlow : public testing::Test, protected FlowBench
 {
+protected:
+    void overwriteLastFolder()
+    {
+        for (const FlowObject &element : maker.flow().getFlowObjects())
+            if (element.getName() == "Out")
+                setFields(element, {{"DuplicateLogic", "Overwrite"}});
+    }
 };
 
 } // namespace
@@ -224,9 +231,7 @@ TEST_F(ToolFlow, CompressFailsAJobWithALinkAndNamesIt)
 TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArrive)
 {
     build("FileType", {{"FileType", "PDF document (*.pdf)"}});
-    for (const FlowObject &element : maker.flow().getFlowObjects())
-        if (element.getName() == "Out")
-            setFields(element, {{"DuplicateLogic", "Overwrite"}});
+    overwriteLastFolder();
     for (const char *name : {"Flyer 4.12.2026.eps", "Flyer 4.11.2026.eps", "Flyer 4.eps", "page.001", "page.002"})
         writeFile(in() + '/' + name, name);
     for (const char *name : {"Order A.Bell/a", "Order A.Cook/b", "Order A/c"})
@@ -246,6 +251,19 @@ TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArrive)
     const QStringList wanted{"Flyer 4.12.2026.eps", "Flyer 4.eps", "Order A.Bell/a", "Order A.Cook/b",
                              "Order A/c",           "corrected",   "page.001",       "page.002"};
     EXPECT_TRUE(waitFor([&] { return contents() == wanted; })) << contents().join('|');
+}
+
+TEST_F(ToolFlow, AFileOutOfADatedArchiveReplacesYesterdays)
+{
+    build("Uncompress");
+    overwriteLastFolder();
+    start();
+    for (const QString day : {"29", "30"}) {
+        writeFile(server.root() + "/Ads.pdf", day.toLatin1());
+        ASSERT_TRUE(ZipHelper::compressItem(server.root() + "/Ads.pdf", in() + "/Ads.202612" + day + ".zip"));
+        EXPECT_TRUE(waitFor([&] { return contentOf(out() + "/Ads.pdf") == day; }));
+    }
+    EXPECT_EQ(results(), QStringList("Ads.pdf"));
 }
 
 TEST_F(ToolFlow, UncompressDropsRedundantFolders)
