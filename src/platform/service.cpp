@@ -92,7 +92,8 @@ QString resetAfterOrderlyStop()
 
 // KillMode leaves the server alive when the watchdog ends, so that the next watchdog takes it over. Without OOMPolicy systemd
 // would stop the service whenever the system runs out of memory and kills one of the programs that a job uses. The watchdog
-// itself ends after five minutes, whatever the server does.
+// itself ends after five minutes, whatever the server does. Without a first value for OPTIONS, systemd would write a warning into
+// the journal at each start.
 QString unitText(const ServiceDescription &service)
 {
     const QString text = R"([Unit]
@@ -103,6 +104,7 @@ StartLimitBurst=3
 
 [Service]
 Type=notify
+Environment=OPTIONS=
 EnvironmentFile=-%t/nevaro/%2.env
 ExecStart=%3 $OPTIONS
 ExecStopPost=-%6

@@ -38,6 +38,7 @@ TEST(Service, IsInstalledStartedAndRemoved)
     ASSERT_TRUE(installService({name, "/bin/false"}, error)) << qPrintable(error);
     ASSERT_TRUE(installService({name, "/bin/true"}, error)) << qPrintable(error);
     EXPECT_TRUE(contentOf(unit).contains("ExecStart=\"/bin/true\"")) << "an update renews it";
+    EXPECT_TRUE(contentOf(unit).contains("\nEnvironment=OPTIONS=\n")) << "systemd warns of an unset one";
     EXPECT_TRUE(startService(name, {"-df", "/tmp/a file"}, error)) << qPrintable(error);
     const RunResult check = runProgram("systemd-analyze", {"verify", "--user", "--man=no", unit}, {.attempts = 1});
     EXPECT_FALSE(check.errors.contains("corvane-nevaro-watchdog.service")) << check.errors.constData();
