@@ -22,13 +22,6 @@ namespace ZECore {
 
 namespace {
 
-QString connectionKind(const FlowObject &connection)
-{
-    if (!connection.is(ElementType::TrafficLight))
-        return connection.getType();
-    return "Traffic-"_L1 + connection.getFieldAsString(XMLKey::TRAFFICTYPE).toLower().remove(u' ');
-}
-
 // Notes in the element's entry of the job's history where the file went. The entry is added if the element has made none.
 void noteDestination(IJT &ticket, const FlowObject &element, const FlowObject &connection, const FlowObject &destination)
 {
@@ -48,6 +41,18 @@ void noteDestination(IJT &ticket, const FlowObject &element, const FlowObject &c
 }
 
 } // namespace
+
+QString connectionKind(const FlowObject &connection)
+{
+    if (!connection.is(ElementType::TrafficLight))
+        return connection.getType();
+    const QString traffic = connection.getFieldAsString(XMLKey::TRAFFICTYPE);
+    if (traffic == XMLValues::DATA)
+        return XMLKey::TRAFFICDATA;
+    if (traffic == XMLValues::LOG)
+        return XMLKey::TRAFFICLOG;
+    return traffic == XMLValues::DATAWITHLOG ? XMLKey::TRAFFICDATAWITHLOG : QString();
+}
 
 // The first file that is no log continues the job. When that is the job's own file and keeps its folder and name, it is not
 // moved.

@@ -45,6 +45,9 @@ struct CustomPartData
     OccurrenceFullInfo occurrence;
 };
 
+// What a connection is called in the history of the jobs that go over it.
+QString connectionKind(const FlowObject &connection);
+
 // Sends a file over one connection: into the folder behind it or, while the connection is on hold, to where the job stands now.
 // The first file that is no log continues the job, every other one is a new job of the same family. With Take::Copy the file
 // stays as well, as it must when it goes over a further connection or isn't the step's own.

@@ -1,11 +1,11 @@
 #include "server/tools/move.h"
 
 #include "corekit/base/time_text.h"
+#include "corekit/element/delivery.h"
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/job_places.h"
 #include "corekit/log/log_manager.h"
 #include "env/xml_key.h"
-#include "env/xml_values.h"
 #include "server/tools/job_needs.h"
 #include "server/tools/move_failure.h"
 
@@ -20,19 +20,6 @@ namespace {
 
 constexpr const char *moveToolName = "Move";
 constexpr const char *moveToolShortName = "Folder";
-
-// What the connection that the job came over is called in its history.
-QString connectionKind(const FlowObject &connection)
-{
-    if (!connection.is(ElementType::TrafficLight))
-        return connection.getType();
-    const QString traffic = connection.getFieldAsString(XMLKey::TRAFFICTYPE);
-    if (traffic == u"Data")
-        return u"Traffic-data"_s;
-    if (traffic == u"Log")
-        return u"Traffic-log"_s;
-    return traffic == XMLValues::DATAWITHLOG ? u"Traffic-datawithlog"_s : QString();
-}
 
 // A job that comes from a tool already has an entry for its last step; that entry only learns where the job went.
 void noteMove(IJT &ticket, const Flow &flow, const FlowObject &destination, const QString &module)
