@@ -14,7 +14,6 @@ namespace {
 struct Records : ILogInterface
 {
     QString moduleName() const override { return {}; }
-    QString jobName() const override { return {}; }
     LogMessage lastRecord() const override { return {}; }
     void attach(std::shared_ptr<ILogInterface>) override {}
     void write(const LogMessage &record, LogWeight) override { arguments << record.argument; }

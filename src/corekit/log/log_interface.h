@@ -27,7 +27,6 @@ public:
     void log(const LogMessage &, LogWeight = LogWeight::Note);
 
     virtual QString moduleName() const = 0;
-    virtual QString jobName() const = 0;
 
     // The latest decisive record, else the latest error, else an empty message.
     virtual LogMessage lastRecord() const = 0;

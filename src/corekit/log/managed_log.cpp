@@ -11,11 +11,6 @@ QString ManagedLog::moduleName() const
     return m_defaults.module;
 }
 
-QString ManagedLog::jobName() const
-{
-    return m_defaults.file;
-}
-
 LogMessage ManagedLog::lastRecord() const
 {
     const std::lock_guard lock(m_mutex);

@@ -15,7 +15,6 @@ public:
     explicit ManagedLog(const LogMessage &defaults);
 
     QString moduleName() const override;
-    QString jobName() const override;
     LogMessage lastRecord() const override;
     void attach(std::shared_ptr<ILogInterface>) override;
 

@@ -10,7 +10,6 @@ class SilentLog final : public ILogInterface
 {
 public:
     QString moduleName() const override { return {}; }
-    QString jobName() const override { return {}; }
     LogMessage lastRecord() const override { return {}; }
     void attach(std::shared_ptr<ILogInterface>) override {}
 

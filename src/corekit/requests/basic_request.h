@@ -39,7 +39,6 @@ public:
     int getId() const { return m_id; }
     RequestState getState() const { return m_state; }
     QString getStatus() const { return m_status; }
-    QList<BasicRequest *> childRequests() const { return m_children; }
     bool isComplete() const { return m_state != RequestState::Accepted && m_state != RequestState::Running; }
 
     // The request as it is sent, with its children.

@@ -18,7 +18,6 @@ public:
     // For families that keep an enumeration of their own codes.
     explicit GException(int code, std::vector<std::string> arguments = {});
 
-    bool Is(GError error) const noexcept { return code_ == static_cast<int>(error); }
     int GetCode() const noexcept { return code_; }
     const std::string &GetContext() const noexcept { return context_; }
     const std::string &GetDescription() const noexcept { return text_; }

@@ -54,11 +54,6 @@ bool GOOCConfig::GetGroupState(const GOOCGroup &group) const
     return GOOCStates(*this).IsOn(group);
 }
 
-bool GOOCConfig::LeavesUnchanged(const GOOCGroup &group) const
-{
-    return GOOCStates(*this).LeavesUnchanged(group);
-}
-
 void GOOCConfig::SetGroupState(const GOOCGroup &group, bool on)
 {
     const std::pair state(group, on);

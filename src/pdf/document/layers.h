@@ -40,9 +40,6 @@ public:
     // Returns true when the layer is shown.
     bool GetGroupState(const GOOCGroup &group) const;
 
-    // Returns true when choosing this configuration leaves the layer shown or hidden as it was before.
-    bool LeavesUnchanged(const GOOCGroup &group) const;
-
     void SetGroupState(const GOOCGroup &group, bool on);
 
     // The layers must be different ones.
@@ -69,6 +66,8 @@ class GOOCStates
 public:
     explicit GOOCStates(const GOOCConfig &config);
     bool IsOn(const GOOCGroup &group) const;
+
+    // Returns true when choosing the configuration leaves the layer shown or hidden as it was before.
     bool LeavesUnchanged(const GOOCGroup &group) const;
 
 private:

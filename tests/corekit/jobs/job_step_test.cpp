@@ -37,7 +37,6 @@ class LogThatActs : public ILogInterface
 public:
     explicit LogThatActs(std::function<void()> act) : m_act(std::move(act)) {}
     QString moduleName() const override { return {}; }
-    QString jobName() const override { return {}; }
     LogMessage lastRecord() const override { return {}; }
     void attach(std::shared_ptr<ILogInterface>) override {}
 
