@@ -46,7 +46,8 @@ struct Collector : BasicRequestCollector
     {
         XmlNode answer{"Request"};
         answer.attributes = request.attributes;
-        answer.add("Status", "working").setAttribute("State", isAborted ? "5" : polls > 1 && !isSlow ? "4" : "3");
+        const char *state = polls > 1 && !isSlow ? "4" : "3";
+        answer.add("Status", "working").setAttribute("State", isAborted ? "5" : state);
         for (const XmlNode &child : request.children) {
             if (child.name == u"Request")
                 answer.children.push_back(answered(child));
