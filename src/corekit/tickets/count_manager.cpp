@@ -16,7 +16,7 @@ namespace ZECore {
 
 namespace {
 
-// So many numbers are reserved with each write of the file.
+// How many numbers are reserved with each write of the file.
 constexpr quint64 blockSize = 1024;
 const QString prefixKey = u"LastFilePrefix"_s;
 const QString arrivalKey = u"LastArrivalStamp"_s;

@@ -70,7 +70,7 @@ QStringList typesOfShape(DatasetModel::Shape shape, bool isExpression)
 
 std::optional<SDocument> parseDataset(const QByteArray &bytes)
 {
-    // These take some seconds. A path that needs more is most likely a mistake.
+    // This many steps take some seconds. A path that needs more is most likely a mistake.
     constexpr unsigned long mostXPathSteps = 200'000'000;
     SDocument document;
     if (!document.setContent(bytes))

@@ -56,7 +56,7 @@ struct ServerVersion
 
     QByteArray version;
 
-    // It is not the one that both had in common.
+    // True when this is not the version that both sides last had in common.
     bool isNews = false;
 
     bool isOurs = false;

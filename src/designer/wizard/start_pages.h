@@ -59,7 +59,7 @@ public:
     // The packages that are ticked.
     QStringList files() const;
 
-    // Only that they are still being read.
+    // The only error is that the samples are still being read.
     QString error() const override;
 
 private:

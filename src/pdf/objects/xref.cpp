@@ -369,7 +369,7 @@ void GAXRefReader::AddRow(std::uint32_t number, std::uint64_t type, std::uint64_
         entry.index = static_cast<std::uint32_t>(third);
     else
         entry.generation = static_cast<std::uint16_t>(third);
-    // So some producers mark unused numbers. But the file may hold the object all the same.
+    // Some producers mark unused numbers with an offset of 0. But the file may hold the object all the same.
     if (entry.kind == GAXRefEntry::InUse && entry.offset == 0)
         entry.kind = GAXRefEntry::Unplaced;
     if (entry.kind <= GAXRefEntry::Free)

@@ -202,7 +202,7 @@ void Dispatcher::prepare(JobRun &run, FlowPtr flow, const IDawnlitPlugin &tool) 
     run.prepare(flow, log, timeOutFor(tool), m_settings.values()->temp);
 }
 
-// It may last all night; one record an hour is enough.
+// The lack may last all night, so it is logged once an hour at most.
 void Dispatcher::reportLackOfThreads()
 {
     if (m_reportedLackAt && Clock::now() - *m_reportedLackAt < 1h)

@@ -122,7 +122,7 @@ void OpenWriters::run(std::stop_token stop)
     }
 }
 
-// Those at the top come first.
+// Goes down level by level, so that the folders at the top are watched first.
 void OpenWriters::addWatches(QList<QByteArray> folders, Content content)
 {
     for (qsizetype i = 0; i < std::min(mostFollowedAtOnce, folders.size()); ++i)

@@ -46,7 +46,7 @@ constexpr auto longestRetryPause = 32s;
 // us.
 constexpr auto restWhenWriterIsUnknown = 30s;
 
-// So many candidates are worth one more thread.
+// This many candidates are worth one more thread.
 constexpr size_t candidatesPerThread = 200;
 constexpr size_t mostIntakeThreads = 4;
 
@@ -436,7 +436,8 @@ void WatchFolder::offer(Candidate &candidate)
     candidate.nextCheck = Clock::now() + candidate.retryPause;
 }
 
-// Jobs and originals do. Any other file has a new name once it is taken, and the next one under the old name is a new one.
+// Jobs and originals keep their names. Any other file gets a new one when it is taken, so whatever comes under the old name later
+// is another file.
 bool WatchFolder::staysUnderItsName(const QString &name) const
 {
     return leavesOriginals() || FileManager::instance().getFileIJT(pathOf(name));

@@ -66,7 +66,7 @@ bool goesOn(const CallJob *job)
     return mayGoOn && sendsData(*job);
 }
 
-// It may leave a report.
+// A job that the script has ended. It may still send a report.
 bool endsHere(const CallJob *job)
 {
     return job->outcome == CallJob::Outcome::End && !sendsData(*job) && !isNew(job);
@@ -254,7 +254,7 @@ void CallJobs::abandon(const LogMessage &reason)
             *job.ticket = job.before;
             job.outputs.clear();
             job.outcome = CallJob::Outcome::None;
-            // It would look like a job that the script wants to keep as it is now.
+            // A job without an outcome may stay as the script has left it, so its files are put back at once.
             m_files.putBack(fileOf(job));
         }
     }
@@ -582,7 +582,7 @@ QList<qsizetype> CallJobs::changesThatEndWith(const QSet<const CallJob *> &jobs)
     return ending;
 }
 
-// Nobody would find the jobs in the waiting folder.
+// Nobody scans the waiting folder, so the queue learns here of the jobs in it.
 void CallJobs::reportWaiting(const QList<IJT> &tickets)
 {
     IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
