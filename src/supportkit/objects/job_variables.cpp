@@ -26,13 +26,7 @@ struct Lookup
     const TidewellBasic *root;
 
     const ZECore::IJT &ticket() const { return *job.ticket(); }
-    QString argument(QLatin1StringView name) const
-    {
-        for (const auto &[key, value] : variable.arguments)
-            if (key.compare(name, Qt::CaseInsensitive) == 0)
-                return value;
-        return {};
-    }
+    QString argument(const QString &name) const { return variableArgument(variable, name).value_or(QString()); }
 };
 
 ZECore::IJFSubmitInfo submitInfo(const Lookup &lookup)
