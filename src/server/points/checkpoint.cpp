@@ -264,6 +264,7 @@ bool Checkpoint::send(JobClaim &claim, const QString &source, const QString &nam
     IJT &job = isReplaced ? step.putJob(source, m_folder, name) : step.keepJob();
     for (const FlowObject &connection : std::as_const(chosen)) {
         IJT &sent = connection == chosen.first() ? job : step.putNewJob(source, m_folder, name, {}, JobStep::Take::Copy);
+        step.keepWholeName(sent);
         sendOver(sent, connection);
     }
     if (!step.commit(Logging::instance())) {

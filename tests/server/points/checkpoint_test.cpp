@@ -238,6 +238,23 @@ TEST_F(Points, AReplacementKeepsTheNameOfTheJob)
     }
 }
 
+TEST_F(Points, ReplacedPagesDoNotReplaceEachOther)
+{
+    FlowObject out = maker.flow().getFlowObject(yes.destinationId());
+    setFields(out, {{"StripUnikName", "Yes"}});
+    for (const QString &page : {u"page.001"_s, u"page.002"_s}) {
+        const QString jobId = addJob(page);
+        writeFile(root + u"/x.pdf"_s);
+        ASSERT_TRUE(checkpoint().replaceJob(checkpoint().claimJob(jobId), root + u"/x.pdf"_s, {.connectionIds = {yes.getId()}},
+                                            parts.queue));
+        JobClaim claim = FileManager::instance().claim(jobId);
+        JobStep step(claim);
+        step.putJob(claim.ticket().getActiveFileName(), out.getFolderPath(), {}, out);
+        ASSERT_TRUE(step.commit(Logging::instance()));
+    }
+    EXPECT_EQ(QDir(out.getFolderPath()).entryList(QDir::Files).size(), 2);
+}
+
 TEST_F(Points, ASubmittedJobKnowsItsUserOrLeavesNothing)
 {
     ClientUserDBManager users;
