@@ -94,6 +94,23 @@ TEST_F(AdobeConfigurator, DeliversWhatTheScriptNames)
     }
 }
 
+TEST_F(AdobeConfigurator, AResultReplacesTheOneWhoseNameTheScriptGivesIt)
+{
+    writeFile(root.filePath("mine.js"), "$outfile = $outfolder + '/Prices.pdf'; host.write($outfile, $filename);");
+    use("Illustrator", {{"SaveAs", "Use script"}, {"ScriptFileForSaveAs", root.filePath("mine.js")}});
+    for (FlowObject &object : flow->getFlowObjects())
+        if (object.getName() == "Success")
+            object.getField("StripUnikName").setValue("Yes");
+    for (const QString day : {"29", "30"}) {
+        const QString job = "Prices.2026-12-" + day;
+        writeFile(root.filePath("new/" + job + ".ai"));
+        startRun(root.filePath("new/" + job + ".ai"), in.getFolderPath(), std::chrono::hours(1));
+        EXPECT_EQ(execute(), JobResult::Finalize) << reason();
+        EXPECT_EQ(results().keys(), QStringList("Prices.pdf"));
+        EXPECT_TRUE(results().value("Prices.pdf").endsWith(job.toUtf8()));
+    }
+}
+
 // Such as a sheet of terms that goes along with each job.
 TEST_F(AdobeConfigurator, AFileThatWasThereBeforeTheJobStays)
 {

@@ -197,7 +197,8 @@ private:
             const auto take = m_sent.contains(result.path) ? JobStep::Take::Copy : JobStep::Take::Move;
             m_sent.append(result.path);
             IJT &ticket = put(m_step, connection, result.path, result.name, isLog, take, m_mustWait);
-            if (!isLog && !result.name.isEmpty())
+            const bool isNamedAfterJob = !JobName::getPrefix(result.name).isEmpty();
+            if (!isLog && isNamedAfterJob)
                 m_step.keepWholeName(ticket);
             addOccurrence(ticket);
             if (!dataset.isEmpty() && QFileInfo::exists(m_attached))

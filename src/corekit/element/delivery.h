@@ -31,7 +31,8 @@ struct CustomPartData
     QString inputPath;
     FlowObject element;
     ResultLevel level = ResultLevel::Success;
-    // The results, and the names under which they travel. A result without a name keeps its own.
+    // The results, and the names under which they travel. A result without a name keeps its own. A name that is made from the
+    // job's begins with the job's prefix, see JobStep::keepWholeName().
     QStringList dataPaths;
     QStringList dataNames;
     // Becomes a log file when there is none in logPaths.

@@ -144,9 +144,9 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
         run.log().log(LogType::Warning, u"The folder '__MACOSX' of the archive could not be merged with its files"_s);
     const QString unpacked = unpackedJob(folder, run.element().getFieldAsBool(XMLKey::REMOVEREDUNDANTFOLDERS));
     if (unpacked == folder)
-        result.dataNames << JobName::fileNameWithoutPrefix(job.fileName()).section(u'.', 0, 0);
+        result.dataNames << job.fileName().section(u'.', 0, 0);
     LogMessage record{LogType::Info, u"File or folder was uncompressed"_s};
-    record.file = result.dataNames.value(0, QFileInfo(unpacked).fileName());
+    record.file = JobName::fileNameWithoutPrefix(result.dataNames.value(0, QFileInfo(unpacked).fileName()));
     run.log().log(record);
     result.dataPaths << unpacked;
     return deliver(run, result);

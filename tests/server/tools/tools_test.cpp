@@ -264,6 +264,12 @@ TEST_F(ToolFlow, AFileOutOfADatedArchiveReplacesYesterdays)
         EXPECT_TRUE(waitFor([&] { return contentOf(out() + "/Ads.pdf") == day; }));
     }
     EXPECT_EQ(results(), QStringList("Ads.pdf"));
+
+    writeFile(server.root() + "/Ads/a");
+    writeFile(server.root() + "/Ads/b");
+    for (const QString day : {"29", "30"})
+        ASSERT_TRUE(ZipHelper::compressFolderContents(server.root() + "/Ads", in() + "/Order.202612" + day + ".zip"));
+    EXPECT_TRUE(waitFor([&] { return results().size() == 5; })) << "only we have named the two orders alike";
 }
 
 TEST_F(ToolFlow, UncompressDropsRedundantFolders)
