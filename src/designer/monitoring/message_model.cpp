@@ -124,12 +124,14 @@ void MessageModel::setDatabase(const QString &path)
 
 QFuture<void> MessageModel::refresh()
 {
-    if (!m_database || m_state == State::Searching || !m_reading.isFinished())
+    if (!m_database || m_state == State::Searching || m_isReading)
         co_return;
     const int turn = m_turn;
     const bool isFirst = m_state == State::Loading;
-    m_reading = isFirst ? m_database->newest() : m_database->after(m_newestId);
-    const auto page = co_await m_reading;
+    const QFuture<LogPage> reading = isFirst ? m_database->newest() : m_database->after(m_newestId);
+    m_isReading = true;
+    const auto page = co_await reading;
+    m_isReading = false;
     if (!page || turn != m_turn || m_state == State::Searching)
         co_return;
     m_error = page->error;

@@ -87,7 +87,7 @@ private:
     int m_searchedId = 0;
 
     // Only one read runs at a time, so that a slow disk builds up no queue.
-    QFuture<LogPage> m_reading;
+    bool m_isReading = false;
 
     // Counts the reads. The answer to an earlier one is dropped.
     int m_turn = 0;

@@ -13,6 +13,7 @@
 
 #include <QClipboard>
 #include <QComboBox>
+#include <QDeadlineTimer>
 #include <QGuiApplication>
 #include <QHeaderView>
 #include <QLabel>
@@ -116,6 +117,27 @@ TEST(MessagePane, ShowsALogThatIsReadMoreSlowlyThanItIsAskedFor)
         messages.refresh();
         return messages.rowCount() == 7000;
     }));
+}
+
+// A busy window asks again before it has seen the answer.
+TEST(MessagePane, ShowsEachMessageOnce)
+{
+    LogFile log;
+    ASSERT_TRUE(log.write(1, u"Old"_s));
+    GuiLib::MessageModel messages;
+    messages.setDatabase(log.path());
+    const auto shows = [&](const QString &last) {
+        messages.refresh();
+        return messages.index(messages.rowCount() - 1, messageColumn).data().toString().startsWith(last);
+    };
+    ASSERT_TRUE(waitFor([&] { return shows(u"Old"_s); }));
+    ASSERT_TRUE(log.write(1, u"New"_s));
+    for (const QDeadlineTimer busy(100); !busy.hasExpired();)
+        messages.refresh();
+    ASSERT_TRUE(waitFor([&] { return shows(u"New"_s); }));
+    ASSERT_TRUE(log.write(1, u"Last"_s));
+    ASSERT_TRUE(waitFor([&] { return shows(u"Last"_s); }));
+    EXPECT_EQ(messages.rowCount(), 3);
 }
 
 TEST(MessagePane, StaysOnItsRowsWhileMessagesComeIn)
