@@ -28,6 +28,8 @@ namespace {
 
 using Op = VariableOperation;
 
+constexpr int typeLetters = 9;
+
 QList<VariableOperation> operationsFor(VariableType type)
 {
     switch (type) {
@@ -112,7 +114,7 @@ ConditionRow::ConditionRow(const ConditionTerm &term, Combination junction)
     m_group->setFixedWidth(space(28));
     m_variable->setFixedWidth(space(38));
     m_operation->setFixedWidth(space(44));
-    m_type->setFixedWidth(space(15));
+    m_type->setFixedWidth(m_type->fontMetrics().averageCharWidth() * typeLetters);
     m_type->setForegroundRole(QPalette::PlaceholderText);
     m_remove->setIcon(icon(u"close"_s));
     m_remove->setToolTip(tr("Remove"));

@@ -268,9 +268,11 @@ void DialogFrame::setNotice(const QString &notice)
     m_noticeIcon->setHidden(notice.isEmpty());
 }
 
+// With large letters, the content may need more than the usual width.
 void DialogFrame::growTo(int least)
 {
-    resize(QSize(width(), std::max(height(), least)).boundedTo(roomOnScreen(*this)));
+    const int leastWidth = layout()->totalMinimumSize().width();
+    resize(QSize(std::max(width(), leastWidth), std::max(height(), least)).boundedTo(roomOnScreen(*this)));
 }
 
 void DialogFrame::rememberAs(const QString &settingsKey)

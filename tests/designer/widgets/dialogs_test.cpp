@@ -71,6 +71,17 @@ TEST(DialogFrame, KeepsItsButtonsOnASmallScreen)
     EXPECT_EQ(dialog.size(), dialog.size().boundedTo(dialog.screen()->availableSize()));
 }
 
+TEST(DialogFrame, IsAsWideAsItsContentNeeds)
+{
+    DialogFrame dialog(u"Wide"_s, {}, nullptr);
+    dialog.resize(400, 300);
+    auto *field = new QLineEdit;
+    field->setMinimumWidth(500);
+    dialog.content()->addWidget(field);
+    dialog.show();
+    EXPECT_GT(dialog.width(), field->minimumWidth());
+}
+
 TEST(DialogFrame, AnErrorDoesNotMoveTheButtons)
 {
     DialogFrame dialog(u"Expression"_s, {}, nullptr);
