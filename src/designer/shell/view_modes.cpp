@@ -83,7 +83,8 @@ constexpr Place places[] = {
     {ViewMode::Run, "Dashboard", bottom, Place::Behind, 0, 0, Place::Short},
     {ViewMode::Run, "Progress", bottom, Place::Behind, 0, 0, Place::Short},
 
-    {ViewMode::Messages, "Messages", bottom, Place::First, 0, 0.5},
+    {ViewMode::Messages, "Messages", bottom, Place::First, 0, 0.5, Place::Tall},
+    {ViewMode::Messages, "Messages", bottom, Place::First, 0, 0.25, Place::Short},
     {ViewMode::Messages, "Messages 2", bottom, Place::Below, 0, 0.25},
     {ViewMode::Messages, "Messages 3", bottom, Place::Below, 0, 0.25},
 
