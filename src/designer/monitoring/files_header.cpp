@@ -20,6 +20,8 @@ namespace Pictora {
 
 namespace {
 
+constexpr qint64 longSize = 999 * 1024;
+
 QString shownColumnKey(int column)
 {
     return u"FilesPane/ShownColumn/"_s + FilesColumns::id(column);
@@ -36,11 +38,12 @@ FilesHeader::FilesHeader(QTreeView &view, FilesModel &files, Samples samples)
     view.setHeader(this);
     view.setSortingEnabled(true);
     view.sortByColumn(FilesModel::Name, Qt::AscendingOrder);
-    const int time = fontMetrics().horizontalAdvance(QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat));
+    const auto widthOf = [this](const QString &text) { return fontMetrics().horizontalAdvance(text) + space(5); };
+    const int time = widthOf(QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat));
     for (const int column : {FilesModel::Modified, FilesModel::WaitingSince, FilesModel::EnteredState, FilesModel::Submitted})
-        resizeSection(column, time + space(5));
+        resizeSection(column, time);
     resizeSection(FilesModel::Name, space(60));
-    resizeSection(FilesModel::Size, space(20));
+    resizeSection(FilesModel::Size, widthOf(QLocale().formattedDataSize(longSize)));
     resizeSection(FilesModel::Type, space(16));
     resizeSection(FilesModel::Prefix, space(22));
     m_usualLayout = saveState();
