@@ -55,7 +55,7 @@ QLabel *aboutLabel(const QString &text, QFont::Weight weight = QFont::Normal)
 
 QDialogButtonBox *okButtonOf(QDialog &dialog)
 {
-    auto *buttons = new QDialogButtonBox(QDialogButtonBox::Ok);
+    auto *buttons = new QDialogButtonBox(QDialogButtonBox::Ok, &dialog);
     buttons->button(QDialogButtonBox::Ok)->setDefault(true);
     QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
     return buttons;

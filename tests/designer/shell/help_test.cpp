@@ -16,8 +16,10 @@
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QTabBar>
 #include <QTabWidget>
 #include <QTemporaryDir>
+#include <QTest>
 
 using namespace Qt::StringLiterals;
 using ZECore::EnvManager;
@@ -136,6 +138,16 @@ TEST_F(Help, TheAboutDialogOpensAtTheWantedPage)
         const auto *pages = dialog.findChild<QTabWidget *>();
         EXPECT_EQ(pages->tabText(pages->currentIndex()), title) << startPage;
     }
+}
+
+TEST_F(Help, ReturnClosesTheAboutDialogFromItsTabsToo)
+{
+    const QPointer<QDialog> dialog = new AboutLayer::TobAboutDialog(nullptr, 0);
+    dialog->show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(dialog));
+    dialog->findChild<QTabBar *>()->setFocus();
+    QTest::keyClick(dialog->focusWidget(), Qt::Key_Return);
+    EXPECT_FALSE(dialog && dialog->isVisible());
 }
 
 TEST_F(Help, TheLanguageToolGetsItsArgumentsAndAFailedStartIsTold)
