@@ -272,7 +272,11 @@ bool PropertiesExplorer::moveBy(int rows)
 void PropertiesExplorer::focusInEvent(QFocusEvent *event)
 {
     QTreeWidget::focusInEvent(event);
-    if (m_cell && (event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason))
+    if (event->reason() != Qt::TabFocusReason && event->reason() != Qt::BacktabFocusReason)
+        return;
+    // Qt makes the first row the current one without selecting it.
+    setCurrentItem(currentItem());
+    if (m_cell)
         m_cell->takeFocus();
 }
 

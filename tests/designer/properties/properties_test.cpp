@@ -173,6 +173,17 @@ TEST(Properties, TheRowInHandShowsOneTickBox)
     EXPECT_EQ(box->parentWidget()->geometry(), rows.visualRect(rows.currentIndex().siblingAtColumn(1)));
 }
 
+TEST(Properties, TheKeyboardMarksTheRowThatItEnters)
+{
+    Pane pane;
+    pane.select({u"In"_s});
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&pane.pane));
+    GuiLib::PropertiesExplorer &rows = pane.pane.explorer();
+    rows.setFocus(Qt::TabFocusReason);
+    settle();
+    EXPECT_EQ(rows.selectedItems(), QList{rows.topLevelItem(0)});
+}
+
 TEST(Properties, ListsAreMadeInDialogs)
 {
     Pane pane;
