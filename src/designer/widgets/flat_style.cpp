@@ -115,6 +115,11 @@ QColor accent() // rows and menus have a paler one in their own palette
     return QGuiApplication::palette().color(QPalette::Highlight);
 }
 
+QColor accentInk()
+{
+    return QGuiApplication::palette().color(QPalette::HighlightedText);
+}
+
 // A button or field at rest, under the pointer, pressed, with the keyboard.
 QColor groundOf(const QStyleOption &option)
 {
@@ -173,7 +178,7 @@ void button(QPainter *painter, const QStyleOptionButton &option)
         box(*painter, option.rect, groundOf(option), edgeOf(option));
     if (isDefault && has(option, QStyle::State_HasFocus) && has(option, QStyle::State_KeyboardFocusChange))
         box(*painter, option.rect.adjusted(focusRingInset, focusRingInset, -focusRingInset, -focusRingInset), Qt::transparent,
-            Qt::white, focusRingCorner);
+            accentInk(), focusRingCorner);
 }
 
 void toolButton(QPainter *painter, const QStyleOption &option)
@@ -215,10 +220,10 @@ void mark(QPainter *painter, const QStyleOption &option, bool isRound)
         return box(*painter, rect, option.palette.color(isEnabled ? QPalette::Base : QPalette::Window),
                    edgeOf(option, isEnabled ? markEdgeInk : edgeInk), radius);
     box(*painter, rect, ground, {}, radius);
-    painter->setPen(QPen(Qt::white, strokeWidth, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+    painter->setPen(QPen(accentInk(), strokeWidth, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
     const auto at = [&](QPointF share) { return rect.topLeft() + QPointF(share.x() * rect.width(), share.y() * rect.height()); };
     if (isRound) {
-        painter->setBrush(Qt::white);
+        painter->setBrush(accentInk());
         painter->drawEllipse(rect.center(), dotRadius, dotRadius);
     } else if (isHalf) {
         painter->drawLine(at(dash.p1()), at(dash.p2()));
@@ -576,7 +581,7 @@ void FlatStyle::drawControl(ControlElement element, const QStyleOption *option, 
     case CE_PushButtonLabel: {
         QStyleOptionButton label(*qstyleoption_cast<const QStyleOptionButton *>(option));
         if (label.features & QStyleOptionButton::DefaultButton && has(label, State_Enabled))
-            label.palette.setColor(QPalette::ButtonText, Qt::white);
+            label.palette.setColor(QPalette::ButtonText, accentInk());
         return QProxyStyle::drawControl(element, &label, painter, widget);
     }
     case CE_HeaderLabel: {

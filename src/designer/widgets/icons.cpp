@@ -25,7 +25,9 @@ QColor inkFor(QIcon::Mode mode)
     const QPalette palette = QGuiApplication::palette();
     if (mode == QIcon::Disabled)
         return palette.color(QPalette::Disabled, QPalette::WindowText);
-    return palette.color(QPalette::WindowText); // rows are selected in a pale colour
+    // Only desktops with strong contrast don't select rows in a pale colour.
+    const bool isOnAccent = mode == QIcon::Selected && isHighContrast(palette);
+    return palette.color(isOnAccent ? QPalette::HighlightedText : QPalette::WindowText);
 }
 
 class SvgIconEngine : public QIconEngine

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QHeaderView>
+#include <QPushButton>
 #include <QScrollBar>
 #include <QTableWidget>
 #include <QTest>
@@ -37,4 +39,24 @@ TEST(FlatStyle, LetsTheWheelTurnWhileAColumnIsDragged)
     QMouseEvent moved(QEvent::MouseMove, place, header.viewport()->mapToGlobal(place), Qt::NoButton, Qt::LeftButton, {});
     QCoreApplication::sendEvent(header.viewport(), &moved);
     EXPECT_GT(header.sectionSize(0), width);
+}
+
+// A desktop with strong contrast may select in white or yellow.
+TEST(FlatStyle, WritesOnTheSelectionsColourInItsOwnInk)
+{
+    const QPalette usual = QApplication::palette();
+    QPalette pale = usual;
+    pale.setColor(QPalette::Highlight, Qt::white);
+    pale.setColor(QPalette::HighlightedText, Qt::black);
+    QApplication::setPalette(pale);
+    GuiLib::FlatStyle style;
+    QPushButton ok("OK");
+    ok.setStyle(&style);
+    ok.setDefault(true);
+    const QImage picture = ok.grab().toImage().convertToFormat(QImage::Format_Grayscale8);
+    QApplication::setPalette(usual);
+    int darkest = 255;
+    for (int y = 0; y < picture.height(); ++y)
+        darkest = std::min<int>(darkest, *std::min_element(picture.constScanLine(y), picture.constScanLine(y) + picture.width()));
+    EXPECT_LT(darkest, 100);
 }
