@@ -62,6 +62,13 @@ bool isSameInListing(const QDateTime &known, const QDateTime &listed)
     return isWholeMinute && time == known.time() && day.day() == listed.date().day() && day.month() == listed.date().month();
 }
 
+// Many archives, and some disks, keep no fraction of a second.
+bool isSameMoment(qint64 known, qint64 modified)
+{
+    constexpr qint64 second = 1000;
+    return modified == known || modified == known / second * second;
+}
+
 // Some servers and file systems show all their times an hour later while daylight saving is in force. New content would have a
 // time after the last change of the clocks.
 bool isMovedByDaylightSaving(const QDateTime &known, const QDateTime &modified)
@@ -228,7 +235,7 @@ bool LeaveOriginalsList::hasChanged(const QString &entry, const QDateTime &modif
         return false;
     // The date is what a clock showed, and the moment does not depend on it. When this machine gets another time zone, files on
     // its disks keep their moments, and those on FTP servers that tell no zone keep their dates.
-    const bool isSameTime = found->date == stampTime(modified) || found->moment == modified.toMSecsSinceEpoch();
+    const bool isSameTime = found->date == stampTime(modified) || isSameMoment(found->moment, modified.toMSecsSinceEpoch());
     if (found->size != size)
         return true;
     if (isSameTime)

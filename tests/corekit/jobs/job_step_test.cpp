@@ -502,6 +502,15 @@ TEST_F(JobSteps, OriginalsAreTheSameWhenOnlyTheirServerTellsAnotherTime)
     EXPECT_TRUE(list->hasChanged(u"hourly.tif"_s, hourAgo.addSecs(3600), 1));
 }
 
+TEST_F(JobSteps, OriginalsAreTheSameWhenTheyComeBackFromAnArchive)
+{
+    constexpr qint64 written = 1'700'000'000'123;
+    const auto list = LeaveOriginalsList::create(path("list"), path("in"));
+    ASSERT_TRUE(list->addFile(u"a.pdf"_s, QDateTime::fromMSecsSinceEpoch(written), 1));
+    EXPECT_FALSE(list->hasChanged(u"a.pdf"_s, QDateTime::fromMSecsSinceEpoch(written - 123), 1));
+    EXPECT_TRUE(list->hasChanged(u"a.pdf"_s, QDateTime::fromMSecsSinceEpoch(written + 877), 1));
+}
+
 TEST_F(JobSteps, AnOriginalWithAControlCharacterInItsNameIsRemembered)
 {
     const QString entry = u"back\\slash\x01.pdf"_s;
