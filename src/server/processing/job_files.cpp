@@ -91,6 +91,7 @@ QString JobFiles::makePlace(Renaming inItsFolder) const
         // Somebody else may have made it.
         if (platform::whatOthersRenameIn(place) == Renaming::Nothing)
             return place;
+        ::rmdir(QFile::encodeName(place));
     }
     return {};
 }
