@@ -56,13 +56,14 @@ void GAInputFolder::notifyOutput(const QString &jobId)
 {
     if (!m_cleanUp || m_afterOutputs <= 0 || jobId.isEmpty())
         return;
+    const QStringList names = QDir(m_folder).entryList({u'_' + jobId + u"_*"_s}, QDir::AllEntries);
     {
         const std::lock_guard lock(m_mutex);
-        if (++m_outputsOfJob[jobId] < m_afterOutputs)
+        // Nothing would end the count of a job that has gone.
+        if (names.isEmpty() || ++m_outputsOfJob[jobId] < m_afterOutputs)
             return;
-        m_outputsOfJob.remove(jobId);
     }
-    for (const QString &name : QDir(m_folder).entryList({u'_' + jobId + u"_*"_s}, QDir::AllEntries))
+    for (const QString &name : names)
         removeJob(m_folder + u'/' + name);
 }
 
@@ -93,6 +94,10 @@ void GAInputFolder::removeOldJobs()
 void GAInputFolder::removeJob(const QString &path)
 {
     const QString jobId = JobName::getPrefix(QFileInfo(path).fileName());
+    {
+        const std::lock_guard lock(m_mutex);
+        m_outputsOfJob.remove(jobId);
+    }
     JobClaim claim = FileManager::instance().claim(jobId);
     // A job that is claimed is left for the next check.
     if (!claim && FileManager::instance().isClaimed(jobId))

@@ -1,5 +1,6 @@
 #include "corekit/files/job_name.h"
 #include "corekit/jobs/job_places.h"
+#include "server/watch/application_folders.h"
 #include "server/watch/ignored_names.h"
 #include "server/watch/submit_hierarchy.h"
 #include "server/watch/watch_folder_manager.h"
@@ -174,4 +175,20 @@ TEST_F(WatchFolders, GoOnWhileAllFoldersOfAShareHang)
     answers = true;
     answers.notify_all();
     manager.stop();
+}
+
+TEST(GAInputFolder, CountsOnlyTheOutputsOfAJobThatIsThere)
+{
+    const QTemporaryDir folder;
+    const QString jobId = JobName::prefixFor(1);
+    const QString job = folder.filePath(u'_' + jobId + "_a.pdf");
+    GAInputFolder input(folder.path(), true, 2, 0);
+    for (int run = 0; run < 2; ++run) {
+        writeFile(job);
+        input.notifyOutput(jobId);
+        EXPECT_TRUE(QFile::exists(job)) << run;
+        input.notifyOutput(jobId);
+        EXPECT_FALSE(QFile::exists(job)) << run;
+        input.notifyOutput(jobId); // One more than expected.
+    }
 }
