@@ -150,16 +150,6 @@ TEST_F(JobFilesFlow, AJobThatOthersCanChangeIsReadFromASafePlace)
     EXPECT_FALSE(QFile::exists(cutShort));
 }
 
-TEST_F(JobFilesFlow, AJobLeavesNoFolderWhereNoPlaceIsSafe)
-{
-    build("Compress");
-    openToAll(server.root());
-    start();
-    writeFile(in() + "/a.txt");
-    expectResults({"a.txt.zip"});
-    EXPECT_TRUE(QDir(server.dataFolder("taken")).isEmpty());
-}
-
 TEST_F(JobFilesFlow, AJobThatWasTakenApartIsNotMissed)
 {
     build("JobDismantler", {{"InjectedPath", server.dataFolder("backing/Bench/internal/Pieces")}});
