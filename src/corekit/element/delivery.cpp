@@ -198,7 +198,7 @@ private:
             m_sent.append(result.path);
             IJT &ticket = put(m_step, connection, result.path, result.name, isLog, take, m_mustWait);
             const bool isNamedAfterJob = !JobName::getPrefix(result.name).isEmpty();
-            if (isNamedAfterJob)
+            if (!isLog && isNamedAfterJob)
                 m_step.keepWholeName(ticket);
             addOccurrence(ticket);
             if (!dataset.isEmpty() && QFileInfo::exists(m_attached))
