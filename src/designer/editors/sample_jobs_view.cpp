@@ -37,7 +37,7 @@ SampleJobsView::SampleJobsView(const QString &name)
     const auto widthOf = [this](const QString &text) { return fontMetrics().horizontalAdvance(text) + space(5); };
     header()->resizeSection(SampleSize, widthOf(QLocale().formattedDataSize(longSize)));
     header()->resizeSection(SampleType, space(16));
-    header()->resizeSection(SampleModified, widthOf(QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat)));
+    header()->resizeSection(SampleModified, widthOf(QLocale().toString(QDate(2026, 12, 31).endOfDay(), QLocale::ShortFormat)));
     setSortingEnabled(true);
     sortByColumn(SampleName, Qt::AscendingOrder);
     keepHeader(header(), u"SampleJobsView/"_s + name);

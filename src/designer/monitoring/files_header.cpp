@@ -39,7 +39,7 @@ FilesHeader::FilesHeader(QTreeView &view, FilesModel &files, Samples samples)
     view.setSortingEnabled(true);
     view.sortByColumn(FilesModel::Name, Qt::AscendingOrder);
     const auto widthOf = [this](const QString &text) { return fontMetrics().horizontalAdvance(text) + space(5); };
-    const int time = widthOf(QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat));
+    const int time = widthOf(QLocale().toString(QDate(2026, 12, 31).endOfDay(), QLocale::ShortFormat));
     for (const int column : {FilesModel::Modified, FilesModel::WaitingSince, FilesModel::EnteredState, FilesModel::Submitted})
         resizeSection(column, time);
     resizeSection(FilesModel::Name, space(60));
