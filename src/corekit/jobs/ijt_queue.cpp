@@ -137,6 +137,11 @@ void IJTQueue::addIJT(const IJT &ticket)
 void IJTQueue::addHeldIJT(const IJT &ticket, bool isProblem)
 {
     const std::lock_guard lock(m_mutex);
+    hold(ticket, isProblem);
+}
+
+void IJTQueue::hold(const IJT &ticket, bool isProblem)
+{
     if (!m_flows.contains(ticket.getFlowId()))
         return;
     leave(ticket.getJobId());
@@ -179,7 +184,7 @@ void IJTQueue::sortByPlace(QList<IJT> &tickets)
 void IJTQueue::requeue(const QString &jobId)
 {
     const std::optional<IJT> now = FileManager::instance().getFileIJTByPrefix(jobId);
-    if (!now || has(jobId))
+    if (!now || has(jobId) || isRunning(jobId))
         return;
     if (now->getState() == IJTState::New && !now->isTakenIn())
         FileManager::instance().tellArrivals({now->getActiveFileName()});
@@ -321,7 +326,10 @@ void IJTQueue::runEnded(const IJT &wanted, quint64 turn, const JobRun::End &end)
         bool waits = true;
         if (!endTurn(wanted, turn))
             return;
-        if (const auto next = m_placeOfJob.constFind(end.began.getJobId()); next != m_placeOfJob.cend()) {
+        if (end.started && end.result == JobResult::Hold) {
+            hold(end.began, end.isProblem);
+            waits = false;
+        } else if (const auto next = m_placeOfJob.constFind(end.began.getJobId()); next != m_placeOfJob.cend()) {
             // The job's next action was queued during this run, and could not be claimed until now.
             if (next->restsUntil)
                 enter(IJT(m_resting.at({*next->restsUntil, end.began.getJobId()})));
@@ -335,9 +343,7 @@ void IJTQueue::runEnded(const IJT &wanted, quint64 turn, const JobRun::End &end)
         if (waits)
             m_capacity.change();
     }
-    if (end.started && end.result == JobResult::Hold)
-        addHeldIJT(end.began, end.isProblem);
-    else if (end.result == JobResult::Finalize)
+    if (end.result == JobResult::Finalize)
         queueWaitingResult(end);
 }
 
@@ -376,6 +382,12 @@ bool IJTQueue::has(const QString &jobId) const
 {
     const std::lock_guard lock(m_mutex);
     return m_placeOfJob.contains(jobId) || m_heldJobs.contains(jobId);
+}
+
+bool IJTQueue::isRunning(const QString &jobId) const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_latestRunOfJob.contains(jobId);
 }
 
 void IJTQueue::releaseFreed(const QString &flowId)

@@ -63,7 +63,7 @@ public:
     // The same for many, the best ones first: some begin before all are queued.
     void addNext(QList<IJT>);
 
-    // The same for a job that waits as its ticket says now, unless it is queued or held already.
+    // The same for a job that waits as its ticket says now, unless it is queued or held already, or its run is still to end.
     void requeue(const QString &jobId);
 
     // For a held job that a script has taken on.
@@ -162,9 +162,13 @@ private:
 
     static void sortByPlace(QList<IJT> &);
 
+    // True until the queue has heard of the run's end, which tells how the job goes on.
+    bool isRunning(const QString &jobId) const;
+
     // The callers of these hold the lock.
     void enter(const IJT &);
     void leave(const QString &jobId);
+    void hold(const IJT &, bool isProblem);
     void rest(const IJT &, Clock::time_point until);
     void endRests();
 

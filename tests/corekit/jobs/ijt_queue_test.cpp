@@ -207,6 +207,24 @@ TEST_F(IJTQueues, AJobIsNotQueuedAgainWhenItsNextRunHasBegun)
     EXPECT_TRUE(next().isNull());
 }
 
+// Otherwise a job that could not be sent would be sent again at once when its folder is scanned just then.
+TEST_F(IJTQueues, TheEndOfARunTellsHowTheJobGoesOn)
+{
+    const Flows flows;
+    const QString jobId = addJob("1").getJobId();
+    const auto run = m_queue.start(next());
+    prepare(*run);
+    JobStep step = run->step();
+    sendOver(step.keepJob(), flows.getFlow("1")->getOutgoingConnections("1").first());
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    run->keep(Lease([&] {
+        m_queue.requeue(jobId);
+        EXPECT_FALSE(m_queue.has(jobId));
+    }));
+    EXPECT_TRUE(run->close(JobResult::Finalize));
+    EXPECT_TRUE(m_queue.has(jobId));
+}
+
 TEST_F(IJTQueues, AJobWaitsAgainWhenItsNextRunEndsFirst)
 {
     const IJT job = addJob("1");
