@@ -181,15 +181,21 @@ void IJTQueue::sortByPlace(QList<IJT> &tickets)
 }
 
 // Only its folder knows what to do with a job that has arrived. No folder reports one whose file was taken in.
-void IJTQueue::requeue(const QString &jobId)
+bool IJTQueue::requeue(const QString &jobId)
 {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_latestRunOfJob.contains(jobId))
+            return false;
+        if (m_placeOfJob.contains(jobId) || m_heldJobs.contains(jobId))
+            return true;
+    }
     const std::optional<IJT> now = FileManager::instance().getFileIJTByPrefix(jobId);
-    if (!now || has(jobId) || isRunning(jobId))
-        return;
-    if (now->getState() == IJTState::New && !now->isTakenIn())
+    if (now && now->getState() == IJTState::New && !now->isTakenIn())
         FileManager::instance().tellArrivals({now->getActiveFileName()});
-    else
+    else if (now)
         addNext(*now);
+    return true;
 }
 
 void IJTQueue::removeHeldIJT(const QString &jobId)
@@ -382,12 +388,6 @@ bool IJTQueue::has(const QString &jobId) const
 {
     const std::lock_guard lock(m_mutex);
     return m_placeOfJob.contains(jobId) || m_heldJobs.contains(jobId);
-}
-
-bool IJTQueue::isRunning(const QString &jobId) const
-{
-    const std::lock_guard lock(m_mutex);
-    return m_latestRunOfJob.contains(jobId);
 }
 
 void IJTQueue::releaseFreed(const QString &flowId)

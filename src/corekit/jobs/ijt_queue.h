@@ -63,8 +63,9 @@ public:
     // The same for many, the best ones first: some begin before all are queued.
     void addNext(QList<IJT>);
 
-    // The same for a job that waits as its ticket says now, unless it is queued or held already, or its run is still to end.
-    void requeue(const QString &jobId);
+    // The same for a job that waits as its ticket says now, unless it is queued or held already. False while the queue has not
+    // heard of the end of the job's run, which may tell how it goes on: then ask again later.
+    bool requeue(const QString &jobId);
 
     // For a held job that a script has taken on.
     void removeHeldIJT(const QString &jobId);
@@ -161,9 +162,6 @@ private:
     };
 
     static void sortByPlace(QList<IJT> &);
-
-    // True until the queue has heard of the run's end, which tells how the job goes on.
-    bool isRunning(const QString &jobId) const;
 
     // The callers of these hold the lock.
     void enter(const IJT &);

@@ -218,7 +218,7 @@ TEST_F(IJTQueues, TheEndOfARunTellsHowTheJobGoesOn)
     sendOver(step.keepJob(), flows.getFlow("1")->getOutgoingConnections("1").first());
     ASSERT_TRUE(step.commit(Logging::instance()));
     run->keep(Lease([&] {
-        m_queue.requeue(jobId);
+        EXPECT_FALSE(m_queue.requeue(jobId));
         EXPECT_FALSE(m_queue.has(jobId));
     }));
     EXPECT_TRUE(run->close(JobResult::Finalize));
