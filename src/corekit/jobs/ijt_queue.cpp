@@ -187,7 +187,7 @@ bool IJTQueue::requeue(const QString &jobId)
         const std::lock_guard lock(m_mutex);
         if (m_latestRunOfJob.contains(jobId))
             return false;
-        if (m_placeOfJob.contains(jobId) || m_heldJobs.contains(jobId))
+        if (isQueuedOrHeld(jobId))
             return true;
     }
     const std::optional<IJT> now = FileManager::instance().getFileIJTByPrefix(jobId);
@@ -353,11 +353,16 @@ void IJTQueue::runEnded(const IJT &wanted, quint64 turn, const JobRun::End &end)
         queueWaitingResult(end);
 }
 
-// A result that waits for its connection may be the job's own file, which no folder reports again.
+// A result that waits for its connection may be the job's own file, which no folder reports again. Its next run may have begun.
 void IJTQueue::queueWaitingResult(const JobRun::End &end)
 {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_latestRunOfJob.contains(end.began.getJobId()) || isQueuedOrHeld(end.began.getJobId()))
+            return;
+    }
     const bool hasGoneOn = end.left.getActiveAction().number() > end.began.getActiveAction().number();
-    if (hasGoneOn && end.left.getState() == IJTState::Waiting && !end.left.hasLeftFlow() && !has(end.began.getJobId()))
+    if (hasGoneOn && end.left.getState() == IJTState::Waiting && !end.left.hasLeftFlow())
         addNext(end.left);
 }
 
@@ -387,6 +392,11 @@ QList<HeldJob> IJTQueue::getHeldIJTs(const QString &flowId) const
 bool IJTQueue::has(const QString &jobId) const
 {
     const std::lock_guard lock(m_mutex);
+    return isQueuedOrHeld(jobId);
+}
+
+bool IJTQueue::isQueuedOrHeld(const QString &jobId) const
+{
     return m_placeOfJob.contains(jobId) || m_heldJobs.contains(jobId);
 }
 

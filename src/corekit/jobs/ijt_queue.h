@@ -167,6 +167,7 @@ private:
     void enter(const IJT &);
     void leave(const QString &jobId);
     void hold(const IJT &, bool isProblem);
+    bool isQueuedOrHeld(const QString &jobId) const;
     void rest(const IJT &, Clock::time_point until);
     void endRests();
 
