@@ -302,7 +302,9 @@ quint64 IJTQueue::beginTurn(const IJT &wanted, const JobClaim &claim)
         return 0;
     ActiveFlow &flow = m_flows.at(at->flowId);
     Element &element = flow.elements.at(at->element);
-    if (!claim) {
+    const bool isNext = isStillNext(wanted, claim.ticket());
+    // The end of the run before may still tell how the job goes on.
+    if (!claim || (!isNext && m_latestRunOfJob.contains(wanted.getJobId()))) {
         rest(IJT(element.lines.at(at->line).jobs.at(at->place)), Clock::now() + claimRetriedAfter);
         return 0;
     }
@@ -311,7 +313,7 @@ quint64 IJTQueue::beginTurn(const IJT &wanted, const JobClaim &claim)
     element.inLineSince = turn;
     leave(wanted.getJobId());
     ++m_runsOfFlow[wanted.getFlowId()];
-    if (isStillNext(wanted, claim.ticket()))
+    if (isNext)
         m_latestRunOfJob[wanted.getJobId()] = turn;
     return turn;
 }

@@ -225,6 +225,23 @@ TEST_F(IJTQueues, TheEndOfARunTellsHowTheJobGoesOn)
     EXPECT_TRUE(m_queue.has(jobId));
 }
 
+TEST_F(IJTQueues, AnOutdatedArrivalAtTheEndOfARunDoesNotLoseTheJob)
+{
+    const Flows flows;
+    const IJT outdated = addJob("1");
+    const auto run = m_queue.start(next());
+    prepare(*run);
+    JobStep step = run->step();
+    sendOver(step.keepJob(), flows.getFlow("1")->getOutgoingConnections("1").first());
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    run->setTicket(step.tickets().first()); // as when its file has gone home
+    m_queue.addIJT(outdated);
+    run->keep(Lease([&] { EXPECT_FALSE(m_queue.start(next())); }));
+    EXPECT_TRUE(run->close(JobResult::Finalize));
+    EXPECT_FALSE(m_queue.start(next()));
+    EXPECT_EQ(next().getActiveActionType(), "Folder");
+}
+
 TEST_F(IJTQueues, AJobWaitsAgainWhenItsNextRunEndsFirst)
 {
     const IJT job = addJob("1");
