@@ -101,10 +101,23 @@ protected:
         return ids;
     }
 
+    // Starts the next arrival, which chooses the connection of the flow.
+    std::shared_ptr<JobRun> startArrival(const Flows &flows)
+    {
+        const auto run = m_queue.start(next());
+        prepare(*run);
+        JobStep step = run->step();
+        sendOver(step.keepJob(), flows.getFlow("1")->getOutgoingConnections("1").first());
+        EXPECT_TRUE(step.commit(Logging::instance()));
+        m_chosen = step.tickets().first();
+        return run;
+    }
+
     static void prepare(JobRun &run) { run.prepare(Flow::createEmptyFlow("Jobs")->freeze(), nullptr, std::chrono::hours(1), {}); }
 
     QTemporaryDir m_root;
     IJTQueue m_queue;
+    IJT m_chosen;
 };
 
 } // namespace
@@ -194,12 +207,8 @@ TEST_F(IJTQueues, AJobIsNotQueuedAgainWhenItsNextRunHasBegun)
 {
     const Flows flows;
     addJob("1");
-    const auto arriving = m_queue.start(next());
-    prepare(*arriving);
-    JobStep step = arriving->step();
-    sendOver(step.keepJob(), flows.getFlow("1")->getOutgoingConnections("1").first());
-    ASSERT_TRUE(step.commit(Logging::instance()));
-    m_queue.addNext(step.tickets().first());
+    const auto arriving = startArrival(flows);
+    m_queue.addNext(m_chosen);
     std::shared_ptr<JobRun> sending;
     arriving->keep(Lease([&] { sending = m_queue.start(next()); }));
     EXPECT_TRUE(arriving->close(JobResult::Finalize));
@@ -212,11 +221,7 @@ TEST_F(IJTQueues, TheEndOfARunTellsHowTheJobGoesOn)
 {
     const Flows flows;
     const QString jobId = addJob("1").getJobId();
-    const auto run = m_queue.start(next());
-    prepare(*run);
-    JobStep step = run->step();
-    sendOver(step.keepJob(), flows.getFlow("1")->getOutgoingConnections("1").first());
-    ASSERT_TRUE(step.commit(Logging::instance()));
+    const auto run = startArrival(flows);
     run->keep(Lease([&] {
         EXPECT_FALSE(m_queue.requeue(jobId));
         EXPECT_FALSE(m_queue.has(jobId));
@@ -229,12 +234,8 @@ TEST_F(IJTQueues, AnOutdatedArrivalAtTheEndOfARunDoesNotLoseTheJob)
 {
     const Flows flows;
     const IJT outdated = addJob("1");
-    const auto run = m_queue.start(next());
-    prepare(*run);
-    JobStep step = run->step();
-    sendOver(step.keepJob(), flows.getFlow("1")->getOutgoingConnections("1").first());
-    ASSERT_TRUE(step.commit(Logging::instance()));
-    run->setTicket(step.tickets().first()); // as when its file has gone home
+    const auto run = startArrival(flows);
+    run->setTicket(m_chosen); // as when its file has gone home
     m_queue.addIJT(outdated);
     run->keep(Lease([&] { EXPECT_FALSE(m_queue.start(next())); }));
     EXPECT_TRUE(run->close(JobResult::Finalize));
