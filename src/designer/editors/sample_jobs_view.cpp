@@ -19,8 +19,6 @@ namespace {
 
 enum SampleColumn { SampleName, SampleSize, SampleType, SampleModified, SamplePrefix, SampleElement };
 
-constexpr qint64 longSize = 999 * 1024;
-
 const QString lastSampleKey = u"Workspace/SampleJobsView/LastSelection"_s;
 
 } // namespace
@@ -34,10 +32,9 @@ SampleJobsView::SampleJobsView(const QString &name)
     setFixedHeight(space(26));
     setHeaderLabels({tr("Name"), tr("Size"), tr("Type"), tr("Modified"), tr("Job prefix"), tr("Flow element")});
     header()->resizeSection(SampleName, space(52));
-    const auto widthOf = [this](const QString &text) { return fontMetrics().horizontalAdvance(text) + space(5); };
-    header()->resizeSection(SampleSize, widthOf(QLocale().formattedDataSize(longSize)));
+    header()->resizeSection(SampleSize, widthForSizes(*this));
     header()->resizeSection(SampleType, space(16));
-    header()->resizeSection(SampleModified, widthOf(QLocale().toString(QDate(2026, 12, 31).endOfDay(), QLocale::ShortFormat)));
+    header()->resizeSection(SampleModified, widthForTimes(*this));
     setSortingEnabled(true);
     sortByColumn(SampleName, Qt::AscendingOrder);
     keepHeader(header(), u"SampleJobsView/"_s + name);

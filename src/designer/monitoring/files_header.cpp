@@ -5,6 +5,7 @@
 #include "designer/monitoring/pane_menus.h"
 #include "designer/widgets/await.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_values.h"
 
@@ -19,8 +20,6 @@ using ZECore::XMLValues;
 namespace Pictora {
 
 namespace {
-
-constexpr qint64 longSize = 999 * 1024;
 
 QString shownColumnKey(int column)
 {
@@ -38,12 +37,10 @@ FilesHeader::FilesHeader(QTreeView &view, FilesModel &files, Samples samples)
     view.setHeader(this);
     view.setSortingEnabled(true);
     view.sortByColumn(FilesModel::Name, Qt::AscendingOrder);
-    const auto widthOf = [this](const QString &text) { return fontMetrics().horizontalAdvance(text) + space(5); };
-    const int time = widthOf(QLocale().toString(QDate(2026, 12, 31).endOfDay(), QLocale::ShortFormat));
     for (const int column : {FilesModel::Modified, FilesModel::WaitingSince, FilesModel::EnteredState, FilesModel::Submitted})
-        resizeSection(column, time);
+        resizeSection(column, GuiLib::widthForTimes(*this));
     resizeSection(FilesModel::Name, space(60));
-    resizeSection(FilesModel::Size, widthOf(QLocale().formattedDataSize(longSize)));
+    resizeSection(FilesModel::Size, GuiLib::widthForSizes(*this));
     resizeSection(FilesModel::Type, space(16));
     resizeSection(FilesModel::Prefix, space(22));
     m_usualLayout = saveState();
