@@ -180,7 +180,8 @@ void IJTQueue::sortByPlace(QList<IJT> &tickets)
     std::ranges::sort(tickets, [](const IJT &one, const IJT &other) { return Place::of(one) < Place::of(other); });
 }
 
-// Only its folder knows what to do with a job that has arrived. No folder reports one whose file was taken in.
+// Only its folder knows what to do with a job that has arrived, or that lies there since it failed. No folder reports one whose
+// file was taken in.
 bool IJTQueue::requeue(const QString &jobId)
 {
     {
@@ -191,7 +192,7 @@ bool IJTQueue::requeue(const QString &jobId)
             return true;
     }
     const std::optional<IJT> now = FileManager::instance().getFileIJTByPrefix(jobId);
-    if (now && now->getState() == IJTState::New && !now->isTakenIn())
+    if (now && now->getState() != IJTState::Waiting && !now->isTakenIn())
         FileManager::instance().tellArrivals({now->getActiveFileName()});
     else if (now)
         addNext(*now);

@@ -202,6 +202,21 @@ TEST_F(IJTQueues, AnOutdatedArrivalDoesNotRunTheJobTwice)
     EXPECT_EQ(next().getActiveActionType(), "Folder");
 }
 
+TEST_F(IJTQueues, AnOutdatedArrivalOfAFailedJobLetsItsFolderReportItAgain)
+{
+    const IJT outdated = addJob("1");
+    JobClaim claim = FileManager::instance().claim(outdated.getJobId());
+    IJT failed = claim.ticket();
+    failed.setState(IJTState::EndedBadly);
+    ASSERT_TRUE(claim.save(failed));
+    claim.release();
+    QStringList asked;
+    FileManager::instance().setArrivalListener([&](const QString &path) { asked << path; });
+    EXPECT_FALSE(m_queue.start(next()));
+    FileManager::instance().setArrivalListener({});
+    EXPECT_EQ(asked, QStringList{outdated.getActiveFileName()});
+}
+
 // A run gives back what it has taken before the queue hears of its end, and that may let the job's next run begin.
 TEST_F(IJTQueues, AJobIsNotQueuedAgainWhenItsNextRunHasBegun)
 {
