@@ -182,21 +182,18 @@ void IJTQueue::sortByPlace(QList<IJT> &tickets)
 
 // Only its folder knows what to do with a job that has arrived, or that lies there since it failed. No folder reports one whose
 // file was taken in.
-bool IJTQueue::requeue(const QString &jobId)
+void IJTQueue::requeue(const QString &jobId)
 {
     {
         const std::lock_guard lock(m_mutex);
-        if (m_latestRunOfJob.contains(jobId))
-            return false;
-        if (isQueuedOrHeld(jobId))
-            return true;
+        if (m_runningJobs.contains(jobId) || isQueuedOrHeld(jobId))
+            return;
     }
     const std::optional<IJT> now = FileManager::instance().getFileIJTByPrefix(jobId);
     if (now && now->getState() != IJTState::Waiting && !now->isTakenIn())
         FileManager::instance().tellArrivals({now->getActiveFileName()});
     else if (now)
         addNext(*now);
-    return true;
 }
 
 void IJTQueue::removeHeldIJT(const QString &jobId)
@@ -272,76 +269,71 @@ void IJTQueue::passOver(const IJT &ticket, const Need &lacks)
 std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
 {
     JobClaim claim = FileManager::instance().claim(wanted.getJobId());
-    const quint64 turn = beginTurn(wanted, claim);
-    if (turn == 0)
+    if (!beginTurn(wanted, claim))
         return nullptr;
+    const QString flowId = wanted.getFlowId();
     if (!isStillNext(wanted, claim.ticket())) {
-        claim.release();
+        std::unique_lock lock(m_mutex);
+        endTurn(flowId, wanted.getJobId(), claim);
+        lock.unlock();
         requeue(wanted.getJobId());
-        const std::lock_guard lock(m_mutex);
-        --m_runsOfFlow[wanted.getFlowId()];
         return nullptr;
     }
     const bool hasTicket = !claim.ticket().isNull();
     if (hasTicket && claim.ticket().getHomePath() != wanted.getHomePath())
         claim.noteMovedTo(wanted.getActiveFileName());
     IJT ticket = hasTicket ? claim.ticket() : wanted;
-    ticket.setFlowInfo(wanted.getFlowId(), wanted.getFlowName());
+    ticket.setFlowInfo(flowId, wanted.getFlowName());
     ticket.setCopiedForConnection(wanted.getCopiedForConnection());
     const auto [enteredAt, folder] = wanted.getTimeStamp();
     ticket.setTimeStamp(enteredAt, folder);
     ticket.setActiveAction(wanted.getActiveAction());
     return std::make_shared<JobRun>(std::move(claim), ticket,
-                                    [this, wanted, turn](const JobRun::End &end) { runEnded(wanted, turn, end); });
+                                    [this, flowId](const JobRun::End &end) { runEnded(flowId, end); });
 }
 
-quint64 IJTQueue::beginTurn(const IJT &wanted, const JobClaim &claim)
+bool IJTQueue::beginTurn(const IJT &wanted, const JobClaim &claim)
 {
     const std::lock_guard lock(m_mutex);
     const auto at = m_placeOfJob.constFind(wanted.getJobId());
     if (at == m_placeOfJob.cend() || at->restsUntil)
-        return 0;
+        return false;
     ActiveFlow &flow = m_flows.at(at->flowId);
     Element &element = flow.elements.at(at->element);
-    const bool isNext = isStillNext(wanted, claim.ticket());
-    // The end of the run before may still tell how the job goes on.
-    if (!claim || (!isNext && m_latestRunOfJob.contains(wanted.getJobId()))) {
+    if (!claim) {
         rest(IJT(element.lines.at(at->line).jobs.at(at->place)), Clock::now() + claimRetriedAfter);
-        return 0;
+        return false;
     }
-    const quint64 turn = ++m_turns;
-    flow.latestTurn = turn;
-    element.inLineSince = turn;
+    flow.latestTurn = ++m_turns;
+    element.inLineSince = m_turns;
     leave(wanted.getJobId());
     ++m_runsOfFlow[wanted.getFlowId()];
-    if (isNext)
-        m_latestRunOfJob[wanted.getJobId()] = turn;
-    return turn;
-}
-
-bool IJTQueue::endTurn(const IJT &ticket, quint64 turn)
-{
-    --m_runsOfFlow[ticket.getFlowId()];
-    if (m_latestRunOfJob.value(ticket.getJobId()) != turn)
-        return false;
-    m_latestRunOfJob.remove(ticket.getJobId());
+    m_runningJobs.insert(wanted.getJobId());
     return true;
 }
 
-void IJTQueue::runEnded(const IJT &wanted, quint64 turn, const JobRun::End &end)
+void IJTQueue::endTurn(const QString &flowId, const QString &jobId, JobClaim &claim)
 {
+    --m_runsOfFlow[flowId];
+    m_runningJobs.remove(jobId);
+    claim.giveBack();
+}
+
+void IJTQueue::runEnded(const QString &flowId, const JobRun::End &end)
+{
+    const QString jobId = end.began.getJobId();
+    const IJT left = end.claim.ticket();
     {
         const std::lock_guard lock(m_mutex);
+        endTurn(flowId, jobId, end.claim);
         bool waits = true;
-        if (!endTurn(wanted, turn))
-            return;
         if (end.started && end.result == JobResult::Hold) {
             hold(end.began, end.isProblem);
             waits = false;
-        } else if (const auto next = m_placeOfJob.constFind(end.began.getJobId()); next != m_placeOfJob.cend()) {
+        } else if (const auto next = m_placeOfJob.constFind(jobId); next != m_placeOfJob.cend()) {
             // The job's next action was queued during this run, and could not be claimed until now.
             if (next->restsUntil)
-                enter(IJT(m_resting.at({*next->restsUntil, end.began.getJobId()})));
+                enter(IJT(m_resting.at({*next->restsUntil, jobId})));
         } else if (!end.started) {
             enter(end.began);
         } else if (end.result == JobResult::Suspend) {
@@ -353,20 +345,15 @@ void IJTQueue::runEnded(const IJT &wanted, quint64 turn, const JobRun::End &end)
             m_capacity.change();
     }
     if (end.result == JobResult::Finalize)
-        queueWaitingResult(end);
+        queueWaitingResult(end.began, left);
 }
 
-// A result that waits for its connection may be the job's own file, which no folder reports again. Its next run may have begun.
-void IJTQueue::queueWaitingResult(const JobRun::End &end)
+// A result that waits for its connection may be the job's own file, which no folder reports again.
+void IJTQueue::queueWaitingResult(const IJT &began, const IJT &left)
 {
-    {
-        const std::lock_guard lock(m_mutex);
-        if (m_latestRunOfJob.contains(end.began.getJobId()) || isQueuedOrHeld(end.began.getJobId()))
-            return;
-    }
-    const bool hasGoneOn = end.left.getActiveAction().number() > end.began.getActiveAction().number();
-    if (hasGoneOn && end.left.getState() == IJTState::Waiting && !end.left.hasLeftFlow())
-        addNext(end.left);
+    const bool hasGoneOn = left.getActiveAction().number() > began.getActiveAction().number();
+    if (hasGoneOn && left.getState() == IJTState::Waiting && !left.hasLeftFlow())
+        requeue(left.getJobId());
 }
 
 quint64 IJTQueue::offerAgain()

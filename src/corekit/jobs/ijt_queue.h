@@ -6,6 +6,7 @@
 
 #include <QHash>
 #include <QList>
+#include <QSet>
 #include <QString>
 
 #include <functional>
@@ -63,9 +64,8 @@ public:
     // The same for many, the best ones first: some begin before all are queued.
     void addNext(QList<IJT>);
 
-    // The same for a job that waits as its ticket says now, unless it is queued or held already. False while the queue has not
-    // heard of the end of the job's run, which may tell how it goes on: then ask again later.
-    bool requeue(const QString &jobId);
+    // The same for a job that waits as its ticket says now, unless it is queued or held already, or runs.
+    void requeue(const QString &jobId);
 
     // For a held job that a script has taken on.
     void removeHeldIJT(const QString &jobId);
@@ -174,16 +174,15 @@ private:
     // Null when none may run now.
     static const IJT *bestOf(const Element &, const std::function<bool(const Need &)> &isLacking);
 
-    // Returns a number from m_turns. 0 when the job no longer waits, or when it has to rest because somebody else has its claim.
-    quint64 beginTurn(const IJT &, const JobClaim &);
+    // False when the job no longer waits, or when it has to rest because somebody else has its claim.
+    bool beginTurn(const IJT &, const JobClaim &);
 
-    // False when the job's next run has begun, and perhaps ended, already. The caller holds the lock.
-    bool endTurn(const IJT &, quint64 turn);
+    // The claim is given back under the lock, so whoever gets it next finds the job as the end of its run has left it here. The
+    // caller holds the lock.
+    void endTurn(const QString &flowId, const QString &jobId, JobClaim &);
 
-    // The ticket is the one with which the run was started.
-    void runEnded(const IJT &, quint64 turn, const JobRun::End &);
-
-    void queueWaitingResult(const JobRun::End &);
+    void runEnded(const QString &flowId, const JobRun::End &);
+    void queueWaitingResult(const IJT &began, const IJT &left);
 
     Capacity &m_capacity = Capacity::instance();
     mutable std::mutex m_mutex;
@@ -197,9 +196,7 @@ private:
     std::map<std::pair<Clock::time_point, QString>, IJT> m_resting;
     QHash<QString, Held> m_heldJobs;
     QHash<QString, int> m_runsOfFlow;
-
-    // The turn with which it began. A run gives back its job before the queue hears of its end.
-    QHash<QString, quint64> m_latestRunOfJob;
+    QSet<QString> m_runningJobs;
 };
 
 } // namespace ZECore

@@ -59,11 +59,16 @@ bool JobClaim::removeTicket()
 
 void JobClaim::release()
 {
+    giveBack();
+    FileManager::instance().tellArrivals(std::exchange(m_reached, {}));
+}
+
+void JobClaim::giveBack()
+{
     if (!*this)
         return;
     m_ticket = IJT();
     TicketStore::instance().release(std::exchange(m_jobId, {}));
-    FileManager::instance().tellArrivals(std::exchange(m_reached, {}));
 }
 
 } // namespace ZECore

@@ -35,6 +35,9 @@ public:
 
     void release();
 
+    // The first half of release(): somebody else may claim the job. The folders that it has reached are not told yet.
+    void giveBack();
+
 private:
     friend class FileManager;
     friend class JobStep;

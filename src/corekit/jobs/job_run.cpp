@@ -140,13 +140,15 @@ bool JobRun::close(JobResult result, const std::function<bool(JobClaim &)> &last
     lock.unlock();
     if (!workFolder.isEmpty())
         (void)FileHandler::remove(workFolder);
-    const IJT left = m_claim.ticket();
+    if (m_ended)
+        m_ended({.began = ticket(),
+                 .claim = m_claim,
+                 .result = result,
+                 .started = m_flow != nullptr,
+                 .isProblem = bool(tellProblem)});
     m_claim.release();
     while (!leases.empty())
         leases.pop_back();
-    if (m_ended)
-        m_ended(
-            {.began = ticket(), .left = left, .result = result, .started = m_flow != nullptr, .isProblem = bool(tellProblem)});
     if (tellProblem)
         tellProblem();
     return true;

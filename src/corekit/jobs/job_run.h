@@ -35,8 +35,8 @@ public:
         // The ticket with which the run began.
         const IJT &began;
 
-        // The job's ticket as the run has left it.
-        const IJT &left;
+        // To be given back in the moment in which it is decided how the job goes on.
+        JobClaim &claim;
         JobResult result;
 
         // False for a run that was dropped before it was prepared.
@@ -44,7 +44,7 @@ public:
         bool isProblem;
     };
 
-    // Called once, when the claim has been given back.
+    // Called once, before others learn that the run has ended.
     using Ended = std::function<void(const End &)>;
 
     // IJTQueue makes the runs.

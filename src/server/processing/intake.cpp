@@ -121,7 +121,7 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
             if (ticket && ticket->getFlowId() != flow->getId())
                 return false;
             if (ticket)
-                return m_queue.requeue(ticket->getJobId());
+                m_queue.requeue(ticket->getJobId());
         } else if (mayReportFailure(path)) {
             log_debug("File should be ignored by WatchFolder: "_L1 + path, intakeSource);
         }

@@ -12,6 +12,8 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include <thread>
+
 using namespace Qt::StringLiterals;
 
 using namespace ZECore;
@@ -217,32 +219,23 @@ TEST_F(IJTQueues, AnOutdatedArrivalOfAFailedJobLetsItsFolderReportItAgain)
     EXPECT_EQ(asked, QStringList{outdated.getActiveFileName()});
 }
 
-// A run gives back what it has taken before the queue hears of its end, and that may let the job's next run begin.
-TEST_F(IJTQueues, AJobIsNotQueuedAgainWhenItsNextRunHasBegun)
-{
-    const Flows flows;
-    addJob("1");
-    const auto arriving = startArrival(flows);
-    m_queue.addNext(m_chosen);
-    std::shared_ptr<JobRun> sending;
-    arriving->keep(Lease([&] { sending = m_queue.start(next()); }));
-    EXPECT_TRUE(arriving->close(JobResult::Finalize));
-    ASSERT_TRUE(sending);
-    EXPECT_TRUE(next().isNull());
-}
-
-// Otherwise a job that could not be sent would be sent again at once when its folder is scanned just then.
-TEST_F(IJTQueues, TheEndOfARunTellsHowTheJobGoesOn)
+// Otherwise its folder, a retry or the next run would act on a job of which the queue does not know how it goes on.
+TEST_F(IJTQueues, WhoeverClaimsAJobNextFindsItWhereItsRunHasLeftIt)
 {
     const Flows flows;
     const QString jobId = addJob("1").getJobId();
     const auto run = startArrival(flows);
-    run->keep(Lease([&] {
-        EXPECT_FALSE(m_queue.requeue(jobId));
-        EXPECT_FALSE(m_queue.has(jobId));
-    }));
-    EXPECT_TRUE(run->close(JobResult::Finalize));
-    EXPECT_TRUE(m_queue.has(jobId));
+    m_queue.requeue(jobId);
+    EXPECT_FALSE(m_queue.has(jobId)) << "the end of the run tells how it goes on";
+    bool isQueued = false;
+    std::jthread next([&] {
+        JobClaim claim;
+        waitFor([&] { return bool(claim = FileManager::instance().claim(jobId)); });
+        isQueued = m_queue.has(jobId);
+    });
+    run->keep(Lease([&] { next.join(); }));
+    EXPECT_TRUE(run->close(JobResult::Suspend));
+    EXPECT_TRUE(isQueued);
 }
 
 TEST_F(IJTQueues, AnOutdatedArrivalAtTheEndOfARunDoesNotLoseTheJob)
@@ -252,26 +245,9 @@ TEST_F(IJTQueues, AnOutdatedArrivalAtTheEndOfARunDoesNotLoseTheJob)
     const auto run = startArrival(flows);
     run->setTicket(m_chosen); // as when its file has gone home
     m_queue.addIJT(outdated);
-    run->keep(Lease([&] { EXPECT_FALSE(m_queue.start(next())); }));
     EXPECT_TRUE(run->close(JobResult::Finalize));
     EXPECT_FALSE(m_queue.start(next()));
     EXPECT_EQ(next().getActiveActionType(), "Folder");
-}
-
-TEST_F(IJTQueues, AJobWaitsAgainWhenItsNextRunEndsFirst)
-{
-    const IJT job = addJob("1");
-    const auto first = m_queue.start(next());
-    prepare(*first);
-    m_queue.addIJT(job);
-    first->keep(Lease([&] {
-        const auto second = m_queue.start(next());
-        ASSERT_TRUE(second);
-        prepare(*second);
-        EXPECT_TRUE(second->close(JobResult::Suspend));
-    }));
-    EXPECT_TRUE(first->close(JobResult::Finalize));
-    EXPECT_TRUE(m_queue.has(job.getJobId()));
 }
 
 TEST_F(IJTQueues, HeldJobsWaitUntilTheyAreReleased)
