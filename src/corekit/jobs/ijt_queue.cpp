@@ -180,8 +180,8 @@ void IJTQueue::sortByPlace(QList<IJT> &tickets)
     std::ranges::sort(tickets, [](const IJT &one, const IJT &other) { return Place::of(one) < Place::of(other); });
 }
 
-// Only its folder knows what to do with a job that has arrived, or that lies there since it failed. No folder reports one whose
-// file was taken in.
+// Only its folder knows what to do with a job that has arrived or failed, and when one that is missing comes back. No folder
+// reports one whose file was taken in.
 void IJTQueue::requeue(const QString &jobId)
 {
     {
@@ -190,9 +190,12 @@ void IJTQueue::requeue(const QString &jobId)
             return;
     }
     const std::optional<IJT> now = FileManager::instance().getFileIJTByPrefix(jobId);
-    if (now && now->getState() != IJTState::Waiting && !now->isTakenIn())
+    if (!now)
+        return;
+    const bool isLeftToItsFolder = now->getState() != IJTState::Waiting && !now->isTakenIn();
+    if (isLeftToItsFolder || FileManager::instance().presenceOf(*now) == Presence::Gone)
         FileManager::instance().tellArrivals({now->getActiveFileName()});
-    else if (now)
+    else
         addNext(*now);
 }
 
@@ -288,8 +291,7 @@ std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
     const auto [enteredAt, folder] = wanted.getTimeStamp();
     ticket.setTimeStamp(enteredAt, folder);
     ticket.setActiveAction(wanted.getActiveAction());
-    return std::make_shared<JobRun>(std::move(claim), ticket,
-                                    [this, flowId](const JobRun::End &end) { runEnded(flowId, end); });
+    return std::make_shared<JobRun>(std::move(claim), ticket, [this, flowId](const JobRun::End &end) { runEnded(flowId, end); });
 }
 
 bool IJTQueue::beginTurn(const IJT &wanted, const JobClaim &claim)

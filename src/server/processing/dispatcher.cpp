@@ -235,16 +235,15 @@ void Dispatcher::runJob(const Active &active)
         run.log().log(LogType::Finished, u"Job was finished"_s);
 }
 
-// A job whose share is away waits for it. One whose file is gone waits no more; should it come back, its folder reports it.
+// A job whose share is away waits for it. One whose file is gone waits no more, unless it has only another place by now.
 bool Dispatcher::closeIfFileIsMissing(JobRun &run)
 {
     const Presence presence = run.presence();
     if (presence == Presence::There)
         return false;
     run.close(presence == Presence::Unknown ? JobResult::Suspend : JobResult::Finalize);
-    const auto now = FileManager::instance().getFileIJTByPrefix(run.ticket().getJobId());
-    if (presence == Presence::Gone && now && now->getActiveFileName() != run.ticket().getActiveFileName())
-        m_queue.requeue(now->getJobId());
+    if (presence == Presence::Gone)
+        m_queue.requeue(run.ticket().getJobId());
     return true;
 }
 

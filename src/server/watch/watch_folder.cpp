@@ -447,6 +447,12 @@ bool WatchFolder::takeArrival(const QString &path)
 {
     const std::lock_guard lock(m_mutex);
     const QString name = path.mid(getFolder().size() + 1);
+    // When the job is back, it counts as new.
+    if (!existsOnDisk(pathOnDisk(path))) {
+        m_settled.remove(name);
+        m_candidates.remove(name);
+        return false;
+    }
     if (isStopping() || !wouldList(name))
         return false;
     addCandidate(name);

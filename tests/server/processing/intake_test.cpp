@@ -280,6 +280,26 @@ TEST_F(Intake, AJobThatHasEndedIsNotRunAgainWhileItsFileIsLeftOver)
     EXPECT_FALSE(takeRun("FTPSend"));
 }
 
+// Somebody has taken it out to look at it.
+TEST_F(Intake, AJobThatIsAwayWhenItsTurnComesGoesOnWhenItIsBack)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    const auto run = enterAndTakeRun("Compress");
+    ASSERT_TRUE(run);
+    scan(m_inFolder);
+    ASSERT_TRUE(QFile::rename(run->jobPath(), path("a.pdf")));
+    ASSERT_TRUE(run->close(JobResult::Finalize));
+    FileManager::instance().setArrivalListener([&](const QString &file) { EXPECT_FALSE(m_inFolder.takeArrival(file)); });
+    m_queue.requeue(run->ticket().getJobId());
+    FileManager::instance().setArrivalListener({});
+    EXPECT_FALSE(takeRun("Compress"));
+
+    ASSERT_TRUE(QFile::rename(path("a.pdf"), run->jobPath()));
+    scan(m_inFolder);
+    EXPECT_TRUE(takeRun("Compress"));
+}
+
 TEST_F(Intake, AFileThatTakesTheNameOfAJobThatHasLeftIsSeen)
 {
     m_maker.connect(m_in, m_out);

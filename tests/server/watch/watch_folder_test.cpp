@@ -111,7 +111,8 @@ TEST_F(WatchFolders, LeaveJobsInFoldersBelowAlone)
     SubmitHierarchy folder(m_root.path(), FlowObject(), 1, 1);
     folder.addObserver(m_taker);
     folder.start();
-    ASSERT_TRUE(QDir(m_root.path()).mkpath("one/two"));
+    for (const char *name : {"one/a.pdf", "one/two/a.pdf"})
+        drop(name);
     EXPECT_TRUE(folder.takeArrival(m_root.filePath("one/a.pdf")));
     EXPECT_FALSE(folder.takeArrival(m_root.filePath("one/two/a.pdf")));
 }
