@@ -15,13 +15,15 @@ constexpr auto suspendedFor = std::chrono::minutes(1);
 constexpr auto claimRetriedAfter = std::chrono::milliseconds(200);
 
 // What waits in the queue was decided when it was added. Somebody may have carried the job further since, and a failure makes no
-// new number.
+// new number. Only what still lies on an FTP server has no ticket; any other job without one is gone.
 bool isStillNext(const IJT &waiting, const IJT &now)
 {
+    if (now.isNull())
+        return waiting.getActiveActionType() == elementTypeText(ElementType::FTPReceive);
     const int stepsAhead = waiting.getActiveAction().number() - now.getActiveAction().number();
     const bool hasFailedSince = now.getState() == IJTState::EndedBadly && waiting.getState() != IJTState::EndedBadly;
     const bool stillWaits = waiting.getState() == IJTState::Waiting && now.getState() == IJTState::Waiting && !now.hasLeftFlow();
-    return now.isNull() || (!hasFailedSince && (stepsAhead == 1 || (stepsAhead == 0 && stillWaits)));
+    return !hasFailedSince && (stepsAhead == 1 || (stepsAhead == 0 && stillWaits));
 }
 
 // False for a job that has just arrived, and for one that still lies on an FTP server.

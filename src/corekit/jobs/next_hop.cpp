@@ -124,6 +124,11 @@ bool isOnHold(const FlowObject &connection)
 qsizetype lapsOf(const IJT &ticket)
 {
     const QList<OccurrenceFullInfo> history = ticket.getOccurrences();
+    // A retry only puts the job back where it failed. Over the problem folder, a failure leads on to an element.
+    const bool isRetried =
+        !history.isEmpty() && history.last().type == XMLKey::OCCURRENCEFAILED && history.last().outElement.isEmpty();
+    if (isRetried)
+        return 0;
     const auto isLastHop = [&](const OccurrenceFullInfo &hop) {
         const OccurrenceFullInfo &last = history.last();
         return hop.flow == last.flow && hop.elementId == last.elementId && hop.outElement == last.outElement &&

@@ -186,6 +186,16 @@ TEST_F(IJTQueues, AJobThatSomebodyElseHasClaimedWaitsForThat)
     EXPECT_TRUE(waitFor([&] { return startAll() == QStringList{job.getJobId()}; }));
 }
 
+// Its user has deleted its file days ago, while its element was on hold.
+TEST_F(IJTQueues, AJobWhoseTicketIsGoneDoesNotRun)
+{
+    JobClaim claim = FileManager::instance().claim(addJob("1").getJobId());
+    ASSERT_TRUE(claim.removeTicket());
+    claim.release();
+    EXPECT_FALSE(m_queue.start(next()));
+    EXPECT_TRUE(m_queue.isEmpty());
+}
+
 TEST_F(IJTQueues, AnOutdatedArrivalDoesNotRunTheJobTwice)
 {
     const Flows flows;

@@ -421,6 +421,20 @@ TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
     EXPECT_EQ(filesIn("problems").size(), 1);
 }
 
+TEST_F(Intake, AJobThatIsRetriedTwiceDoesNotWaitForTheScan)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    auto run = enterAndTakeRun("Compress");
+    for (int tries = 1; tries <= 2; ++tries) {
+        ASSERT_TRUE(run);
+        ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
+        retry(run->ticket().getJobId());
+        EXPECT_TRUE(m_inFolder.takeArrival(firstFileIn("in")));
+        run = takeRun("Compress");
+    }
+}
+
 // The ids of connections are those of one flow only.
 TEST_F(Intake, ARetriedJobStaysWithItsFlowWhileThatExists)
 {
