@@ -51,7 +51,9 @@ FilesTree::FilesTree(FilesModel &files)
     setAcceptDrops(true);
     m_band->hide();
     m_openMore->setSingleShot(true);
+    m_restoring->setSingleShot(true);
     connect(m_openMore, &QTimer::timeout, this, &FilesTree::openTopRows);
+    connect(m_restoring, &QTimer::timeout, this, &FilesTree::restoreRows);
     connect(this, &QTreeView::expanded, &files, &FilesModel::open);
     connect(this, &QTreeView::collapsed, &files, [&files](const QModelIndex &index) {
         // A closed top row still tells the number of its entries.
@@ -71,14 +73,9 @@ FilesTree::FilesTree(FilesModel &files)
         setAutoScroll(true);
         if (m_firstInSight.isValid())
             scheduleDelayedItemsLayout();
-    });
-    // Thousands of folders may be listed one after the other, and thousands of rows wait for one of them.
-    m_restoring->setSingleShot(true);
-    m_restoring->setInterval(pauseBeforeRestoring);
-    connect(m_restoring, &QTimer::timeout, this, &FilesTree::restoreRows);
-    connect(&files, &FilesModel::listed, this, [this] {
+        // Thousands of folders may be listed one after the other, and thousands of rows wait for one of them.
         if (!m_restoring->isActive())
-            m_restoring->start();
+            m_restoring->start(pauseBeforeRestoring);
     });
 }
 
