@@ -105,7 +105,7 @@ QStringList Checkpoint::entries() const
     return names;
 }
 
-QList<IJT> Checkpoint::getJobs() const
+QList<IJT> Checkpoint::scanForJobs() const
 {
     const FileManager &files = FileManager::instance();
     QList<IJT> tickets;

@@ -71,8 +71,8 @@ public:
     bool allowsReplacing() const;
     bool showsReports() const;
 
-    // The tickets of the waiting jobs, the oldest job first.
-    QList<ZECore::IJT> getJobs() const;
+    // Takes in the jobs that somebody has moved here by hand. Returns the tickets of all waiting jobs, the oldest job first.
+    QList<ZECore::IJT> scanForJobs() const;
 
     // The ticket of a job that waits here. A job that is missing is logged under `displayName`, or else its id.
     std::optional<ZECore::IJT> waitingJob(const QString &jobId, const QString &displayName = {}) const;

@@ -57,7 +57,7 @@ void sendOverdueJobsOf(const FlowObject &element, IJTQueue &queue, const std::st
     const std::optional<Checkpoint> checkpoint = Checkpoint::of(element);
     if (!checkpoint)
         return;
-    for (const IJT &ticket : checkpoint->getJobs()) {
+    for (const IJT &ticket : checkpoint->scanForJobs()) {
         if (stop.stop_requested())
             return;
         const QDateTime entered = fromTicketTime(ticket.getCheckpointEnterTime());
@@ -84,7 +84,7 @@ void restartTimeOuts(const Flow &flow)
 {
     for (const FlowObject &element : flow.getFlowObjects(ElementType::Checkpoint)) {
         const std::optional<Checkpoint> checkpoint = hasTimeOut(element) ? Checkpoint::of(element) : std::nullopt;
-        for (const IJT &ticket : checkpoint ? checkpoint->getJobs() : QList<IJT>())
+        for (const IJT &ticket : checkpoint ? checkpoint->scanForJobs() : QList<IJT>())
             restartWaitingTime(*checkpoint, ticket.getJobId());
     }
 }

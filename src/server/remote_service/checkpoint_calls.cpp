@@ -44,7 +44,7 @@ int quillon__GetCheckpointJobs(soap *context, std::string flowId, std::string ch
 {
     return authenticated(context, [&](RemoteCall &call) {
         if (const std::optional<Checkpoint> checkpoint = call.checkpoint(flowId, checkPointId))
-            for (const IJT &ticket : checkpoint->getJobs())
+            for (const IJT &ticket : checkpoint->scanForJobs())
                 response.jobIds.push_back(toWire(ticket.getJobId()));
         return SOAP_OK;
     });
@@ -66,7 +66,7 @@ int quillon__GetCheckpointJobsInfo(soap *context, std::string flowId, std::strin
 {
     return authenticated(context, [&](RemoteCall &call) {
         if (const std::optional<Checkpoint> checkpoint = call.checkpoint(flowId, checkPointId))
-            response.jobInfos = describeJobs(*checkpoint, checkpoint->getJobs());
+            response.jobInfos = describeJobs(*checkpoint, checkpoint->scanForJobs());
         return SOAP_OK;
     });
 }

@@ -91,7 +91,7 @@ QStringList getUserCheckpointJobs(const FlowRegistry &flows, const QString &user
             continue;
         for (const FlowObject &element : Checkpoint::allowedTo(user, *flow))
             if (const std::optional<Checkpoint> checkpoint = Checkpoint::of(element))
-                for (const IJT &ticket : checkpoint->getJobs())
+                for (const IJT &ticket : checkpoint->scanForJobs())
                     jobIds << ticket.getJobId();
     }
     return jobIds;

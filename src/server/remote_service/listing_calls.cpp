@@ -66,7 +66,7 @@ CheckPointInfo07 describeCheckpoint(const RemoteCall &call, const std::string &f
     info.cpName = checkpoint ? toWire(checkpoint->getName()) : nameOfMissingPoint();
     if (!checkpoint)
         return info;
-    const QList<IJT> jobs = checkpoint->getJobs();
+    const QList<IJT> jobs = checkpoint->scanForJobs();
     info.cpJobsCount = int(jobs.size());
     if (withJobs)
         info.cpJobs = describeJobs(*checkpoint, jobs);

@@ -145,7 +145,7 @@ TEST_F(Points, AProblemJobThatIsMovedHereByHandWaits)
     ASSERT_TRUE(checkpoint().fireJob(checkpoint().claimJob(jobId), {}, parts.queue));
     ASSERT_EQ(fateOf(jobId), "problem");
     ASSERT_TRUE(QFile::rename(FileManager::instance().getFileIJTByPrefix(jobId)->getActiveFileName(), place));
-    EXPECT_EQ(checkpoint().getJobs().size(), 1);
+    EXPECT_EQ(checkpoint().scanForJobs().size(), 1);
     EXPECT_TRUE(checkpoint().fireJob(checkpoint().claimJob(jobId), {.connectionIds = {yes.getId()}}, parts.queue));
     EXPECT_EQ(fateOf(jobId), "Yes");
 }
@@ -157,12 +157,12 @@ TEST_F(Points, JobsWhoseConnectionWasRemovedWaitAgain)
     const QString third = addJob(u"c.pdf"_s);
     for (const auto &[jobId, way] : {std::pair(first, no), std::pair(second, yes), std::pair(third, no)})
         ASSERT_TRUE(checkpoint().fireJob(checkpoint().claimJob(jobId), {.connectionIds = {way.getId()}}, parts.queue));
-    EXPECT_TRUE(checkpoint().getJobs().isEmpty());
+    EXPECT_TRUE(checkpoint().scanForJobs().isEmpty());
 
     maker.flow().removeFlowObject(no.getId());
     checkpoint().processCopiedJobs();
     EXPECT_EQ(QStringList({fateOf(first), fateOf(second), fateOf(third)}).join(u' '), "waits Yes waits");
-    EXPECT_EQ(checkpoint().getJobs().size(), 2);
+    EXPECT_EQ(checkpoint().scanForJobs().size(), 2);
 
     yes.setSourceId(maker.element(u"Checkpoint"_s, u"Other"_s, root + u"/other"_s).getId());
     checkpoint().processCopiedJobs();
@@ -175,7 +175,7 @@ TEST_F(Points, AFailedStepLeavesTheJobWaitingAsItWas)
     const CheckpointDecision decision{.metadata = {{.label = u"Note"_s}}, .connectionIds = {yes.getId(), no.getId()}};
     EXPECT_FALSE(checkpoint().replaceJob(checkpoint().claimJob(jobId), root + u"/missing.pdf"_s, decision, parts.queue));
 
-    const QList<IJT> jobs = checkpoint().getJobs();
+    const QList<IJT> jobs = checkpoint().scanForJobs();
     ASSERT_EQ(jobs.size(), 1);
     EXPECT_EQ(contentOf(jobs.first().getActiveFileName()), "old");
     EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{jobId});
