@@ -188,7 +188,7 @@ QList<QuillonGroup> ClientUserDBManager::getGroups() const
     return groups;
 }
 
-QList<QuillonUser> ClientUserDBManager::getUsers(bool *isComplete) const
+std::optional<QList<QuillonUser>> ClientUserDBManager::getUsers() const
 {
     QList<QuillonUser> users;
     const auto add = [&](const QVariantList &row) {
@@ -204,9 +204,7 @@ QList<QuillonUser> ClientUserDBManager::getUsers(bool *isComplete) const
     };
     const bool isRead =
         m_file && m_file->exec("SELECT id, name, fullname, email, password, role, groupid FROM users ORDER BY name", {}, add);
-    if (isComplete)
-        *isComplete = isRead;
-    return users;
+    return isRead ? std::optional(users) : std::nullopt;
 }
 
 QList<QuillonPoint> ClientUserDBManager::getPoints() const

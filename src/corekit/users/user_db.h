@@ -141,8 +141,8 @@ public:
 
     QList<QuillonGroup> getGroups() const;
 
-    // `isComplete` is false when the file could not be read to its end.
-    QList<QuillonUser> getUsers(bool *isComplete = nullptr) const;
+    // Empty when the file could not be read to its end.
+    std::optional<QList<QuillonUser>> getUsers() const;
     QList<QuillonPoint> getPoints() const;
 
     // These two fail when the name is empty or taken.

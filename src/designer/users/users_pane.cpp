@@ -94,16 +94,12 @@ QFuture<bool> UsersPane::load()
     const QPointer<QWidget> inHand = QApplication::focusWidget();
     setEnabled(false);
     const auto path = co_await m_connection.getUserDatabase();
-    bool isReadable = path && m_database.openDatabase(*path);
-    if (isReadable)
-        m_database.getUsers(&isReadable);
-    if (!isReadable) {
+    if (!path || !m_database.openDatabase(*path) || !m_users->reload()) {
         GuiLib::tell(tr("Databas Error"), tr("Failed to connect to the users database."));
         co_return false;
     }
     updatePoints();
     m_groups->reload();
-    m_users->reload();
     setEnabled(true);
     const QWidget *now = QApplication::focusWidget();
     if (inHand && isAncestorOf(inHand))
@@ -132,12 +128,8 @@ QFuture<void> UsersPane::exportUsers()
         co_return;
     if (const auto isOpen = co_await load(); isOpen != Reply::Yes)
         co_return;
-    bool isComplete = false;
-    const QList<QuillonUser> stored = m_database.getUsers(&isComplete);
-    if (!isComplete)
-        co_return GuiLib::tell(tr("Databas Error"), tr("Failed to connect to the users database."));
     QList<UserEntry> users;
-    for (const QuillonUser &each : stored) {
+    for (const QuillonUser &each : m_users->users()) {
         const std::optional<QuillonGroup> usersGroup = each.getGroup();
         users.append({each.userName, each.fullName, each.email, roleWords.value(int(each.role)),
                       usersGroup ? usersGroup->getGroupName() : QString(), each.getUserPassword()});

@@ -82,14 +82,17 @@ void UsersSection::makeForm()
     form->setRowStretch(form->rowCount(), 1);
 }
 
-void UsersSection::reload(QString name)
+bool UsersSection::reload(QString name)
 {
+    const std::optional<QList<QuillonUser>> stored = m_database.getUsers();
+    if (!stored)
+        return false;
     if (const QuillonUser *before = selectedUser(); before && name.isEmpty())
         name = before->userName;
     {
         const QSignalBlocker quiet(m_list);
         m_list->clear();
-        m_users = m_database.getUsers();
+        m_users = *stored;
         for (int index = 0; index < m_users.size(); ++index) {
             auto *row = new GuiLib::SortedRow;
             row->setData(0, Qt::UserRole, index);
@@ -111,6 +114,7 @@ void UsersSection::reload(QString name)
     m_add->setText(m_groups.isEmpty() ? tr("Add a group first") : tr("New user"));
     m_add->setToolTip(m_groups.isEmpty() ? tr("Every user belongs to a group. Make a group first.") : QString());
     showUser();
+    return true;
 }
 
 QuillonUser &UsersSection::userOf(const QTreeWidgetItem &row)

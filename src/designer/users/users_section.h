@@ -22,8 +22,11 @@ class UsersSection : public ListSection
 public:
     explicit UsersSection(ZECore::ClientUserDBManager &database);
 
-    // Reads the database again, and selects the user of that name, or else the one that was selected.
-    void reload(QString name = {});
+    // Reads the database again, and selects the user of that name, or else the one that was selected. False, and nothing
+    // changes, when it can't be read to its end.
+    bool reload(QString name = {});
+
+    const QList<ZECore::QuillonUser> &users() const { return m_users; }
 
     void addUser(const ZECore::QuillonGroup &group);
 

@@ -63,7 +63,7 @@ TEST(Users, TwoDesignersKeepEachOthersChanges)
     ClientUserDBManager designer;
     ASSERT_TRUE(server.setDatabaseFiles(dir.path()) && designer.openDatabase(server.getDatabaseFile()));
     QuillonUser anna = designer.createUser("anna", designer.createGroup("Agencies").value()).value();
-    QuillonUser elsewhere = designer.getUsers().first();
+    QuillonUser elsewhere = designer.getUsers()->first();
     anna.setPassword("geheim");
     ASSERT_TRUE(anna.submit());
     elsewhere.fullName = "Anna Berg";

@@ -55,7 +55,7 @@ QString makeExampleUsers(const QString &folder)
     const QString path = server.getDatabaseFile();
     server.closeDatabase();
     ZECore::ClientUserDBManager users;
-    if (!users.openDatabase(path) || !users.getUsers().isEmpty())
+    if (!users.openDatabase(path) || !users.getUsers()->isEmpty())
         return path;
     const auto group = users.createGroup(u"Prepress"_s);
     users.createGroup(u"Customers"_s);

@@ -30,8 +30,8 @@ TEST(UsersPane, StoresANewGroupAndGivesNobodyTheRightsOfAnother)
     const auto anna = [&server] {
         ZECore::ClientUserDBManager users;
         EXPECT_TRUE(users.openDatabase(server.answer(u"GetUserDatabase"_s)));
-        const std::optional<ZECore::QuillonGroup> group = users.getUsers().first().getGroup();
-        return users.getUsers().first().fullName + u", "_s + (group ? group->getGroupName() : u"no group"_s);
+        const std::optional<ZECore::QuillonGroup> group = users.getUsers()->first().getGroup();
+        return users.getUsers()->first().fullName + u", "_s + (group ? group->getGroupName() : u"no group"_s);
     };
     GuiLib::applyLook(*qApp);
     Designer designer;

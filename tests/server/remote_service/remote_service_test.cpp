@@ -200,7 +200,7 @@ TEST(RemoteService, ChangesOfRightsAndPasswordsHoldAtOnce)
     ASSERT_TRUE(installation.customers->unsetPermissionPoint(installation.points.first()));
     EXPECT_EQ(submitPointsByCurl(url).count("<submitPoints>"), 1);
 
-    QuillonUser anna = installation.users.getUsers().first();
+    QuillonUser anna = installation.users.getUsers()->first();
     anna.setPassword(u"another"_s);
     ASSERT_TRUE(anna.submit());
     EXPECT_TRUE(submitPointsByCurl(url).contains("prohibited attribute present"));
