@@ -36,7 +36,8 @@ constexpr qint64 bytesBetweenSpaceChecks = 4 << 20;
 // lacks.
 constexpr int unknownFormat = EILSEQ;
 
-enum class ArchiveFormat { Zip, Rar };
+// The index at the end of a ZIP archive lists all entries. One that is cut off has none.
+enum class ArchiveFormat { Zip, ZipIndex, Rar };
 
 // Without a mark names are in the code page of the system that packed them.
 QString readableName(const QByteArray &bytes)
@@ -232,6 +233,8 @@ Reader openArchive(ArchiveFormat format, const QString &path, const QString &pas
     Reader reader(archive_read_new(), archive_read_free);
     if (format == ArchiveFormat::Zip) {
         archive_read_support_format_zip(reader.get());
+    } else if (format == ArchiveFormat::ZipIndex) {
+        archive_read_support_format_zip_seekable(reader.get());
     } else {
         archive_read_support_format_rar(reader.get());
         archive_read_support_format_rar5(reader.get());
@@ -243,45 +246,41 @@ Reader openArchive(ArchiveFormat format, const QString &path, const QString &pas
     return reader;
 }
 
-enum class Entries { Refused, PartlyListed, AllListed };
-
-// For archives whose content the library can't read. Their entries must pass the same checks as others.
-Entries checkEntries(const Reader &reader, ArchiveLimits limits)
+// For archives whose content the library can't read. Their entries must pass the same checks as others. Empty when one does not,
+// else the bytes that they need.
+std::optional<qint64> measureEntries(ArchiveFormat format, const QString &archive, ArchiveLimits limits)
 {
+    const Reader reader = openArchive(format, archive, {});
+    qint64 bytes = 0;
     QSet<QString> files;
     archive_entry *entry = nullptr;
     while (reader) {
         const int result = archive_read_next_header(reader.get(), &entry);
-        if (result == ARCHIVE_EOF)
-            return Entries::AllListed;
+        // A RAR archive may hide its entries, or some of them.
+        if (result == ARCHIVE_EOF || (result < ARCHIVE_WARN && format == ArchiveFormat::Rar))
+            return bytes;
         if (result < ARCHIVE_WARN)
             break;
         const qint64 size = archive_entry_size(entry);
         const QString name = safeName(entry);
-        if (!isPlain(entry) || files.contains(name) || --limits.entries < 0 || size < 0 || size > limits.bytes)
-            return Entries::Refused;
-        limits.bytes -= size;
+        if (!isPlain(entry) || files.contains(name) || --limits.entries < 0 || size < 0 || size > limits.bytes - bytes)
+            break;
+        bytes += size;
         if (archive_entry_filetype(entry) == AE_IFREG)
             files.insert(name);
     }
-    return Entries::PartlyListed;
+    return {};
 }
 
-// Windows packs files of 2 GB and more with a method of its own.
-ArchiveResult unpackZipByProgram(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
+ArchiveResult checkAndUnpack(ArchiveFormat format, const QString &archive, const QString &folder, const QString &password,
+                             ArchiveLimits limits)
 {
     const Utf8Locale locale;
-    // The index at the end of the archive lists all entries. One that is cut off has none.
-    const auto fitsInto = [&](ArchiveLimits most) {
-        const Reader reader(archive_read_new(), archive_read_free);
-        archive_read_support_format_zip_seekable(reader.get());
-        const bool isOpen = archive_read_open_filename(reader.get(), QFile::encodeName(archive), readBlockSize) == ARCHIVE_OK;
-        return isOpen && checkEntries(reader, most) == Entries::AllListed;
-    };
-    if (!fitsInto(limits) || (password.isEmpty() && ZipHelper::isProtected(archive)))
+    const std::optional<qint64> bytes = measureEntries(format, archive, limits);
+    if (!bytes)
         return {};
     const ArchiveLimits available = withinFreeSpace(limits, folder);
-    return fitsInto(available) ? unpackByProgram(archive, folder, password, available) : ArchiveResult{.lacksSpace = true};
+    return *bytes <= available.bytes ? unpackByProgram(archive, folder, password, available) : ArchiveResult{.lacksSpace = true};
 }
 
 // All of them or none.
@@ -334,7 +333,11 @@ ArchiveResult ZipHelper::extractFiles(const QString &archive, const QString &fol
                                       ArchiveLimits limits)
 {
     const Attempt attempt = tryLibrary(ArchiveFormat::Zip, archive, folder, password, limits);
-    return attempt.lacksMethod ? unpackZipByProgram(archive, folder, password, limits) : attempt.result;
+    if (!attempt.lacksMethod)
+        return attempt.result;
+    // Windows packs files of 2 GB and more with a method of its own.
+    const bool lacksPassword = password.isEmpty() && isProtected(archive);
+    return lacksPassword ? ArchiveResult() : checkAndUnpack(ArchiveFormat::ZipIndex, archive, folder, password, limits);
 }
 
 ArchiveResult unpackRar(const QString &archive, const QString &folder, const RarIndex &index, ArchiveLimits limits)
@@ -345,15 +348,7 @@ ArchiveResult unpackRar(const QString &archive, const QString &folder, const Rar
 
 ArchiveResult unpackRarByProgram(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
 {
-    const Utf8Locale locale;
-    const auto fitsInto = [&](ArchiveLimits most) {
-        const Reader reader = openArchive(ArchiveFormat::Rar, archive, {});
-        return reader && checkEntries(reader, most) != Entries::Refused;
-    };
-    if (!fitsInto(limits))
-        return {};
-    const ArchiveLimits available = withinFreeSpace(limits, folder);
-    return fitsInto(available) ? unpackByProgram(archive, folder, password, available) : ArchiveResult{.lacksSpace = true};
+    return checkAndUnpack(ArchiveFormat::Rar, archive, folder, password, limits);
 }
 
 ArchiveLimits withinFreeSpace(ArchiveLimits limits, const QString &folder)
