@@ -211,6 +211,22 @@ TEST_F(JobOutcomes, JobsStayWhenWhatWasMadeOfThemIsNotDelivered)
     EXPECT_TRUE(manager->movedOn.isEmpty());
 }
 
+// It would be tried again for ever.
+TEST_F(JobOutcomes, AJobFailsWhenItsScriptSendsWhatCannotBeRead)
+{
+    const QString pipe = path("pipe");
+    ASSERT_EQ(::mkfifo(QFile::encodeName(pipe), S_IRWXU), 0);
+    for (const auto &[script, expected] :
+         {std::pair("job.sendToSingle(pipe)", JobResult::Discard),
+          {"s.createNewJob().sendToSingle(pipe); job.sendToNull(job.getPath())", JobResult::Discard},
+          {"s.createNewJob().sendToSingle(pipe); job.sendToSingle(job.getPath())", JobResult::Finalize}}) {
+        run(javaScript("const pipe = '" + pipe + "';" + script), enter("a.txt", "A"));
+        EXPECT_EQ(result, expected) << script;
+        EXPECT_TRUE(log->lastRecord().argument.contains(pipe)) << script;
+    }
+    EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "a.txt: A", "a.txt: A"}));
+}
+
 // Otherwise there would be nothing to try again.
 TEST_F(JobOutcomes, AJobThatWasArchivedComesBackWhenItIsNotDelivered)
 {

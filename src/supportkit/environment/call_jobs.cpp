@@ -15,6 +15,7 @@
 #include "supportkit/environment/left_files.h"
 
 #include <QDir>
+#include <QDirIterator>
 #include <QFileInfo>
 #include <QSet>
 
@@ -93,13 +94,38 @@ QString folderOfLists()
     return manager ? manager->getMovedFilesFolder() : QString();
 }
 
-// A script may remove a file after it has sent it. That would happen each time the job is tried.
-void failWithout(CallJob &job, const QString &path)
+// For what would happen again at each further try.
+void failForGood(const QString &path, const QString &text, CallJob &job)
 {
     if (job.outcome != CallJob::Outcome::None && job.outcome != CallJob::Outcome::End)
         return;
     job.outcome = CallJob::Outcome::Fail;
-    job.reason = errorMessage(u"The script sent '%1', which does not exist"_s, path);
+    job.reason = errorMessage(text, path);
+}
+
+// The first item at or below the path that this user may not read, or that holds no content, as a pipe does. Empty when there is
+// none.
+QString findUnreadable(const QString &path)
+{
+    const auto isUnreadable = [](const QFileInfo &item) {
+        const bool mayBeRead = (item.isFile() || item.isDir()) && item.isReadable();
+        return item.exists() && !item.isSymLink() && !mayBeRead;
+    };
+    if (isUnreadable(QFileInfo(path)))
+        return path;
+    constexpr auto all = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
+    for (QDirIterator items(path, all, QDirIterator::Subdirectories); items.hasNext();)
+        if (const QFileInfo item = items.nextFileInfo(); isUnreadable(item))
+            return item.filePath();
+    return {};
+}
+
+void failUnreadable(const std::vector<CallJob *> &jobs)
+{
+    for (CallJob *job : jobs)
+        for (const JobOutput &output : job->outputs)
+            if (const QString path = findUnreadable(output.path); !path.isEmpty())
+                failForGood(path, u"The script sent '%1', which can't be read"_s, *job);
 }
 
 LogMessage asWarning(LogMessage message)
@@ -286,8 +312,9 @@ void CallJobs::findOutputs()
                 output.name = ZECore::fileNameOf(sent);
             if (places.contains(sent) || !isWrittenAnew(sent))
                 output.path = place;
+            // A script may remove a file after it has sent it.
             if (isMissing(output.path))
-                failWithout(job, sent);
+                failForGood(sent, u"The script sent '%1', which does not exist"_s, job);
         }
     }
 }
@@ -387,7 +414,7 @@ std::optional<JobResult> CallJobs::sendTogether(const std::vector<CallJob *> &jo
     if (commitOutputs(jobs, Delivery::Direct) || commitOutputs(jobs, Delivery::Waiting))
         return JobResult::Finalize;
     // Only when the job that arrived is tried again does the script make the new ones again.
-    if (std::ranges::none_of(jobs, hasArrived))
+    if (std::ranges::none_of(jobs, hasArrived) || !std::ranges::all_of(jobs, goesOn))
         return std::nullopt;
     for (CallJob *job : jobs) {
         if (!isNew(job))
@@ -497,6 +524,8 @@ JobResult CallJobs::send(CallJob &job)
     // A new job has no original from which it could be made again, so its files wait until their destination takes them.
     if (job.origin == CallJob::Origin::New && commitOutputs({&job}, Delivery::Waiting))
         return JobResult::Finalize;
+    if (job.outcome == CallJob::Outcome::Fail)
+        return fail(job, job.reason);
     reportUndelivered();
     return JobResult::Suspend;
 }
@@ -525,8 +554,11 @@ bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delive
     // Otherwise a server that is killed before these jobs have ended would send their content once more.
     for (const CallJob *job : ending)
         step.removeFileOf(job->before);
-    if (!step.commit(m_environment.log()))
+    if (!step.commit(m_environment.log())) {
+        if (step.failure() == ZECore::JobStep::Failure::Other)
+            failUnreadable(jobs);
         return false;
+    }
     for (CallJob *job : ending) {
         job->outputs.clear();
         job->outcome = CallJob::Outcome::End;
