@@ -1,9 +1,13 @@
 #include "corekit/base/sqlite_file.h"
+#include "corekit/files/path_text.h"
 #include "corekit/users/password_hash.h"
 #include "corekit/users/user_db.h"
 #include "corekit/users/user_schema.h"
 
+#include <QFile>
 #include <QVariant>
+
+using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
@@ -32,6 +36,16 @@ bool storePoint(const UserFile &file, const QuillonPoint &point)
 QuillonPoint pointOf(const QVariantList &row)
 {
     return {row[0].toString(), row[1].toString(), QuillonPoint::PointType(row[2].toInt())};
+}
+
+// The server keeps the names of those who have submitted jobs in a file beside the users.
+bool renameInJobs(const UserFile &file, const QString &from, const QString &to)
+{
+    const QString users = valueOf(file, "SELECT file FROM pragma_database_list WHERE name='main'", {}).toString();
+    const QString path = folderOf(users) + "/jobs.db"_L1;
+    SqliteFile jobs;
+    return !QFile::exists(path) ||
+           (jobs.open(path, SqliteFile::Mode::ReadWrite) && jobs.exec("UPDATE jobs SET username=? WHERE username=?", {to, from}));
 }
 
 } // namespace
@@ -142,7 +156,8 @@ bool QuillonUser::submit()
             if (now[i] != m_stored[i] && valueOf(m_file, update, {now[i], m_id}).isNull())
                 return false;
         }
-        return true;
+        const QString formerName = m_stored.front().toString();
+        return formerName == userName || renameInJobs(m_file, formerName, userName);
     };
     if (userName.isEmpty() || !m_file || !m_file->transaction(storeChanges))
         return false;

@@ -107,6 +107,7 @@ public:
     void setGroup(const std::optional<QuillonGroup> &group);
 
     // Stores what was changed in this copy. Fails when the name is empty or another user has it, and when the user was removed.
+    // With another name, the user keeps his jobs.
     bool submit();
 
 private:

@@ -3,6 +3,7 @@
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/ticket_store.h"
 #include "corekit/users/user_db.h"
+#include "server/remote_service/job_access.h"
 #include "server/remote_service/job_db_manager.h"
 #include "server/remote_service/progress_info_manager.h"
 #include "server/support/submission_parts.h"
@@ -91,6 +92,27 @@ TEST(JobDBManager, ADamageInTheMiddleOfTheFileHidesNoJob)
     ASSERT_TRUE(jobs.setDatabaseFiles(folder));
     EXPECT_EQ(jobs.getUserJobs({u"anna"_s}).size(), 1);
     EXPECT_TRUE(QFile::exists(folder + u"/jobs.db.bad"_s));
+}
+
+TEST(JobDBManager, JobsStayTheirUsersWhenHeGetsAnotherName)
+{
+    SubmissionParts server;
+    const QString folder = server.settings.values()->root;
+    ASSERT_TRUE(UserDBManager::instance().setDatabaseFiles(folder));
+    ClientUserDBManager users;
+    ASSERT_TRUE(users.openDatabase(UserDBManager::instance().getDatabaseFile()));
+    const auto clients = users.createGroup(u"Clients"_s);
+    auto anna = users.createUser(u"anna"_s, *clients);
+    const QString jobId = submitJob(folder);
+    JobDBManager jobs;
+    ASSERT_TRUE(jobs.setDatabaseFiles(folder));
+
+    anna->userName = u"anna.berg"_s;
+    ASSERT_TRUE(anna->submit() && users.createUser(u"anna"_s, *clients));
+    ASSERT_TRUE(jobs.setDatabaseFiles(folder)) << "as at the next start";
+    EXPECT_TRUE(maySeeJob(jobs, u"anna.berg"_s, jobId));
+    EXPECT_FALSE(maySeeJob(jobs, u"anna"_s, jobId));
+    UserDBManager::instance().closeDatabase();
 }
 
 TEST(ProgressInfoManager, AJobStaysItsUsersWhileItsTicketCantBeRead)
