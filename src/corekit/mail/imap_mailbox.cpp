@@ -65,11 +65,14 @@ bool ImapMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
     disconnectFromHost();
     m_account = login;
     m_uids.clear();
+    m_nextUid = 0;
     if (!m_connection.open(login, stop))
         return fail(m_connection.lastError());
     const bool isSelected = command(login.leaveOriginals ? "EXAMINE INBOX" : "SELECT INBOX", [this](const QByteArray &line) {
         if (const QByteArray value = codeIn(line, "UIDVALIDITY"); !value.isEmpty())
             m_validity = value;
+        if (const QByteArray value = codeIn(line, "UIDNEXT"); !value.isEmpty())
+            m_nextUid = value.toLongLong();
         return true;
     });
     QList<QByteArray> marked;
@@ -112,6 +115,13 @@ QString ImapMailbox::getMessageKey(int message)
     const QByteArray uid = m_uids.value(message - 1);
     return uid.isEmpty() ? QString()
                          : u"%1/%2/%3"_s.arg(m_account.login, QString::fromLatin1(m_validity), QString::fromLatin1(uid));
+}
+
+// A mailbox that begins its ids anew gets another validity.
+bool ImapMailbox::mayReuseKey(const QString &key) const
+{
+    const bool isOfThisValidity = key.section(u'/', -2, -2) == QString::fromLatin1(m_validity);
+    return isOfThisValidity && key.section(u'/', -1).toLongLong() >= m_nextUid;
 }
 
 bool ImapMailbox::fetchMessage(int message, const QString &path)

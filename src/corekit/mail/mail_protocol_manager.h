@@ -41,6 +41,9 @@ public:
     // Identifies the message for good. The key is made of the login, the mailbox's validity and the message's id.
     virtual QString getMessageKey(int message) = 0;
 
+    // True when a new message could get the key of one that has gone.
+    virtual bool mayReuseKey(const QString &key) const = 0;
+
     // The size in bytes, or 0 when the server does not tell it.
     virtual qint64 getMessageSize(int message) = 0;
 

@@ -17,6 +17,7 @@ public:
     int getMessageCount() const override { return int(m_uids.size()); }
     bool isReady() const override { return m_connection.isReady(); }
     QString getMessageKey(int message) override;
+    bool mayReuseKey(const QString &key) const override;
     qint64 getMessageSize(int message) override;
     bool isMarkedDeleted(int message) const override;
     bool fetchMessage(int message, const QString &file) override;
@@ -37,6 +38,9 @@ private:
     MailboxLogin m_account;
     QByteArray m_validity;
 
+    // New messages get this id or a higher one. 0 when the server does not tell it.
+    qint64 m_nextUid = 0;
+
     // Indexed by the number of the message.
     QList<QByteArray> m_uids;
 
@@ -52,6 +56,7 @@ public:
     int getMessageCount() const override { return m_messages; }
     bool isReady() const override { return m_connection.isReady(); }
     QString getMessageKey(int message) override;
+    bool mayReuseKey(const QString &) const override { return true; }
     qint64 getMessageSize(int message) override;
     bool isMarkedDeleted(int) const override { return false; }
     bool fetchMessage(int message, const QString &file) override;

@@ -229,10 +229,13 @@ void MailPoll::logOut(const MailboxLogin &login, const Mailbox &mailbox)
     m_log.log(LogType::Info, u"Disconnected from mail server %1"_s, login.server);
     for (const QString &key : mailbox.removed)
         m_originals->removeFile(key);
-    // The list also forgets what somebody else has removed from the mailbox.
-    for (const QString &key : mailbox.isComplete ? m_originals->getStoredFilesPath() : QStringList())
-        if (isOfAccount(key, login.login) && !mailbox.messages.contains(key))
+    // The list also forgets what somebody else has removed from the mailbox. One that is empty may be so only for a moment, while
+    // its disk is away for instance.
+    for (const QString &key : mailbox.isComplete ? m_originals->getStoredFilesPath() : QStringList()) {
+        const bool mayForget = !mailbox.messages.isEmpty() || m_server->mayReuseKey(key);
+        if (isOfAccount(key, login.login) && !mailbox.messages.contains(key) && mayForget)
             m_originals->removeFile(key);
+    }
 }
 
 // Logins may hold slashes: "office/anna" and "office/anna/orders" are two accounts.

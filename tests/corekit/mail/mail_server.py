@@ -156,6 +156,7 @@ class Session(socketserver.StreamRequestHandler):
             elif command in ("SELECT", "EXAMINE"):
                 read_only = command == "EXAMINE"
                 self.reply("* %d EXISTS\r\n* OK [UIDVALIDITY 7] valid" % len(messages))
+                self.reply("* OK [UIDNEXT %d] next" % (100 + len(messages)))
             elif command == "UID SEARCH":
                 found = range(len(messages)) if words[2] == "ALL" else deleted
                 self.reply("* SEARCH " + " ".join(str(100 + i) for i in found))

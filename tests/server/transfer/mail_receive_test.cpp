@@ -1,8 +1,11 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "corekit/test_server.h"
+#include "server/settings/settings_values.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
+#include "server/transfer/mail_poll.h"
+#include "server/watch/silent_sites.h"
 #include "support/files.h"
 #include "support/wait.h"
 
@@ -127,4 +130,33 @@ TEST_F(MailReceiving, AnAccountForgetsNothingOfAnotherWhoseLoginBeginsLikeIts)
         EXPECT_TRUE(m_server.stop());
     }
     EXPECT_EQ(countOf("_1.pdf"), 2) << "each account has taken it once";
+}
+
+// It may look so while the disk with the mails is away. But what is given to new messages must be forgotten.
+TEST(MailPoll, AMailboxThatLooksEmptyIsForgottenOnlyWhereKeysAreUsedAgain)
+{
+    const QTemporaryDir folder;
+    QDir(folder.path()).mkdir("box");
+    for (const auto &[protocol, kept] :
+         {std::pair("IMAP4", QStringList{"anna/6/100", "anna/7/99"}), std::pair("POP3", QStringList())}) {
+        const TestServer server("mail/mail_server.py", {QString(protocol).left(4).toLower(), folder.filePath("box")});
+        FlowMaker maker("1", "Left");
+        FlowObject receiver = maker.element("MailReceive", "Left");
+        setFields(receiver, {{"ServerType", protocol},
+                             {"POP3Server", u"127.0.0.1:%1"_s.arg(server.port)},
+                             {"UseSecurePasswordVerification", "Yes"},
+                             {"LeaveOriginals", "Yes"}});
+        receiver.createField("POP3Accounts")
+            .setValue("<ValueDescription Type=\"accountsdef\"><Value>anna;secret</Value></ValueDescription>", true);
+        const auto originals = LeaveOriginalsList::create(folder.filePath("originals"), "box");
+        for (const char *key : {"anna/6/100", "anna/7/99", "anna/7/100"})
+            originals->addFile(key, {}, 0);
+        const SettingsValues settings;
+        SilentSites silentSites;
+        QHash<QString, UnreadableMail> unreadable;
+        MailPoll(receiver, settings, silentSites, originals, unreadable, Logging::instance(), {}).run();
+        QStringList left = originals->getStoredFilesPath();
+        left.sort();
+        EXPECT_EQ(left, kept) << protocol;
+    }
 }
