@@ -32,6 +32,12 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
     add_compile_options($<$<CONFIG:Release>:-Wno-restrict>)
 endif()
 
+# g++ takes 1 GB at times, and 0.25 GB on average: 4 GB of memory have room for six, however many processors there are.
+cmake_host_system_information(RESULT memory QUERY TOTAL_PHYSICAL_MEMORY)
+math(EXPR compilers "1 + ${memory} / 700")
+set_property(GLOBAL PROPERTY JOB_POOLS compilers=${compilers})
+set(CMAKE_JOB_POOL_COMPILE compilers)
+
 find_program(MOLD mold)
 if(MOLD)
     add_link_options(-fuse-ld=mold)
