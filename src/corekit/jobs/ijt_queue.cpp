@@ -182,8 +182,8 @@ void IJTQueue::sortByPlace(QList<IJT> &tickets)
     std::ranges::sort(tickets, [](const IJT &one, const IJT &other) { return Place::of(one) < Place::of(other); });
 }
 
-// Only its folder knows what to do with a job that has arrived or failed, and when one that is missing comes back. No folder
-// reports one whose file was taken in.
+// Only its folder knows what to do with a job that has arrived, or that lies there since it failed. No folder reports one whose
+// file was taken in.
 void IJTQueue::requeue(const QString &jobId)
 {
     {
@@ -192,12 +192,9 @@ void IJTQueue::requeue(const QString &jobId)
             return;
     }
     const std::optional<IJT> now = FileManager::instance().getFileIJTByPrefix(jobId);
-    if (!now)
-        return;
-    const bool isLeftToItsFolder = now->getState() != IJTState::Waiting && !now->isTakenIn();
-    if (isLeftToItsFolder || FileManager::instance().presenceOf(*now) == Presence::Gone)
+    if (now && now->getState() != IJTState::Waiting && !now->isTakenIn())
         FileManager::instance().tellArrivals({now->getActiveFileName()});
-    else
+    else if (now)
         addNext(*now);
 }
 

@@ -235,15 +235,22 @@ void Dispatcher::runJob(const Active &active)
         run.log().log(LogType::Finished, u"Job was finished"_s);
 }
 
-// A job whose share is away waits for it. One whose file is gone waits no more, unless it has only another place by now.
+// A job whose share is away waits for it. One whose file is gone waits no more, unless it has only another place by now. Should
+// it come back, its folder has to report it again.
 bool Dispatcher::closeIfFileIsMissing(JobRun &run)
 {
     const Presence presence = run.presence();
     if (presence == Presence::There)
         return false;
     run.close(presence == Presence::Unknown ? JobResult::Suspend : JobResult::Finalize);
-    if (presence == Presence::Gone)
-        m_queue.requeue(run.ticket().getJobId());
+    if (presence == Presence::Unknown)
+        return true;
+    const QString path = run.ticket().getActiveFileName();
+    const auto now = FileManager::instance().getFileIJTByPrefix(run.ticket().getJobId());
+    if (now && now->getActiveFileName() != path)
+        m_queue.requeue(now->getJobId());
+    else
+        FileManager::instance().tellArrivals({path});
     return true;
 }
 
