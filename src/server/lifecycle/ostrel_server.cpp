@@ -428,7 +428,7 @@ void OstrelServer::cleanUp(std::stop_token stop)
 {
     const auto values = m_settings.values();
     report(LogType::Info, u"Started cleaning up internal job tickets and logs"_s);
-    m_remote.forgetJobs(cleanUpJobs(*values, stop));
+    m_remote.forgetJobs(cleanUpJobs(*values, m_flows, stop));
     purgeLog(*values);
     report(LogType::Info, u"Finished cleaning up internal job tickets and logs"_s);
     m_housekeeping.setNext(cleanUpTask, nextCleanUp(*values));

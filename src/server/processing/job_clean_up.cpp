@@ -6,11 +6,14 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/metadata/metadata_manager.h"
+#include "server/flows/flow_registry.h"
 #include "server/processing/job_files.h"
 #include "server/settings/settings_values.h"
 
 #include <QDateTime>
 #include <QDirIterator>
+
+#include <algorithm>
 
 using namespace Qt::StringLiterals;
 
@@ -49,20 +52,33 @@ bool isTakenForNobody(const IJT &ticket)
     return ticket.isTakenIn() && !ticket.hasLeftFlow() && flows && !flows->getFlow(ticket.getFlowId());
 }
 
-bool isOver(const IJT &ticket)
+bool liesWhereJobsAreTaken(const IJT &ticket, const FlowRegistry &flows)
 {
-    const FileManager &jobs = FileManager::instance();
-    return !jobs.hasLeftovers(ticket) && (ticket.hasLeftFlow() || (isMarked(ticket) && jobs.hasVanished(ticket)));
+    const QStringList ids = flows.getFlowIdList();
+    return std::ranges::any_of(ids, [&](const QString &id) {
+        const FlowPtr flow = flows.getFlow(id);
+        const FlowObject holder = flow ? flow->getFlowObject(flow->findFolderObjectId(ticket.getHomePath())) : FlowObject();
+        return !holder.isNull() && !holder.isEndFolder();
+    });
 }
 
-bool removeTicketOf(const QString &jobId)
+bool isOver(const IJT &ticket, const FlowRegistry &flows)
+{
+    const FileManager &jobs = FileManager::instance();
+    if (jobs.hasLeftovers(ticket))
+        return false;
+    const bool hasLeft = ticket.hasLeftFlow();
+    return (hasLeft && !liesWhereJobsAreTaken(ticket, flows)) || ((hasLeft || isMarked(ticket)) && jobs.hasVanished(ticket));
+}
+
+bool removeTicketOf(const QString &jobId, const FlowRegistry &flows)
 {
     const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
-    if (!ticket || !isOver(*ticket))
+    if (!ticket || !isOver(*ticket, flows))
         return false;
     // The job may have come back meanwhile, so it is checked again under the claim.
     JobClaim claim = FileManager::instance().claim(jobId);
-    return claim && isOver(claim.ticket()) && claim.removeTicket();
+    return claim && isOver(claim.ticket(), flows) && claim.removeTicket();
 }
 
 } // namespace
@@ -82,7 +98,7 @@ void returnJobsOfRemovedFlows(std::stop_token stop)
     }
 }
 
-QStringList cleanUpJobs(const SettingsValues &settings, std::stop_token stop)
+QStringList cleanUpJobs(const SettingsValues &settings, const FlowRegistry &flows, std::stop_token stop)
 {
     for (const QString &jobId : FileManager::instance().getJobIds()) {
         if (stop.stop_requested())
@@ -95,7 +111,7 @@ QStringList cleanUpJobs(const SettingsValues &settings, std::stop_token stop)
     while (tickets.hasNext() && !stop.stop_requested()) {
         tickets.next();
         const QString jobId = tickets.fileInfo().completeBaseName();
-        if (tickets.fileInfo().lastModified() <= oldest && removeTicketOf(jobId))
+        if (tickets.fileInfo().lastModified() <= oldest && removeTicketOf(jobId, flows))
             removed << jobId;
     }
     MetadataManager::instance().removeUnreferenced();

@@ -139,6 +139,20 @@ protected:
         ProblemJobManager::instance().forceProcessingQueuedJobs();
     }
 
+    // Returns the number of tickets that go.
+    qsizetype cleanUpAfter(std::chrono::hours pause)
+    {
+        SettingsValues settings;
+        settings.tickets = path("tickets");
+        settings.keepTicketsHours = 1;
+        for (QDirIterator tickets(settings.tickets, {"*.xml"}, QDir::Files, QDirIterator::Subdirectories); tickets.hasNext();) {
+            QFile file(tickets.next());
+            EXPECT_TRUE(file.open(QIODevice::ReadOnly));
+            file.setFileTime(file.fileTime(QFile::FileModificationTime).addDuration(-pause), QFile::FileModificationTime);
+        }
+        return cleanUpJobs(settings, m_flows, {}).size();
+    }
+
     // A job of flow 1 that no folder has been told of.
     IJT enter(const QString &folder)
     {
@@ -290,9 +304,7 @@ TEST_F(Intake, AJobThatIsAwayWhenItsTurnComesGoesOnWhenItIsBack)
     scan(m_inFolder);
     ASSERT_TRUE(QFile::rename(run->jobPath(), path("a.pdf")));
     ASSERT_TRUE(run->close(JobResult::Finalize));
-    FileManager::instance().setArrivalListener([&](const QString &file) { EXPECT_FALSE(m_inFolder.takeArrival(file)); });
-    m_queue.requeue(run->ticket().getJobId());
-    FileManager::instance().setArrivalListener({});
+    EXPECT_FALSE(m_inFolder.takeArrival(run->jobPath()));
     EXPECT_FALSE(takeRun("Compress"));
 
     ASSERT_TRUE(QFile::rename(path("a.pdf"), run->jobPath()));
@@ -708,20 +720,6 @@ TEST_F(Intake, FlowsThatShareAnApplicationTakeOnlyTheirOwnResults)
 TEST_F(Intake, TheTicketOfAJobThatIsTakenAwayIsKeptFromThenOn)
 {
     const IJT job = enter("in");
-    const SettingsValues settings = [&] {
-        SettingsValues values;
-        values.tickets = path("tickets");
-        values.keepTicketsHours = 1;
-        return values;
-    }();
-    const auto cleanUpAfter = [&](std::chrono::hours pause) {
-        for (QDirIterator tickets(path("tickets"), {"*.xml"}, QDir::Files, QDirIterator::Subdirectories); tickets.hasNext();) {
-            QFile file(tickets.next());
-            EXPECT_TRUE(file.open(QIODevice::ReadOnly));
-            file.setFileTime(file.fileTime(QFile::FileModificationTime).addDuration(-pause), QFile::FileModificationTime);
-        }
-        return cleanUpJobs(settings, {}).size();
-    };
     EXPECT_EQ(cleanUpAfter(2h), 0);
     for (int absence = 0; absence < 2; ++absence) {
         ASSERT_TRUE(QFile::rename(job.getActiveFileName(), path("away.pdf")));
@@ -731,5 +729,21 @@ TEST_F(Intake, TheTicketOfAJobThatIsTakenAwayIsKeptFromThenOn)
     }
     ASSERT_TRUE(QFile::remove(job.getActiveFileName()));
     EXPECT_EQ(cleanUpAfter(0h), 0);
+    EXPECT_EQ(cleanUpAfter(2h), 1);
+}
+
+// It may take them only after the weekend.
+TEST_F(Intake, AJobThatWaitsForAnotherFlowKeepsItsTicket)
+{
+    m_maker.connect(m_in, m_out);
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    FlowMaker second("2", "Second");
+    const FlowObject entrance = second.folder("Delivered", path("out"));
+    second.connect(entrance, second.folder("Done", path("done")));
+    activate(second);
+    EXPECT_EQ(cleanUpAfter(2h), 0);
+    m_flows.forget("2");
     EXPECT_EQ(cleanUpAfter(2h), 1);
 }
