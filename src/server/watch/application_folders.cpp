@@ -13,6 +13,7 @@ namespace ZECore {
 
 GAInputFolder::GAInputFolder(const QString &path, bool cleanUp, int afterOutputs, int orMinutes)
     : m_folder(path), m_cleanUp(cleanUp), m_afterOutputs(afterOutputs), m_afterMinutes(orMinutes),
+      m_jobsMayStayUntil(std::chrono::steady_clock::now() + std::chrono::minutes(orMinutes)),
       m_timer(std::chrono::seconds(30), [this](std::stop_token) { removeOldJobs(); })
 {
 }
@@ -67,19 +68,19 @@ void GAInputFolder::notifyOutput(const QString &jobId)
         removeJob(m_folder + u'/' + name);
 }
 
-// True for as long as a job may stay after the clock was set forward, or the machine slept: a job that has just come in looks old
-// then, and the application has not had its time.
-bool GAInputFolder::clockHasJumped()
+// When the flow has just started, the machine has slept, or the clock was set forward, jobs look older than the time that the
+// application has had for them.
+bool GAInputFolder::mayAllStay()
 {
     const auto now = std::chrono::steady_clock::now();
     if (m_clock.jump() > std::chrono::seconds(0))
-        m_clockCountsFrom = now + std::chrono::minutes(m_afterMinutes);
-    return now < m_clockCountsFrom;
+        m_jobsMayStayUntil = now + std::chrono::minutes(m_afterMinutes);
+    return now < m_jobsMayStayUntil;
 }
 
 void GAInputFolder::removeOldJobs()
 {
-    if (clockHasJumped() || !FileHandler::isReachable(m_folder))
+    if (mayAllStay() || !FileHandler::isReachable(m_folder))
         return;
     const QDateTime oldest = QDateTime::currentDateTime().addSecs(-60 * qint64(m_afterMinutes));
     for (const QFileInfo &item : QDir(m_folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot)) {

@@ -31,7 +31,7 @@ public:
 
 private:
     void removeOldJobs();
-    bool clockHasJumped();
+    bool mayAllStay();
     void removeJob(const QString &path);
 
     const QString m_folder;
@@ -45,7 +45,7 @@ private:
 
     // Only the timer's thread uses these two.
     ClockWatch m_clock;
-    std::chrono::steady_clock::time_point m_clockCountsFrom;
+    std::chrono::steady_clock::time_point m_jobsMayStayUntil;
 
     TimerThread m_timer;
 };

@@ -193,3 +193,14 @@ TEST(GAInputFolder, CountsOnlyTheOutputsOfAJobThatIsThere)
         input.notifyOutput(jobId); // One more than expected.
     }
 }
+
+// The flow, and the application with it, may have been off for days.
+TEST(GAInputFolder, KeepsOldJobsForTheirTimeWhenTheFlowStarts)
+{
+    const QTemporaryDir folder;
+    const QString job = folder.filePath(u'_' + JobName::prefixFor(1) + "_a");
+    ASSERT_TRUE(QFile::link("/usr/lib/os-release", job)); // It looks as old as what it leads to.
+    GAInputFolder input(folder.path(), true, 0, 1);
+    input.start();
+    EXPECT_FALSE(waitFor([&] { return !QFileInfo(job).isSymLink(); }, std::chrono::milliseconds(300)));
+}
