@@ -211,6 +211,22 @@ TEST_F(JobOutcomes, JobsStayWhenWhatWasMadeOfThemIsNotDelivered)
     EXPECT_TRUE(manager->movedOn.isEmpty());
 }
 
+// The script would not get the same jobs once more.
+TEST_F(JobOutcomes, HeldJobsAndTheOneThatReleasesThemWaitForTheirDestination)
+{
+    const IJT held = enter("held.txt", "H");
+    const IJT trigger = enter("a.txt", "A");
+    manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    run(javaScript("for (const one of [job, s.getJobs().at(0)]) one.sendTo(s.getOutConnections().at(0), one.getPath())"),
+        trigger);
+    EXPECT_EQ(result, JobResult::Finalize);
+    EXPECT_EQ(manager->movedOn, QStringList{held.getJobId()});
+    EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "held.txt: H"}));
+    for (const IJT &job : {held, trigger})
+        EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getState(), IJTState::Waiting);
+}
+
 // It would be tried again for ever.
 TEST_F(JobOutcomes, AJobFailsWhenItsScriptSendsWhatCannotBeRead)
 {
