@@ -53,10 +53,13 @@ std::vector<JobClaim> ScriptEntriesManager::takeHeldJobs(const QString &flowId, 
         if (JobClaim claim = FileManager::instance().claim(jobId))
             claims.push_back(std::move(claim));
     }
-    // Another call of a concurrent script may have sent a job on just before.
+    // Another call of a concurrent script may have sent a job on just before, and somebody may have removed its file.
     const QStringList present = findWaiting();
     const QSet<QString> waiting(present.begin(), present.end());
-    std::erase_if(claims, [&](const JobClaim &claim) { return !waiting.contains(claim.ticket().getJobId()); });
+    std::erase_if(claims, [&](const JobClaim &claim) {
+        const IJT job = claim.ticket();
+        return !waiting.contains(job.getJobId()) || FileManager::instance().presenceOf(job) != Presence::There;
+    });
     return claims;
 }
 

@@ -5,6 +5,7 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/script_package.h"
+#include "corekit/jobs/job_step.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/values/value_document.h"
 #include "corekit/variables/variable_manager.h"
@@ -13,6 +14,7 @@
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/plugin_loader.h"
 #include "server/elements/scripted_flow_element.h"
+#include "support/files.h"
 #include "support/thread_shortage.h"
 #include "support/wait.h"
 #include "supportkit/element/brandex_plugin.h"
@@ -214,6 +216,22 @@ TEST_F(FrameworkElements, LearnOfTheServerAndItsFlows)
     EXPECT_EQ(scripts.getFlowByName("Jobs"), parts.flows.getFlow("1"));
     EXPECT_FALSE(scripts.getFlowByName("Other"));
     EXPECT_EQ(scripts.getApplicationName(), "server_tests");
+}
+
+TEST_F(FrameworkElements, GetOnlyHeldJobsThatAreStillThere)
+{
+    const QString element = addFlow();
+    const QString folder = parts.settings.values()->backing;
+    writeFile(folder + "/a.pdf");
+    JobStep step("1", "Jobs");
+    step.putNewJob(folder + "/a.pdf", folder).setNextAction(element, element, "ScriptElement");
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    const IJT job = step.tickets().first();
+    parts.queue.addFlowIJT("1");
+    parts.queue.addHeldIJT(job);
+    EXPECT_EQ(scripts.takeHeldJobs("1", element).size(), 1);
+    ASSERT_TRUE(QFile::remove(job.getActiveFileName()));
+    EXPECT_TRUE(scripts.takeHeldJobs("1", element).empty());
 }
 
 TEST_F(FrameworkElements, PersistentOnesLiveOnOneThread)
