@@ -53,6 +53,21 @@ void noteNamedSets(const Flow &flow, QSet<QString> &named)
         }
 }
 
+// A tick that was killed has left what it had fetched, and only the same element's next tick would make jobs of that.
+void reportFilesOfRemovedTimers(const FlowRegistry &flows, const QString &root)
+{
+    for (const QFileInfo &folder : QDir(root + u"/files of timers"_s).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        const QStringList parts = folder.fileName().split(u'-'); // Such as "timer-<flow>-<element>".
+        const FlowPtr flow = flows.getFlow(parts.value(1));
+        if (flow && !flow->getFlowObject(parts.value(2)).isNull())
+            continue;
+        removeIfEmpty(folder.filePath());
+        if (QFileInfo::exists(folder.filePath()))
+            Logging::instance().log(LogType::Error, u"Files that the script has left behind stay in folder '%1'"_s,
+                                    folder.filePath());
+    }
+}
+
 } // namespace
 
 void removeLeftovers(const FlowRegistry &flows, const SettingsValues &settings)
@@ -69,6 +84,7 @@ void removeLeftovers(const FlowRegistry &flows, const SettingsValues &settings)
     }
     removeFoldersOfNobody(flows, settings.backing, flowFolders);
     removeFoldersOfNobody(flows, settings.problemFiles, flowFolders);
+    reportFilesOfRemovedTimers(flows, settings.root);
     if (flowFolders.isEmpty()) // The flow files may have been moved away for a while.
         return;
     static const QRegularExpression ours(u"^[0-9]+$"_s);

@@ -3,6 +3,7 @@
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/leave_originals_list.h"
+#include "corekit/log/log_manager.h"
 #include "corekit/tickets/count_manager.h"
 #include "server/flows/hidden_fields.h"
 #include "server/flows/leftovers.h"
@@ -488,6 +489,25 @@ TEST_F(Submission, WhatAKillLeavesBehindIsGoneAfterTheNextStart)
     EXPECT_TRUE(QFile::exists(sheet));
     EXPECT_EQ(sets.entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList({"5", "mine"}));
     EXPECT_TRUE(submit(twoFolders("2", "New")).done);
+}
+
+TEST_F(Submission, WhatATimerHadFetchedIsReportedWhenItsElementIsGone)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    const QString timers = settings.values()->root + "/files of timers/timer-";
+    for (const char *file : {"1-2/1/a.pdf", "1-77/1/a.pdf", "9-2/1/a.pdf"})
+        writeFile(timers + file);
+    ASSERT_TRUE(QDir().mkpath(timers + "9-3/1"));
+    LogManager &logs = LogManager::instance();
+    ASSERT_EQ(logs.setDatabaseFiles(settings.values()->temp), LogManager::Opened::Ok);
+    removeLeftovers(flows, *settings.values());
+    QStringList reported;
+    for (const LogRecord &record : logs.getLogRecords({}, allRecords))
+        reported.append(record.argument.section('/', -1));
+    logs.closeDatabase();
+    reported.sort();
+    EXPECT_EQ(reported, QStringList({"timer-1-77", "timer-9-2"}));
+    EXPECT_FALSE(QFile::exists(timers + "9-3"));
 }
 
 TEST_F(Submission, HoldingAConnectionWorksWhileTheFlowRuns)
