@@ -485,6 +485,20 @@ TEST_F(JobOutcomes, AFailedProcessIsReportedWithItsFlow)
     ProblemProcessManager::instance().resetFlow(flow->getId());
 }
 
+TEST_F(JobOutcomes, AProblemWithAHeldJobLeavesTheOneThatArrivedAlone)
+{
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    const auto jobRun = begin(enter("a.txt", "A"));
+    const auto environment = environmentFor(jobRun);
+    Tidewell s(flow, scriptId, environment, std::make_shared<IJT>(jobRun->ticket()));
+    manager->callEntryPoint(javaScript("s.getJobs().at(0).failProcess('The engine is off')"), QLatin1StringView("jobArrived"), s,
+                            {QVariant::fromValue<QObject *>(&s)});
+    manager->finishEntryPoint(*environment);
+    EXPECT_FALSE(jobRun->hasProblem());
+    EXPECT_EQ(ProblemProcessManager::instance().getProblemObjects().size(), 1);
+    ProblemProcessManager::instance().resetFlow(flow->getId());
+}
+
 // As on a full disk.
 TEST_F(JobOutcomes, NothingIsRemovedThatCouldNotBePutBack)
 {

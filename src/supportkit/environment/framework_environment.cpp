@@ -128,7 +128,8 @@ void BaseFrameworkEnvironment::reportProblemProcess(const ZECore::LogMessage &me
     problem.jobPath = jobPath;
     problem.message = ZECore::fillMessage(message);
     const auto tell = [problem] { ProblemProcessManager::instance().addProblemObject(problem); };
-    if (m_call.run && !jobPath.isEmpty())
+    // A held job stays among those that the script gets at its next call.
+    if (m_call.run && jobPath == m_call.run->ticket().getActiveFileName())
         m_call.run->setProblem(tell);
     else
         tell();
