@@ -26,7 +26,7 @@ namespace {
 constexpr int leastMessageLetters = 42;
 // The order in which the columns shrink for it, each down to a share of its present width.
 constexpr std::pair<LogColumn, double> givingWay[] = {
-    {LogColumn::Job, 0.55},    {LogColumn::Flow, 0.8},   {LogColumn::Type, 0.85},  {LogColumn::Element, 0.88},
+    {LogColumn::Job, 0.55},    {LogColumn::Flow, 0.8},   {LogColumn::Type, 0.75},  {LogColumn::Element, 0.88},
     {LogColumn::Job, 0.85},    {LogColumn::Module, 0.6}, {LogColumn::Prefix, 0.6}, {LogColumn::Flow, 0.6},
     {LogColumn::Element, 0.6}, {LogColumn::Job, 0.7}};
 
@@ -201,7 +201,9 @@ void MessageTable::fitColumns()
         return;
     std::array<int, std::size(usualTexts)> widths;
     for (size_t column = 0; column < widths.size(); ++column) {
-        const int width = fontMetrics().horizontalAdvance(QLatin1StringView(usualTexts[column])) + space(4);
+        // A filter often says one whole type, and its field has an arrow.
+        const int frame = column == size_t(LogColumn::Type) ? space(10) : space(4);
+        const int width = fontMetrics().horizontalAdvance(QLatin1StringView(usualTexts[column])) + frame;
         widths[column] = std::max({width, m_header->sectionSizeHint(int(column)), space(20)});
     }
     const int message = fontMetrics().averageCharWidth() * leastMessageLetters + space(4);
