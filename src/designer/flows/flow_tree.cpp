@@ -547,6 +547,15 @@ void FlowTree::focusInEvent(QFocusEvent *event)
     GroupedTree::focusInEvent(event);
 }
 
+// Where another view leaves less room for the list, the current flow stays in sight.
+void FlowTree::resizeEvent(QResizeEvent *event)
+{
+    const bool wasInSight = QRect({}, event->oldSize()).intersects(visualItemRect(currentItem()));
+    GroupedTree::resizeEvent(event);
+    if (wasInSight)
+        scrollToItem(currentItem());
+}
+
 // True when a click hits the name, and was not the one that gave the tree the focus. In a selected group it chooses a flow.
 bool FlowTree::isClickOnName(const QModelIndex &index, const QEvent *event) const
 {

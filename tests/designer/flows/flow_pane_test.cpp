@@ -3,6 +3,7 @@
 #include "designer/flows/flow_tree.h"
 #include "designer/properties/properties_explorer.h"
 #include "designer/shell/designer.h"
+#include "designer/shell/view_modes.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
 #include "support/wait.h"
@@ -108,15 +109,29 @@ TEST(FlowPane, GroupsAndMarkersAreKept)
     EXPECT_TRUE(group->icon(1).isNull()); // not all have it
 }
 
-TEST(FlowPane, LoadsWithTheSelectedFlowInView)
+TEST(FlowPane, KeepsTheSelectedFlowInView)
 {
     QStringList names;
     for (int i = 0; i < 60; ++i)
         names << QString::number(i);
     Flows flows(names);
     flows.tree().setCurrentItem(flows.row(u"59"_s));
+    FlowTree stored(flows.designer.core().workspace().flows);
+    ASSERT_TRUE(waitFor([&] {
+        stored.load();
+        return !stored.selectedItems().isEmpty();
+    }));
     flows.pane().load();
-    EXPECT_TRUE(flows.tree().viewport()->rect().contains(flows.tree().visualItemRect(flows.row(u"59"_s)).center()));
+    const auto isInView = [&] {
+        return flows.tree().viewport()->rect().contains(flows.tree().visualItemRect(flows.row(u"59"_s)).center());
+    };
+    EXPECT_TRUE(isInView());
+
+    for (const int mode : {ViewMode::Run, ViewMode::Design}) {
+        flows.designer.window().setViewMode(mode);
+        flows.designer.settle();
+        EXPECT_TRUE(isInView()) << mode;
+    }
 }
 
 TEST(FlowPane, AFlowThatComesBackHasItsOldPlace)
