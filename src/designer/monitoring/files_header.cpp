@@ -42,7 +42,7 @@ FilesHeader::FilesHeader(QTreeView &view, FilesModel &files, Samples samples)
     resizeSection(FilesModel::Name, space(60));
     resizeSection(FilesModel::Size, GuiLib::widthForSizes(*this));
     resizeSection(FilesModel::Type, space(16));
-    resizeSection(FilesModel::Prefix, space(22));
+    resizeSection(FilesModel::Prefix, GuiLib::widthForPrefixes(*this));
     m_usualLayout = saveState();
     restoreLayout();
 

@@ -43,6 +43,11 @@ int widthForSizes(const QWidget &widget)
     return widthForText(widget, QLocale().formattedDataSize(longSize));
 }
 
+int widthForPrefixes(const QWidget &widget)
+{
+    return widthForText(widget, u"000MMMM"_s);
+}
+
 int widthForTimes(const QWidget &widget)
 {
     const QDateTime longTime = QDate(2026, 12, 31).endOfDay(); // Day, month and hour have two digits in every language.
