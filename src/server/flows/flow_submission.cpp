@@ -286,6 +286,7 @@ bool FlowSubmission::store(Call &call)
     if (call.stored)
         separateNewObjects(flow, *call.stored);
     separateLists(flow);
+    addMissingProperties(flow); // A designer may have drawn it before the package was updated.
     const auto isShared = [&](const QString &folder) { return m_flows.isFolderOfOtherFlow(folder, flow.getId()); };
     // The folders are planned and made with the preferences as they are now, whoever saves others meanwhile.
     const auto settings = m_settings.values();
@@ -332,24 +333,29 @@ static bool addMissingFields(FlowObject object, const FlowObject &definition)
     return isChanged;
 }
 
-void FlowSubmission::addDeclaredProperties()
+bool FlowSubmission::addMissingProperties(Flow &flow) const
 {
     const FlowStaticInfoManager &definitions = FlowStaticInfoManager::instance();
+    bool isChanged = false;
+    for (const FlowObject &element : flow.getFlowObjects()) {
+        if (!dynamic_cast<const FlowElementAdaptor *>(m_tools.findPlugin(element.getType())))
+            continue;
+        isChanged = addMissingFields(element, definitions.getStaticObject(element.getType())) || isChanged;
+        for (const FlowObject &connection : flow.getOutgoingConnections(element.getId())) {
+            const FlowObject definition = definitions.getStaticConnection(element.getType(), connection.getType());
+            isChanged = addMissingFields(connection, definition) || isChanged;
+        }
+    }
+    return isChanged;
+}
+
+void FlowSubmission::addDeclaredProperties()
+{
     const std::lock_guard lock(m_changes);
     for (const QString &id : m_flows.getFlowIdList()) {
         const FlowPtr present = m_flows.getFlow(id);
         const auto updated = present->clone();
-        bool isChanged = false;
-        for (const FlowObject &element : updated->getFlowObjects()) {
-            if (!dynamic_cast<const FlowElementAdaptor *>(m_tools.findPlugin(element.getType())))
-                continue;
-            isChanged = addMissingFields(element, definitions.getStaticObject(element.getType())) || isChanged;
-            for (const FlowObject &connection : updated->getOutgoingConnections(element.getId())) {
-                const FlowObject definition = definitions.getStaticConnection(element.getType(), connection.getType());
-                isChanged = addMissingFields(connection, definition) || isChanged;
-            }
-        }
-        if (isChanged && !save(*updated, present.get()))
+        if (addMissingProperties(*updated) && !save(*updated, present.get()))
             m_flows.put(updated->freeze());
     }
 }

@@ -68,6 +68,10 @@ private:
     static SubmitAnswer answer(const Call &, bool isDone);
     bool save(const ZECore::Flow &, const ZECore::Flow *stored);
     void separateLists(ZECore::Flow &) const;
+
+    // What their script packages declare and the elements lack. True when there was anything.
+    bool addMissingProperties(ZECore::Flow &) const;
+
     ZECore::FlowPtr findNamesake(const QString &id, const QString &name) const;
     bool makeRoomFor(const QString &flowName) const;
     void chooseIdAndName(ZECore::Flow &, QList<Finding> &) const;

@@ -516,10 +516,17 @@ TEST_F(ExampleScripts, AFlowGetsThePropertyThatAnUpdatedPackageDeclares)
     const auto element = maker.element("Own", "Script");
     maker.connect(maker.folder("In", folder("in")), element);
     maker.connect(element, maker.folder("Out", folder("out")), "Move");
+    FlowMaker inDesigner("2", "Submitted after the update");
+    inDesigner.element("Own", "Script");
     installVersion("<Suffix Type='string' Editor='inline'>new.txt</Suffix>");
     start(maker);
     writeFile(folder("in/a.txt"));
     EXPECT_TRUE(waitFor([&] { return entries("out").value(0).endsWith("new.txt"); }));
+
+    ostrelservice::SubmitResult submitted;
+    Designer designer(server);
+    designer(ostrelservice::soap_call_ostrelservice__SubmitFlow, inDesigner.flow().toXmlString().toStdString(), false, submitted);
+    EXPECT_NE(submitted.outputFlowXml.find("new.txt"), std::string::npos) << submitted.resultXml;
 }
 
 TEST_F(ExampleScripts, WhatATickHasFetchedWaitsForItsDestination)
