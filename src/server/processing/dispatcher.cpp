@@ -2,6 +2,7 @@
 
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
+#include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
@@ -162,6 +163,11 @@ bool Dispatcher::begin(const IJT &ticket)
         record.file = fileNameOf(ticket.getActiveFileName());
         Logging::instance().log(record);
         m_queue.passOver(ticket, {.name = "flow "_L1 + ticket.getFlowId(), .places = 0});
+        return false;
+    }
+    // Its connection may have been put on hold since the job was queued.
+    if (withNextAction(ticket, *flow).isHeld()) {
+        m_queue.addNext(ticket);
         return false;
     }
     IDawnlitPlugin *known = m_tools.findTool(ticket.getActiveActionType());

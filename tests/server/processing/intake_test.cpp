@@ -7,6 +7,7 @@
 #include "corekit/problems/problem_managers.h"
 #include "corekit/tickets/count_manager.h"
 #include "server/flows/flow_registry.h"
+#include "server/processing/dispatcher.h"
 #include "server/processing/job_clean_up.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/support/flow_maker.h"
@@ -82,6 +83,16 @@ protected:
         m_queue.addFlowIJT("1");
         for (const QString &jobId : FileManager::instance().getJobIds("1"))
             m_queue.requeue(jobId);
+    }
+
+    // As on a flow that runs.
+    void setHold(const FlowObject &connection, const QString &value)
+    {
+        const auto changed = m_flows.getFlow("1")->clone();
+        setFields(changed->getFlowObject(connection.getId()), {{"Hold", value}});
+        m_flows.put(changed->freeze());
+        if (value == "No")
+            m_queue.releaseFreed("1");
     }
 
     static void scan(WatchFolder &folder)
@@ -218,10 +229,7 @@ TEST_F(Intake, AResultThatAHoldHasStoppedGoesOnWhenItIsLifted)
     ASSERT_TRUE(run->close(JobResult::Finalize));
     EXPECT_FALSE(takeRun("Folder"));
 
-    const auto released = m_flows.getFlow("1")->clone();
-    setFields(released->getFlowObject(way.getId()), {{"Hold", "No"}});
-    m_flows.put(released->freeze());
-    m_queue.releaseFreed("1");
+    setHold(way, "No");
     runArrivalsAndMoves();
     EXPECT_EQ(filesIn("out").size(), 1);
 }
@@ -238,20 +246,33 @@ TEST_F(Intake, ARetriedElementGetsNoJobOverAConnectionOnHold)
         move->setProblem([] {});
         ASSERT_TRUE(move->close(JobResult::Hold));
     }
-    const auto setHold = [&](const QString &value) {
-        const auto changed = m_flows.getFlow("1")->clone();
-        setFields(changed->getFlowObject(way.getId()), {{"Hold", value}});
-        m_flows.put(changed->freeze());
-    };
-    setHold("Yes");
+    setHold(way, "Yes");
     EXPECT_EQ(m_queue.releaseIJTs("1", [](const HeldJob &job) { return job.isProblem; }), 2);
     runArrivalsAndMoves();
     EXPECT_EQ(filesIn("out").size(), 0);
     EXPECT_EQ(filesIn("copies").size(), 1);
-    setHold("No");
-    m_queue.releaseFreed("1");
+    setHold(way, "No");
     runArrivalsAndMoves();
     EXPECT_EQ(filesIn("out").size(), 1);
+}
+
+TEST_F(Intake, AHoldAlsoStopsJobsThatWaitForTheirTurn)
+{
+    const FlowObject way = m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    writeFile(path("in/a.pdf"));
+    writeFile(path("in/b.pdf"));
+    scan(m_inFolder);
+    runAll(m_arrival, "Arrival");
+    setHold(way, "Yes");
+    m_queue.offerAgain();
+    const ToolRegistry noTools;
+    Dispatcher dispatcher(m_queue, noTools, m_settings);
+    dispatcher.start();
+    EXPECT_TRUE(waitFor([&] { return m_queue.getHeldIJTs("1").size() == 2; }));
+    dispatcher.stop();
+    setHold(way, "No");
+    EXPECT_TRUE(takeRun("Compress") && takeRun("Compress"));
 }
 
 TEST_F(Intake, AJobThatIsSentInAgainLeavesItsEarlierDeliveryAlone)
