@@ -157,15 +157,19 @@ static void explainStay(JobClaim &claim, ILogInterface &log)
         log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "ProblemJobManager::sendBack");
 }
 
-// The connection that the job had chosen when it failed. Its siblings have taken the others. Empty in a checkpoint, where its
+// The job goes on over the connection that it had chosen when it failed. Its siblings have taken the others. In a checkpoint, its
 // user decides again.
-static QString connectionOfRetry(const IJT &ticket)
+static void chooseWay(IJT &again, const IJT &failed)
 {
-    const ProblemJobInfo problem = ticket.getProblem();
+    const ProblemJobInfo problem = failed.getProblem();
     const IFlowManager *flows = IFlowManager::instance();
-    const FlowPtr flow = flows ? flows->getFlow(ticket.getFlowId()) : nullptr;
-    const QString holder = flow ? flow->findFolderObjectId(problem.jobPath) : QString();
-    return flow && flow->getFlowObject(holder).is(ElementType::Checkpoint) ? QString() : problem.connectionId;
+    const FlowPtr flow = flows ? flows->getFlow(failed.getFlowId()) : nullptr;
+    const FlowObject holder = flow ? flow->getFlowObject(flow->findFolderObjectId(problem.jobPath)) : FlowObject();
+    const bool isAtCheckpoint = holder.is(ElementType::Checkpoint);
+    if (isAtCheckpoint)
+        again.setNextAction(holder.getId(), holder.getId(), holder.getType());
+    again.setCopiedForConnection(isAtCheckpoint ? QString() : problem.connectionId);
+    again.setState(again.getCopiedForConnection().isEmpty() ? IJTState::New : IJTState::Waiting);
 }
 
 // Returns false when the job is claimed just now and must stay in the queue.
@@ -192,8 +196,7 @@ bool ProblemJobManager::sendBack(const QString &jobId)
     const bool isNameTaken = FileManager::instance().isIgnoredFile(folder + u'/' + QFileInfo(path).fileName());
     JobStep step(claim);
     IJT &again = isNameTaken ? step.putNewJob(path, folder) : step.putJob(path, folder);
-    again.setCopiedForConnection(connectionOfRetry(ticket));
-    again.setState(again.getCopiedForConnection().isEmpty() ? IJTState::New : IJTState::Waiting);
+    chooseWay(again, ticket);
     again.setProblem({});
     again.setCheckpointEnterTime(); // Otherwise a job that failed because it was overdue would fail again at once.
     if (!step.commit(*log))

@@ -9,6 +9,8 @@
 #include "server/points/checkpoint_timeouts.h"
 #include "server/points/job_locks.h"
 #include "server/points/submit_point.h"
+#include "server/remote_service/job_db_manager.h"
+#include "server/remote_service/job_info_manager.h"
 #include "server/support/flow_maker.h"
 #include "server/support/submission_parts.h"
 #include "support/files.h"
@@ -136,6 +138,24 @@ TEST_F(Points, AnOverdueJobThatIsRetriedWaitsFromNow)
     ProblemJobManager::instance().forceProcessingQueuedJobs();
     EXPECT_TRUE(waitFor([&] { return fateOf(jobId) == "waits"; }));
     EXPECT_NE(FileManager::instance().getFileIJTByPrefix(jobId)->getCheckpointEnterTime(), entered);
+}
+
+TEST_F(Points, AnApprovedJobThatFailsAndIsRetriedCanBeDecidedAgain)
+{
+    parts.flows.put(maker.flow().freeze());
+    const QString jobId = addJob(u"a.pdf"_s);
+    ASSERT_TRUE(checkpoint().fireJob(checkpoint().claimJob(jobId), {.connectionIds = {yes.getId()}}, parts.queue));
+    {
+        JobClaim claim = FileManager::instance().claim(jobId);
+        ASSERT_TRUE(ProblemJobManager::instance().moveProblemFile(claim, {}, maker.flow(), Logging::instance()));
+    }
+    ProblemJobManager::instance().queueJobForRetry(jobId);
+    ProblemJobManager::instance().forceProcessingQueuedJobs();
+    ASSERT_TRUE(waitFor([&] { return fateOf(jobId) == "waits"; }));
+    const JobDBManager submittedJobs;
+    const auto jobs = JobInfoManager(submittedJobs).getUserJobs({}, 1, JobSelection::AtCheckpoints, {jobId});
+    ASSERT_EQ(jobs.size(), 1);
+    EXPECT_EQ(jobs.first().pushConnections.size(), 2);
 }
 
 TEST_F(Points, AProblemJobThatIsMovedHereByHandWaits)
