@@ -150,14 +150,15 @@ bool QuillonUser::submit()
 {
     constexpr const char *columns[] = {"name", "fullname", "email", "password", "role", "groupid"};
     const QVariantList now = values();
+    const bool isRenamed = userName != m_stored.front().toString();
     const auto storeChanges = [&] {
+        const QString formerName = valueOf(m_file, "SELECT name FROM users WHERE id=?", {m_id}).toString();
         for (qsizetype i = 0; i < now.size(); ++i) {
             const QByteArray update = QByteArray("UPDATE users SET ") + columns[i] + "=? WHERE id=? RETURNING id";
             if (now[i] != m_stored[i] && valueOf(m_file, update, {now[i], m_id}).isNull())
                 return false;
         }
-        const QString formerName = m_stored.front().toString();
-        return formerName == userName || renameInJobs(m_file, formerName, userName);
+        return !isRenamed || renameInJobs(m_file, formerName, userName);
     };
     if (userName.isEmpty() || !m_file || !m_file->transaction(storeChanges))
         return false;

@@ -107,11 +107,16 @@ TEST(JobDBManager, JobsStayTheirUsersWhenHeGetsAnotherName)
     JobDBManager jobs;
     ASSERT_TRUE(jobs.setDatabaseFiles(folder));
 
+    QuillonUser inAnotherDesigner = *anna;
     anna->userName = u"anna.berg"_s;
     ASSERT_TRUE(anna->submit() && users.createUser(u"anna"_s, *clients));
     ASSERT_TRUE(jobs.setDatabaseFiles(folder)) << "as at the next start";
     EXPECT_TRUE(maySeeJob(jobs, u"anna.berg"_s, jobId));
     EXPECT_FALSE(maySeeJob(jobs, u"anna"_s, jobId));
+
+    inAnotherDesigner.userName = u"anna.holm"_s;
+    ASSERT_TRUE(inAnotherDesigner.submit() && jobs.setDatabaseFiles(folder));
+    EXPECT_TRUE(maySeeJob(jobs, u"anna.holm"_s, jobId));
     UserDBManager::instance().closeDatabase();
 }
 
