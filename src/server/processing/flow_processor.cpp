@@ -66,6 +66,12 @@ bool startIfThreadIsFree(Runnable &runnable)
     }
 }
 
+void forgetProblems(const QString &flowId)
+{
+    ProblemProcessManager::instance().resetFlow(flowId);
+    ProblemTransferManager::instance().resetFlow(flowId);
+}
+
 const QString noSuchFlow = u"There is no flow with specified id"_s;
 
 } // namespace
@@ -96,8 +102,7 @@ bool FlowProcessor::process(FlowPtr flow)
     active->ftpObserver = m_ftpObserver;
     active->settings = &m_settings;
     active->silentSites = &m_silentSites;
-    ProblemProcessManager::instance().resetFlow(flow->getId());
-    ProblemTransferManager::instance().resetFlow(flow->getId());
+    forgetProblems(flow->getId());
     noteMountsOf(*flow);
     warnOfSharedFolders(*flow);
     m_queue.addFlowIJT(flow->getId());
@@ -203,8 +208,7 @@ bool FlowProcessor::deactivateFlow(const QString &id)
         reportNotActive(id);
         return false;
     }
-    ProblemProcessManager::instance().resetFlow(id);
-    ProblemTransferManager::instance().resetFlow(id);
+    forgetProblems(id);
     for (const FlowObject &element : active->flow->getFlowObjects()) {
         if (IDawnlitPlugin *tool = m_tools.findTool(element.getType()))
             tool->stop(id);
@@ -242,6 +246,7 @@ void FlowProcessor::deleteFlow(const QString &id)
         m_active.erase(id);
     }
     m_queue.removeFlowIJT(id);
+    forgetProblems(id); // Its last runs may have failed.
     while (!active->leases.empty())
         active->leases.pop_back();
 }

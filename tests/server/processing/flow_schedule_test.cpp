@@ -140,6 +140,16 @@ TEST_F(Schedule, AFlowThatCannotStartOnAFullDiskIsTriedAgain)
     }
 }
 
+TEST_F(Schedule, AStoppedFlowHasNoProblemsFromItsLastRuns)
+{
+    submit("1");
+    ASSERT_TRUE(processor.process(flows.getFlow("1")));
+    ASSERT_TRUE(processor.deactivateFlow("1"));
+    ProblemProcessManager::instance().addProblemObject({.flowId = "1", .elementId = "2"});
+    processor.deleteFlow("1");
+    EXPECT_TRUE(ProblemProcessManager::instance().getProblemObjects().isEmpty());
+}
+
 TEST_F(Schedule, WhatLacksAThreadAtTheStartOfItsFlowIsStartedLater)
 {
     FlowMaker maker("1", "Inbox");
