@@ -42,6 +42,23 @@ void followFolder(const JobClaim &job, const QString &from, const QString &to)
         reportUnsavedTicket(ticket, "FileManager::renameFolder");
 }
 
+// The names of the files tell which jobs have been delivered there: to read the tickets of all finished jobs would take long.
+void followDelivered(const QString &from, const QString &to)
+{
+    std::error_code error;
+    for (std::filesystem::recursive_directory_iterator item(diskPath(to), error), end; !error && item != end;
+         item.increment(error)) {
+        const QString jobId = JobName::getPrefix(QString::fromStdString(item->path().filename()));
+        if (jobId.isEmpty())
+            continue;
+        item.disable_recursion_pending();
+        const JobClaim job = FileManager::instance().claim(jobId);
+        IJT ticket = job.ticket();
+        if (ticket.hasLeftFlow() && ticket.updatePath(from, to) && !TicketStore::instance().writeFinished(ticket))
+            reportUnsavedTicket(ticket, "FileManager::renameFolder");
+    }
+}
+
 // What has changed since this server started may be in use, also by a server on another machine; it stays for two days.
 bool removeIfAbandoned(const QString &path, const QDateTime &started)
 {
@@ -121,13 +138,8 @@ bool FileManager::moveTickets(const QString &oldRoot, const QString &newRoot)
     if (!finished || !finished->unread.isEmpty())
         return false;
     for (IJT ticket : finished->tickets) {
-        if (!data.follow(ticket))
-            continue;
-        // It lies among the others for a moment, where a start would repeat its step.
-        ticket.setOpenStep({});
-        if (!store.write(ticket, TicketStore::Flush::No))
+        if (data.follow(ticket) && !store.writeFinished(ticket))
             return false;
-        store.finish(ticket.getJobId());
     }
     return true;
 }
@@ -337,6 +349,7 @@ bool FileManager::renameFolder(const QString &from, const QString &to)
         return false;
     for (const JobClaim &job : *jobs)
         followFolder(job, from, to);
+    followDelivered(from, to);
     return true;
 }
 
@@ -346,6 +359,7 @@ void FileManager::followRenamedFolder(const QString &from, const QString &to)
         if (ticket.updatePath(from, to))
             followFolder(claim(ticket.getJobId()), from, to);
     }
+    followDelivered(from, to);
 }
 
 // All jobs whose tickets name the folder, or none while somebody has one of them. Problem jobs lie elsewhere, and have their way

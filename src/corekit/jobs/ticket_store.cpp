@@ -237,15 +237,26 @@ bool TicketStore::write(const IJT &ticket, Flush flush)
         return false;
     if (ticket.needsFlush())
         flush = Flush::Yes;
-    const QString spare = takeSpare(folderOf(path));
-    const bool isWritten = writeOver(path, spare, ticket.toXml(), flush);
-    returnSpare(spare);
-    if (!isWritten)
+    if (!replace(path, ticket, flush))
         return false;
     // A finished job may have come back.
     if (!isOnItsWay(ticket.getJobId()))
         ::unlink(QFile::encodeName(fileOf(ticket.getJobId(), Shelf::Finished)));
     return remember(ticket, path, flush);
+}
+
+bool TicketStore::writeFinished(const IJT &ticket)
+{
+    const QString path = fileOf(ticket.getJobId(), Shelf::Finished);
+    return !path.isEmpty() && replace(path, ticket, Flush::No);
+}
+
+bool TicketStore::replace(const QString &path, const IJT &ticket, Flush flush)
+{
+    const QString spare = takeSpare(folderOf(path));
+    const bool isWritten = writeOver(path, spare, ticket.toXml(), flush);
+    returnSpare(spare);
+    return isWritten;
 }
 
 // The last part of a write: the ticket's content is on disk under this path.

@@ -67,6 +67,9 @@ public:
     // Replaces the job's ticket in one step. One that says needsFlush() is always flushed.
     [[nodiscard]] bool write(const IJT &, Flush);
 
+    // The same for a job that has finished.
+    [[nodiscard]] bool writeFinished(const IJT &);
+
     // Moves the ticket file of a job that has left its flow to the finished ones.
     void finish(const QString &jobId);
 
@@ -88,6 +91,7 @@ private:
     // Empty when the store is closed.
     QString fileOf(const QString &jobId, Shelf) const;
 
+    bool replace(const QString &path, const IJT &, Flush);
     bool remember(const IJT &, const QString &path, Flush);
     bool isOnItsWay(const QString &jobId) const;
     void forget(const QString &jobId);

@@ -274,6 +274,19 @@ TEST_F(JobSteps, AProblemJobsWayBackFollowsARenamedFolder)
     EXPECT_TRUE(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getProblem().jobPath.startsWith(path("renamed/")));
 }
 
+TEST_F(JobSteps, ADeliveredJobKeepsItsTicketWhenItsFolderIsRenamed)
+{
+    writeFile(path("a.pdf"));
+    ASSERT_TRUE(QDir(path("in")).mkdir("subfolder"));
+    JobStep step("1", "Jobs");
+    step.putNewJob(path("a.pdf"), path("in/subfolder")).setLeftFlow(true);
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    ASSERT_TRUE(FileManager::instance().renameFolder(path("in"), path("renamed")));
+    const QString name = QFileInfo(step.tickets().first().getActiveFileName()).fileName();
+    EXPECT_TRUE(FileManager::instance().getFileIJT(path("renamed/subfolder/") + name));
+    EXPECT_TRUE(FileManager::instance().getJobIds().isEmpty());
+}
+
 TEST_F(JobSteps, ARenamedFolderWaitsForWhoWorksOnAJobInIt)
 {
     const IJT job = enter("in/a.pdf", "a");
