@@ -132,9 +132,9 @@ QString TicketStore::fileOf(const QString &jobId, Shelf shelf) const
            ticketSuffix;
 }
 
-std::optional<TicketStore::Content> TicketStore::read(Shelf shelf)
+std::optional<QStringList> TicketStore::visit(Shelf shelf, const std::function<void(const IJT &)> &visitor) const
 {
-    Content found;
+    QStringList unread;
     const auto groups = listFolder(diskPath(shelf == Shelf::Finished ? m_folder + "/done"_L1 : m_folder));
     if (!groups)
         return std::nullopt;
@@ -150,11 +150,21 @@ std::optional<TicketStore::Content> TicketStore::read(Shelf shelf)
             const QString path = QString::fromStdString(file.path.string());
             const std::optional<QByteArray> content = FileHandler::readFile(path);
             if (!content)
-                found.unread << file.name.chopped(ticketSuffix.size());
+                unread << file.name.chopped(ticketSuffix.size());
             else if (const std::optional<IJT> ticket = parseOrSetAside(*content, path))
-                found.tickets << *ticket;
+                visitor(*ticket);
         }
     }
+    return unread;
+}
+
+std::optional<TicketStore::Content> TicketStore::read(Shelf shelf)
+{
+    Content found;
+    const auto unread = visit(shelf, [&](const IJT &ticket) { found.tickets << ticket; });
+    if (!unread)
+        return std::nullopt;
+    found.unread = *unread;
     if (shelf == Shelf::OnTheirWay) {
         for (const IJT &ticket : std::as_const(found.tickets))
             remember(ticket, {}, Flush::No);

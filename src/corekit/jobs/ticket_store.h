@@ -5,6 +5,7 @@
 #include <QHash>
 #include <QSet>
 
+#include <functional>
 #include <mutex>
 #include <optional>
 
@@ -39,6 +40,10 @@ public:
     // Reads the tickets from disk, and keeps those of jobs on their way in memory. A damaged one is set aside as ".bad". Empty
     // when a folder can't be listed.
     std::optional<Content> read(Shelf);
+
+    // Reads them in the same way, but hands over one at a time: those of finished jobs may be too many for the memory. Returns
+    // the jobs whose tickets can't be read now; empty when a folder can't be listed.
+    std::optional<QStringList> visit(Shelf, const std::function<void(const IJT &)> &) const;
 
     // The first folder with tickets on their way that can't be listed, else empty. The store need not be open.
     static QString findUnreadableFolder(const QString &folder);

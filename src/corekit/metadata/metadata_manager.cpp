@@ -150,7 +150,6 @@ QList<JobDataset> MetadataManager::getJobDatasets(const IJT &ijt, bool withBody)
     return datasets;
 }
 
-// A dataset is named after the job that got it first; others of its family may need it longer.
 void MetadataManager::removeUnreferenced()
 {
     const QString place = datasetsFolder();
@@ -158,22 +157,25 @@ void MetadataManager::removeUnreferenced()
     if (place.isEmpty() || !tickets.isComplete())
         return;
     const QDateTime yesterday = QDateTime::currentDateTime().addDays(-1);
-    QStringList candidates;
+    QSet<QString> unreferenced;
     for (const QFileInfo &file : QDir(place).entryInfoList(QDir::Files)) {
-        if (file.lastModified() < yesterday && !tickets.has(file.fileName().section(u'-', 0, 0)))
-            candidates.append(file.fileName());
+        if (file.lastModified() < yesterday)
+            unreferenced.insert(file.fileName());
     }
-    if (candidates.isEmpty())
-        return;
-    QSet<QString> needed;
-    for (const IJT &ijt : tickets.all()) {
+    const auto spareThoseOf = [&](const IJT &ijt) {
         for (const DatasetEntry &entry : ijt.getDatasets())
-            needed.insert(entry.file);
-    }
-    for (const QString &name : std::as_const(candidates)) {
-        if (!needed.contains(name))
-            QFile::remove(place + u'/' + name);
-    }
+            unreferenced.remove(entry.file);
+    };
+    std::ranges::for_each(tickets.all(), spareThoseOf);
+    if (unreferenced.isEmpty())
+        return;
+    const auto unread = tickets.visit(TicketStore::Shelf::Finished, spareThoseOf);
+    if (!unread || !unread->isEmpty())
+        return;
+    // Finished jobs may have come back meanwhile.
+    std::ranges::for_each(tickets.all(), spareThoseOf);
+    for (const QString &name : std::as_const(unreferenced))
+        QFile::remove(place + u'/' + name);
 }
 
 // Fields that an element shows or asks for

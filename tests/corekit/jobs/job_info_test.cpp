@@ -1,5 +1,6 @@
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
+#include "corekit/jobs/ticket_store.h"
 #include "corekit/mail/mail_content.h"
 #include "corekit/metadata/embedded_xmp.h"
 #include "corekit/metadata/metadata_manager.h"
@@ -100,17 +101,21 @@ TEST_F(JobInfo, OnlyOldDatasetsThatNobodyNamesAreRemoved)
     ASSERT_TRUE(manager.createDataset(job, u"Shared"_s, u"XML"_s, QByteArray("1")));
     ASSERT_TRUE(manager.createDataset(job, u"Own"_s, u"XML"_s, QByteArray("2")));
     const QString shared = manager.getDatasetPath(job, u"Shared"_s);
+    const QString replaced = manager.getDatasetPath(job, u"Own"_s);
+    ASSERT_TRUE(manager.createDataset(job, u"Own"_s, u"XML"_s, QByteArray("3")));
     const QString own = manager.getDatasetPath(job, u"Own"_s);
-    ASSERT_TRUE(makeOld(shared) && makeOld(own));
-    JobClaim claim = FileManager::instance().claim(other.getJobId());
+    ASSERT_TRUE(makeOld(shared) && makeOld(replaced) && makeOld(own));
     other.setDataset(job.getDatasets().at(0));
-    ASSERT_TRUE(claim.save(other));
+    ASSERT_TRUE(FileManager::instance().claim(job.getJobId()).save(job));
+    ASSERT_TRUE(FileManager::instance().claim(other.getJobId()).save(other));
+    TicketStore::instance().finish(other.getJobId());
 
     manager.removeUnreferenced();
-    EXPECT_TRUE(QFile::exists(own)) << "its job is still there";
+    EXPECT_TRUE(QFile::exists(own));
+    EXPECT_FALSE(QFile::exists(replaced));
     FileManager::instance().claim(job.getJobId()).removeTicket();
     manager.removeUnreferenced();
-    EXPECT_TRUE(QFile::exists(shared));
+    EXPECT_TRUE(QFile::exists(shared)) << "a finished job may go on in another flow";
     EXPECT_FALSE(QFile::exists(own));
 }
 
