@@ -156,9 +156,15 @@ TEST_F(JobOutcomes, TheSecondFailureInOnePlaceIsFinal)
 TEST_F(JobOutcomes, AReportTravelsWithTheDataAndAlone)
 {
     const IJT job = enter("a.txt", "A");
-    run(vbScript("report = job.createPathWithExtension(\"xml\")\nFile.write report, \"<pages>7</pages>\"\n"
-                 "job.sendToLog 1, report, \"report.xml\", \"XML\"\njob.sendToData 1, job.getPath"),
-        job);
+    const auto script = vbScript("report = job.createPathWithExtension(\"xml\")\nFile.write report, \"<pages>7</pages>\"\n"
+                                 "job.sendToLog 1, report, \"report.xml\", \"XML\"\njob.sendToData 1, job.getPath");
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    run(script, job);
+    EXPECT_EQ(result, JobResult::Suspend);
+    EXPECT_EQ(files("datasets"), QStringList()) << "each further try would leave one more";
+
+    ASSERT_TRUE(QDir().rename(path("away"), path("out")));
+    run(script, job);
     EXPECT_EQ(result, JobResult::Finalize);
     EXPECT_EQ(files("logs"), QStringList{"report.xml: <pages>7</pages>"});
     const IJT sent = FileManager::instance().getFileIJTByPrefix(job.getJobId()).value_or(IJT());

@@ -16,6 +16,7 @@
 
 #include <QDir>
 #include <QDirIterator>
+#include <QFile>
 #include <QFileInfo>
 #include <QSet>
 
@@ -543,6 +544,7 @@ bool CallJobs::canBeSentAgain(const CallJob &job) const
 // themselves end.
 bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delivery)
 {
+    m_attached.clear();
     const auto known = std::ranges::find_if_not(jobs, isNew);
     ZECore::JobStep step = stepOf(known == jobs.end() ? *jobs.front() : **known);
     std::vector<CallJob *> ending(m_absorbed.begin(), m_absorbed.end());
@@ -564,6 +566,8 @@ bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delive
     for (const CallJob *job : ending)
         step.removeFileOf(job->before);
     if (!step.commit(m_environment.log())) {
+        for (const QString &dataset : std::as_const(m_attached))
+            QFile::remove(dataset);
         if (step.failure() == ZECore::JobStep::Failure::Other)
             failUnreadable(jobs);
         return false;
@@ -698,7 +702,10 @@ void CallJobs::addOutputs(ZECore::JobStep &step, const CallJob &job, Delivery de
 void CallJobs::attachLog(IJT &ticket, const JobOutput &log)
 {
     const QString name = log.connection.getFieldAsString(ZECore::XMLKey::DATASETNAME);
-    if (!ZECore::MetadataManager::instance().createDataset(ticket, name, log.model, log.path))
+    ZECore::MetadataManager &datasets = ZECore::MetadataManager::instance();
+    if (datasets.createDataset(ticket, name, log.model, log.path))
+        m_attached << datasets.getDatasetPath(ticket, name);
+    else
         m_environment.log().log(LogType::Warning, u"Can't attach the report as dataset '%1'"_s, name);
 }
 

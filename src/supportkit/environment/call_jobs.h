@@ -160,6 +160,9 @@ private:
     // The jobs that end in the same step as the last result, since what they held may have gone into the results.
     QList<CallJob *> m_absorbed;
 
+    // The files of the datasets that the present step has made. Nobody needs them when it fails.
+    QStringList m_attached;
+
     QStringList m_retried;
     std::optional<ZECore::LogMessage> m_reasonToKeepFiles;
 };
