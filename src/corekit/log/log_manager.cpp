@@ -337,6 +337,10 @@ void LogManager::deleteLogItems(qint64 olderThanSeconds)
 {
     m_private->writeQueued();
     m_private->database.deleteRecords(m_private->ageToKeep(olderThanSeconds));
+    // New records still fit when only old pages are damaged, so nobody else notices.
+    const std::lock_guard lock(m_private->writing);
+    if (m_private->hasDatabase)
+        m_private->replaceDamagedDatabase();
 }
 
 void LogManager::deleteAllLogItems()

@@ -156,6 +156,31 @@ TEST_F(LogManagerTest, ADamageInTheMiddleOfTheFileEndsNoLog)
     EXPECT_TRUE(QFile::exists(dir.filePath("logmessages.db.bad")));
 }
 
+TEST_F(LogManagerTest, OldRecordsGoThoughOneOfTheirPagesIsDamaged)
+{
+    log.closeDatabase();
+    {
+        LogDatabase database;
+        ASSERT_EQ(database.open(dir.path()), LogManager::Opened::Ok);
+        QList<LogRecord> records(3000);
+        for (LogRecord &record : records)
+            record.assignLogMessage({.type = LogType::Info}, QDateTime::currentDateTime().addDays(-3));
+        ASSERT_TRUE(database.write(records));
+        database.close();
+    }
+    QFile file(dir.filePath("logmessages.db"));
+    constexpr int pageSize = 4096;
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.seek(file.size() / pageSize / 2 * pageSize));
+    file.write(QByteArray(pageSize, 0));
+    file.close();
+    ASSERT_EQ(log.setDatabaseFiles(dir.path()), LogManager::Opened::Ok);
+    Logging::instance().log(LogType::Info, "one");
+    log.deleteLogItems(86'400);
+    Logging::instance().log(LogType::Info, "two");
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 2);
+    EXPECT_TRUE(QFile::exists(dir.filePath("logmessages.db.bad")));
+}
+
 TEST_F(LogManagerTest, NoRecordIsLostWhenManyThreadsLog)
 {
     {
