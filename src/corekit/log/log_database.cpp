@@ -86,7 +86,8 @@ void LogDatabase::setSafe(bool isSafe)
 bool LogDatabase::write(const QList<LogRecord> &records)
 {
     // SQLite would go on writing into a file that somebody has deleted.
-    if (!QFileInfo::exists(m_file) && !openAgain())
+    const bool isUsable = QFileInfo::exists(m_file) && m_writer.isOpen() && m_reader.isOpen();
+    if (!isUsable && !openAgain())
         return false;
     return m_writer.transaction([&] {
         return std::all_of(records.begin(), records.end(), [this](const LogRecord &record) {

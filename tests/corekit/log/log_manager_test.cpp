@@ -117,6 +117,19 @@ TEST_F(LogManagerTest, FilesThatSomebodyRemovesOrReplacesAreMadeAgain)
     EXPECT_TRUE(QFile::exists(dir.filePath("logmessages.db")));
 }
 
+TEST_F(LogManagerTest, ALogThatCannotBeMadeAgainAtOnceIsMadeLater)
+{
+    for (const QString &name : QDir(dir.path()).entryList(QDir::Files))
+        ASSERT_TRUE(QFile::remove(dir.filePath(name)));
+    ASSERT_TRUE(QDir(dir.path()).mkdir("logmessages.db-wal"));
+    Logging::instance().log(LogType::Info, "one");
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 0);
+    ASSERT_TRUE(QFile::exists(dir.filePath("logmessages.db")));
+    ASSERT_TRUE(QDir(dir.path()).rmdir("logmessages.db-wal"));
+    Logging::instance().log(LogType::Info, "two");
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 2);
+}
+
 TEST_F(LogManagerTest, DeletedIdsNeverComeBack)
 {
     Logging::instance().log(LogType::Info, "one");
