@@ -44,7 +44,7 @@ public:
     }
 
 private:
-    static constexpr size_t capacity = 5000;
+    static constexpr size_t capacity = 20'000;
     static constexpr qsizetype mostThumbnailBytes = 64 << 20;
 
     using Key = std::pair<QString, int>;

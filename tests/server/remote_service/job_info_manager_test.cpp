@@ -43,6 +43,20 @@ TEST(JobInfoManager, AnswersAtOnceAndWorksInTheBackground)
     EXPECT_EQ(file.size, twoPagePdf.size());
 }
 
+TEST(BackgroundAnswers, AListOfManyJobsGetsComplete)
+{
+    TaskThreads workers(1);
+    BackgroundAnswers<int> answers(workers);
+    const auto isComplete = [&] {
+        int missing = 0;
+        for (int job = 0; job < 10'000; ++job)
+            missing += !answers.get(QString::number(job), 0, u"1"_s, [job] { return job; });
+        return missing == 0;
+    };
+    EXPECT_TRUE(waitFor(isComplete));
+    workers.stop();
+}
+
 TEST(JobDBManager, AStartGivesAUserOnlyTheJobsThatHeHasSubmitted)
 {
     SubmissionParts server;
