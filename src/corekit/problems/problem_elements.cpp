@@ -84,6 +84,9 @@ void ProblemProcessManager::addProblemObject(const ProblemProcessInfo &info)
         m_objects, [&](const ProblemProcessInfo &old) { return old.flowId == info.flowId && old.elementId == info.elementId; });
     if (known != m_objects.end()) {
         problem.time = known->time;
+        // A retry frees all jobs of the element. Those that need no user for it must not wait for one because of this problem.
+        if (intervalFor(problem) == 0)
+            problem.kind = known->kind;
         m_objects.erase(known);
     } else if (info.kind == ProblemKind::Process) {
         AlertManager::instance().setProblemProcess(info.module, info.logMessage.flow, info.message);

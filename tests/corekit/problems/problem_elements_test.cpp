@@ -23,14 +23,16 @@ TEST(ProblemProcessManager, TriesAgainAlsoWithoutASpareThreadAndWhenTheClockHasB
 TEST(ProblemProcessManager, TriesAgainOneIntervalAfterTheFirstFailure)
 {
     ProblemProcessManager &problems = ProblemProcessManager::instance();
-    problems.setRetryIntervals(60, 60, 60, 60);
+    problems.setRetryIntervals(60, 0, 60, 60);
     ProblemProcessInfo problem;
     problem.time = QDateTime::currentDateTime().addSecs(-1800);
+    problem.kind = ProblemKind::Folder;
     problems.addProblemObject(problem);
     problems.addProblemObject({.jobPath = "later.pdf"});
     ASSERT_EQ(problems.getProblemObjects().size(), 1);
     EXPECT_EQ(problems.getProblemObjects().first().time, problem.time);
     EXPECT_EQ(problems.getProblemObjects().first().jobPath, "later.pdf");
+    EXPECT_EQ(problems.getProblemObjects().first().kind, ProblemKind::Folder) << "the other has no interval";
     problems.resetFlow({});
 }
 
