@@ -30,11 +30,15 @@ bool hasBeenHere(const IJT &ticket)
 void attachJobState(IJT &ticket, const FlowObject &folder, ILogInterface &log)
 {
     const QString state = folder.getFieldAsString(XMLKey::JOBSTATE, &ticket, &log);
-    if (state.isEmpty() || state == ticket.getJobState())
-        return;
-    if (!ticket.getJobState().isEmpty())
-        LogManager::instance().addJobStateItem(ticket.getJobState(), ticket.getJobStateTime());
-    ticket.setJobState(state);
+    if (!state.isEmpty() && state != ticket.getJobState())
+        ticket.setJobState(state);
+}
+
+// An arrival that fails is tried again, so this waits until the job has its new ticket.
+void noteEndedState(const IJT &former, const IJT &ticket)
+{
+    if (ticket.getJobState() != former.getJobState())
+        LogManager::instance().addJobStateItem(former.getJobState(), former.getJobStateTime());
 }
 
 void attachLocation(IJT &ticket, const FlowObject &folder)
@@ -214,8 +218,10 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
     if (takers.size() == 1) {
         IJT waiting = ticket;
         sendOver(waiting, takers.first());
-        if (ActionMove::moveAtOnce(run, waiting))
+        if (ActionMove::moveAtOnce(run, waiting)) {
+            noteEndedState(run.ticket(), ticket);
             return JobResult::Finalize;
+        }
     }
     return queueForTakers(run, ticket, takers);
 }
@@ -236,6 +242,7 @@ JobResult ActionArrival::queueForTakers(JobRun &run, const IJT &ticket, const QL
         run.log().log(LogType::Progress, u"Copying job for the connection..."_s);
     if (!step.commit(run.log()))
         return explainFailedMove(run, step, folder);
+    noteEndedState(run.ticket(), ticket);
     for (const IJT &committed : step.tickets()) {
         if (committed.getJobId() != ticket.getJobId()) {
             run.log().log({.type = LogType::Info,

@@ -1,5 +1,6 @@
 #include "server/processing/intake.h"
 
+#include "corekit/base/sqlite_file.h"
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
@@ -189,6 +190,25 @@ protected:
 };
 
 } // namespace
+
+TEST_F(Intake, AJobThatNobodyTakesKeepsItsState)
+{
+    LogManager &log = LogManager::instance();
+    ASSERT_EQ(log.setDatabaseFiles(path("logs")), LogManager::Opened::Ok);
+    setFields(m_in, {{"JobState", "printed"}});
+    IJT job = enter("in");
+    job.setJobState("ripped");
+    ASSERT_TRUE(FileManager::instance().claim(job.getJobId()).save(job));
+    start();
+    passThrough();
+    ASSERT_EQ(ProblemJobManager::instance().getDisplayData().size(), 1);
+    log.closeDatabase();
+    SqliteFile file;
+    ASSERT_TRUE(file.open(path("logs/logmessages.db"), SqliteFile::Mode::ReadOnly));
+    int ended = -1;
+    file.exec("SELECT count(*) FROM jobstate", {}, [&](const QVariantList &row) { ended = row[0].toInt(); });
+    EXPECT_EQ(ended, 0);
+}
 
 // An element's work is done once, also when the folder behind its connection is away for a while.
 TEST_F(Intake, QueuesResultsThatWaitForTheirFolder)
