@@ -1,5 +1,6 @@
 #include "corekit/log/log_export.h"
 
+#include "corekit/files/known_mounts.h"
 #include "corekit/log/log_fields.h"
 #include "corekit/log/message_text.h"
 #include "corekit/text/name_text.h"
@@ -59,9 +60,11 @@ QString LogExport::fileOf(const QDate &day) const
 
 bool LogExport::writeDay(const LogDatabase &log, const QDate &day) const
 {
+    if (KnownMounts::isUnmounted(folder) || !QDir().mkpath(folder))
+        return false;
+    KnownMounts::note(folder);
     QSaveFile file(fileOf(day));
-    return QDir().mkpath(folder) && file.open(QIODevice::WriteOnly) &&
-           file.write("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<message-list>\n") > 0 &&
+    return file.open(QIODevice::WriteOnly) && file.write("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<message-list>\n") > 0 &&
            writeRecords(file, log, day.toString(Qt::ISODate), day.addDays(1).toString(Qt::ISODate)) &&
            file.write("</message-list>\n") > 0 && file.flush() && file.commit();
 }

@@ -1,4 +1,5 @@
 #include "corekit/base/time_text.h"
+#include "corekit/files/known_mounts.h"
 #include "corekit/log/log_export.h"
 #include "corekit/log/log_manager.h"
 #include "support/files.h"
@@ -251,6 +252,11 @@ TEST_F(LogManagerTest, FinishedDaysAreExportedOnce)
     database.close();
     EXPECT_FALSE(days.writeMissingDays(database, failed)) << "nobody can read these days now";
     ASSERT_EQ(database.open(other.path()), LogManager::Opened::Ok);
+    const QByteArray share = days.folder.toUtf8();
+    writeFile(other.filePath("mounts.list"), "<Mounts><Mount Folder=\"" + share + "\" Point=\"" + share + "\"/></Mounts>");
+    KnownMounts::open(other.filePath("mounts.list"));
+    EXPECT_FALSE(days.writeMissingDays(database, failed)) << "the file would be hidden once the share is back";
+    KnownMounts::open({});
     ASSERT_TRUE(days.writeMissingDays(database, failed));
     const QStringList files = QDir(days.folder).entryList(QDir::Files);
     EXPECT_EQ(files, QStringList{"Press_1 logs " + yesterday.toString(Qt::ISODate) + ".xml"});
