@@ -218,7 +218,9 @@ void ServerOperationDialog::reject()
     m_cancel->setEnabled(false);
     m_wasCancelled = true;
     m_connection.abort();
-    emit abortRequest();
+    // While an operation holds the window, the dialog names that one only, and long requests beside it go on.
+    if (!isHeld())
+        emit abortRequest();
 }
 
 ZECore::Lease holdMainWindow(const QString &operation)

@@ -39,7 +39,7 @@ public:
     void showRequestProgress(const QString &action, const QString &status, bool last);
 
 signals:
-    // The user has pressed Cancel.
+    // The user has pressed Cancel while no operation was holding the window: the long requests are to end.
     void abortRequest();
 
 protected:

@@ -12,6 +12,7 @@
 #include <QElapsedTimer>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QSignalSpy>
 #include <QTest>
 
 using namespace Qt::StringLiterals;
@@ -192,6 +193,24 @@ TEST(ServerOperation, OnlyEscapeCancelsIt)
         QTest::keyClick(dialog.windowHandle(), key);
         EXPECT_EQ(dialog.wasCancelled(), key == Qt::Key_Escape) << key;
     }
+}
+
+TEST(ServerOperation, CancelEndsNoWorkBesideTheOperation)
+{
+    OstrelConnection nobody;
+    ServerOperationDialog dialog(nobody);
+    const QSignalSpy aborted(&dialog, &ServerOperationDialog::abortRequest);
+    const auto cancel = [&] {
+        dialog.showRequestProgress(u"activating flow 'Jobs'"_s, {}, false);
+        dialog.findChild<QPushButton *>()->click();
+    };
+    ZECore::Lease hold = dialog.hold(u"exporting flow"_s);
+    cancel();
+    EXPECT_TRUE(dialog.wasCancelled());
+    EXPECT_EQ(aborted.count(), 0);
+    hold.release();
+    cancel();
+    EXPECT_EQ(aborted.count(), 1);
 }
 
 TEST(ServerOperation, OffersCancelUntilTheLastRequestIsDone)
