@@ -230,8 +230,9 @@ void FlowView::setRefusedFields(const QString &objectId, const QStringList &fiel
     m_validator.setRefusedFields(objectId, fields);
     if (m_validator.messagesOf(objectId) == before)
         return;
+    // The answer comes at any time, and showFlow() would end a drag or the typing of a name.
     if (m_scene)
-        m_scene->showFlow();
+        m_scene->showSelection();
     emit flowChanged();
 }
 

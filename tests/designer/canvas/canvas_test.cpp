@@ -268,6 +268,17 @@ TEST(Canvas, ANameIsKeptWhenTheServerIsLostMeanwhile)
     EXPECT_FALSE(canvas.find(u"Late"_s).isNull());
 }
 
+TEST(Canvas, ARefusedValueInterruptsNoTyping)
+{
+    Canvas canvas(threeFolders());
+    const QString id = canvas.id(u"Other"_s);
+    canvas.view.scene().editName(id);
+    QTest::keyClicks(&canvas.area, u"Late"_s);
+    canvas.view.setRefusedFields(id, {u"Path"_s});
+    EXPECT_EQ(canvas.view.validator().objectIds, QStringList(id));
+    EXPECT_TRUE(canvas.view.scene().isNaming());
+}
+
 TEST(Canvas, AFlowIsDrawnWithTheKeyboardAlone)
 {
     Canvas canvas(threeFolders());
