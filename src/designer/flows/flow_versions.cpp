@@ -152,6 +152,9 @@ QFuture<void> FlowManager::followOthers()
                 take(*created, FlowMaker::AnotherDesigner);
         }
     }
+    // When a connection of a running flow is held or released, its state stays the same.
+    if (const FlowView *opened = m_shown.current(); opened && opened->isActive())
+        co_await compareOpened();
 }
 
 // A flow stays until its package can be stored, and when it was edited meanwhile.

@@ -189,6 +189,22 @@ TEST(FlowManager, FollowsWhatAnotherDesignerDoes)
     EXPECT_EQ(kept.entryList(QDir::Files), QStringList(u"A.sflow"_s));
 }
 
+TEST(FlowManager, ShowsAConnectionThatAnotherDesignerHolds)
+{
+    Exchange flows;
+    Workspace &workspace = flows.designer.core().workspace();
+    flows.designer.selectFlow(u"A"_s);
+    const FlowView &flow = *flows.designer.flow();
+    workspace.activation.startFlows({flow.flowId()});
+    ASSERT_TRUE(waitFor([&] { return flow.state() == ZECore::FlowState::Running; }));
+    flows.finish(workspace.flows.followOthers());
+    const auto connection = [&] { return flow.flow()->getFlowObjects(ZECore::ElementType::Filter).first(); };
+    flows.server.hold(
+        u"<HoldReleaseDescription FlowId='%1' ConnectionId='%2' Hold='Yes'/>"_s.arg(flow.flowId(), connection().getId()));
+    flows.finish(workspace.flows.followOthers());
+    EXPECT_TRUE(waitFor([&] { return connection().getFieldAsBool(u"Hold"_s); }));
+}
+
 // Both have changed a flow since they agreed. The edit here may come from an earlier session.
 TEST(FlowManager, AsksBeforeItReplacesWhatAnotherDesignerHasDone)
 {
