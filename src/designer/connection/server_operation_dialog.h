@@ -30,6 +30,9 @@ public:
 
     bool isHeld() const;
 
+    // True while long requests go on beside other work.
+    bool hasRequests() const { return !m_action.isEmpty(); }
+
     // True when the user has cancelled the current operation.
     bool wasCancelled() const { return m_wasCancelled; }
 

@@ -244,8 +244,8 @@ QFuture<bool> WorkspaceCore::leaveUnsaved()
     co_return answer == 0;
 }
 
-// Without an active flow the server is stopped. Otherwise the user or the stored choice decides. A service that she could not
-// start again is only stopped when she says so now.
+// Without an active flow the server is stopped, unless it still works for us. Otherwise the user or the stored choice decides. A
+// service that she could not start again is only stopped when she says so now.
 QFuture<bool> WorkspaceCore::leaveServer()
 {
     if (m_isStarting)
@@ -253,7 +253,8 @@ QFuture<bool> WorkspaceCore::leaveServer()
         co_return true;
     enum { Keep, Stop, Stay };
     const bool canStartAgain = platform::isOurInstallation();
-    int choice = canStartAgain ? Stop : Keep;
+    const bool isImporting = m_workspace.dialog.hasRequests();
+    int choice = canStartAgain && !isImporting ? Stop : Keep;
     if (const auto isActive = co_await m_workspace.activation.isAnyFlowActiveNow(); isActive == Reply::Yes) {
         const bool isRunning = m_workspace.watch.isConnected();
         GuiLib::Question question;

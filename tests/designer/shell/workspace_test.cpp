@@ -598,6 +598,17 @@ TEST(Workspace, EndsAnIdleServerWithoutAsking)
     EXPECT_TRUE(designer.server.wasAsked(u"ShutdownServer"_s));
 }
 
+TEST(Workspace, AnImportGoesOnAfterQuitting)
+{
+    Running designer;
+    designer.server.delay(u"ImportFlow"_s, 500);
+    designer.core().workspace().exchange.importFlows({u"/Jobs.sflow"_s});
+    ASSERT_TRUE(waitFor([&] { return designer.server.wasAsked(u"ImportFlow"_s); }));
+    designer.window().close();
+    EXPECT_TRUE(waitFor([&] { return !designer.window().isVisible(); }));
+    EXPECT_FALSE(designer.server.wasAsked(u"ShutdownServer"_s));
+}
+
 TEST(Workspace, SaysWhatHoldsUpTheServerAndStaysWhenThatShallGoOn)
 {
     Running designer;
