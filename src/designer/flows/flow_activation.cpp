@@ -23,7 +23,6 @@ namespace Pictora {
 namespace {
 
 const QString processingKey = u"General/IsProcessing"_s;
-const QString lastActiveKey = u"General/LastActiveFlows"_s;
 const QString lastActiveSeparator = u"||"_s;
 
 constexpr int statePollMilliseconds = 500;
@@ -188,7 +187,7 @@ QFuture<void> FlowActivation::startProcessing()
         co_return;
     }
     setProcessing(true);
-    const QStringList ids = readDesignerSetting(lastActiveKey).toString().split(lastActiveSeparator, Qt::SkipEmptyParts);
+    const QStringList ids = readDesignerSetting(lastActiveFlowsKey).toString().split(lastActiveSeparator, Qt::SkipEmptyParts);
     co_await startFlows(ids);
 }
 
@@ -198,7 +197,7 @@ QFuture<void> FlowActivation::stopProcessing(bool submit)
     for (const FlowView *view : m_flows.flows())
         if (isOn(view))
             active << view->flowId();
-    writeDesignerSetting(lastActiveKey, active.join(lastActiveSeparator));
+    writeDesignerSetting(lastActiveFlowsKey, active.join(lastActiveSeparator));
     setProcessing(false);
     co_await stopFlows(active, submit);
     // After Cancel, or without an answer, flows go on running, and the window must not claim that processing is stopped.

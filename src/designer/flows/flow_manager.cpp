@@ -12,6 +12,7 @@
 #include "env/env_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/secrets.h"
 
 #include <QGraphicsView>
 #include <QSet>
@@ -31,6 +32,7 @@ namespace Pictora {
 namespace {
 
 const QString dataRootKey = u"General/LastApplicationDataRoot"_s;
+const QString serverKey = u"General/LastServer"_s;
 
 constexpr int saveAgainMilliseconds = 10000;
 constexpr int followMilliseconds = 10000;
@@ -89,10 +91,18 @@ FlowManager::~FlowManager()
 
 QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
 {
+    // Each server counts its flows from 1, so an id that was stored for another server means another flow here.
+    const QString server = platform::installationSecret(u"server-id"_s);
+    const bool isSame = server.isEmpty() || readDesignerSetting(serverKey, server).toString() == server;
+    const auto origin = isSame ? FlowStore::Origin::ThisServer : FlowStore::Origin::AnotherServer;
+    if (!isSame)
+        writeDesignerSetting(lastActiveFlowsKey, {});
     const QVariantMap edited = rememberedEdits();
-    const auto merged = co_await m_store.merge(fromServer, edited.keys());
+    const auto merged = co_await m_store.merge(fromServer, edited.keys(), origin);
     if (!merged)
         co_return false;
+    if (merged->isStored && !server.isEmpty())
+        writeDesignerSetting(serverKey, server);
     QMap<QString, ZECore::FlowPtr> unsaved; // the disk has not taken them yet
     for (const QString &id : std::as_const(m_unsaved))
         if (const FlowView *view = flow(id))

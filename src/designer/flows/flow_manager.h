@@ -24,6 +24,9 @@ struct QuillonPoint
     bool isCheckpoint = false;
 };
 
+// The setting with the ids of the flows that run again when processing starts.
+inline const QString lastActiveFlowsKey = QStringLiteral("General/LastActiveFlows");
+
 enum class FlowMaker { ThisDesigner, AnotherDesigner };
 
 // All flows: what is stored of them, their names, and how they come and go.

@@ -162,17 +162,17 @@ bool FlowStore::setAside(const QString &path)
     return !folder.isEmpty() && QFile::rename(path, folder + u'/' + QFileInfo(path).fileName());
 }
 
-QFuture<MergeResult> FlowStore::merge(QStringList serverFlows, QStringList editedIds)
+QFuture<MergeResult> FlowStore::merge(QStringList serverFlows, QStringList editedIds, Origin origin)
 {
     const GuiLib::Answer<MergeResult> merged;
     const std::lock_guard lock(m_mutex);
-    m_tasks.push_back([this, merged, serverFlows, editedIds] { merged(mergeNow(serverFlows, editedIds)); });
+    m_tasks.push_back([=, this] { merged(mergeNow(serverFlows, editedIds, origin)); });
     m_changed.notify_one();
     return merged.future();
 }
 
 // Takes the server's flows, unless ours is edited or newer. Unknown and unreadable files are set aside.
-MergeResult FlowStore::mergeNow(const QStringList &serverFlows, const QStringList &editedIds)
+MergeResult FlowStore::mergeNow(const QStringList &serverFlows, const QStringList &editedIds, Origin origin)
 {
     MergeResult result;
     std::map<QString, StoredFlow> merged; // by id
@@ -189,7 +189,7 @@ MergeResult FlowStore::mergeNow(const QStringList &serverFlows, const QStringLis
     }
     for (const QFileInfo &file : QDir(m_folder).entryInfoList({u"flows *.xml"_s}, QDir::Files, QDir::Name)) {
         const auto local = Flow::open(file.filePath());
-        const auto known = local ? merged.find(local->getId()) : merged.end();
+        const auto known = local && origin == Origin::ThisServer ? merged.find(local->getId()) : merged.end();
         if (known == merged.end()) {
             strangers << file.filePath();
             continue;

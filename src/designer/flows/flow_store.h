@@ -55,8 +55,11 @@ public:
     // Writes the saves that are still queued.
     ~FlowStore() override;
 
-    // Of these flows, ours are kept even if the server's are newer.
-    QFuture<MergeResult> merge(QStringList serverFlows, QStringList editedIds = {});
+    enum class Origin { ThisServer, AnotherServer };
+
+    // Of the edited flows, ours are kept even if the server's are newer. Flows that come from another server are set aside,
+    // because their ids are those of other flows here.
+    QFuture<MergeResult> merge(QStringList serverFlows, QStringList editedIds = {}, Origin origin = Origin::ThisServer);
     QString nextFlowFileName();
 
     // Queues the flow and returns at once. A newer save of the same path replaces an older one.
@@ -88,7 +91,7 @@ private:
     };
     void work(const std::stop_token &stop);
     void write(const QString &path, const Save &save);
-    MergeResult mergeNow(const QStringList &serverFlows, const QStringList &editedIds);
+    MergeResult mergeNow(const QStringList &serverFlows, const QStringList &editedIds, Origin origin);
     void repair(StoredFlow &stored, MergeResult &result) const;
     bool setAsideAll(const QStringList &strangers, MergeResult &result);
     bool replaceFolder(QList<StoredFlow> &flows) const;

@@ -205,6 +205,29 @@ TEST(FlowManager, ShowsAConnectionThatAnotherDesignerHolds)
     EXPECT_TRUE(waitFor([&] { return connection().getFieldAsBool(u"Hold"_s); }));
 }
 
+// Both servers count their flows from 1.
+TEST(FlowManager, AFlowOfAnotherServerTakesNoFlowsPlace)
+{
+    {
+        StandIn first({twoFolders(u"Trial"_s)});
+        Designer designer;
+        ASSERT_TRUE(designer.start());
+        edits::addElement(*designer.flow(u"Trial"_s), u"Compress"_s, {400, 100});
+    }
+    GuiLib::writeDesignerSetting(u"General/LastServer"_s, u"The first"_s);
+    GuiLib::writeDesignerSetting(u"General/LastActiveFlows"_s, u"1"_s);
+    StandIn second({twoFolders(u"Jobs"_s)});
+    Designer designer;
+    ASSERT_TRUE(designer.start());
+    EXPECT_EQ(designer.core().workspace().flows.flowNameById(u"1"_s), "Jobs"_L1);
+    QMessageBox *message = designer.message(u"Failed to load flow"_s);
+    ASSERT_TRUE(message);
+    EXPECT_TRUE(QFileInfo::exists(message->text().section(u'\'', 1, 1) + u"/Trial.sflow"_s));
+    const QFuture<void> started = designer.core().workspace().activation.startProcessing();
+    ASSERT_TRUE(waitFor([&] { return started.isFinished(); }));
+    EXPECT_EQ(second.timesAsked(u"SendDesignerRequest"_s), 0);
+}
+
 // Both have changed a flow since they agreed. The edit here may come from an earlier session.
 TEST(FlowManager, AsksBeforeItReplacesWhatAnotherDesignerHasDone)
 {
