@@ -11,6 +11,7 @@
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "platform/settings_store.h"
+#include "platform/single_instance.h"
 
 #include <QDir>
 #include <QSettings>
@@ -134,6 +135,10 @@ FlowRenewal::FlowRenewal(FlowManager &flows, FlowExchange &exchange, FlowActivat
 QFuture<bool> FlowRenewal::backupFlowsAfterVersionChange()
 {
     co_await finishRenewal();
+    // The designer that asks first renews all flows. A second one would stop and replace them once more.
+    const platform::SingleInstance renewer(u"FlowRenewal"_s, QFileInfo(serverSettings()->fileName()).path());
+    if (renewer.isRunning())
+        co_return true;
     if (serverSettings()->value(XMLKey::VERSIONCHANGED).toString() != XMLValues::YES)
         co_return true;
     if (m_flows.flows().isEmpty()) {

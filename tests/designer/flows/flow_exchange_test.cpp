@@ -486,6 +486,19 @@ TEST(FlowExchange, CancelDuringAChangeOfVersionLosesNoFlow)
     EXPECT_EQ(flows.server.flowIds().size(), 2);
 }
 
+TEST(FlowExchange, OnlyOneDesignerRenewsTheFlows)
+{
+    Exchange flows;
+    FlowRenewal &renewal = flows.designer.core().workspace().renewal;
+    serverSettings()->setValue("VersionChanged", u"Yes"_s);
+    const QFuture<bool> first = renewal.backupFlowsAfterVersionChange();
+    const QFuture<bool> second = renewal.backupFlowsAfterVersionChange();
+    EXPECT_TRUE(second.isFinished() && second.result());
+    flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
+    ASSERT_TRUE(waitFor([&] { return first.isFinished(); }));
+    EXPECT_EQ(flows.server.timesAsked(u"RemoveFlow"_s), 2);
+}
+
 TEST(FlowExchange, AChangeOfVersionSparesJobsThatNoElementShows)
 {
     Exchange flows;
