@@ -62,8 +62,7 @@ FlowStore::~FlowStore()
     m_thread.join();
 }
 
-// The queue is drained before the thread stops. Saves go first: a merge renumbers the files, and a save that it had overtaken
-// would overwrite the file of another flow.
+// The queue is drained before the thread stops. Saves go first, because a merge reads the files.
 void FlowStore::work(const std::stop_token &stop)
 {
     std::unique_lock lock(m_mutex);
@@ -206,9 +205,11 @@ MergeResult FlowStore::mergeNow(const QStringList &serverFlows, const QStringLis
         repair(stored, result);
         result.flows << stored;
     }
+    // Each flow keeps its file: a save that is queued meanwhile must not reach that of another flow.
+    for (StoredFlow &stored : result.flows)
+        if (stored.path.isEmpty())
+            stored.path = nextFlowFileName();
     result.isStored = setAsideAll(strangers, result) && replaceFolder(result.flows);
-    if (!result.isStored)
-        keepFolder(result.flows);
     return result;
 }
 
@@ -234,7 +235,7 @@ bool FlowStore::setAsideAll(const QStringList &strangers, MergeResult &result)
 }
 
 // All or nothing: the new folder takes the place of the old one when it is complete.
-bool FlowStore::replaceFolder(QList<StoredFlow> &flows) const
+bool FlowStore::replaceFolder(const QList<StoredFlow> &flows) const
 {
     const QString part = m_folder + u".part"_s;
     const QString complete = m_folder + u".new"_s;
@@ -242,8 +243,8 @@ bool FlowStore::replaceFolder(QList<StoredFlow> &flows) const
     QDir(part).removeRecursively();
     if (!platform::makeClosedFolder(part))
         return false;
-    for (qsizetype i = 0; i < flows.size(); ++i)
-        if (!flows[i].flow->save(part + u'/' + fileName(int(i)))) {
+    for (const StoredFlow &stored : flows)
+        if (!stored.flow->save(part + u'/' + QFileInfo(stored.path).fileName())) {
             QDir(part).removeRecursively();
             return false;
         }
@@ -255,17 +256,7 @@ bool FlowStore::replaceFolder(QList<StoredFlow> &flows) const
         return false;
     }
     QDir(old).removeRecursively();
-    for (qsizetype i = 0; i < flows.size(); ++i)
-        flows[i].path = m_folder + u'/' + fileName(int(i));
     return true;
-}
-
-// Each flow keeps its file, or gets a name that no other has.
-void FlowStore::keepFolder(QList<StoredFlow> &flows)
-{
-    for (StoredFlow &stored : flows)
-        if (stored.path.isEmpty())
-            stored.path = nextFlowFileName();
 }
 
 } // namespace Pictora

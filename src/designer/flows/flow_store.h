@@ -94,8 +94,7 @@ private:
     MergeResult mergeNow(const QStringList &serverFlows, const QStringList &editedIds, Origin origin);
     void repair(StoredFlow &stored, MergeResult &result) const;
     bool setAsideAll(const QStringList &strangers, MergeResult &result);
-    bool replaceFolder(QList<StoredFlow> &flows) const;
-    void keepFolder(QList<StoredFlow> &flows);
+    bool replaceFolder(const QList<StoredFlow> &flows) const;
 
     // All that this store sets aside goes into one backup folder.
     const QString m_folder;

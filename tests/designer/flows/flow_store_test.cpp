@@ -120,6 +120,17 @@ TEST(FlowStore, GoesOnWithItsFilesWhenTheFolderCannotBeReplaced)
     EXPECT_NE(result.flows[0].path, store.nextFlowFileName());
 }
 
+// A save may still be on its way to the file.
+TEST(FlowStore, AFlowKeepsItsFileWhenAnotherIsGone)
+{
+    QTemporaryDir place;
+    FlowStore store(place.filePath(u"localhost"_s));
+    const QString first = flowWith(u"1"_s, u"First"_s)->toXmlString();
+    const QString second = flowWith(u"2"_s, u"Second"_s)->toXmlString();
+    const QString path = merged(store, {first, second}).flows[1].path;
+    EXPECT_EQ(merged(store, {second}).flows[0].path, path);
+}
+
 TEST(FlowStore, SaysSoWhenItCannotWrite)
 {
     QTemporaryDir place;
