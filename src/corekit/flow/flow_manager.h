@@ -24,6 +24,9 @@ public:
 
     // True when an element of any flow keeps its jobs in this folder, or in one below it, and when the flows are stored there.
     virtual bool isFolderOfElement(const QString &folder) const = 0;
+
+    // True when a flow, running or not, takes the jobs out of this folder. One that leaves the originals there does not.
+    virtual bool takesJobsFrom(const QString &folder) const = 0;
 };
 
 } // namespace ZECore

@@ -6,6 +6,7 @@
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
 #include "corekit/files/tree_copy.h"
+#include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/step_gate.h"
 #include "corekit/jobs/step_work.h"
 #include "corekit/jobs/ticket_store.h"
@@ -216,6 +217,10 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
         fileName = JobName::withChecksum(fileName, wanted.toUtf8());
     if (item.ticket.hasLeftFlow() && destination.getFieldAsBool(XMLKey::STRIPUNIKNAME)) {
         item.duplicates = StepWork::duplicateRule(destination.getFieldAsString(XMLKey::DUPLICATELOGIC), item.ticket.getJobId());
+        // What another flow has still to take is no earlier delivery, but a job.
+        const IFlowManager *flows = IFlowManager::instance();
+        if (item.duplicates == StepWork::overwrite && flows && flows->takesJobsFrom(folder))
+            item.duplicates = StepWork::addVersion;
         if (item.duplicates == StepWork::overwrite)
             fileName = JobName::keepDistinct(fileName, item.ticket.getOriginalName());
     } else {

@@ -26,7 +26,6 @@ namespace ZECore {
 
 namespace {
 
-constexpr auto addVersionRule = "Add version number"_L1;
 constexpr auto failRule = "Fail"_L1;
 constexpr auto keepPrefixLogic = "Keep unique name"_L1;
 constexpr auto stagedSuffix = ".part"_L1;
@@ -152,7 +151,7 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
     const MoveResult result = moveOverLeftover(put.from, put.to);
     if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
         return result;
-    if (put.duplicates == addVersionRule || (put.duplicates == StepWork::overwrite && JobPlaces::isOne(put.to)))
+    if (put.duplicates == StepWork::addVersion || (put.duplicates == StepWork::overwrite && JobPlaces::isOne(put.to)))
         return renameToNextVersion(put);
     if (put.duplicates == StepWork::overwrite && isAnotherJob(put)) {
         const QString name = fileNameOf(put.to);
@@ -378,7 +377,7 @@ QString StepWork::duplicateRule(const QString &logic, const QString &jobId)
 {
     if (logic == keepPrefixLogic)
         return logic + u':' + jobId;
-    return logic == addVersionRule || logic == failRule ? logic : overwrite;
+    return logic == addVersion || logic == failRule ? logic : overwrite;
 }
 
 QString StepWork::stagedPath(const QString &folder, const QString &jobId)

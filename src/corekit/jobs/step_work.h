@@ -13,6 +13,9 @@ struct StepWork
     // The rule for a taken name under which a rename replaces what is there.
     static constexpr QLatin1StringView overwrite{"Overwrite"};
 
+    // The one under which the newcomer gets a number.
+    static constexpr QLatin1StringView addVersion{"Add version number"};
+
     // What OpenStep::Put::duplicates holds for a destination's "DuplicateLogic".
     static QString duplicateRule(const QString &logic, const QString &jobId);
 

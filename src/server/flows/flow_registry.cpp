@@ -4,6 +4,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_interface.h"
+#include "env/xml_key.h"
 
 #include <QDir>
 #include <QRegularExpression>
@@ -44,6 +45,18 @@ QStringList foldersOfElements(const Flow &flow)
     return folders;
 }
 
+QStringList sourcesOf(const Flow &flow)
+{
+    QStringList sources;
+    for (const FlowObject &element : flow.getFlowObjects()) {
+        const QString folder = element.getFolderPath();
+        const bool staysThere = element.isEndFolder() || element.getFieldAsBool(XMLKey::LEAVEORIGINALS);
+        if (element.isWatchedFolder() && !staysThere && !folder.isEmpty())
+            sources << (element.is(ElementType::SubmitHierarchy) ? folder + '/' : folder);
+    }
+    return sources;
+}
+
 // True when one of the sorted folders is this one or lies below it.
 bool holdsAny(const QString &folder, const QStringList &folders)
 {
@@ -62,6 +75,11 @@ void reportUnreadable(const QString &name, const QDir &folder)
 
 } // namespace
 
+FlowRegistry::Record::Record(FlowPtr definition)
+    : flow(std::move(definition)), folders(foldersOfElements(*flow)), sources(sourcesOf(*flow))
+{
+}
+
 std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
 {
     const QDir folder(path);
@@ -79,7 +97,7 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
     for (qsizetype i = 0; i < names.size(); ++i) {
         if (!opened[i])
             loaded.unreadable.append(names[i]);
-        else if (m_flows.try_emplace(opened[i]->getId(), Record{opened[i]->freeze(), foldersOfElements(*opened[i])}).second)
+        else if (m_flows.try_emplace(opened[i]->getId(), opened[i]->freeze()).second)
             loaded.names.append(opened[i]->getFlowName());
         else
             loaded.duplicates.append(opened[i]->getFlowName());
@@ -112,7 +130,7 @@ bool FlowRegistry::readAgain()
             flow->setFileName(QFileInfo(path).fileName());
         std::unique_lock lock(m_mutex);
         m_unreadFiles.removeOne(path);
-        const bool isAdded = flow && m_flows.try_emplace(flow->getId(), Record{flow->freeze(), foldersOfElements(*flow)}).second;
+        const bool isAdded = flow && m_flows.try_emplace(flow->getId(), flow->freeze()).second;
         lock.unlock();
         isAnyAdded |= isAdded;
         if (flow)
@@ -142,6 +160,17 @@ bool FlowRegistry::isFolderOfElement(const QString &folder) const
     std::shared_lock lock(m_mutex);
     return m_folder.startsWith(folder + '/') ||
            std::ranges::any_of(m_flows, [&](const auto &entry) { return holdsAny(folder, entry.second.folders); });
+}
+
+bool FlowRegistry::takesJobsFrom(const QString &folder) const
+{
+    const QString withSlash = folder + u'/';
+    const auto includesFolder = [&](const QString &source) {
+        return source.endsWith(u'/') ? withSlash.startsWith(source) : source == folder;
+    };
+    std::shared_lock lock(m_mutex);
+    return std::ranges::any_of(m_flows,
+                               [&](const auto &entry) { return std::ranges::any_of(entry.second.sources, includesFolder); });
 }
 
 bool FlowRegistry::isFolderOfOtherFlow(const QString &folder, const QString &flowId) const
@@ -230,11 +259,12 @@ bool FlowRegistry::isReserved(const QString &id) const
 
 void FlowRegistry::put(FlowPtr flow)
 {
-    const QStringList folders = foldersOfElements(*flow);
+    Record changed(std::move(flow));
     std::unique_lock lock(m_mutex);
-    Record &record = m_flows[flow->getId()];
-    record.folders = folders;
-    record.flow = std::move(flow);
+    Record &record = m_flows[changed.flow->getId()];
+    changed.state = record.state;
+    changed.reserved = record.reserved;
+    record = std::move(changed);
 }
 
 void FlowRegistry::forget(const QString &id)

@@ -37,6 +37,7 @@ public:
     ZECore::FlowPtr getFlow(const QString &id) const override;
     bool isFlowRunning(const QString &id) const override;
     bool isFolderOfElement(const QString &folder) const override;
+    bool takesJobsFrom(const QString &folder) const override;
 
     // True when an element of another flow has its jobs in the folder or below it.
     bool isFolderOfOtherFlow(const QString &folder, const QString &flowId) const;
@@ -69,10 +70,16 @@ public:
 private:
     struct Record
     {
+        Record() = default;
+        explicit Record(ZECore::FlowPtr definition);
+
         ZECore::FlowPtr flow;
 
         // Where its elements keep their jobs, sorted.
-        QStringList folders = {};
+        QStringList folders;
+
+        // Those out of which it takes them. A slash at the end means that the folders below are searched, too.
+        QStringList sources;
         FlowState state = FlowState::Ready;
         bool reserved = false;
     };

@@ -51,6 +51,7 @@ public:
     }
     bool isFlowRunning(const QString &) const override { return true; }
     bool isFolderOfElement(const QString &) const override { return false; }
+    bool takesJobsFrom(const QString &) const override { return false; }
 
     std::function<void()> whenAsked;
 

@@ -773,6 +773,41 @@ TEST_F(Intake, TheTicketOfAJobThatIsTakenAwayIsKeptFromThenOn)
     EXPECT_EQ(cleanUpAfter(2h), 1);
 }
 
+// The second flow is stopped, or takes jobs only at night. What stays where it was delivered may be replaced.
+TEST_F(Intake, AJobThatWaitsForAnotherFlowIsNotReplaced)
+{
+    m_maker.connect(m_in, m_out);
+    setFields(m_out, {{"StripUnikName", "Yes"}});
+    start();
+    const auto deliverTwo = [&] {
+        for (int i = 0; i < 2; ++i) {
+            writeFile(path("in/a.pdf"));
+            passThrough();
+        }
+        return filesIn("out");
+    };
+    EXPECT_EQ(deliverTwo(), QStringList{"a.pdf"});
+    struct Case
+    {
+        const char *type;
+        QString folder;
+        const char *leavesOriginals;
+        QStringList delivered;
+    };
+    const Case cases[] = {{"Folder", "out", "Yes", {"a.pdf"}},
+                          {"Folder", ".", "No", {"a.pdf"}},
+                          {"Folder", "out", "No", {"a.pdf", "a2.pdf", "a3.pdf"}},
+                          {"SubmitHierarchy", ".", "No", {"a.pdf", "a2.pdf", "a3.pdf", "a4.pdf", "a5.pdf"}}};
+    for (const Case &c : cases) {
+        FlowMaker second("2", "Second");
+        const FlowObject entrance = second.element(c.type, "Delivered", path(c.folder));
+        setFields(entrance, {{"LeaveOriginals", c.leavesOriginals}});
+        second.connect(entrance, second.folder("Done", path("done")));
+        activate(second);
+        EXPECT_EQ(deliverTwo(), c.delivered) << c.type << ' ' << c.leavesOriginals;
+    }
+}
+
 // It may take them only after the weekend.
 TEST_F(Intake, AJobThatWaitsForAnotherFlowKeepsItsTicket)
 {
