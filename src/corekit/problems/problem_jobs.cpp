@@ -1,4 +1,5 @@
 #include "corekit/base/time_text.h"
+#include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/job_step.h"
@@ -157,18 +158,29 @@ static void explainStay(JobClaim &claim, ILogInterface &log)
         log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "ProblemJobManager::sendBack");
 }
 
+// The element in whose folder the job lay when it failed.
+static FlowObject holderOf(const IJT &failed)
+{
+    const IFlowManager *flows = IFlowManager::instance();
+    const FlowPtr flow = flows ? flows->getFlow(failed.getFlowId()) : nullptr;
+    return flow ? flow->getFlowObject(flow->findFolderObjectId(failed.getProblem().jobPath)) : FlowObject();
+}
+
+// The job may have been the last one in its subfolder, which has been removed since.
+static bool bringBackFolder(const QString &folder, const IJT &failed)
+{
+    return QFileInfo::exists(folder) || (FileHandler::isReachable(holderOf(failed).getFolderPath()) && QDir().mkpath(folder));
+}
+
 // The job goes on over the connection that it had chosen when it failed. Its siblings have taken the others. In a checkpoint, its
 // user decides again.
 static void chooseWay(IJT &again, const IJT &failed)
 {
-    const ProblemJobInfo problem = failed.getProblem();
-    const IFlowManager *flows = IFlowManager::instance();
-    const FlowPtr flow = flows ? flows->getFlow(failed.getFlowId()) : nullptr;
-    const FlowObject holder = flow ? flow->getFlowObject(flow->findFolderObjectId(problem.jobPath)) : FlowObject();
+    const FlowObject holder = holderOf(failed);
     const bool isAtCheckpoint = holder.is(ElementType::Checkpoint);
     if (isAtCheckpoint)
         again.setNextAction(holder.getId(), holder.getId(), holder.getType());
-    again.setCopiedForConnection(isAtCheckpoint ? QString() : problem.connectionId);
+    again.setCopiedForConnection(isAtCheckpoint ? QString() : failed.getProblem().connectionId);
     again.setState(again.getCopiedForConnection().isEmpty() ? IJTState::New : IJTState::Waiting);
 }
 
@@ -187,7 +199,7 @@ bool ProblemJobManager::sendBack(const QString &jobId)
         explainStay(claim, *log);
         return true;
     }
-    if (!QFileInfo::exists(folder)) {
+    if (!bringBackFolder(folder, ticket)) {
         log->log(LogType::Error, u"Failed to move job to folder '%1'"_s, folder);
         return true;
     }

@@ -15,6 +15,7 @@
 #include "server/tools/arrival.h"
 #include "server/tools/move.h"
 #include "server/watch/application_folders.h"
+#include "server/watch/submit_hierarchy.h"
 #include "support/files.h"
 #include "support/wait.h"
 
@@ -486,6 +487,26 @@ TEST_F(Intake, AJobThatIsRetriedTwiceDoesNotWaitForTheScan)
         EXPECT_TRUE(m_inFolder.takeArrival(firstFileIn("in")));
         run = takeRun("Compress");
     }
+}
+
+// It was the only one there, so the subfolder has been cleaned up.
+TEST_F(Intake, ARetriedJobGetsItsSubfolderBack)
+{
+    const FlowObject sorted = m_maker.element("SubmitHierarchy", "Sorted", path("sorted"));
+    m_maker.connect(sorted, m_maker.element("Compress", "Zip"));
+    activate(m_maker);
+    SubmitHierarchy folder(path("sorted"), sorted, 1, 10);
+    watch(folder, "1", sorted);
+    writeFile(path("sorted/customer/a.pdf"));
+    scan(folder);
+    runArrivalsAndMoves();
+    const auto run = takeRun("Compress");
+    ASSERT_TRUE(run);
+    ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
+    ASSERT_TRUE(QDir().rmdir(path("sorted/customer")));
+    retry(run->ticket().getJobId());
+    EXPECT_EQ(filesIn("sorted/customer").size(), 1);
+    EXPECT_EQ(filesIn("problems"), QStringList());
 }
 
 // The ids of connections are those of one flow only.
