@@ -457,12 +457,21 @@ bool WatchFolder::takeArrival(const QString &path)
         return false;
     addCandidate(name);
     // An original is left to the scan, which knows whether it has been copied already.
-    if (leavesOriginals() || !isOpenNow() || waitsForScan(path) || !report(FolderEvent::Found, path))
+    if (leavesOriginals() || !isOpenFor(path) || waitsForScan(path) || !report(FolderEvent::Found, path))
         return false;
     m_candidates.remove(name);
     if (staysUnderItsName(name))
         m_settled.insert(name);
     return true;
+}
+
+// The time window is for newcomers. A job of this flow has been here before, and comes back because somebody retries it.
+bool WatchFolder::isOpenFor(const QString &path) const
+{
+    if (isOpenNow())
+        return true;
+    const std::optional<IJT> job = FileManager::instance().getFileIJT(path);
+    return job && job->getFlowId() == flowId() && !job->hasLeftFlow();
 }
 
 // Jobs also come to rest in folders below this one that it does not search.

@@ -100,6 +100,7 @@ private:
     platform::Writing writingStateOf(const QByteArray &path, bool isFolder) const;
     void offer(Candidate &);
     bool staysUnderItsName(const QString &name) const;
+    bool isOpenFor(const QString &path) const;
     bool wouldList(const QString &name) const;
     QString pathOf(const QString &name) const;
     void log(LogType, const QString &text, const QString &argument) const;

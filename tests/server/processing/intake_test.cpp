@@ -489,6 +489,24 @@ TEST_F(Intake, AJobThatIsRetriedTwiceDoesNotWaitForTheScan)
     }
 }
 
+TEST_F(Intake, ARetriedJobDoesNotWaitForTheTimeWindow)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    const auto run = enterAndTakeRun("Compress");
+    ASSERT_TRUE(run);
+    ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
+    const QTime now = QTime::currentTime();
+    TimeWindow closed;
+    closed.setTimeOfDayWindow(now.addSecs(7200).toString("hh:mm"), now.addSecs(10800).toString("hh:mm"));
+    m_inFolder.setTimeWindow(closed);
+    retry(run->ticket().getJobId());
+    EXPECT_TRUE(m_inFolder.takeArrival(firstFileIn("in")));
+    EXPECT_TRUE(takeRun("Compress"));
+    writeFile(path("in/new.pdf"));
+    EXPECT_FALSE(m_inFolder.takeArrival(path("in/new.pdf")));
+}
+
 // It was the only one there, so the subfolder has been cleaned up.
 TEST_F(Intake, ARetriedJobGetsItsSubfolderBack)
 {
