@@ -21,10 +21,11 @@ void SubmitHierarchy::attachHierarchyInfo(bool attach, bool includeName, int lev
     m_countsFromTop = fromTop;
 }
 
-void SubmitHierarchy::allowCleanUp(bool allow, int startingLevel)
+void SubmitHierarchy::allowCleanUp(bool allow, int startingLevel, std::chrono::seconds emptyFor)
 {
     m_cleansUp = allow;
     m_cleansUpFrom = startingLevel;
+    m_staysEmptyFor = emptyFor;
 }
 
 bool SubmitHierarchy::searches(int level) const
@@ -37,17 +38,19 @@ bool SubmitHierarchy::takes(const QString &relativePath, bool isFolder) const
     return m_element.isNull() || m_element.canTransmitFile(relativePath, isFolder);
 }
 
-// A folder may be empty because its files are still on their way, so it goes only when two passes in a row have found it empty.
-void SubmitHierarchy::sawFolder(const QString &path, int level, bool isEmpty)
+// Somebody may just have made the folder in order to fill it. The time of its last change only tells it from an earlier one of
+// that name, and from what it was before something came and went: a share has a clock of its own.
+void SubmitHierarchy::sawEmptyFolder(const QString &path, int level, qint64 modified)
 {
     if (!m_cleansUp || level < m_cleansUpFrom || JobPlaces::isOne(path))
         return;
-    const bool wasEmpty = m_seenEmpty.remove(path);
+    const auto now = std::chrono::steady_clock::now();
+    const auto seen = m_seenEmpty.constFind(path);
+    if (seen == m_seenEmpty.cend() || seen->modified != modified)
+        m_seenEmpty.insert(path, {modified, now});
     // rmdir() refuses a folder into which something has come meanwhile.
-    if (isEmpty && wasEmpty)
-        ::rmdir(QFile::encodeName(path));
-    else if (isEmpty)
-        m_seenEmpty.insert(path);
+    else if (now - seen->since >= m_staysEmptyFor && ::rmdir(QFile::encodeName(path)) == 0)
+        m_seenEmpty.remove(path);
 }
 
 QString SubmitHierarchy::getLocationPath(const QString &item) const

@@ -17,8 +17,8 @@ public:
     void attachHierarchyInfo(bool attach, bool includeName, int levels, bool fromTop);
     bool attachesHierarchyInfo() const { return m_attachesInfo; }
 
-    // Empty subfolders from this level on are removed.
-    void allowCleanUp(bool allow, int startingLevel);
+    // Subfolders from this level on are removed when they have been empty for that long.
+    void allowCleanUp(bool allow, int startingLevel, std::chrono::seconds emptyFor = std::chrono::minutes(1));
 
     // "/a/b" for the item a/b/x.pdf, as far as its levels are attached.
     QString getLocationPath(const QString &item) const;
@@ -29,9 +29,15 @@ public:
 protected:
     bool searches(int level) const override;
     bool takes(const QString &relativePath, bool isFolder) const override;
-    void sawFolder(const QString &path, int level, bool isEmpty) override;
+    void sawEmptyFolder(const QString &path, int level, qint64 modified) override;
 
 private:
+    struct SeenEmpty
+    {
+        qint64 modified;
+        std::chrono::steady_clock::time_point since;
+    };
+
     const FlowObject m_element;
     const int m_levels;
     bool m_attachesInfo = false;
@@ -40,9 +46,8 @@ private:
     int m_attachedLevels = 0;
     bool m_cleansUp = false;
     int m_cleansUpFrom = 1;
-
-    // The subfolders that were empty in the last pass.
-    QSet<QString> m_seenEmpty;
+    std::chrono::seconds m_staysEmptyFor{0};
+    QHash<QString, SeenEmpty> m_seenEmpty;
 };
 
 } // namespace ZECore

@@ -109,7 +109,7 @@ bool WatchFolder::takes(const QString &, bool) const
     return true;
 }
 
-void WatchFolder::sawFolder(const QString &, int, bool) {}
+void WatchFolder::sawEmptyFolder(const QString &, int, qint64) {}
 
 milliseconds WatchFolder::scan()
 {
@@ -208,8 +208,8 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
                 listing.pathsOnDisk.insert(pathOf(item), path);
         }
     }
-    if (level > 1)
-        sawFolder(pathOf(relative), level - 1, isEmpty);
+    if (level > 1 && isEmpty)
+        sawEmptyFolder(pathOf(relative), level - 1, modifiedOf(status));
 }
 
 // A name from another system may not be UTF-8, or begin with a byte order mark, which gets lost in a text. The item then gets the

@@ -47,8 +47,8 @@ protected:
     // For a file only its folder counts, so a pass asks once for all files of one folder: the answer may take a script.
     virtual bool takes(const QString &relativePath, bool isFolder) const;
 
-    // Each pass calls it for every searched subfolder.
-    virtual void sawFolder(const QString &path, int level, bool isEmpty);
+    // Each pass calls it for every searched subfolder that is empty. The time is that of its last change, in nanoseconds.
+    virtual void sawEmptyFolder(const QString &path, int level, qint64 modified);
 
 private:
     using Clock = std::chrono::steady_clock;

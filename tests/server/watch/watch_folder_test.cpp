@@ -131,24 +131,28 @@ TEST_F(WatchFolders, WorkOutARuleOnceForAllFilesOfAFolder)
 TEST_F(WatchFolders, RemoveASubfolderOnlyWhenItStaysEmpty)
 {
     SubmitHierarchy folder(m_root.path(), FlowObject(), 1, 1);
-    folder.allowCleanUp(true, 1);
+    folder.allowCleanUp(true, 1, std::chrono::seconds(1));
     folder.start();
     const auto scan = [&] {
         folder.forceUpdate();
         folder.scan();
     };
-    ASSERT_TRUE(QDir(m_root.path()).mkdir("customer"));
-    ASSERT_TRUE(QDir(m_root.path()).mkdir("element"));
+    QDir root(m_root.path());
+    for (const char *name : {"customer", "New folder", "element"})
+        ASSERT_TRUE(root.mkdir(name));
     JobPlaces::mark(m_root.filePath("element"));
     scan();
-    drop("customer/a.pdf");
     scan();
-    ASSERT_TRUE(QFile::remove(m_root.filePath("customer/a.pdf")));
+    EXPECT_TRUE(root.exists("customer")) << "somebody is about to fill it";
+    ASSERT_TRUE(root.rmdir("New folder"));
+    EXPECT_TRUE(waitFor([&] {
+        scan();
+        return !root.exists("customer");
+    }));
+    EXPECT_TRUE(root.exists("element")) << "other jobs are put into it";
+    ASSERT_TRUE(root.mkdir("New folder"));
     scan();
-    EXPECT_TRUE(QFile::exists(m_root.filePath("customer")));
-    scan();
-    EXPECT_FALSE(QFile::exists(m_root.filePath("customer")));
-    EXPECT_TRUE(QFile::exists(m_root.filePath("element"))) << "other jobs are put into it";
+    EXPECT_TRUE(root.exists("New folder")) << "it is another one";
 }
 
 TEST_F(WatchFolders, GoOnWhileAllFoldersOfAShareHang)
