@@ -75,6 +75,15 @@ bool isReplaced(const IJT &ticket)
     return !ticket.getFileOwner().isEmpty() && !platform::mayHaveReplaced(ticket.getActiveFileName(), ticket.getFileOwner());
 }
 
+bool hasLostItsSubfolder(const IJT &ticket)
+{
+    const IFlowManager *flows = IFlowManager::instance();
+    const FlowPtr flow = flows ? flows->getFlow(ticket.getFlowId()) : nullptr;
+    const QString folder = folderOf(ticket.getActiveFileName());
+    const QString watched = flow ? flow->getFlowObject(flow->findFolderObjectId(folder)).getFolderPath() : QString();
+    return FileHandler::isReachable(watched) && FileHandler::exists(folder) == false;
+}
+
 } // namespace
 
 FileManager::FileManager() : m_retry(retryUnfinishedEvery, [this](std::stop_token) { retryUnfinishedSteps(); }) {}
@@ -319,6 +328,8 @@ bool FileManager::fileIsMobile(const IJT &ticket, const Flow &flow) const
 Presence FileManager::presenceOf(const IJT &ticket) const
 {
     const Presence presence = FileHandler::presenceOf(ticket.getActiveFileName());
+    if (presence == Presence::Unknown && hasLostItsSubfolder(ticket))
+        return Presence::Gone;
     return presence == Presence::There && isReplaced(ticket) ? Presence::Gone : presence;
 }
 

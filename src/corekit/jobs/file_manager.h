@@ -70,6 +70,7 @@ public:
 
     // Where the job's file lies in a sticky folder, one that others have written in its place is not the job: its owner must have
     // removed that. Anywhere else people may replace each other's files, as when a colleague saves a job that he has edited.
+    // A job is gone with the subfolder in which it waited, but not with the folder of its element: that may lie on a share.
     Presence presenceOf(const IJT &) const;
 
     // True when the job's file is gone although its folder is there: somebody has taken it away. Also when the folder is gone

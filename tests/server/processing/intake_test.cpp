@@ -354,6 +354,18 @@ TEST_F(Intake, AJobThatIsAwayWhenItsTurnComesGoesOnWhenItIsBack)
     EXPECT_TRUE(takeRun("Compress"));
 }
 
+TEST_F(Intake, AJobIsGoneWithItsSubfolderButNotWithAShare)
+{
+    activate(m_maker);
+    ASSERT_TRUE(QDir().mkpath(path("in/customer")));
+    const IJT job = enter("in/customer");
+    ASSERT_TRUE(QDir().rename(path("in"), path("away")));
+    EXPECT_EQ(FileManager::instance().presenceOf(job), Presence::Unknown);
+    ASSERT_TRUE(QDir().rename(path("away"), path("in")));
+    ASSERT_TRUE(QDir(path("in/customer")).removeRecursively());
+    EXPECT_EQ(FileManager::instance().presenceOf(job), Presence::Gone);
+}
+
 TEST_F(Intake, AFileThatTakesTheNameOfAJobThatHasLeftIsSeen)
 {
     m_maker.connect(m_in, m_out);
