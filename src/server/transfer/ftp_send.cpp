@@ -26,6 +26,8 @@ Needs FTPSend::needs(const FlowObject &element, const IJT *ticket) const
 
 JobResult FTPSend::executeJobImpl(JobRun &run)
 {
+    if (const auto earlier = earlierSending(run))
+        return finishSending(run, *earlier);
     run.log().log(LogType::Progress, u"Preparing for uploading file or folder to FTP server..."_s);
     const FtpAccess access = ftpAccessOf(run.element(), *m_settings.values(), m_silentSites, &run.ticket(), &run.log());
     // The job would go to the login folder.
@@ -43,6 +45,7 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
     FtpUpload upload(run, access, m_names);
     if (upload.send()) {
         sent.target = readableRemotePath(upload.remotePath());
+        sent.finished = QDateTime::currentDateTime();
         return finishSending(run, sent);
     }
     if (upload.isNameBusy())

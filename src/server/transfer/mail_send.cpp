@@ -114,6 +114,8 @@ MailSend::MailSend(const OstrelSettings &settings, SilentSites &silentSites)
 
 JobResult MailSend::executeJobImpl(JobRun &run)
 {
+    if (const auto earlier = earlierSending(run))
+        return finishSending(run, *earlier);
     run.log().log(LogType::Progress, u"Preparing for sending mail..."_s);
     const AlertSettings account = m_settings.values()->mail;
     SentTo sent{.kind = u"MailSend"_s,
@@ -143,6 +145,7 @@ JobResult MailSend::executeJobImpl(JobRun &run)
         sent.target = addressesIn(mail.to + u", "_s + mail.cc);
         run.log().log(LogType::Info, u"Finished sending message to %1"_s, sent.target);
         run.log().log(LogType::Progress, u"Disconnecting from mail server %1..."_s, account.smtpServer);
+        sent.finished = QDateTime::currentDateTime();
         return finishSending(run, sent);
     }
     if (!run.stopToken().stop_requested())

@@ -19,6 +19,29 @@ using Connections = NetworkToolsTrafficLightHelper;
 
 namespace {
 
+// In the stored ticket, the action of the element that has sent the job. The next action knows nothing of it, so a job that comes
+// round is sent again.
+const QString sentProperty = u"Sent"_s;
+
+void noteSending(JobRun &run, const SentTo &sent)
+{
+    const QStringList note{QString::fromLatin1(sendingIdOf(run)),
+                           sent.kind,
+                           sent.server,
+                           sent.user,
+                           sent.target,
+                           QString::number(sent.port),
+                           sent.started.toString(Qt::ISODateWithMs),
+                           sent.finished.toString(Qt::ISODateWithMs)};
+    JobStep step = run.step();
+    IJT &ticket = step.keepJob();
+    IJTAction action = ticket.getActiveAction();
+    action.setProperty(sentProperty, note.join(u'\n'));
+    ticket.setActiveAction(action);
+    if (!step.commit(run.log()))
+        log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "noteSending");
+}
+
 CustomPartData resultOf(const JobRun &run, ResultLevel level)
 {
     return {.workFolder = run.workFolder(), .inputPath = run.jobPath(), .element = run.element(), .level = level};
@@ -48,7 +71,7 @@ NetworkToolsTrafficLightLogInfo summaryOf(const JobRun &run, const SentTo &sent)
             .server = sent.server,
             .port = sent.port,
             .started = sent.started,
-            .finished = QDateTime::currentDateTime(),
+            .finished = sent.finished,
             .target = sent.target,
             .submitter = sent.kind == u"FtpSend" ? submitted.userName : submitted.submitPoint,
             .fileList = FileHandler::getFileList(run.jobPath())};
@@ -81,8 +104,24 @@ QByteArray sendingIdOf(const JobRun &run)
     return QCryptographicHash::hash(attempt.join(u'/').toUtf8(), QCryptographicHash::Sha1).toHex();
 }
 
+// A job that its user retries or moves back has another id.
+std::optional<SentTo> earlierSending(const JobRun &run)
+{
+    const QStringList note = run.presentTicket().getActiveAction().getProperty(sentProperty).split(u'\n');
+    if (note.first().toLatin1() != sendingIdOf(run))
+        return std::nullopt;
+    return SentTo{.kind = note.value(1),
+                  .server = note.value(2),
+                  .user = note.value(3),
+                  .target = note.value(4),
+                  .port = note.value(5).toUInt(),
+                  .started = QDateTime::fromString(note.value(6), Qt::ISODateWithMs),
+                  .finished = QDateTime::fromString(note.value(7), Qt::ISODateWithMs)};
+}
+
 JobResult finishSending(JobRun &run, const SentTo &sent)
 {
+    noteSending(run, sent);
     CustomPartData result = resultOf(run, ResultLevel::Success);
     result.dataPaths << run.jobPath();
     if (Connections::hasLogSuccessConnection(run.flow(), run.elementId()) ||

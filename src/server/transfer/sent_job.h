@@ -19,6 +19,7 @@ struct SentTo
     QString target;
     uint port = 0;
     QDateTime started;
+    QDateTime finished;
 };
 
 // True when the property's value for this job is missing because its script expression has failed. Logs that.
@@ -31,7 +32,11 @@ std::optional<QString> workOut(const ZECore::JobRun &, const QString &property);
 // comes to the element once more gets another id: by then it lies in its folder since another time.
 QByteArray sendingIdOf(const ZECore::JobRun &);
 
-// The job goes on, with a summary where a connection asks for one; without any connection it ends here.
+// Set for a job that has been sent, but could not go on then. It must not be sent again.
+std::optional<SentTo> earlierSending(const ZECore::JobRun &);
+
+// The job goes on, with a summary where a connection asks for one; without any connection it ends here. When it can't go on now,
+// its next run finds the earlierSending().
 ZECore::JobResult finishSending(ZECore::JobRun &, const SentTo &);
 
 // Over the connection for errors or, when there is none, the job stays and is sent again later. Why has been logged.

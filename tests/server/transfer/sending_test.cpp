@@ -2,6 +2,7 @@
 #include "corekit/mail/mail_reader.h"
 #include "corekit/test_server.h"
 #include "corekit/values/value_document.h"
+#include "server/support/designer_caller.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
 #include "support/files.h"
@@ -40,7 +41,8 @@ protected:
     Sending() = default;
     explicit Sending(const Preferences &more) : m_more(more) {}
 
-    enum class Behind { Nothing, Folders };
+    // Without a folder for errors, a job that can't be sent waits.
+    enum class Behind { Nothing, FoldersForSuccess, Folders };
 
     void addFlow(const QString &name, const QString &type, const Fields &fields, Behind behind = Behind::Nothing)
     {
@@ -49,15 +51,16 @@ protected:
         const FlowObject sender = maker.element(type, name);
         setFields(sender, fields);
         maker.connect(maker.folder("In", in(name)), sender);
-        if (behind == Behind::Folders) {
+        if (behind != Behind::Nothing) {
             const auto lead = [&](const char *folder, const Fields &light) {
                 const FlowObject out = maker.folder(folder, outOf(name) + '/' + folder);
                 setFields(out, {{"StripUnikName", "Yes"}});
                 setFields(maker.connect(sender, out, "TrafficLight"), light);
             };
             lead("Sent", {{"TrafficType", "Data"}, {"Success", "Yes"}, {"Error", "No"}});
-            lead("Failed", {{"TrafficType", "Data"}, {"Success", "No"}, {"Error", "Yes"}});
             lead("Summary", {{"TrafficType", "Log"}, {"Success", "Yes"}});
+            if (behind == Behind::Folders)
+                lead("Failed", {{"TrafficType", "Data"}, {"Success", "No"}, {"Error", "Yes"}});
         }
         ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
         m_ids << id;
@@ -78,8 +81,8 @@ protected:
         ASSERT_TRUE(m_server.start());
     }
 
-    QString in(const QString &flow) const { return m_server.root() + "/in/" + flow; }
-    QString outOf(const QString &flow) const { return m_server.root() + "/out/" + flow; }
+    QString in(const QString &flow) const { return m_disk + "/in/" + flow; }
+    QString outOf(const QString &flow) const { return m_disk + "/out/" + flow; }
     QStringList remote() const { return FileHandler::getFileList(m_remote.path()); }
     QStringList mails() const { return QDir(m_mails.path()).entryList(QDir::Files); }
 
@@ -97,6 +100,7 @@ protected:
                                              {"MailSend/SMTPPassword", "secret"},
                                              {"MailSend/UseSecurePasswordVerification", "Yes"},
                                              {"MailSend/ReplyEmailAddress", "press@x.example"}})};
+    QString m_disk = m_server.root();
     QStringList m_ids;
 };
 
@@ -335,6 +339,61 @@ TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
     ASSERT_TRUE(waitFor([&] { return mails().size() == 2; }));
     EXPECT_FALSE(idOf(mails().first()).isEmpty());
     EXPECT_EQ(idOf(mails().first()), idOf(mails().last()));
+}
+
+TEST_F(Sending, AJobIsNotSentAgainWhileItsShareIsAway)
+{
+    const QTemporaryDir place("/dev/shm/nevaro-XXXXXX");
+    const QString away = place.filePath("away");
+    m_disk = place.filePath("share");
+    const QStringList flows{"Mail", "Ftp"};
+    addFlow(flows[0], "MailSend", {{"ToAddresses", "a@x.example"}}, Behind::FoldersForSuccess);
+    addFlow(flows[1], "FTPSend", ftp({}), Behind::FoldersForSuccess);
+    for (const QString &flow : flows) {
+        writeFile(in(flow) + "/unconfirmed.pdf");
+        // So the server takes the job to its own disk.
+        ASSERT_TRUE(QFile::setPermissions(in(flow), QFile::permissions(in(flow)) | QFile::WriteOther));
+    }
+    start();
+    ASSERT_TRUE(waitFor([&] { return mails().size() == 1 && remote().size() == 1 && remote().filter(".part").isEmpty(); }));
+    ASSERT_TRUE(QDir().rename(m_disk, away));
+    for (const std::string id : {"Process_1_1", "Process_2_1"}) {
+        EXPECT_TRUE(waitFor([&] {
+            bool isRetried = false;
+            Designer{m_server}(ostrelservice::soap_call_ostrelservice__RetryDashboardItems, std::vector{id}, isRetried);
+            return isRetried;
+        }));
+    }
+    EXPECT_TRUE(
+        waitFor([&] { return m_server.logHolds("Finished sending message") && m_server.logHolds("Finished uploading file"); }));
+    EXPECT_TRUE(m_server.stop());
+    EXPECT_TRUE(QFile::remove(m_remote.path() + '/' + remote().join('|'))) << "the peer fetches it";
+
+    ASSERT_TRUE(QDir().rename(away, m_disk));
+    start();
+    for (const QString &flow : flows) {
+        EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf(flow) + "/Sent/unconfirmed.pdf"); })) << flow;
+        EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf(flow) + "/Summary/unconfirmed.xml"); })) << flow;
+    }
+    EXPECT_EQ(mails().size(), 2);
+    EXPECT_EQ(remote(), QStringList());
+}
+
+TEST_F(Sending, AJobThatComesRoundIsSentAgain)
+{
+    FlowMaker maker("1", "Ring");
+    const FlowObject folder = maker.folder("In", in("Ring"));
+    const FlowObject sender = maker.element("MailSend", "Mail");
+    setFields(sender, {{"ToAddresses", "a@x.example"}});
+    maker.connect(folder, sender);
+    const FlowObject back = maker.folder("Back", outOf("Ring"));
+    maker.connect(sender, back, "TrafficLight");
+    maker.connect(back, folder);
+    ASSERT_TRUE(maker.save(m_server.dataFolder("flows")));
+    m_ids << "1";
+    writeFile(in("Ring") + "/a.pdf");
+    start();
+    EXPECT_TRUE(waitFor([&] { return mails().size() >= 2; }));
 }
 
 class Alerts : public Sending
