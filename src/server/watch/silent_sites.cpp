@@ -14,16 +14,11 @@ static QString keyOfSite(const QString &server, int port)
     return server.trimmed().toLower() + u':' + QString::number(port);
 }
 
-bool SilentSites::isWorthATry(const QString &server, int port)
+bool SilentSites::isWorthATry(const QString &server, int port, Clock::time_point when)
 {
     const std::lock_guard lock(m_mutex);
-    const auto site = m_nextTry.find(keyOfSite(server, port));
-    if (site == m_nextTry.end())
-        return true;
-    const bool isDue = Clock::now() >= *site;
-    if (isDue)
-        *site = Clock::now() + pauseBetweenTries;
-    return isDue;
+    const auto site = m_nextTry.constFind(keyOfSite(server, port));
+    return site == m_nextTry.cend() || when >= *site;
 }
 
 void SilentSites::noteTry(const QString &server, int port, Clock::time_point began, bool isConnected)

@@ -18,9 +18,9 @@ public:
     // Why there was no try.
     static constexpr QStringView explanation = u"The server has not answered lately; it is asked again every two minutes";
 
-    // False while the site is silent. Every other minute one caller gets true all the same, and sees whether it is back. The port
-    // belongs to the site: an element with a wrong one must not stop the others.
-    bool isWorthATry(const QString &server, int port);
+    // False for two minutes after somebody has waited in vain. Then all may try, so that a site that is back gets all of its
+    // jobs. The port belongs to the site: an element with a wrong one must not stop the others.
+    bool isWorthATry(const QString &server, int port, Clock::time_point when = Clock::now());
 
     // Says how a try to connect has ended that began at that moment. One that failed soon was refused, and a refusal is an
     // answer.

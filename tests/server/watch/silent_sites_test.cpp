@@ -13,6 +13,8 @@ TEST(SilentSites, AreNotWorthATryUntilTheyAnswer)
     EXPECT_TRUE(sites.isWorthATry("press.example", 21)) << "it has refused";
     sites.noteTry("press.example", 21, longAgo, false);
     EXPECT_FALSE(sites.isWorthATry("Press.example", 21));
+    for (const char *job : {"first", "second"})
+        EXPECT_TRUE(sites.isWorthATry("press.example", 21, now + std::chrono::minutes(3))) << job;
     EXPECT_TRUE(sites.isWorthATry("press.example", 2121));
     EXPECT_TRUE(sites.isWorthATry("other.example", 21));
     sites.noteTry("press.example", 21, longAgo, true);
