@@ -130,8 +130,8 @@ public:
     // timer or a question of the designer. It is a question without effects. By default it follows from the execution mode.
     virtual Needs needs(const FlowObject &element, const IJT *job) const;
 
-    // False when the element only moves this job, and neither it nor a variable in its fields looks at the job's files. True by
-    // default: the files are then brought to where nobody else can exchange them.
+    // False when the element only moves or fetches this job, and neither it nor a variable in its fields looks at the job's
+    // files. True by default: the files are then brought to where nobody else can exchange them.
     virtual bool readsJob(const JobRun &run) const;
 
     // Runs executeJobImpl() between initBeforeStart() and cleanupBeforeExit(). An exception fails the job, and

@@ -1,8 +1,6 @@
 #include "corekit/problems/in_hand.h"
 
 #include "corekit/files/file_handler.h"
-#include "corekit/flow/element_type.h"
-#include "env/xml_key.h"
 
 #include <QCryptographicHash>
 #include <QDateTime>
@@ -358,12 +356,7 @@ QByteArray InHand::keyFor(const QStringList &parts)
 QByteArray InHand::keyOf(const IJT &ticket)
 {
     const QString type = ticket.getActiveActionType();
-    const IJTAction action = ticket.getActiveAction();
-    // What still lies on an FTP server gets a new id at each look. A corrected file is another one.
-    const bool isRemote = type == elementTypeText(ElementType::FTPReceive);
-    const QString job = isRemote ? ticket.getActiveFileName() + u' ' + action.getProperty(XMLKey::INFO) : ticket.getJobId();
-    const QStringList parts{u"job"_s, job, ticket.getFlowId(), action.elementId(), type};
-    return keyFor(parts);
+    return keyFor({u"job"_s, ticket.getJobId(), ticket.getFlowId(), ticket.getActiveAction().elementId(), type});
 }
 
 bool InHand::refused(const QByteArray &key)

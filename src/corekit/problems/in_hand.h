@@ -38,8 +38,7 @@ public:
     // that nothing is noted.
     static void openRecord(const QString &file);
 
-    // The job, or the file on an FTP server, with its element and action. Otherwise each arrival that succeeds would clear the
-    // charge of the element behind it.
+    // The job with its element and action. Otherwise each arrival that succeeds would clear the charge of the element behind it.
     static QByteArray keyOf(const IJT &ticket);
 
     // True for work that has ended the server too often and must not begin.
@@ -56,7 +55,7 @@ public:
     // after the last call may have been the server's.
     static void noteKillsForMemory();
 
-    // Lets refused work begin again when its user asks for that. A file on an FTP server that is not pardoned stays there.
+    // Lets refused work begin again when its user asks for that. A mail that is not pardoned stays on its server.
     static void pardon(const QByteArray &key);
 
     // True for work that was in hand when the server ended, whoever was charged, and has not come to its end since.

@@ -4,10 +4,8 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_manager.h"
-#include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/in_hand.h"
-#include "corekit/problems/problem_managers.h"
 #include "platform/files.h"
 #include "platform/service.h"
 #include "server/processing/job_files.h"
@@ -72,19 +70,13 @@ void endStayInFolder(JobRun &run)
     run.setTicket(leaving);
 }
 
-// A problem job may be retried. A file that still lies on an FTP server stays there.
+// A problem job may be retried.
 JobResult refuseWork(JobRun &run, const QByteArray &work)
 {
     run.log().log(LogType::Error, u"The server ended unexpectedly each time this job was in element '%1'"_s,
                   run.element().getName(), LogWeight::Decisive);
-    if (run.ticket().getActiveActionType() != elementTypeText(ElementType::FTPReceive)) {
-        InHand::pardon(work);
-        return JobResult::Discard;
-    }
-    ProblemTransferManager::instance().addProblemObject(
-        run.flow().getId(), run.ticket().getActiveActionType(), run.elementId(), run.log().moduleName(),
-        {run.jobPath(), fillMessage(run.log().lastRecord()), run.log().lastRecord()});
-    return JobResult::Finalize;
+    InHand::pardon(work);
+    return JobResult::Discard;
 }
 
 } // namespace
@@ -262,7 +254,7 @@ bool Dispatcher::closeIfFileIsMissing(JobRun &run)
 
 JobResult Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
 {
-    // A move of the job can't end the server, and comes too often to be noted.
+    // Neither a move of the job nor its download can end the server, and moves come too often to be noted.
     const bool readsJob = tool.readsJob(run);
     JobFiles files(run, m_settings.values()->taken);
     const QByteArray work = readsJob ? InHand::keyOf(run.ticket()) : QByteArray();

@@ -1,7 +1,6 @@
 #include "server/processing/intake.h"
 
 #include "corekit/base/capacity.h"
-#include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
 #include "corekit/files/path_text.h"
@@ -11,7 +10,6 @@
 #include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/problems/in_hand.h"
-#include "env/xml_key.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
 #include "server/transfer/ftp_download.h"
@@ -258,10 +256,6 @@ bool FtpWatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event,
     IJT ticket = IJT::createIJT(remotePath, flow->getId(), flow->getFlowName());
     ticket.setState(IJTState::Waiting);
     ticket.setNextAction(element.getId(), element.getId(), element.getType());
-    IJTAction action = ticket.getActiveAction();
-    const QDateTime modified = remote->getItemLastModified(remotePath);
-    action.setProperty(XMLKey::INFO, u"%1 %2"_s.arg(remote->getItemSize(remotePath).value_or(0)).arg(stampTime(modified)));
-    ticket.setActiveAction(action);
     m_queue.addIJT(ticket);
     return true;
 }

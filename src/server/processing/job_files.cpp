@@ -38,9 +38,6 @@ JobFiles::JobFiles(JobRun &run, const QString &takenFolder) : m_run(run), m_take
 std::optional<JobResult> JobFiles::takeIn()
 {
     const IJT job = m_run.ticket();
-    // The file may still lie on an FTP server.
-    if (m_run.presentTicket().isNull())
-        return std::nullopt;
     const QString folder = folderOf(job.getActiveFileName());
     if (!job.isTakenIn()) {
         const Renaming renaming = platform::whatOthersRenameIn(folder);

@@ -193,8 +193,8 @@ class Session(socketserver.StreamRequestHandler):
         if b"unanswered" in path:
             return self.connection.shutdown(socket.SHUT_RDWR)
         self.reply("226 done")
-        if b"last words" in path:
-            threading.Event().wait()
+        while b"last words" in path and not os.path.exists(ROOT + b"/awake"):
+            time.sleep(0.1)
 
     def do_STOR(self, path):
         if b"strict" in path and path.endswith(b".part"):

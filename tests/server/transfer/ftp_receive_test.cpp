@@ -12,6 +12,8 @@
 
 #include <QDir>
 
+#include <csignal>
+
 using namespace Qt::StringLiterals;
 
 using namespace ZECore;
@@ -143,6 +145,25 @@ TEST_F(FtpReceiving, AStopDoesNotWaitForAServerThatHasFallenSilent)
     ASSERT_TRUE(m_server.start());
     ASSERT_TRUE(waitFor([&] { return m_server.logHolds("Started downloading file"); }));
     EXPECT_TRUE(m_server.stop());
+}
+
+// As when memory runs out during long downloads, which need not be the file's fault.
+TEST_F(FtpReceiving, AFileIsReceivedAlsoWhenTheServerHasEndedOverItBefore)
+{
+    addFlow("Crashed", {{"FTPDirectory", "/in"}});
+    writeFile(home() + "/in/last words.txt");
+    const QString downloads = m_server.dataFolder("temp");
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_TRUE(QDir(downloads).removeRecursively());
+        ASSERT_TRUE(m_server.start());
+        ASSERT_TRUE(waitFor([&] { return !FileHandler::getFileList(downloads).isEmpty(); }));
+        ::kill(pid_t(m_server.processId()), SIGABRT);
+        ASSERT_TRUE(waitFor([&] { return !m_server.answers(); }));
+        m_server.kill();
+    }
+    writeFile(m_remote.path() + "/awake");
+    ASSERT_TRUE(m_server.start());
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Crashed") + "/last words.txt"); }));
 }
 
 TEST_F(FtpReceiving, NothingIsLostOrTakenTwiceHoweverOftenTheServerIsKilled)
