@@ -21,9 +21,6 @@ constexpr std::chrono::milliseconds shortestFtpInterval = 1s;
 constexpr std::chrono::milliseconds timeWindowCheck = 1min;
 constexpr auto longestWaitForConnection = 1min;
 
-// Somebody may just have made an empty folder in order to fill it.
-constexpr auto emptyFtpFolderStaysFor = 1min;
-
 constexpr auto goneFtpItemsMayComeBackFor = 24h;
 
 const QString cannotListText = u"Can't list the folder on the FTP server; error message: %1"_s;
@@ -79,8 +76,9 @@ int FtpWatchFolder::getNumberOfItems() const
     return int(m_items.size());
 }
 
-void FtpWatchFolder::allowCleanUp(bool allow, int startingLevel)
+void FtpWatchFolder::allowCleanUp(bool allow, int startingLevel, std::chrono::milliseconds emptyFor)
 {
+    m_emptyFor = emptyFor;
     m_cleanUpFromLevel = allow ? std::optional(std::max(1, startingLevel)) : std::nullopt;
 }
 
@@ -170,7 +168,9 @@ std::optional<LogMessage> FtpWatchFolder::scanWith(FtpManager &server, std::stop
         return m_marked;
     }();
     Findings found;
-    if (!search(server, getFolder(), 1, found))
+    const bool isComplete = search(server, getFolder(), 1, found);
+    m_emptySince = found.emptySince;
+    if (!isComplete)
         return LogMessage{LogType::Error, cannotListText, server.getLastError()};
     forgetRemoved(found);
     const std::chrono::seconds rest = restOfUploads();
@@ -213,8 +213,8 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
         if (!isSearched && !addItem(server, path, entry, found))
             return false;
     }
-    if (m_cleanUpFromLevel && level > *m_cleanUpFromLevel)
-        removeWhenEmpty(server, folder, entries.isEmpty());
+    if (m_cleanUpFromLevel && level > *m_cleanUpFromLevel && entries.isEmpty())
+        removeEmpty(server, folder, found);
     return true;
 }
 
@@ -235,15 +235,12 @@ bool FtpWatchFolder::addItem(FtpManager &server, const QString &path, FtpItem it
     return true;
 }
 
-void FtpWatchFolder::removeWhenEmpty(FtpManager &server, const QString &folder, bool isEmpty)
+void FtpWatchFolder::removeEmpty(FtpManager &server, const QString &folder, Findings &found)
 {
     const auto now = std::chrono::steady_clock::now();
-    if (!isEmpty)
-        m_emptySince.remove(folder);
-    else if (!m_emptySince.contains(folder))
-        m_emptySince.insert(folder, now);
-    else if (now - m_emptySince.value(folder) >= emptyFtpFolderStaysFor && server.removeEmptyDir(folder))
-        m_emptySince.remove(folder);
+    const auto since = m_emptySince.value(folder, now);
+    if (now - since < m_emptyFor || !server.removeEmptyDir(folder))
+        found.emptySince.insert(folder, since);
 }
 
 // No mark or entry may outlive its item: a new item of that name would count as received. But the share behind the server may

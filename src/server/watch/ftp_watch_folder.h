@@ -33,8 +33,9 @@ public:
     void forceUpdate() override;
     int getNumberOfItems() const override;
 
-    // Lets the scans remove empty subfolders from this level down.
-    void allowCleanUp(bool allow, int startingLevel);
+    // Lets the scans remove subfolders from this level down that have been empty for a while. Somebody may just have made one in
+    // order to fill it.
+    void allowCleanUp(bool allow, int startingLevel, std::chrono::milliseconds emptyFor = std::chrono::minutes(1));
 
     // Creates the folder when it is missing.
     bool setDownloadFolder(const QString &folder);
@@ -82,6 +83,7 @@ private:
 
         FtpTree items;
         QStringList skippedFolders;
+        QHash<QString, std::chrono::steady_clock::time_point> emptySince;
         std::optional<LogMessage> firstWarning;
     };
 
@@ -89,7 +91,7 @@ private:
     std::optional<LogMessage> scanWith(FtpManager &, std::stop_token);
     bool search(FtpManager &, const QString &folder, int level, Findings &);
     bool addItem(FtpManager &, const QString &path, FtpItem, Findings &);
-    void removeWhenEmpty(FtpManager &, const QString &folder, bool isEmpty);
+    void removeEmpty(FtpManager &, const QString &folder, Findings &);
     void forgetRemoved(const Findings &);
     std::optional<LogMessage> announce(FtpManager &, const QString &path, const FtpItem &);
     bool isDone(const QString &path, const FtpItem &) const;
@@ -102,6 +104,7 @@ private:
     const std::chrono::milliseconds m_interval;
     const std::shared_ptr<ILogInterface> m_log;
     std::optional<int> m_cleanUpFromLevel;
+    std::chrono::milliseconds m_emptyFor = {};
     QString m_downloadFolder;
 
     // These belong to the scanning thread. The uploads are those that must rest before they are announced.

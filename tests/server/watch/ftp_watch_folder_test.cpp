@@ -123,6 +123,25 @@ TEST_F(FtpWatchFolderTest, AFileWithATabInItsNameIsRenamedWhereThatReplacesNoOth
     EXPECT_FALSE(events.contains("0 /in/a\tb.pdf"));
 }
 
+TEST_F(FtpWatchFolderTest, AnEmptyFolderIsRemovedOnlyAfterAWhile)
+{
+    constexpr auto emptyFor = 500ms;
+    folder.allowCleanUp(true, 1, emptyFor);
+    const QDir site(root.path() + "/home/anna/in");
+    ASSERT_TRUE(site.mkpath("New folder"));
+    nextEvents();
+    ASSERT_TRUE(QDir(site).rename("New folder", "acme"));
+    nextEvents();
+    std::this_thread::sleep_for(emptyFor);
+    ASSERT_TRUE(site.mkpath("New folder"));
+    nextEvents();
+    EXPECT_TRUE(exists("New folder")) << "it is another one";
+    EXPECT_TRUE(waitFor([&] {
+        nextEvents();
+        return !exists("New folder");
+    }));
+}
+
 TEST_F(FtpWatchFolderTest, AnUploadMayPause)
 {
     FtpWatchFolder::setRestOfUploads(6s);
