@@ -62,13 +62,15 @@ LogManager::Opened LogDatabase::open(const QString &folder)
 
 bool LogDatabase::openFile()
 {
-    return m_writer.open(m_file, SqliteFile::Mode::Create, logSchema) && m_reader.open(m_file, SqliteFile::Mode::ReadOnly);
+    m_isOpen = m_writer.open(m_file, SqliteFile::Mode::Create, logSchema) && m_reader.open(m_file, SqliteFile::Mode::ReadOnly);
+    return m_isOpen;
 }
 
 void LogDatabase::close()
 {
     if (m_writer.isOpen())
         setState("open", u"0"_s);
+    m_isOpen = false;
     m_reader.close();
     m_writer.close();
 }
@@ -86,7 +88,7 @@ void LogDatabase::setSafe(bool isSafe)
 bool LogDatabase::write(const QList<LogRecord> &records)
 {
     // SQLite would go on writing into a file that somebody has deleted.
-    const bool isUsable = QFileInfo::exists(m_file) && m_writer.isOpen() && m_reader.isOpen();
+    const bool isUsable = m_isOpen && QFileInfo::exists(m_file);
     if (!isUsable && !openAgain())
         return false;
     return m_writer.transaction([&] {

@@ -59,6 +59,9 @@ private:
     QString m_file;
     mutable SqliteFile m_writer;
     mutable SqliteFile m_reader;
+
+    // The connections themselves would be asked only after a question that is just being answered.
+    bool m_isOpen = false;
 };
 
 } // namespace ZECore
