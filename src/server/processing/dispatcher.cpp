@@ -157,8 +157,8 @@ bool Dispatcher::begin(const IJT &ticket)
         m_queue.passOver(ticket, {.name = "flow "_L1 + ticket.getFlowId(), .places = 0});
         return false;
     }
-    // Its connection may have been put on hold since the job was queued.
-    if (withNextAction(ticket, *flow).isHeld()) {
+    // Its connection may have been put on hold since the job was queued. One that arrives has yet to choose a connection.
+    if (ticket.getActiveActionType() != IJTAction::arrivalType && withNextAction(ticket, *flow).isHeld()) {
         m_queue.addNext(ticket);
         return false;
     }
