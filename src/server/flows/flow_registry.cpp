@@ -5,6 +5,7 @@
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_interface.h"
 #include "env/xml_key.h"
+#include "platform/mounts.h"
 
 #include <QDir>
 #include <QRegularExpression>
@@ -45,18 +46,6 @@ QStringList foldersOfElements(const Flow &flow)
     return folders;
 }
 
-QStringList sourcesOf(const Flow &flow)
-{
-    QStringList sources;
-    for (const FlowObject &element : flow.getFlowObjects()) {
-        const QString folder = element.getFolderPath();
-        const bool staysThere = element.isEndFolder() || element.getFieldAsBool(XMLKey::LEAVEORIGINALS);
-        if (element.isWatchedFolder() && !staysThere && !folder.isEmpty())
-            sources << (element.is(ElementType::SubmitHierarchy) ? folder + '/' : folder);
-    }
-    return sources;
-}
-
 // True when one of the sorted folders is this one or lies below it.
 bool holdsAny(const QString &folder, const QStringList &folders)
 {
@@ -74,6 +63,19 @@ void reportUnreadable(const QString &name, const QDir &folder)
 }
 
 } // namespace
+
+std::vector<FlowRegistry::Source> FlowRegistry::sourcesOf(const Flow &flow)
+{
+    std::vector<Source> sources;
+    for (const FlowObject &element : flow.getFlowObjects()) {
+        const QString folder = element.getFolderPath();
+        const bool staysThere = element.isEndFolder() || element.getFieldAsBool(XMLKey::LEAVEORIGINALS);
+        const bool isSearched = element.is(ElementType::SubmitHierarchy);
+        if (element.isWatchedFolder() && !staysThere && !folder.isEmpty())
+            sources.push_back({folder, isSearched ? element.getFieldAsInt(XMLKey::SUBFOLDERLEVELS) : 0});
+    }
+    return sources;
+}
 
 FlowRegistry::Record::Record(FlowPtr definition)
     : flow(std::move(definition)), folders(foldersOfElements(*flow)), sources(sourcesOf(*flow))
@@ -164,9 +166,8 @@ bool FlowRegistry::isFolderOfElement(const QString &folder) const
 
 bool FlowRegistry::takesJobsFrom(const QString &folder) const
 {
-    const QString withSlash = folder + u'/';
-    const auto includesFolder = [&](const QString &source) {
-        return source.endsWith(u'/') ? withSlash.startsWith(source) : source == folder;
+    const auto includesFolder = [&](const Source &source) {
+        return platform::isWithin(folder, source.folder) && folder.mid(source.folder.size()).count(u'/') <= source.levels;
     };
     std::shared_lock lock(m_mutex);
     return std::ranges::any_of(m_flows,

@@ -10,6 +10,7 @@
 #include <map>
 #include <optional>
 #include <shared_mutex>
+#include <vector>
 
 using ZECore::FlowState;
 
@@ -68,6 +69,16 @@ public:
     void forget(const QString &id);
 
 private:
+    // A folder out of which an element takes its jobs.
+    struct Source
+    {
+        QString folder;
+
+        // How deep it also searches the folders below.
+        int levels;
+    };
+    static std::vector<Source> sourcesOf(const ZECore::Flow &);
+
     struct Record
     {
         Record() = default;
@@ -78,8 +89,7 @@ private:
         // Where its elements keep their jobs, sorted.
         QStringList folders;
 
-        // Those out of which it takes them. A slash at the end means that the folders below are searched, too.
-        QStringList sources;
+        std::vector<Source> sources;
         FlowState state = FlowState::Ready;
         bool reserved = false;
     };

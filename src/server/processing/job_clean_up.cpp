@@ -13,8 +13,6 @@
 #include <QDateTime>
 #include <QDirIterator>
 
-#include <algorithm>
-
 using namespace Qt::StringLiterals;
 
 using namespace ZECore;
@@ -52,23 +50,14 @@ bool isTakenForNobody(const IJT &ticket)
     return ticket.isTakenIn() && !ticket.hasLeftFlow() && flows && !flows->getFlow(ticket.getFlowId());
 }
 
-bool liesWhereJobsAreTaken(const IJT &ticket, const FlowRegistry &flows)
-{
-    const QStringList ids = flows.getFlowIdList();
-    return std::ranges::any_of(ids, [&](const QString &id) {
-        const FlowPtr flow = flows.getFlow(id);
-        const FlowObject holder = flow ? flow->getFlowObject(flow->findFolderObjectId(ticket.getHomePath())) : FlowObject();
-        return !holder.isNull() && !holder.isEndFolder();
-    });
-}
-
 bool isOver(const IJT &ticket, const FlowRegistry &flows)
 {
     const FileManager &jobs = FileManager::instance();
     if (jobs.hasLeftovers(ticket))
         return false;
     const bool hasLeft = ticket.hasLeftFlow();
-    return (hasLeft && !liesWhereJobsAreTaken(ticket, flows)) || ((hasLeft || isMarked(ticket)) && jobs.hasVanished(ticket));
+    const bool isTakenFromThere = flows.takesJobsFrom(folderOf(ticket.getActiveFileName()));
+    return (hasLeft && !isTakenFromThere) || ((hasLeft || isMarked(ticket)) && jobs.hasVanished(ticket));
 }
 
 bool removeTicketOf(const QString &jobId, const FlowRegistry &flows)

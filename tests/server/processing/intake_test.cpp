@@ -842,20 +842,22 @@ TEST_F(Intake, AJobThatWaitsForAnotherFlowIsNotReplaced)
     {
         const char *type;
         QString folder;
-        const char *leavesOriginals;
+        Fields fields;
         QStringList delivered;
     };
-    const Case cases[] = {{"Folder", "out", "Yes", {"a.pdf"}},
-                          {"Folder", ".", "No", {"a.pdf"}},
-                          {"Folder", "out", "No", {"a.pdf", "a2.pdf", "a3.pdf"}},
-                          {"SubmitHierarchy", ".", "No", {"a.pdf", "a2.pdf", "a3.pdf", "a4.pdf", "a5.pdf"}}};
+    const Case cases[] = {
+        {"Folder", "out", {{"LeaveOriginals", "Yes"}}, {"a.pdf"}},
+        {"Folder", ".", {}, {"a.pdf"}},
+        {"SubmitHierarchy", ".", {{"SubfolderLevels", "0"}}, {"a.pdf"}},
+        {"Folder", "out", {}, {"a.pdf", "a2.pdf", "a3.pdf"}},
+        {"SubmitHierarchy", ".", {{"SubfolderLevels", "1"}}, {"a.pdf", "a2.pdf", "a3.pdf", "a4.pdf", "a5.pdf"}}};
     for (const Case &c : cases) {
         FlowMaker second("2", "Second");
         const FlowObject entrance = second.element(c.type, "Delivered", path(c.folder));
-        setFields(entrance, {{"LeaveOriginals", c.leavesOriginals}});
+        setFields(entrance, c.fields);
         second.connect(entrance, second.folder("Done", path("done")));
         activate(second);
-        EXPECT_EQ(deliverTwo(), c.delivered) << c.type << ' ' << c.leavesOriginals;
+        EXPECT_EQ(deliverTwo(), c.delivered) << c.type << ' ' << c.folder << ' ' << c.fields.size();
     }
 }
 
@@ -872,5 +874,22 @@ TEST_F(Intake, AJobThatWaitsForAnotherFlowKeepsItsTicket)
     activate(second);
     EXPECT_EQ(cleanUpAfter(2h), 0);
     m_flows.forget("2");
+    EXPECT_EQ(cleanUpAfter(2h), 1);
+}
+
+// A mail that has been sent, for instance.
+TEST_F(Intake, AJobThatHasEndedWhereItWasTakenInLosesItsTicket)
+{
+    m_maker.connect(m_in, m_out);
+    start();
+    const IJT job = enter("in");
+    ASSERT_TRUE(QDir().mkpath(path("taken")));
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    JobStep taking(claim);
+    taking.putJob(job.getActiveFileName(), path("taken")).keepHomeOf(job);
+    ASSERT_TRUE(taking.commit(Logging::instance()));
+    ASSERT_TRUE(JobStep(claim).commit(Logging::instance()));
+    claim.release();
+    ASSERT_TRUE(QDir().rmdir(path("taken")));
     EXPECT_EQ(cleanUpAfter(2h), 1);
 }
