@@ -4,6 +4,7 @@
 #include <QFile>
 
 #include <array>
+#include <atomic>
 #include <csignal>
 #include <fcntl.h>
 #include <fstream>
@@ -174,6 +175,18 @@ HelperProcess::End HelperProcess::finish()
     else
         m_end = End::Crashed;
     return *m_end;
+}
+
+static std::atomic<int> numberOfLostHelpers = 0;
+
+int lostHelpers()
+{
+    return numberOfLostHelpers;
+}
+
+void countLostHelper()
+{
+    ++numberOfLostHelpers;
 }
 
 std::unique_ptr<MessageChannel> becomeHelper(void (*onInterrupt)(), qint64 memoryLimit)

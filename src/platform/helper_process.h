@@ -61,6 +61,11 @@ private:
     std::optional<End> m_end;
 };
 
+// How many programs that were to answer this one have been killed by the system or a person, or could not be started for lack of
+// means. When the number grows while something is decided, the decision may lack an answer.
+[[nodiscard]] int lostHelpers();
+void countLostHelper();
+
 // The first call of a helper program; it returns the connection to the owner. From then on the program ends by itself when the
 // owner has gone or its resident memory exceeds the limit, and a crash leaves no core file. The interrupt handler runs as a
 // signal handler on the calling thread.

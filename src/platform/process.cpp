@@ -1,5 +1,6 @@
 #include "platform/process.h"
 
+#include "platform/helper_process.h"
 #include "platform/password_terminal.h"
 #include "platform/paths.h"
 #include "platform/process_group_guard.h"
@@ -318,12 +319,19 @@ RunResult runProgram(const QString &program, const QStringList &arguments, const
     result.output = result.output.right(keptOutput);
     result.errors = result.errors.right(keptOutput);
     result.exitCode = process.exitCode();
+    const bool wasKilled = result.end == RunResult::Crashed && result.exitCode == SIGKILL;
+    if ((wasKilled || result.end == RunResult::Stopped) && !options.stop.stop_requested())
+        countLostHelper();
     return result;
 }
 
 RunResult runOwnProgram(const QString &name, const QStringList &arguments, const RunOptions &options)
 {
-    return runProgram(QFileInfo(applicationFilePath()).dir().filePath(name), arguments, options);
+    RunResult result = runProgram(QFileInfo(applicationFilePath()).dir().filePath(name), arguments, options);
+    // The program is there, so the system allows no further process.
+    if (result.end == RunResult::NotStarted)
+        countLostHelper();
+    return result;
 }
 
 } // namespace platform

@@ -1,3 +1,4 @@
+#include "platform/helper_process.h"
 #include "platform/process.h"
 #include "support/wait.h"
 
@@ -42,16 +43,20 @@ TEST(RunProgram, TellsHowAProgramEnded)
         QStringList arguments;
         RunResult::End end;
         int code;
+        bool isLost;
     } cases[] = {
-        {{"-c", "cat; echo wrong >&2; exit 3"}, RunResult::Finished, 3},
-        {{"-c", "cat; echo wrong >&2; kill -9 $$"}, RunResult::Crashed, 9},
+        {{"-c", "cat; echo wrong >&2; exit 3"}, RunResult::Finished, 3, false},
+        {{"-c", "cat; echo wrong >&2; kill -6 $$"}, RunResult::Crashed, 6, false},
+        {{"-c", "cat; echo wrong >&2; kill -9 $$"}, RunResult::Crashed, 9, true},
     };
     for (const auto &one : cases) {
+        const int lost = lostHelpers();
         const RunResult result = runProgram("/bin/sh", one.arguments, {.input = "given"});
         EXPECT_EQ(result.end, one.end);
         EXPECT_EQ(result.exitCode, one.code);
         EXPECT_EQ(result.output, "given");
         EXPECT_EQ(result.errors, "wrong\n");
+        EXPECT_EQ(lostHelpers() > lost, one.isLost);
     }
     EXPECT_EQ(runProgram("/none/such", {}, {.attempts = 1}).end, RunResult::NotStarted);
 }

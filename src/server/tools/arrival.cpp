@@ -5,6 +5,7 @@
 #include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_manager.h"
 #include "env/xml_key.h"
+#include "platform/helper_process.h"
 #include "server/tools/move.h"
 #include "server/tools/move_failure.h"
 
@@ -191,6 +192,7 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
             LogWeight::Decisive);
         return JobResult::Discard;
     }
+    const int lostHelpers = platform::lostHelpers();
     IJT ticket = run.ticket();
     const FlowObject element = run.element();
     if (element.is(ElementType::Folder))
@@ -199,6 +201,12 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
         attachHierarchyMails(ticket, element, run.log());
 
     const QList<FlowObject> takers = takersOf(run, ticket);
+    // A filter without an answer lets nothing through, so the job would go the way of all other files.
+    if (platform::lostHelpers() != lostHelpers) {
+        run.log().log(LogType::Warning,
+                      u"A program that was to look at the job could not run to its end; the job is tried again in a minute"_s);
+        return JobResult::Suspend;
+    }
     ticket.setHasSiblings(takers.size() > 1);
     if (takers.isEmpty()) {
         // What no connection takes on from there stays a problem job.

@@ -167,7 +167,10 @@ std::optional<RunnerMessage> JavaScriptEngine::receive()
 
 void JavaScriptEngine::reportLostRunner()
 {
-    const QString reason = m_runner ? describeEnd(m_runner->finish()) : u"The program NevaroScriptRunner can't be started"_s;
+    const HelperProcess::End end = m_runner ? m_runner->finish() : HelperProcess::End::Killed;
+    const QString reason = m_runner ? describeEnd(end) : u"The program NevaroScriptRunner can't be started"_s;
+    if (end == HelperProcess::End::Killed && !m_isInterrupted)
+        platform::countLostHelper();
     m_runner.reset();
     m_objects.clear();
     report({reason, m_scriptName});

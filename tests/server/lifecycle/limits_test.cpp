@@ -1,4 +1,6 @@
 // What the system withholds from the server for a while.
+#include "corekit/values/value_document.h"
+#include "platform/process.h"
 #include "server/support/flow_bench.h"
 #include "server/support/flow_maker.h"
 #include "server/support/numbered_jobs.h"
@@ -26,6 +28,13 @@ void limitAddressSpace(qint64 process, rlim_t bytes)
 {
     const rlimit limit{bytes, RLIM_INFINITY};
     ASSERT_EQ(::prlimit(pid_t(process), RLIMIT_AS, &limit, nullptr), 0);
+}
+
+void killScriptRunnersOf(const ServerProcess &server)
+{
+    for (const ProcessRef &runner : SystemProcess::find("NevaroScriptRunner"))
+        if (contentOf(QStringLiteral("/proc/%1/environ").arg(runner.pid)).contains(server.root().toUtf8()))
+            SystemProcess::kill(runner);
 }
 
 } // namespace
@@ -92,4 +101,23 @@ TEST(Limits, AFailedJobIsTriedAgainWhereFileHandlesOrTheTemporaryFolderWereLacki
     dropUnfitJob("c");
     EXPECT_TRUE(waitFor([&] { return bench.server.logHolds("The system allows no further open files"); }));
     EXPECT_EQ(bench.problemFiles().join(' '), "");
+}
+
+TEST(Limits, AJobWaitsWhenTheScriptOfAFilterIsKilled)
+{
+    ServerProcess server;
+    FlowMaker maker("1", "Proofs");
+    const ZECore::FlowObject in = maker.folder("In", server.root() + "/in");
+    const QString script = ZECore::XMLValueProcessor::generateXMLValue("scriptexp", {"while (true);"});
+    setFields(maker.connect(in, maker.folder("Approve", server.root() + "/approve")), {{"IncludeMask", script}});
+    setFields(maker.connect(in, maker.folder("Print", server.root() + "/print")), {{"IncludeMask", "All Other Files"}});
+    ASSERT_TRUE(maker.save(server.dataFolder("flows")));
+    server.reactivate("1");
+    writeFile(server.root() + "/in/proof.pdf");
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] {
+        killScriptRunnersOf(server);
+        return server.logHolds("is tried again");
+    }));
+    EXPECT_EQ(QDir(server.root() + "/in").entryList(QDir::Files).size(), 1);
 }
