@@ -185,9 +185,8 @@ ScriptExpressionEvaluator::~ScriptExpressionEvaluator()
 QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Flow *flow, const QString &elementId,
                                              const IJT *job, const QString &property, ILogInterface *log)
 {
-    auto timeout = std::make_shared<TimeoutController>();
-    timeout->initTimeOut(secondsForExpression);
-    Subject subject(flow, elementId, job, log, m_preferences(), m_applicationDataRoot, std::move(timeout));
+    const auto timeout = std::make_shared<TimeoutController>();
+    Subject subject(flow, elementId, job, log, m_preferences(), m_applicationDataRoot, timeout);
     const auto warn = [&subject](const QString &reason) {
         subject.log().log(LogType::Warning, u"Error while evaluating script expression: %1"_s, reason);
     };
@@ -200,6 +199,8 @@ QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Fl
 
     // Each evaluation has an engine of its own, so that no job sees what the expression of another has left behind.
     const auto engine = ScriptEngine::create(ScriptLanguage::JavaScript, subject.environment);
+    // On a busy machine the engine alone may take that long to start.
+    timeout->initTimeOut(secondsForExpression);
     bool hasFailed = false;
     engine->onError = [&](const ScriptError &error) {
         hasFailed = true;
