@@ -1,5 +1,6 @@
 #include "server/remote_service/job_access.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
 #include "platform/files.h"
 #include "server/flows/flow_registry.h"
@@ -100,6 +101,8 @@ QStringList getUserCheckpointJobs(const FlowRegistry &flows, const QString &user
 QString ownFileOf(const IJT &ticket)
 {
     const QString path = ticket.getActiveFileName();
+    if (!FileHandler::answers(folderOf(path)))
+        return {};
     if (JobName::getPrefix(fileNameOf(path)) == ticket.getJobId())
         return path;
     const QString identity = ticket.getFileIdentity();

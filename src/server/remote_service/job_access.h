@@ -47,6 +47,6 @@ QList<JobDBInfo> getSubmittedJobs(const JobDBManager &submittedJobs, const QStri
 // The ids of the jobs that wait at the checkpoints that the user may use.
 QStringList getUserCheckpointJobs(const FlowRegistry &flows, const QString &user);
 
-// The path of the job's file or folder. Empty when the job has lost its prefix in an end folder and the file of that name is not
-// the one that was put there: it may be another customer's job by now.
+// The path of the job's file or folder. Empty when its share does not answer, and when the job has lost its prefix in an end
+// folder and the file of that name is not the one that was put there: it may be another customer's job by now.
 QString ownFileOf(const ZECore::IJT &ticket);

@@ -3,9 +3,11 @@
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/ticket_store.h"
 #include "corekit/users/user_db.h"
+#include "platform/mounts.h"
 #include "server/remote_service/job_access.h"
 #include "server/remote_service/job_db_manager.h"
 #include "server/remote_service/progress_info_manager.h"
+#include "server/support/scratch_volume.h"
 #include "server/support/submission_parts.h"
 #include "support/files.h"
 #include "support/refused_calls.h"
@@ -15,8 +17,14 @@
 
 #include <gtest/gtest.h>
 
+#include <fcntl.h>
+#include <future>
+#include <sys/mount.h>
+#include <unistd.h>
+
 using namespace ZECore;
 using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 
 TEST(JobInfoManager, AnswersAtOnceAndWorksInTheBackground)
 {
@@ -157,5 +165,71 @@ TEST(ProgressInfoManager, AJobStaysItsUsersWhileItsTicketCantBeRead)
     TicketStore::instance().remove(jobId);
     EXPECT_TRUE(progress.getProgress(u"anna"_s, hours).isEmpty());
     EXPECT_TRUE(jobs.getJobs().isEmpty());
+    UserDBManager::instance().closeDatabase();
+}
+
+namespace {
+
+// As when the share's server is off. The calls that hang fail when it goes.
+class HangingShare
+{
+public:
+    explicit HangingShare(const QString &mountPoint) : m_point(QFile::encodeName(mountPoint))
+    {
+        const QByteArray options = "fd=" + QByteArray::number(m_server) + ",rootmode=40000,user_id=0,group_id=0";
+        m_isMounted = ::mount("share", m_point, "fuse", 0, options.constData()) == 0;
+    }
+    ~HangingShare()
+    {
+        ::close(m_server);
+        ::umount2(m_point, MNT_DETACH);
+    }
+    Q_DISABLE_COPY(HangingShare)
+
+    bool isMounted() const { return m_isMounted; }
+
+private:
+    const QByteArray m_point;
+    const int m_server = ::open("/dev/fuse", O_RDWR | O_CLOEXEC);
+    bool m_isMounted = false;
+};
+
+} // namespace
+
+TEST(JobLists, AreAnsweredWhileAShareHangs)
+{
+    if (!enterMountNamespace())
+        GTEST_SKIP() << "Only root may mount";
+    SubmissionParts server;
+    const QString folder = server.settings.values()->root;
+    ASSERT_TRUE(UserDBManager::instance().setDatabaseFiles(folder));
+    ClientUserDBManager users;
+    ASSERT_TRUE(users.openDatabase(UserDBManager::instance().getDatabaseFile()));
+    ASSERT_TRUE(users.createUser(u"anna"_s, *users.createGroup(u"Clients"_s)));
+    const QString jobId = submitJob(folder + u"/share"_s);
+    JobDBManager jobs;
+    ASSERT_TRUE(jobs.setDatabaseFiles(folder));
+    TicketStore::instance().finish(jobId);
+
+    constexpr int hours = 24;
+    ProgressInfoManager progress(jobs);
+    JobInfoManager manager(jobs);
+    EXPECT_EQ(progress.getProgress(u"anna"_s, hours).size(), 1);
+    std::optional<HangingShare> share(folder + u"/share"_s);
+    if (!share->isMounted() || platform::mountOf(folder + u"/share"_s, platform::MountsAsOf::Now).isLocal)
+        GTEST_SKIP() << "This machine can't do it, or an earlier test of this process has opened the list of mounts";
+    const auto ask = [](std::function<qsizetype()> list) {
+        return std::async(std::launch::async, [list] {
+            FileHandler::setPatience(100ms);
+            return list();
+        });
+    };
+    auto submitted = ask([&] { return progress.getProgress(u"anna"_s, hours).size(); });
+    auto described = ask([&] { return manager.getUserJobs(u"anna"_s, hours, JobSelection::Submitted, {}).size(); });
+    EXPECT_EQ(submitted.wait_for(10s), std::future_status::ready);
+    EXPECT_EQ(described.wait_for(10s), std::future_status::ready);
+    share.reset();
+    EXPECT_EQ(submitted.get(), 1);
+    EXPECT_EQ(described.get(), 1);
     UserDBManager::instance().closeDatabase();
 }
