@@ -75,7 +75,9 @@ int replaceJob(RemoteCall &call, const ReplaceEntry &entry, const SentData &data
         name.contains(u':'))
         return Refused;
     const QString path = upload->unpacked(sanitizeNameKeepTail(name));
-    if (path.isEmpty() || !checkpoint->replaceJob(std::move(claim), path, decision, call.parts().queue))
+    // As when a job is submitted, the flow or the rights may have changed meanwhile.
+    const auto present = path.isEmpty() ? std::nullopt : call.checkpoint(entry.flowId, entry.checkPointId);
+    if (!present || !present->replaceJob(std::move(claim), path, decision, call.parts().queue))
         return Refused;
     call.parts().jobInfo.invalidateCachedInfo({jobId});
     isReplaced = 1;

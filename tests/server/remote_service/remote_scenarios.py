@@ -285,12 +285,14 @@ class RightsAreChecked(Scenario):
         self.assertFault(23, anna.call, "DownloadFile08", **strict, downloadType=1)
         self.assertEqual(self.push(strict, self.decision(strict, "Approved", "Rejected")), 2)
         self.assertEqual(self.push({**job, "jobId": strict["jobId"]}, decision), 2)
-        with ThreadPoolExecutor(1) as pool:  # the right ends while the archive is unpacked
-            upload = pool.submit(anna.upload, "SubmitFile", "data/bin", zipped({"big": bytes(200 * MEGABYTE)}), inEntry=self.entry("big"))
-            wait_for(lambda: list((DATA / "temp").glob("*/content/.unpacking-*")))
-            with sqlite3.connect(DATA / "settings/users.db") as users:
-                users.execute("DELETE FROM grouppoints")
-            self.assertFault(23, upload.result)
+        big = zipped({"big": bytes(200 * MEGABYTE)})
+        for operation, entry, point in (("ReplaceFile", {**job, "fileName": "big"}, "Proof"), ("SubmitFile", self.entry("big"), "Ads")):
+            with ThreadPoolExecutor(1) as pool:  # the right ends while the archive is unpacked
+                upload = pool.submit(anna.upload, operation, "data/bin", big, inEntry=entry, jobInfo=decision)
+                wait_for(lambda: list((DATA / "temp").glob("*/content/.unpacking-*")))
+                with sqlite3.connect(DATA / "settings/users.db") as users:
+                    users.execute("DELETE FROM points WHERE elementid=?", [self.points[point]])
+                self.assertFault(23, upload.result)
         self.assertEqual((jobs_in("Proof"), jobs_in("Strict")), ({"a.txt": b"first"}, {"c.txt": b"first"}))
         self.assertNothingTemporary()
 
