@@ -4,6 +4,7 @@
 #include <QString>
 
 #include <optional>
+#include <stop_token>
 
 class QIODevice;
 
@@ -24,7 +25,7 @@ struct JobMeasures
 
 // Reads the file, which may take seconds. `thumbnailSize` is the longer edge of the thumbnail in pixels; 0 makes none.
 // Empty for a folder, and for a file that is neither a readable PDF nor a picture.
-std::optional<JobMeasures> measureJob(const QString &path, int thumbnailSize = 0);
+std::optional<JobMeasures> measureJob(const QString &path, int thumbnailSize = 0, std::stop_token = {});
 
 // Tells a PDF by its first bytes, where other bytes may stand before its header.
 bool beginsAsPdf(QIODevice &file);

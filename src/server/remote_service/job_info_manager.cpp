@@ -40,12 +40,12 @@ QString versionOf(const QFileInfo &file)
     return QString::number(file.size()) + u' ' + stampTime(file.lastModified());
 }
 
-HeavyInfoData measurePages(const QString &path, int thumbnailSize)
+HeavyInfoData measurePages(const QString &path, int thumbnailSize, const std::stop_token &stop)
 {
     const QDateTime stamp = QFileInfo(path).lastModified();
     const QString folder = FileHandler::createTempFolderForFile(u"pages"_s);
     const FileAutoCleaner cleaner(folder);
-    const std::optional<JobMeasures> measures = measureJob(JobFiles::readable(path, folder), thumbnailSize);
+    const std::optional<JobMeasures> measures = measureJob(JobFiles::readable(path, folder), thumbnailSize, stop);
     if (!measures)
         return {.stamp = stamp};
     return {InfoStatus::Ready, stamp, measures->thumbnail.toBase64(), measures->pages, measures->width, measures->height};
@@ -107,14 +107,13 @@ JobInfoManager::~JobInfoManager()
 
 void JobInfoManager::stop()
 {
-    m_isStopped = true;
-    // Each program that a worker waits for has its own time limit.
+    m_stop.request_stop();
     m_workers.stop();
 }
 
 std::optional<IJT> JobInfoManager::ticketOf(const QString &jobId) const
 {
-    if (m_isStopped || !JobName::isPrefix(jobId))
+    if (m_stop.stop_requested() || !JobName::isPrefix(jobId))
         return std::nullopt;
     return FileManager::instance().getFileIJTByPrefix(jobId);
 }
@@ -132,7 +131,8 @@ HeavyInfoData JobInfoManager::getHeavyInfo(const QString &jobId, std::optional<i
 
     // The path is part of the version: a job that moved on before a worker got to it must be measured again.
     return m_heavy
-        .get(jobId, size, path + versionOf(file), [=, job = *ticket] { return ofOwnFile(job, measurePages(path, size)); })
+        .get(jobId, size, path + versionOf(file),
+             [=, job = *ticket, stop = m_stop.get_token()] { return ofOwnFile(job, measurePages(path, size, stop)); })
         .value_or(HeavyInfoData{InfoStatus::Pending});
 }
 

@@ -92,7 +92,7 @@ public:
     explicit JobInfoManager(const JobDBManager &submittedJobs);
     ~JobInfoManager();
 
-    // Waits for the workers. Afterwards every job is unknown.
+    // Ends the programs that read pages, and waits for the workers. Afterwards every job is unknown.
     void stop();
 
     // `thumbnailSize` is the longer edge in pixels. Without it no thumbnail is made.
@@ -116,5 +116,5 @@ private:
     BackgroundAnswers<HeavyInfoData> m_heavy{m_workers};
     BackgroundAnswers<AdditionalInfoData> m_additional{m_workers};
     BackgroundAnswers<MetadataInfoData> m_metadata{m_workers};
-    std::atomic<bool> m_isStopped = false;
+    std::stop_source m_stop;
 };

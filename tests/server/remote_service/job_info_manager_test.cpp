@@ -17,6 +17,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QElapsedTimer>
+
 #include <fcntl.h>
 #include <future>
 #include <sys/mount.h>
@@ -26,15 +28,21 @@ using namespace ZECore;
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
+// By anna. Returns its id.
+static QString submitJob(const QString &folder, const QByteArray &content = "content")
+{
+    writeFile(folder + u"/a.pdf"_s, content);
+    JobStep step(u"1"_s, u"Jobs"_s);
+    step.putNewJob(folder + u"/a.pdf"_s, folder, {}).setSubmitInfo({.submitPoint = u"Ads"_s, .userName = u"anna"_s});
+    EXPECT_TRUE(step.commit(Logging::instance()));
+    return step.tickets().first().getJobId();
+}
+
 TEST(JobInfoManager, AnswersAtOnceAndWorksInTheBackground)
 {
     SubmissionParts server;
     const QString folder = server.settings.values()->root;
-    writeFile(folder + u"/a.pdf"_s, twoPagePdf);
-    JobStep step(u"1"_s, u"Jobs"_s);
-    step.putNewJob(folder + u"/a.pdf"_s, folder, {});
-    ASSERT_TRUE(step.commit(Logging::instance()));
-    const QString jobId = step.tickets().first().getJobId();
+    const QString jobId = submitJob(folder, twoPagePdf);
 
     const JobDBManager submittedJobs;
     JobInfoManager manager(submittedJobs);
@@ -49,6 +57,26 @@ TEST(JobInfoManager, AnswersAtOnceAndWorksInTheBackground)
     const AdditionalInfoData file = manager.getAdditionalInfo(jobId);
     EXPECT_EQ(file.fileType, u"PDF document"_s);
     EXPECT_EQ(file.size, twoPagePdf.size());
+}
+
+TEST(JobInfoManager, AStopWaitsForNoReader)
+{
+    SubmissionParts server;
+    const QString folder = server.settings.values()->root;
+    writeFile(folder + u"/bin/pdfinfo"_s, "#!/bin/sh\ntouch \"$0 reads\"\nexec sleep 30\n");
+    ASSERT_TRUE(QFile::setPermissions(folder + u"/bin/pdfinfo"_s, QFile::ReadOwner | QFile::ExeOwner));
+    const QByteArray path = qgetenv("PATH");
+    qputenv("PATH", folder.toUtf8() + "/bin:" + path);
+    const QString jobId = submitJob(folder, twoPagePdf);
+    const JobDBManager submittedJobs;
+    JobInfoManager manager(submittedJobs);
+    EXPECT_EQ(manager.getHeavyInfo(jobId).status, InfoStatus::Pending);
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(folder + u"/bin/pdfinfo reads"_s); }));
+    QElapsedTimer time;
+    time.start();
+    manager.stop();
+    EXPECT_LT(time.elapsed(), 10'000);
+    qputenv("PATH", path);
 }
 
 TEST(BackgroundAnswers, AListOfManyJobsGetsComplete)
@@ -85,16 +113,6 @@ TEST(JobDBManager, AStartGivesAUserOnlyTheJobsThatHeHasSubmitted)
     ASSERT_TRUE(jobs.setDatabaseFiles(folder));
     ASSERT_EQ(jobs.getJobs().size(), 1);
     EXPECT_EQ(jobs.getJobUser(submitted), u"anna"_s);
-}
-
-// By anna. Returns its id.
-static QString submitJob(const QString &folder)
-{
-    writeFile(folder + u"/a.pdf"_s);
-    JobStep step(u"1"_s, u"Jobs"_s);
-    step.putNewJob(folder + u"/a.pdf"_s, folder, {}).setSubmitInfo({.submitPoint = u"Ads"_s, .userName = u"anna"_s});
-    EXPECT_TRUE(step.commit(Logging::instance()));
-    return step.tickets().first().getJobId();
 }
 
 TEST(JobDBManager, ADamageInTheMiddleOfTheFileHidesNoJob)
