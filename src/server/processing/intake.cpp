@@ -71,10 +71,13 @@ IJT &putFoundItem(JobStep &step, const BasicWatchFolder &folder, const FlowObjec
     return step.putCopyOf(original, element.getFieldAsString(u"InjectedPath"_s), name);
 }
 
-// Several flows may use one application, and with it one output folder. The jobs of a deleted flow belong to nobody.
-bool belongsToAnotherFlow(const IJT &ticket, const Flow &flow)
+// Several flows may use one application, and with it one output folder.
+bool isForAnotherFlow(const QString &path, const IJT &ticket, const Flow &flow)
 {
-    return ticket.getFlowId() != flow.getId() && IFlowManager::instance()->getFlow(ticket.getFlowId());
+    if (ticket.getFlowId() == flow.getId())
+        return false;
+    const FlowPtr owner = IFlowManager::instance()->getFlow(ticket.getFlowId());
+    return owner && !owner->findFolderObjectId(path).isEmpty();
 }
 
 } // namespace
@@ -109,7 +112,7 @@ bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, co
     // The ticket is read once. The queue refuses an arrival that is built on an outdated ticket, but it would accept one built on
     // a ticket that was read after the job's arrival.
     const std::optional<IJT> ticket = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(fileNameOf(path)));
-    if (dynamic_cast<GAOutputFolder *>(&folder) && ticket && belongsToAnotherFlow(*ticket, *flow))
+    if (dynamic_cast<GAOutputFolder *>(&folder) && ticket && isForAnotherFlow(path, *ticket, *flow))
         return true;
     switch (FileManager::instance().identify(path, ticket)) {
     case Newcomer::Ignore:

@@ -809,6 +809,22 @@ TEST_F(Intake, FlowsThatShareAnApplicationTakeOnlyTheirOwnResults)
     EXPECT_TRUE(filesIn("done").isEmpty());
 }
 
+// Another flow may end in the application's hot folder.
+TEST_F(Intake, AnApplicationsResultIsTakenAlsoWhenItsJobCameFromAnotherFlow)
+{
+    activate(m_maker);
+    FlowMaker second("2", "Second");
+    const FlowObject results = second.folder("Results", path("results"));
+    second.connect(results, second.folder("Done", path("done")));
+    GAOutputFolder folder(path("results"), 10, nullptr);
+    activate(second);
+    watch(folder, "2", results);
+    writeFile(path("results/" + fileNameOf(enter("out").getActiveFileName())), "result");
+    scan(folder);
+    runArrivalsAndMoves();
+    EXPECT_EQ(contentOf(firstFileIn("done")), "result");
+}
+
 TEST_F(Intake, TheTicketOfAJobThatIsTakenAwayIsKeptFromThenOn)
 {
     const IJT job = enter("in");
