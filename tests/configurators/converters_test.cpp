@@ -1,5 +1,6 @@
 // Distiller and PDF Creator, which do real work through Ghostscript, and the frame that runs a program for each job.
 #include "configurators/configurator_run.h"
+#include "platform/files.h"
 
 #include <QProcess>
 
@@ -202,6 +203,30 @@ print(json.dumps({"event": "OnLogMessage", "args": [text]}), json.dumps({"result
         EXPECT_TRUE(results("Log").value("a.log").startsWith(log));
     }
     EXPECT_EQ(process("a.ps", "+ crash"), JobResult::Discard);
+}
+
+using FullDisk = ConfiguratorRun;
+
+TEST_F(FullDisk, AJobWithoutRoomForItsResultIsTriedAgain)
+{
+    const struct
+    {
+        const char *type;
+        Properties properties;
+        QString name;
+    } rows[] = {{"PDFCreator", {{"Configuration", "Default"}}, "a.ps"}, // Copies the job first.
+                {"PDFEnhancer", {{"Targets", "a.pec"}}, "a.pdf"},
+                {"Distiller", {{"JobOption", "Standard"}}, "a.pdf"}};
+    for (const auto &[type, properties, name] : rows) {
+        use(type, properties);
+        plugin->setApplicationPath("/bin/false");
+        const QString job = root.filePath("new/" + name);
+        writeFile(job, {});
+        ASSERT_TRUE(QFile::resize(job, qint64(*platform::freeDiskSpace(job)) * 2)); // A hole, which takes no space.
+        prepare({{name, {}}});
+        EXPECT_EQ(execute(), JobResult::Suspend) << type;
+        EXPECT_EQ(reason(), "There is not enough free disk space <- ") << type;
+    }
 }
 
 using PDFCreator = ConfiguratorRun;

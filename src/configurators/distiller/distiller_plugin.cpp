@@ -93,6 +93,7 @@ JobResult DistillerPlugin::executeJobImplCustomPart(JobRun &run, CustomPartData 
         data.logText += "Error: Output file does not exists";
     }
     if (data.level == ResultLevel::Error) {
+        checkDiskSpace(run);
         data.dataPaths.append(job.filePath());
         data.dataNames.append(job.fileName());
     }

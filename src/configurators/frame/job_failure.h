@@ -16,7 +16,7 @@ struct JobFailure
     ZECore::LogMessage message;
 };
 
-// The server has asked the run to stop. The job stays where it is.
+// The server has asked the run to stop, or the disk has no room for its result. The job stays where it is.
 struct JobStopped
 {
 };

@@ -7,6 +7,7 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
 #include "corekit/text/name_text.h"
+#include "platform/files.h"
 #include "platform/mounts.h"
 
 #include <QDir>
@@ -53,10 +54,22 @@ QString copyJobToWorkFolder(const JobRun &run)
 {
     const QString source = followLink(run.jobPath());
     const QString copy = workFolderOf(run) + u'/' + workingNameOf(run.jobPath());
-    if (!FileHandler::copy(source, copy))
+    if (!FileHandler::copy(source, copy)) {
+        checkDiskSpace(run);
         failJobAboutFiles(u"Can't copy file '%1' to file '%4' in folder '%3'"_s, source, copy);
+    }
     log_debug("File was copied successfully: "_L1 + source, "copyJobToWorkFolder");
     return copy;
+}
+
+void checkDiskSpace(const JobRun &run)
+{
+    const auto free = platform::freeDiskSpace(run.workFolder());
+    const auto job = Extent::of(QFile::encodeName(run.jobPath()));
+    if (!free || !job || *free >= quint64(job->bytes))
+        return;
+    run.log().log(LogType::Error, u"There is not enough free disk space"_s, LogWeight::Decisive);
+    throw JobStopped();
 }
 
 QFileInfoList listCopiedFolder(const QString &folder)

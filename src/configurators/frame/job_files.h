@@ -22,6 +22,10 @@ QString makeSubfolder(const ZECore::JobRun &run, const QString &name);
 // Copies the job into the run's work folder under its working name, and returns the copy.
 QString copyJobToWorkFolder(const ZECore::JobRun &run);
 
+// For a job whose copy or result could not be written. Throws JobStopped, so that the job is tried again, when the disk has less
+// room than the job takes. What was written in part may have been removed by now.
+void checkDiskSpace(const ZECore::JobRun &run);
+
 // The entries of a folder in a copy of the job, hidden ones too, sorted by name. Qt can't name an entry whose name is not UTF-8,
 // so such an entry is renamed to its decoded name first.
 QFileInfoList listCopiedFolder(const QString &folder);

@@ -28,6 +28,8 @@ JobResult ProgramConfigurator::executeJobImplCustomPart(JobRun &run, CustomPartD
     const bool hasResult = call.resultPath != call.logPath && isCompleteResult(call.resultPath);
     const bool succeeded = result.end == RunResult::Finished && hasResult;
     report(run.log(), call, result, succeeded);
+    if (!succeeded)
+        checkDiskSpace(run);
 
     data.level = succeeded ? ResultLevel::Success : ResultLevel::Error;
     data.dataPaths = {succeeded ? call.resultPath : data.inputPath};
