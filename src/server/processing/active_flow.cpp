@@ -100,6 +100,14 @@ bool leaveOriginals(ActiveFlow &active, const FlowObject &element, BasicWatchFol
     return addHiddenFolder(active, element);
 }
 
+// An application outlives its flow, and the server too. Two of them would do each job twice.
+std::optional<ProcessRef> startOnce(const QString &program)
+{
+    const QFileInfo file(program);
+    const QList<ProcessRef> running = SystemProcess::find(file.fileName(), file.path());
+    return running.isEmpty() ? SystemProcess::startDetached(program, {}) : running.first();
+}
+
 void launch(const ActiveFlow &active, const FlowObject &application, GAInputFolder *input)
 {
     if (!application.getFieldAsBool(XMLKey::GENAPPKNOWN) || !application.getFieldAsBool(XMLKey::GENAPPLAUNCH))
@@ -107,7 +115,7 @@ void launch(const ActiveFlow &active, const FlowObject &application, GAInputFold
     const QString program = application.getFieldAsString(XMLKey::PATH);
     if (!QFileInfo::exists(program))
         log_assert(u"Incorrect application path: "_s + program, "addApplications");
-    const auto process = SystemProcess::startDetached(program, {});
+    const auto process = startOnce(program);
     if (!process) {
         warn(*active.flow, application, LogType::Error, "Failed to start generic application: %1", program);
         return;
