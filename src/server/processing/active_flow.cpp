@@ -198,7 +198,10 @@ void addApplications(ActiveFlow &active)
             const QString sourceId = incoming.first().sourceId();
             input = std::make_shared<GAInputFolder>(
                 active.flow->getFlowObject(sourceId).getFolderPath(), element.getFieldAsBool(XMLKey::GENAPPPERFORMCLEANUP),
-                element.getFieldAsInt(XMLKey::GENAPPCLEANUPFILESNR), element.getFieldAsInt(XMLKey::GENAPPCLEANUPINTERVAL));
+                element.getFieldAsInt(XMLKey::GENAPPCLEANUPFILESNR),
+                std::chrono::minutes(element.getFieldAsInt(XMLKey::GENAPPCLEANUPINTERVAL)),
+                LogManager::instance().createLogInterface(Logging::instance().moduleName(), active.flow->getFlowName(),
+                                                          element.getName(), active.flow->getId(), element.getId()));
             active.applicationInputs.insert(sourceId);
             for (const FlowObject &connection : active.flow->getOutgoingConnections(element.getId()))
                 active.applicationOutputs.insert(connection.destinationId(), input);

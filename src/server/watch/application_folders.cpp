@@ -11,16 +11,17 @@ using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
-GAInputFolder::GAInputFolder(const QString &path, bool cleanUp, int afterOutputs, int orMinutes)
-    : m_folder(path), m_cleanUp(cleanUp), m_afterOutputs(afterOutputs), m_afterMinutes(orMinutes),
-      m_jobsMayStayUntil(std::chrono::steady_clock::now() + std::chrono::minutes(orMinutes)),
+GAInputFolder::GAInputFolder(const QString &path, bool cleanUp, int afterOutputs, std::chrono::milliseconds orTime,
+                             std::shared_ptr<ILogInterface> log)
+    : m_folder(path), m_cleanUp(cleanUp), m_afterOutputs(afterOutputs), m_afterTime(orTime), m_log(std::move(log)),
+      m_jobsMayStayUntil(std::chrono::steady_clock::now() + orTime),
       m_timer(std::chrono::seconds(30), [this](std::stop_token) { removeOldJobs(); })
 {
 }
 
 void GAInputFolder::start()
 {
-    if (m_cleanUp && m_afterMinutes > 0)
+    if (m_cleanUp && m_afterTime > std::chrono::seconds(0))
         m_timer.start();
 }
 
@@ -65,7 +66,7 @@ void GAInputFolder::notifyOutput(const QString &jobId)
             return;
     }
     for (const QString &name : names)
-        removeJob(m_folder + u'/' + name);
+        (void)removeJob(m_folder + u'/' + name);
 }
 
 // When the flow has just started, the machine has slept, or the clock was set forward, jobs look older than the time that the
@@ -74,7 +75,7 @@ bool GAInputFolder::mayAllStay()
 {
     const auto now = std::chrono::steady_clock::now();
     if (m_clock.jump() > std::chrono::seconds(0))
-        m_jobsMayStayUntil = now + std::chrono::minutes(m_afterMinutes);
+        m_jobsMayStayUntil = now + m_afterTime;
     return now < m_jobsMayStayUntil;
 }
 
@@ -82,17 +83,23 @@ void GAInputFolder::removeOldJobs()
 {
     if (mayAllStay() || !FileHandler::isReachable(m_folder))
         return;
-    const QDateTime oldest = QDateTime::currentDateTime().addSecs(-60 * qint64(m_afterMinutes));
+    const QDateTime oldest = QDateTime::currentDateTime().addDuration(-m_afterTime);
     for (const QFileInfo &item : QDir(m_folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
         // What counts is when the job was moved into the folder, not when it was written.
         const QDateTime arrived = item.metadataChangeTime();
         // What has no prefix belongs to the application, such as its own subfolders.
-        if (arrived < oldest && !JobName::getPrefix(item.fileName()).isEmpty())
-            removeJob(item.absoluteFilePath());
+        const QString jobId = JobName::getPrefix(item.fileName());
+        if (arrived < oldest && !jobId.isEmpty() && removeJob(item.absoluteFilePath()))
+            m_log->log({.type = LogType::Info,
+                        .text = u"Removed job from the application's folder because its time there was over"_s,
+                        .ticket = jobId,
+                        .folder = m_folder,
+                        .file = item.fileName()},
+                       LogWeight::Decisive);
     }
 }
 
-void GAInputFolder::removeJob(const QString &path)
+bool GAInputFolder::removeJob(const QString &path)
 {
     const QString jobId = JobName::getPrefix(QFileInfo(path).fileName());
     {
@@ -102,14 +109,12 @@ void GAInputFolder::removeJob(const QString &path)
     JobClaim claim = FileManager::instance().claim(jobId);
     // A job that is claimed is left for the next check.
     if (!claim && FileManager::instance().isClaimed(jobId))
-        return;
-    if (!claim || claim.ticket().isNull() || claim.ticket().getActiveFileName() != path) {
-        (void)FileHandler::remove(path);
-        return;
-    }
+        return false;
+    if (!claim || claim.ticket().isNull() || claim.ticket().getActiveFileName() != path)
+        return FileHandler::remove(path);
     // A step without a result ends the job and removes its file.
     JobStep end(claim);
-    (void)end.commit(Logging::instance());
+    return end.commit(Logging::instance());
 }
 
 GAOutputFolder::GAOutputFolder(const QString &path, int periodSeconds, std::shared_ptr<GAInputFolder> input)

@@ -2,6 +2,7 @@
 
 #include "corekit/base/clock_watch.h"
 #include "corekit/base/timer_thread.h"
+#include "corekit/log/log_interface.h"
 #include "platform/process.h"
 #include "server/watch/watch_folder.h"
 
@@ -14,7 +15,8 @@ namespace ZECore {
 class GAInputFolder : public Runnable
 {
 public:
-    GAInputFolder(const QString &path, bool cleanUp, int afterOutputs, int orMinutes);
+    GAInputFolder(const QString &path, bool cleanUp, int afterOutputs, std::chrono::milliseconds orTime,
+                  std::shared_ptr<ILogInterface>);
 
     void start() override;
     void stop() override;
@@ -32,12 +34,15 @@ public:
 private:
     void removeOldJobs();
     bool mayAllStay();
-    void removeJob(const QString &path);
+
+    // False when the job is still there.
+    bool removeJob(const QString &path);
 
     const QString m_folder;
     const bool m_cleanUp;
     const int m_afterOutputs;
-    const int m_afterMinutes;
+    const std::chrono::milliseconds m_afterTime;
+    const std::shared_ptr<ILogInterface> m_log;
     std::mutex m_mutex;
     ProcessRef m_application;
     std::chrono::steady_clock::time_point m_killTime;

@@ -1,5 +1,6 @@
 #include "corekit/files/job_name.h"
 #include "corekit/jobs/job_places.h"
+#include "corekit/log/log_manager.h"
 #include "server/watch/application_folders.h"
 #include "server/watch/ignored_names.h"
 #include "server/watch/submit_hierarchy.h"
@@ -15,6 +16,7 @@
 #include <QTemporaryDir>
 
 using namespace ZECore;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -187,7 +189,7 @@ TEST(GAInputFolder, CountsOnlyTheOutputsOfAJobThatIsThere)
     const QTemporaryDir folder;
     const QString jobId = JobName::prefixFor(1);
     const QString job = folder.filePath(u'_' + jobId + "_a.pdf");
-    GAInputFolder input(folder.path(), true, 2, 0);
+    GAInputFolder input(folder.path(), true, 2, 0min, nullptr);
     for (int run = 0; run < 2; ++run) {
         writeFile(job);
         input.notifyOutput(jobId);
@@ -198,13 +200,26 @@ TEST(GAInputFolder, CountsOnlyTheOutputsOfAJobThatIsThere)
     }
 }
 
+TEST(GAInputFolder, TellsOfJobsThatGoBecauseTheirTimeIsOver)
+{
+    const QTemporaryDir folder;
+    const QString job = folder.filePath(u'_' + JobName::prefixFor(1) + "_a");
+    writeFile(job);
+    const auto log = LogManager::instance().createLogInterface("Test");
+    GAInputFolder input(folder.path(), true, 0, 1ms, log);
+    std::this_thread::sleep_for(10ms);
+    input.start();
+    EXPECT_TRUE(waitFor([&] { return log->lastRecord().file == QFileInfo(job).fileName(); }));
+    EXPECT_FALSE(QFile::exists(job));
+}
+
 // The flow, and the application with it, may have been off for days.
 TEST(GAInputFolder, KeepsOldJobsForTheirTimeWhenTheFlowStarts)
 {
     const QTemporaryDir folder;
     const QString job = folder.filePath(u'_' + JobName::prefixFor(1) + "_a");
     ASSERT_TRUE(QFile::link("/usr/lib/os-release", job)); // It looks as old as what it leads to.
-    GAInputFolder input(folder.path(), true, 0, 1);
+    GAInputFolder input(folder.path(), true, 0, 1min, nullptr);
     input.start();
     EXPECT_FALSE(waitFor([&] { return !QFileInfo(job).isSymLink(); }, std::chrono::milliseconds(300)));
 }
