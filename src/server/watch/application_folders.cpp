@@ -51,7 +51,9 @@ void GAInputFolder::killExternalApp()
             return;
         application = std::exchange(m_application, {});
     }
-    SystemProcess::killGroup(application);
+    if (SystemProcess::killGroup(application))
+        m_log->log(LogType::Warning, u"The application was stopped because it ran longer than the time limit for processes"_s,
+                   LogWeight::Decisive);
 }
 
 void GAInputFolder::notifyOutput(const QString &jobId)

@@ -213,6 +213,18 @@ TEST(GAInputFolder, TellsOfJobsThatGoBecauseTheirTimeIsOver)
     EXPECT_FALSE(QFile::exists(job));
 }
 
+TEST(GAInputFolder, TellsThatItHasStoppedItsApplication)
+{
+    const auto log = LogManager::instance().createLogInterface("Test");
+    GAInputFolder input({}, false, 0, 0min, log);
+    const auto application = SystemProcess::startDetached("sleep", {"60"});
+    ASSERT_TRUE(application);
+    input.setApplication(*application, std::chrono::steady_clock::now());
+    input.killExternalApp();
+    EXPECT_TRUE(waitFor([&] { return !SystemProcess::isAlive(*application); }));
+    EXPECT_TRUE(log->lastRecord().text.startsWith("The application was stopped"));
+}
+
 // The flow, and the application with it, may have been off for days.
 TEST(GAInputFolder, KeepsOldJobsForTheirTimeWhenTheFlowStarts)
 {
