@@ -127,9 +127,9 @@ void launch(const ActiveFlow &active, const FlowObject &application, GAInputFold
 
 std::shared_ptr<WatchFolder> makeFolder(const ActiveFlow &active, const FlowObject &element, const QString &path, int period)
 {
-    const auto input = active.applicationOutputs.value(element.getId());
-    if (input)
-        return std::make_shared<GAOutputFolder>(path, period, input);
+    const auto inputs = active.applicationOutputs.value(element.getId());
+    if (!inputs.isEmpty())
+        return std::make_shared<GAOutputFolder>(path, period, inputs);
     return std::make_shared<WatchFolder>(path, period);
 }
 
@@ -204,7 +204,7 @@ void addApplications(ActiveFlow &active)
                                                           element.getName(), active.flow->getId(), element.getId()));
             active.applicationInputs.insert(sourceId);
             for (const FlowObject &connection : active.flow->getOutgoingConnections(element.getId()))
-                active.applicationOutputs.insert(connection.destinationId(), input);
+                active.applicationOutputs[connection.destinationId()].insert(input);
             active.add(input);
         }
         launch(active, element, input.get());

@@ -35,8 +35,8 @@ struct ActiveFlow
     // The folders that an outside application empties.
     QSet<QString> applicationInputs;
 
-    // For each folder element that an application writes to: the input that its jobs come from.
-    QHash<QString, std::shared_ptr<ZECore::GAInputFolder>> applicationOutputs;
+    // For each folder element that applications write to: the inputs that its jobs come from.
+    QHash<QString, QSet<std::shared_ptr<ZECore::GAInputFolder>>> applicationOutputs;
 
     void add(std::shared_ptr<ZECore::Runnable>);
 

@@ -241,7 +241,7 @@ bool WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const 
                   flow, element);
     record.argument = fileNameOf(job.getActiveFileName());
     Logging::instance().log(record);
-    folder.notifyInputFolder(path);
+    folder.notifyInputFolders(path);
     m_queue.addNext(job, element);
     return true;
 }

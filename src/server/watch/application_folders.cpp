@@ -119,15 +119,15 @@ bool GAInputFolder::removeJob(const QString &path)
     return end.commit(Logging::instance());
 }
 
-GAOutputFolder::GAOutputFolder(const QString &path, int periodSeconds, std::shared_ptr<GAInputFolder> input)
-    : WatchFolder(path, periodSeconds), m_input(std::move(input))
+GAOutputFolder::GAOutputFolder(const QString &path, int periodSeconds, QSet<std::shared_ptr<GAInputFolder>> inputs)
+    : WatchFolder(path, periodSeconds), m_inputs(std::move(inputs))
 {
 }
 
-void GAOutputFolder::notifyInputFolder(const QString &oldPath)
+void GAOutputFolder::notifyInputFolders(const QString &oldPath)
 {
-    if (m_input)
-        m_input->notifyOutput(JobName::getPrefix(QFileInfo(oldPath).fileName()));
+    for (const auto &input : m_inputs)
+        input->notifyOutput(JobName::getPrefix(QFileInfo(oldPath).fileName()));
 }
 
 } // namespace ZECore

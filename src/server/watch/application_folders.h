@@ -6,6 +6,8 @@
 #include "platform/process.h"
 #include "server/watch/watch_folder.h"
 
+#include <QSet>
+
 #include <chrono>
 
 namespace ZECore {
@@ -55,16 +57,17 @@ private:
     TimerThread m_timer;
 };
 
-// A folder into which a generic application writes, under names that keep the job's prefix.
+// A folder into which generic applications write, under names that keep the job's prefix.
 class GAOutputFolder : public WatchFolder
 {
 public:
-    GAOutputFolder(const QString &path, int periodSeconds, std::shared_ptr<GAInputFolder>);
+    GAOutputFolder(const QString &path, int periodSeconds, QSet<std::shared_ptr<GAInputFolder>>);
 
-    void notifyInputFolder(const QString &oldPath);
+    // Each looks whether it has the job.
+    void notifyInputFolders(const QString &oldPath);
 
 private:
-    const std::shared_ptr<GAInputFolder> m_input;
+    const QSet<std::shared_ptr<GAInputFolder>> m_inputs;
 };
 
 } // namespace ZECore

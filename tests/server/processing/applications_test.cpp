@@ -1,4 +1,6 @@
+#include "corekit/files/job_name.h"
 #include "server/processing/active_flow.h"
+#include "server/settings/ostrel_settings.h"
 #include "server/support/flow_maker.h"
 #include "support/files.h"
 
@@ -24,4 +26,32 @@ TEST(Applications, OneThatRunsIsNotLaunchedOnceMore)
     EXPECT_EQ(running.size(), 1);
     for (const ProcessRef &process : running)
         EXPECT_TRUE(SystemProcess::killGroup(process));
+}
+
+TEST(Applications, EachIsToldOfTheResultsInAFolderThatTheyShare)
+{
+    const QTemporaryDir root;
+    FlowMaker maker("1", "Flow");
+    const FlowObject results = maker.folder("Results", root.filePath("results"));
+    maker.connect(results, maker.folder("Out", root.filePath("out")));
+    QStringList jobs;
+    for (int i = 1; i <= 2; ++i) {
+        const QString name = "hot" + QString::number(i);
+        const FlowObject application = maker.element("Application", name);
+        setFields(application, {{"Cleanup", "Yes"}});
+        maker.connect(maker.folder(name, root.filePath(name)), application, "NoOp");
+        maker.connect(application, results, "NoOp");
+        jobs.append(root.filePath(name + "/_" + JobName::prefixFor(i) + "_a.ps"));
+        writeFile(jobs.last());
+    }
+    const OstrelSettings settings;
+    ActiveFlow active{.flow = maker.flow().freeze(), .settings = &settings};
+    addApplications(active);
+    addFolders(active);
+    const auto folder = std::dynamic_pointer_cast<GAOutputFolder>(active.runnables.back());
+    ASSERT_TRUE(folder);
+    for (const QString &job : jobs) {
+        folder->notifyInputFolders(job);
+        EXPECT_FALSE(QFile::exists(job));
+    }
 }

@@ -794,8 +794,8 @@ TEST_F(Intake, FlowsThatShareAnApplicationTakeOnlyTheirOwnResults)
     FlowMaker second("2", "Second");
     const FlowObject entrance = second.folder("In", path("in"));
     second.connect(entrance, second.folder("Done", path("done")));
-    GAOutputFolder own(path("in"), 10, nullptr);
-    GAOutputFolder foreign(path("in"), 10, nullptr);
+    GAOutputFolder own(path("in"), 10, {});
+    GAOutputFolder foreign(path("in"), 10, {});
     activate(m_maker);
     activate(second);
     watch(own, "1", m_in);
@@ -816,7 +816,7 @@ TEST_F(Intake, AnApplicationsResultIsTakenAlsoWhenItsJobCameFromAnotherFlow)
     FlowMaker second("2", "Second");
     const FlowObject results = second.folder("Results", path("results"));
     second.connect(results, second.folder("Done", path("done")));
-    GAOutputFolder folder(path("results"), 10, nullptr);
+    GAOutputFolder folder(path("results"), 10, {});
     activate(second);
     watch(folder, "2", results);
     writeFile(path("results/" + fileNameOf(enter("out").getActiveFileName())), "result");
