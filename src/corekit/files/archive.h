@@ -2,6 +2,8 @@
 
 #include <QString>
 
+#include <stop_token>
+
 namespace ZECore {
 
 struct ArchiveLimits
@@ -14,6 +16,9 @@ struct ArchiveLimits
 
     // Unpacking fails when less than this is left on the disk, whoever has taken the rest.
     qint64 bytesKeptFree = 256ll << 20;
+
+    // Unpacking fails soon after a stop is requested.
+    std::stop_token stop = {};
 };
 
 // What has become of packing or unpacking: true when all of it is done.

@@ -22,18 +22,18 @@ namespace {
 
 // Names and sizes may be encrypted, too: the program is ended when it has written more than it may. Quiet, it would not ask for
 // the password.
-bool runUnpacker(const QString &archive, const QString &folder, const QString &password, qint64 mostBytes)
+bool runUnpacker(const QString &archive, const QString &folder, const QString &password, const ArchiveLimits &limits)
 {
     QStringList arguments{u"-force-skip"_s, u"-no-directory"_s, u"-no-recursion"_s, u"-forks"_s, u"hidden"_s};
     arguments << u"-output-directory"_s << folder << QFileInfo(archive).absoluteFilePath();
-    std::stop_source tooMuch;
+    std::stop_source end;
     TimerThread watch(std::chrono::milliseconds(200), [&](std::stop_token) {
-        if (FileHandler::getByteCount(folder) > mostBytes)
-            tooMuch.request_stop();
+        if (limits.stop.stop_requested() || FileHandler::getByteCount(folder) > limits.bytes)
+            end.request_stop();
     });
     watch.start();
     const auto run =
-        platform::runProgram(u"unar"_s, arguments, {.stop = tooMuch.get_token(), .password = password.toUtf8(), .attempts = 1});
+        platform::runProgram(u"unar"_s, arguments, {.stop = end.get_token(), .password = password.toUtf8(), .attempts = 1});
     if (run.end == platform::RunResult::NotStarted)
         Logging::instance().log(LogType::Error, u"This archive can only be unpacked by the program '%1'"_s, u"unar"_s);
     return run.end == platform::RunResult::Finished && run.exitCode == 0;
@@ -69,8 +69,7 @@ fs::perms rightsOf(const QString &folder)
 ArchiveResult unpackByProgram(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
 {
     return unpackBeside(folder, [&](const QString &fresh) {
-        const bool isDone = runUnpacker(archive, fresh, password, limits.bytes) &&
-                            adoptEntries(fresh, rightsOf(folder), limits) &&
+        const bool isDone = runUnpacker(archive, fresh, password, limits) && adoptEntries(fresh, rightsOf(folder), limits) &&
                             !QDir(fresh).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
         // Not all archives tell before how much they hold.
         const quint64 space = FileHandler::getFreeSpace(folder).value_or(limits.bytesKeptFree);

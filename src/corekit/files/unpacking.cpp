@@ -151,7 +151,7 @@ private:
 
     bool takeContent(QFile &file)
     {
-        while (true) {
+        while (!m_limits.stop.stop_requested()) {
             const void *data = nullptr;
             size_t size = 0;
             la_int64_t offset = 0;
@@ -171,6 +171,7 @@ private:
             if (m_index && size > 0)
                 m_checksum = quint32(crc32_z(m_checksum, static_cast<const Bytef *>(data), size));
         }
+        return false;
     }
 
     // Folders take space too, and other archives may be unpacked at the same time.

@@ -20,7 +20,7 @@ using namespace ZECore;
 
 namespace {
 
-constexpr ArchiveLimits largestFlowPackage{.bytes = 4ll << 30, .entries = 100'000};
+const ArchiveLimits largestFlowPackage{.bytes = 4ll << 30, .entries = 100'000};
 
 // In memory it takes six times as much. A flow of 3,000 elements has 20 MB.
 constexpr qint64 largestDefinition = 128 << 20;

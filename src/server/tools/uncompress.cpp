@@ -46,9 +46,9 @@ bool unpackMail(const JobRun &run, const QString &folder)
 ArchiveResult unpack(Packing packing, const JobRun &run, const QString &folder, const QString &password)
 {
     if (packing == Packing::Zip)
-        return ZipHelper::extractFiles(run.jobPath(), folder, password);
+        return ZipHelper::extractFiles(run.jobPath(), folder, password, {.stop = run.stopToken()});
     if (packing == Packing::Rar)
-        return RarHelper::extractFiles(run.jobPath(), folder, password);
+        return RarHelper::extractFiles(run.jobPath(), folder, password, {.stop = run.stopToken()});
     return {.isDone = unpackMail(run, folder)};
 }
 
@@ -134,6 +134,8 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
 
     const QString folder = run.workFolder() + u"/unpacked"_s;
     const ArchiveResult unpacking = QDir().mkpath(folder) ? unpackWithAny(packing, run, folder) : ArchiveResult();
+    if (run.stopToken().stop_requested())
+        return JobResult::Suspend;
     if (unpacking.lacksSpace)
         return holdForShortage(run);
     if (!unpacking) {

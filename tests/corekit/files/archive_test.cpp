@@ -190,6 +190,8 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
              "494949494949494949494949dd939fe3f9b0832044a21191d94d7835b7b348d0bcde35b2478699b6");
     const QByteArray oldLocked = rar4("dcd77404802700040000000400000003c7a78b3b0050a25814300700a4810000615c622e74787474657874");
     const QByteArray plain = "79ef978d140202060406a48302a0d9c6e7000105612e747874";
+    std::stop_source stopped;
+    stopped.request_stop();
     const struct
     {
         const char *what;
@@ -218,6 +220,7 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
         {"protected, no password", locked, ""},
         {"protected, wrong password", locked, "guess"},
         {"protected, too large", locked, "secret", nullptr, nullptr, {.bytes = 10}},
+        {"new, stopped", rar5(plain + "706c61746573"), "", nullptr, nullptr, {.stop = stopped.get_token()}},
         {"a link to ..", rar5("1a0b601e18020307000400ffc302000000000001016c06050100022e2e"), ""},
     };
     for (const auto &[what, hex, password, file, content, limits] : cases) {
@@ -231,7 +234,7 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
         EXPECT_EQ(FileHandler::getFileList(out), file ? QStringList{file} : QStringList()) << what;
         if (file) {
             EXPECT_EQ(FileHandler::readFile(out + '/' + file), QByteArray(content)) << what;
-            constexpr ArchiveLimits noSpace{.bytesKeptFree = 1ll << 60};
+            const ArchiveLimits noSpace{.bytesKeptFree = 1ll << 60};
             EXPECT_TRUE(RarHelper::extractFiles(archive, out, password, noSpace).lacksSpace) << what;
         }
     }

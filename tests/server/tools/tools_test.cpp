@@ -1,3 +1,4 @@
+#include "corekit/element/element_run.h"
 #include "corekit/files/apple_double.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
@@ -8,6 +9,7 @@
 #include "server/tools/bin_contents.h"
 #include "server/tools/dismantle_job.h"
 #include "server/tools/file_type.h"
+#include "server/tools/uncompress.h"
 #include "support/files.h"
 #include "support/handle_shortage.h"
 #include "support/wait.h"
@@ -367,6 +369,18 @@ TEST_F(ToolFlow, RecycleBinKeepsItsNumberOfJobsAndAllThatIsNoJob)
     start();
     EXPECT_TRUE(waitFor([&] { return QDir(in()).isEmpty() && results().size() == 2; })) << results().join(' ');
     EXPECT_TRUE(results().contains("letter.txt"));
+}
+
+using StoppedRun = ElementRun;
+
+TEST_F(StoppedRun, UncompressBlamesNoArchiveForIt)
+{
+    addElement("Uncompress");
+    const QString archive = root.filePath("a.zip");
+    ASSERT_TRUE(ZipHelper::compressItem(write(root.filePath("a.txt"), "text"), archive));
+    startRun(archive, in.getFolderPath(), std::chrono::hours(1));
+    run->abort();
+    EXPECT_EQ(UnCompress().executeJob(*run), JobResult::Suspend);
 }
 
 TEST(BinContents, KeepsItsLimitsAfterItsFolderCouldNotBeListed)
