@@ -116,9 +116,9 @@ bool LogDatabase::openAgain()
 {
     m_reader.close();
     m_writer.close();
-    const bool isOpen = platform::makeClosedFolder(QFileInfo(m_file).path()) && openFile();
+    m_isOpen = platform::makeClosedFolder(QFileInfo(m_file).path()) && openFile();
     setState("open", u"1"_s);
-    return isOpen;
+    return m_isOpen;
 }
 
 std::optional<QList<LogRecord>> LogDatabase::read(const QString &condition, const QVariantList &values) const

@@ -60,7 +60,7 @@ private:
     mutable SqliteFile m_writer;
     mutable SqliteFile m_reader;
 
-    // The connections themselves would be asked only after a question that is just being answered.
+    // SqliteFile::isOpen() would wait for a query that is running.
     bool m_isOpen = false;
 };
 

@@ -129,6 +129,15 @@ TEST_F(LogManagerTest, ALogThatCannotBeMadeAgainAtOnceIsMadeLater)
     ASSERT_TRUE(QDir(dir.path()).rmdir("logmessages.db-wal"));
     Logging::instance().log(LogType::Info, "two");
     EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 2);
+
+    const QString away = dir.path() + " away";
+    ASSERT_TRUE(QDir().rename(dir.path(), away));
+    writeFile(dir.path());
+    Logging::instance().log(LogType::Info, "three");
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 0);
+    ASSERT_TRUE(QFile::remove(dir.path()) && QDir().rename(away, dir.path()));
+    Logging::instance().log(LogType::Info, "four");
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 4);
 }
 
 TEST_F(LogManagerTest, DeletedIdsNeverComeBack)
