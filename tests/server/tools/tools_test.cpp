@@ -265,7 +265,7 @@ TEST_F(ToolFlow, AFileOutOfADatedArchiveReplacesYesterdays)
         ASSERT_TRUE(ZipHelper::compressItem(server.root() + "/Ads.pdf", in() + "/Ads.202612" + day + ".zip"));
         EXPECT_TRUE(waitFor([&] { return contentOf(out() + "/Ads.pdf") == day; }));
     }
-    EXPECT_EQ(results(), QStringList("Ads.pdf"));
+    expectResults({"Ads.pdf"});
 
     writeFile(server.root() + "/Ads/a");
     writeFile(server.root() + "/Ads/b");
