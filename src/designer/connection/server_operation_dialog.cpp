@@ -181,6 +181,8 @@ void ServerOperationDialog::letGo()
     QApplication::restoreOverrideCursor();
     if (m_action.isEmpty())
         m_closing->start();
+    else
+        showTextsSoon();
 }
 
 void ServerOperationDialog::showTexts()
