@@ -205,7 +205,7 @@ MergeResult FlowStore::mergeNow(const QStringList &serverFlows, const QStringLis
         repair(stored, result);
         result.flows << stored;
     }
-    // Each flow keeps its file: a save that is queued meanwhile must not reach that of another flow.
+    // Each flow keeps its file.
     for (StoredFlow &stored : result.flows)
         if (stored.path.isEmpty())
             stored.path = nextFlowFileName();

@@ -212,10 +212,13 @@ QFuture<FlowManager::Comparison> FlowManager::showServerVersion(QString id)
     FlowView *view = flow(id);
     if (!there.flow || !view)
         co_return Comparison::Agreed;
-    if (there.isOurs)
+    if (there.isOurs) {
         agreeOn(id, there.flow);
-    else if (there.isNews && !isEdited(id))
+        // Since the edit our file counts as newer than the server's flow, whoever changes that next.
+        save(view, compared, false);
+    } else if (there.isNews && !isEdited(id)) {
         replaceVersion(*view, there.flow);
+    }
     if (!isEdited(id))
         co_return Comparison::Agreed;
     view->setServerHasAnother(!there.isDrawnLikeOurs);

@@ -256,6 +256,31 @@ TEST(FlowManager, AsksBeforeItReplacesWhatAnotherDesignerHasDone)
 }
 
 // The server makes the same change to its version.
+TEST(FlowManager, AConnectionHeldHereBringsNoOldVersionBack)
+{
+    GuiLib::writeDesignerSetting(u"General/EditedFlows"_s, {}); // those of another server
+    StandIn server({twoFolders(u"A"_s)});
+    const QString id = server.flowIds().first();
+    {
+        Designer designer;
+        ASSERT_TRUE(designer.start());
+        designer.selectFlow(u"A"_s);
+        FlowView &flow = *designer.flow();
+        Workspace &workspace = designer.core().workspace();
+        workspace.activation.startFlows({id});
+        ASSERT_TRUE(waitFor([&] { return flow.state() == ZECore::FlowState::Running; }));
+        const QFuture<void> held = flow.holdRelease(flow.flow()->getFlowObjects(ZECore::ElementType::Filter).first().getId());
+        ASSERT_TRUE(waitFor([&] { return held.isFinished(); }));
+        workspace.flows.followOthers();
+        ASSERT_TRUE(waitFor([&] { return !workspace.flows.isEdited(id); }));
+    }
+    server.setState(id, u"Ready"_s);
+    renameElsewhere(server, id, u"Theirs"_s);
+    Designer designer;
+    ASSERT_TRUE(designer.start());
+    EXPECT_TRUE(designer.flow(u"Theirs"_s));
+}
+
 TEST(FlowManager, AConnectionHeldHereIsNoWorkOfAnotherDesigner)
 {
     for (const bool locks : {false, true}) {
