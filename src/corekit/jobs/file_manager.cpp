@@ -394,7 +394,9 @@ void FileManager::removeForeignFiles(const QString &folder)
         return;
     for (const QFileInfo &item : QDir(folder).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
         const QString name = AppleDouble::isDotUnderScore(item.fileName()) ? item.fileName().mid(2) : item.fileName();
-        if (JobName::getPrefix(name).isEmpty() && StepWork::jobOfStaged(name).isEmpty())
+        // Such as ".taken-0000017", with the job in it.
+        const bool isPlaceOfJob = JobName::isPrefix(name.section(u'-', 1));
+        if (JobName::getPrefix(name).isEmpty() && StepWork::jobOfStaged(name).isEmpty() && !isPlaceOfJob)
             (void)FileHandler::remove(item.absoluteFilePath());
     }
     settleStagedCopies(folder);

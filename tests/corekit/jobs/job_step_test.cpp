@@ -287,6 +287,16 @@ TEST_F(JobSteps, ADeliveredJobKeepsItsTicketWhenItsFolderIsRenamed)
     EXPECT_TRUE(FileManager::instance().getJobIds().isEmpty());
 }
 
+TEST_F(JobSteps, AFoldersLeftoversGoButNoJob)
+{
+    const QString id = JobName::prefixFor(17);
+    const QStringList jobs{".taken-" + id + "/_" + id + "_a.pdf", "_" + id + "_b.pdf"};
+    for (const QString &file : jobs + QStringList{"rest.tmp", ".hidden/rest.tmp"})
+        writeFile(path("in/" + file));
+    FileManager::instance().removeForeignFiles(path("in"));
+    EXPECT_EQ(FileHandler::getFileList(path("in")), jobs);
+}
+
 TEST_F(JobSteps, ARenamedFolderWaitsForWhoWorksOnAJobInIt)
 {
     const IJT job = enter("in/a.pdf", "a");
