@@ -199,8 +199,8 @@ std::unique_ptr<MessageChannel> becomeHelper(void (*onInterrupt)(), qint64 memor
     exitOnCrash();
     std::set_new_handler([] { ::_exit(exitWithoutMemory); });
     // When the machine runs out of memory, the kernel is to kill a helper before its owner, but not before everything else: a
-    // helper holds little.
-    std::ofstream("/proc/self/oom_score_adj") << 100;
+    // helper holds little. Each point counts like a thousandth of the memory.
+    std::ofstream("/proc/self/oom_score_adj") << 10;
     std::thread(watchOwnerAndMemory, memoryLimit).detach();
     return std::make_unique<MessageChannel>(socketOfHelper);
 }
