@@ -17,9 +17,12 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QHash>
 #include <QSet>
 
+#include <algorithm>
 #include <fcntl.h>
+#include <mutex>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -45,6 +48,21 @@ std::optional<Volume> volumeOf(const QByteArray &path, int flags)
     if (::statx(AT_FDCWD, path, flags, STATX_MNT_ID, &status) != 0)
         return std::nullopt;
     return Volume{status.stx_mnt_id, status.stx_dev_major, status.stx_dev_minor};
+}
+
+// True when no job of the same name that came later has gone there lately. An old job that is retried, or one that takes long to
+// copy, must not replace the one that corrects it.
+bool isLatestThere(const IJT &job)
+{
+    constexpr qsizetype mostNames = 10'000;
+    static std::mutex mutex;
+    static auto &latest = *new QHash<QString, quint64>;
+    const std::lock_guard lock(mutex);
+    if (latest.size() >= mostNames)
+        latest.clear();
+    quint64 &known = latest[job.getActiveFileName() + u'/' + job.getOriginalName()];
+    known = std::max(known, job.getArrivalStamp());
+    return known == job.getArrivalStamp();
 }
 
 // Empty when the folder can't be reached.
@@ -506,6 +524,11 @@ bool JobStep::decide()
 
 bool JobStep::carryOut(ILogInterface &log)
 {
+    for (const Item &item : m_items) {
+        const bool replaces = item.put && item.duplicates == StepWork::overwrite;
+        if (replaces && !isLatestThere(item.ticket))
+            m_step.puts[*item.put].duplicates = StepWork::addVersion;
+    }
     const auto flush = m_isFlushed ? StepWork::Flush::Targets : StepWork::Flush::Nothing;
     StepWork::Renames renames{.failure = Failure::NoSpace};
     if (enterOriginals())

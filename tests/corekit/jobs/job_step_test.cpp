@@ -68,6 +68,13 @@ protected:
 
     QStringList list(const QString &folder) const { return QDir(path(folder)).entryList(QDir::Files | QDir::Hidden, QDir::Name); }
 
+    static FlowObject lastFolder(Flow &flow)
+    {
+        const FlowObject folder = flow.createFlowObject(FlowStaticInfoManager::instance().getStaticObject(u"Folder"_s));
+        folder.getField(u"StripUnikName"_s).setValue(u"Yes"_s);
+        return folder;
+    }
+
     IJT enter(const QString &name, const QByteArray &content)
     {
         writeFile(path(name), content);
@@ -577,11 +584,28 @@ TEST_F(JobSteps, AFailedStepLeavesWhatAnotherJobHasPutInItsPlace)
 }
 
 // Two of three folders are on a share that vanishes when the copies have their names, but are not flushed yet.
+// Its user retries all jobs that have failed yesterday.
+TEST_F(JobSteps, AnOldJobDoesNotReplaceItsCorrection)
+{
+    const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+    const FlowObject end = lastFolder(*flow);
+    const IJT old = enter("in/a.pdf", "old");
+    const IJT corrected = enter("in/a.pdf", "new");
+    ASSERT_TRUE(QDir(m_root.path()).mkdir("end"));
+    for (const IJT &job : {corrected, old}) {
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(job.getActiveFileName(), path("end"), {}, end);
+        ASSERT_TRUE(step.commit(Logging::instance()));
+    }
+    EXPECT_EQ(contentOf(path("end/a.pdf")), "new");
+    EXPECT_EQ(contentOf(path("end/a2.pdf")), "old");
+}
+
 TEST_F(JobSteps, ACopyThatCannotBeTakenBackBecomesNoJob)
 {
     const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
-    const FlowObject end = flow->createFlowObject(FlowStaticInfoManager::instance().getStaticObject(u"Folder"_s));
-    end.getField(u"StripUnikName"_s).setValue(u"Yes"_s);
+    const FlowObject end = lastFolder(*flow);
     writeFile(path("end/a.pdf"), "earlier");
     const IJT job = enter("in/a.pdf", "a");
     LogThatActs log([&] { EXPECT_TRUE(QDir().rename(path("out"), path("away"))); });
