@@ -155,23 +155,23 @@ TEST_F(JobOutcomes, TheSecondFailureInOnePlaceIsFinal)
 
 TEST_F(JobOutcomes, AReportTravelsWithTheDataAndAlone)
 {
-    const IJT job = enter("a.txt", "A");
     const auto script = vbScript("report = job.createPathWithExtension(\"xml\")\nFile.write report, \"<pages>7</pages>\"\n"
                                  "job.sendToLog 1, report, \"report.xml\", \"XML\"\njob.sendToData 1, job.getPath");
+    const auto expectReport = [&](const char *folder) {
+        const IJT job = enter("a.txt", "A");
+        run(script, job);
+        EXPECT_EQ(result, JobResult::Finalize);
+        EXPECT_TRUE(files(folder).contains("report.xml: <pages>7</pages>"));
+        const IJT sent = FileManager::instance().getFileIJTByPrefix(job.getJobId()).value_or(IJT());
+        ASSERT_EQ(sent.getDatasets().size(), 1);
+        EXPECT_EQ(sent.getDatasets().first().name, "Log");
+        EXPECT_EQ(sent.getDatasets().first().model, "XML");
+        EXPECT_EQ(QFileInfo(MetadataManager::instance().getDatasetPath(sent, "Log")).size(), 16);
+    };
+    expectReport("logs");
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
-    run(script, job);
-    EXPECT_EQ(result, JobResult::Suspend);
-    EXPECT_EQ(files("datasets"), QStringList()) << "each further try would leave one more";
-
-    ASSERT_TRUE(QDir().rename(path("away"), path("out")));
-    run(script, job);
-    EXPECT_EQ(result, JobResult::Finalize);
-    EXPECT_EQ(files("logs"), QStringList{"report.xml: <pages>7</pages>"});
-    const IJT sent = FileManager::instance().getFileIJTByPrefix(job.getJobId()).value_or(IJT());
-    ASSERT_EQ(sent.getDatasets().size(), 1);
-    EXPECT_EQ(sent.getDatasets().first().name, "Log");
-    EXPECT_EQ(sent.getDatasets().first().model, "XML");
-    EXPECT_EQ(QFileInfo(MetadataManager::instance().getDatasetPath(sent, "Log")).size(), 16);
+    expectReport("in");
+    EXPECT_EQ(files("datasets").size(), 2) << "the delivery that failed has left one more";
 }
 
 TEST_F(JobOutcomes, HeldJobsAreCollectedAndSentOn)
@@ -249,15 +249,20 @@ TEST_F(JobOutcomes, AJobFailsWhenItsScriptSendsWhatCannotBeRead)
     EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "a.txt: A", "a.txt: A"}));
 }
 
-// Otherwise there would be nothing to try again.
-TEST_F(JobOutcomes, AJobThatWasArchivedComesBackWhenItIsNotDelivered)
+// Otherwise the script would run every minute, with all that it orders elsewhere.
+TEST_F(JobOutcomes, AJobThatWasSentWaitsForItsDestination)
 {
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
-    for (const char *script : {"File.move(job.getPath(), archived); job.sendToSingle(archived)",
-                               "job.sendToSingle(job.getPath()); File.move(job.getPath(), archived)"}) {
-        run(javaScript("const archived = '" + path("archived.txt") + "';" + script), enter("a.txt", "A"));
-        EXPECT_EQ(result, JobResult::Suspend) << script;
-        EXPECT_EQ(files("in"), QStringList{"a.txt: A"}) << script;
+    const QString archived = path("archived");
+    for (const auto &[script, waiting] : {std::pair("job.sendToSingle(job.getPath())", "a.txt: A"),
+                                          {"File.move(job.getPath(), archived); job.sendToSingle(archived)", "archived: A"},
+                                          {"job.sendToSingle(job.getPath()); File.move(job.getPath(), archived)", "a.txt: A"}}) {
+        const IJT job = enter("a.txt", "A");
+        run(javaScript("const archived = '" + archived + "';" + script), job);
+        EXPECT_EQ(result, JobResult::Finalize) << script;
+        EXPECT_EQ(files("in"), QStringList{waiting}) << script;
+        EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getState(), IJTState::Waiting) << script;
+        QFile::remove(archived);
         QDir(path("in")).removeRecursively();
         QDir(root.path()).mkpath("in");
     }

@@ -520,24 +520,12 @@ JobResult CallJobs::send(CallJob &job)
         return JobResult::Finalize;
     // The next element gets its own retry.
     job.ticket->setFailedOnce(false);
-    if (commitOutputs({&job}, Delivery::Direct))
-        return JobResult::Finalize;
-    if (!canBeSentAgain(job) && commitOutputs({&job}, Delivery::Waiting))
+    if (commitOutputs({&job}, Delivery::Direct) || commitOutputs({&job}, Delivery::Waiting))
         return JobResult::Finalize;
     if (job.outcome == CallJob::Outcome::Fail)
         return fail(job, job.reason);
     reportUndelivered();
     return JobResult::Suspend;
-}
-
-// The script runs again only for the job that arrived, and a set of jobs of which some have gone on is never complete again. What
-// can't be sent again waits until its destination takes it.
-bool CallJobs::canBeSentAgain(const CallJob &job) const
-{
-    const auto isHeldAndGoesOn = [](const auto &entry) {
-        return entry.second.origin == CallJob::Origin::Held && goesOn(&entry.second);
-    };
-    return hasArrived(&job) && std::ranges::none_of(m_jobs, isHeldAndGoesOn);
 }
 
 // A step continues one job. Of further ones that are not new the results go on as new jobs with the same history, while they

@@ -112,7 +112,6 @@ private:
 
     ZECore::JobResult carryOut(CallJob &job);
     ZECore::JobResult send(CallJob &job);
-    bool canBeSentAgain(const CallJob &job) const;
     ZECore::JobResult keep(CallJob &job, ZECore::JobResult result);
     ZECore::JobResult fail(CallJob &job, const ZECore::LogMessage &reason);
     ZECore::JobResult stayFor(const CallJob &undelivered, CallJob &job);
