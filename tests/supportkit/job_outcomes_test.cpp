@@ -378,6 +378,20 @@ TEST_F(JobOutcomes, AFolderThatWasSentAndSentToNullIsRemoved)
     EXPECT_EQ(QDir(path("out")).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 1);
 }
 
+// On some shares a file can't be removed while somebody has it open.
+TEST_F(JobOutcomes, AFileThatWasSentIsNotSeenAgainWhileItCannotBeRemoved)
+{
+    const QString sent = write("elsewhere/sent.txt", "F");
+    write("elsewhere/next.txt", "F");
+    Leftovers::instance().add(sent, Extent::of(QFile::encodeName(sent)));
+    run(javaScript("const folder = '" + path("elsewhere") +
+                   "/'; for (const name of new Dir(folder).entryList()) s.createNewJob().sendToSingle(folder + name);"
+                   "job.sendToNull(job.getPath()); if (File.exists(folder + 'sent.txt')) oops()"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(result, JobResult::Finalize);
+    EXPECT_EQ(files("out"), QStringList{"next.txt: F"});
+}
+
 TEST_F(JobOutcomes, WhatWasSentFromElsewhereGoesOnThoughItIsMovedOrRemoved)
 {
     for (const char *then : {"File.remove(found)", "Dir.remove(folder)", "File.move(found, folder + '/archived')"}) {

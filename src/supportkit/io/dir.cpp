@@ -1,6 +1,7 @@
 #include "supportkit/io/dir.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/leftovers.h"
 #include "supportkit/environment/framework_environment.h"
 
 ScriptDir::ScriptDir(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path)
@@ -17,7 +18,12 @@ std::unique_ptr<FrameworkObject> ScriptDir::create(const std::shared_ptr<BaseFra
 QStringList ScriptDir::entryList(const QString &pattern) const
 {
     const QStringList patterns = pattern.isEmpty() ? QStringList() : QStringList{pattern};
-    return m_folder.entryList(patterns, QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name);
+    QStringList names = m_folder.entryList(patterns, QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name);
+    // A timer would send what can't be removed yet again at each tick.
+    names.removeIf([&](const QString &name) {
+        return ZECore::Leftovers::instance().contains(QDir::cleanPath(m_folder.absoluteFilePath(name)));
+    });
+    return names;
 }
 
 bool DirFunctions::remove(const QString &path) const

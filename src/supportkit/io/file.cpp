@@ -1,9 +1,11 @@
 #include "supportkit/io/file.h"
 
+#include "corekit/files/leftovers.h"
 #include "supportkit/base/whole_file.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/io/text_coding.h"
 
+#include <QDir>
 #include <QFileInfo>
 #include <QSaveFile>
 
@@ -86,7 +88,8 @@ bool ScriptFile::close()
 
 bool FileFunctions::exists(const QString &path) const
 {
-    return QFileInfo(path).isFile();
+    const QFileInfo file(path);
+    return file.isFile() && !ZECore::Leftovers::instance().contains(QDir::cleanPath(file.absoluteFilePath()));
 }
 
 bool FileFunctions::remove(const QString &path) const
