@@ -431,7 +431,12 @@ void JobStep::dropWhatIsLeft()
         if (const QString companion = AppleDouble::getDotUnderScore(present); !companion.isEmpty())
             drops << companion;
     }
-    drops << m_absorbed;
+    // Until one of these can be removed, somebody may write to it.
+    for (const QString &path : std::as_const(m_absorbed)) {
+        drops << path;
+        if (const auto extent = Extent::of(QFile::encodeName(path)); extent && !m_step.copied.contains(path))
+            m_step.copied.insert(path, *extent);
+    }
     // What an earlier step could not remove is still to be removed.
     const OpenStep earlier = m_claim ? m_claim->ticket().openStep() : OpenStep();
     for (const QString &drop : earlier.drops) {

@@ -41,7 +41,7 @@ struct OpenStep
     // What is removed once the renames are safe.
     QStringList drops;
 
-    // How the drops that were copied looked then. One that has grown since is not removed.
+    // How drops looked when they were copied or given up. One that has grown since is not removed.
     QHash<QString, Extent> copied;
 };
 

@@ -650,6 +650,25 @@ TEST_F(JobSteps, AnEmptyFileLeftByABrokenLineDoesNotKeepTheNameFromItsJob)
     EXPECT_EQ(contentOf(path("out/") + list("out").value(0)), "a");
 }
 
+// On some shares a file can't be removed while somebody has it open.
+TEST_F(JobSteps, AFileThatIsWrittenBeforeItCanBeRemovedStays)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    const QString file = path("orders.csv");
+    writeFile(file, "1");
+    std::thread([&] {
+        refuseCalls({{SYS_unlinkat, EBUSY}});
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(job.getActiveFileName(), path("out"));
+        step.removeWithStep(file);
+        EXPECT_TRUE(step.commit(Logging::instance()));
+    }).join();
+    writeFile(file, "1, 2");
+    Leftovers::instance().settle(file);
+    EXPECT_EQ(contentOf(file), "1, 2");
+}
+
 TEST_F(JobSteps, AVersionNumberIsFoundAmongFewAndAmongThousands)
 {
     const auto add = [&](const QString &name) {
