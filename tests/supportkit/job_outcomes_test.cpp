@@ -316,10 +316,14 @@ TEST_F(JobOutcomes, NewJobsWaitInFrontOfAHeldConnection)
     EXPECT_TRUE(manager->waiting.first().isHeld());
 }
 
-TEST_F(JobOutcomes, WhatATickHasFetchedIsKeptWhenItGoesWrong)
+// The next tick can copy the jobs that wait once more.
+TEST_F(JobOutcomes, OnlyWhatATickHasFetchedIsKeptWhenItGoesWrong)
 {
+    const IJT held = enter("held.txt", "H");
     const QString fetch = "const job = s.createNewJob(), path = job.createPathWithName('fetched.txt'); File.move('" +
-                          path("outside.txt") + "', path); job.createPathWithName('empty', true);";
+                          path("outside.txt") +
+                          "', path); job.createPathWithName('empty', true);"
+                          "s.copy(s.getJobs().at(0).getPath(), job.createPathWithName('copy.txt'));";
     const QStringList kept{"fetched.txt: F"};
     for (const auto &[rest, problems] :
          std::initializer_list<std::pair<QString, QStringList>>{{"job.sendToSingle(path); oops()", kept},
@@ -329,6 +333,7 @@ TEST_F(JobOutcomes, WhatATickHasFetchedIsKeptWhenItGoesWrong)
                                                                 {"job.sendToNull(path)", {}},
                                                                 {"", {}}}) {
         write("outside.txt", "F");
+        manager->held.push_back(FileManager::instance().claim(held.getJobId()));
         const auto tick = std::make_shared<BaseFrameworkEnvironment>(FrameworkCall{.tickFolder = path("ticks")});
         const std::jthread timeOut([&](std::stop_token stop) {
             const auto hangs = [&] { return manager->getUserGlobalData().value("tick", "hangs") == "yes"; };

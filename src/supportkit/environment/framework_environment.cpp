@@ -107,9 +107,11 @@ ZECore::JobResult BaseFrameworkEnvironment::copyGeneratedJobs()
     const ZECore::JobResult result = m_jobs.carryOut();
     const QStringList folders = std::exchange(m_temporaryFolders, {});
     if (const auto &reason = m_jobs.reasonToKeepFiles())
-        for (const QString &folder : folders)
+        for (const QString &folder : folders) {
+            removeCopiesOfWaitingJobs(folder, m_element);
             if (!keepLeftFiles(folder, m_element, *reason, m_call.elementName, log()))
                 m_removed.removeAll(folder);
+        }
     return result;
 }
 
