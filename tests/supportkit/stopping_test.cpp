@@ -145,6 +145,15 @@ TEST_F(Stopping, ScriptsThatTakeMemoryTogetherAreStopped)
     }
 }
 
+// The script makes them again when its job is tried again.
+TEST_F(Stopping, NewJobsOfAStoppedScriptBecomeNoProblemJobs)
+{
+    expectEnd({"function jobArrived(s, job) { const made = s.createNewJob(), path = made.createPathWithName('part.txt');"
+               "File.write(path, 'P'); made.sendToSingle(path); job.sendToNull(job.getPath());\nfor (;;); }",
+               true});
+    EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList());
+}
+
 TEST_F(Stopping, DeeplyNestedValuesFailTheirJobOnly)
 {
     const QString nest = "let o = {}, a = []; for (let i = 0; i < depth; ++i) { o = {o}; a = [a]; }";

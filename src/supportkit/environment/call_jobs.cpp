@@ -481,6 +481,11 @@ void CallJobs::noteLeftFiles(const CallJob &job, JobResult result)
 
 JobResult CallJobs::carryOut(CallJob &job)
 {
+    // The script makes it again when the job that has arrived is run again.
+    if (isNew(&job) && m_environment.isAborting() && m_environment.call().run) {
+        job.outputs.clear();
+        job.outcome = CallJob::Outcome::None;
+    }
     if (m_environment.endsWithServer())
         return job.origin == CallJob::Origin::Arrived ? JobResult::Suspend : JobResult::Hold;
     if (m_environment.isAborting())
