@@ -2,6 +2,7 @@
 
 #include "corekit/files/leftovers.h"
 #include "corekit/files/tree_copy.h"
+#include "corekit/jobs/next_hop.h"
 #include "support/refused_calls.h"
 #include "support/wait.h"
 #include "supportkit/environment/moved_files.h"
@@ -199,6 +200,24 @@ TEST_F(JobOutcomes, HeldJobsAreCollectedAndSentOn)
     EXPECT_EQ(files("in"), QStringList{"c.txt: C"});
     EXPECT_EQ(manager->movedOn.size(), 2);
     EXPECT_FALSE(FileManager::instance().isClaimed(first.getJobId()));
+}
+
+TEST_F(JobOutcomes, HeldJobsAreFoundByTheirConnectionThoughItWasDrawnAnew)
+{
+    const FlowObject connection = flow->getIncomingConnections(scriptId).first();
+    for (const QString &id : {connection.getId(), QString("removed")}) {
+        JobClaim claim = FileManager::instance().claim(enter("held.txt", "H").getJobId());
+        JobStep step(claim);
+        IJT &ticket = step.keepJob();
+        sendOver(ticket, connection);
+        ticket.setCopiedForConnection(id);
+        ASSERT_TRUE(step.commit(Logging::instance()));
+        manager->held.push_back(std::move(claim));
+    }
+    const QVariant found = run(javaScript("job.setAutoComplete(false);"
+                                          "return s.getJobsForConnection(s.getInConnections().at(0)).length"),
+                               enter("a.txt", "A"));
+    EXPECT_EQ(found.toInt(), 2);
 }
 
 TEST_F(JobOutcomes, JobsStayWhenWhatWasMadeOfThemIsNotDelivered)

@@ -1,6 +1,7 @@
 #include "supportkit/objects/tidewell.h"
 
 #include "corekit/flow/flow_manager.h"
+#include "corekit/jobs/next_hop.h"
 #include "supportkit/base/lists.h"
 #include "supportkit/environment/entries_manager.h"
 #include "supportkit/environment/framework_environment.h"
@@ -112,8 +113,11 @@ ObjectList *Tidewell::heldJobs(const QString &connectionId) const
             environment()->jobs().add(ticket, CallJob::Origin::Held, std::move(claim));
         }
     QList<std::shared_ptr<ZECore::IJT>> tickets = environment()->jobs().heldTickets();
+    // The ticket of a job that only waits may still name a connection that was drawn anew since.
     if (!connectionId.isEmpty())
-        tickets.removeIf([&](const auto &ticket) { return ticket->getCopiedForConnection() != connectionId; });
+        tickets.removeIf([&](const auto &ticket) {
+            return ZECore::withNextAction(*ticket, *flow()).getCopiedForConnection() != connectionId;
+        });
     return makeObjectList(environment(), tickets, [call = environment()](const auto &ticket) { return new Job(ticket, call); });
 }
 
