@@ -295,6 +295,11 @@ bool wasToldToEndWithUs(const QProcess &process)
     return ShutdownSignals::wasRequested();
 }
 
+bool RunResult::wasKilled() const
+{
+    return end == Crashed && exitCode == SIGKILL;
+}
+
 RunResult runProgram(const QString &program, const QStringList &arguments, const RunOptions &options)
 {
     RunResult result;
@@ -319,8 +324,7 @@ RunResult runProgram(const QString &program, const QStringList &arguments, const
     result.output = result.output.right(keptOutput);
     result.errors = result.errors.right(keptOutput);
     result.exitCode = process.exitCode();
-    const bool wasKilled = result.end == RunResult::Crashed && result.exitCode == SIGKILL;
-    if ((wasKilled || result.end == RunResult::Stopped) && !options.stop.stop_requested())
+    if ((result.wasKilled() || result.end == RunResult::Stopped) && !options.stop.stop_requested())
         countLostHelper();
     return result;
 }

@@ -94,6 +94,9 @@ struct RunResult
     // The last 16 MB of standard output and of standard error.
     QByteArray output;
     QByteArray errors;
+
+    // By a person, or by the system for lack of memory.
+    bool wasKilled() const;
 };
 
 // True when a signal has ended the program that also tells this process to end: whoever shuts down the machine, or ends a

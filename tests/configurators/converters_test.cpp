@@ -1,6 +1,7 @@
 // Distiller and PDF Creator, which do real work through Ghostscript, and the frame that runs a program for each job.
 #include "configurators/configurator_run.h"
 #include "platform/files.h"
+#include "platform/process.h"
 
 #include <QProcess>
 
@@ -115,6 +116,18 @@ TEST_P(Converter, AnAbortEndsAJobThatNeverEnds)
         run->abort();
     });
     EXPECT_EQ(execute(), JobResult::Suspend);
+}
+
+TEST_P(Converter, AJobGoesNowhereWhenTheSystemKillsGhostscript)
+{
+    prepare({{"large.ps", "%!PS\n{} loop"}});
+    const std::jthread system([this] {
+        EXPECT_TRUE(waitFor([this] { return !standIns.processIds("-dSAFER").isEmpty(); }));
+        for (const qint64 id : standIns.processIds("-dSAFER"))
+            EXPECT_TRUE(SystemProcess::kill(SystemProcess::of(id)));
+    });
+    EXPECT_EQ(execute(), JobResult::Discard);
+    EXPECT_EQ(results("Error"), Files());
 }
 
 using Distiller = ConfiguratorRun;

@@ -7,6 +7,7 @@ import contextlib
 import mmap
 import os
 import re
+import signal
 import subprocess
 import tempfile
 
@@ -67,6 +68,9 @@ def run(job, pdf, preset, profile, folder):
             # Ghostscript ends as if all were well when a job catches its own errors, and lacks what they have cost, and when the disk
             # gets full on the last bytes.
             has_error = has_error or re.search(rb"Error: |: ERROR: |OffendingCommand: ", text) is not None
+    # The system does that for lack of memory. Our caller then learns it as if it had started Ghostscript itself.
+    if gs.returncode == -signal.SIGKILL:
+        os.kill(os.getpid(), signal.SIGKILL)
     return gs.returncode == 0 and not has_error, messages + list(printed)
 
 

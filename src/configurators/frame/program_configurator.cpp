@@ -22,6 +22,9 @@ JobResult ProgramConfigurator::executeJobImplCustomPart(JobRun &run, CustomPartD
     run.log().log(LogType::Progress, m_texts.running);
     const RunResult result = runToItsEnd(run, call);
 
+    // That says nothing about the job, which must not go on as it is.
+    if (result.wasKilled())
+        failJob(u"%1 was killed; the machine may have run out of memory"_s, getShortName());
     if (result.end == RunResult::Crashed)
         run.log().log(LogType::Error, u"%1 has crashed"_s, getShortName());
     // The two are one file when the job itself is called ".log".

@@ -28,7 +28,8 @@ struct ProgramTexts
 };
 
 // Runs its program once for each job. The result travels on when it is complete and the program did not crash; otherwise the
-// job itself goes the error way. The exit code is not looked at. The log file goes along, or else what the program printed.
+// job itself goes the error way. The exit code is not looked at. The log file goes along, or else what the program printed. When
+// the program was killed, the job fails.
 class ProgramConfigurator : public PathConfigurator
 {
 protected:
