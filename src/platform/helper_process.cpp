@@ -4,7 +4,6 @@
 #include <QFile>
 
 #include <array>
-#include <atomic>
 #include <csignal>
 #include <fcntl.h>
 #include <fstream>
@@ -177,7 +176,7 @@ HelperProcess::End HelperProcess::finish()
     return *m_end;
 }
 
-static std::atomic<int> numberOfLostHelpers = 0;
+static thread_local int numberOfLostHelpers = 0;
 
 int lostHelpers()
 {

@@ -61,8 +61,8 @@ private:
     std::optional<End> m_end;
 };
 
-// How many programs that were to answer this one have been killed by the system or a person, or could not be started for lack of
-// means. When the number grows while something is decided, the decision may lack an answer.
+// How many scripts and programs have left this thread without an answer: they were killed, took too long, or could not be started
+// for lack of means. When the number grows while something is decided, the decision may lack an answer.
 [[nodiscard]] int lostHelpers();
 void countLostHelper();
 

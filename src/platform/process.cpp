@@ -324,7 +324,7 @@ RunResult runProgram(const QString &program, const QStringList &arguments, const
     result.output = result.output.right(keptOutput);
     result.errors = result.errors.right(keptOutput);
     result.exitCode = process.exitCode();
-    if ((result.wasKilled() || result.end == RunResult::Stopped) && !options.stop.stop_requested())
+    if (result.wasKilled() || result.end == RunResult::TimedOut || result.end == RunResult::Stopped)
         countLostHelper();
     return result;
 }

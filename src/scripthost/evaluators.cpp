@@ -3,6 +3,7 @@
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/variables/variable_manager.h"
+#include "platform/helper_process.h"
 #include "supportkit/engine/script_engine.h"
 #include "supportkit/objects/job.h"
 #include "supportkit/objects/job_variables.h"
@@ -212,9 +213,12 @@ QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Fl
     const QVariant result = engine->evaluate(expression, property);
     const bool isList = result.typeId() == QMetaType::QStringList || result.typeId() == QMetaType::QVariantList;
     const QString value = isList ? result.toStringList().join(u',') : result.toString();
-    if (subject.environment->isAborting())
+    if (subject.environment->isAborting()) {
         warn(u"It takes too long"_s);
-    if (hasFailed || subject.environment->isAborting())
+        platform::countLostHelper();
+        return {};
+    }
+    if (hasFailed)
         return {};
     return value.isNull() ? u""_s : value;
 }

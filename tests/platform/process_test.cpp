@@ -84,7 +84,9 @@ TEST(RunProgram, TimeOutAndStopEndWhatTheProgramStarted)
     const ProcessRef child = SystemProcess::of(numberIn(dir.filePath("child")));
     EXPECT_TRUE(waitFor([&] { return !SystemProcess::isAlive(child); }));
 
+    const int lost = lostHelpers();
     EXPECT_EQ(runProgram("/bin/sh", arguments, {.timeout = 300ms, .folder = dir.path()}).end, RunResult::TimedOut);
+    EXPECT_GT(lostHelpers(), lost);
 }
 
 TEST(SystemProcess, IsFoundByNameOnlyInItsFolder)

@@ -203,9 +203,9 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
     const QList<FlowObject> takers = takersOf(run, ticket);
     // A filter without an answer lets nothing through, so the job would go the way of all other files.
     if (platform::lostHelpers() != lostHelpers) {
-        run.log().log(LogType::Warning,
-                      u"A program that was to look at the job could not run to its end; the job is tried again in a minute"_s);
-        return JobResult::Suspend;
+        const QString reason = u"A script or program that was to look at the job was killed or took too long"_s;
+        run.log().log(LogType::Warning, reason);
+        return holdForRetry(run, reason);
     }
     ticket.setHasSiblings(takers.size() > 1);
     if (takers.isEmpty()) {

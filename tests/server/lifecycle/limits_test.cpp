@@ -103,21 +103,21 @@ TEST(Limits, AFailedJobIsTriedAgainWhereFileHandlesOrTheTemporaryFolderWereLacki
     EXPECT_EQ(bench.problemFiles().join(' '), "");
 }
 
-TEST(Limits, AJobWaitsWhenTheScriptOfAFilterIsKilled)
+TEST(Limits, AJobWaitsWhenTheScriptOfAFilterIsKilledOrNeverEnds)
 {
-    ServerProcess server;
-    FlowMaker maker("1", "Proofs");
-    const ZECore::FlowObject in = maker.folder("In", server.root() + "/in");
+    FlowBench bench;
+    const ZECore::FlowObject in = bench.maker.folder("In", bench.in());
     const QString script = ZECore::XMLValueProcessor::generateXMLValue("scriptexp", {"while (true);"});
-    setFields(maker.connect(in, maker.folder("Approve", server.root() + "/approve")), {{"IncludeMask", script}});
-    setFields(maker.connect(in, maker.folder("Print", server.root() + "/print")), {{"IncludeMask", "All Other Files"}});
-    ASSERT_TRUE(maker.save(server.dataFolder("flows")));
-    server.reactivate("1");
-    writeFile(server.root() + "/in/proof.pdf");
-    ASSERT_TRUE(server.start());
+    setFields(bench.maker.connect(in, bench.maker.folder("Approve", bench.server.root() + "/approve")),
+              {{"IncludeMask", script}});
+    setFields(bench.maker.connect(in, bench.maker.folder("Print", bench.out())), {{"IncludeMask", "All Other Files"}});
+    writeFile(bench.in() + "/proof.pdf");
+    bench.start();
     EXPECT_TRUE(waitFor([&] {
-        killScriptRunnersOf(server);
-        return server.logHolds("is tried again");
+        killScriptRunnersOf(bench.server);
+        return !bench.dashboard().children.empty();
     }));
-    EXPECT_EQ(QDir(server.root() + "/in").entryList(QDir::Files).size(), 1);
+    EXPECT_TRUE(bench.retry(bench.dashboardItem().attribute("ID")));
+    EXPECT_EQ(bench.dashboardItem().name, "Process");
+    EXPECT_EQ(filesIn(bench.in()).size(), 1);
 }
