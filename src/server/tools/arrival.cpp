@@ -201,7 +201,9 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
         attachHierarchyMails(ticket, element, run.log());
 
     const QList<FlowObject> takers = takersOf(run, ticket);
-    // A filter without an answer lets nothing through, so the job would go the way of all other files.
+    // A filter that lacks the job's file or an answer lets nothing through, so the job would go the way of all other files.
+    if (run.presence() == Presence::Unknown)
+        return JobResult::Suspend;
     if (platform::lostHelpers() != lostHelpers) {
         const QString reason = u"A script or program that was to look at the job was killed or took too long"_s;
         run.log().log(LogType::Warning, reason);

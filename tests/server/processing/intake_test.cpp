@@ -7,6 +7,8 @@
 #include "corekit/log/log_manager.h"
 #include "corekit/problems/problem_managers.h"
 #include "corekit/tickets/count_manager.h"
+#include "corekit/values/value_document.h"
+#include "corekit/variables/evaluators.h"
 #include "server/flows/flow_registry.h"
 #include "server/processing/dispatcher.h"
 #include "server/processing/job_clean_up.h"
@@ -364,6 +366,31 @@ TEST_F(Intake, AJobIsGoneWithItsSubfolderButNotWithAShare)
     ASSERT_TRUE(QDir().rename(path("away"), path("in")));
     ASSERT_TRUE(QDir(path("in/customer")).removeRecursively());
     EXPECT_EQ(FileManager::instance().presenceOf(job), Presence::Gone);
+}
+
+TEST_F(Intake, AJobIsFilteredAgainWhenItsShareWentAwayMeanwhile)
+{
+    struct PageCounter : IScriptExpressionEvaluator
+    {
+        QString share;
+        QVariant evaluate(const QString &, const Flow *, const QString &, const IJT *, const QString &, ILogInterface *) override
+        {
+            EXPECT_TRUE(QDir().rename(share, share + " away"));
+            return "false";
+        }
+    } counter;
+    counter.share = path("in");
+    IScriptExpressionEvaluator::setInstance(&counter);
+    const FlowObject filter = m_maker.connect(m_in, m_maker.folder("Approve", path("approve")));
+    setFields(filter, {{"IncludeMask", XMLValueProcessor::generateXMLValue("scriptexp", {"pages > 0"})}});
+    setFields(m_maker.connect(m_in, m_out), {{"IncludeMask", "All Other Files"}});
+    start();
+    writeFile(path("in/a.pdf"));
+    scan(m_inFolder);
+    const auto run = takeRun("Arrival");
+    ASSERT_TRUE(run);
+    EXPECT_EQ(m_arrival.executeJob(*run), JobResult::Suspend);
+    IScriptExpressionEvaluator::setInstance(nullptr);
 }
 
 TEST_F(Intake, AFileThatTakesTheNameOfAJobThatHasLeftIsSeen)
