@@ -270,6 +270,9 @@ JobResult deliver(JobRun &run, const CustomPartData &data)
         return run.hasProblem() ? JobResult::Hold : JobResult::Suspend;
     // A folder that cannot be reached now must not cost the work that is done: the second attempt lets the results wait.
     for (const bool mustWait : {false, true}) {
+        // The job itself may have to go on, and may have failed only because its share is away.
+        if (run.presence() == Presence::Unknown)
+            return JobResult::Suspend;
         JobStep step = run.step();
         Results results(step, data, mustWait);
         const bool taken = results.send(connectionsOf(data.element));

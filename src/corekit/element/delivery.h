@@ -60,7 +60,7 @@ IJT &addWaitingResult(JobStep &step, const FlowObject &connection, const QString
                       JobStep::Take take = JobStep::Take::Move);
 
 // Sends the results over all connections that take them, as the last step of a run, and tells how the run ends. When a log can't
-// be written or attached, nothing is sent and the job fails.
+// be written or attached, nothing is sent and the job fails. While the job's share is away, nothing is sent and the job waits.
 JobResult deliver(JobRun &run, const CustomPartData &data);
 
 // Whether a connection is for results of this level: the light of a traffic-light connection; others are for all.

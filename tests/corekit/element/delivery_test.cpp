@@ -134,3 +134,16 @@ TEST_F(Delivery, AJobThatWasSentWaitsInItsPlace)
     EXPECT_EQ(QDir(root.filePath(u"In"_s)).entryList(QDir::Files).size(), 2) << "one for each connection";
     EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(run->ticket().getJobId())->getState(), IJTState::Waiting);
 }
+
+TEST_F(Delivery, AJobWhoseShareIsAwayStaysAJob)
+{
+    addElement(u"FTPSend"_s);
+    connect(u"Out"_s);
+    const QString share = in.getFolderPath();
+    for (const ResultLevel level : {ResultLevel::Success, ResultLevel::Error}) {
+        startRun();
+        ASSERT_TRUE(QDir().rename(share, root.filePath(u"away"_s)));
+        EXPECT_EQ(deliverResults({.level = level, .dataPaths = {run->jobPath()}}), JobResult::Suspend);
+        ASSERT_TRUE(QDir().rename(root.filePath(u"away"_s), share));
+    }
+}
