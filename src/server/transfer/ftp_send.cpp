@@ -37,6 +37,8 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
         return refuseJob(run, u"its values lead out of the FTP directory: '%1'"_s.arg(readableRemotePath(access.directory)));
     if (const auto refusal = refuseIncompleteJob(run))
         return *refusal;
+    if (waitsForSilentSite(run, m_silentSites, access.server, access.port))
+        return JobResult::Suspend;
     SentTo sent{.kind = u"FtpSend"_s,
                 .server = access.server,
                 .user = access.login,

@@ -5,6 +5,10 @@
 
 class OstrelSettings;
 
+namespace ZECore {
+class SilentSites;
+}
+
 // Sends each job, a file or a folder, to a folder on an FTP server.
 class FTPSend : public BuiltInTool
 {

@@ -141,6 +141,8 @@ JobResult MailSend::executeJobImpl(JobRun &run)
         return *refusal;
     if (!attachJob(run, mail))
         return failSending(run);
+    if (waitsForSilentSite(run, m_silentSites, account.smtpServer, account.smtpPort))
+        return JobResult::Suspend;
     if (sendMail(account, m_silentSites, run, mail)) {
         sent.target = addressesIn(mail.to + u", "_s + mail.cc);
         run.log().log(LogType::Info, u"Finished sending message to %1"_s, sent.target);

@@ -1,10 +1,15 @@
+#include "corekit/element/element_run.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/mail/mail_reader.h"
 #include "corekit/test_server.h"
 #include "corekit/values/value_document.h"
+#include "server/settings/ostrel_settings.h"
 #include "server/support/designer_caller.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
+#include "server/transfer/ftp_send.h"
+#include "server/transfer/mail_send.h"
+#include "server/watch/silent_sites.h"
 #include "support/files.h"
 #include "support/wait.h"
 
@@ -293,6 +298,30 @@ TEST_F(Sending, AJobThatCouldNotBeSentWaitsForItsRetry)
     ASSERT_TRUE(waitFor([&] { return m_server.logHolds("Can't connect to the FTP server"); }));
     EXPECT_FALSE(broken.waitForNewConnection(3000)) << "its folder must not send it on at the next scan";
     EXPECT_TRUE(m_server.stop());
+}
+
+using SilentServer = ElementRun;
+
+TEST_F(SilentServer, EachJobTakesTheErrorConnectionOnlyAfterATryOfItsOwn)
+{
+    const OstrelSettings settings;
+    SilentSites sites;
+    FTPSend ftp(settings, sites);
+    MailSend mail(settings, sites);
+    const std::pair<IDawnlitPlugin *, int> senders[] = {{&ftp, 21}, {&mail, settings.values()->mail.smtpPort}};
+    for (const auto &[sender, port] : senders) {
+        addElement(sender->getName());
+        setFields(element, {{"ToAddresses", "a@x.example"}});
+        connect(sender->getName());
+        for (const int secondsInVain : {30, 0}) {
+            startRun();
+            sites.noteTry({}, port, SilentSites::Clock::now() - std::chrono::seconds(secondsInVain), false);
+            const JobResult result = sender->executeJob(*run);
+            EXPECT_EQ(result, secondsInVain > 0 ? JobResult::Suspend : JobResult::Finalize) << sender->getName();
+            EXPECT_TRUE(run->close(result));
+        }
+        EXPECT_EQ(filesIn(sender->getName()).size(), 1);
+    }
 }
 
 // As after a kill: the job has arrived, and nobody here knows.
