@@ -91,6 +91,32 @@ QString addressToReplyTo(const QString &text)
     return named == addresses.rend() ? addresses.value(0).address : named->address;
 }
 
+const QString cannotReadText = u"Can't read file '%1'"_s;
+
+struct Attachment
+{
+    Attachment(const QString &path, QString &reason) : file(path), error(reason) {}
+
+    QFile file;
+    QString &error;
+};
+
+// libcurl's own reader takes a file that can't be read any further for one that ends there.
+size_t readAttachment(char *buffer, size_t size, size_t count, void *attachment)
+{
+    auto &[file, error] = *static_cast<Attachment *>(attachment);
+    const qint64 length = file.read(buffer, qint64(size * count));
+    if (length >= 0)
+        return size_t(length);
+    error = cannotReadText.arg(file.fileName());
+    return CURL_READFUNC_ABORT;
+}
+
+void closeAttachment(void *attachment)
+{
+    delete static_cast<Attachment *>(attachment);
+}
+
 // Old readers look for the name here.
 QByteArray typeWithName(const QString &name)
 {
@@ -157,6 +183,7 @@ bool FileMailerManager::send(const FileMailerSendParams &mail)
         m_private->log->log(LogType::Progress, u"Sending message..."_s);
     const TextList headers = m_private->headers(mail);
     const QByteArray from = '<' + transportForm(m_private->sender.address) + '>';
+    m_private->error.clear();
     const bool isSent = m_private->session.perform([&](CURL *curl) {
         curl_easy_setopt(curl, CURLOPT_MAIL_FROM, from.constData());
         curl_easy_setopt(curl, CURLOPT_MAIL_RCPT, recipients.get());
@@ -166,7 +193,8 @@ bool FileMailerManager::send(const FileMailerSendParams &mail)
         curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, smtpConfirmationSeconds);
         curl_easy_setopt(curl, CURLOPT_SERVER_RESPONSE_TIMEOUT, smtpConfirmationSeconds);
     });
-    m_private->error = isSent ? QString() : m_private->session.lastError();
+    if (!isSent && m_private->error.isEmpty())
+        m_private->error = m_private->session.lastError();
     return isSent;
 }
 
@@ -208,12 +236,14 @@ bool FileMailerManager::Private::addAttachments(curl_mime *parent, const FileMai
     for (int i = 0; i < mail.attachmentPaths.size(); ++i) {
         const QString path = mail.attachmentPaths[i];
         const QString name = mail.attachmentNames.value(i, QFileInfo(path).fileName());
-        curl_mimepart *part = curl_mime_addpart(parent);
-        if (curl_mime_filedata(part, QFile::encodeName(path)) != CURLE_OK) {
-            error = u"Can't read file '%1'"_s.arg(path);
+        auto attachment = std::make_unique<Attachment>(path, error);
+        if (!attachment->file.open(QIODevice::ReadOnly)) {
+            error = cannotReadText.arg(path);
             return false;
         }
-        curl_mime_filename(part, nullptr);
+        const qint64 size = attachment->file.size();
+        curl_mimepart *part = curl_mime_addpart(parent);
+        curl_mime_data_cb(part, size, readAttachment, nullptr, closeAttachment, attachment.release());
         curl_mime_type(part, typeWithName(name));
         curl_mime_encoder(part, "base64");
         setHeaders(part, {disposition("attachment", name)});

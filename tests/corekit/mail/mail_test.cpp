@@ -70,8 +70,13 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     mail.to = "nobody@x.example";
     EXPECT_FALSE(mailer.send(mail));
     EXPECT_TRUE(mailer.getLastError().contains("550")) << mailer.getLastError();
-    mail.attachmentPaths = {dir.filePath("missing")};
-    EXPECT_FALSE(mailer.send(mail));
+    mail.to = "b@x.example";
+    const QString unreadable = "/sys/class/net/lo/speed"; // It can be opened, and has a size.
+    for (const QString &path : {dir.filePath("missing"), unreadable}) {
+        mail.attachmentPaths = {path};
+        EXPECT_FALSE(mailer.send(mail)) << path;
+        EXPECT_TRUE(mailer.getLastError().contains(path)) << mailer.getLastError();
+    }
 }
 
 TEST(FileMailer, NeverSendsAReadablePasswordWhenItMustBeSecure)
