@@ -81,8 +81,10 @@ std::shared_ptr<LeaveOriginalsList> originalsOf(const ActiveFlow &active, const 
 // Receivers have a list in any case: where originals are to go, an entry means "taken, still to be removed from the server".
 std::shared_ptr<LeaveOriginalsList> takenList(const ActiveFlow &active, const FlowObject &element, const QString &watched)
 {
-    const bool leaves = element.getFieldAsBool(XMLKey::LEAVEORIGINALS);
-    return originalsOf(active, element, watched + QLatin1String(leaves ? "" : " (taken)"));
+    // Earlier versions wrote the place like this where originals were to go.
+    const QString marked = watched + u" (taken)"_s;
+    const auto known = LeaveOriginalsList::open(originalsListOf(element, *active.settings->values()));
+    return originalsOf(active, element, known && known->getBackingFolderPath() == marked ? marked : watched);
 }
 
 bool leaveOriginals(ActiveFlow &active, const FlowObject &element, BasicWatchFolder &folder)

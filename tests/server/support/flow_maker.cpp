@@ -4,6 +4,8 @@
 
 #include <QDir>
 
+#include <algorithm>
+
 using namespace Qt::StringLiterals;
 
 using namespace ZECore;
@@ -12,6 +14,17 @@ void setFields(FlowObject object, const Fields &fields)
 {
     for (const auto &[name, value] : fields)
         object.createField(name).setValue(value);
+}
+
+bool changeStoredFlow(const QString &file, const QString &elementName, const Fields &fields)
+{
+    const auto flow = Flow::open(file);
+    const QList<FlowObject> elements = flow ? flow->getFlowObjects() : QList<FlowObject>();
+    const auto element = std::ranges::find(elements, elementName, &FlowObject::getName);
+    if (element == elements.end())
+        return false;
+    setFields(*element, fields);
+    return flow->save(file, true);
 }
 
 // Flows that are made alike count as versions of one flow.

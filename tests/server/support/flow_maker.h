@@ -7,6 +7,9 @@
 using Fields = QList<std::pair<QString, QString>>; // names and values
 void setFields(ZECore::FlowObject, const Fields &);
 
+// Changes an element of a stored flow, as a designer does while the flow is stopped.
+bool changeStoredFlow(const QString &file, const QString &elementName, const Fields &);
+
 // Flows for tests, made from the definitions of their elements as the designer makes them.
 class FlowMaker
 {

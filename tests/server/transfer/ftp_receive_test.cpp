@@ -82,6 +82,21 @@ TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
     EXPECT_TRUE(m_server.stop());
 }
 
+TEST_F(FtpReceiving, WhatCouldNotBeRemovedIsNotTakenAgainWhenOriginalsMayStay)
+{
+    addFlow("Kept", {{"FTPDirectory", "/in"}});
+    writeFile(home() + "/in/sticky.pdf"); // the server says that it has removed it
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor([&] { return QFile::remove(outOf("Kept") + "/sticky.pdf"); }));
+    EXPECT_TRUE(m_server.stop());
+    ASSERT_TRUE(changeStoredFlow(m_server.dataFolder("flows") + "/Flow_1.xml", "Kept", {{"LeaveOriginals", "Yes"}}));
+    writeFile(home() + "/in/z.pdf");
+    ASSERT_TRUE(m_server.start());
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Kept") + "/z.pdf"); }));
+    EXPECT_FALSE(QFile::exists(outOf("Kept") + "/sticky.pdf"));
+    EXPECT_TRUE(m_server.stop());
+}
+
 TEST_F(FtpReceiving, JobsWhoseNamesHadToBeChangedDoNotReplaceEachOther)
 {
     addFlow("Names", {{"FTPDirectory", "/in"}}, {{"StripUnikName", "Yes"}, {"DuplicateLogic", "Overwrite"}});

@@ -101,6 +101,13 @@ TEST_F(MailReceiving, AttachmentsAndTextsBecomeJobsAndABadMailBlocksNobody)
     EXPECT_FALSE(QFile::exists(outOf("Left") + "/c.pdf")) << "what stays on the server is taken once";
     EXPECT_TRUE(m_server.stop());
     EXPECT_EQ(messages("Left").size(), 2);
+
+    ASSERT_TRUE(changeStoredFlow(m_server.dataFolder("flows") + "/Flow_2.xml", "Left", {{"LeaveOriginals", "No"}}));
+    writeFile(box("Left") + "/3", mailWith("The last", {"e.pdf"}));
+    ASSERT_TRUE(m_server.start());
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Left") + "/e.pdf") && messages("Left").isEmpty(); }));
+    EXPECT_FALSE(QFile::exists(outOf("Left") + "/c.pdf")) << "what was received before is only removed";
+    EXPECT_TRUE(m_server.stop());
 }
 
 TEST_F(MailReceiving, AttachmentsWhoseNamesHadToBeChangedDoNotReplaceEachOther)
