@@ -87,6 +87,18 @@ std::shared_ptr<LeaveOriginalsList> takenList(const ActiveFlow &active, const Fl
     return originalsOf(active, element, known && known->getBackingFolderPath() == marked ? marked : watched);
 }
 
+// The folder may have moved with its files, for instance because a share is mounted elsewhere.
+void followFolder(const ActiveFlow &active, const FlowObject &element)
+{
+    const auto list = LeaveOriginalsList::open(originalsListOf(element, *active.settings->values()));
+    const QString former = list ? list->getBackingFolderPath() : QString();
+    const QString present = element.getFieldAsString(XMLKey::PATH);
+    if (list && QDir::cleanPath(former) != QDir::cleanPath(present) && list->moveTo(present))
+        warn(*active.flow, element, LogType::Info,
+             "Files that were processed in folder '%1' are not processed again, unless you choose \"Reprocess originals\"",
+             former);
+}
+
 bool leaveOriginals(ActiveFlow &active, const FlowObject &element, BasicWatchFolder &folder)
 {
     if (!element.getFieldAsBool(XMLKey::LEAVEORIGINALS)) {
@@ -96,10 +108,14 @@ bool leaveOriginals(ActiveFlow &active, const FlowObject &element, BasicWatchFol
             log_debug(u"Can't remove list of originals: "_s + list, "leaveOriginals");
         return true;
     }
+    const bool ignoresUpdates = element.getFieldAsBool(XMLKey::LEAVEORIGINALSIGNOREUPDATES);
+    // By its name alone, another file in the new place would count as processed.
+    if (!ignoresUpdates)
+        followFolder(active, element);
     const auto list = originalsOf(active, element, element.getFieldAsString(XMLKey::PATH));
     if (!list)
         return false;
-    folder.setLeaveOriginals(list, true, element.getFieldAsBool(XMLKey::LEAVEORIGINALSIGNOREUPDATES));
+    folder.setLeaveOriginals(list, true, ignoresUpdates);
     return addHiddenFolder(active, element);
 }
 

@@ -120,6 +120,36 @@ TEST_F(FolderIntake, OriginalsStayAndAreTakenAgainOnlyWhenTheyChange)
     EXPECT_TRUE(waitFor([&] { return contentOf(out() + "/a.txt") == "changed"; }));
 }
 
+TEST_F(FolderIntake, OriginalsWhoseFolderHasMovedAreNotTakenAgain)
+{
+    const auto place = [this](const char *name) { return m_server.root() + '/' + name; };
+    FlowMaker maker("1", "Moved");
+    const FlowObject middle = maker.folder("Middle", place("middle"));
+    const FlowObject byTime = maker.folder("By time", place("old/times"));
+    const FlowObject byName = maker.folder("By name", place("old/names"));
+    setFields(byTime, {{"LeaveOriginals", "Yes"}});
+    setFields(byName, {{"LeaveOriginals", "Yes"}, {"LeaveOriginalsIgnoreUpdates", "Yes"}});
+    maker.connect(byTime, middle);
+    maker.connect(byName, middle);
+    writeFile(place("old/times/a.txt"));
+    writeFile(place("old/names/b.txt"));
+    start(maker, middle);
+    ASSERT_TRUE(waitFor([&] { return QFile::remove(out() + "/a.txt"); }));
+    ASSERT_TRUE(waitFor([&] { return QFile::remove(out() + "/b.txt"); }));
+    EXPECT_TRUE(m_server.stop());
+
+    ASSERT_TRUE(QDir().rename(place("old"), place("new")));
+    const QString flow = m_server.dataFolder("flows") + "/Flow_1.xml";
+    ASSERT_TRUE(changeStoredFlow(flow, "By time", {{"Path", place("new/times")}}));
+    ASSERT_TRUE(changeStoredFlow(flow, "By name", {{"Path", place("new/names")}}));
+    writeFile(place("new/names/b.txt"), "another file");
+    writeFile(place("new/times/c.txt"));
+    ASSERT_TRUE(m_server.start());
+    EXPECT_TRUE(waitFor([&] { return arrived().contains("b.txt") && arrived().contains("c.txt"); }));
+    EXPECT_FALSE(arrived().contains("a.txt"));
+    EXPECT_TRUE(m_server.logHolds("Reprocess originals"));
+}
+
 TEST_F(FolderIntake, SubfoldersSortJobsForTheArchive)
 {
     FlowMaker maker("1", "Hierarchy");
