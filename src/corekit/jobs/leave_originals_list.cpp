@@ -260,6 +260,17 @@ void LeaveOriginalsList::removeFile(const QString &entry)
     (void)append(toLine(entryNode(u"Removed"_s, entry)));
 }
 
+bool LeaveOriginalsList::addAll(const LeaveOriginalsList &other)
+{
+    const std::scoped_lock lock(m_mutex, other.m_mutex);
+    QHash<QString, Entry> all = m_entries;
+    all.insert(other.m_entries);
+    if (!write(m_file, m_backing, all))
+        return false;
+    m_entries = all;
+    return true;
+}
+
 bool LeaveOriginalsList::clear()
 {
     const std::lock_guard lock(m_mutex);

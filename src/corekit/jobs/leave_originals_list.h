@@ -42,6 +42,9 @@ public:
     bool addFile(const QString &entry, const QDateTime &modified, qint64 size);
     void removeFile(const QString &entry);
 
+    // Where both have an entry, the other's counts. False: the list can't be written, and stays as it was.
+    [[nodiscard]] bool addAll(const LeaveOriginalsList &other);
+
     // A running folder sees this too. False: the list can't be written, and stays as it was.
     [[nodiscard]] bool clear();
 

@@ -4,6 +4,7 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/manifest.h"
+#include "corekit/jobs/leave_originals_list.h"
 #include "corekit/log/log_interface.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -107,7 +108,9 @@ public:
                 Logging::instance().log(LogType::Warning, u"Can't import property set '%1'"_s, field.getValue());
             else if (set->kind == u"plugin")
                 giveToPlugin(object, field, *set, file);
-            else if (field.getName() == originalsListField || !isHere(field.getValue(), file))
+            else if (field.getName() == originalsListField)
+                copyOriginalsList(file, field);
+            else if (!isHere(field.getValue(), file))
                 copy(file, field);
             else if (!isSame(field.getValue(), file))
                 tellOfOtherVersion(object, field, field.getValue());
@@ -160,6 +163,17 @@ private:
         QString present;
         bool isPlainFile = false;
         return plugin.exportProperty(value, folder, present, isPlainFile) && isSame(present, packed);
+    }
+    // The list of the flow that is restored may still be here, with what has been taken since the export.
+    void copyOriginalsList(const QString &file, FlowObjectField &field)
+    {
+        const QString former = QDir::cleanPath(field.getValue());
+        copy(file, field);
+        const auto present = former.startsWith(m_target.path() + '/') ? LeaveOriginalsList::open(former) : nullptr;
+        const auto copied = present ? LeaveOriginalsList::open(field.getValue()) : nullptr;
+        const bool isSamePlace = copied && copied->getBackingFolderPath() == present->getBackingFolderPath();
+        if (isSamePlace && present != copied && !copied->addAll(*present))
+            Logging::instance().log(LogType::Error, "Failed save file: %1", field.getValue());
     }
     void copy(const QString &file, FlowObjectField &field)
     {

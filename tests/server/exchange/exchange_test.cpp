@@ -5,7 +5,9 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/manifest.h"
 #include "corekit/flow/script_package.h"
+#include "corekit/jobs/leave_originals_list.h"
 #include "platform/paths.h"
+#include "server/flows/hidden_fields.h"
 #include "server/support/flow_maker.h"
 #include "server/support/named_plugin.h"
 #include "server/support/submission_parts.h"
@@ -77,6 +79,27 @@ TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
     ASSERT_TRUE(submission.removeFlow("7"));
     ASSERT_TRUE(importer.importFlow(file).done);
     EXPECT_TRUE(flows.getFlow("7")) << "its own id is free again";
+}
+
+TEST_F(Exchange, OriginalsThatCameAfterTheExportStayKnownWhenAFlowIsRestored)
+{
+    const QString package = place.path() + "/flow.sflow";
+    FlowMaker maker("7", "Jobs");
+    const FlowObject in = maker.folder("In", place.path() + "/hot");
+    setFields(in, {{"LeaveOriginals", "Yes"}});
+    maker.connect(in, maker.element("Folder", "Out"));
+    ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done);
+    const auto listFile = [&] { return originalsListOf(flows.getFlow("7")->getFlowObject(in.getId()), *settings.values()); };
+    const auto list = LeaveOriginalsList::create(listFile(), place.path() + "/hot");
+    ASSERT_TRUE(list && list->addFile("before.pdf", QDateTime::currentDateTime(), 1));
+    ASSERT_TRUE(FlowExport::exportFlow(flows.getFlow("7"), package, tools, *settings.values()));
+    ASSERT_TRUE(list->addFile("after.pdf", QDateTime::currentDateTime(), 1));
+
+    ASSERT_TRUE(submission.removeFlow("7"));
+    ASSERT_TRUE(importer.importFlow(package).done);
+    const auto restored = LeaveOriginalsList::open(listFile());
+    ASSERT_TRUE(restored);
+    EXPECT_TRUE(restored->hasFile("before.pdf") && restored->hasFile("after.pdf"));
 }
 
 TEST_F(Exchange, AFileOfAnotherFlowIsNotTakenForTheOneInThePackage)
