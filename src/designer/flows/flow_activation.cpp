@@ -187,16 +187,33 @@ QFuture<void> FlowActivation::startProcessing()
         co_return;
     }
     setProcessing(true);
-    const QStringList ids = readDesignerSetting(lastActiveFlowsKey).toString().split(lastActiveSeparator, Qt::SkipEmptyParts);
+    QStringList ids = readDesignerSetting(lastActiveFlowsKey).toString().split(lastActiveSeparator, Qt::SkipEmptyParts);
+    const QList<ZECore::FlowPtr> unfinished = std::exchange(m_unfinished, {});
+    for (const ZECore::FlowPtr &ours : unfinished) {
+        const QString id = ours->getId();
+        FlowView *view = m_flows.flow(id);
+        if (!view || view->flow() != ours || !ids.removeOne(id) || view->isActive())
+            continue;
+        const auto started = co_await m_connection.startFlow(id);
+        view = m_flows.flow(id);
+        if (view && started == Reply::Yes)
+            view->setState(FlowState::Starting);
+        watchStates({id});
+    }
     co_await startFlows(ids);
 }
 
 QFuture<void> FlowActivation::stopProcessing(bool submit)
 {
     QStringList active;
-    for (const FlowView *view : m_flows.flows())
-        if (isOn(view))
-            active << view->flowId();
+    m_unfinished.clear();
+    for (const FlowView *view : m_flows.flows()) {
+        if (!isOn(view))
+            continue;
+        active << view->flowId();
+        if (m_flows.isEdited(view->flowId()))
+            m_unfinished << view->flow();
+    }
     writeDesignerSetting(lastActiveFlowsKey, active.join(lastActiveSeparator));
     setProcessing(false);
     co_await stopFlows(active, submit);

@@ -55,6 +55,10 @@ private:
     // The ids of the flows whose states are polled.
     QSet<QString> m_unsettled;
 
+    // Our versions of flows that ran without our changes when stopProcessing() stopped them. Unless we change them further, they
+    // start again as they ran.
+    QList<ZECore::FlowPtr> m_unfinished;
+
     QTimer *m_statePoll;
     bool m_isAsking = false;
 };

@@ -697,6 +697,34 @@ TEST(FlowActivation, ShowsWhatAnotherDesignerHasActivated)
     EXPECT_TRUE(flows.designer.flow(u"A"_s)->whyNotEditable().startsWith("Running"_L1));
 }
 
+TEST(FlowActivation, ProcessingStartsWithTheVersionsThatRanBefore)
+{
+    Exchange flows;
+    FlowActivation &activation = flows.designer.core().workspace().activation;
+    FlowView &view = *flows.designer.flow(u"A"_s);
+    const auto countCompress = [](const ZECore::FlowPtr &flow) {
+        return flow->getFlowObjects(ZECore::ElementType::Compress).size();
+    };
+    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Ready; }));
+    edits::addElement(view, u"Compress"_s, {400, 100});
+    flows.server.start(view.flowId()); // by another designer
+    flows.finish(flows.designer.core().workspace().flows.resynchronize());
+    ASSERT_TRUE(waitFor([&] { return view.isActive(); }));
+
+    flows.finish(activation.stopProcessing(false));
+    ASSERT_TRUE(waitFor([&] { return !view.isActive(); }));
+    flows.finish(activation.startProcessing());
+    EXPECT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Running; }));
+    EXPECT_EQ(countCompress(flows.server.flow(view.flowId())), 0);
+    EXPECT_EQ(countCompress(view.flow()), 1) << "our changes are still there";
+
+    flows.finish(activation.stopProcessing(false));
+    ASSERT_TRUE(waitFor([&] { return !view.isActive(); }));
+    edits::addElement(view, u"Compress"_s, {400, 200});
+    flows.finish(activation.startProcessing());
+    EXPECT_EQ(countCompress(flows.server.flow(view.flowId())), 2) << "we have gone on with them";
+}
+
 TEST(FlowActivation, ARefusalIsForgottenWhenTheFlowRunsAfterAll)
 {
     Exchange flows;
