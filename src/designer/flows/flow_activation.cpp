@@ -208,10 +208,12 @@ QFuture<void> FlowActivation::stopProcessing(bool submit)
     QStringList active;
     m_unfinished.clear();
     for (const FlowView *view : m_flows.flows()) {
-        if (!isOn(view))
+        const bool isUnfinished = m_flows.isEdited(view->flowId());
+        // What is submitted would replace the version that runs.
+        if (!isOn(view) || (submit && isUnfinished))
             continue;
         active << view->flowId();
-        if (m_flows.isEdited(view->flowId()))
+        if (isUnfinished)
             m_unfinished << view->flow();
     }
     writeDesignerSetting(lastActiveFlowsKey, active.join(lastActiveSeparator));

@@ -202,7 +202,7 @@ QFuture<void> FlowRenewal::renewAll(QString folder)
     if (!left.isEmpty())
         tell(title,
              tr("These flows are in the backup and stay as they are: they have jobs in their folders, other flows use their "
-                "folders, or they could not be imported."),
+                "folders, another version of them is running, or they could not be imported."),
              left);
     if (!missing.isEmpty())
         tell(title, tr("These flows stay as they are. They could not be exported, so the backup is without them."), missing);

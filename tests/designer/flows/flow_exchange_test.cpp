@@ -537,6 +537,24 @@ TEST(FlowExchange, AChangeOfVersionSparesJobsThatNoElementShows)
     EXPECT_EQ(flows.server.timesAsked(u"ExportFlow"_s), 2) << "the backup holds all flows";
 }
 
+TEST(FlowExchange, AChangeOfVersionKeepsTheVersionThatRuns)
+{
+    Exchange flows;
+    FlowView &view = *flows.designer.flow(u"A"_s);
+    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Ready; }));
+    edits::addElement(view, u"Compress"_s, {400, 100});
+    flows.server.start(view.flowId()); // by another designer
+    flows.finish(flows.designer.core().workspace().flows.resynchronize());
+    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Running; }));
+    serverSettings()->setValue("VersionChanged", u"Yes"_s);
+    const QFuture<bool> done = flows.designer.core().workspace().renewal.backupFlowsAfterVersionChange();
+    flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
+    ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
+    const ZECore::FlowPtr running = flows.server.flow(flows.id(u"A"_s));
+    EXPECT_EQ(running->getFlowObjects(ZECore::ElementType::Compress).size(), 0);
+    EXPECT_EQ(flows.designer.flow(u"A"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1);
+}
+
 TEST(FlowExchange, AFlowFromWhichAnotherTakesItsJobsStaysAsItIs)
 {
     Exchange flows;
