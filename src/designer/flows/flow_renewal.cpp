@@ -182,6 +182,7 @@ QFuture<bool> FlowRenewal::backupFlowsAfterVersionChange()
 QFuture<void> FlowRenewal::renewAll(QString folder)
 {
     const QStringList ids = m_flows.flowIds();
+    const auto settled = co_await m_flows.settleVersions(ids);
     QStringList missing;
     QStringList left;
     QStringList written;
@@ -189,6 +190,10 @@ QFuture<void> FlowRenewal::renewAll(QString folder)
         if (m_dialog.wasCancelled())
             break;
         const QString name = m_flows.flowNameById(id);
+        if (!settled.value_or(QStringList()).contains(id)) {
+            missing << name;
+            continue;
+        }
         m_dialog.setOperation(tr("renewing flow %1 of %2").arg(ids.indexOf(id) + 1).arg(ids.size()));
         written << unusedPackagePath(folder, name, written);
         m_flows.awaitSuccessor(id);

@@ -555,6 +555,21 @@ TEST(FlowExchange, AChangeOfVersionKeepsTheVersionThatRuns)
     EXPECT_EQ(flows.designer.flow(u"A"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1);
 }
 
+TEST(FlowExchange, AChangeOfVersionAsksBeforeItReplacesWhatOthersHaveDrawn)
+{
+    Exchange flows;
+    edits::addElement(*flows.designer.flow(u"A"_s), u"Compress"_s, {400, 100});
+    const std::shared_ptr<ZECore::Flow> theirs = flows.server.flow(flows.id(u"A"_s))->clone();
+    theirs->getHeader().createField(u"Description"_s).setValue(u"Theirs"_s);
+    flows.server.submit(u"SubmitFlow"_s, theirs->toXmlString(), false);
+    serverSettings()->setValue("VersionChanged", u"Yes"_s);
+    const QFuture<bool> done = flows.designer.core().workspace().renewal.backupFlowsAfterVersionChange();
+    flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
+    flows.designer.answer(u"Flow changed by another designer"_s, u"Theirs"_s);
+    ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
+    EXPECT_EQ(flows.server.flow(flows.id(u"A"_s))->getHeader().getFieldAsString(u"Description"_s), "Theirs");
+}
+
 TEST(FlowExchange, AFlowFromWhichAnotherTakesItsJobsStaysAsItIs)
 {
     Exchange flows;
