@@ -132,8 +132,15 @@ QFuture<void> CanvasCommands::retryJobs(QString id)
 
 QFuture<void> CanvasCommands::reprocessOriginals(QString id)
 {
-    if (const auto answer = co_await m_connection.clearLeaveOriginalsList(m_view.flowId(), id); answer != Reply::Yes)
-        tell(tr("Reprocess originals"), tr("The list of originals that have been processed could not be cleared."));
+    GuiLib::Question question;
+    question.title = tr("Reprocess originals");
+    question.text = tr("All originals that are still there become jobs again when the flow is activated. This can't be undone.");
+    question.buttons << tr("Reprocess") << tr("Cancel");
+    question.standard = 1;
+    if (const auto answer = co_await GuiLib::ask(question); answer != 0)
+        co_return;
+    if (const auto cleared = co_await m_connection.clearLeaveOriginalsList(m_view.flowId(), id); cleared != Reply::Yes)
+        tell(question.title, tr("The list of originals that have been processed could not be cleared."));
 }
 
 QFuture<void> CanvasCommands::chooseImage(QString headerField)

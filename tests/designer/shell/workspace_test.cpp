@@ -452,6 +452,18 @@ TEST(Workspace, CancelEndsTheRetryingOfJobs)
     EXPECT_EQ(designer.server.timesAsked(u"RetryJob"_s), 1);
 }
 
+TEST(Workspace, AsksBeforeItProcessesOriginalsAgain)
+{
+    Running designer;
+    const QString folder = designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Folder).first().getId();
+    for (const auto &[button, times] : {std::pair("Cancel", 0), {"Reprocess", 1}}) {
+        const QFuture<void> done = designer.flow()->scene().commands().reprocessOriginals(folder);
+        designer.answer(u"Reprocess originals"_s, QString::fromLatin1(button));
+        ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
+        EXPECT_EQ(designer.server.timesAsked(u"ClearLeaveOriginalsList"_s), times) << button;
+    }
+}
+
 TEST(Workspace, ReportsADuplicateElementIdAtTheFirstEdit)
 {
     FlowBuilder flow(u"Jobs"_s);
