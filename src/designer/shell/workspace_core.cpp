@@ -7,6 +7,7 @@
 #include "env/env_manager.h"
 #include "env/xml_values.h"
 #include "platform/installation.h"
+#include "platform/settings_store.h"
 
 #include <QFileInfo>
 
@@ -43,6 +44,13 @@ QString whyUnreachable()
         return WorkspaceCore::tr("%1 can't start, because its data folder lies on a file system without Unix sockets, as some "
                                  "shares are.\n\nMove the folder to a local disk, or set NEVARO_ROOT to a folder there.");
     return WorkspaceCore::tr("Failed to start %1 service. %1 cannot continue.");
+}
+
+// Flows that wait for disk space or a share are not active, but the server will start them.
+bool isAnyFlowToStart()
+{
+    const auto server = platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());
+    return !server->value("FlowsToReactivate").toString().isEmpty();
 }
 
 } // namespace
@@ -244,8 +252,8 @@ QFuture<bool> WorkspaceCore::leaveUnsaved()
     co_return answer == 0;
 }
 
-// Without an active flow the server is stopped, unless it still works for us. Otherwise the user or the stored choice decides. A
-// service that she could not start again is only stopped when she says so now.
+// Without an active or a waiting flow the server is stopped, unless it still works for us. Otherwise the user or the stored
+// choice decides. A service that she could not start again is only stopped when she says so now.
 QFuture<bool> WorkspaceCore::leaveServer()
 {
     if (m_isStarting)
@@ -255,7 +263,8 @@ QFuture<bool> WorkspaceCore::leaveServer()
     const bool canStartAgain = platform::isOurInstallation();
     const bool isImporting = m_workspace.dialog.hasRequests();
     int choice = canStartAgain && !isImporting ? Stop : Keep;
-    if (const auto isActive = co_await m_workspace.activation.isAnyFlowActiveNow(); isActive == Reply::Yes) {
+    const auto isActive = co_await m_workspace.activation.isAnyFlowActiveNow();
+    if (isActive == Reply::Yes || (canStartAgain && isAnyFlowToStart())) {
         const bool isRunning = m_workspace.watch.isConnected();
         GuiLib::Question question;
         question.title = isRunning ? tr("Keep processing?") : tr("Start processing?");

@@ -20,6 +20,7 @@
 #include "designer/wizard/flow_builder.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"
+#include "platform/settings_store.h"
 #include "platform/single_instance.h"
 #include "support/files.h"
 #include "support/wait.h"
@@ -600,6 +601,20 @@ TEST(Workspace, AsksBeforeItStopsTheNewFlowOfAnotherDesigner)
     designer.answer(u"Keep processing?"_s, u"Yes"_s);
     EXPECT_TRUE(waitFor([&] { return !designer.window().isVisible(); }));
     EXPECT_FALSE(designer.server.wasAsked(u"ShutdownServer"_s));
+}
+
+// They wait for disk space or a share, so none is active.
+TEST(Workspace, AsksBeforeItStopsAServerThatWillStartFlows)
+{
+    Running designer;
+    const auto memory = platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());
+    memory->setValue("FlowsToReactivate", designer.flow()->flowId());
+    memory->sync();
+    designer.window().close();
+    designer.answer(u"Keep processing?"_s, u"Yes"_s);
+    EXPECT_TRUE(waitFor([&] { return !designer.window().isVisible(); }));
+    EXPECT_FALSE(designer.server.wasAsked(u"ShutdownServer"_s));
+    memory->remove("FlowsToReactivate");
 }
 
 TEST(Workspace, EndsAnIdleServerWithoutAsking)
