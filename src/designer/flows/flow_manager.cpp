@@ -123,8 +123,9 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
         if (!stored.isEdited && !unsaved.contains(id))
             continue;
         m_edited.insert(id);
-        if (edited.contains(id) && !isMoved)
-            m_agreed[id] = QtFuture::makeReadyFuture(edited[id].toByteArray());
+        // Without a remembered version, whatever the server has is news.
+        if (!isMoved)
+            m_agreed[id] = QtFuture::makeReadyFuture(edited.value(id).toByteArray());
     }
     rememberEdits();
     m_follow->start();
@@ -151,6 +152,7 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
         if (!view)
             continue;
         mended << view->flowName();
+        noteEdit(id);
         save(view, view->flow(), true); // newer than the server's
     }
     if (!mended.isEmpty())

@@ -255,6 +255,49 @@ TEST(FlowManager, AsksBeforeItReplacesWhatAnotherDesignerHasDone)
     }
 }
 
+// The file here is newer, but nobody has changed the flow here since.
+TEST(FlowManager, AsksBeforeItReplacesAnOlderVersionThatWasPutBack)
+{
+    StandIn server({twoFolders(u"A"_s)});
+    const QString id = server.flowIds().first();
+    const QString before = server.flow(id)->toXmlString();
+    {
+        Designer designer;
+        ASSERT_TRUE(designer.start());
+        edits::addElement(*designer.flow(u"A"_s), u"Compress"_s, {400, 100});
+    }
+    {
+        Designer designer;
+        ASSERT_TRUE(designer.start());
+        designer.core().workspace().activation.startFlows({id});
+        ASSERT_TRUE(waitFor([&] { return designer.flow(u"A"_s)->state() == ZECore::FlowState::Running; }));
+    }
+    server.setState(id, u"Ready"_s);
+    server.submit(u"SubmitFlow"_s, before, false);
+    Designer designer;
+    ASSERT_TRUE(designer.start());
+    const QFuture<void> started = designer.core().workspace().activation.startFlows({id});
+    designer.answer(u"Flow changed by another designer"_s, u"Theirs"_s);
+    ASSERT_TRUE(waitFor([&] { return started.isFinished(); }));
+    EXPECT_TRUE(server.flow(id)->getFlowObjects(ZECore::ElementType::Compress).isEmpty());
+}
+
+TEST(FlowManager, AMendedFlowIsNoWorkOfAnotherDesigner)
+{
+    const std::shared_ptr<ZECore::Flow> corrupt = twoFolders(u"A"_s);
+    corrupt->getFlowObjects(ZECore::ElementType::Filter).first().setDestinationId(u"99"_s);
+    StandIn server({corrupt});
+    {
+        Designer designer;
+        ASSERT_TRUE(designer.start());
+        designer.answer(u"Corrupt flow definition"_s, u"OK"_s);
+    }
+    Designer designer;
+    ASSERT_TRUE(designer.start());
+    const QFuture<void> started = designer.core().workspace().activation.startFlows(server.flowIds());
+    EXPECT_TRUE(waitFor([&] { return started.isFinished(); })) << "asks whose version to keep";
+}
+
 // The server makes the same change to its version.
 TEST(FlowManager, AConnectionHeldHereBringsNoOldVersionBack)
 {
