@@ -583,7 +583,6 @@ TEST_F(JobSteps, AFailedStepLeavesWhatAnotherJobHasPutInItsPlace)
     EXPECT_EQ(contentOf(path("end/b.pdf")), "end/b.pdf");
 }
 
-// Two of three folders are on a share that vanishes when the copies have their names, but are not flushed yet.
 // Its user retries all jobs that have failed yesterday.
 TEST_F(JobSteps, AnOldJobDoesNotReplaceItsCorrection)
 {
@@ -602,6 +601,7 @@ TEST_F(JobSteps, AnOldJobDoesNotReplaceItsCorrection)
     EXPECT_EQ(contentOf(path("end/a2.pdf")), "old");
 }
 
+// Two of three folders are on a share that vanishes when the copies have their names, but are not flushed yet.
 TEST_F(JobSteps, ACopyThatCannotBeTakenBackBecomesNoJob)
 {
     const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
