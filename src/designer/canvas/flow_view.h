@@ -61,6 +61,7 @@ public:
 
     // Tells that the server has other elements or connections than are shown here, which matters while the flow runs.
     void setServerHasAnother(bool hasAnother);
+    bool serverHasAnother() const { return m_serverHasAnother; }
 
     // While the server does not answer, the state is shown as undefined.
     void setInDoubt(bool isInDoubt);

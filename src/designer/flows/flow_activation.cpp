@@ -209,8 +209,8 @@ QFuture<void> FlowActivation::stopProcessing(bool submit)
     m_unfinished.clear();
     for (const FlowView *view : m_flows.flows()) {
         const bool isUnfinished = m_flows.isEdited(view->flowId());
-        // What is submitted would replace the version that runs.
-        if (!isOn(view) || (submit && isUnfinished))
+        // What is submitted would replace the version that runs. A lock alone makes no other version.
+        if (!isOn(view) || (submit && view->serverHasAnother()))
             continue;
         active << view->flowId();
         if (isUnfinished)

@@ -153,6 +153,8 @@ QFuture<bool> FlowRenewal::backupFlowsAfterVersionChange()
         co_return true;
     // Blocks edits, which would be lost with the old flow.
     ZECore::Lease hold = m_dialog.hold(tr("exporting flow"));
+    // It may ask, and later nobody may be there to answer while the flows stand still.
+    const auto settled = co_await m_flows.settleVersions(m_flows.flowIds());
     OpenWork work = OpenWork::load();
     for (const FlowView *view : m_flows.flows())
         if (view->state() == ZECore::FlowState::Running || view->state() == ZECore::FlowState::Starting)
@@ -162,7 +164,7 @@ QFuture<bool> FlowRenewal::backupFlowsAfterVersionChange()
     // Flows that have not stopped by then are only exported.
     for (int i = 0; i < stoppingPolls && m_activation.isAnyFlowStopping() && !m_dialog.wasCancelled(); ++i)
         co_await GuiLib::pause(stoppingPollPause);
-    co_await renewAll(folder);
+    co_await renewAll(folder, settled.value_or(QStringList()));
     const bool isComplete = !m_dialog.wasCancelled();
     m_activation.setProcessing(true);
     QStringList again;
@@ -179,10 +181,9 @@ QFuture<bool> FlowRenewal::backupFlowsAfterVersionChange()
 }
 
 // One flow after the other. Each package is read back before its flow is removed.
-QFuture<void> FlowRenewal::renewAll(QString folder)
+QFuture<void> FlowRenewal::renewAll(QString folder, QStringList settled)
 {
     const QStringList ids = m_flows.flowIds();
-    const auto settled = co_await m_flows.settleVersions(ids);
     QStringList missing;
     QStringList left;
     QStringList written;
@@ -190,7 +191,7 @@ QFuture<void> FlowRenewal::renewAll(QString folder)
         if (m_dialog.wasCancelled())
             break;
         const QString name = m_flows.flowNameById(id);
-        if (!settled.value_or(QStringList()).contains(id)) {
+        if (!settled.contains(id)) {
             missing << name;
             continue;
         }

@@ -19,7 +19,8 @@ public:
     QFuture<bool> backupFlowsAfterVersionChange();
 
 private:
-    QFuture<void> renewAll(QString folder);
+    // Only those flows whose version here may replace the server's are renewed.
+    QFuture<void> renewAll(QString folder, QStringList settled);
     QFuture<bool> exportOne(QString id, QString path);
     QFuture<bool> replaceOne(QString id, QString path);
     QFuture<bool> bringBack(QString id, QString path);

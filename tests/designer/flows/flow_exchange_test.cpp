@@ -598,6 +598,22 @@ TEST(FlowExchange, AChangeOfVersionKeepsTheVersionThatRuns)
     EXPECT_EQ(flows.designer.flow(u"A"_s)->flow()->getFlowObjects(ZECore::ElementType::Compress).size(), 1);
 }
 
+// The server takes no lock of a running flow, but that is no other version.
+TEST(FlowExchange, AChangeOfVersionRenewsARunningFlowThatIsLocked)
+{
+    Exchange flows;
+    const QString before = flows.id(u"A"_s);
+    FlowView &view = *flows.designer.flow(u"A"_s);
+    flows.designer.core().workspace().activation.startFlows({before});
+    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Running; }));
+    view.lock({});
+    serverSettings()->setValue("VersionChanged", u"Yes"_s);
+    const QFuture<bool> done = flows.designer.core().workspace().renewal.backupFlowsAfterVersionChange();
+    flows.designer.answer(u"Nevaro version change detected - adjust existing flows"_s, u"Proceed"_s);
+    ASSERT_TRUE(waitFor([&] { return done.isFinished(); }));
+    EXPECT_NE(flows.id(u"A"_s), before);
+}
+
 TEST(FlowExchange, AChangeOfVersionAsksBeforeItReplacesWhatOthersHaveDrawn)
 {
     Exchange flows;
