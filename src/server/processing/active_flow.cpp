@@ -9,7 +9,6 @@
 #include "server/flows/hidden_fields.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/ftp_access.h"
-#include "server/transfer/ftp_download.h"
 #include "server/transfer/mail_receive.h"
 #include "server/watch/ftp_watch_folder.h"
 #include "server/watch/submit_hierarchy.h"
@@ -307,9 +306,6 @@ void addFtpReceivers(ActiveFlow &active)
             std::make_shared<FtpWatchFolder>(access, element.getFieldAsInt(XMLKey::SUBFOLDERLEVELS),
                                              std::chrono::minutes(std::max(1, element.getFieldAsInt(XMLKey::CHECKTIME))), log);
         folder->allowCleanUp(element.getFieldAsBool(XMLKey::ALLOWCLEANUP), element.getFieldAsInt(XMLKey::STARTINGLEVEL));
-        folder->setFilter([element, top = folder->getFolder()](const QString &remote, bool isDir) {
-            return element.canTransmitFile(placeBelow(top, remote).mid(1), isDir);
-        });
         folder->setTimeWindow(timeWindowOf(element));
         const auto list = takenList(
             active, element, FileHandler::splitOffSlashesFromPath(access.directory) + u'_' + access.server + u'_' + access.login);

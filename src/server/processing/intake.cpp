@@ -12,7 +12,9 @@
 #include "corekit/problems/in_hand.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
+#include "server/transfer/ftp_download.h"
 #include "server/watch/application_folders.h"
+#include "server/watch/ftp_watch_folder.h"
 #include "server/watch/submit_hierarchy.h"
 
 #include <QFileInfo>
@@ -248,9 +250,11 @@ FtpWatchFolderObserver::FtpWatchFolderObserver(IJTQueue &queue) : m_queue(queue)
 
 bool FtpWatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, const QString &remotePath)
 {
+    const auto *remote = dynamic_cast<FtpWatchFolder *>(&folder);
     const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(folder.flowId()) : nullptr;
     const FlowObject element = flow ? flow->getFlowObject(folder.flowObjectId()) : FlowObject();
-    if (event == FolderEvent::Gone || element.isNull())
+    if (event == FolderEvent::Gone || !remote || element.isNull() ||
+        !element.canTransmitFile(placeBelow(folder.getFolder(), remotePath).mid(1), remote->isDir(remotePath)))
         return true;
     IJT ticket = IJT::createIJT(remotePath, flow->getId(), flow->getFlowName());
     ticket.setState(IJTState::Waiting);

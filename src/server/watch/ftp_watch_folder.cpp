@@ -82,11 +82,6 @@ void FtpWatchFolder::allowCleanUp(bool allow, int startingLevel, std::chrono::mi
     m_cleanUpFromLevel = allow ? std::optional(std::max(1, startingLevel)) : std::nullopt;
 }
 
-void FtpWatchFolder::setFilter(std::function<bool(const QString &, bool)> filter)
-{
-    m_filter = std::move(filter);
-}
-
 bool FtpWatchFolder::setDownloadFolder(const QString &folder)
 {
     m_downloadFolder = folder;
@@ -215,8 +210,7 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
         const bool isSearched = entry.isDir && level <= std::min(m_levels, deepestFtpSearch);
         if (isSearched && !search(server, path, level + 1, found))
             return false;
-        const bool isItem = !isSearched && (!m_filter || m_filter(path, entry.isDir));
-        if (isItem && !addItem(server, path, entry, found))
+        if (!isSearched && !addItem(server, path, entry, found))
             return false;
     }
     if (m_cleanUpFromLevel && level > *m_cleanUpFromLevel && entries.isEmpty())

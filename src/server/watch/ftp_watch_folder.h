@@ -11,7 +11,6 @@
 #include <QUrl>
 
 #include <chrono>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -37,9 +36,6 @@ public:
     // Lets the scans remove subfolders from this level down that have been empty for a while. Somebody may just have made one in
     // order to fill it.
     void allowCleanUp(bool allow, int startingLevel, std::chrono::milliseconds emptyFor = std::chrono::minutes(1));
-
-    // Each scan asks anew which items belong to the folder: a script expression may only have failed the last time.
-    void setFilter(std::function<bool(const QString &remote, bool isDir)>);
 
     // Creates the folder when it is missing.
     bool setDownloadFolder(const QString &folder);
@@ -109,7 +105,6 @@ private:
     const std::shared_ptr<ILogInterface> m_log;
     std::optional<int> m_cleanUpFromLevel;
     std::chrono::milliseconds m_emptyFor = {};
-    std::function<bool(const QString &, bool)> m_filter;
     QString m_downloadFolder;
 
     // These belong to the scanning thread. The uploads are those that must rest before they are announced.

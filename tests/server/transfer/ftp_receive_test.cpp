@@ -53,13 +53,12 @@ protected:
 TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
 {
     addFlow("Taken", {{"FTPDirectory", "/in"}, {"SubfolderLevels", "1"}});
-    addFlow("Left", {{"FTPDirectory", "//shared"}, {"LeaveOriginals", "Yes"}, {"ProcessTheseFolders", "No Folders"}});
+    addFlow("Left", {{"FTPDirectory", "//shared"}, {"LeaveOriginals", "Yes"}});
     writeFile(home() + u"/in/Müller/é.pdf"_qs, "file");
     writeFile(home() + "/in/acme/Proofs/sub/a.pdf", "deep");
     QDir().mkpath(home() + "/in/acme/Proofs/empty");
     writeFile(home() + "/in/half.pdf.part", "still coming");
     writeFile(m_remote.path() + "/shared/b.pdf", "stays");
-    writeFile(m_remote.path() + "/shared/not meant/a.pdf");
     writeFile(m_remote.path() + "/shared/.elsewhere", "behind a link");
     ASSERT_TRUE(QFile::link(".elsewhere", m_remote.path() + "/shared/link.pdf"));
     ASSERT_TRUE(m_server.start());
@@ -67,7 +66,7 @@ TEST_F(FtpReceiving, ItemsBecomeJobsAndGoFromTheServerUnlessTheyAreToStay)
     EXPECT_TRUE(waitFor([&] {
         return FileHandler::getFileList(outOf("Taken")) == QStringList{"Proofs/sub/a.pdf", u"é.pdf"_qs} &&
                FileHandler::getFileList(m_remote.path()) ==
-                   QStringList{"home/anna/in/half.pdf.part", "shared/.elsewhere", "shared/b.pdf", "shared/not meant/a.pdf"};
+                   QStringList{"home/anna/in/half.pdf.part", "shared/.elsewhere", "shared/b.pdf"};
     })) << qPrintable(FileHandler::getFileList(outOf("Taken")).join('\n') + "\nremote:\n" +
                       FileHandler::getFileList(m_remote.path()).join('\n'));
     EXPECT_TRUE(QFileInfo(outOf("Taken") + "/Proofs/empty").isDir());

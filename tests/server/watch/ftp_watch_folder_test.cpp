@@ -111,15 +111,6 @@ TEST_F(FtpWatchFolderTest, AnnouncesEachJobOnceUntilItIsUnmarked)
     EXPECT_TRUE(waitFor([&] { return folder.hasStopped(); }));
 }
 
-TEST_F(FtpWatchFolderTest, AnItemThatTheFilterHasRefusedIsAnnouncedOnceItIsAdmitted)
-{
-    const auto admitsAll = std::make_shared<std::atomic<bool>>(false);
-    folder.setFilter([admitsAll](const QString &path, bool isDir) { return *admitsAll || !(isDir || path.endsWith("c.pdf")); });
-    EXPECT_EQ(nextEvents(), QStringList{"0 /in/a.pdf"});
-    *admitsAll = true;
-    EXPECT_EQ(nextEvents(), (QStringList{"0 /in/ads/c.pdf", "0 /in/ads/job"}));
-}
-
 TEST_F(FtpWatchFolderTest, AFileWithATabInItsNameIsRenamedWhereThatReplacesNoOther)
 {
     folder.setLeaveOriginals(originals, false, false);
