@@ -92,7 +92,9 @@ void followFolder(const ActiveFlow &active, const FlowObject &element)
     const auto list = LeaveOriginalsList::open(originalsListOf(element, *active.settings->values()));
     const QString former = list ? list->getBackingFolderPath() : QString();
     const QString present = element.getFieldAsString(XMLKey::PATH);
-    if (list && QDir::cleanPath(former) != QDir::cleanPath(present) && list->moveTo(present))
+    // A folder that is still there has not moved: the flow is to watch another one.
+    const bool hasMoved = QDir::cleanPath(former) != QDir::cleanPath(present) && !FileHandler::isReachable(former);
+    if (list && hasMoved && list->moveTo(present))
         warn(*active.flow, element, LogType::Info,
              "Files that were processed in folder '%1' are not processed again, unless you choose \"Reprocess originals\"",
              former);

@@ -139,9 +139,13 @@ JobResult MailSend::executeJobImpl(JobRun &run)
         return JobResult::Discard;
     if (const auto refusal = attachesJob(run) ? refuseIncompleteJob(run) : std::nullopt)
         return *refusal;
+    const auto mustWait = [&] { return waitsForSilentSite(run, m_silentSites, account.smtpServer, account.smtpPort); };
+    // To compress a folder takes long, and may be in vain.
+    if (mustWait())
+        return JobResult::Suspend;
     if (!attachJob(run, mail))
         return failSending(run);
-    if (waitsForSilentSite(run, m_silentSites, account.smtpServer, account.smtpPort))
+    if (mustWait())
         return JobResult::Suspend;
     if (sendMail(account, m_silentSites, run, mail)) {
         sent.target = addressesIn(mail.to + u", "_s + mail.cc);
