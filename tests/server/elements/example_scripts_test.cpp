@@ -334,6 +334,9 @@ TEST_F(ExampleScripts, ATimerThatCrashesTheServerRests)
 {
     startScript("function timerFired(s) { Process.execute('sh', '-c', 'kill -ABRT $PPID'); s.sleep(60); }");
     EXPECT_EQ(restartsUntil([&] { return server.logHolds("the timer rests"); }), 2);
+    std::string dashboard;
+    Designer{server}(ostrelservice::soap_call_ostrelservice__GetDashboardData, dashboard);
+    EXPECT_NE(dashboard.find("the timer rests"), std::string::npos) << dashboard;
 }
 
 const QString tickThatFetches = R"(function timerFired(s) {
