@@ -119,13 +119,15 @@ bool MailPoll::connect(const MailboxLogin &login)
     const bool isConnected = m_server->connectToHost(login, m_stop);
     if (!m_stop.stop_requested())
         m_silentSites.noteTry(login.server, mailboxPortInName, began, isConnected);
+    // Each mailbox has outages of its own.
+    const QString account = u"%1 (%2)"_s.arg(login.server, login.login);
     if (isConnected) {
-        AlertManager::instance().setServerUp(login.server, AlertManager::Mail);
+        AlertManager::instance().setServerUp(account, AlertManager::Mail);
         m_log.log(LogType::Info, u"Connected to mail server %1"_s, login.server);
         return true;
     }
     if (!m_stop.stop_requested()) {
-        AlertManager::instance().setServerDown(login.server, AlertManager::Mail);
+        AlertManager::instance().setServerDown(account, AlertManager::Mail);
         fail(cannotReachMailboxText, m_server->getLastError());
     }
     return false;

@@ -26,12 +26,14 @@ std::optional<LogMessage> logInToFtp(FtpManager &server, const FtpAccess &access
     const bool isIn = server.login(access.login, access.password);
     if (access.silentSites && !server.isAborted())
         access.silentSites->noteTry(access.server, access.port, began, isIn);
+    // Each login has outages of its own.
+    const QString account = u"%1 (%2)"_s.arg(access.server, access.login);
     if (isIn) {
-        AlertManager::instance().setServerUp(access.server, AlertManager::Ftp);
+        AlertManager::instance().setServerUp(account, AlertManager::Ftp);
         return std::nullopt;
     }
     if (!server.isAborted())
-        AlertManager::instance().setServerDown(access.server, AlertManager::Ftp);
+        AlertManager::instance().setServerDown(account, AlertManager::Ftp);
     return failure(server.hasAnswered() ? u"Can't login to the FTP server; error message: %1"_s : cannotReachFtpText);
 }
 
