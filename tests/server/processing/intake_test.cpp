@@ -130,6 +130,14 @@ protected:
         return takeRun(type);
     }
 
+    // The run of a job that has become a problem job in an element of this type.
+    std::shared_ptr<JobRun> enterAndFail(const QString &type)
+    {
+        const auto run = enterAndTakeRun(type);
+        const bool hasFailed = run && m_move.finalizeJobExecution(*run, JobResult::Discard);
+        return hasFailed ? run : nullptr;
+    }
+
     void runAll(IDawnlitPlugin &tool, const QString &type)
     {
         while (const auto run = takeRun(type))
@@ -492,9 +500,8 @@ TEST_F(Intake, ARetriedJobGoesOnlyOverTheConnectionOnWhichItFailed)
     m_maker.connect(m_in, m_out);
     const FlowObject toZip = m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
     start();
-    const auto run = enterAndTakeRun("Compress");
+    const auto run = enterAndFail("Compress");
     ASSERT_TRUE(run);
-    ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
     scan(m_inFolder);
 
     change([](Flow &flow) { flow.setFlowName("Renamed"); });
@@ -532,9 +539,8 @@ TEST_F(Intake, ARetriedJobDoesNotWaitForTheTimeWindow)
 {
     m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
     start();
-    const auto run = enterAndTakeRun("Compress");
+    const auto run = enterAndFail("Compress");
     ASSERT_TRUE(run);
-    ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
     const QTime now = QTime::currentTime();
     TimeWindow closed;
     closed.setTimeOfDayWindow(now.addSecs(7200).toString("hh:mm"), now.addSecs(10800).toString("hh:mm"));
@@ -571,9 +577,8 @@ TEST_F(Intake, ARetriedJobStaysWithItsFlowWhileThatExists)
 {
     const FlowObject toZip = m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
     start();
-    const auto run = enterAndTakeRun("Compress");
+    const auto run = enterAndFail("Compress");
     ASSERT_TRUE(run);
-    ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
 
     FlowMaker other("2", "Other");
     const FlowObject in = other.folder("In", path("in"));
@@ -602,9 +607,8 @@ TEST_F(Intake, ARetriedJobDoesNotFollowItsConnectionToAnotherFolder)
     const FlowObject toZip = m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
     const FlowObject other = m_maker.folder("Other customer", path("other"));
     start();
-    const auto run = enterAndTakeRun("Compress");
+    const auto run = enterAndFail("Compress");
     ASSERT_TRUE(run);
-    ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
     scan(m_inFolder);
 
     change([&](Flow &flow) { setFields(flow.createFlowObject(toZip), {{"Destobject", m_out.getId()}}); });
@@ -639,9 +643,8 @@ TEST_F(Intake, ARetriedJobStaysWhenItsElementHasBeenRemoved)
 {
     m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
     start();
-    const auto run = enterAndTakeRun("Compress");
+    const auto run = enterAndFail("Compress");
     ASSERT_TRUE(run);
-    ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
     change([&](Flow &flow) { flow.removeFlowObject(m_in.getId()); });
     retry(run->ticket().getJobId());
     const QString file = firstFileIn("problems");
