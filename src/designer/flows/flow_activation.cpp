@@ -208,12 +208,11 @@ QFuture<void> FlowActivation::stopProcessing(bool submit)
     QStringList active;
     m_unfinished.clear();
     for (const FlowView *view : m_flows.flows()) {
-        const bool isUnfinished = m_flows.isEdited(view->flowId());
         // What is submitted would replace the version that runs. A lock alone makes no other version.
         if (!isOn(view) || (submit && view->serverHasAnother()))
             continue;
         active << view->flowId();
-        if (isUnfinished)
+        if (m_flows.isEdited(view->flowId()))
             m_unfinished << view->flow();
     }
     writeDesignerSetting(lastActiveFlowsKey, active.join(lastActiveSeparator));

@@ -240,9 +240,11 @@ bool Dispatcher::closeIfFileIsMissing(JobRun &run)
     const Presence presence = run.presence();
     if (presence == Presence::There)
         return false;
-    run.close(presence == Presence::Unknown ? JobResult::Suspend : JobResult::Finalize);
-    if (presence == Presence::Unknown)
+    if (presence == Presence::Unknown) {
+        run.close(JobResult::Suspend);
         return true;
+    }
+    run.close(JobResult::Finalize);
     const QString path = run.ticket().getActiveFileName();
     const auto now = FileManager::instance().getFileIJTByPrefix(run.ticket().getJobId());
     if (now && now->getActiveFileName() != path)
