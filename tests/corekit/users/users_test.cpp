@@ -1,3 +1,4 @@
+#include "corekit/users/password_hash.h"
 #include "corekit/users/user_db.h"
 
 #include "support/wait.h"
@@ -74,6 +75,13 @@ TEST(Users, TwoDesignersKeepEachOthersChanges)
     elsewhere.email = "anna@example.com";
     EXPECT_FALSE(elsewhere.submit());
     server.closeDatabase();
+}
+
+TEST(Users, PasswordsThatWereStoredEarlierStayGood)
+{
+    const QString hash = "pbkdf2$sha256$100000$AAECAwQFBgcICQoLDA0ODw==$nBr2FSqwZ4Isht7GtfyrzSYod/Vs1hc5n+cyDRF7gCo=";
+    EXPECT_TRUE(PasswordHash::matches(hash, "geheim"));
+    EXPECT_FALSE(PasswordHash::matches(hash, "Geheim"));
 }
 
 TEST(Users, AFloodOfWrongPasswordsFromOneAddressKeepsNobodyOut)
