@@ -99,10 +99,8 @@ WatchFolderObserver::WatchFolderObserver(IJTQueue &queue, const OstrelSettings &
 {
 }
 
-bool WatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, const QString &path)
+bool WatchFolderObserver::update(BasicWatchFolder &folder, const QString &path)
 {
-    if (event == FolderEvent::Gone || (event == FolderEvent::Changed && !folder.leavesOriginals()))
-        return true;
     const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(folder.flowId()) : nullptr;
     const FlowObject element = flow ? flow->getFlowObject(folder.flowObjectId()) : FlowObject();
     if (element.isNull()) {
@@ -248,12 +246,12 @@ bool WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const 
 
 FtpWatchFolderObserver::FtpWatchFolderObserver(IJTQueue &queue) : m_queue(queue) {}
 
-bool FtpWatchFolderObserver::update(BasicWatchFolder &folder, FolderEvent event, const QString &remotePath)
+bool FtpWatchFolderObserver::update(BasicWatchFolder &folder, const QString &remotePath)
 {
     const auto *remote = dynamic_cast<FtpWatchFolder *>(&folder);
     const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(folder.flowId()) : nullptr;
     const FlowObject element = flow ? flow->getFlowObject(folder.flowObjectId()) : FlowObject();
-    if (event == FolderEvent::Gone || !remote || element.isNull() ||
+    if (!remote || element.isNull() ||
         !element.canTransmitFile(placeBelow(folder.getFolder(), remotePath).mid(1), remote->isDir(remotePath)))
         return true;
     IJT ticket = IJT::createIJT(remotePath, flow->getId(), flow->getFlowName());

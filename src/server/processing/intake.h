@@ -36,7 +36,7 @@ class WatchFolderObserver : public ZECore::Observer
 public:
     WatchFolderObserver(ZECore::IJTQueue &, const OstrelSettings &);
 
-    bool update(ZECore::BasicWatchFolder &, ZECore::FolderEvent, const QString &path) override;
+    bool update(ZECore::BasicWatchFolder &, const QString &path) override;
 
     // True for problem jobs and for jobs that go round in a ring, which would otherwise do so at full speed.
     bool waitsForScan(const QString &path) const override;
@@ -65,7 +65,7 @@ class FtpWatchFolderObserver : public ZECore::Observer
 public:
     explicit FtpWatchFolderObserver(ZECore::IJTQueue &);
 
-    bool update(ZECore::BasicWatchFolder &, ZECore::FolderEvent, const QString &remotePath) override;
+    bool update(ZECore::BasicWatchFolder &, const QString &remotePath) override;
 
 private:
     ZECore::IJTQueue &m_queue;

@@ -81,11 +81,11 @@ void BasicWatchFolder::resume()
     m_isStopping = false;
 }
 
-bool BasicWatchFolder::report(FolderEvent event, const QString &path)
+bool BasicWatchFolder::report(const QString &path)
 {
     // Counted before the flag is read, so that no report begins after hasStopped() has answered true.
     ++m_reportsUnderWay;
-    const auto takesIt = [&](const auto &observer) { return observer->update(*this, event, path); };
+    const auto takesIt = [&](const auto &observer) { return observer->update(*this, path); };
     const bool isTaken = !m_isStopping && std::ranges::all_of(m_observers, takesIt);
     --m_reportsUnderWay;
     return isTaken;

@@ -13,9 +13,6 @@
 
 namespace ZECore {
 
-// Changed is for an original that was left in place and has new content.
-enum class FolderEvent { Found = 0, Gone = 1, Changed = 2 };
-
 class BasicWatchFolder;
 
 // Is told what a folder finds. Several threads may call it at once, for different items.
@@ -24,8 +21,9 @@ class Observer
 public:
     virtual ~Observer() = default;
 
-    // False: not now; the folder reports the item again later.
-    virtual bool update(BasicWatchFolder &, FolderEvent, const QString &path) = 0;
+    // The item is new, or an original that was left in place and has new content. False: not now; the folder reports it again
+    // later.
+    virtual bool update(BasicWatchFolder &, const QString &path) = 0;
 
     // True for a job that a step has just brought and that is not to be reported before the folder's next scan.
     virtual bool waitsForScan(const QString &path) const;
@@ -75,7 +73,7 @@ protected:
     void resume();
 
     // False when an observer refuses the item for now, or the folder has stopped.
-    bool report(FolderEvent, const QString &path);
+    bool report(const QString &path);
 
     bool waitsForScan(const QString &path) const;
     bool isStopping() const { return m_isStopping; }

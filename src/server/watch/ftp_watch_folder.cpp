@@ -295,7 +295,7 @@ std::optional<LogMessage> FtpWatchFolder::announce(FtpManager &server, const QSt
         const std::lock_guard lock(m_mutex);
         m_marked.insert(path);
     }
-    if (!report(wasReceived ? FolderEvent::Changed : FolderEvent::Found, path))
+    if (!report(path))
         setUnmarked(path);
     return std::nullopt;
 }

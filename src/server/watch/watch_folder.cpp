@@ -252,10 +252,7 @@ void WatchFolder::adopt(Listing listing)
     m_itemCount = int(listing.items.size());
     m_folderTimes = std::move(listing.folderTimes);
     m_pathsOnDisk = std::move(listing.pathsOnDisk);
-    for (const QString &name : m_settled - listing.items) {
-        report(FolderEvent::Gone, pathOf(name));
-        m_settled.remove(name);
-    }
+    m_settled.intersect(listing.items);
     m_candidates.removeIf([&](const auto &candidate) { return !listing.items.contains(candidate.key()); });
     for (const QString &name : std::as_const(listing.items)) {
         const bool isKnown = m_settled.contains(name) ? !hasOutlivedItsJob(name) : m_candidates.contains(name);
@@ -427,8 +424,7 @@ Writing WatchFolder::writingStateOf(const QByteArray &path, bool isFolder) const
 
 void WatchFolder::offer(Candidate &candidate)
 {
-    const bool isListed = leavesOriginals() && getLeaveOriginals() && getLeaveOriginals()->hasFile(candidate.name);
-    if (report(isListed ? FolderEvent::Changed : FolderEvent::Found, pathOf(candidate.name))) {
+    if (report(pathOf(candidate.name))) {
         candidate.state = staysUnderItsName(candidate.name) ? Candidate::State::Settled : Candidate::State::Forgotten;
         return;
     }
@@ -457,7 +453,7 @@ bool WatchFolder::takeArrival(const QString &path)
         return false;
     addCandidate(name);
     // An original is left to the scan, which knows whether it has been copied already.
-    if (leavesOriginals() || !isOpenFor(path) || waitsForScan(path) || !report(FolderEvent::Found, path))
+    if (leavesOriginals() || !isOpenFor(path) || waitsForScan(path) || !report(path))
         return false;
     m_candidates.remove(name);
     if (staysUnderItsName(name))

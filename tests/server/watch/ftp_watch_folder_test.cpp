@@ -20,21 +20,21 @@ namespace {
 
 struct Listener : Observer
 {
-    bool update(BasicWatchFolder &, FolderEvent event, const QString &path) override
+    bool update(BasicWatchFolder &, const QString &path) override
     {
         const std::lock_guard lock(mutex);
-        events.append(QString::number(int(event)) + ' ' + path);
+        paths.append(path);
         return true;
     }
 
-    QStringList takeEvents()
+    QStringList takePaths()
     {
         const std::lock_guard lock(mutex);
-        return std::exchange(events, {});
+        return std::exchange(paths, {});
     }
 
     std::mutex mutex;
-    QStringList events;
+    QStringList paths;
 };
 
 class FtpWatchFolderTest : public testing::Test
@@ -67,9 +67,9 @@ protected:
 
     bool exists(const QString &name) const { return QFileInfo::exists(root.path() + "/home/anna/in/" + name); }
 
-    // Runs a scan and gives its events. A scan announces in the order of the names, so a marker file that sorts last tells its
-    // end.
-    QStringList nextEvents()
+    // Runs a scan and gives the paths that it reports. A scan announces in the order of the names, so a marker file that sorts
+    // last tells its end.
+    QStringList nextPaths()
     {
         const QString marker = u"zz%1"_s.arg(++scans);
         write(marker);
@@ -77,13 +77,13 @@ protected:
             folder.start();
         else
             folder.forceUpdate();
-        QStringList events;
+        QStringList paths;
         EXPECT_TRUE(waitFor([&] {
-            events += listener->takeEvents();
-            return events.removeOne("0 /in/" + marker);
+            paths += listener->takePaths();
+            return paths.removeOne("/in/" + marker);
         }));
-        events.sort();
-        return events;
+        paths.sort();
+        return paths;
     }
 
     int scans = 0;
@@ -99,14 +99,14 @@ protected:
 
 TEST_F(FtpWatchFolderTest, AnnouncesEachJobOnceUntilItIsUnmarked)
 {
-    EXPECT_EQ(nextEvents(), (QStringList{"0 /in/a.pdf", "0 /in/ads/c.pdf", "0 /in/ads/job"}));
+    EXPECT_EQ(nextPaths(), (QStringList{"/in/a.pdf", "/in/ads/c.pdf", "/in/ads/job"}));
     EXPECT_TRUE(folder.isDir("/in/ads/job"));
     EXPECT_EQ(folder.getItemSize("/in/a.pdf"), 1);
     EXPECT_EQ(folder.getItemSize("/in/nothing"), std::nullopt);
     EXPECT_EQ(folder.getNumberOfItems(), 4) << "with the marker";
     EXPECT_FALSE(folder.getUrl().toString().contains("secret"));
     folder.setUnmarked("/in/a.pdf");
-    EXPECT_EQ(nextEvents(), QStringList{"0 /in/a.pdf"});
+    EXPECT_EQ(nextPaths(), QStringList{"/in/a.pdf"});
     folder.stop();
     EXPECT_TRUE(waitFor([&] { return folder.hasStopped(); }));
 }
@@ -117,10 +117,10 @@ TEST_F(FtpWatchFolderTest, AFileWithATabInItsNameIsRenamedWhereThatReplacesNoOth
     write("a\tb.pdf");
     write("c\td.pdf");
     write("c_d.pdf", "another");
-    QStringList events = nextEvents();
-    EXPECT_TRUE(events.contains("0 /in/c\td.pdf") && events.contains("0 /in/c_d.pdf")) << events.join(' ');
-    EXPECT_TRUE(waitFor([&] { return (events += nextEvents()).contains("0 /in/a_b.pdf"); }));
-    EXPECT_FALSE(events.contains("0 /in/a\tb.pdf"));
+    QStringList paths = nextPaths();
+    EXPECT_TRUE(paths.contains("/in/c\td.pdf") && paths.contains("/in/c_d.pdf")) << paths.join(' ');
+    EXPECT_TRUE(waitFor([&] { return (paths += nextPaths()).contains("/in/a_b.pdf"); }));
+    EXPECT_FALSE(paths.contains("/in/a\tb.pdf"));
 }
 
 TEST_F(FtpWatchFolderTest, AnEmptyFolderIsRemovedOnlyAfterAWhile)
@@ -129,15 +129,15 @@ TEST_F(FtpWatchFolderTest, AnEmptyFolderIsRemovedOnlyAfterAWhile)
     folder.allowCleanUp(true, 1, emptyFor);
     const QDir site(root.path() + "/home/anna/in");
     ASSERT_TRUE(site.mkpath("New folder"));
-    nextEvents();
+    nextPaths();
     ASSERT_TRUE(QDir(site).rename("New folder", "acme"));
-    nextEvents();
+    nextPaths();
     std::this_thread::sleep_for(emptyFor);
     ASSERT_TRUE(site.mkpath("New folder"));
-    nextEvents();
+    nextPaths();
     EXPECT_TRUE(exists("New folder")) << "it is another one";
     EXPECT_TRUE(waitFor([&] {
-        nextEvents();
+        nextPaths();
         return !exists("New folder");
     }));
 }
@@ -146,13 +146,13 @@ TEST_F(FtpWatchFolderTest, AnUploadMayPause)
 {
     FtpWatchFolder::setRestOfUploads(6s);
     folder.start();
-    QStringList events;
-    for (QByteArray upload = "x"; events.isEmpty() && upload.size() < 30; upload += 'x') {
+    QStringList paths;
+    for (QByteArray upload = "x"; paths.isEmpty() && upload.size() < 30; upload += 'x') {
         write("a.pdf", upload);
         std::this_thread::sleep_for(2s);
-        events = listener->takeEvents();
+        paths = listener->takePaths();
     }
-    EXPECT_EQ(events, (QStringList{"0 /in/ads/c.pdf", "0 /in/ads/job"}));
+    EXPECT_EQ(paths, (QStringList{"/in/ads/c.pdf", "/in/ads/job"}));
 }
 
 TEST_F(FtpWatchFolderTest, ABusySiteIsScannedAsSoonAsItIsFree)
@@ -163,28 +163,28 @@ TEST_F(FtpWatchFolderTest, ABusySiteIsScannedAsSoonAsItIsFree)
     Need another = ftpConnectionTo(access.server);
     another.places = 2;
     EXPECT_TRUE(waitFor([&] { return !Capacity::instance().isFree(another); })) << "the folder stands in line";
-    EXPECT_EQ(listener->takeEvents(), QStringList());
+    EXPECT_EQ(listener->takePaths(), QStringList());
     download.release();
-    EXPECT_TRUE(waitFor([&] { return !listener->takeEvents().isEmpty(); }, 30s));
+    EXPECT_TRUE(waitFor([&] { return !listener->takePaths().isEmpty(); }, 30s));
     setMostFtpConnections(0);
 }
 
 TEST_F(FtpWatchFolderTest, OriginalsLeftInPlaceComeAgainOnlyWhenTheyChange)
 {
-    nextEvents();
+    nextPaths();
     originals->addFile("/in/a.pdf", folder.getItemLastModified("/in/a.pdf"), 1);
     folder.setUnmarked("/in/a.pdf");
-    EXPECT_EQ(nextEvents(), QStringList());
+    EXPECT_EQ(nextPaths(), QStringList());
     const QDateTime day(folder.getItemLastModified("/in/a.pdf").date(), QTime(0, 0));
     EXPECT_FALSE(originals->hasChanged("/in/a.pdf", day, 1)) << "old files are listed without their time";
     write("a.pdf", "longer");
-    EXPECT_EQ(nextEvents(), QStringList{"2 /in/a.pdf"});
+    EXPECT_EQ(nextPaths(), QStringList{"/in/a.pdf"});
 }
 
 TEST_F(FtpWatchFolderTest, WhatWasTakenButNotRemovedIsRemovedNow)
 {
     folder.setLeaveOriginals(originals, false, false);
-    nextEvents();
+    nextPaths();
     originals->addFile("/in/ads/job", folder.getItemLastModified("/in/ads/job"), 1);
     FtpManager client;
     ASSERT_FALSE(logInToFtp(client, access, FtpDirection::Receive));
@@ -196,14 +196,14 @@ TEST_F(FtpWatchFolderTest, WhatWasTakenButNotRemovedIsRemovedNow)
     EXPECT_TRUE(waitFor([&] { return !exists("ads/job"); }));
     EXPECT_TRUE(waitFor([&] { return !originals->hasFile("/in/ads/job"); }));
     EXPECT_TRUE(exists("ads/c.pdf"));
-    EXPECT_EQ(listener->takeEvents(), QStringList());
+    EXPECT_EQ(listener->takePaths(), QStringList());
 }
 
 TEST_F(FtpWatchFolderTest, WhatWasReceivedDoesNotComeAgainAfterTheServerHasLostOrKeptIt)
 {
     folder.setLeaveOriginals(originals, false, false);
     write("sticky.pdf"); // the server says that it has removed it
-    nextEvents();
+    nextPaths();
     FtpManager client;
     ASSERT_FALSE(logInToFtp(client, access, FtpDirection::Receive));
     for (const QString name : {"/in/a.pdf", "/in/sticky.pdf"}) {
@@ -215,9 +215,9 @@ TEST_F(FtpWatchFolderTest, WhatWasReceivedDoesNotComeAgainAfterTheServerHasLostO
     EXPECT_EQ(removeFetchedEntries(client, *originals, "/in/sticky.pdf", false).outcome, RemoteRemoval::Outcome::Failed);
     const QString place = root.path() + "/home/anna/in";
     ASSERT_TRUE(QDir(place).rename("a.pdf", "../a.pdf"));
-    EXPECT_EQ(nextEvents(), QStringList());
+    EXPECT_EQ(nextPaths(), QStringList());
     ASSERT_TRUE(QDir(place).rename("../a.pdf", "a.pdf"));
-    EXPECT_EQ(nextEvents(), QStringList());
+    EXPECT_EQ(nextPaths(), QStringList());
     EXPECT_TRUE(waitFor([&] { return !exists("a.pdf"); }));
 }
 

@@ -24,12 +24,10 @@ namespace {
 class Taker : public Observer
 {
 public:
-    bool update(BasicWatchFolder &, FolderEvent event, const QString &path) override
+    bool update(BasicWatchFolder &, const QString &path) override
     {
-        if (event == FolderEvent::Found) {
-            ++taken;
-            QFile::rename(path, QFileInfo(path).path() + "/.taken" + QString::number(taken));
-        }
+        ++taken;
+        QFile::rename(path, QFileInfo(path).path() + "/.taken" + QString::number(taken));
         return true;
     }
     std::atomic<int> taken{0};
