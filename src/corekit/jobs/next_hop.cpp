@@ -50,8 +50,6 @@ void arriveAt(IJT &ticket, const Flow &flow, const QString &elementId, const QSt
 {
     ticket.setFlowInfo(flow.getId(), flow.getFlowName());
     ticket.setNextAction(elementId, elementId, IJTAction::arrivalType);
-    if (info.isEmpty())
-        return;
     IJTAction action = ticket.getActiveAction();
     action.setProperty(XMLKey::INFO, info);
     ticket.setActiveAction(action);
