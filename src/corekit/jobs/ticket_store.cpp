@@ -101,6 +101,7 @@ bool TicketStore::open(const QString &folder)
     m_tickets.clear();
     m_unread.clear();
     m_jobsOfFlow.clear();
+    m_failed.clear();
     m_claimed.clear();
     m_sparesByFolder.clear();
     m_folder = QDir::cleanPath(folder);
@@ -112,6 +113,7 @@ void TicketStore::close()
     const std::lock_guard lock(m_mutex);
     m_tickets.clear();
     m_jobsOfFlow.clear();
+    m_failed.clear();
     m_folder.clear();
 }
 
@@ -234,6 +236,15 @@ QList<IJT> TicketStore::all() const
     return m_tickets.values();
 }
 
+QList<IJT> TicketStore::failed() const
+{
+    const std::lock_guard lock(m_mutex);
+    QList<IJT> tickets;
+    for (const QString &jobId : m_failed)
+        tickets << m_tickets.value(jobId);
+    return tickets;
+}
+
 bool TicketStore::create(const IJT &ticket, Flush flush)
 {
     const QString path = fileOf(ticket.getJobId(), Shelf::OnTheirWay);
@@ -279,6 +290,10 @@ bool TicketStore::remember(const IJT &ticket, const QString &path, Flush flush)
             m_jobsOfFlow[known.getFlowId()].remove(ticket.getJobId());
         known = ticket;
         m_jobsOfFlow[ticket.getFlowId()].insert(ticket.getJobId());
+        if (ticket.getState() == IJTState::EndedBadly)
+            m_failed.insert(ticket.getJobId());
+        else
+            m_failed.remove(ticket.getJobId());
     }
     return flush == Flush::No || platform::flushFolder(folderOf(path));
 }
@@ -296,6 +311,7 @@ void TicketStore::forget(const QString &jobId)
     if (ticket == m_tickets.cend())
         return;
     m_jobsOfFlow[ticket->getFlowId()].remove(jobId);
+    m_failed.remove(jobId);
     m_tickets.erase(ticket);
 }
 

@@ -66,6 +66,9 @@ public:
     // The tickets of all jobs on their way.
     QList<IJT> all() const;
 
+    // Of these, the tickets of the problem jobs. They are few, so nobody has to look for them among all others.
+    QList<IJT> failed() const;
+
     // Writes the first ticket of a job whose prefix has just been made.
     [[nodiscard]] bool create(const IJT &, Flush);
 
@@ -112,6 +115,7 @@ private:
     QSet<QString> m_unread;
 
     QHash<QString, QSet<QString>> m_jobsOfFlow;
+    QSet<QString> m_failed;
     QSet<QString> m_claimed;
 };
 
