@@ -1,5 +1,6 @@
 #include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/job_step.h"
@@ -106,8 +107,42 @@ void ProblemJobManager::queueJobForRetry(const QString &id)
     m_retry.wake();
 }
 
+// The files in a folder by the jobs whose prefixes they have.
+static QHash<QString, QString> jobFilesIn(const QString &folder)
+{
+    QHash<QString, QString> files;
+    for (const FolderEntry &entry : listFolder(diskPath(folder)).value_or(std::vector<FolderEntry>()))
+        files.insert(JobName::getPrefix(entry.name), folder + u'/' + entry.name);
+    return files;
+}
+
+// A job may have failed because of its name, and people put that right where it lies. No folder reports it there, so its ticket
+// learns the new name here.
+void ProblemJobManager::followRenamedJobs() const
+{
+    FileManager &jobs = FileManager::instance();
+    QHash<QString, QHash<QString, QString>> filesByFolder;
+    for (const IJT &ticket : TicketStore::instance().failed()) {
+        if (!jobs.hasVanished(ticket))
+            continue;
+        const QString folder = folderOf(ticket.getActiveFileName());
+        if (!filesByFolder.contains(folder))
+            filesByFolder.insert(folder, jobFilesIn(folder));
+        const QString path = filesByFolder[folder].value(ticket.getJobId());
+        if (path.isEmpty() || jobs.identify(path, ticket) != Newcomer::KnownJob)
+            continue;
+        JobClaim claim = jobs.claim(ticket.getJobId());
+        if (claim.ticket().getActiveFileName() != ticket.getActiveFileName())
+            continue;
+        claim.noteMovedTo(path);
+        if (!claim.save(claim.ticket()))
+            log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "ProblemJobManager::followRenamedJobs");
+    }
+}
+
 void ProblemJobManager::forceProcessingQueuedJobs()
 {
+    followRenamedJobs();
     QStringList queued;
     {
         const std::lock_guard lock(m_mutex);
@@ -218,14 +253,15 @@ bool ProblemJobManager::sendBack(const QString &jobId)
 
 QList<ProblemJobDetails> ProblemJobManager::getDisplayData() const
 {
+    followRenamedJobs();
     QSet<QString> queued;
     {
         const std::lock_guard lock(m_mutex);
         queued = m_queued;
     }
     QList<ProblemJobDetails> jobs;
-    for (const IJT &ticket : TicketStore::instance().all()) {
-        if (ticket.getState() != IJTState::EndedBadly || FileManager::instance().hasVanished(ticket))
+    for (const IJT &ticket : TicketStore::instance().failed()) {
+        if (FileManager::instance().hasVanished(ticket))
             continue;
         const ProblemJobInfo problem = ticket.getProblem();
         jobs << ProblemJobDetails{ticket.getJobId(),

@@ -66,6 +66,7 @@ public:
 
 private:
     ProblemJobManager();
+    void followRenamedJobs() const;
     bool hasNoWayBack(const IJT &) const;
     bool sendBack(const QString &jobId);
 

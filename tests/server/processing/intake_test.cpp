@@ -552,6 +552,21 @@ TEST_F(Intake, ARetriedJobDoesNotWaitForTheTimeWindow)
     EXPECT_FALSE(m_inFolder.takeArrival(path("in/new.pdf")));
 }
 
+TEST_F(Intake, AProblemJobKeepsItsPlaceOnTheDashboardWhenItIsRenamed)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    const auto run = enterAndFail("Compress");
+    ASSERT_TRUE(run);
+    const QString right = path("problems/Jobs/" + JobName::make(run->ticket().getJobId(), "right.pdf"));
+    ASSERT_TRUE(QFile::rename(firstFileIn("problems"), right));
+    const QList<ProblemJobDetails> problems = ProblemJobManager::instance().getDisplayData();
+    ASSERT_EQ(problems.size(), 1);
+    EXPECT_EQ(problems[0].pathInProblemFolder, right);
+    retry(run->ticket().getJobId());
+    EXPECT_EQ(fileNameOf(firstFileIn("in")), fileNameOf(right));
+}
+
 // It was the only one there, so the subfolder has been cleaned up.
 TEST_F(Intake, ARetriedJobGetsItsSubfolderBack)
 {
