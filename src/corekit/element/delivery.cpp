@@ -20,6 +20,18 @@ namespace ZECore {
 
 // Over one connection
 
+QString connectionKind(const FlowObject &connection)
+{
+    if (!connection.is(ElementType::TrafficLight))
+        return connection.getType();
+    const QString traffic = connection.getFieldAsString(XMLKey::TRAFFICTYPE);
+    if (traffic == XMLValues::DATA)
+        return XMLKey::TRAFFICDATA;
+    if (traffic == XMLValues::LOG)
+        return XMLKey::TRAFFICLOG;
+    return traffic == XMLValues::DATAWITHLOG ? XMLKey::TRAFFICDATAWITHLOG : QString();
+}
+
 namespace {
 
 // Notes in the element's entry of the job's history where the file went. The entry is added if the element has made none.
@@ -40,24 +52,10 @@ void noteDestination(IJT &ticket, const FlowObject &element, const FlowObject &c
     ticket.addOccurrence(entry);
 }
 
-} // namespace
-
-QString connectionKind(const FlowObject &connection)
-{
-    if (!connection.is(ElementType::TrafficLight))
-        return connection.getType();
-    const QString traffic = connection.getFieldAsString(XMLKey::TRAFFICTYPE);
-    if (traffic == XMLValues::DATA)
-        return XMLKey::TRAFFICDATA;
-    if (traffic == XMLValues::LOG)
-        return XMLKey::TRAFFICLOG;
-    return traffic == XMLValues::DATAWITHLOG ? XMLKey::TRAFFICDATAWITHLOG : QString();
-}
-
 // The first file that is no log continues the job. When that is the job's own file and keeps its folder and name, it is not
 // moved.
-static IJT &place(JobStep &step, const QString &path, const QString &folder, const QString &name, const FlowObject &reached,
-                  bool isLog, JobStep::Take take)
+IJT &place(JobStep &step, const QString &path, const QString &folder, const QString &name, const FlowObject &reached, bool isLog,
+           JobStep::Take take)
 {
     if (isLog || step.jobGoesOn())
         return step.putNewJob(path, folder, name, reached, take);
@@ -68,14 +66,14 @@ static IJT &place(JobStep &step, const QString &path, const QString &folder, con
     return step.putJob(path, folder, name, reached, take);
 }
 
-// Puts the file into the connection's destination folder. A file that must wait goes into the job's present folder instead, and
-// is moved on from there later.
-static IJT &put(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog,
-                JobStep::Take take, bool mustWait)
+} // namespace
+
+IJT &addResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog,
+               JobStep::Take take, FirstStop firstStop)
 {
     const FlowPtr flow = connection.getFlow();
     const FlowObject destination = flow->getFlowObject(connection.destinationId());
-    const bool waits = mustWait || isOnHold(connection);
+    const bool waits = firstStop == FirstStop::Home || isOnHold(connection);
     const QString folder = waits ? folderOf(step.ticket().getHomePath()) : destination.getFolderPath();
     IJT &ticket = place(step, path, folder, name, waits ? FlowObject() : destination, isLog, take);
     sendOver(ticket, connection);
@@ -83,18 +81,6 @@ static IJT &put(JobStep &step, const FlowObject &connection, const QString &path
         ticket.setState(IJTState::New);
     noteDestination(ticket, flow->getFlowObject(connection.sourceId()), connection, destination);
     return ticket;
-}
-
-IJT &addResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog,
-               JobStep::Take take)
-{
-    return put(step, connection, path, name, isLog, take, false);
-}
-
-IJT &addWaitingResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog,
-                      JobStep::Take take)
-{
-    return put(step, connection, path, name, isLog, take, true);
 }
 
 // Over all that take them
@@ -138,8 +124,8 @@ QList<Result> filesOf(const QStringList &paths, const QStringList &names)
 class Results
 {
 public:
-    Results(JobStep &step, const CustomPartData &data, bool mustWait)
-        : m_step(step), m_mustWait(mustWait), m_occurrence(data.occurrence), m_level(data.level),
+    Results(JobStep &step, const CustomPartData &data, FirstStop firstStop)
+        : m_step(step), m_firstStop(firstStop), m_occurrence(data.occurrence), m_level(data.level),
           m_files(filesOf(data.dataPaths, data.dataNames)), m_logs(filesOf(data.logPaths, data.logNames))
     {
         if (m_level < ResultLevel::Error && m_files.isEmpty())
@@ -196,7 +182,7 @@ private:
         for (const Result &result : results) {
             const auto take = m_sent.contains(result.path) ? JobStep::Take::Copy : JobStep::Take::Move;
             m_sent.append(result.path);
-            IJT &ticket = put(m_step, connection, result.path, result.name, isLog, take, m_mustWait);
+            IJT &ticket = addResult(m_step, connection, result.path, result.name, isLog, take, m_firstStop);
             const bool isNamedAfterJob = !JobName::getPrefix(result.name).isEmpty();
             if (!isLog && isNamedAfterJob)
                 m_step.keepWholeName(ticket);
@@ -226,7 +212,7 @@ private:
     }
 
     JobStep &m_step;
-    const bool m_mustWait;
+    const FirstStop m_firstStop;
     const OccurrenceFullInfo m_occurrence;
     ResultLevel m_level;
     QList<Result> m_files;
@@ -269,12 +255,12 @@ JobResult deliver(JobRun &run, const CustomPartData &data)
     if (data.level == ResultLevel::Retry)
         return run.hasProblem() ? JobResult::Hold : JobResult::Suspend;
     // A folder that cannot be reached now must not cost the work that is done: the second attempt lets the results wait.
-    for (const bool mustWait : {false, true}) {
+    for (const FirstStop firstStop : {FirstStop::Destination, FirstStop::Home}) {
         // The job itself may have to go on, and may have failed only because its share is away.
         if (run.presence() == Presence::Unknown)
             return JobResult::Suspend;
         JobStep step = run.step();
-        Results results(step, data, mustWait);
+        Results results(step, data, firstStop);
         const bool taken = results.send(connectionsOf(data.element));
         if (!results.lostLog().isEmpty()) {
             run.log().log(LogType::Error, u"Can't create log file '%1'"_s, results.lostLog(), LogWeight::Decisive);
@@ -285,7 +271,7 @@ JobResult deliver(JobRun &run, const CustomPartData &data)
         if (fails)
             step.keepJob();
         if (!step.commit(run.log())) {
-            if (mustWait && step.failure() != JobStep::Failure::RunClosed)
+            if (firstStop == FirstStop::Home && step.failure() != JobStep::Failure::RunClosed)
                 run.log().log(LogType::Error, u"Failed to move job to folder '%1'"_s, QFileInfo(run.jobPath()).path());
             continue;
         }

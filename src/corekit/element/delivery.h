@@ -49,15 +49,15 @@ struct CustomPartData
 // What a connection is called in the history of the jobs that go over it.
 QString connectionKind(const FlowObject &connection);
 
-// Sends a file over one connection: into the folder behind it or, while the connection is on hold, to where the job stands now.
-// The first file that is no log continues the job, every other one is a new job of the same family. With Take::Copy the file
-// stays as well, as it must when it goes over a further connection or isn't the step's own.
-IJT &addResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog = false,
-               JobStep::Take take = JobStep::Take::Move);
+// Where a result goes first. One that can't reach its destination goes home, to the folder where users see its job, and is moved
+// on from there.
+enum class FirstStop { Destination, Home };
 
-// The same, but the result waits in the job's own folder and is moved on from there.
-IJT &addWaitingResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog = false,
-                      JobStep::Take take = JobStep::Take::Move);
+// Sends a file over one connection. While that is on hold, the file goes home. The first file that is no log continues the job,
+// every other one is a new job of the same family. With Take::Copy the file stays as well, as it must when it goes over a further
+// connection or isn't the step's own.
+IJT &addResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog = false,
+               JobStep::Take take = JobStep::Take::Move, FirstStop firstStop = FirstStop::Destination);
 
 // Sends the results over all connections that take them, as the last step of a run, and tells how the run ends. When a log can't
 // be written or attached, nothing is sent and the job fails. While the job's share is away, nothing is sent and the job waits.

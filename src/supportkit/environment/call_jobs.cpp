@@ -25,6 +25,7 @@
 
 using namespace Qt::StringLiterals;
 
+using ZECore::FirstStop;
 using ZECore::IJT;
 using ZECore::JobResult;
 using ZECore::LogMessage;
@@ -412,7 +413,7 @@ std::optional<JobResult> CallJobs::sendTogether(const std::vector<CallJob *> &jo
         return std::nullopt;
     for (const CallJob *job : jobs)
         job->ticket->setFailedOnce(false);
-    if (commitOutputs(jobs, Delivery::Direct) || commitOutputs(jobs, Delivery::Waiting))
+    if (commitOutputs(jobs, FirstStop::Destination) || commitOutputs(jobs, FirstStop::Home))
         return JobResult::Finalize;
     // Only when the job that arrived is tried again does the script make the new ones again.
     if (std::ranges::none_of(jobs, hasArrived) || !std::ranges::all_of(jobs, goesOn))
@@ -525,7 +526,7 @@ JobResult CallJobs::send(CallJob &job)
         return JobResult::Finalize;
     // The next element gets its own retry.
     job.ticket->setFailedOnce(false);
-    if (commitOutputs({&job}, Delivery::Direct) || commitOutputs({&job}, Delivery::Waiting))
+    if (commitOutputs({&job}, FirstStop::Destination) || commitOutputs({&job}, FirstStop::Home))
         return JobResult::Finalize;
     if (job.outcome == CallJob::Outcome::Fail)
         return fail(job, job.reason);
@@ -535,7 +536,7 @@ JobResult CallJobs::send(CallJob &job)
 
 // A step continues one job. Of further ones that are not new the results go on as new jobs with the same history, while they
 // themselves end.
-bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delivery)
+bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, FirstStop firstStop)
 {
     m_attached.clear();
     const auto known = std::ranges::find_if_not(jobs, isNew);
@@ -545,7 +546,7 @@ bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, Delivery delive
         std::copy_if(std::next(known), jobs.end(), std::back_inserter(ending), std::not_fn(isNew));
     const auto add = [&](CallJob *job) {
         step.setTicket(ticketForStep(*job));
-        addOutputs(step, *job, delivery);
+        addOutputs(step, *job, firstStop);
     };
     std::ranges::for_each(jobs, add);
     std::ranges::for_each(m_absorbed, add);
@@ -641,7 +642,7 @@ JobResult CallJobs::keep(CallJob &job, JobResult result)
     ZECore::JobStep step = stepOf(job);
     step.keepJob();
     if (job.outcome == CallJob::Outcome::None)
-        addOutputs(step, job, Delivery::Direct);
+        addOutputs(step, job, FirstStop::Destination);
     return step.commit(m_environment.log()) ? result : JobResult::Suspend;
 }
 
@@ -677,15 +678,14 @@ const IJT &CallJobs::ticketForStep(const CallJob &job) const
     return *job.ticket;
 }
 
-void CallJobs::addOutputs(ZECore::JobStep &step, const CallJob &job, Delivery delivery)
+void CallJobs::addOutputs(ZECore::JobStep &step, const CallJob &job, FirstStop firstStop)
 {
-    const auto addResult = delivery == Delivery::Waiting ? ZECore::addWaitingResult : ZECore::addResult;
     for (qsizetype i = 0; i < job.outputs.size(); ++i) {
         const JobOutput &output = job.outputs[i];
         if (becomesDataset(output))
             continue;
         const bool isNewJob = output.isLog || job.origin == CallJob::Origin::New;
-        IJT &ticket = addResult(step, output.connection, output.path, output.name, isNewJob, takeOf(job, i));
+        IJT &ticket = addResult(step, output.connection, output.path, output.name, isNewJob, takeOf(job, i), firstStop);
         for (const JobOutput &log : job.outputs)
             if (becomesDataset(log) && log.connection == output.connection)
                 attachLog(ticket, log);

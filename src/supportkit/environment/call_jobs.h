@@ -1,6 +1,7 @@
 #pragma once
 
 #include "corekit/base/lease.h"
+#include "corekit/element/delivery.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_run.h"
 #include "corekit/log/log_message.h"
@@ -108,8 +109,6 @@ public:
     QStringList retriedFiles() const { return m_retried; }
 
 private:
-    enum class Delivery { Direct, Waiting };
-
     ZECore::JobResult carryOut(CallJob &job);
     ZECore::JobResult send(CallJob &job);
     ZECore::JobResult keep(CallJob &job, ZECore::JobResult result);
@@ -131,8 +130,8 @@ private:
     void reportWaiting(const QList<ZECore::IJT> &tickets);
     std::optional<ZECore::JobResult> sendTogether(const std::vector<CallJob *> &jobs);
     void reportUndelivered() const;
-    bool commitOutputs(const std::vector<CallJob *> &jobs, Delivery delivery);
-    void addOutputs(ZECore::JobStep &step, const CallJob &job, Delivery delivery);
+    bool commitOutputs(const std::vector<CallJob *> &jobs, ZECore::FirstStop firstStop);
+    void addOutputs(ZECore::JobStep &step, const CallJob &job, ZECore::FirstStop firstStop);
     void attachLog(ZECore::IJT &ticket, const JobOutput &log);
     ZECore::JobStep::Take takeOf(const CallJob &job, qsizetype output) const;
     bool isMadeBesideJob(const QString &path) const;
