@@ -19,7 +19,12 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-constexpr int remoteConnections = 200;
+// After a start, the users of a whole office come at the same time, and wait until their passwords have been checked one after
+// the other.
+constexpr int remoteNewcomersPerAddress = 400;
+constexpr auto remoteLoginDeadline = std::chrono::seconds(30);
+
+constexpr int remoteConnections = 600;
 constexpr int remoteConnectionsPerCaller = 64;
 constexpr size_t remoteXmlBytes = 2 << 20;
 constexpr auto remoteStopGrace = std::chrono::seconds(5);
@@ -93,7 +98,9 @@ bool RemoteService::start(int port, bool secure)
         .namespaces = quillon::namespaces,
         .serve = serveRemoteCall,
         .connections = remoteConnections,
+        .newcomersPerAddress = remoteNewcomersPerAddress,
         .connectionsPerCaller = remoteConnectionsPerCaller,
+        .loginDeadline = remoteLoginDeadline,
         .stopGrace = remoteStopGrace,
         .prepare = [this](soap *context) { return prepare(context); },
         .checkLogin = [](soap *context, std::stop_token stop) { return RemoteCall::of(context).logIn(context, stop); },

@@ -209,7 +209,7 @@ TEST(RemoteService, ChangesOfRightsAndPasswordsHoldAtOnce)
 TEST(RemoteService, SlowConnectionsDelayNeitherCallsNorTheStop)
 {
     Installation installation;
-    std::vector<QTcpSocket> slow(280);
+    std::vector<QTcpSocket> slow(480);
     for (QTcpSocket &socket : slow) {
         socket.connectToHost(QHostAddress::LocalHost, quint16(installation.server.clientPort()));
         ASSERT_TRUE(socket.waitForConnected());
