@@ -9,6 +9,8 @@
 #include <string_view>
 #include <sys/stat.h>
 
+#include <zlib.h>
+
 namespace ZECore {
 
 namespace {
@@ -18,10 +20,31 @@ qint64 nanosecondsOf(const timespec &time)
     return qint64(time.tv_sec) * 1'000'000'000 + time.tv_nsec;
 }
 
+uLong addToChecksum(uLong checksum, const void *bytes, size_t count)
+{
+    return ::crc32(checksum, static_cast<const Bytef *>(bytes), uInt(count));
+}
+
+// Times count in steps of two seconds, as on a USB stick. `place` is the checksum of the item's path in the tree.
+quint64 fingerprintOf(uLong place, const struct stat &status)
+{
+    if (!S_ISREG(status.st_mode))
+        return place;
+    const qint64 values[] = {status.st_size, status.st_mtim.tv_sec / 2};
+    return addToChecksum(place, values, sizeof(values));
+}
+
+bool isLeftByFileManager(std::string_view name)
+{
+    return name == ".DS_Store" || name == "._.DS_Store" || name == "Thumbs.db";
+}
+
 // Asks by name in an open folder: by its path, a folder below a thousand others would be looked up through all of them.
-void addToExtent(Extent &extent, int parent, const char *name, const struct stat &status, int level = 0)
+void addToExtent(Extent &extent, int parent, const char *name, const struct stat &status, uLong place = 0, int level = 0)
 {
     ++extent.entries;
+    if (!isLeftByFileManager(name))
+        extent.fingerprint += fingerprintOf(place, status);
     extent.changed = std::max({extent.changed, nanosecondsOf(status.st_mtim), nanosecondsOf(status.st_ctim)});
     if (S_ISREG(status.st_mode)) {
         extent.bytes += status.st_size;
@@ -36,8 +59,11 @@ void addToExtent(Extent &extent, int parent, const char *name, const struct stat
     while (const dirent *entry = folder ? ::readdir(folder.get()) : nullptr) {
         const std::string_view inner(entry->d_name);
         struct stat innerStatus;
-        if (inner != "." && inner != ".." && ::fstatat(number, entry->d_name, &innerStatus, AT_SYMLINK_NOFOLLOW) == 0)
-            addToExtent(extent, number, entry->d_name, innerStatus, level + 1);
+        if (inner == "." || inner == ".." || ::fstatat(number, entry->d_name, &innerStatus, AT_SYMLINK_NOFOLLOW) != 0)
+            continue;
+        // The zero behind a name separates it from the next one.
+        const uLong innerPlace = addToChecksum(place, entry->d_name, inner.size() + 1);
+        addToExtent(extent, number, entry->d_name, innerStatus, innerPlace, level + 1);
     }
 }
 

@@ -38,6 +38,10 @@ struct Extent
     // The modification time of the item itself.
     qint64 modified = 0;
 
+    // The same as long as the same files lie in the same places, with their sizes and times. What file managers leave in a folder
+    // that they show doesn't count.
+    quint64 fingerprint = 0;
+
     bool isFolder = false;
 };
 

@@ -7,6 +7,7 @@
 #include "corekit/files/path_text.h"
 #include "corekit/files/tree_copy.h"
 #include "corekit/flow/flow_manager.h"
+#include "corekit/jobs/delivered_job.h"
 #include "corekit/jobs/step_gate.h"
 #include "corekit/jobs/step_work.h"
 #include "corekit/jobs/ticket_store.h"
@@ -17,12 +18,10 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QHash>
 #include <QSet>
 
 #include <algorithm>
 #include <fcntl.h>
-#include <mutex>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -48,21 +47,6 @@ std::optional<Volume> volumeOf(const QByteArray &path, int flags)
     if (::statx(AT_FDCWD, path, flags, STATX_MNT_ID, &status) != 0)
         return std::nullopt;
     return Volume{status.stx_mnt_id, status.stx_dev_major, status.stx_dev_minor};
-}
-
-// True when no job of the same name that came later has gone there lately. An old job that is retried, or one that takes long to
-// copy, must not replace the one that corrects it.
-bool isLatestThere(const IJT &job)
-{
-    constexpr qsizetype mostNames = 10'000;
-    static std::mutex mutex;
-    static auto &latest = *new QHash<QString, quint64>;
-    const std::lock_guard lock(mutex);
-    if (latest.size() >= mostNames)
-        latest.clear();
-    quint64 &known = latest[job.getActiveFileName() + u'/' + job.getOriginalName()];
-    known = std::max(known, job.getArrivalStamp());
-    return known == job.getArrivalStamp();
 }
 
 // Empty when the folder can't be reached.
@@ -247,17 +231,21 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
     item.ticket.setActiveFileName(folder.isEmpty() ? QString() : QDir::cleanPath(folder) + u'/' + fileName);
 }
 
-// Of jobs whose names differ only in what an element has cut off, none may replace another in the last folder. The whole name is
-// kept with the file. Where the file system has no place for it, a checksum in the name tells them apart.
-void JobStep::noteCutName(Item &item, const QString &file)
+// What the job is about to leave in a last folder is noted before the rename: nothing may lie there unknown. Of jobs whose names
+// differ only in what an element has cut off, none may replace another. Where the disk keeps no notes, a checksum in the name
+// tells these apart, however long that ago was.
+void JobStep::noteDelivery(Item &item, const QString &file)
 {
     if (!item.ticket.hasLeftFlow() || item.duplicates != StepWork::overwrite)
         return;
-    const QString path = item.ticket.getActiveFileName();
-    const QByteArray original = item.ticket.getOriginalName().toUtf8();
-    const bool isCut = JobName::isCut(fileNameOf(path), item.ticket.getOriginalName(), QFileInfo(file).isDir());
-    if (!platform::setNote(file, isCut ? original : QByteArray()) && isCut)
-        item.ticket.setActiveFileName(folderOf(path) + u'/' + JobName::withChecksum(fileNameOf(path), original));
+    DeliveredJob job = DeliveredJob::of(item.ticket, file);
+    if (job.writeTo(file))
+        return;
+    if (const QString cutName = std::exchange(job.wholeName, {}); !cutName.isEmpty()) {
+        const QString path = item.ticket.getActiveFileName();
+        item.ticket.setActiveFileName(folderOf(path) + u'/' + JobName::withChecksum(fileNameOf(path), cutName.toUtf8()));
+    }
+    item.delivered = job.toText();
 }
 
 // Empty for files that enter the system.
@@ -336,7 +324,7 @@ bool JobStep::stageItem(Item &item)
 
 bool JobStep::stageRename(Item &item, const QString &companion)
 {
-    noteCutName(item, item.source);
+    noteDelivery(item, item.source);
     addPut(item, item.source, companion);
     const bool isTheJob = !presentFile().isEmpty() && platform::isWithin(item.source, presentFile());
     const bool onlyGetsItsPrefix = !m_claim && folderOf(item.source) == folderOf(item.ticket.getActiveFileName());
@@ -367,7 +355,7 @@ bool JobStep::stageCopy(Item &item, const QString &companion)
     const Extent after = Extent::of(item.sourceOnDisk).value_or(Extent());
     if (after.hasGrownSince(before) || before.hasGrownSince(after))
         return refuse(Failure::SourceChanged);
-    noteCutName(item, staged);
+    noteDelivery(item, staged);
     addPut(item, staged, stagedCompanion);
     m_step.copied.insert(item.source, before);
     if (item.take == Take::Move) {
@@ -410,11 +398,11 @@ void JobStep::addPut(Item &item, const QString &from, const QString &companionFr
 {
     const QString target = item.ticket.getActiveFileName();
     item.put = m_step.puts.size();
-    m_step.puts << OpenStep::Put{from, target, item.duplicates};
+    m_step.puts << OpenStep::Put{from, target, item.duplicates, item.delivered};
     if (companionFrom.isEmpty())
         return;
     const QString rule = item.duplicates.isEmpty() ? QString() : StepWork::overwrite;
-    m_step.puts << OpenStep::Put{companionFrom, AppleDouble::companionOf(target), rule};
+    m_step.puts << OpenStep::Put{companionFrom, AppleDouble::companionOf(target), rule, {}};
 }
 
 void JobStep::dropWhatIsLeft()
@@ -529,11 +517,6 @@ bool JobStep::decide()
 
 bool JobStep::carryOut(ILogInterface &log)
 {
-    for (const Item &item : m_items) {
-        const bool replaces = item.put && item.duplicates == StepWork::overwrite;
-        if (replaces && !isLatestThere(item.ticket))
-            m_step.puts[*item.put].duplicates = StepWork::addVersion;
-    }
     const auto flush = m_isFlushed ? StepWork::Flush::Targets : StepWork::Flush::Nothing;
     StepWork::Renames renames{.failure = Failure::NoSpace};
     if (enterOriginals())

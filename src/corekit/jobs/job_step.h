@@ -100,6 +100,7 @@ private:
         QString source;
         QByteArray sourceOnDisk;
         QString duplicates;
+        QString delivered;
         Take take = Take::Move;
         bool isClaimed = false;
         bool isStaged = false;
@@ -117,7 +118,7 @@ private:
     Item &addItem(Item::Kind, const QString &source, const FlowObject &destination, Take);
     void nameItem(Item &, const QString &folder, const QString &name, const FlowObject &destination);
     static void attachLastState(Item &, const FlowObject &lastFolder);
-    void noteCutName(Item &, const QString &file);
+    void noteDelivery(Item &, const QString &file);
     QString presentFile() const;
     Item *decidingItem();
 

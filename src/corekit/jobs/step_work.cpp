@@ -6,7 +6,7 @@
 #include "corekit/files/job_name.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
-#include "corekit/jobs/job_places.h"
+#include "corekit/jobs/delivered_job.h"
 #include "corekit/log/log_interface.h"
 #include "platform/files.h"
 
@@ -139,10 +139,25 @@ MoveResult renameOver(const OpenStep::Put &put, ILogInterface &log)
     return MoveResult::Moved;
 }
 
-// True when the name is that of another job, and only what an element has cut off told the two apart.
-bool isAnotherJob(const OpenStep::Put &put)
+MoveResult replaceEarlierJob(OpenStep::Put &put, ILogInterface &log)
 {
-    return !replacesItsJob(put) && platform::noteOf(put.from) != platform::noteOf(put.to);
+    using Answer = DeliveredJob::Answer;
+    const bool isFolder = QFileInfo(put.from).isDir();
+    const DeliveredJob job = put.delivered.isEmpty() ? DeliveredJob::at(put.from) : DeliveredJob::fromText(put.delivered);
+    Answer answer = job.answerAt(put.to, isFolder);
+    if (answer == Answer::GetsOtherName) {
+        const QString name = fileNameOf(put.to);
+        put.to = folderOf(put.to) + u'/' +
+                 JobName::withChecksum(name, job.wholeName.isEmpty() ? name.toUtf8() : job.wholeName.toUtf8());
+        const MoveResult result = moveOverLeftover(put.from, put.to);
+        if (result != MoveResult::TargetExists)
+            return result;
+        answer = job.answerAt(put.to, isFolder);
+    }
+    if (answer == Answer::Replaces)
+        return renameOver(put, log);
+    log.log(LogType::Warning, u"'%1' stays, since it is not just an earlier job; the new one gets a version number"_s, put.to);
+    return renameToNextVersion(put);
 }
 
 // The rename itself finds out whether a name is taken, so two jobs never meet under one.
@@ -151,17 +166,10 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
     const MoveResult result = moveOverLeftover(put.from, put.to);
     if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
         return result;
-    if (put.duplicates == StepWork::addVersion || (put.duplicates == StepWork::overwrite && JobPlaces::isOne(put.to)))
+    if (put.duplicates == StepWork::addVersion)
         return renameToNextVersion(put);
-    if (put.duplicates == StepWork::overwrite && isAnotherJob(put)) {
-        const QString name = fileNameOf(put.to);
-        const QByteArray original = platform::noteOf(put.from);
-        put.to = folderOf(put.to) + u'/' + JobName::withChecksum(name, original.isEmpty() ? name.toUtf8() : original);
-        const MoveResult moved = moveOverLeftover(put.from, put.to);
-        return moved == MoveResult::TargetExists ? renameOver(put, log) : moved;
-    }
-    if (!put.duplicates.startsWith(keepPrefixLogic))
-        return renameOver(put, log);
+    if (put.duplicates == StepWork::overwrite)
+        return replacesItsJob(put) ? renameOver(put, log) : replaceEarlierJob(put, log);
     put.to = folderOf(put.to) + u'/' + JobName::make(put.duplicates.section(u':', 1), fileNameOf(put.to));
     return moveOverLeftover(put.from, put.to);
 }
@@ -176,6 +184,8 @@ MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
         result = MoveResult::Moved;
     if (isCompanionPut(step.puts, entry + 1))
         step.puts[entry + 1].to = AppleDouble::companionOf(put.to);
+    if (result == MoveResult::Moved && !put.delivered.isEmpty())
+        DeliveredJob::fromText(put.delivered).record(put.to);
     return result;
 }
 

@@ -97,6 +97,7 @@ constexpr Attribute<OpenStep::Put> putTexts[] = {
     {"From", &OpenStep::Put::from},
     {"To", &OpenStep::Put::to},
     {"Duplicates", &OpenStep::Put::duplicates},
+    {"Delivered", &OpenStep::Put::delivered},
 };
 
 constexpr Attribute<OpenStep::Original> originalTexts[] = {

@@ -21,6 +21,9 @@ struct OpenStep
 
         // The destination's "DuplicateLogic" where the name has no prefix and may be taken; else empty.
         QString duplicates;
+
+        // The text of the DeliveredJob where the disk can't keep it with the file.
+        QString delivered;
     };
 
     // An entry for a LeaveOriginalsList.

@@ -6,6 +6,7 @@
 #include "corekit/files/file_types.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/jobs/delivered_job.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/log/log_manager.h"
@@ -270,6 +271,7 @@ bool OstrelServer::openData()
     m_lastRunWasKilled = log == LogManager::Opened::NotClosed;
     InHand::openRecord(values->settings + u"/in hand"_s);
     Leftovers::instance().openRecord(values->settings + u"/leftovers"_s);
+    DeliveredJob::openRecord(values->settings + u"/delivered jobs.db"_s);
     removeFormerRecord(values->root);
     MetadataManager::instance().setDatasetsFolder(values->datasets);
     ProblemJobManager::instance().setProblemFilesFolder(values->problemFiles);

@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/jobs/delivered_job.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/step_work.h"
@@ -26,6 +27,7 @@
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
+using namespace std::string_literals;
 
 using namespace ZECore;
 
@@ -58,6 +60,7 @@ protected:
     {
         for (const char *name : {"in", "out", "tickets", "settings"})
             QDir(m_root.path()).mkpath(QLatin1String(name));
+        DeliveredJob::openRecord(path("settings/delivered.db"));
         EXPECT_TRUE(CountManager::instance().setFileName(path("settings/CountSettings.xml")));
         restart();
     }
@@ -599,6 +602,64 @@ TEST_F(JobSteps, AnOldJobDoesNotReplaceItsCorrection)
     }
     EXPECT_EQ(contentOf(path("end/a.pdf")), "new");
     EXPECT_EQ(contentOf(path("end/a2.pdf")), "old");
+}
+
+// "Overwrite" replaces what jobs have left, and nothing that people have put there or made of it.
+TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
+{
+    const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+    const FlowObject end = lastFolder(*flow);
+    const auto deliver = [&](const QString &file) {
+        writeFile(path(file), file.toUtf8());
+        JobStep entry(u"1"_s, u"Jobs"_s);
+        entry.putNewJob(path("new/Brown"), path("in"), {});
+        ASSERT_TRUE(entry.commit(Logging::instance()));
+        JobClaim claim = FileManager::instance().claim(entry.tickets().first().getJobId());
+        JobStep step(claim);
+        step.putJob(claim.ticket().getActiveFileName(), path("end"), {}, end);
+        ASSERT_TRUE(step.commit(Logging::instance()));
+    };
+    const auto nothing = [](const QString &) {};
+    const auto addFile = [](const QString &brown) { writeFile(brown + "/years of work", "people's"); };
+    const auto changeFile = [](const QString &brown) { writeFile(brown, "people's"); };
+    const auto lookAtIt = [](const QString &brown) { writeFile(brown + "/.DS_Store"); };
+    const struct
+    {
+        const char *name;
+        // An earlier job, or none where people have put it there.
+        const char *earlier;
+        std::function<void(const QString &)> peopleDo;
+        const char *job;
+        bool isReplaced;
+    } cases[] = {
+        {"a customer's folder, by a folder", nullptr, addFile, "new/Brown/a", false},
+        {"a customer's folder, by a file", nullptr, addFile, "new/Brown", false},
+        {"a customer's file, by a folder", nullptr, changeFile, "new/Brown/a", false},
+        {"a customer's file, by a file", nullptr, changeFile, "new/Brown", true},
+        {"a job folder", "new/Brown/a", nothing, "new/Brown/b", true},
+        {"a job folder, by a file", "new/Brown/a", nothing, "new/Brown", true},
+        {"a file, by a job folder", "new/Brown", nothing, "new/Brown/a", true},
+        {"a job folder that a Mac has shown", "new/Brown/a", lookAtIt, "new/Brown/b", true},
+        {"a job folder with other things in it", "new/Brown/a", addFile, "new/Brown/b", false},
+        {"a file that was edited, by a folder", "new/Brown", changeFile, "new/Brown/a", false},
+    };
+    for (const bool hasNotes : {true, false}) {
+        for (const auto &row : cases) {
+            SCOPED_TRACE(row.name + (hasNotes ? ""s : " on a disk without notes"s));
+            ASSERT_TRUE(QDir(m_root.path()).mkpath("end"));
+            std::thread([&] {
+                if (!hasNotes)
+                    refuseCalls({{SYS_lsetxattr, ENOTSUP}, {SYS_lgetxattr, ENOTSUP}});
+                if (row.earlier)
+                    deliver(row.earlier);
+                row.peopleDo(path("end/Brown"));
+                deliver(row.job);
+            }).join();
+            const QStringList expected = row.isReplaced ? QStringList{"Brown"} : QStringList{"Brown", "Brown2"};
+            EXPECT_EQ(QDir(path("end")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Name), expected);
+            ASSERT_TRUE(QDir(path("end")).removeRecursively());
+        }
+    }
 }
 
 // Two of three folders are on a share that vanishes when the copies have their names, but are not flushed yet.

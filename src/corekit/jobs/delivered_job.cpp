@@ -1,0 +1,112 @@
+#include "corekit/jobs/delivered_job.h"
+
+#include "corekit/base/sqlite_file.h"
+#include "corekit/files/extent.h"
+#include "corekit/files/job_name.h"
+#include "corekit/files/path_text.h"
+#include "corekit/jobs/job_places.h"
+#include "corekit/log/log_interface.h"
+#include "platform/files.h"
+
+#include <QFile>
+#include <QFileInfo>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+namespace {
+
+constexpr int mostRecorded = 100'000;
+
+SqliteFile &recordFile()
+{
+    // Never destroyed: threads that hang in a share may end after main().
+    static auto &file = *new SqliteFile;
+    return file;
+}
+
+Extent extentOf(const QString &file)
+{
+    return Extent::of(QFile::encodeName(file)).value_or(Extent());
+}
+
+} // namespace
+
+DeliveredJob DeliveredJob::of(const IJT &ticket, const QString &file)
+{
+    const Extent extent = extentOf(file);
+    const QString wholeName = ticket.getOriginalName();
+    const bool isCut = JobName::isCut(fileNameOf(ticket.getActiveFileName()), wholeName, extent.isFolder);
+    return {.arrival = ticket.getArrivalStamp(), .fingerprint = extent.fingerprint, .wholeName = isCut ? wholeName : QString()};
+}
+
+DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) const
+{
+    if (JobPlaces::isOne(path))
+        return Answer::GetsVersion;
+    const DeliveredJob earlier = at(path);
+    if (earlier.wholeName != wholeName)
+        return Answer::GetsOtherName;
+    // A small corrected job overtakes the large one that it corrects, and a problem job may be retried after days.
+    if (earlier.arrival > arrival)
+        return Answer::GetsVersion;
+    // A file replaces any other, as people expect. But a folder may hold years of work.
+    const bool isOneFile = !isFolder && !QFileInfo(path).isDir();
+    return isOneFile || earlier.isStill(path) ? Answer::Replaces : Answer::GetsVersion;
+}
+
+bool DeliveredJob::isStill(const QString &path) const
+{
+    return arrival > 0 && extentOf(path).fingerprint == fingerprint;
+}
+
+bool DeliveredJob::writeTo(const QString &file) const
+{
+    return platform::setNote(file, toText().toUtf8());
+}
+
+DeliveredJob DeliveredJob::at(const QString &path)
+{
+    const QByteArray note = platform::noteOf(path);
+    return note.isEmpty() ? recordOf(path) : fromText(QString::fromUtf8(note));
+}
+
+// The name comes last, since it may hold anything.
+QString DeliveredJob::toText() const
+{
+    return u"%1/%2/"_s.arg(arrival).arg(fingerprint) + wholeName;
+}
+
+// Earlier versions kept only the name.
+DeliveredJob DeliveredJob::fromText(const QString &text)
+{
+    if (text.count(u'/') < 2)
+        return {.wholeName = text};
+    return {.arrival = text.section(u'/', 0, 0).toULongLong(),
+            .fingerprint = text.section(u'/', 1, 1).toULongLong(),
+            .wholeName = text.section(u'/', 2)};
+}
+
+void DeliveredJob::openRecord(const QString &file)
+{
+    if (!recordFile().open(file, SqliteFile::Mode::Create, "CREATE TABLE IF NOT EXISTS jobs (place TEXT PRIMARY KEY, job TEXT)"))
+        log_debug(u"Can't open '%1': %2"_s.arg(file, recordFile().lastError()), "DeliveredJob");
+}
+
+// A new row has the highest number, also when it replaces one.
+void DeliveredJob::record(const QString &place) const
+{
+    recordFile().exec("INSERT OR REPLACE INTO jobs VALUES (?, ?)", {place, toText()});
+    recordFile().exec("DELETE FROM jobs WHERE rowid <= (SELECT max(rowid) FROM jobs) - ?", {mostRecorded});
+}
+
+DeliveredJob DeliveredJob::recordOf(const QString &place)
+{
+    DeliveredJob job;
+    recordFile().exec("SELECT job FROM jobs WHERE place=?", {place},
+                      [&](const QVariantList &row) { job = fromText(row.first().toString()); });
+    return job;
+}
+
+} // namespace ZECore

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "corekit/tickets/ijt.h"
+
+#include <QString>
+
+namespace ZECore {
+
+// What the server remembers of a job that it has put into a last folder or on a site. "Overwrite" replaces an earlier job there,
+// but nothing that people have put there or made of it, and no job that came later. Any thread.
+//
+// The disk keeps it with the file, where it outlives renames and restarts. Where a disk can't, and for sites, a record of the
+// server's own does.
+struct DeliveredJob
+{
+    // What becomes of a newcomer whose name is taken.
+    enum class Answer { Replaces, GetsVersion, GetsOtherName };
+
+    // The job as this file, which is about to get its last name.
+    static DeliveredJob of(const IJT &, const QString &file);
+
+    // For a file or folder whose name at this path is taken.
+    Answer answerAt(const QString &path, bool isFolder) const;
+
+    // True while the item at this path is what the job has left there.
+    bool isStill(const QString &path) const;
+
+    // False where the disk has no place for it.
+    [[nodiscard]] bool writeTo(const QString &file) const;
+
+    QString toText() const;
+    static DeliveredJob fromText(const QString &);
+
+    // The one that the disk has kept with the item, or else the record of its place.
+    static DeliveredJob at(const QString &path);
+
+    // The record, by the paths of files or the names of places on sites. It forgets the oldest.
+    static void openRecord(const QString &file);
+    void record(const QString &place) const;
+    static DeliveredJob recordOf(const QString &place);
+
+    // IJT::getArrivalStamp(): the later job has the greater one. 0 for what is no job, or none that is remembered.
+    quint64 arrival = 0;
+
+    // How the file looked; see Extent::fingerprint.
+    quint64 fingerprint = 0;
+
+    // The whole name of a job from which an element has cut something off, else empty.
+    QString wholeName;
+};
+
+} // namespace ZECore
