@@ -1,6 +1,8 @@
 #include "platform/folder_handle.h"
 
+#include <QDir>
 #include <QFile>
+#include <QFileInfo>
 
 #include <algorithm>
 #include <cerrno>
@@ -184,6 +186,31 @@ FolderHandle FolderHandle::inner(const QByteArray &name) const
     return folder;
 }
 
+// Whoever may write in this folder can put another folder of ours in the place of the new one. What is not empty is not new.
+FolderHandle FolderHandle::makeInner(const QByteArray &name, std::optional<mode_t> rights) const
+{
+    const bool isNew = ::mkdirat(m_number, name, rights.value_or(ACCESSPERMS) & ACCESSPERMS) == 0;
+    if (!isNew && errno != EEXIST)
+        return {};
+    FolderHandle folder = inner(name);
+    if (!isNew || !rights || folder.rights() == rights)
+        return folder;
+    if (const auto content = folder.content(); content && content->isEmpty())
+        (void)folder.setRights(*rights);
+    return folder;
+}
+
+std::optional<mode_t> FolderHandle::rights() const
+{
+    struct stat status;
+    return ::fstat(m_number, &status) == 0 ? std::optional<mode_t>(status.st_mode & ALLPERMS) : std::nullopt;
+}
+
+bool FolderHandle::setRights(mode_t rights) const
+{
+    return ::chmod("/proc/self/fd/" + QByteArray::number(m_number), rights) == 0;
+}
+
 std::optional<QList<FolderHandle::Entry>> FolderHandle::content() const
 {
     const int number = ::openat(m_number, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -223,6 +250,15 @@ ItemPlace::ItemPlace(const QByteArray &path)
 }
 
 ItemPlace::ItemPlace(const QString &path) : ItemPlace(QFile::encodeName(path)) {}
+
+FolderHandle makeFolder(const QString &path)
+{
+    const QFileInfo item(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
+    FolderHandle folder(QFile::encodeName(item.filePath()));
+    if (folder.isOpen() || errno != ENOENT)
+        return folder;
+    return makeFolder(item.path()).makeInner(QFile::encodeName(item.fileName()));
+}
 
 bool isOurLink(int folder, int link)
 {

@@ -5,6 +5,7 @@
 #include <QString>
 
 #include <optional>
+#include <sys/types.h>
 
 namespace platform {
 
@@ -21,6 +22,13 @@ public:
 
     // A folder directly in this one. No link is followed.
     FolderHandle inner(const QByteArray &name) const;
+
+    // As inner(), but a missing folder is made. A new one gets these rights; without any, those that the umask leaves.
+    FolderHandle makeInner(const QByteArray &name, std::optional<mode_t> rights = std::nullopt) const;
+
+    // These work on the open folder, whatever has its name by now.
+    std::optional<mode_t> rights() const;
+    [[nodiscard]] bool setRights(mode_t) const;
 
     FolderHandle(FolderHandle &&other) noexcept;
     FolderHandle &operator=(FolderHandle &&other) noexcept;
@@ -55,6 +63,10 @@ struct ItemPlace
     FolderHandle folder;
     QByteArray name;
 };
+
+// Opens the folder, and makes those that are missing on the way to it. QDir::mkpath() would make them wherever somebody else's
+// link leads.
+FolderHandle makeFolder(const QString &path);
 
 // True when root or this process's user has put the open link into that folder. Wherever others can rename something, they could
 // have brought a link of ours from elsewhere, and on a share everything may seem to be ours.

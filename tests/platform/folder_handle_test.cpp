@@ -10,6 +10,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace platform;
@@ -96,4 +97,42 @@ TEST_F(FolderHandleTest, TellsWhatOthersCanRename)
     };
     for (const auto &[folder, renaming] : folders)
         EXPECT_EQ(whatOthersRenameIn(m_dir.filePath(folder)), renaming) << folder;
+}
+
+// Whoever may write in a folder can put something else in the place of a new one as soon as it has been made.
+TEST(NewFolder, GivesItsRightsToNothingElse)
+{
+    const QTemporaryDir dir;
+    const QByteArray place = QFile::encodeName(dir.path());
+    ASSERT_EQ(::mkdir(place + "/secrets", 0700) | ::mkdir(place + "/open", 0777) | ::chmod(place + "/open", 0777), 0);
+    const FolderHandle open(place + "/open");
+    const std::jthread stranger([&](const std::stop_token &stop) {
+        while (!stop.stop_requested()) {
+            ::symlink(place + "/secrets", place + "/open/link");
+            if (::rename(place + "/open/new", place + "/open/old") == 0)
+                ::rename(place + "/open/link", place + "/open/new");
+            ::rmdir(place + "/open/old");
+            ::unlink(place + "/open/new");
+        }
+    });
+    for (int i = 0; i < 2'000; ++i) {
+        const FolderHandle made = open.makeInner("new", 0777);
+        ASSERT_TRUE(!made.isOpen() || made.rights() == 0777);
+        ::rmdir(place + "/open/new");
+    }
+    EXPECT_EQ(FolderHandle(place + "/secrets").rights(), 0700);
+}
+
+TEST(NewFolder, IsMadeWithThoseAboveItButBehindNoLinkOfOthers)
+{
+    const QTemporaryDir dir;
+    writeFile(dir.filePath("open/file"));
+    ASSERT_EQ(::chmod(QFile::encodeName(dir.filePath("open")), 0777), 0);
+    ASSERT_TRUE(QFile::link(dir.path(), dir.filePath("open/link")) && QFile::link(dir.filePath("open"), dir.filePath("ours")));
+    const std::pair<const char *, bool> folders[] = {
+        {"a/b//c/", true}, {"a/b", true}, {"ours/../ours/d", true}, {"open/link/e/f", false}, {"open/file/g", false}};
+    for (const auto &[folder, isMade] : folders)
+        EXPECT_EQ(makeFolder(dir.filePath(folder)).isOpen(), isMade) << folder;
+    EXPECT_TRUE(QFileInfo(dir.filePath("a/b/c")).isDir() && QFileInfo(dir.filePath("open/d")).isDir());
+    EXPECT_FALSE(QFileInfo::exists(dir.filePath("e")));
 }

@@ -1,6 +1,7 @@
 #include "corekit/jobs/job_places.h"
 
 #include "corekit/flow/flow_manager.h"
+#include "platform/folder_handle.h"
 
 #include <QFile>
 
@@ -31,8 +32,10 @@ bool JobPlaces::isOne(const QString &folder)
 void JobPlaces::mark(const QString &folder)
 {
     const QByteArray path = QFile::encodeName(folder);
-    if (!isMarked(path))
-        ::lsetxattr(path, markName, path.constData(), size_t(path.size()), 0);
+    if (isMarked(path))
+        return;
+    const platform::FolderHandle open(path);
+    ::setxattr("/proc/self/fd/" + QByteArray::number(open.number()), markName, path, size_t(path.size()), 0);
 }
 
 } // namespace ZECore

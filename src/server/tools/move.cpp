@@ -6,12 +6,12 @@
 #include "corekit/jobs/job_places.h"
 #include "corekit/log/log_manager.h"
 #include "env/xml_key.h"
+#include "platform/folder_handle.h"
 #include "server/tools/job_needs.h"
 #include "server/tools/move_failure.h"
 
 #include <QDir>
 #include <QFile>
-#include <QFileInfo>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -150,16 +150,17 @@ QString ArchiveHierarchy::targetFolder(const JobRun &run, LogMessage &trouble) c
     if (wanted > 0)
         levels = levels.mid(0, wanted);
     QString folder = archive;
+    platform::FolderHandle place(QFile::encodeName(folder));
     for (const QString &level : std::as_const(levels)) {
-        const QFile::Permissions permissions = QFile::permissions(folder);
-        folder += u'/' + JobName::fixupUnallowedSymbols(level);
-        const bool isNew = QDir().mkdir(folder);
-        if (!isNew && !QFileInfo(folder).isDir()) {
+        const QString name = JobName::fixupUnallowedSymbols(level);
+        folder += u'/' + name;
+        // It may be a link of ours, to another disk.
+        platform::FolderHandle inner(QFile::encodeName(folder));
+        place = inner.isOpen() ? std::move(inner) : place.makeInner(QFile::encodeName(name), place.rights());
+        if (!place.isOpen()) {
             trouble = {LogType::Error, u"Can not create hierarchy path '%1'"_s, u'/' + levels.join(u'/')};
             return {};
         }
-        if (isNew && !QFile::setPermissions(folder, permissions))
-            log_assert(u"Failed to set permissions for the folder: "_s + folder, "ArchiveHierarchy::targetFolder");
         JobPlaces::mark(folder);
     }
     return folder;
