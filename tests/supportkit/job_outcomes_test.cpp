@@ -3,6 +3,7 @@
 #include "corekit/files/leftovers.h"
 #include "corekit/files/tree_copy.h"
 #include "corekit/jobs/next_hop.h"
+#include "corekit/problems/element_problems.h"
 #include "support/refused_calls.h"
 #include "support/wait.h"
 #include "supportkit/environment/moved_files.h"
@@ -528,10 +529,10 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
 TEST_F(JobOutcomes, AFailedProcessIsReportedWithItsFlow)
 {
     run(javaScript("s.failProcess('The engine is off')"), enter("a.txt", "A"));
-    const QList<ProblemProcessInfo> problems = ProblemProcessManager::instance().getProblemObjects();
+    const QList<ElementProblem> problems = ElementProblems::instance().all();
     ASSERT_EQ(problems.size(), 1);
     EXPECT_EQ(problems.first().logMessage.flow, flow->getFlowName());
-    ProblemProcessManager::instance().resetFlow(flow->getId());
+    ElementProblems::instance().resetFlow(flow->getId());
 }
 
 TEST_F(JobOutcomes, AProblemWithAHeldJobLeavesTheOneThatArrivedAlone)
@@ -544,8 +545,8 @@ TEST_F(JobOutcomes, AProblemWithAHeldJobLeavesTheOneThatArrivedAlone)
                             {QVariant::fromValue<QObject *>(&s)});
     manager->finishEntryPoint(*environment);
     EXPECT_FALSE(jobRun->hasProblem());
-    EXPECT_EQ(ProblemProcessManager::instance().getProblemObjects().size(), 1);
-    ProblemProcessManager::instance().resetFlow(flow->getId());
+    EXPECT_EQ(ElementProblems::instance().all().size(), 1);
+    ElementProblems::instance().resetFlow(flow->getId());
 }
 
 // As on a full disk.

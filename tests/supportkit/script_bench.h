@@ -6,7 +6,7 @@
 #include "corekit/jobs/job_run.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/metadata/metadata_manager.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/problem_jobs.h"
 #include "corekit/tickets/count_manager.h"
 #include "scripthost/base_entries_manager.h"
 #include "support/files.h"

@@ -2,7 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/log/message_text.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/problem_jobs.h"
 #include "corekit/xml/xml_node.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"

@@ -1,3 +1,4 @@
+#include "corekit/problems/problem_jobs.h"
 #include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
@@ -8,7 +9,6 @@
 #include "corekit/log/log_manager.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
-#include "corekit/problems/problem_managers.h"
 #include "platform/mounts.h"
 
 #include <QDir>

@@ -6,7 +6,7 @@
 #include "corekit/log/log_interface.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/metadata/metadata_manager.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/problem_jobs.h"
 #include "corekit/users/user_db.h"
 #include "server/designer_service/designer_call.h"
 #include "server/elements/element_questions.h"

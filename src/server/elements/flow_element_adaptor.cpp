@@ -5,8 +5,8 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/log/message_text.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/problems/in_hand.h"
-#include "corekit/problems/problem_managers.h"
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -242,11 +242,11 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
             LogType::Error,
             u"The server ended unexpectedly each time timerFired of %1 ran; the timer rests until the flow is started again"_s,
             getFullName());
-        ProblemProcessManager::instance().addProblemObject({.flowId = flow->getId(),
-                                                            .elementId = elementId,
-                                                            .module = getShortName(),
-                                                            .message = fillMessage(log->lastRecord()),
-                                                            .logMessage = log->lastRecord()});
+        ElementProblems::instance().add({.flowId = flow->getId(),
+                                         .elementId = elementId,
+                                         .module = getShortName(),
+                                         .message = fillMessage(log->lastRecord()),
+                                         .logMessage = log->lastRecord()});
         return false;
     }
     FrameworkCall tick = describeCall(FrameworkRunMode::Processing, log);

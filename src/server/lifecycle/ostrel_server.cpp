@@ -12,8 +12,9 @@
 #include "corekit/log/log_manager.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/problems/alert_manager.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/problems/in_hand.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/problem_jobs.h"
 #include "corekit/tickets/count_manager.h"
 #include "corekit/users/user_db.h"
 #include "corekit/xml/xml_node.h"
@@ -172,8 +173,7 @@ OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
       m_designerService(m_parts), m_watchedAppService(m_parts), m_csvLog(csvLog), m_verboseLog(verboseLog)
 {
     IFlowManager::setInstance(&m_flows);
-    ProblemProcessManager::instance().setQueue(&m_queue);
-    ProblemTransferManager::instance().setFtpMailManager(&m_processor);
+    ElementProblems::instance().setRetriers(&m_queue, &m_processor);
     m_schedule.setFlowStarts([this](const QString &flowId) {
         m_lastActivity = std::chrono::steady_clock::now();
         m_remote.invalidateFlow(flowId);
@@ -556,8 +556,7 @@ void OstrelServer::stopWork()
     m_dispatcher.stop();
     m_processor.stopWatching();
     ProblemJobManager::finalize();
-    ProblemProcessManager::finalize();
-    ProblemTransferManager::finalize();
+    ElementProblems::finalize();
     AlertManager::finalize();
     m_remote.jobInfo.stop();
     FileManager::finalize();

@@ -5,7 +5,7 @@
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/next_hop.h"
 #include "corekit/metadata/metadata_manager.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/problem_jobs.h"
 #include "corekit/tickets/count_manager.h"
 #include "corekit/users/user_db.h"
 #include "env/xml_key.h"

@@ -66,12 +66,6 @@ bool startIfThreadIsFree(Runnable &runnable)
     }
 }
 
-void forgetProblems(const QString &flowId)
-{
-    ProblemProcessManager::instance().resetFlow(flowId);
-    ProblemTransferManager::instance().resetFlow(flowId);
-}
-
 const QString noSuchFlow = u"There is no flow with specified id"_s;
 
 } // namespace
@@ -102,7 +96,7 @@ bool FlowProcessor::process(FlowPtr flow)
     active->ftpObserver = m_ftpObserver;
     active->settings = &m_settings;
     active->silentSites = &m_silentSites;
-    forgetProblems(flow->getId());
+    ElementProblems::instance().resetFlow(flow->getId());
     noteMountsOf(*flow);
     warnOfSharedFolders(*flow);
     m_queue.addFlowIJT(flow->getId());
@@ -208,7 +202,7 @@ bool FlowProcessor::deactivateFlow(const QString &id)
         reportNotActive(id);
         return false;
     }
-    forgetProblems(id);
+    ElementProblems::instance().resetFlow(id);
     for (const FlowObject &element : active->flow->getFlowObjects()) {
         if (IDawnlitPlugin *tool = m_tools.findTool(element.getType()))
             tool->stop(id);
@@ -246,7 +240,7 @@ void FlowProcessor::deleteFlow(const QString &id)
         m_active.erase(id);
     }
     m_queue.removeFlowIJT(id);
-    forgetProblems(id); // Its last runs may have failed.
+    ElementProblems::instance().resetFlow(id); // Its last runs may have failed.
     while (!active->leases.empty())
         active->leases.pop_back();
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "corekit/jobs/ijt_queue.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/element_problems.h"
 #include "server/processing/active_flow.h"
 #include "server/tools/recycle_bin.h"
 #include "server/tools/tool_registry.h"

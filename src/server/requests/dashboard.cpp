@@ -3,7 +3,8 @@
 #include "corekit/base/time_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_fields.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/element_problems.h"
+#include "corekit/problems/problem_jobs.h"
 #include "env/xml_key.h"
 
 #include <QFileInfo>
@@ -27,17 +28,22 @@ struct DashboardEntry
     ProblemJobStatus status = ProblemJobStatus::Problem;
 };
 
-DashboardEntry entryOf(const ProblemProcessInfo &process)
+bool isTransfer(ProblemKind kind)
 {
-    return {.kind = process.kind == ProblemKind::Transfer ? XMLKey::DASHBOARD_TRANSFER : XMLKey::DASHBOARD_PROCESS,
-            .id = process.flowId + '_' + process.elementId,
-            .flowId = process.flowId,
-            .elementId = process.elementId,
-            .time = ticketTime(process.time),
-            .module = process.module,
-            .jobPath = process.jobPath,
-            .message = process.message,
-            .logMessage = process.logMessage};
+    return kind != ProblemKind::Folder && kind != ProblemKind::Process && kind != ProblemKind::Server;
+}
+
+DashboardEntry entryOf(const ElementProblem &problem)
+{
+    return {.kind = isTransfer(problem.kind) ? XMLKey::DASHBOARD_TRANSFER : XMLKey::DASHBOARD_PROCESS,
+            .id = problem.key(),
+            .flowId = problem.flowId,
+            .elementId = problem.elementId,
+            .time = ticketTime(problem.time),
+            .module = problem.module,
+            .jobPath = problem.jobPath,
+            .message = problem.message,
+            .logMessage = problem.logMessage};
 }
 
 DashboardEntry entryOf(const ProblemJobDetails &job)
@@ -53,19 +59,6 @@ DashboardEntry entryOf(const ProblemJobDetails &job)
             .logMessage = job.logMessage,
             .pathInProblemFolder = job.pathInProblemFolder,
             .status = job.status};
-}
-
-DashboardEntry entryOf(const ProblemTransferInfo &transfer, const ProblemTransferJobInfo &job)
-{
-    return {.kind = XMLKey::DASHBOARD_TRANSFER,
-            .id = transfer.flowId + '_' + transfer.elementId + '_' + job.jobPath,
-            .flowId = transfer.flowId,
-            .elementId = transfer.elementId,
-            .time = ticketTime(transfer.time),
-            .module = transfer.module,
-            .jobPath = job.jobPath,
-            .message = job.message,
-            .logMessage = job.logMessage};
 }
 
 XmlNode toXml(const DashboardEntry &item)
@@ -117,13 +110,10 @@ QList<ProblemJobDetails> newestJobs()
 QString getDashboardData()
 {
     XmlNode data{.name = XMLKey::DASHBOARD_DATA};
-    for (const ProblemProcessInfo &process : ProblemProcessManager::instance().getProblemObjects())
-        data.children.push_back(toXml(entryOf(process)));
+    for (const ElementProblem &problem : ElementProblems::instance().all())
+        data.children.push_back(toXml(entryOf(problem)));
     for (const ProblemJobDetails &job : newestJobs())
         data.children.push_back(toXml(entryOf(job)));
-    for (const ProblemTransferInfo &transfer : ProblemTransferManager::instance().getProblemObjects())
-        for (const ProblemTransferJobInfo &job : transfer.jobs)
-            data.children.push_back(toXml(entryOf(transfer, job)));
     return data.toXml();
 }
 
@@ -133,11 +123,7 @@ bool retryDashboardItem(const QString &id)
         ProblemJobManager::instance().queueJobForRetry(id);
         return true;
     }
-    if (id.startsWith("Process_"))
-        return ProblemProcessManager::instance().retryProcess(id);
-    if (id.startsWith("Transfer_")) {
-        const bool isHeld = ProblemProcessManager::instance().retryProcess(id);
-        return ProblemTransferManager::instance().retryTransferOnDemand(id) || isHeld;
-    }
+    if (id.startsWith("Process_") || id.startsWith("Transfer_"))
+        return ElementProblems::instance().retry(id);
     return !id.isEmpty();
 }

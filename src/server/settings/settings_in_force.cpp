@@ -3,7 +3,8 @@
 #include "corekit/ftp/ftp_connections.h"
 #include "corekit/log/languages.h"
 #include "corekit/log/localize_manager.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/element_problems.h"
+#include "corekit/problems/problem_jobs.h"
 #include "corekit/text/encode.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
@@ -61,9 +62,10 @@ void putInForce(const SettingsValues &values)
 
     AlertManager::instance().setAlertSettings(values.mail);
     ProblemJobManager::instance().setProblemFilesFolder(values.problemFiles);
-    ProblemProcessManager::instance().setRetryIntervals(values.retryFolderMinutes, values.retryProcessMinutes,
-                                                        values.retryFtpMinutes, values.retryMailMinutes);
-    ProblemTransferManager::instance().setRetryIntervals(values.retryFtpMinutes, values.retryMailMinutes);
+    ElementProblems::instance().setRetryIntervals({.folder = values.retryFolderMinutes,
+                                                   .process = values.retryProcessMinutes,
+                                                   .ftp = values.retryFtpMinutes,
+                                                   .mail = values.retryMailMinutes});
 
     BasicWatchFolder::setCheckSizeThenMovePeriod(values.fileRestsSeconds);
     BasicWatchFolder::setRestOfUploads(uploadsRestFor(std::chrono::seconds(values.fileRestsSeconds)));

@@ -1,6 +1,6 @@
 #include "server/tools/move_failure.h"
 
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/element_problems.h"
 #include "platform/file_handles.h"
 #include "platform/spare_memory.h"
 #include "platform/spare_process.h"
@@ -46,14 +46,14 @@ QString describeShortage()
 
 JobResult holdForRetry(JobRun &run, const QString &message)
 {
-    ProblemProcessInfo problem;
+    ElementProblem problem;
     problem.flowId = run.flow().getId();
     problem.elementId = run.elementId();
     problem.module = u"Control"_s;
     problem.jobPath = QFileInfo(run.jobPath()).fileName();
     problem.message = message;
     problem.kind = ProblemKind::Folder;
-    run.setProblem([problem] { ProblemProcessManager::instance().addProblemObject(problem); });
+    run.setProblem([problem] { ElementProblems::instance().add(problem); });
     return JobResult::Hold;
 }
 

@@ -2,7 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/log/message_text.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
 #include "server/tools/dismantle_job.h"
@@ -100,7 +100,7 @@ void FtpDownload::run()
     }
     if (fetched == Fetched::Failed || !handOver())
         return reportFailure();
-    ProblemTransferManager::instance().removeProblemObject(m_run.flow().getId(), m_run.elementId(), readableRemotePath(m_remote));
+    ElementProblems::instance().remove(m_run.flow().getId(), m_run.elementId(), readableRemotePath(m_remote));
     if (!m_folder.leavesOriginals())
         removeOriginal();
     m_run.log().log(record(LogType::Info, "Finished downloading file '%4'", "Finished downloading folder '%4'"));
@@ -244,9 +244,13 @@ void FtpDownload::reportFailure()
     if (m_run.stopToken().stop_requested())
         log_debug(u"FTPReceive::abortWork timeout "_s + readableRemotePath(m_remote), "FtpDownload::reportFailure");
     const LogMessage reason = m_run.log().lastRecord();
-    ProblemTransferManager::instance().addProblemObject(
-        m_run.flow().getId(), elementTypeText(ElementType::FTPReceive), m_run.elementId(), m_run.log().moduleName(),
-        {.jobPath = readableRemotePath(m_remote), .message = fillMessage(reason), .logMessage = reason});
+    ElementProblems::instance().add({.flowId = m_run.flow().getId(),
+                                     .elementId = m_run.elementId(),
+                                     .kind = ProblemKind::FtpReceive,
+                                     .module = m_run.log().moduleName(),
+                                     .jobPath = readableRemotePath(m_remote),
+                                     .message = fillMessage(reason),
+                                     .logMessage = reason});
 }
 
 LogMessage FtpDownload::record(LogType type, const char *fileText, const char *folderText, const QString &error) const

@@ -3,7 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
@@ -82,7 +82,7 @@ void MailPoll::run()
     if (m_stop.stop_requested())
         m_log.log(LogType::Info, u"Mail receive was aborted"_s);
     else if (!m_hasFailed)
-        ProblemTransferManager::instance().removeProblemObject(m_element.getFlow()->getId(), m_element.getId(), {});
+        ElementProblems::instance().remove(m_element.getFlow()->getId(), m_element.getId());
     m_log.log(LogType::Finished, u"Mail receive was finished"_s);
 }
 
@@ -259,7 +259,10 @@ void MailPoll::fail(const QString &text, const QString &reason)
 void MailPoll::showFailure()
 {
     m_hasFailed = true;
-    ProblemTransferManager::instance().addProblemObject(
-        m_element.getFlow()->getId(), elementTypeText(ElementType::MailReceive), m_element.getId(), m_log.moduleName(),
-        {.message = fillMessage(m_log.lastRecord()), .logMessage = m_log.lastRecord()});
+    ElementProblems::instance().add({.flowId = m_element.getFlow()->getId(),
+                                     .elementId = m_element.getId(),
+                                     .kind = ProblemKind::MailReceive,
+                                     .module = m_log.moduleName(),
+                                     .message = fillMessage(m_log.lastRecord()),
+                                     .logMessage = m_log.lastRecord()});
 }

@@ -4,7 +4,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/log/message_text.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/values/value_document.h"
 #include "env/xml_values.h"
 #include "platform/paths.h"
@@ -152,15 +152,15 @@ JobResult failSending(JobRun &run)
     if (Connections::hasDataErrorConnection(run.flow(), run.elementId()))
         return deliver(run, resultOf(run, ResultLevel::Error));
     const LogMessage reason = run.log().lastRecord();
-    ProblemProcessInfo problem;
+    ElementProblem problem;
     problem.flowId = run.flow().getId();
     problem.elementId = run.elementId();
     problem.module = run.log().moduleName();
     problem.jobPath = QFileInfo(run.jobPath()).fileName();
     problem.message = fillMessage(reason);
     problem.logMessage = reason;
-    problem.kind = ProblemKind::Transfer;
-    run.setProblem([problem] { ProblemProcessManager::instance().addProblemObject(problem); });
+    problem.kind = run.element().is(ElementType::MailSend) ? ProblemKind::MailSend : ProblemKind::FtpSend;
+    run.setProblem([problem] { ElementProblems::instance().add(problem); });
     return JobResult::Hold;
 }
 

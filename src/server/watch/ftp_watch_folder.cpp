@@ -3,7 +3,7 @@
 #include "corekit/flow/element_type.h"
 #include "corekit/ftp/ftp_connections.h"
 #include "corekit/log/message_text.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/element_problems.h"
 #include "server/watch/ftp_originals.h"
 #include "server/watch/ignored_names.h"
 
@@ -326,12 +326,14 @@ void FtpWatchFolder::tell(const std::optional<LogMessage> &problem)
     const QString text = problem ? problem->text : QString();
     if (std::exchange(m_loggedProblem, text) != text && problem && m_log)
         m_log->log(*problem);
-    ProblemTransferManager &problems = ProblemTransferManager::instance();
     if (!problem || problem->type != LogType::Error)
-        return problems.removeProblemObject(flowId(), flowObjectId(), {});
-    problems.addProblemObject(flowId(), elementTypeText(ElementType::FTPReceive), flowObjectId(),
-                              m_log ? m_log->moduleName() : QString(),
-                              {.message = fillMessage(*problem), .logMessage = *problem});
+        return ElementProblems::instance().remove(flowId(), flowObjectId());
+    ElementProblems::instance().add({.flowId = flowId(),
+                                     .elementId = flowObjectId(),
+                                     .kind = ProblemKind::FtpReceive,
+                                     .module = m_log ? m_log->moduleName() : QString(),
+                                     .message = fillMessage(*problem),
+                                     .logMessage = *problem});
 }
 
 void FtpWatchFolder::Findings::warn(const LogMessage &warning)

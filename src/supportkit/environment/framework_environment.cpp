@@ -1,7 +1,7 @@
 #include "supportkit/environment/framework_environment.h"
 
 #include "corekit/log/message_text.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/element_problems.h"
 #include "supportkit/environment/call_watch.h"
 #include "supportkit/environment/entries_manager.h"
 #include "supportkit/environment/left_files.h"
@@ -118,18 +118,17 @@ ZECore::JobResult BaseFrameworkEnvironment::copyGeneratedJobs()
 void BaseFrameworkEnvironment::reportProblemProcess(const ZECore::LogMessage &message, const QString &jobPath)
 {
     log().log(message);
-    ZECore::ProblemProcessInfo problem;
+    ZECore::ElementProblem problem;
     problem.logMessage = message;
     if (const ZECore::FlowPtr flow = m_element.getFlow()) {
         problem.flowId = flow->getId();
         problem.logMessage.flow = flow->getFlowName();
     }
     problem.elementId = m_element.getId();
-    problem.time = QDateTime::currentDateTime();
     problem.module = m_call.elementName;
     problem.jobPath = jobPath;
     problem.message = ZECore::fillMessage(message);
-    const auto tell = [problem] { ProblemProcessManager::instance().addProblemObject(problem); };
+    const auto tell = [problem] { ElementProblems::instance().add(problem); };
     // A held job stays among those that the script gets at its next call.
     if (m_call.run && jobPath == m_call.run->ticket().getActiveFileName())
         m_call.run->setProblem(tell);

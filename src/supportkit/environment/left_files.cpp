@@ -6,7 +6,7 @@
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/log/message_text.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/problem_jobs.h"
 
 #include <QDir>
 

@@ -4,7 +4,7 @@
 #include "corekit/files/job_name.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/metadata/metadata_manager.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/problem_jobs.h"
 #include "corekit/users/user_db.h"
 #include "server/points/checkpoint_timeouts.h"
 #include "server/points/job_locks.h"

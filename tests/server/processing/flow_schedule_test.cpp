@@ -1,4 +1,4 @@
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/element_problems.h"
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
 #include "server/support/flow_maker.h"
@@ -145,9 +145,9 @@ TEST_F(Schedule, AStoppedFlowHasNoProblemsFromItsLastRuns)
     submit("1");
     ASSERT_TRUE(processor.process(flows.getFlow("1")));
     ASSERT_TRUE(processor.deactivateFlow("1"));
-    ProblemProcessManager::instance().addProblemObject({.flowId = "1", .elementId = "2"});
+    ElementProblems::instance().add({.flowId = "1", .elementId = "2"});
     processor.deleteFlow("1");
-    EXPECT_TRUE(ProblemProcessManager::instance().getProblemObjects().isEmpty());
+    EXPECT_TRUE(ElementProblems::instance().all().isEmpty());
 }
 
 TEST_F(Schedule, WhatLacksAThreadAtTheStartOfItsFlowIsStartedLater)
@@ -158,11 +158,11 @@ TEST_F(Schedule, WhatLacksAThreadAtTheStartOfItsFlowIsStartedLater)
     maker.connect(maker.element("MailReceive", "Mail"), folder);
     maker.connect(folder, maker.element("RecycleBin", "Bin"));
     ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done);
-    const auto elementsWithTrouble = [] { return ProblemTransferManager::instance().getProblemObjects().size(); };
+    const auto elementsWithTrouble = [] { return ElementProblems::instance().all().size(); };
     IFlowManager::setInstance(&flows);
     EXPECT_TRUE(schedule.startFlowById("1"));
     // In a running server, these have had their threads since its start.
-    ProblemProcessManager::instance();
+    ElementProblems::instance();
     EXPECT_EQ(elementsWithTrouble(), 0);
     {
         const ThreadShortage shortage;

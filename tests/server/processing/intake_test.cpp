@@ -5,7 +5,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
 #include "corekit/log/log_manager.h"
-#include "corekit/problems/problem_managers.h"
+#include "corekit/problems/problem_jobs.h"
 #include "corekit/tickets/count_manager.h"
 #include "corekit/values/value_document.h"
 #include "corekit/variables/evaluators.h"

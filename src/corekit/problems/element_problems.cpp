@@ -1,0 +1,169 @@
+#include "corekit/problems/element_problems.h"
+
+#include "corekit/jobs/ijt_queue.h"
+#include "corekit/problems/alert_manager.h"
+
+#include <cstdlib>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+namespace {
+
+constexpr std::chrono::seconds betweenLooks(20);
+
+bool holdsJobs(ProblemKind kind)
+{
+    return kind <= ProblemKind::MailSend;
+}
+
+bool isRetried(ProblemKind kind)
+{
+    return kind <= ProblemKind::MailReceive;
+}
+
+// A time far ahead was noted before the clock was set back. Its jobs must not wait until the clock is there again.
+bool isDue(const QDateTime &time, int minutes)
+{
+    return minutes > 0 && std::abs(time.secsTo(QDateTime::currentDateTime())) >= 60 * qint64(minutes);
+}
+
+} // namespace
+
+QString ElementProblem::key() const
+{
+    const QString element = flowId + u'_' + elementId;
+    return holdsJobs(kind) ? element : element + u'_' + jobPath;
+}
+
+ElementProblems &ElementProblems::instance()
+{
+    static ElementProblems *problems = new ElementProblems;
+    return *problems;
+}
+
+void ElementProblems::finalize()
+{
+    instance().m_timer.stopAndWait();
+    instance().setRetriers(nullptr, nullptr);
+}
+
+// The timer runs from the start: when there is a problem, the system may have no thread to spare.
+ElementProblems::ElementProblems() : m_timer(betweenLooks, [this](std::stop_token) { retryDue(); })
+{
+    m_timer.start();
+}
+
+void ElementProblems::setRetriers(IJTQueue *queue, IFtpMailManager *receivers)
+{
+    const std::lock_guard lock(m_mutex);
+    m_queue = queue;
+    m_receivers = receivers;
+}
+
+void ElementProblems::setRetryIntervals(const RetryIntervals &intervals)
+{
+    const std::lock_guard lock(m_mutex);
+    m_intervals = intervals;
+}
+
+bool ElementProblems::add(ElementProblem problem)
+{
+    const std::lock_guard lock(m_mutex);
+    const auto first = std::ranges::find_if(m_problems, [&](const ElementProblem &other) {
+        return other.flowId == problem.flowId && other.elementId == problem.elementId;
+    });
+    if (first != m_problems.end())
+        problem.time = first->time;
+    const auto known = std::ranges::find(m_problems, problem.key(), &ElementProblem::key);
+    const bool isNew = known == m_problems.end();
+    if (!isNew) {
+        // A retry frees all jobs of the element. Those that need no user for it must not wait for one because of this problem.
+        if (intervalFor(problem.kind) == 0)
+            problem.kind = known->kind;
+        m_problems.erase(known);
+    } else if (problem.kind == ProblemKind::Process) {
+        AlertManager::instance().setProblemProcess(problem.module, problem.logMessage.flow, problem.message);
+    }
+    m_problems << problem;
+    m_timer.wake();
+    return isNew;
+}
+
+void ElementProblems::remove(const QString &flowId, const QString &elementId, const QString &jobPath)
+{
+    const std::lock_guard lock(m_mutex);
+    m_problems.removeIf([&](const ElementProblem &problem) {
+        return problem.flowId == flowId && problem.elementId == elementId && problem.jobPath == jobPath;
+    });
+}
+
+void ElementProblems::resetFlow(const QString &flowId)
+{
+    const std::lock_guard lock(m_mutex);
+    m_problems.removeIf([&](const ElementProblem &problem) { return problem.flowId == flowId; });
+}
+
+int ElementProblems::intervalFor(ProblemKind kind) const
+{
+    switch (kind) {
+    case ProblemKind::Folder:
+        return m_intervals.folder;
+    case ProblemKind::Process:
+        return m_intervals.process;
+    case ProblemKind::FtpSend:
+    case ProblemKind::FtpReceive:
+        return m_intervals.ftp;
+    case ProblemKind::MailSend:
+    case ProblemKind::MailReceive:
+        return m_intervals.mail;
+    default:
+        return 0;
+    }
+}
+
+void ElementProblems::retryDue()
+{
+    retryThose([this](const ElementProblem &problem) { return isDue(problem.time, intervalFor(problem.kind)); });
+}
+
+// The kind may have changed since the user has seen the problem.
+bool ElementProblems::retry(const QString &id)
+{
+    const QString key = id.mid(id.indexOf(u'_') + 1);
+    return retryThose([&](const ElementProblem &problem) { return problem.key() == key; });
+}
+
+bool ElementProblems::retryThose(const std::function<bool(const ElementProblem &)> &isWanted)
+{
+    std::unique_lock lock(m_mutex);
+    QList<ElementProblem> wanted;
+    m_problems.removeIf([&](const ElementProblem &problem) {
+        if (!isWanted(problem))
+            return false;
+        wanted << problem;
+        return isRetried(problem.kind);
+    });
+    IJTQueue *queue = m_queue;
+    IFtpMailManager *receivers = m_receivers;
+    lock.unlock();
+    for (const ElementProblem &problem : std::as_const(wanted)) {
+        if (holdsJobs(problem.kind) && queue)
+            queue->releaseIJTs(problem.flowId,
+                               [&](const HeldJob &job) { return job.isProblem && job.elementId == problem.elementId; });
+        else if (problem.kind == ProblemKind::FtpReceive && receivers)
+            receivers->checkFtpNow(problem.flowId, problem.elementId);
+        else if (problem.kind == ProblemKind::MailReceive && receivers)
+            receivers->checkMailNow(problem.flowId, problem.elementId);
+    }
+    return !wanted.isEmpty();
+}
+
+QList<ElementProblem> ElementProblems::all() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_problems;
+}
+
+} // namespace ZECore

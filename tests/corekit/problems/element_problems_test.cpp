@@ -1,0 +1,54 @@
+#include "corekit/problems/element_problems.h"
+#include "support/thread_shortage.h"
+#include "support/wait.h"
+
+#include <gtest/gtest.h>
+
+using namespace ZECore;
+
+TEST(ElementProblems, AreTriedAgainAlsoWithoutASpareThreadAndWhenTheClockHasBeenSetBack)
+{
+    ElementProblems &problems = ElementProblems::instance();
+    problems.setRetryIntervals({.process = 60});
+    {
+        const ThreadShortage shortage;
+        problems.add({.time = QDateTime::currentDateTime().addDays(1)});
+    }
+    EXPECT_TRUE(waitFor([&] { return problems.all().isEmpty(); }, std::chrono::seconds(10)));
+    ElementProblems::finalize();
+}
+
+TEST(ElementProblems, AreTriedAgainOneIntervalAfterTheFirstFailure)
+{
+    ElementProblems &problems = ElementProblems::instance();
+    problems.setRetryIntervals({.folder = 60});
+    const QDateTime time = QDateTime::currentDateTime().addSecs(-1800);
+    problems.add({.kind = ProblemKind::Folder, .time = time});
+    problems.add({.jobPath = "later.pdf"});
+    ASSERT_EQ(problems.all().size(), 1);
+    EXPECT_EQ(problems.all().first().time, time);
+    EXPECT_EQ(problems.all().first().jobPath, "later.pdf");
+    EXPECT_EQ(problems.all().first().kind, ProblemKind::Folder) << "the other has no interval";
+    problems.resetFlow({});
+}
+
+TEST(ElementProblems, ARetryOfOneFileLeavesTheOthersToBeRetried)
+{
+    ElementProblems &problems = ElementProblems::instance();
+    for (const char *path : {"/a.pdf", "/b.pdf"})
+        problems.add({.flowId = "1", .elementId = "2", .kind = ProblemKind::FtpReceive, .jobPath = path});
+    EXPECT_TRUE(problems.retry("Transfer_1_2_/a.pdf"));
+    EXPECT_TRUE(problems.retry("Transfer_1_2_/b.pdf"));
+    EXPECT_FALSE(problems.retry("Transfer_1_2_/b.pdf"));
+}
+
+// A share that is away, for example. A retry has nothing to do there.
+TEST(ElementProblems, WhatNoJobHasMetStaysUntilItIsOver)
+{
+    ElementProblems &problems = ElementProblems::instance();
+    problems.add({.elementId = "/mnt/a", .kind = ProblemKind::Share});
+    EXPECT_TRUE(problems.retry("Transfer__/mnt/a_"));
+    EXPECT_EQ(problems.all().size(), 1);
+    problems.remove({}, "/mnt/a");
+    EXPECT_TRUE(problems.all().isEmpty());
+}
