@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 
+#include <QDataStream>
 #include <QDir>
 #include <QFileInfo>
 
@@ -29,6 +30,37 @@ QString AppleDouble::getDotUnderScore(const QString &path)
 {
     const QString companion = companionOf(path);
     return QFileInfo::exists(companion) ? companion : QString();
+}
+
+QByteArray AppleDouble::read(const QString &path, Part part, quint32 mostBytes)
+{
+    constexpr quint32 appleDoubleMagic = 0x00051607;
+    constexpr int versionAndFillerBytes = 20;
+    QFile companion(companionOf(path));
+    if (!QFileInfo(companion).isFile() || !companion.open(QIODevice::ReadOnly))
+        return {};
+    QDataStream header(&companion);
+    quint32 magic = 0;
+    quint16 parts = 0;
+    header >> magic;
+    header.skipRawData(versionAndFillerBytes);
+    header >> parts;
+    for (int i = 0; magic == appleDoubleMagic && i < parts && header.status() == QDataStream::Ok; ++i) {
+        quint32 id = 0;
+        quint32 offset = 0;
+        quint32 length = 0;
+        header >> id >> offset >> length;
+        if (id == part && companion.seek(offset))
+            return companion.read(std::min(length, mostBytes));
+    }
+    return {};
+}
+
+bool AppleDouble::holdsAllData(const QString &path)
+{
+    constexpr quint32 blankFork = 286; // Macs write one of this size where there is none.
+    const QFileInfo file(path);
+    return file.isFile() && file.size() == 0 && read(path, ResourceFork, blankFork + 1).size() > blankFork;
 }
 
 bool AppleDouble::assemble__MACOSXFolder(const QString &job, const QString &folder)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QByteArray>
 #include <QString>
 
 namespace ZECore {
@@ -14,6 +15,15 @@ struct AppleDouble
 
     // The path of the file's companion. Empty when there is none.
     static QString getDotUnderScore(const QString &path);
+
+    // The ids that two parts of a companion have in RFC 1740.
+    enum Part : quint32 { ResourceFork = 2, FinderInfo = 9 };
+
+    // The beginning of this part of the file's companion. Empty when there is none.
+    static QByteArray read(const QString &path, Part, quint32 mostBytes);
+
+    // True for an empty file with a resource fork, as old fonts have it: without its companion nothing is left of it.
+    static bool holdsAllData(const QString &path);
 
     // Copies the job into the folder, its companions into "__MACOSX" there, as archives from a Mac have them.
     [[nodiscard]] static bool assemble__MACOSXFolder(const QString &job, const QString &folder);

@@ -4,7 +4,6 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/values/value_document.h"
 
-#include <QDataStream>
 #include <QFileInfo>
 #include <QMimeDatabase>
 #include <QRegularExpression>
@@ -41,36 +40,10 @@ constexpr MacType macTypes[] = {
     {"IDd2", "", ".indd"},   {"IDd3", "", ".indd"},   {"IDd4", "", ".indd"},   {"IDd5", "", ".indd"}, {"IDd6", "", ".indd"},
 };
 
-// The Finder information in the file's AppleDouble companion (RFC 1740). It begins with the type code and the creator code.
-QByteArray finderInfoOf(const QString &path)
-{
-    constexpr quint32 appleDoubleMagic = 0x00051607;
-    constexpr int versionAndFillerBytes = 20;
-    constexpr quint32 finderInfoId = 9;
-    constexpr quint32 finderInfoBytes = 32;
-    QFile companion(AppleDouble::companionOf(path));
-    if (!QFileInfo(companion).isFile() || !companion.open(QIODevice::ReadOnly))
-        return {};
-    QDataStream header(&companion);
-    quint32 magic = 0;
-    quint16 entries = 0;
-    header >> magic;
-    header.skipRawData(versionAndFillerBytes);
-    header >> entries;
-    for (int entry = 0; magic == appleDoubleMagic && entry < entries && header.status() == QDataStream::Ok; ++entry) {
-        quint32 id = 0;
-        quint32 offset = 0;
-        quint32 length = 0;
-        header >> id >> offset >> length;
-        if (id == finderInfoId && companion.seek(offset))
-            return companion.read(std::min(length, finderInfoBytes));
-    }
-    return {};
-}
-
 QString extensionOfMacType(const QString &path)
 {
-    const QByteArray codes = finderInfoOf(path);
+    constexpr int bytesOfCodes = 8; // of the file's type and of its creator
+    const QByteArray codes = AppleDouble::read(path, AppleDouble::FinderInfo, bytesOfCodes);
     for (const MacType &row : macTypes) {
         if (codes.startsWith(QByteArray(row.type) + row.creator))
             return QLatin1StringView(row.extension);

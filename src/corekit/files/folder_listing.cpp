@@ -1,5 +1,6 @@
 #include "corekit/files/folder_listing.h"
 
+#include "corekit/files/apple_double.h"
 #include "corekit/text/encode.h"
 
 #include <QFile>
@@ -70,6 +71,9 @@ static QString findUnreadableBelow(const FolderEntry &entry, const QString &plac
 QString findUnreadableEntry(const QString &path)
 {
     const FolderEntry top = entryAt(path);
+    // In a job folder the companion is another file.
+    if (AppleDouble::holdsAllData(path))
+        return u"all data of '%1' are in its resource fork, which goes along only in a folder"_s.arg(top.name);
     return findUnreadableBelow(top, top.name);
 }
 

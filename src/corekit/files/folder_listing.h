@@ -38,7 +38,7 @@ FolderEntry entryAt(const QString &path);
 std::optional<std::vector<FolderEntry>> listFolder(const std::filesystem::path &folder);
 
 // Explains why the file or tree cannot be packed or sent completely, and names the first entry at fault: a link, a device or
-// pipe, or something unreadable. Empty when there is no such entry.
+// pipe, something unreadable, or a lone Mac file whose data are all in its companion. Empty when there is no such entry.
 QString findUnreadableEntry(const QString &path);
 
 } // namespace ZECore

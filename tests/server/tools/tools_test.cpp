@@ -51,10 +51,11 @@ Files with(Files files, const Files &more)
 }
 
 // An AppleDouble companion whose only entry is the Finder information.
+const QByteArray companionStart = QByteArray::fromHex("00051607 00020000") + QByteArray(16, '\0');
+
 QByteArray companionWith(const QByteArray &typeAndCreator)
 {
-    return QByteArray::fromHex("00051607 00020000") + QByteArray(16, '\0') +
-           QByteArray::fromHex("0001 00000009 00000026 00000020") + typeAndCreator.leftJustified(32, '\0');
+    return companionStart + QByteArray::fromHex("0001 00000009 00000026 00000020") + typeAndCreator.leftJustified(32, '\0');
 }
 
 struct ToolCase
@@ -82,6 +83,14 @@ void PrintTo(const ToolCase &row, std::ostream *out)
 
 const ToolCase toolCases[] = {
     {"CompressTakesTheLongestName", "Compress", {}, {{"in/" + longestName, "packed"}}, {}},
+    {"CompressRefusesAMacFileThatWouldBecomeEmpty",
+     "Compress",
+     {},
+     {{"in/._Akzidenz", companionStart + QByteArray::fromHex("0001 00000002 00000026 00001000") + QByteArray(4096, 'f')},
+      {"in/Akzidenz", {}}},
+     {},
+     "all data of",
+     "are in its resource fork"},
     {"UncompressGivesTheTextOfAMail", "Uncompress", {}, {{"in/mail.eml", "Subject: Plates\n\n500 more"}}, {{"Plates.txt", {}}}},
     {"UncompressGivesThePhotoInAMail",
      "Uncompress",
