@@ -77,12 +77,13 @@ ArchiveResult unpackWithAny(Packing packing, const JobRun &run, const QString &f
 }
 
 // Why the job can't be unpacked. The dashboard shows it.
-LogMessage reasonOf(const ArchiveResult &failed, Packing packing, const QString &job)
+LogMessage reasonOf(const ArchiveResult &failed, Packing packing, const JobRun &run)
 {
     if (!failed.refusal.isEmpty())
         return {LogType::Error, failed.refusal, failed.refusedEntry};
-    if (isProtected(packing, job))
+    if (isProtected(packing, run.jobPath()))
         return {LogType::Error, u"The archive is protected, and no password of this element opens it"_s};
+    run.log().log(LogType::Error, u"The archive is damaged or incomplete"_s);
     return {LogType::Error, u"Failed to uncompress file or folder: internal library error"_s};
 }
 
@@ -139,7 +140,7 @@ JobResult UnCompress::executeJobImpl(JobRun &run)
     if (unpacking.lacksSpace)
         return holdForShortage(run);
     if (!unpacking) {
-        run.log().log(reasonOf(unpacking, packing, run.jobPath()), LogWeight::Decisive);
+        run.log().log(reasonOf(unpacking, packing, run), LogWeight::Decisive);
         return JobResult::Discard;
     }
     if (!AppleDouble::dismantle__MACOSXFolder(folder))
