@@ -36,25 +36,13 @@ JobResult FileType::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, u"Changing file type..."_s);
     const QFileInfo job(run.jobPath());
-    const QList<FlowObject> connections = run.flow().getOutgoingConnections(run.elementId());
-    if (connections.isEmpty()) {
-        run.log().log(LogType::Error, u"No outgoing connection accepts this job"_s, LogWeight::Decisive);
-        return JobResult::Discard;
-    }
-    JobStep step = run.step();
     const QString type = run.element().getFieldAsString(XMLKey::FILETYPE);
-    step.keepWholeName(addResult(step, connections.first(), run.jobPath(), nameForType(job.fileName(), job.isDir(), type)));
-    const bool placed = step.commit(run.log());
-    if (step.failure() == JobStep::Failure::RunClosed)
-        return JobResult::Suspend;
-    const QFileInfo target(step.tickets().first().getActiveFileName());
-    LogMessage record{placed ? LogType::Info : LogType::Error,
-                      placed ? u"Job '%4' was placed in folder '%1'"_s : u"Failed to place job '%4' in folder '%1'"_s};
-    record.argument = QFileInfo(target.path()).fileName();
-    record.file = target.fileName();
-    record.folder = target.path();
-    run.log().log(record, placed ? LogWeight::Note : LogWeight::Decisive);
-    return placed ? JobResult::Finalize : JobResult::Discard;
+    CustomPartData result;
+    result.inputPath = run.jobPath();
+    result.element = run.element();
+    result.dataPaths << run.jobPath();
+    result.dataNames << nameForType(job.fileName(), job.isDir(), type);
+    return deliver(run, result);
 }
 
 } // namespace Ostrel

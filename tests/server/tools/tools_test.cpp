@@ -264,6 +264,21 @@ TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArrive)
     EXPECT_TRUE(waitFor([&] { return contents() == wanted; })) << contents().join('|');
 }
 
+TEST_F(ToolFlow, AJobOfFileTypeWaitsWhileTheFolderBehindItIsAway)
+{
+    build("FileType", {{"FileType", "PDF document (*.pdf)"}});
+    start();
+    ASSERT_TRUE(waitFor([&] { return server.logHolds("Flow '%1' was activated"); }));
+    ASSERT_TRUE(QDir().rename(out(), out() + " is away"));
+    writeFile(in() + "/a.eps");
+    const XmlNode item = dashboardItem();
+    EXPECT_TRUE(item.attribute("Message").contains("can't access target folder")) << item.toXml().constData();
+    EXPECT_TRUE(problemFiles().isEmpty());
+    ASSERT_TRUE(QDir().rename(out() + " is away", out()));
+    EXPECT_TRUE(retry(item.attribute("ID")));
+    expectResults({"a.pdf"});
+}
+
 TEST_F(ToolFlow, AFileOutOfADatedArchiveReplacesYesterdays)
 {
     build("Uncompress");
