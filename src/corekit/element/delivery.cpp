@@ -66,6 +66,12 @@ IJT &place(JobStep &step, const QString &path, const QString &folder, const QStr
     return step.putJob(path, folder, name, reached, take);
 }
 
+// Archive hierarchies, recycle bins and tools have work to do on a job that comes to them.
+bool onlyKeepsJobs(const FlowObject &destination)
+{
+    return destination.is(ElementType::Folder) || destination.is(ElementType::Checkpoint);
+}
+
 } // namespace
 
 IJT &addResult(JobStep &step, const FlowObject &connection, const QString &path, const QString &name, bool isLog,
@@ -73,7 +79,7 @@ IJT &addResult(JobStep &step, const FlowObject &connection, const QString &path,
 {
     const FlowPtr flow = connection.getFlow();
     const FlowObject destination = flow->getFlowObject(connection.destinationId());
-    const bool waits = firstStop == FirstStop::Home || isOnHold(connection);
+    const bool waits = firstStop == FirstStop::Home || isOnHold(connection) || !onlyKeepsJobs(destination);
     const QString folder = waits ? folderOf(step.ticket().getHomePath()) : destination.getFolderPath();
     IJT &ticket = place(step, path, folder, name, waits ? FlowObject() : destination, isLog, take);
     sendOver(ticket, connection);

@@ -279,6 +279,19 @@ TEST_F(ToolFlow, AJobOfFileTypeWaitsWhileTheFolderBehindItIsAway)
     expectResults({"a.pdf"});
 }
 
+TEST_F(ToolFlow, AnArchiveHierarchyDirectlyBehindAToolMakesItsSubfolders)
+{
+    const FlowObject input = maker.element("SubmitHierarchy", "In", in());
+    const FlowObject compress = maker.element("Compress", "Compress");
+    setFields(input, {{"SubfolderLevels", "1"}, {"AttachHierarchyInfo", "Yes"}});
+    maker.connect(input, compress);
+    maker.connect(compress, maker.element("ArchiveHierarchy", "Archive", out()), "Move");
+    writeFile(in() + "/Acme/cover.pdf");
+    writeFile(in() + "/Brown/cover.pdf");
+    start();
+    expectResults({"Acme/cover.pdf.zip", "Brown/cover.pdf.zip"});
+}
+
 TEST_F(ToolFlow, AFileOutOfADatedArchiveReplacesYesterdays)
 {
     build("Uncompress");
