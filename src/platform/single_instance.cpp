@@ -15,6 +15,7 @@
 #include <pthread.h>
 #include <sys/file.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace platform {
@@ -43,11 +44,19 @@ QByteArray nameOf(qint64 pid)
     return file.open(QIODevice::ReadOnly) ? file.readAll().trimmed() : QByteArray();
 }
 
+// A copy of the lock is another file.
+QByteArray fileNumberOf(int lock)
+{
+    struct stat status = {};
+    ::fstat(lock, &status);
+    return QByteArray::number(quint64(status.st_ino));
+}
+
 void writeOwner(int lock)
 {
     const ProcessRef self = SystemProcess::of(::getpid());
-    const QByteArray text =
-        QByteArray::number(self.pid) + ' ' + QByteArray::number(self.startTime) + ' ' + nameOf(self.pid) + '\n';
+    const QByteArray text = QByteArray::number(self.pid) + ' ' + QByteArray::number(self.startTime) + ' ' + nameOf(self.pid) +
+                            ' ' + fileNumberOf(lock) + '\n';
     // Emptied first, the file might get no room again on a full disk.
     if (::pwrite(lock, text, size_t(text.size()), 0) == text.size()) [[maybe_unused]]
         const int result = ::ftruncate(lock, text.size());
@@ -133,7 +142,9 @@ ProcessRef SingleInstance::owner(const QString &id, const QString &lockFolder)
     // in.
     const QByteArray name = words.value(2);
     const bool isKnown = !name.isEmpty() && name.size() <= longestName;
-    return SystemProcess::isAlive(process) && (!isKnown || name == nameOf(process.pid)) ? process : ProcessRef();
+    const QByteArray fileNumber = words.value(3);
+    const bool isCopy = !fileNumber.isEmpty() && fileNumber != fileNumberOf(file.handle());
+    return !isCopy && SystemProcess::isAlive(process) && (!isKnown || name == nameOf(process.pid)) ? process : ProcessRef();
 }
 
 bool SingleInstance::isRunning() const

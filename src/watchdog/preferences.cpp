@@ -15,7 +15,6 @@ namespace {
 
 constexpr char monitoring[] = "ProcessMonitoring";
 constexpr char startup[] = "StartupPreferences";
-constexpr char session[] = "WatchedProcesses";
 
 // The first word of this table that is among the options counts.
 constexpr std::pair<const char *, int> priorities[] = {{"LowPriority", 10},          {"LowestPriority", 20},
@@ -53,8 +52,7 @@ int priorityOf(const QStringList &options)
 
 } // namespace
 
-KRDPreferences::KRDPreferences()
-    : m_settings(load(filePath("CustomSettings.prefs"))), m_session(load(filePath("SessionInfo.dat")))
+KRDPreferences::KRDPreferences() : m_settings(load(filePath("CustomSettings.prefs")))
 {
     for (const NumberSetting &number : {pingSeconds, mostRestarts, periodMinutes, soapSeconds})
         setting(monitoring, number.key, std::to_string(number.standard).c_str());
@@ -126,23 +124,6 @@ QList<KRDWatchedProcess> KRDPreferences::getWatchedProcesses()
     const bool starts = setting(startup, server.key + " Start", "true") == "true";
     save(m_settings);
     return starts ? QList{server} : QList<KRDWatchedProcess>();
-}
-
-ProcessRef KRDPreferences::getProcess(const QString &key) const
-{
-    const auto stored = [&](const char *what) {
-        return QString::fromStdString(m_session.GetValue(session, (key + what).toStdString()));
-    };
-    return {stored(" PID").toLongLong(), stored(" Start Time").toULongLong()};
-}
-
-void KRDPreferences::setProcess(const QString &key, const ProcessRef &process)
-{
-    if (getProcess(key) == process)
-        return;
-    m_session.SetValue(session, (key + " PID").toStdString(), std::to_string(process.pid));
-    m_session.SetValue(session, (key + " Start Time").toStdString(), std::to_string(process.startTime));
-    save(m_session);
 }
 
 quint16 KRDPreferences::getWatchdogPort()

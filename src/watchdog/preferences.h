@@ -1,7 +1,6 @@
 #pragma once
 
 #include "foundation/settings/pref_module.h"
-#include "platform/process.h"
 #include "watchdog/process_monitor.h"
 
 // A program to be watched: how to start it, and whether it is restarted.
@@ -16,8 +15,8 @@ struct KRDWatchedProcess
     int priority = 0;
 };
 
-// The settings of the watchdog, "CustomSettings.prefs", and which processes it has started, "SessionInfo.dat". Both may be
-// missing, damaged or read-only: then the defaults hold and nothing is kept. Main thread.
+// The settings of the watchdog, "CustomSettings.prefs". The file may be missing, damaged or read-only: then the defaults hold and
+// nothing is kept. Main thread.
 class KRDPreferences
 {
 public:
@@ -35,11 +34,6 @@ public:
     // The server, or nothing when the settings turn it off.
     [[nodiscard]] QList<KRDWatchedProcess> getWatchedProcesses();
 
-    [[nodiscard]] ProcessRef getProcess(const QString &key) const;
-
-    // The change is on disk when this returns.
-    void setProcess(const QString &key, const ProcessRef &process);
-
     // Read anew at each call, since it may change while the watchdog runs.
     [[nodiscard]] static quint16 getWatchdogPort();
 
@@ -49,5 +43,4 @@ private:
     QString setting(const char *section, const QString &key, const char *first);
 
     GPrefModule m_settings;
-    GPrefModule m_session;
 };

@@ -84,13 +84,9 @@ void Watchdog::watchPrograms()
             std::ranges::any_of(m_programs, [&](const auto &entry) { return entry.second.program.key == program.key; });
         if (isWatched || m_monitor.isQuitting())
             continue;
-        // A server that has only just been started does not hold its lock yet.
-        ProcessRef process = m_preferences.getProcess(program.key);
-        if (!SystemProcess::isAlive(process) || SystemProcess::programPath(process) != program.path)
-            process = runningServer();
+        const ProcessRef process = runningServer();
         const int number = m_monitor.add(program.watched, stateOf(process, program.path));
         m_programs[number] = {program, process};
-        m_preferences.setProcess(program.key, process);
     }
 }
 
@@ -172,13 +168,12 @@ void Watchdog::carryOut(const std::vector<KRDProcessMonitor::Order> &orders)
             terminate(watched);
             break;
         case Action::Forget:
-            forget(number);
+            m_programs.erase(number);
             break;
         case Action::ReportRestart:
             LogEvent(Restarted, {ourName(), watched.program.name});
             break;
         case Action::GiveUp:
-            m_preferences.setProcess(watched.program.key, {});
             LogEvent(CrashedTooOften,
                      {watched.program.name, QString::number(m_rules.restarts + 1), QString::number(m_rules.period.count())});
             break;
@@ -195,11 +190,11 @@ void Watchdog::startProgram(int number)
         if (!program.optional)
             LogEvent(ProgramMissing, {ourName(), program.path});
         m_monitor.stopMonitoringProcess(number);
-        return forget(number);
+        m_programs.erase(number);
+        return;
     }
     if (watched.process.pid < 0)
         watched.process = launch(program);
-    m_preferences.setProcess(program.key, watched.process);
     KRDDump::write(QString("KRDWatchedProcess: Process ID for %1(  ) is %2").arg(program.name).arg(watched.process.pid));
 }
 
@@ -256,12 +251,6 @@ void Watchdog::terminate(const Watched &watched) const
         KRDDump::write(QString("KRDProcessMonitor: failed to kill %1(  ).").arg(watched.program.name));
 }
 
-void Watchdog::forget(int number)
-{
-    m_preferences.setProcess(m_programs.at(number).program.key, {});
-    m_programs.erase(number);
-}
-
 void Watchdog::quit()
 {
     KRDDump::write("KRDProcessMonitor::Quit ");
@@ -290,7 +279,7 @@ void Watchdog::terminateWatchedProcesses()
     pass();
 }
 
-// The process runs on, and its record stays: the next watchdog takes it over.
+// The process runs on. The next watchdog takes it over.
 void Watchdog::stopMonitoringProcess(const QString &name, const QString &instanceId)
 {
     for (const auto &[number, watched] : m_programs)

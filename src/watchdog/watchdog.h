@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/process.h"
 #include "services/soap_listener.h"
 #include "watchdog/preferences.h"
 
@@ -49,7 +50,6 @@ private:
     void signalProgram(const Watched &watched, const QString &reason) const;
     void endHungProgram(const Watched &watched) const;
     void terminate(const Watched &watched) const;
-    void forget(int number);
     bool listen(std::unique_ptr<SoapListener> &listener, SoapService service);
     void followPort();
 

@@ -118,7 +118,7 @@ TEST_F(WatchdogTest, GivesUpAServerThatDiesTooOftenAndSaysSo)
     EXPECT_TRUE(SystemProcess::isAlive(server(4)));
 }
 
-TEST_F(WatchdogTest, TakesOverTheServerOfAnEarlierWatchdogAndNoStranger)
+TEST_F(WatchdogTest, TakesOverTheServerOfAnEarlierWatchdog)
 {
     start();
     const ProcessRef running = server(1);
@@ -126,19 +126,11 @@ TEST_F(WatchdogTest, TakesOverTheServerOfAnEarlierWatchdogAndNoStranger)
     m_watchdog.waitForFinished();
     EXPECT_TRUE(SystemProcess::isAlive(running));
 
-    QProcess stranger;
-    stranger.start("sleep", {"60"});
-    ASSERT_TRUE(stranger.waitForStarted());
-    write("machine/Corvane/Nevaro Watchdog/SessionInfo.dat",
-          "#BEGINPREFS\n\"WatchedProcesses\"\n#BEGINDICT\n\"Server PID\" \"" + QByteArray::number(stranger.processId()) + "\"\n");
     start();
     ASSERT_TRUE(waitFor([&] { return ask(krd::soap_call_KRD__Ping); }));
     EXPECT_TRUE(ask(krd::soap_call_KRD__TerminateWatchedProcesses));
     EXPECT_TRUE(waitFor([&] { return !SystemProcess::isAlive(running); }));
     EXPECT_EQ(starts(), 1);
-    EXPECT_EQ(stranger.state(), QProcess::Running);
-    stranger.kill();
-    stranger.waitForFinished();
 }
 
 TEST_F(WatchdogTest, RestartsAndQuitsWhenTheDesignerAsks)
@@ -160,15 +152,15 @@ TEST_F(WatchdogTest, RestartsAndQuitsWhenTheDesignerAsks)
     EXPECT_FALSE(log().contains("unexpected problem")) << log().constData();
 }
 
-TEST_F(WatchdogTest, IgnoresAnotherInstallationWithTheSamePorts)
+TEST_F(WatchdogTest, OfACopyLeavesTheOriginalAlone)
 {
     start();
     const ProcessRef running = server(1);
-    const QString ports = "config/Corvane/Nevaro Designer.conf";
-    write("other/" + ports, read(ports));
-    EXPECT_EQ(exitCodeOf({"quit"}, "other"), 1);
-    EXPECT_EQ(exitCodeOf({"uninstall"}, "other"), 1);
-    EXPECT_EQ(exitCodeOf({"status"}, "other"), 3);
+    ASSERT_TRUE(QDir(m_root.path()).mkdir("copy"));
+    ASSERT_EQ(QProcess::execute("cp", {"-a", m_root.filePath("machine"), m_root.filePath("config"), m_root.filePath("copy")}), 0);
+    EXPECT_EQ(exitCodeOf({"quit"}, "copy"), 1);
+    EXPECT_EQ(exitCodeOf({"uninstall"}, "copy"), 1);
+    EXPECT_EQ(exitCodeOf({"status"}, "copy"), 3);
     EXPECT_TRUE(SystemProcess::isAlive(running));
     EXPECT_EQ(exitCodeOf({"quit"}), 0);
 }
