@@ -5,8 +5,10 @@
 #include <QFileInfo>
 #include <QStandardPaths>
 
+#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <vector>
 
 namespace platform {
 
@@ -131,6 +133,15 @@ QString applicationFilePath()
     if (constexpr QLatin1StringView mark(" (deleted)"); path.endsWith(mark))
         path.chop(mark.size());
     return path;
+}
+
+QString homeOf(uint userId)
+{
+    std::vector<char> texts(1 << 14);
+    passwd record{};
+    passwd *entry = nullptr;
+    const bool isKnown = ::getpwuid_r(userId, &record, texts.data(), texts.size(), &entry) == 0 && entry;
+    return isKnown ? QFile::decodeName(record.pw_dir) : QString();
 }
 
 QString configFolder()

@@ -236,7 +236,9 @@ QString Preferences::refusal() const
     const QString server = EnvManager::displayServerName();
     if (movesData())
         return find(XMLValues::UP_AD_APPDATAROOT)->definition.name + u": "_s +
-               tr("%1 cannot move its data there. Choose an empty folder outside the present one.").arg(server);
+               tr("%1 cannot move its data there. Choose an empty folder outside the present one, and outside all folders from "
+                  "which flows take jobs.")
+                   .arg(server);
     QStringList names;
     for (const Preference *preference : changed())
         if (!preference->isOurs)

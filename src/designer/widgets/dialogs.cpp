@@ -389,17 +389,19 @@ QFuture<QString> askPassword(const QString &title, const QString &message)
 QFuture<QStringList> choose(Choose what, const QString &title, const QString &filter, const QString &rememberKey,
                             const QString &suggestedName)
 {
-    const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-    const QString remembered = readDesignerSetting(rememberKey, documents).toString();
+    // "Choose" is ready at once, and a flow would take all of somebody's documents for jobs. The home folder is refused.
+    const auto standard = what == Choose::Folder ? QStandardPaths::HomeLocation : QStandardPaths::DocumentsLocation;
+    const QString start = QStandardPaths::writableLocation(standard);
+    const QString remembered = readDesignerSetting(rememberKey, start).toString();
     // The window would wait for ever for a silent share.
     const bool isAway = !ZECore::FileHandler::answers(remembered);
-    const QString last = isAway ? documents : remembered;
+    const QString last = isAway ? start : remembered;
     auto *dialog = new FileChooser(frontWindow(), title);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     prepare(*dialog, what, filter);
-    const QFileInfo start(last);
-    dialog->setDirectory(start.isDir() ? last : start.path());
-    const bool isLastFile = suggestedName.isEmpty() && what == Choose::OpenFile && start.isFile();
+    const QFileInfo lastFile(last);
+    dialog->setDirectory(lastFile.isDir() ? last : lastFile.path());
+    const bool isLastFile = suggestedName.isEmpty() && what == Choose::OpenFile && lastFile.isFile();
     const QString suggested = isAway && suggestedName == remembered ? QFileInfo(suggestedName).fileName() : suggestedName;
     if (const QString name = isLastFile ? last : suggested; !name.isEmpty())
         dialog->selectFile(name);

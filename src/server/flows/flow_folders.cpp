@@ -433,51 +433,6 @@ void FlowFolders::removeUnused()
     }
 }
 
-// A relative path would begin at the folder in which somebody has started the server.
-static bool isUsableFolder(const QString &path)
-{
-    return QDir::isAbsolutePath(path) && FileHandler::isReachable(path) && QFileInfo(path).isDir();
-}
-
-QList<Finding> findUnreachableFolders(const Flow &flow)
-{
-    QList<Finding> findings;
-    for (const FlowObject &element : flow.getFlowObjects()) {
-        const QString path = element.getFieldAsString(XMLKey::PATH);
-        if (keepsJobs(element) && path != automanagedValue && !path.isEmpty() && !isUsableFolder(path))
-            findings.append(
-                {.text = u"User-managed backing folder does not exist"_s, .objectId = element.getId(), .fieldName = u"Path"_s});
-    }
-    return findings;
-}
-
-QList<Finding> findFoldersOfOurs(const Flow &flow, const SettingsValues &settings)
-{
-    const auto canonical = [](const QString &path) { return QFileInfo(path).canonicalFilePath(); };
-    const QString machine = platform::specialFolderPath(platform::SpecialFolder::MachineData);
-    const QString company = machine + '/' + EnvManager::storageCompany();
-    QList<Finding> findings;
-    for (const FlowObject &element : flow.getFlowObjects()) {
-        const QString path = element.getFieldAsString(XMLKey::PATH);
-        if (!keepsJobs(element) || path == automanagedValue || path.isEmpty() || !FileHandler::isReachable(path))
-            continue;
-        const QString folder = canonical(path);
-        const auto isHere = [&](const QString &ours) { return canonical(ours) == folder; };
-        const auto isHereOrAbove = [&](const QString &ours) {
-            const QString place = canonical(ours); // empty while it is missing
-            return !place.isEmpty() && (folder + '/').startsWith(place + '/');
-        };
-        // The root of the machine is ours as well: its first jobs would be the folders of the system.
-        if (std::ranges::any_of(QStringList{QDir::rootPath(), machine, company, settings.root}, isHere) ||
-            std::ranges::any_of(QStringList{settings.flows, settings.settings, settings.tickets, settings.datasets,
-                                            settings.propertySets, settings.logs, settings.temp},
-                                isHereOrAbove))
-            findings.append(
-                {.text = u"The server keeps its own data in this folder"_s, .objectId = element.getId(), .fieldName = u"Path"_s});
-    }
-    return findings;
-}
-
 bool undoRenames(Flow &flow)
 {
     const FlowObjectField note = flow.getHeader().getField(renamesField);

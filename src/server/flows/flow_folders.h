@@ -84,13 +84,6 @@ private:
     Finding m_failed;
 };
 
-// Folders that the user has chosen for elements and that don't exist, or don't answer.
-QList<Finding> findUnreachableFolders(const ZECore::Flow &);
-
-// Folders that the user has chosen although the server's own files lie there: it would take them for jobs, or put jobs among
-// them.
-QList<Finding> findFoldersOfOurs(const ZECore::Flow &, const SettingsValues &);
-
 // Puts back folders whose renaming a kill cut short, and removes the note of it. False when nothing was noted, and when a folder
 // can't be put back yet; then the note stays.
 bool undoRenames(ZECore::Flow &);

@@ -14,6 +14,7 @@
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "server/elements/flow_element_adaptor.h"
+#include "server/flows/chosen_folders.h"
 #include "server/flows/flow_folders.h"
 #include "server/flows/flow_registry.h"
 #include "server/flows/hidden_fields.h"
@@ -240,7 +241,7 @@ QList<Finding> FlowSubmission::check(const Flow &submitted, const Progress &prog
                                  .text = u"Flow '%1' was successfully validated"_s,
                                  .argument = flow.getFlowName(),
                                  .flow = flow.getFlowName()});
-    return validator.findings() + findUnreachableFolders(flow) + findFoldersOfOurs(flow, *values);
+    return validator.findings() + findUnreachableFolders(flow) + findForbiddenFolders(flow, *values);
 }
 
 bool FlowSubmission::restoreFolders(const QString &id)

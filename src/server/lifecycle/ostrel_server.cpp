@@ -26,7 +26,7 @@
 #include "scripthost/base_entries_manager.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/elements/plugin_loader.h"
-#include "server/flows/flow_folders.h"
+#include "server/flows/chosen_folders.h"
 #include "server/flows/leftovers.h"
 #include "server/points/checkpoint_timeouts.h"
 #include "server/processing/job_clean_up.h"

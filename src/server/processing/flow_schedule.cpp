@@ -7,6 +7,7 @@
 #include "env/xml_values.h"
 #include "platform/files.h"
 #include "platform/settings_store.h"
+#include "server/flows/chosen_folders.h"
 #include "server/settings/ostrel_settings.h"
 
 #include <QSettings>
@@ -90,6 +91,21 @@ bool FlowSchedule::mayStart(const Flow &flow) const
     return true;
 }
 
+// The flow was checked when it was submitted, but the server's data may have moved into one of its folders since.
+bool FlowSchedule::mayUseItsFolders(const Flow &flow) const
+{
+    const QList<Finding> forbidden = findForbiddenFolders(flow, *m_settings.values());
+    for (const Finding &finding : forbidden) {
+        const FlowObject element = flow.getFlowObject(finding.objectId);
+        Logging::instance().log({.type = LogType::Error,
+                                 .text = finding.text,
+                                 .flow = flow.getFlowName(),
+                                 .element = element.getName(),
+                                 .folder = element.getFolderPath()});
+    }
+    return forbidden.isEmpty();
+}
+
 void FlowSchedule::setFlowStarts(std::function<void(const QString &flowId)> flowStarts)
 {
     m_flowStarts = std::move(flowStarts);
@@ -102,8 +118,9 @@ bool FlowSchedule::startFlowById(const QString &id)
         reportFlow(LogType::Error, "Flow with internal ID = %1 is not loaded", id);
         return false;
     }
+    const bool hasFitFolders = mayUseItsFolders(*flow);
     std::unique_lock oneByOne(m_startMutex);
-    const bool starts = mayStart(*flow) && m_flows.changeState(id, FlowState::Ready, FlowState::Starting);
+    const bool starts = hasFitFolders && mayStart(*flow) && m_flows.changeState(id, FlowState::Ready, FlowState::Starting);
     oneByOne.unlock();
     if (!starts) {
         reportFlow(LogType::Error, "Flow '%1' can't be activated", flow->getFlowName(), flow->getFlowName());

@@ -70,6 +70,7 @@ public:
 private:
     bool hasDiskSpace() const;
     bool mayStart(const ZECore::Flow &) const;
+    bool mayUseItsFolders(const ZECore::Flow &) const;
     bool scheduleStop(const ZECore::Flow &);
     void carryOutStart(const QString &id);
     void carryOutStop(const QString &id);

@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_message.h"
 #include "env/env_manager.h"
 #include "platform/files.h"
@@ -72,6 +73,16 @@ bool holdsFiles(const QDir &root, const QString &name)
 bool takesFolders(const QString &root)
 {
     return QTemporaryDir(root + u"/.nevaro-XXXXXX"_s).isValid();
+}
+
+bool isTakenByFlow(const QString &folder)
+{
+    const IFlowManager *const flows = IFlowManager::instance();
+    for (QString path = QDir::cleanPath(folder); flows && path != QDir::rootPath(); path = QFileInfo(path).path()) {
+        if (flows->takesJobsFrom(path))
+            return true;
+    }
+    return false;
 }
 
 // The root may hold folders of others as well, such as hot folders; they stay. Temporary files are not worth copying.
@@ -215,7 +226,7 @@ bool dataRoot::mayMove(const QString &from, const QString &to)
 {
     const QString source = QDir(from).canonicalPath() + '/';
     const QString target = QDir(to).canonicalPath() + '/';
-    if (source.startsWith(target) || target.startsWith(source) || !takesFolders(to))
+    if (source.startsWith(target) || target.startsWith(source) || !takesFolders(to) || isTakenByFlow(to))
         return false;
     const auto isInTheWay = [&](const QString &name) { return holdsFiles(to, name); };
     // A copy of ours that was given up may be overwritten. The server would empty the temporary folders.

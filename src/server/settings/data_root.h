@@ -19,7 +19,8 @@ QString resolve(const QString &setting);
 // The default folder for exported logs.
 QString exportFolder(const QString &root);
 
-// True when the target can be written, neither folder holds the other, and nothing in the target would be overwritten.
+// True when the target can be written, neither folder holds the other, nothing in the target would be overwritten, and no flow
+// would take the data there for jobs.
 bool mayMove(const QString &from, const QString &to);
 
 // A move has two halves. Between them the machine's settings get the name of the new root: until then the old one counts, and all

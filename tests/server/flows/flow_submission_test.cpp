@@ -288,6 +288,11 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
     const auto withInput = [&](const QString &path) {
         return edited([&](Flow &flow) { flow.getFlowObject("1").getField("Path").setValue(path); });
     };
+    const QTemporaryDir home;
+    const QByteArray realHome = qgetenv("HOME");
+    qputenv("HOME", home.path().toUtf8());
+    ASSERT_TRUE(QDir(home.path()).mkpath(".config") && QDir(home.path()).mkpath("Schreibtisch/Hot"));
+    writeFile(home.filePath(".config/user-dirs.dirs"), "# Comment\nXDG_DESKTOP_DIR=\"$HOME/Schreibtisch\"\n");
     const std::pair<QString, const char *> refused[] = {
         {"<Flow", "Invalid flow syntax"},
         {edited([](Flow &flow) { flow.setFlowName(" "); }), "Flow name is empty"},
@@ -300,6 +305,9 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
         {withInput(settings.values()->flows), "The server keeps its own data in this folder"},
         {withInput(settings.values()->root), "The server keeps its own data in this folder"},
         {withInput("/"), "The server keeps its own data in this folder"},
+        {withInput(QFileInfo(settings.values()->root).path()), "The server keeps its own data in this folder"},
+        {withInput(home.path()), "Somebody keeps their own files in this folder"},
+        {withInput(home.filePath("Schreibtisch")), "Somebody keeps their own files in this folder"},
         {edited([](Flow &flow) { flow.getFlowObject("1").getField("Type").setValue("Unheard"); }),
          "Specified tool is not available on the server"},
     };
@@ -313,6 +321,9 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
     EXPECT_TRUE(submit(twoFolders("1", "New")).resultXml.contains("Flow is running; stop the flow before submitting"));
     EXPECT_FALSE(submission.removeFlow("1"));
     EXPECT_EQ(treeBelow(settings.values()->root), before);
+    ASSERT_TRUE(flows.changeState("1", FlowState::Running, FlowState::Ready));
+    EXPECT_TRUE(submission.submitFlow(withInput(home.filePath("Schreibtisch/Hot")), true).done) << "made for jobs";
+    qputenv("HOME", realHome);
 }
 
 TEST_F(Submission, FoldersThatCouldNotAllBeMadeGoAgain)

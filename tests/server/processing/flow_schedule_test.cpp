@@ -30,11 +30,14 @@ protected:
         ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), true).done);
     }
 
-    void stopBelow(const char *megabytes)
+    bool prefer(const char *key, const QString &value)
     {
-        EXPECT_TRUE(settings.submit("<UserPreferences><Group><UserPreference QSettingsKey=\"Processing/StopIfFreeDiskSpace\">" +
-                                    QString(megabytes) + "</UserPreference></Group></UserPreferences>"));
+        return settings.submit(
+            u"<UserPreferences><Group><UserPreference QSettingsKey=\"%1\">%2</UserPreference></Group></UserPreferences>"_s.arg(
+                QLatin1String(key), value));
     }
+
+    void stopBelow(const char *megabytes) { EXPECT_TRUE(prefer("Processing/StopIfFreeDiskSpace", megabytes)); }
 
     std::unique_ptr<QSettings> memory() const
     {
@@ -79,6 +82,26 @@ TEST_F(Schedule, OfFlowsThatCollectAllProblemJobsOnlyOneStarts)
         for (const QString &id : flows.getFlowIdList())
             (void)flows.changeState(id, FlowState::Starting, FlowState::Ready);
     }
+}
+
+TEST_F(Schedule, NoFlowTakesTheServersDataWhoeverComesFirst)
+{
+    const QTemporaryDir place;
+    FlowMaker maker("1", "Jobs");
+    const FlowObject in = maker.folder("In", place.filePath("hot"));
+    maker.connect(in, maker.element("Folder", "Out"));
+    ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), true).done);
+    ASSERT_TRUE(QDir(place.path()).mkpath("hot/data") && QDir(place.path()).mkpath("free"));
+    IFlowManager::setInstance(&flows);
+    constexpr char root[] = "ApplicationData/ApplicationDataRoot";
+    EXPECT_FALSE(prefer(root, place.filePath("hot")));
+    EXPECT_FALSE(prefer(root, place.filePath("hot/data")));
+    EXPECT_TRUE(prefer(root, place.filePath("free")));
+    IFlowManager::setInstance(nullptr);
+
+    in.getField("Path").setValue(settings.values()->root);
+    ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done) << "nobody checks it now";
+    EXPECT_FALSE(schedule.startFlowById("1"));
 }
 
 TEST_F(Schedule, AShutdownForgetsNoFlowWhileTheActiveOnesAreBeingStored)

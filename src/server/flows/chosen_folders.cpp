@@ -1,0 +1,116 @@
+#include "server/flows/chosen_folders.h"
+
+#include "corekit/files/file_handler.h"
+#include "env/env_manager.h"
+#include "env/xml_key.h"
+#include "platform/mounts.h"
+#include "platform/paths.h"
+#include "server/flows/hidden_fields.h"
+#include "server/settings/settings_values.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QRegularExpression>
+
+using namespace Qt::StringLiterals;
+using namespace ZECore;
+
+namespace {
+
+// Empty when the server has chosen the element's folder, and for an application, whose path names a program.
+QString chosenFolder(const FlowObject &element)
+{
+    const QString path = element.getFieldAsString(XMLKey::PATH);
+    return element.is(ElementType::Application) || path == automanagedValue ? QString() : path;
+}
+
+// A relative path would begin at the folder in which somebody has started the server.
+bool isUsable(const QString &path)
+{
+    return QDir::isAbsolutePath(path) && FileHandler::isReachable(path) && QFileInfo(path).isDir();
+}
+
+bool takesItsFiles(const FlowObject &element)
+{
+    return element.isWatchedFolder() && !element.isEndFolder() && !element.getFieldAsBool(XMLKey::LEAVEORIGINALS);
+}
+
+// An element that takes its files would take our folders from above, too. The root of the machine is refused to all.
+bool holdsOurData(const QString &folder, bool takesFiles, const SettingsValues &settings)
+{
+    const QString machine = platform::specialFolderPath(platform::SpecialFolder::MachineData);
+    const QString company = machine + '/' + EnvManager::storageCompany();
+    const auto canonical = [](const QString &path) { return QFileInfo(path).canonicalFilePath(); }; // empty while it is missing
+    const auto isThere = [&](const QString &ours) {
+        const QString place = canonical(ours);
+        return place == folder || (takesFiles && platform::isWithin(place, folder));
+    };
+    const auto isThereOrAbove = [&](const QString &ours) {
+        const QString place = canonical(ours);
+        return !place.isEmpty() && platform::isWithin(folder, place);
+    };
+    return std::ranges::any_of(QStringList{QDir::rootPath(), machine, company, settings.root, settings.backing}, isThere) ||
+           std::ranges::any_of(QStringList{settings.flows, settings.settings, settings.tickets, settings.datasets,
+                                           settings.propertySets, settings.logs, settings.temp, settings.taken},
+                               isThereOrAbove);
+}
+
+// Where the desktop keeps its user's own files. Their names depend on the language.
+QStringList personalFolders(const QString &home)
+{
+    QStringList names{u"Desktop"_s, u"Documents"_s, u"Pictures"_s, u"Music"_s, u"Videos"_s};
+    static const QRegularExpression entry(uR"-(^XDG_(?:DESKTOP|DOCUMENTS|PICTURES|MUSIC|VIDEOS)_DIR="\$HOME/(.+)"$)-"_s,
+                                          QRegularExpression::MultilineOption);
+    const QByteArray known = FileHandler::readFile(home + u"/.config/user-dirs.dirs"_s).value_or(QByteArray());
+    for (const QRegularExpressionMatch &match : entry.globalMatch(QString::fromUtf8(known)))
+        names << match.captured(1);
+    return names;
+}
+
+// An account that only receives files, by FTP for example, has a home folder in which no program keeps settings. That is a fine
+// hot folder.
+bool holdsSomebodysFiles(const QString &folder)
+{
+    const auto isHisPlace = [&folder](const QString &home) {
+        if (home.isEmpty() || !QFileInfo::exists(home + u"/.config"_s))
+            return false;
+        const auto isThis = [&](const QString &name) { return QFileInfo(home + '/' + name).canonicalFilePath() == folder; };
+        return platform::isWithin(home, folder) || std::ranges::any_of(personalFolders(home), isThis);
+    };
+    return isHisPlace(QFileInfo(QDir::homePath()).canonicalFilePath()) ||
+           isHisPlace(QFileInfo(platform::homeOf(QFileInfo(folder).ownerId())).canonicalFilePath());
+}
+
+} // namespace
+
+QList<Finding> findUnreachableFolders(const Flow &flow)
+{
+    QList<Finding> findings;
+    for (const FlowObject &element : flow.getFlowObjects()) {
+        const QString path = chosenFolder(element);
+        if (!path.isEmpty() && !isUsable(path))
+            findings.append(
+                {.text = u"User-managed backing folder does not exist"_s, .objectId = element.getId(), .fieldName = u"Path"_s});
+    }
+    return findings;
+}
+
+QList<Finding> findForbiddenFolders(const Flow &flow, const SettingsValues &settings)
+{
+    QList<Finding> findings;
+    const auto add = [&findings](const FlowObject &element, const QString &text) {
+        findings.append({.text = text, .objectId = element.getId(), .fieldName = u"Path"_s});
+    };
+    for (const FlowObject &element : flow.getFlowObjects()) {
+        const QString path = chosenFolder(element);
+        if (path.isEmpty() || !isUsable(path))
+            continue;
+        const QString folder = QFileInfo(path).canonicalFilePath();
+        const bool takesFiles = takesItsFiles(element);
+        if (holdsOurData(folder, takesFiles, settings))
+            add(element, u"The server keeps its own data in this folder"_s);
+        else if (takesFiles && holdsSomebodysFiles(folder))
+            add(element, u"Somebody keeps their own files in this folder; choose one that is for jobs only"_s);
+    }
+    return findings;
+}
