@@ -30,11 +30,6 @@ bool isUsable(const QString &path)
     return QDir::isAbsolutePath(path) && FileHandler::isReachable(path) && QFileInfo(path).isDir();
 }
 
-bool takesItsFiles(const FlowObject &element)
-{
-    return element.isWatchedFolder() && !element.isEndFolder() && !element.getFieldAsBool(XMLKey::LEAVEORIGINALS);
-}
-
 // An element that takes its files would take our folders from above, too. The root of the machine is refused to all.
 bool holdsOurData(const QString &folder, bool takesFiles, const SettingsValues &settings)
 {
@@ -82,6 +77,18 @@ bool holdsSomebodysFiles(const QString &folder)
 }
 
 } // namespace
+
+bool takesItsFiles(const FlowObject &element)
+{
+    return element.isWatchedFolder() && !element.isEndFolder() && !element.getFieldAsBool(XMLKey::LEAVEORIGINALS);
+}
+
+QString formerFolderOf(const FlowObject &element)
+{
+    const QString former = element.getField(XMLKey::PATH).getProperty(automanagedPathAttribute);
+    const bool isFormer = !chosenFolder(element).isEmpty() && !former.isEmpty() && QFileInfo(former).isDir();
+    return isFormer && takesItsFiles(element) ? former : QString();
+}
 
 QList<Finding> findUnreachableFolders(const Flow &flow)
 {

@@ -7,6 +7,13 @@ struct SettingsValues;
 
 // The folders that users have chosen for elements.
 
+// True when whatever is put into the element's folder leaves it as a job.
+bool takesItsFiles(const ZECore::FlowObject &element);
+
+// The folder that the server had chosen for the element before its user chose another one, if it is still there. Files may have
+// come to it while the flow was off. Empty when the element takes none from there.
+QString formerFolderOf(const ZECore::FlowObject &element);
+
 // Those that don't exist, or don't answer.
 QList<Finding> findUnreachableFolders(const ZECore::Flow &);
 

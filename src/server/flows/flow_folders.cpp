@@ -10,6 +10,7 @@
 #include "env/xml_key.h"
 #include "platform/files.h"
 #include "platform/paths.h"
+#include "server/flows/chosen_folders.h"
 #include "server/flows/hidden_fields.h"
 #include "server/settings/settings_values.h"
 
@@ -410,25 +411,36 @@ bool FlowFolders::noteRenames(const QList<Step> &renames) const
     return std::as_const(*noted).save(m_settings.flows + '/' + m_stored->getFileName());
 }
 
-// The jobs of a removed element stay where they are. The designer no longer shows their folder, so the log names it.
+// Jobs stay where they are when their element is removed, or when its user chooses another folder for it. The designer no longer
+// shows their folder, so the log names it.
+void FlowFolders::reportJobsIn(const QString &folder, const FlowObject &owner) const
+{
+    const bool areTaken = !formerFolderOf(owner).isEmpty(); // When the flow starts.
+    if (areTaken)
+        return;
+    QString text = u"Folder '%1' still holds jobs of an element that has been removed"_s;
+    if (!owner.isNull())
+        text = u"Folder '%1' still holds jobs of this element, which has another folder now"_s;
+    else if (m_isShared(folder))
+        text = u"Another flow takes its jobs from folder '%1', but the element that filled it has been removed"_s;
+    Logging::instance().log(
+        {.type = LogType::Warning, .text = text, .argument = folder, .flow = m_flow.getFlowName(), .element = owner.getName()});
+}
+
 void FlowFolders::removeUnused()
 {
+    const QList<FlowObject> elements = m_flow.getFlowObjects();
     for (const Kind &kind : kinds) {
         const QDir root(base() + '/' + kind.folder);
         for (const QString &name : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
             const QString folder = root.filePath(name);
             if (m_used.contains(folder))
                 continue;
-            const bool isShared = m_isShared(folder);
-            if (!isShared)
+            if (!m_isShared(folder))
                 removeIfEmpty(folder);
+            const auto owner = std::ranges::find(elements, folder, kind.path);
             if (&kind == &kinds[0] && QFileInfo::exists(folder))
-                Logging::instance().log({.type = LogType::Warning,
-                                         .text = isShared ? u"Another flow takes its jobs from folder '%1', but the element that "
-                                                            "filled it has been removed"_s
-                                                          : u"Folder '%1' still holds jobs of an element that has been removed"_s,
-                                         .argument = folder,
-                                         .flow = m_flow.getFlowName()});
+                reportJobsIn(folder, owner == elements.end() ? FlowObject() : *owner);
         }
     }
 }

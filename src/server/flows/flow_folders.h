@@ -63,6 +63,7 @@ private:
     void rename(const QString &from, const QString &to, const Finding &failure);
     bool noteRenames(const QList<Step> &) const;
     QString base() const;
+    void reportJobsIn(const QString &folder, const ZECore::FlowObject &owner) const;
 
     ZECore::Flow &m_flow;
     const ZECore::Flow *const m_stored;

@@ -6,6 +6,7 @@
 #include "corekit/mail/mail_protocol_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "server/flows/chosen_folders.h"
 #include "server/flows/hidden_fields.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/ftp_access.h"
@@ -145,6 +146,13 @@ void launch(const ActiveFlow &active, const FlowObject &application, GAInputFold
                                             std::chrono::minutes(active.settings->values()->abortProcessesMinutes));
 }
 
+QStringList placesOf(const FlowObject &element)
+{
+    QStringList places{element.getFolderPath(), formerFolderOf(element)};
+    places.removeAll({});
+    return places;
+}
+
 std::shared_ptr<WatchFolder> makeFolder(const ActiveFlow &active, const FlowObject &element, const QString &path, int period)
 {
     const auto inputs = active.applicationOutputs.value(element.getId());
@@ -244,31 +252,32 @@ void addFolders(ActiveFlow &active)
         const bool isOutput = active.applicationOutputs.contains(element.getId());
         const int period =
             isInput || isOutput ? inputPeriod(active, element) : active.settings->values()->scanIntermediateSeconds;
-        const auto folder = makeFolder(active, element, path, period);
-        if (isInput) {
-            folder->setTimeWindow(timeWindowOf(element));
-            if (!leaveOriginals(active, element, *folder))
-                continue;
+        for (const QString &place : placesOf(element)) {
+            const auto folder = makeFolder(active, element, place, period);
+            if (isInput) {
+                folder->setTimeWindow(timeWindowOf(element));
+                if (!leaveOriginals(active, element, *folder))
+                    continue;
+            }
+            active.addWatchFolder(folder, element);
         }
-        active.addWatchFolder(folder, element);
     }
 }
 
 void addSubmitHierarchies(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(ElementType::SubmitHierarchy)) {
-        const QString path = element.getFolderPath();
-        if (path.isEmpty())
-            continue;
-        const auto folder = std::make_shared<SubmitHierarchy>(path, element, element.getFieldAsInt(XMLKey::SUBFOLDERLEVELS),
-                                                              inputPeriod(active, element));
-        folder->attachHierarchyInfo(
-            element.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO), element.getFieldAsBool(XMLKey::INCLUDEHIERARCHYNAME),
-            element.getFieldAsInt(XMLKey::INCLUDESUBFOLDERSLEVEL), element.getFieldAsBool(XMLKey::INCLUDETOPSUBFOLDERS));
-        folder->allowCleanUp(element.getFieldAsBool(XMLKey::ALLOWCLEANUP), element.getFieldAsInt(XMLKey::STARTINGLEVEL));
-        folder->setTimeWindow(timeWindowOf(element));
-        if (leaveOriginals(active, element, *folder))
-            active.addWatchFolder(folder, element);
+        for (const QString &path : placesOf(element)) {
+            const auto folder = std::make_shared<SubmitHierarchy>(path, element, element.getFieldAsInt(XMLKey::SUBFOLDERLEVELS),
+                                                                  inputPeriod(active, element));
+            folder->attachHierarchyInfo(
+                element.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO), element.getFieldAsBool(XMLKey::INCLUDEHIERARCHYNAME),
+                element.getFieldAsInt(XMLKey::INCLUDESUBFOLDERSLEVEL), element.getFieldAsBool(XMLKey::INCLUDETOPSUBFOLDERS));
+            folder->allowCleanUp(element.getFieldAsBool(XMLKey::ALLOWCLEANUP), element.getFieldAsInt(XMLKey::STARTINGLEVEL));
+            folder->setTimeWindow(timeWindowOf(element));
+            if (leaveOriginals(active, element, *folder))
+                active.addWatchFolder(folder, element);
+        }
     }
 }
 

@@ -92,6 +92,22 @@ TEST_F(Relocation, AProblemJobIsRetriedAfterItsFlowAndFolderAreRenamed)
     expectRetryDelivers();
 }
 
+TEST_F(Relocation, AFileThatCameToTheFormerFolderOfAnElementIsTakenFromThere)
+{
+    bool done = false;
+    Designer{server}(soap_call_ostrelservice__StopFlow, "1", done);
+    ASSERT_TRUE(reaches("Ready"));
+    writeFile(server.dataFolder("backing") + "/Bench/automanaged/Between/b.pdf");
+    const auto flow = Flow::openFromString(ask(soap_call_ostrelservice__GetFlowById, "1"));
+    for (const FlowObject &element : flow->getFlowObjects(ElementType::Folder)) {
+        if (element.getName() == "Between")
+            element.getField("Path").setValue(server.root() + "/between");
+    }
+    ASSERT_TRUE(QDir().mkpath(server.root() + "/between"));
+    submitAndStart(flow->toXmlString());
+    expectResults({"b.pdf"});
+}
+
 TEST_F(Relocation, ACopyGoesOnUnderAnotherPathAndLeavesItsOriginalAlone)
 {
     const QTemporaryDir place;
