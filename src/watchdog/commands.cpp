@@ -1,5 +1,7 @@
 #include "watchdog/commands.h"
 
+#include "env/env_manager.h"
+#include "env/xml_values.h"
 #include "platform/installation.h"
 #include "platform/paths.h"
 #include "platform/service.h"
@@ -7,6 +9,7 @@
 #include "watchdog/preferences.h"
 #include "watchdog/program_call.h"
 
+#include <QTcpSocket>
 #include <QThread>
 
 #include <csignal>
@@ -50,6 +53,14 @@ bool endProcesses()
         return true;
     QThread::sleep(secondsBeforeTerminating);
     return !SystemProcess::isAlive(server) || SystemProcess::kill(server);
+}
+
+// The port stays closed when somebody else holds it, and when encryption can't start.
+bool canRemoteUsersConnect()
+{
+    QTcpSocket socket;
+    socket.connectToHost(QHostAddress::LocalHost, ZECore::EnvManager::port(ZECore::XMLValues::UP_IC_QUILLONPORT));
+    return socket.waitForConnected(std::chrono::milliseconds(statusTimeout).count());
 }
 
 InstallationStatus printed(InstallationStatus status, const char *sentence)
@@ -108,5 +119,8 @@ InstallationStatus printStatus()
         return printed(InstallationStatus::NoServer, "The server has been started, but does not answer.");
     if (*stops)
         return printed(InstallationStatus::NoServer, "The server is stopping.");
-    return printed(InstallationStatus::Running, "The watchdog and the server are running.");
+    return printed(InstallationStatus::Running,
+                   canRemoteUsersConnect()
+                       ? "The watchdog and the server are running."
+                       : "The watchdog and the server are running, but remote users can't connect. The log says why.");
 }
