@@ -1,16 +1,14 @@
 #include "server/remote_service/remote_service.h"
 
 #include "corekit/log/log_interface.h"
+#include "corekit/log/message_text.h"
+#include "corekit/problems/alert_manager.h"
 #include "server/remote_service/references.h"
 #include "server/remote_service/remote_call.h"
-#include "server/remote_service/tls_keys.h"
 #include "server/settings/ostrel_settings.h"
 #include "services/namespaces.h"
 #include "services/quillonH.h"
 #include "services/wire_text.h"
-
-#include <QCoreApplication>
-#include <QFileInfo>
 
 #include <poll.h>
 
@@ -28,22 +26,6 @@ constexpr int remoteConnections = 600;
 constexpr int remoteConnectionsPerCaller = 64;
 constexpr size_t remoteXmlBytes = 2 << 20;
 constexpr auto remoteStopGrace = std::chrono::seconds(5);
-
-// Keys that the operator has put beside the program come first. Otherwise the server makes its own at first use.
-std::unique_ptr<TlsContext> setUpTls(const SettingsValues &settings, QString &error)
-{
-    QString folder = QCoreApplication::applicationDirPath() + u"/ssl_server"_s;
-    if (!QFileInfo::exists(folder))
-        folder = settings.settings + u"/ssl_server"_s;
-    if (!QFileInfo::exists(folder)) {
-        if (!makeTlsKeys(folder, settings.sslKeyPassword)) {
-            error = u"the keys in '%1' can't be created"_s.arg(folder);
-            return nullptr;
-        }
-        Logging::instance().log(LogType::Info, u"Created the keys for secure communication in folder '%1'"_s, folder);
-    }
-    return TlsContext::load(folder, settings.sslKeyPassword, error);
-}
 
 // Waits for the caller's first byte and leaves it in the socket. The listener ends the wait when the caller stays silent.
 bool beginsTlsHandshake(int socket)
@@ -86,9 +68,11 @@ bool RemoteService::start(int port, bool secure)
 {
     if (secure) {
         QString error;
-        m_tls = setUpTls(*m_parts.server.settings.values(), error);
-        if (!m_tls) {
-            Logging::instance().log(LogType::Error, u"Failed to initialize SSL, so no client is served: %1"_s, error);
+        m_tls = std::make_unique<TlsSetUp>(m_parts.server.settings);
+        if (!m_tls->load(error)) {
+            const LogMessage record{LogType::Error, u"Failed to initialize SSL, so no client is served: %1"_s, error};
+            Logging::instance().log(record);
+            AlertManager::instance().addMessage(fillMessage(record));
             return false;
         }
         log_debug(u"SSL was initialized"_s, "RemoteService::start");
@@ -138,6 +122,11 @@ bool RemoteService::prepare(soap *context)
     switchOffReferences(context);
     RemoteCall::installAttachmentHooks(context);
     return !m_tls || m_tls->accept(context);
+}
+
+QString RemoteService::expiryNotice() const
+{
+    return m_tls ? m_tls->expiryNotice() : QString();
 }
 
 void RemoteService::stop()

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "server/remote_service/tls_context.h"
+#include "server/remote_service/tls_set_up.h"
 #include "services/soap_listener.h"
 
 #include <atomic>
@@ -20,6 +20,9 @@ public:
     // be set up, an error is logged and nobody is served.
     [[nodiscard]] bool start(int port, bool secure);
 
+    // A sentence about a certificate that keeps remote users out, or will soon. Empty when all is well.
+    QString expiryNotice() const;
+
     // Gives running calls a few seconds, and waits for the uploads that are being placed however long that takes.
     void stop();
 
@@ -33,7 +36,7 @@ private:
     void waitForUploads();
 
     RemoteParts &m_parts;
-    std::unique_ptr<TlsContext> m_tls;
+    std::unique_ptr<TlsSetUp> m_tls;
     std::shared_mutex m_placing;
     std::atomic<bool> m_isStopping = false;
     std::unique_ptr<SoapListener> m_listener;

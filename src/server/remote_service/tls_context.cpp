@@ -41,7 +41,7 @@ QString describeTlsFailure(const QString &file)
 
 } // namespace
 
-std::unique_ptr<TlsContext> TlsContext::load(const QString &folder, const QString &keyPassword, QString &error)
+std::unique_ptr<const TlsContext> TlsContext::load(const QString &folder, const QString &keyPassword, QString &error)
 {
     // OpenSSL writes without MSG_NOSIGNAL, so a client that hangs up would end the program.
     std::signal(SIGPIPE, SIG_IGN);
@@ -64,10 +64,12 @@ TlsContext::~TlsContext()
     SSL_CTX_free(m_context);
 }
 
-// The connection's context is a copy, and gSOAP frees the TLS context only of an original.
+// The connection holds on to the context by itself. This object may be gone before it ends.
 bool TlsContext::accept(soap *context) const
 {
     context->ctx = m_context;
     context->ssl_flags = SOAP_SSL_REQUIRE_CLIENT_AUTHENTICATION | SOAP_SSL_SKIP_HOST_CHECK;
-    return soap_ssl_accept(context) == SOAP_OK;
+    const bool isAccepted = soap_ssl_accept(context) == SOAP_OK;
+    context->ctx = nullptr;
+    return isAccepted;
 }

@@ -13,7 +13,7 @@ class TlsContext
 {
 public:
     // Reads "server.pem" (certificate chain and key) and "cacert.pem" in the folder. After a failure `error` says why.
-    static std::unique_ptr<TlsContext> load(const QString &folder, const QString &keyPassword, QString &error);
+    static std::unique_ptr<const TlsContext> load(const QString &folder, const QString &keyPassword, QString &error);
 
     ~TlsContext();
 

@@ -8,29 +8,40 @@
 #include <QHostInfo>
 #include <QNetworkInterface>
 #include <QRandomGenerator>
+#include <QRegularExpression>
+#include <QSaveFile>
 #include <QTemporaryDir>
 
+#include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
+#include <cstring>
 #include <ctime>
 #include <memory>
+#include <netdb.h>
+#include <vector>
 
 using namespace Qt::StringLiterals;
 
 namespace {
 
 constexpr int clientPasswordBytes = 16;
+constexpr char serverName[] = "Nevaro Server";
 constexpr int certificateDays = 20 * 365;
 
 // The first day of 2026: a clock that shows an earlier one is wrong.
 constexpr std::time_t firstDayOfUse = 1'767'225'600;
 
+using Key = std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)>;
+using Certificate = std::unique_ptr<X509, decltype(&X509_free)>;
+using MemoryBuffer = std::unique_ptr<BIO, decltype(&BIO_free)>;
+
 // A key and the certificate for it.
 struct TlsIdentity
 {
-    std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key{EVP_EC_gen("P-256"), EVP_PKEY_free};
-    std::unique_ptr<X509, decltype(&X509_free)> certificate{X509_new(), X509_free};
+    Key key{EVP_EC_gen("P-256"), EVP_PKEY_free};
+    Certificate certificate{X509_new(), X509_free};
 };
 
 // The name of an extension and its value, as openssl.cnf writes them.
@@ -67,23 +78,59 @@ bool certify(const TlsIdentity &subject, const char *name, const TlsIdentity &is
            X509_sign(certificate, issuer.key.get(), EVP_sha256());
 }
 
-// Every name and address under which clients may reach this machine today.
-QByteArray namesOfThisMachine()
+// As "hostname --fqdn" prints it.
+QString fullHostName()
 {
-    QStringList names{u"DNS:localhost"_s, u"IP:127.0.0.1"_s};
-    if (const QString host = QHostInfo::localHostName(); !host.isEmpty())
-        names << u"DNS:"_s + host;
-    for (const QHostAddress &address : QNetworkInterface::allAddresses())
+    const QByteArray host = QHostInfo::localHostName().toUtf8();
+    const addrinfo wanted{.ai_flags = AI_CANONNAME};
+    addrinfo *found = nullptr;
+    if (::getaddrinfo(host, nullptr, &wanted, &found) != 0)
+        return {};
+    const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> guard(found, ::freeaddrinfo);
+    return QString::fromUtf8(found->ai_canonname);
+}
+
+// Every name and address under which clients may reach the server: those that the machine has today, and those that its operator
+// has written into a file, such as its public name behind a router.
+QStringList namesOfServer(const QString &folder)
+{
+    QStringList names{u"localhost"_s, u"127.0.0.1"_s, QHostInfo::localHostName(), fullHostName()};
+    for (const QHostAddress &address : QNetworkInterface::allAddresses()) {
         if (address.protocol() == QAbstractSocket::IPv4Protocol)
-            names << u"IP:"_s + address.toString();
+            names << address.toString();
+    }
+    static const QRegularExpression separators(u"[\\s,;]+"_s);
+    const QByteArray further = ZECore::FileHandler::readFile(folder + u"/names.txt"_s).value_or(QByteArray());
+    names << QString::fromUtf8(further).split(separators);
+    names.removeAll({});
     names.removeDuplicates();
-    return names.join(u',').toUtf8();
+    return names;
+}
+
+bool isAddress(const QString &name)
+{
+    return !QHostAddress(name).isNull();
+}
+
+bool holdsName(X509 *certificate, const QString &name)
+{
+    const QByteArray text = name.toUtf8();
+    return isAddress(name) ? X509_check_ip_asc(certificate, text, 0) == 1
+                           : X509_check_host(certificate, text, size_t(text.size()), 0, nullptr) == 1;
+}
+
+bool certifyServer(const TlsIdentity &server, const TlsIdentity &authority, QStringList names)
+{
+    for (QString &name : names)
+        name.prepend(isAddress(name) ? u"IP:"_s : u"DNS:"_s);
+    return certify(server, serverName, authority,
+                   {{"extendedKeyUsage", "serverAuth"}, {"subjectAltName", names.join(u',').toUtf8()}});
 }
 
 // What `write` puts into a memory buffer. Empty after a failure.
 QByteArray pemText(const std::function<int(BIO *)> &write)
 {
-    const std::unique_ptr<BIO, decltype(&BIO_free)> buffer(BIO_new(BIO_s_mem()), BIO_free);
+    const MemoryBuffer buffer(BIO_new(BIO_s_mem()), BIO_free);
     if (!buffer || !write(buffer.get()))
         return {};
     char *data = nullptr;
@@ -105,6 +152,27 @@ QByteArray keyPem(const TlsIdentity &identity, const QByteArray &password)
     });
 }
 
+std::vector<Certificate> readCertificates(const QString &path)
+{
+    const QByteArray text = ZECore::FileHandler::readFile(path).value_or(QByteArray());
+    const MemoryBuffer buffer(BIO_new_mem_buf(text.constData(), int(text.size())), BIO_free);
+    std::vector<Certificate> certificates;
+    while (X509 *certificate = PEM_read_bio_X509(buffer.get(), nullptr, nullptr, nullptr))
+        certificates.emplace_back(certificate, X509_free);
+    ERR_clear_error(); // The end of the file counts as one.
+    return certificates;
+}
+
+// Null when there is none that the password opens.
+Key readKey(const QString &path, QByteArray password)
+{
+    const QByteArray text = ZECore::FileHandler::readFile(path).value_or(QByteArray());
+    const MemoryBuffer buffer(BIO_new_mem_buf(text.constData(), int(text.size())), BIO_free);
+    Key key(PEM_read_bio_PrivateKey(buffer.get(), nullptr, nullptr, password.data()), EVP_PKEY_free);
+    ERR_clear_error();
+    return key;
+}
+
 bool writePrivateFile(const QString &path, const QByteArrayList &parts)
 {
     QFile file(path);
@@ -115,23 +183,22 @@ bool writePrivateFile(const QString &path, const QByteArrayList &parts)
 
 } // namespace
 
-bool makeTlsKeys(const QString &folder, const QString &keyPassword)
+bool makeTlsKeys(const QString &folder)
 {
     const TlsIdentity authority;
     const TlsIdentity server;
     const TlsIdentity client;
     if (!certify(authority, "Nevaro certificate authority", authority,
                  {{"basicConstraints", "critical,CA:TRUE"}, {"keyUsage", "critical,keyCertSign,cRLSign"}}) ||
-        !certify(server, "Nevaro Server", authority,
-                 {{"extendedKeyUsage", "serverAuth"}, {"subjectAltName", namesOfThisMachine()}}) ||
+        !certifyServer(server, authority, namesOfServer(folder)) ||
         !certify(client, "Nevaro Client", authority, {{"extendedKeyUsage", "clientAuth"}}))
         return false;
 
     const QByteArray clientPassword = ZECore::randomBytes(clientPasswordBytes).toHex();
     const std::pair<QString, QByteArrayList> files[] = {
         {u"cacert.pem"_s, {certificatePem(authority)}},
-        {u"cakey.pem"_s, {keyPem(authority, keyPassword.toUtf8())}},
-        {u"server.pem"_s, {certificatePem(server), keyPem(server, keyPassword.toUtf8())}},
+        {u"cakey.pem"_s, {keyPem(authority, {})}},
+        {u"server.pem"_s, {certificatePem(server), keyPem(server, {})}},
         {u"client.pem"_s, {certificatePem(client), keyPem(client, clientPassword)}},
         {u"client-password.txt"_s, {clientPassword, "\n"}},
     };
@@ -142,4 +209,45 @@ bool makeTlsKeys(const QString &folder, const QString &keyPassword)
         if (!writePrivateFile(draft.filePath(name), parts))
             return false;
     return ZECore::FileHandler::flush(draft.path()) && QDir().rename(draft.path(), folder);
+}
+
+bool renewOwnCertificate(const QString &folder, const QString &keyPassword)
+{
+    const QString serverFile = folder + u"/server.pem"_s;
+    const QStringList names = namesOfServer(folder);
+    const auto present = readCertificates(serverFile);
+    auto authorities = readCertificates(folder + u"/cacert.pem"_s);
+    TlsIdentity authority;
+    authority.key = readKey(folder + u"/cakey.pem"_s, keyPassword.toUtf8());
+    if (present.size() != 1 || authorities.size() != 1 || !authority.key)
+        return false;
+    authority.certificate = std::move(authorities.front());
+    X509 *const certificate = present.front().get();
+    // One that the operator has made with our authority has another subject, and stays.
+    char subject[sizeof serverName] = {};
+    X509_NAME_get_text_by_NID(X509_get_subject_name(certificate), NID_commonName, subject, sizeof subject);
+    const bool isOurs =
+        std::strcmp(subject, serverName) == 0 && X509_check_issued(authority.certificate.get(), certificate) == X509_V_OK;
+    const bool isComplete = std::ranges::all_of(names, [&](const QString &name) { return holdsName(certificate, name); });
+    const TlsIdentity server;
+    if (!isOurs || isComplete || !certifyServer(server, authority, names))
+        return false;
+    QSaveFile file(serverFile);
+    const QByteArray content = certificatePem(server) + keyPem(server, {});
+    return file.open(QIODevice::WriteOnly) && file.setPermissions(QFile::ReadOwner | QFile::WriteOwner) &&
+           file.write(content) == content.size() && file.commit();
+}
+
+QDateTime firstExpiryIn(const QString &file)
+{
+    QDateTime first;
+    for (const Certificate &certificate : readCertificates(file)) {
+        std::tm time{};
+        if (ASN1_TIME_to_tm(X509_get0_notAfter(certificate.get()), &time) != 1)
+            continue;
+        const QDateTime end = QDateTime::fromSecsSinceEpoch(::timegm(&time));
+        if (!first.isValid() || end < first)
+            first = end;
+    }
+    return first;
 }

@@ -1,9 +1,17 @@
 #pragma once
 
+#include <QDateTime>
 #include <QString>
 
 // Creates the folder with a new certificate authority ("cacert.pem", "cakey.pem"), the server's certificate and key
-// ("server.pem"), and those for the clients ("client.pem", whose random password stands in "client-password.txt"). The keys of
-// authority and server are encrypted with `keyPassword` unless that is empty. Only the owner can read the files. The folder
-// appears complete or not at all.
-[[nodiscard]] bool makeTlsKeys(const QString &folder, const QString &keyPassword);
+// ("server.pem"), and those for the clients ("client.pem", whose random password stands in "client-password.txt"). Only the owner
+// can read the files. The folder appears complete or not at all.
+[[nodiscard]] bool makeTlsKeys(const QString &folder);
+
+// Makes a new certificate for the server when that from makeTlsKeys() lacks a name or address that the machine has now, or one
+// that stands in "names.txt". It comes from the same authority, so clients need nothing new. True when one was made. The keys of
+// earlier installations may have a password.
+bool renewOwnCertificate(const QString &folder, const QString &keyPassword);
+
+// When the first of the certificates in the file expires. Invalid when it holds none.
+QDateTime firstExpiryIn(const QString &file);

@@ -240,8 +240,21 @@ TEST(RemoteService, WithTlsOnlyTheHoldersOfItsCertificateAreServed)
     const QSslCertificate authority(contentOf(keysOf(installation) + u"cacert.pem"_s));
     EXPECT_EQ(authority.effectiveDate().date(), QDate(1970, 1, 1)) << "the clock may have been ahead when it was made";
 
+    EXPECT_TRUE(installation.server.logHolds("A client was refused for its certificate"));
+
+    const QString serverFile = keysOf(installation) + u"server.pem"_s;
+    writeFile(keysOf(installation) + u"names.txt"_s, "print.example.com\n");
     ASSERT_TRUE(installation.server.stop());
-    writeFile(keysOf(installation) + u"server.pem"_s, "damaged");
+    installation.start();
+    EXPECT_EQ(submitPointsByCurl(url, certificateOf(installation)).count("<submitPoints>"), 2);
+    EXPECT_TRUE(QSslCertificate(contentOf(serverFile)).subjectAlternativeNames().contains(QSsl::DnsEntry, "print.example.com"));
+    writeFile(serverFile, "damaged");
+    EXPECT_EQ(submitPointsByCurl(url, certificateOf(installation)).count("<submitPoints>"), 2) << "the former one counts";
+    writeFile(serverFile, contentOf(keysOf(foreign) + u"server.pem"_s));
+    EXPECT_EQ(submitPointsByCurl(url, certificateOf(installation)), "") << "curl doesn't know the new authority";
+
+    ASSERT_TRUE(installation.server.stop());
+    writeFile(serverFile, "damaged");
     installation.start();
     EXPECT_FALSE(installation.listens());
 }

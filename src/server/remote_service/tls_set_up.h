@@ -1,0 +1,45 @@
+#pragma once
+
+#include "server/remote_service/tls_context.h"
+
+#include <QDateTime>
+#include <QHash>
+
+#include <memory>
+#include <mutex>
+
+class OstrelSettings;
+
+// The files with which the service for remote users is encrypted, and what is made from them. Any thread.
+class TlsSetUp
+{
+public:
+    explicit TlsSetUp(const OstrelSettings &settings) : m_settings(settings) {}
+
+    // Keys that the operator has put beside the program come first. Otherwise the server makes its own at first use. After a
+    // failure `error` says why.
+    [[nodiscard]] bool load(QString &error);
+
+    // Carries out the handshake on the context's connection. The log says who is refused for a certificate.
+    [[nodiscard]] bool accept(soap *context);
+
+    // A sentence about a certificate that has expired or will soon. Empty when there is none.
+    QString expiryNotice() const;
+
+private:
+    QList<QDateTime> changesOfFiles() const;
+    std::shared_ptr<const TlsContext> presentContext();
+    bool mayReport(const QString &address);
+
+    const OstrelSettings &m_settings;
+    QString m_folder;
+
+    // Guards the members below.
+    std::mutex m_mutex;
+
+    std::shared_ptr<const TlsContext> m_context;
+    QList<QDateTime> m_loadedChanges;
+
+    // When somebody at this address was last reported.
+    QHash<QString, QDateTime> m_reported;
+};
