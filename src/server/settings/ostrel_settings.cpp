@@ -31,7 +31,8 @@ const QString isStandard = u"Default"_s; // The export folder has this attribute
 const QString fileName = u"settingsNew.xml"_s;
 
 // The machine's settings name the folder with the settings, and what was the standard one at that time. Where they are equal, a
-// copy of the installation, or one that was put back under another path, uses its own.
+// copy of the installation, or one that was put back under another path, uses its own. Earlier versions didn't note the standard
+// one; there, settings that lie in it are the copy's.
 const QString settingsFolderKey = u"SettingsFolder"_s;
 const QString standardFolderKey = u"StandardSettingsFolder"_s;
 
@@ -194,8 +195,9 @@ QString OstrelSettings::findFolder()
 {
     const auto machine = machineSettings();
     const QString named = machine->value(settingsFolderKey).toString();
-    const bool isStandard = !named.isEmpty() && named == machine->value(standardFolderKey).toString();
-    return isStandard ? standardFolder() : named;
+    const QString standardThen = machine->value(standardFolderKey).toString();
+    const bool isStandard = standardThen.isEmpty() ? QFileInfo::exists(standardFolder() + '/' + fileName) : named == standardThen;
+    return isStandard && !named.isEmpty() ? standardFolder() : named;
 }
 
 QString OstrelSettings::missingRoot()

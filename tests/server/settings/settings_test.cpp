@@ -153,6 +153,19 @@ TEST_F(ServerSettings, AreFoundInTheStandardFolderWhenTheMachineHasForgottenIt)
     EXPECT_FALSE(second.getAppDataMoveInfo());
 }
 
+TEST_F(ServerSettings, OfACopyAreItsOwnAlsoWhenAnEarlierVersionHasMadeThem)
+{
+    OstrelSettings copy;
+    ASSERT_EQ(copy.load(), OstrelSettings::Loaded::New);
+    const QTemporaryDir original;
+    writeFile(original.path() + "/settings/settingsNew.xml", contentOf(fileOf(copy)));
+    const auto machine = platform::openSettings(platform::SettingsScope::Machine, EnvManager::serverId());
+    machine->setValue("SettingsFolder", original.path() + "/settings");
+    machine->remove("StandardSettingsFolder");
+    machine->sync();
+    EXPECT_EQ(OstrelSettings::findFolder(), copy.values()->settings);
+}
+
 TEST_F(ServerSettings, TellWhenAnotherServerWorksOnTheData)
 {
     OstrelSettings first;
