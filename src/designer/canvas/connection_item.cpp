@@ -170,8 +170,8 @@ ConnectionItem::Colours ConnectionItem::colours() const
         line.setAlphaF(marks().testFlag(Rested) && !marks().testFlag(Target) ? restedLineOpacity : 1);
         return {line, line};
     }
-    // The ground of a running flow is darker.
-    const bool isEmphasized = marks() & (Hovered | Running) || GuiLib::OnPaper::isTrue();
+    // Lines need more contrast on the grey ground.
+    const bool isEmphasized = marks() & (Hovered | OnGrey) || GuiLib::OnPaper::isTrue();
     QColor line = tone(Tone::Connection);
     if (isEmphasized)
         line = GuiLib::isDark() ? line.lighter(emphasisPercent) : line.darker(emphasisPercent);

@@ -232,7 +232,7 @@ void ElementItem::paintName(QPainter &painter) const
     const bool isStrong = marks().testFlag(Selected);
     painter.setFont(nameFont(isStrong));
     painter.setPen(tone(Tone::Ink));
-    QColor ground = tone(marks().testFlag(Running) && !GuiLib::OnPaper::isTrue() ? Tone::RunningCanvas : Tone::Canvas);
+    QColor ground = tone(marks().testFlag(OnGrey) && !GuiLib::OnPaper::isTrue() ? Tone::RunningCanvas : Tone::Canvas);
     ground.setAlphaF(nameGroundOpacity);
     const qreal lineHeight = (m_nameRect.height() - 2) / double(std::max<qsizetype>(1, m_nameLines.size()));
     qreal top = nameTop;

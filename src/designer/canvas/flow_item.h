@@ -38,14 +38,16 @@ public:
         // A drag or a new connection cannot end here.
         Forbidden = 8,
         SearchHit = 16,
-        // It lies on the ground of a running flow.
-        Running = 32,
+        // It lies on the grey ground of a flow that can't be changed, because it runs or is locked.
+        OnGrey = 32,
         // The server or the dashboard reports a problem with it.
         Problem = 64,
         // It is selected while the keyboard focus is elsewhere.
         Rested = 128,
         // Its name is being edited.
         Naming = 256,
+        // Its flow runs, so it shows how many jobs wait there.
+        Running = 512,
     };
     Q_DECLARE_FLAGS(Marks, Mark)
 
@@ -63,7 +65,7 @@ public:
     // The number of connections of an element.
     qsizetype connections() const { return m_connections; }
 
-    Marks marks() const { return PlainLook::isOn() ? m_marks & Running : m_marks; }
+    Marks marks() const { return PlainLook::isOn() ? m_marks & (OnGrey | Running) : m_marks; }
     void setMark(Mark mark, bool on = true);
 
     // A point of the scene at which the item can be clicked.

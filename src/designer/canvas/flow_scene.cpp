@@ -28,7 +28,7 @@ namespace Pictora {
 
 namespace {
 
-constexpr qreal imageOpacityWhileRunning = 0.4;
+constexpr qreal imageOpacityOnGrey = 0.4;
 constexpr qreal imageOpacityInTheDark = 0.2;
 constexpr qreal leastScaleForDots = 0.6;
 
@@ -36,7 +36,7 @@ constexpr qreal leastScaleForDots = 0.6;
 constexpr qreal around = 24;
 constexpr int dotDistance = 24;
 
-bool isRunningLook(const FlowView &view)
+bool isOnGreyGround(const FlowView &view)
 {
     return view.isActive() || view.isLocked();
 }
@@ -168,13 +168,14 @@ void FlowScene::showSelection()
     const QSet<QString> selected = setOf(m_view.selectedIds());
     const QSet<QString> hits = setOf(m_view.searchHits());
     const QSet<QString> refused = setOf(m_view.validator().objectIds);
-    const bool isRunning = isRunningLook(m_view);
+    const bool isOnGrey = isOnGreyGround(m_view);
     const bool isEditable = m_view.isEditable();
     const auto show = [&](FlowItem &item) {
         const QString id = item.id();
         item.setMark(FlowItem::Selected, selected.contains(id));
         item.setMark(FlowItem::Rested, !m_isActive);
-        item.setMark(FlowItem::Running, isRunning);
+        item.setMark(FlowItem::OnGrey, isOnGrey);
+        item.setMark(FlowItem::Running, m_view.isActive());
         item.setMark(FlowItem::SearchHit, hits.contains(id));
         item.setMark(FlowItem::Problem, hasProblem(id) || refused.contains(id));
     };
@@ -299,16 +300,16 @@ void FlowScene::setRoom(const QRectF &room)
 
 QColor FlowScene::ground() const
 {
-    return tone(isRunningLook(m_view) && !GuiLib::OnPaper::isTrue() ? Tone::RunningCanvas : Tone::Canvas);
+    return tone(isOnGreyGround(m_view) && !GuiLib::OnPaper::isTrue() ? Tone::RunningCanvas : Tone::Canvas);
 }
 
 void FlowScene::drawBackground(QPainter *painter, const QRectF &rect)
 {
-    const bool isRunning = isRunningLook(m_view) && !GuiLib::OnPaper::isTrue();
+    const bool isOnGrey = isOnGreyGround(m_view) && !GuiLib::OnPaper::isTrue();
     painter->fillRect(rect, ground());
     if (!m_background.isNull()) {
         // Names stay readable on images that were made for light ground.
-        const qreal onLightGround = isRunning ? imageOpacityWhileRunning : 1;
+        const qreal onLightGround = isOnGrey ? imageOpacityOnGrey : 1;
         painter->setOpacity(GuiLib::isDark() ? imageOpacityInTheDark : onLightGround);
         painter->drawTiledPixmap(rect, m_background, rect.topLeft());
         painter->setOpacity(1);
