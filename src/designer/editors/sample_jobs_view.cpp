@@ -3,6 +3,7 @@
 #include "corekit/files/job_name.h"
 #include "designer/widgets/await.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/fitted_columns.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/sorted_row.h"
@@ -31,13 +32,16 @@ SampleJobsView::SampleJobsView(const QString &name)
     setUniformRowHeights(true);
     setFixedHeight(space(26));
     setHeaderLabels({tr("Name"), tr("Size"), tr("Type"), tr("Modified"), tr("Job prefix"), tr("Flow element")});
-    header()->resizeSection(SampleName, space(52));
-    header()->resizeSection(SampleSize, widthForSizes(*this));
-    header()->resizeSection(SampleType, space(16));
-    header()->resizeSection(SampleModified, widthForTimes(*this));
     setSortingEnabled(true);
     sortByColumn(SampleName, Qt::AscendingOrder);
-    keepHeader(header(), u"SampleJobsView/"_s + name);
+    auto *columns = new FittedColumns(*header(), SampleName,
+                                      {{.usualText = usualJob},
+                                       {.usualText = usualSize()},
+                                       {.usualText = usualType},
+                                       {.usualText = usualTime()},
+                                       {.usualText = usualPrefix},
+                                       {.usualText = usualElement, .leastShare = 0.7}});
+    columns->keep(u"SampleJobsView/"_s + name);
     connect(this, &QTreeWidget::currentItemChanged, this, [this] {
         if (const std::optional<SampleJob> chosen = job())
             writeDesignerSetting(lastSampleKey, chosen->path);

@@ -5,7 +5,7 @@
 #include "designer/flows/flow_manager.h"
 #include "designer/flows/flow_row.h"
 #include "designer/properties/property.h"
-#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/fitted_columns.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_key.h"
@@ -52,7 +52,9 @@ FlowTree::FlowTree(FlowManager &flows, QWidget *parent)
 {
     setObjectName(u"flowTree"_s);
     setFrameShape(NoFrame);
-    setHeaderLabels({tr("Name"), tr("Marker")});
+    setHeaderLabels({tr("Name"), {}});
+    headerItem()->setIcon(MarkerColumn, GuiLib::icon(u"marker"_s));
+    headerItem()->setData(MarkerColumn, Qt::AccessibleTextRole, tr("Marker"));
     headerItem()->setToolTip(NameColumn,
                              tr("Shows the names of the managed flows and flow groups\ndecorated with the appropriate "
                                 "status icon."));
@@ -90,11 +92,9 @@ void FlowTree::store()
 void FlowTree::prepareHeader()
 {
     header()->setMinimumSectionSize(GuiLib::space(5));
-    GuiLib::keepHeader(header(), u"FlowsPane"_s);
-    header()->setStretchLastSection(false);
+    (new GuiLib::FittedColumns(*header(), NameColumn, {{}, {}}))->keep(u"FlowsPane"_s);
     header()->setSectionsMovable(false);
-    header()->setSectionResizeMode(NameColumn, QHeaderView::Stretch);
-    header()->setSectionResizeMode(MarkerColumn, QHeaderView::ResizeToContents);
+    header()->setSectionResizeMode(QHeaderView::Fixed);
 
     m_markerColumn->setCheckable(true);
     m_markerColumn->setChecked(!isColumnHidden(MarkerColumn));

@@ -5,6 +5,7 @@
 #include "designer/monitoring/polled_pane.h"
 #include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/fitted_columns.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/name_order.h"
@@ -52,7 +53,7 @@ enum HeadingRole { HeadingName = Qt::UserRole, HeadingKey, HeadingFlow };
 const QString groupingKey = u"Dashboard/GroupingPerFlow"_s;
 const QString wrappingKey = u"Dashboard/WrapAround"_s;
 
-// A tree asks for the height of a cell without telling its width.
+// Rows are high enough for the job and the message; a tree asks for the height of a cell without telling its width.
 class WrappingCells : public QStyledItemDelegate
 {
 public:
@@ -61,7 +62,7 @@ public:
     QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const override
     {
         const QSize oneLine = QStyledItemDelegate::sizeHint(option, index);
-        if (!m_view.wordWrap() || index.column() == TimeColumn)
+        if (!m_view.wordWrap() || (index.column() != JobColumn && index.column() != MessageColumn))
             return oneLine;
         const QRect room(0, 0, m_view.columnWidth(index.column()) - space(3), 0);
         const int height = option.fontMetrics.boundingRect(room, Qt::TextWordWrap, index.data().toString()).height();
@@ -163,7 +164,7 @@ DashboardPane::DashboardPane(OstrelConnection &connection, QWidget *parent)
     setFrameShape(QFrame::NoFrame);
     setItemDelegate(new WrappingCells(this));
     makeHeader();
-    setWrapped(readDesignerSetting(wrappingKey, false).toBool());
+    setWrapped(readDesignerSetting(wrappingKey, true).toBool());
     for (size_t i = 0; i < m_categories.size(); ++i) {
         const auto &category = dashboardCategories[i];
         m_categories[i] = new QTreeWidgetItem(this);
@@ -210,10 +211,17 @@ void DashboardPane::makeHeader()
     // Which job it is and what is wrong with it come first.
     header()->moveSection(MessageColumn, 1);
     header()->moveSection(header()->visualIndex(JobColumn), 1);
-    header()->resizeSection(TimeColumn, space(48));
-    header()->resizeSection(MessageColumn, space(70));
     header()->setSortIndicator(TimeColumn, Qt::DescendingOrder);
-    keepHeader(header(), u"DashboardPane"_s);
+    const int depth = 3; // category, flow and problem
+    m_columns = new FittedColumns(*header(), MessageColumn,
+                                  {{.usualText = usualTime(), .roomBeside = depth * indentation()},
+                                   {.usualText = usualModule, .leastShare = 0.8},
+                                   {.usualText = usualFlow, .leastShare = 0.7},
+                                   {.usualText = usualElement, .leastShare = 0.7},
+                                   {.usualText = usualPrefix},
+                                   {.usualText = usualJob, .leastShare = 0.5},
+                                   {.usualText = u"No outgoing connection accepts this job"_s}});
+    m_columns->keep(u"DashboardPane"_s);
     header()->setSectionsClickable(true);
     header()->setSortIndicatorShown(true);
     header()->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -226,7 +234,7 @@ void DashboardPane::makeHeader()
     connect(header(), &QWidget::customContextMenuRequested, this, [this](QPoint place) {
         auto *menu = new PaneMenu(this);
         addGroupingOption(*menu);
-        menu->addResetColumns(*this);
+        menu->addResetColumns(*m_columns);
         menu->popup(header()->viewport()->mapToGlobal(place));
     });
 }

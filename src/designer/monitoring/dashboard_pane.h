@@ -11,6 +11,7 @@
 
 namespace GuiLib {
 
+class FittedColumns;
 class PaneMenu;
 
 // What is in trouble: jobs, transfers and programs, with retries. The server is asked every 2500 ms also while the pane is
@@ -67,6 +68,7 @@ private:
     OstrelConnection &m_connection;
     std::array<QTreeWidgetItem *, 3> m_categories;
     QHash<QString, Row *> m_rows;
+    FittedColumns *m_columns = nullptr;
 
     // Counts the retries. An answer that was asked for before one is dropped, since it still names the retried jobs.
     int m_retries = 0;

@@ -5,16 +5,13 @@
 #include "designer/monitoring/pane_menus.h"
 #include "designer/widgets/await.h"
 #include "designer/widgets/designer_settings.h"
-#include "designer/widgets/labels.h"
-#include "designer/widgets/tones.h"
+#include "designer/widgets/fitted_columns.h"
 #include "env/xml_values.h"
 
 #include <QContextMenuEvent>
 #include <QTreeView>
 
 using namespace Qt::StringLiterals;
-using namespace std::chrono_literals;
-using GuiLib::space;
 using ZECore::XMLValues;
 
 namespace Pictora {
@@ -29,7 +26,7 @@ QString shownColumnKey(int column)
 } // namespace
 
 FilesHeader::FilesHeader(QTreeView &view, FilesModel &files, Samples samples)
-    : QHeaderView(Qt::Horizontal), m_view(view), m_files(files), m_samples(std::move(samples)), m_storeDue(new QTimer(this))
+    : QHeaderView(Qt::Horizontal), m_view(view), m_files(files), m_samples(std::move(samples))
 {
     setSectionsMovable(true);
     setStretchLastSection(true);
@@ -37,46 +34,28 @@ FilesHeader::FilesHeader(QTreeView &view, FilesModel &files, Samples samples)
     view.setHeader(this);
     view.setSortingEnabled(true);
     view.sortByColumn(FilesModel::Name, Qt::AscendingOrder);
+    QList<GuiLib::FittedColumn> columns(FilesModel::columns, {.usualText = GuiLib::usualElement, .leastShare = 0.8});
+    columns[FilesModel::Name] = {.usualText = GuiLib::usualJob};
+    columns[FilesModel::Size].usualText = GuiLib::usualSize();
+    columns[FilesModel::Type].usualText = GuiLib::usualType;
+    columns[FilesModel::Prefix].usualText = GuiLib::usualPrefix;
     for (const int column : {FilesModel::Modified, FilesModel::WaitingSince, FilesModel::EnteredState, FilesModel::Submitted})
-        resizeSection(column, GuiLib::widthForTimes(*this));
-    resizeSection(FilesModel::Name, space(60));
-    resizeSection(FilesModel::Size, GuiLib::widthForSizes(*this));
-    resizeSection(FilesModel::Type, space(16));
-    resizeSection(FilesModel::Prefix, GuiLib::widthForPrefixes(*this));
-    m_usualLayout = saveState();
+        columns[column].usualText = GuiLib::usualTime();
+    m_columns = new GuiLib::FittedColumns(*this, FilesModel::Name, columns);
     restoreLayout();
-
-    m_storeDue->setSingleShot(true);
-    m_storeDue->setInterval(500ms);
-    connect(m_storeDue, &QTimer::timeout, this, &FilesHeader::storeLayout);
-    const auto storeSoon = [this] { m_storeDue->start(); };
-    connect(this, &QHeaderView::sectionResized, this, storeSoon);
-    connect(this, &QHeaderView::sectionMoved, this, storeSoon);
-    connect(this, &QHeaderView::sortIndicatorChanged, this, storeSoon);
 }
 
 void FilesHeader::showJobColumns(bool areShown)
 {
     if (areShown == m_hasJobColumns)
         return;
-    storeLayout();
     m_hasJobColumns = areShown;
     restoreLayout();
 }
 
-QString FilesHeader::layoutKey() const
-{
-    return m_hasJobColumns ? u"Workspace/Headers/FilesPane_BackingMode"_s : u"Workspace/Headers/FilesPane_UsualMode"_s;
-}
-
-void FilesHeader::storeLayout()
-{
-    GuiLib::writeDesignerSetting(layoutKey(), saveState());
-}
-
 void FilesHeader::restoreLayout()
 {
-    restoreState(GuiLib::readDesignerSetting(layoutKey(), m_usualLayout).toByteArray());
+    m_columns->keep(m_hasJobColumns ? u"FilesPane_BackingMode"_s : u"FilesPane_UsualMode"_s);
     for (int column = 0; column < FilesModel::columns; ++column)
         setSectionHidden(column, m_hasJobColumns ? !isChosen(column) : column > FilesModel::Modified);
     m_view.sortByColumn(sortIndicatorSection(), sortIndicatorOrder());
@@ -116,7 +95,7 @@ void FilesHeader::contextMenuEvent(QContextMenuEvent *event)
         entry->setChecked(isChosen(column));
         entry->setEnabled(column != FilesModel::Name);
     }
-    menu->addResetColumns(m_view);
+    menu->addResetColumns(*m_columns);
     menu->popup(event->globalPos());
 }
 

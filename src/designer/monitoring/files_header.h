@@ -8,6 +8,10 @@
 
 class QTreeView;
 
+namespace GuiLib {
+class FittedColumns;
+}
+
 namespace Pictora {
 
 class FilesModel;
@@ -31,9 +35,7 @@ protected:
     void contextMenuEvent(QContextMenuEvent *event) override;
 
 private:
-    QString layoutKey() const;
     void restoreLayout();
-    void storeLayout();
     bool isChosen(int column) const;
     QFuture<void> askForTitle(int column);
     QFuture<void> askForValue(int column, QString editor, QString title);
@@ -41,8 +43,7 @@ private:
     QTreeView &m_view;
     FilesModel &m_files;
     const Samples m_samples;
-    QByteArray m_usualLayout;
-    QTimer *m_storeDue;
+    GuiLib::FittedColumns *m_columns;
     bool m_hasJobColumns = true;
 };
 

@@ -5,6 +5,7 @@
 #include "designer/monitoring/message_table.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
+#include "designer/widgets/fitted_columns.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/pane_frame.h"
@@ -63,7 +64,7 @@ MessagePane::MessagePane(int number, OstrelConnection &connection, QWidget *pare
     setFocusProxy(m_table);
 
     FilterHeader &header = m_table->header();
-    m_table->keepColumns(m_key);
+    m_table->columns().keep(m_key);
     header.keepFields(m_key, firstFilter(number));
     m_messages->setFilter(header.filter());
     m_table->setWrapped(readDesignerSetting(m_key + u"/WrapText"_s, false).toBool());
@@ -171,7 +172,7 @@ void MessagePane::contextMenuEvent(QContextMenuEvent *event)
     auto *menu = new QMenu(this);
     const QPoint place = event->globalPos();
     if (m_table->header().rect().contains(m_table->header().mapFromGlobal(place))) {
-        menu->addAction(tr("Reset column ordering"), m_table, &MessageTable::resetColumns);
+        menu->addAction(tr("Reset column ordering"), &m_table->columns(), &FittedColumns::reset);
     } else if (m_table->viewport()->rect().contains(m_table->viewport()->mapFromGlobal(place)) &&
                m_table->currentIndex().isValid()) {
         menu->addAction(icon(u"copy"_s), tr("Copy text"), m_table, &MessageTable::copyRow);

@@ -1,7 +1,7 @@
 #include "designer/monitoring/message_table.h"
 
 #include "designer/monitoring/filter_header.h"
-#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/fitted_columns.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/tones.h"
 
@@ -9,12 +9,9 @@
 #include <QGuiApplication>
 #include <QHelpEvent>
 #include <QLineEdit>
-#include <QScopedValueRollback>
 #include <QScrollBar>
 #include <QStyledItemDelegate>
 #include <QToolTip>
-
-#include <numeric>
 
 using namespace Qt::StringLiterals;
 
@@ -22,22 +19,19 @@ namespace GuiLib {
 
 namespace {
 
-// The message gets its width first.
-constexpr int leastMessageLetters = 42;
-// The order in which the columns shrink for it, each down to a share of its present width.
-constexpr std::pair<LogColumn, double> givingWay[] = {
-    {LogColumn::Job, 0.55},    {LogColumn::Flow, 0.8},   {LogColumn::Type, 0.75},  {LogColumn::Element, 0.88},
-    {LogColumn::Job, 0.85},    {LogColumn::Module, 0.6}, {LogColumn::Prefix, 0.6}, {LogColumn::Flow, 0.6},
-    {LogColumn::Element, 0.6}, {LogColumn::Job, 0.7}};
-
-// Each column is at first as wide as its text here. The last column takes the rest.
-constexpr const char *usualTexts[] = {"28 Dec 2026 08:58:58",
-                                      "Warning",
-                                      "Compress",
-                                      "Spring catalogue",
-                                      "Approve proofs",
-                                      "Job prefix",
-                                      "Spring catalogue 2024, cover.pdf"};
+QList<FittedColumn> usualColumns()
+{
+    // A filter often says one whole type, and its field has an arrow.
+    const int arrow = space(5);
+    return {{.usualText = u"28 Dec 2026 08:58:58"_s},
+            {.usualText = u"Warning"_s, .leastShare = 0.75, .roomBeside = arrow},
+            {.usualText = usualModule, .leastShare = 0.7},
+            {.usualText = usualFlow, .leastShare = 0.6},
+            {.usualText = usualElement, .leastShare = 0.6},
+            {.usualText = usualPrefix, .leastShare = 0.7},
+            {.usualText = usualJob, .leastShare = 0.4},
+            {.usualText = u"Failed to uncompress file or folder: internal library error"_s}};
+}
 
 class MessageCells : public QStyledItemDelegate
 {
@@ -94,6 +88,7 @@ MessageTable::MessageTable(MessageModel &messages, MessageRows &rows, QWidget *p
     verticalHeader()->setDefaultSectionSize(fontMetrics().height() + space(2));
     setSortingEnabled(true);
     sortByColumn(int(LogColumn::Time), Qt::DescendingOrder);
+    m_columns = new FittedColumns(*m_header, int(LogColumn::Message), usualColumns());
 
     connect(&messages, &MessageModel::aboutToGrow, this, &MessageTable::notePlace);
     connect(&messages, &MessageModel::hasGrown, this, &MessageTable::keepPlace);
@@ -115,7 +110,6 @@ void MessageTable::resizeEvent(QResizeEvent *event)
 {
     QTableView::resizeEvent(event);
     m_notice->setGeometry(viewport()->rect());
-    fitColumns();
     fitVisibleRows();
 }
 
@@ -165,58 +159,6 @@ void MessageTable::fitVisibleRows()
     const int first = m_isWrapped ? rowAt(0) : -1;
     for (int row = first; row >= 0 && row < m_rows.rowCount() && rowViewportPosition(row) < viewport()->height(); ++row)
         resizeRowToContents(row);
-}
-
-void MessageTable::keepColumns(const QString &key)
-{
-    m_widthsKey = key + u"/OwnWidths"_s;
-    m_hasOwnWidths = readDesignerSetting(m_widthsKey, false).toBool();
-    keepHeader(m_header, key);
-    fitColumns();
-    connect(m_header, &QHeaderView::sectionResized, this, [this](int column) {
-        // The message column stretches, so its width is no choice of the user.
-        if (!m_isFitting && !m_hasOwnWidths && column != int(LogColumn::Message))
-            setOwnWidths(true);
-    });
-}
-
-void MessageTable::setOwnWidths(bool hasOwn)
-{
-    m_hasOwnWidths = hasOwn;
-    writeDesignerSetting(m_widthsKey, hasOwn);
-}
-
-void MessageTable::resetColumns()
-{
-    for (int column = 0; column < logColumns; ++column)
-        m_header->moveSection(m_header->visualIndex(column), column);
-    setOwnWidths(false);
-    fitColumns();
-}
-
-// Until somebody has chosen widths: in a narrow pane the names give way, so that the message is in sight.
-void MessageTable::fitColumns()
-{
-    if (m_hasOwnWidths)
-        return;
-    std::array<int, std::size(usualTexts)> widths;
-    for (size_t column = 0; column < widths.size(); ++column) {
-        // A filter often says one whole type, and its field has an arrow.
-        const int frame = column == size_t(LogColumn::Type) ? space(10) : space(4);
-        const int width = fontMetrics().horizontalAdvance(QLatin1StringView(usualTexts[column])) + frame;
-        widths[column] = std::max({width, m_header->sectionSizeHint(int(column)), space(20)});
-    }
-    const int message = fontMetrics().averageCharWidth() * leastMessageLetters + space(4);
-    int lacking = std::accumulate(widths.begin(), widths.end(), message) - viewport()->width();
-    for (const auto &[column, leastShare] : givingWay) {
-        int &width = widths[size_t(column)];
-        const int given = std::clamp(lacking, 0, width - int(width * leastShare));
-        width -= given;
-        lacking -= given;
-    }
-    const QScopedValueRollback fitting(m_isFitting, true);
-    for (size_t column = 0; column < widths.size(); ++column)
-        m_header->resizeSection(int(column), widths[column]);
 }
 
 void MessageTable::copyRow() const

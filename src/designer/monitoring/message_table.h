@@ -7,6 +7,7 @@
 namespace GuiLib {
 
 class FilterHeader;
+class FittedColumns;
 class PaneFrame;
 
 // The rows of the messages pane. While messages come in it follows at its top and bottom, and in between stays on its rows.
@@ -27,10 +28,7 @@ public:
     void setWrapped(bool wrapped);
     bool isWrapped() const { return m_isWrapped; }
 
-    // Restores the columns from the settings now, and stores them whenever they have changed.
-    void keepColumns(const QString &key);
-
-    void resetColumns();
+    FittedColumns &columns() { return *m_columns; }
 
     // Scrolls to the selected row, or to the top.
     void showSelectedOrFirst();
@@ -45,19 +43,15 @@ private:
     void notePlace();
     void keepPlace();
     void fitVisibleRows();
-    void setOwnWidths(bool hasOwn);
-    void fitColumns();
 
     MessageRows &m_rows;
     FilterHeader *m_header;
+    FittedColumns *m_columns;
     PaneFrame *m_notice;
     QPersistentModelIndex m_topRow;
-    QString m_widthsKey;
     bool m_isAtTop = true;
     bool m_isAtBottom = false;
     bool m_isWrapped = false;
-    bool m_hasOwnWidths = false;
-    bool m_isFitting = false;
 };
 
 } // namespace GuiLib

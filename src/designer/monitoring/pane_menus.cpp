@@ -1,6 +1,7 @@
 #include "designer/monitoring/pane_menus.h"
 
 #include "designer/widgets/dialogs.h"
+#include "designer/widgets/fitted_columns.h"
 #include "designer/widgets/icons.h"
 
 #include <QClipboard>
@@ -99,14 +100,9 @@ void PaneMenu::addCopyCommands(QTreeView &view)
     add("", tr("Copy this field"), hasRow, [field] { QGuiApplication::clipboard()->setText(field); });
 }
 
-void PaneMenu::addResetColumns(QTreeView &view)
+void PaneMenu::addResetColumns(FittedColumns &columns)
 {
-    add("columns", tr("Reset column ordering"), true, [&view] {
-        for (int column = 0; column < view.header()->count(); ++column) {
-            view.header()->moveSection(view.header()->visualIndex(column), column);
-            view.resizeColumnToContents(column);
-        }
-    });
+    add("columns", tr("Reset column ordering"), true, [&columns] { columns.reset(); });
 }
 
 void takeMenuKeys(QWidget &view, const QList<QKeySequence> &keys, const std::function<PaneMenu *()> &makeMenu)

@@ -11,6 +11,8 @@ class QTreeView;
 // What the context menus and keys of several panes share.
 namespace GuiLib {
 
+class FittedColumns;
+
 // A context menu that deletes itself when it closes.
 class PaneMenu : public QMenu
 {
@@ -29,8 +31,8 @@ public:
     // "Copy this field" gives the current cell.
     void addCopyCommands(QTreeView &view);
 
-    // "Reset column ordering", which also fits the columns to their contents.
-    void addResetColumns(QTreeView &view);
+    // "Reset column ordering", which also brings back the usual widths.
+    void addResetColumns(FittedColumns &columns);
 };
 
 // While the view has the keyboard, these keys run the entries of its menu that show them, and never the window's commands.

@@ -6,7 +6,7 @@
 #include "corekit/xml/xml_node.h"
 #include "designer/monitoring/pane_menus.h"
 #include "designer/widgets/await.h"
-#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/fitted_columns.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/sorted_row.h"
 #include "designer/widgets/tones.h"
@@ -29,6 +29,7 @@ namespace Pictora {
 
 namespace {
 
+constexpr int statusColumn = 6;
 constexpr int progressColumn = 7;
 
 // Paints a thin bar beside the figure, and nothing while the progress is unknown.
@@ -71,7 +72,16 @@ ProgressPane::ProgressPane(OstrelConnection &connection, QWidget *parent)
     m_jobs->setHeaderLabels({tr("Flow"), tr("Element"), tr("Process"), tr("Job prefix"), tr("Job"), tr("Time elapsed"),
                              tr("Status"), tr("Progress")});
     m_jobs->setItemDelegateForColumn(progressColumn, new ProgressPainter(this));
-    GuiLib::keepHeader(m_jobs->header(), u"ProgressPane"_s);
+    m_columns = new GuiLib::FittedColumns(*m_jobs->header(), statusColumn,
+                                          {{.usualText = GuiLib::usualFlow, .leastShare = 0.6},
+                                           {.usualText = GuiLib::usualElement, .leastShare = 0.6},
+                                           {.usualText = GuiLib::usualModule, .leastShare = 0.8},
+                                           {.usualText = GuiLib::usualPrefix},
+                                           {.usualText = GuiLib::usualJob, .leastShare = 0.5},
+                                           {.usualText = u"00:00:00"_s},
+                                           {.usualText = u"Performing uncompress..."_s},
+                                           {.usualText = u"100%"_s, .roomBeside = space(20)}});
+    m_columns->keep(u"ProgressPane"_s);
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(m_frame);
@@ -126,7 +136,7 @@ void ProgressPane::contextMenuEvent(QContextMenuEvent *event)
     auto *menu = new GuiLib::PaneMenu(this);
     menu->addCopyCommands(*m_jobs);
     menu->addSeparator();
-    menu->addResetColumns(*m_jobs);
+    menu->addResetColumns(*m_columns);
     menu->popup(event->globalPos());
 }
 

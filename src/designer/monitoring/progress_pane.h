@@ -6,8 +6,9 @@
 class QTreeWidget;
 
 namespace GuiLib {
+class FittedColumns;
 class PaneFrame;
-}
+} // namespace GuiLib
 
 namespace Pictora {
 
@@ -30,6 +31,7 @@ private:
     OstrelConnection &m_connection;
     QTreeWidget *m_jobs;
     GuiLib::PaneFrame *m_frame;
+    GuiLib::FittedColumns *m_columns;
     bool m_isAsking = false;
 };
 

@@ -3,6 +3,7 @@
 #include "corekit/log/localize_manager.h"
 #include "corekit/xml/xml_node.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/fitted_columns.h"
 #include "designer/widgets/tones.h"
 #include "env/env_manager.h"
 #include "env/xml_key.h"
@@ -32,8 +33,12 @@ ForceQuitDialog::ForceQuitDialog(QWidget *parent) : QDialog(parent), m_reason(ne
     setObjectName(u"forceQuit"_s);
     setWindowTitle(tr("Force Quit..."));
     m_elements->setHeaderLabels({tr("Flow element"), tr("Module"), tr("Job")});
-    m_elements->header()->setDefaultSectionSize(GuiLib::space(45));
-    GuiLib::keepHeader(m_elements->header(), u"ForceQuitDialog"_s);
+    constexpr int jobColumn = 2;
+    auto *columns = new GuiLib::FittedColumns(*m_elements->header(), jobColumn,
+                                              {{.usualText = GuiLib::usualFlow, .roomBeside = m_elements->indentation()},
+                                               {.usualText = GuiLib::usualModule},
+                                               {.usualText = GuiLib::usualJob}});
+    columns->keep(u"ForceQuitDialog"_s);
     auto *buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
     QPushButton *force = buttons->addButton(tr("Force quit"), QDialogButtonBox::DestructiveRole);
     connect(force, &QPushButton::clicked, this, &ForceQuitDialog::forceQuit);

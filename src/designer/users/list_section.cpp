@@ -1,6 +1,6 @@
 #include "designer/users/list_section.h"
 
-#include "designer/widgets/designer_settings.h"
+#include "designer/widgets/fitted_columns.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 
@@ -15,8 +15,8 @@ using GuiLib::space;
 
 namespace Pictora {
 
-ListSection::ListSection(const QString &heading, const QStringList &columns, const QString &addText)
-    : m_list(makeSortedList(columns)), m_add(new QPushButton(addText)), m_remove(new QPushButton(tr("Remove"))),
+ListSection::ListSection(const QString &heading, const QStringList &columns, const QString &addText, const QString &headerKey)
+    : m_list(makeSortedList(columns, headerKey)), m_add(new QPushButton(addText)), m_remove(new QPushButton(tr("Remove"))),
       m_title(GuiLib::headingLabel({})), m_form(new QWidget), m_hint(new QLabel)
 {
     m_hint->setObjectName(u"hint"_s);
@@ -59,11 +59,12 @@ QTreeWidget *makeSortedList(const QStringList &columns, const QString &headerKey
     list->setHeaderLabels(columns);
     list->setHeaderHidden(columns.size() == 1);
     list->header()->setSectionsMovable(false);
-    list->header()->resizeSection(0, space(38));
     list->setSortingEnabled(true);
     list->sortByColumn(0, Qt::AscendingOrder);
-    if (!headerKey.isEmpty())
-        GuiLib::keepHeader(list->header(), headerKey);
+    if (!headerKey.isEmpty()) {
+        QList<GuiLib::FittedColumn> fitted(columns.size(), {.usualText = GuiLib::usualFlow, .leastShare = 0.6});
+        (new GuiLib::FittedColumns(*list->header(), 0, fitted))->keep(headerKey);
+    }
     return list;
 }
 

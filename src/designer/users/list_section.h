@@ -14,7 +14,7 @@ class ListSection : public QWidget
     Q_OBJECT
 
 protected:
-    ListSection(const QString &heading, const QStringList &columns, const QString &addText);
+    ListSection(const QString &heading, const QStringList &columns, const QString &addText, const QString &headerKey = {});
 
     // Shows what to do in the place of the form. An empty text brings the form back.
     void setHint(const QString &hint);

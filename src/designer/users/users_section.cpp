@@ -2,7 +2,6 @@
 
 #include "corekit/values/validators.h"
 #include "corekit/values/value_document.h"
-#include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/input_fields.h"
 #include "designer/widgets/new_password_dialog.h"
@@ -24,13 +23,12 @@ using ZECore::QuillonGroup, ZECore::QuillonUser;
 namespace Pictora {
 
 UsersSection::UsersSection(ZECore::ClientUserDBManager &database)
-    : ListSection(tr("Users"), {tr("User"), tr("Group")}, tr("New user")), m_database(database), m_name(new QLineEdit),
-      m_nameFault(new QLabel), m_fullName(new QLineEdit), m_email(new QLineEdit), m_emailFault(new QLabel), m_role(new QComboBox),
-      m_group(new QComboBox)
+    : ListSection(tr("Users"), {tr("User"), tr("Group")}, tr("New user"), u"UsersPane"_s), m_database(database),
+      m_name(new QLineEdit), m_nameFault(new QLabel), m_fullName(new QLineEdit), m_email(new QLineEdit), m_emailFault(new QLabel),
+      m_role(new QComboBox), m_group(new QComboBox)
 {
     m_list->setObjectName(u"users"_s);
     m_list->setSelectionMode(QAbstractItemView::ExtendedSelection);
-    GuiLib::keepHeader(m_list->header(), u"UsersPane"_s);
     m_add->setObjectName(u"newUser"_s);
     m_title->setObjectName(u"userTitle"_s);
     makeForm();

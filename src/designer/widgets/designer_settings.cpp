@@ -3,9 +3,7 @@
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
 
-#include <QHeaderView>
 #include <QSettings>
-#include <QTimer>
 
 #include <condition_variable>
 #include <mutex>
@@ -16,8 +14,6 @@ using namespace Qt::StringLiterals;
 namespace GuiLib {
 
 namespace {
-
-constexpr int headerSaveMilliseconds = 500;
 
 class SettingsInMemory
 {
@@ -134,20 +130,6 @@ void storeDesignerSettings()
 void closeDesignerSettings()
 {
     settings().close();
-}
-
-void keepHeader(QHeaderView *header, const QString &key)
-{
-    const QString place = u"Workspace/Headers/"_s + key;
-    header->restoreState(readDesignerSetting(place).toByteArray());
-    auto *later = new QTimer(header);
-    later->setSingleShot(true);
-    later->setInterval(headerSaveMilliseconds);
-    QObject::connect(later, &QTimer::timeout, header, [header, place] { writeDesignerSetting(place, header->saveState()); });
-    const auto changed = [later] { later->start(); };
-    QObject::connect(header, &QHeaderView::sectionResized, later, changed);
-    QObject::connect(header, &QHeaderView::sectionMoved, later, changed);
-    QObject::connect(header, &QHeaderView::sortIndicatorChanged, later, changed);
 }
 
 } // namespace GuiLib

@@ -2,8 +2,6 @@
 
 #include <QVariant>
 
-class QHeaderView;
-
 namespace GuiLib {
 
 // The designer's own settings of this user ("Nevaro Designer.conf"). They are read once and kept in memory, so neither call waits
@@ -16,8 +14,5 @@ void storeDesignerSettings();
 
 // Does the same and forgets them. Whoever needs them after that reads the disk again.
 void closeDesignerSettings();
-
-// Restores the header's state now, and stores it whenever it has changed.
-void keepHeader(QHeaderView *header, const QString &key);
 
 } // namespace GuiLib

@@ -12,9 +12,4 @@ QLabel *headingLabel(const QString &text, QWidget *field = nullptr);
 // A tool tip that shows a text from outside as it is, never as markup, and not more than a screen can hold.
 QString plainToolTip(const QString &text);
 
-// How wide a column of file sizes, job prefixes or times has to be at the widget's font.
-int widthForSizes(const QWidget &);
-int widthForPrefixes(const QWidget &);
-int widthForTimes(const QWidget &);
-
 } // namespace GuiLib
