@@ -119,7 +119,8 @@ milliseconds WatchFolder::scan()
     if (m_clock.jump() > 0s)
         m_fileTimesCountFrom = Clock::now() + std::max(restWhenWriterIsUnknown, checkSizeThenMovePeriod());
     const bool isForced = m_isForced.exchange(false);
-    if (KnownMounts::isUnmounted(getFolder()))
+    // Whatever else asks a silent share never returns, and keeps this thread from all other folders.
+    if (KnownMounts::isUnmounted(getFolder()) || !FileHandler::answers(getFolder()))
         disconnect();
     if (!m_isConnected && !connect())
         return m_period;

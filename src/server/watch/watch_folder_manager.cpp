@@ -18,15 +18,18 @@ namespace {
 
 using ScanClock = std::chrono::steady_clock;
 
-constexpr size_t usualWorkers = 8;
-constexpr size_t mostWorkers = 200;
-constexpr int mostWorkersForOneShare = 4;
-
-// A worker that has been busy for this long no longer counts as one of the usual ones.
+// So many workers serve the folders on disks of this machine. One that has been busy for longer no longer counts, for a disk may
+// hang, too.
+constexpr int usualWorkers = 8;
 constexpr auto takesLongAfter = 200ms;
+
+// Shares have workers of their own, since any of them may hang.
+constexpr int mostWorkersForOneShare = 4;
+constexpr size_t mostWorkersForShares = 200;
+
 constexpr auto idleWorkerEndsAfter = 1min;
 constexpr auto workersEndWithin = 5s;
-constexpr auto askForThreadAgainAfter = 1s;
+constexpr auto askForWorkerAgainAfter = 1s;
 
 // Scans that can wait are taken together: a thousand quiet folders wake the workers once a second, not a hundred times.
 ScanClock::time_point onTheSecond(ScanClock::time_point due)
@@ -206,15 +209,23 @@ private:
             const auto now = ScanClock::now();
             if (watched->due > now)
                 return wakeTimerAt(watched->due);
-            const auto isQuick = [&](const WatchedPtr &other) { return now - other->began < takesLongAfter; };
-            if (size_t(std::ranges::count_if(m_workedOn, isQuick)) >= usualWorkers || m_workedOn.size() >= mostWorkers)
+            if (watched->share.isEmpty() && hasUsualWorkers(now))
                 return wakeTimerAt(now + takesLongAfter);
             m_waiting.erase(m_waiting.begin());
             if (hasAllItsWorkers(watched->share))
                 m_waitingForShare[watched->share].insert(watched);
             else if (!start(watched))
-                return waitForThread(watched);
+                postpone(watched);
         }
+    }
+
+    // True when the folders on disks of this machine keep as many workers busy as they usually get.
+    bool hasUsualWorkers(ScanClock::time_point now) const
+    {
+        const auto isQuick = [&](const WatchedPtr &other) {
+            return other->share.isEmpty() && now - other->began < takesLongAfter;
+        };
+        return std::ranges::count_if(m_workedOn, isQuick) >= usualWorkers;
     }
 
     bool hasAllItsWorkers(const QString &share) const
@@ -228,9 +239,11 @@ private:
             enqueue(watched);
     }
 
-    // False when all workers are busy and the system has no thread to spare.
+    // False when all workers are busy, and the system has no thread to spare or shares have got their part of them.
     bool start(const WatchedPtr &watched)
     {
+        if (!watched->share.isEmpty() && m_workedOn.size() >= mostWorkersForShares)
+            return false;
         if (m_workers <= m_workedOn.size() && !addWorker())
             return false;
         watched->isWorkedOn = true;
@@ -253,10 +266,10 @@ private:
         return true;
     }
 
-    void waitForThread(const WatchedPtr &watched)
+    void postpone(const WatchedPtr &watched)
     {
+        watched->due = ScanClock::now() + askForWorkerAgainAfter;
         m_waiting.insert(watched);
-        wakeTimerAt(ScanClock::now() + askForThreadAgainAfter);
     }
 
     void wakeTimerAt(ScanClock::time_point moment)

@@ -37,6 +37,32 @@ bool holdsNoFile(const QString &folder)
     return !QDirIterator(folder, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories).hasNext();
 }
 
+// A FUSE mount that nobody serves: every call on it waits until this is gone.
+class SilentShare
+{
+public:
+    explicit SilentShare(const QString &point) : m_point(QFile::encodeName(point))
+    {
+        const bool isOpen = m_device.open(QIODevice::ReadWrite);
+        const QByteArray options = "rootmode=40000,user_id=0,group_id=0,fd=" + QByteArray::number(m_device.handle());
+        m_isMounted = isOpen && ::mount("share", m_point, "fuse", 0, options) == 0;
+    }
+
+    ~SilentShare()
+    {
+        m_device.close();
+        ::umount2(m_point, MNT_DETACH);
+    }
+
+    // False when this machine has no FUSE.
+    bool isMounted() const { return m_isMounted; }
+
+private:
+    const QByteArray m_point;
+    QFile m_device{"/dev/fuse"};
+    bool m_isMounted = false;
+};
+
 class Volumes : public testing::Test
 {
 protected:
@@ -200,20 +226,37 @@ TEST_F(Volumes, AShareThatHangsHoldsUpNoOtherFlow)
     ASSERT_TRUE(m_server.start());
     ASSERT_TRUE(waitFor([&] { return visibleFilesIn(path("share")) == 1 && visibleFilesIn(path("local out")) == 1; }));
 
-    // A FUSE mount that nobody serves: every call on it waits until the device is closed.
-    QFile fuse("/dev/fuse");
-    if (!fuse.open(QIODevice::ReadWrite))
+    const SilentShare share(path("share"));
+    if (!share.isMounted())
         GTEST_SKIP() << "This machine has no FUSE.";
-    const QByteArray options = "rootmode=40000,user_id=0,group_id=0,fd=" + QByteArray::number(fuse.handle());
-    ASSERT_EQ(::mount("share", QFile::encodeName(path("share")), "fuse", 0, options), 0);
     dropJobs(path("in"), 1, 40);
     EXPECT_TRUE(waitFor([&] { return QDir(path("in")).entryList({"job*"}).isEmpty(); }));
 
     // The jobs for the share give up after ten seconds; this one must not wait for that.
     dropJobs(path("local in"), 1, 2);
     EXPECT_TRUE(waitFor([&] { return visibleFilesIn(path("local out")) == 2; }, 7s));
-    fuse.close();
-    ::umount2(QFile::encodeName(path("share")), MNT_DETACH);
+}
+
+TEST_F(Volumes, HotFoldersThatHangHoldUpNoOtherFlow)
+{
+    constexpr int moreThanThereAreWorkers = 201;
+    const auto out = m_maker.folder("Out", path("out"));
+    for (int i = 0; i < moreThanThereAreWorkers; ++i) {
+        const QString number = QString::number(i);
+        m_maker.connect(m_maker.folder(number, path("share/") + number), out);
+    }
+    m_maker.connect(m_maker.folder("Local", path("in")), out);
+    activate(m_maker);
+    dropJobs(path("in"), 0, 1);
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor([&] { return visibleFilesIn(path("out")) == 1; }));
+    const SilentShare share(path("share"));
+    if (!share.isMounted())
+        GTEST_SKIP() << "This machine has no FUSE.";
+    // Each folder has met the share by the time that it is scanned again.
+    std::this_thread::sleep_for(2s);
+    dropJobs(path("in"), 1, 2);
+    EXPECT_TRUE(waitFor([&] { return visibleFilesIn(path("out")) == 2; }));
 }
 
 // A disk with errors becomes read-only. The server then waits for it, as for a full one.
