@@ -1,5 +1,6 @@
 #include "server/processing/flow_schedule.h"
 
+#include "corekit/base/in_parallel.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/log/log_interface.h"
 #include "env/env_manager.h"
@@ -365,33 +366,48 @@ QStringList FlowSchedule::recallFlows(bool lastRunWasKilled)
     return staysOff;
 }
 
+// A silent share is asked for ten seconds, and no flow is to wait for another one's.
 void FlowSchedule::reactivateFlows(const Check &check)
 {
-    for (const QString &id : recalledFlows()) {
-        // The disk may have become full since it was last checked. A refused start would not be tried again.
-        if (!hasDiskSpace())
+    constexpr size_t mostChecks = 64;
+    const QStringList ids = recalledFlows();
+    inParallel(size_t(ids.size()), mostChecks, [&](size_t i) { reactivateWhenReady(ids[qsizetype(i)], check); });
+}
+
+void FlowSchedule::reactivateWhenReady(const QString &id, const Check &check)
+{
+    // The disk may have become full since it was last checked. A refused start would not be tried again.
+    if (!hasDiskSpace())
+        return;
+    const FlowPtr flow = m_flows.getFlow(id);
+    // A paused flow may still wait for its last jobs, and the file of an unknown one may not have been read yet.
+    if (flow ? m_flows.getFlowState(id) == FlowState::Stopping : !m_flows.unreadFiles().isEmpty())
+        return;
+    const Readiness readiness = flow ? check(*flow) : Readiness::Invalid;
+    const bool wasStoppedMeanwhile = !recalledFlows().contains(id);
+    if (wasStoppedMeanwhile || m_refuses)
+        return;
+    if (readiness == Readiness::Later)
+        return tellToWait(*flow);
+    if (flow && readiness == Readiness::Invalid)
+        reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is invalid", flow->getFlowName(),
+                   flow->getFlowName());
+    if (readiness == Readiness::Ready && reactivate(*flow))
+        return;
+    if (forgetRecalled(id))
+        remember();
+}
+
+void FlowSchedule::tellToWait(const Flow &flow)
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_toldToWait.contains(flow.getId()))
             return;
-        const FlowPtr flow = m_flows.getFlow(id);
-        // A paused flow may still wait for its last jobs, and the file of an unknown one may not have been read yet.
-        if (flow ? m_flows.getFlowState(id) == FlowState::Stopping : !m_flows.unreadFiles().isEmpty())
-            continue;
-        const Readiness readiness = flow ? check(*flow) : Readiness::Invalid;
-        const bool wasStoppedMeanwhile = !recalledFlows().contains(id);
-        if (wasStoppedMeanwhile)
-            continue;
-        if (readiness == Readiness::Later && !std::exchange(m_isToldToWait[id], true))
-            reportFlow(LogType::Info, "Flow %1 will be reactivated as soon as its folders and applications can be reached",
-                       flow->getFlowName(), flow->getFlowName());
-        if (readiness == Readiness::Later || m_refuses)
-            continue;
-        if (flow && readiness == Readiness::Invalid)
-            reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is invalid", flow->getFlowName(),
-                       flow->getFlowName());
-        if (readiness == Readiness::Ready && reactivate(*flow))
-            continue;
-        if (forgetRecalled(id))
-            remember();
+        m_toldToWait.insert(flow.getId());
     }
+    reportFlow(LogType::Info, "Flow %1 will be reactivated as soon as its folders and applications can be reached",
+               flow.getFlowName(), flow.getFlowName());
 }
 
 bool FlowSchedule::reactivate(const Flow &flow)

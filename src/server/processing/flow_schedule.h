@@ -6,6 +6,7 @@
 #include "server/processing/flow_processor.h"
 
 #include <QHash>
+#include <QSet>
 #include <QString>
 #include <QStringList>
 
@@ -43,6 +44,7 @@ public:
     // The flows that ran when the server stopped start again, each as soon as its surroundings are ready.
     enum class Readiness { Ready, Later, Invalid };
 
+    // Is called for several flows at once.
     using Check = std::function<Readiness(const ZECore::Flow &)>;
 
     // Answers the names of the flows that stay off, because they held up the end of a server that was killed then.
@@ -74,6 +76,8 @@ private:
     bool scheduleStop(const ZECore::Flow &);
     void carryOutStart(const QString &id);
     void carryOutStop(const QString &id);
+    void reactivateWhenReady(const QString &id, const Check &);
+    void tellToWait(const ZECore::Flow &);
     bool reactivate(const ZECore::Flow &);
 
     // False when the flow no longer waits for its reactivation.
@@ -104,7 +108,9 @@ private:
     // The flows to be reactivated, unless somebody starts or stops them first.
     QStringList m_recalled;
 
-    QHash<QString, bool> m_isToldToWait;
+    // Those of them of which the log says that they wait.
+    QSet<QString> m_toldToWait;
+
     bool m_waitingIsReported = false;
     std::atomic<bool> m_refuses{false};
     std::atomic<bool> m_remembers{false};
