@@ -1,0 +1,94 @@
+// For developers: kills a process at each call that changes a file, for all kinds of steps, starts again, and counts the files. A
+// kill at a random moment hardly ever meets the few calls between which a job could be lost.
+#include "killed_process.h"
+#include "scenario.h"
+
+#include <QDir>
+#include <QDirIterator>
+#include <QFile>
+
+#include <cstdio>
+#include <cstdlib>
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+// Everything in the two folders is removed again and again, so they must be new ones.
+std::optional<QString> newFolder(const char *path)
+{
+    const QString folder = QDir(QFile::decodeName(path)).absoluteFilePath(u"kills"_s);
+    return QDir().mkdir(folder) ? std::optional(folder) : std::nullopt;
+}
+
+void empty(const QString &folder)
+{
+    QDir(folder).removeRecursively();
+    QDir().mkdir(folder);
+}
+
+QStringList contentsOf(const QString &folder)
+{
+    QStringList contents;
+    QDirIterator files(folder, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+    while (files.hasNext()) {
+        QFile file(files.next());
+        const QString top = file.fileName().mid(folder.size() + 1).section(u'/', 0, 0);
+        if (top != u"settings" && top != u"new" && file.open(QIODevice::ReadOnly))
+            contents << QString::fromUtf8(file.readAll());
+    }
+    return contents;
+}
+
+// Returns the number of calls after which something was wrong.
+int killAtEachCall(const Scenario &scenario, const Places &places)
+{
+    int faults = 0;
+    End end = End::Killed;
+    int call = 0;
+    while (end == End::Killed) {
+        ++call;
+        empty(places.root);
+        empty(places.elsewhere);
+        end = killAtCall(call, scenario.prepare, scenario.act);
+        const bool isSound = end != End::Failed && killAtCall(0, scenario.restart, [] {}) == End::Done;
+        QStringList contents = contentsOf(places.root) + contentsOf(places.elsewhere);
+        contents.sort();
+        if (isSound && std::ranges::count(scenario.outcomes, contents) > 0)
+            continue;
+        ++faults;
+        std::printf("  killed at call %d: %s%s\n", call, qUtf8Printable(contents.join(u", "_s)),
+                    isSound ? "" : " (and the process or its restart has failed)");
+    }
+    std::printf("%s: %d calls, %d faults\n", qUtf8Printable(scenario.name), call - 1, faults);
+    return faults;
+}
+
+} // namespace
+
+int main(int count, char **arguments)
+{
+    if (count < 3) {
+        std::fprintf(stderr,
+                     "Usage: %s FOLDER OTHER_FOLDER [PART OF A NAME]\n"
+                     "Works in new folders named \"kills\" in these two, best on two disks, and removes them.\n",
+                     arguments[0]);
+        return EXIT_FAILURE;
+    }
+    const std::optional<QString> root = newFolder(arguments[1]);
+    const std::optional<QString> elsewhere = newFolder(arguments[2]);
+    if (!root || !elsewhere) {
+        std::fprintf(stderr, "A folder \"kills\" can't be made, or is there already.\n");
+        return EXIT_FAILURE;
+    }
+    const Places places{*root, *elsewhere};
+    const QString wanted = QString::fromLocal8Bit(count > 3 ? arguments[3] : "");
+    int faults = 0;
+    for (const Scenario &scenario : stepScenarios(places)) {
+        if (scenario.name.contains(wanted))
+            faults += killAtEachCall(scenario, places);
+    }
+    QDir(*root).removeRecursively();
+    QDir(*elsewhere).removeRecursively();
+    return faults == 0 ? EXIT_SUCCESS : EXIT_FAILURE;
+}
