@@ -1,5 +1,6 @@
 #include "platform/installation.h"
 
+#include "platform/folder_handle.h"
 #include "platform/paths.h"
 
 #include <QDir>
@@ -218,16 +219,17 @@ bool canHoldSockets()
 void shareWithMembers(const QString &folder)
 {
     constexpr mode_t sharedWithGroup = 02770;
-    const QByteArray name = QFile::encodeName(folder);
+    const FolderHandle shared(QFile::encodeName(folder));
     struct stat machine;
     struct stat present;
-    if (::stat(QFile::encodeName(machineFolder()), &machine) != 0 || !(machine.st_mode & S_IWGRP) || ::stat(name, &present) != 0)
+    if (::stat(QFile::encodeName(machineFolder()), &machine) != 0 || !(machine.st_mode & S_IWGRP) ||
+        ::fstat(shared.number(), &present) != 0)
         return;
     const bool isShared = (present.st_mode & S_IRWXG) == S_IRWXG && present.st_gid == machine.st_gid;
     if (isShared)
         return;
-    if (::chown(name, uid_t(-1), machine.st_gid) != 0 || ::chmod(name, sharedWithGroup) != 0)
-        qWarning("%s can't be opened to the service's group: %s", name.constData(), std::strerror(errno));
+    if (::fchownat(shared.number(), "", uid_t(-1), machine.st_gid, AT_EMPTY_PATH) != 0 || !shared.setRights(sharedWithGroup))
+        qWarning("%s can't be opened to the service's group: %s", qUtf8Printable(folder), std::strerror(errno));
 }
 
 void keepCapabilities()

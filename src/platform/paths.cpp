@@ -1,5 +1,7 @@
 #include "platform/paths.h"
 
+#include "platform/folder_handle.h"
+
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -59,7 +61,7 @@ bool closeFolder(const QByteArray &path)
     struct stat state;
     if (::stat(path, &state) != 0 || !S_ISDIR(state.st_mode))
         return false;
-    if ((state.st_mode & S_IRWXO) == 0 || ::chmod(path, state.st_mode & ~S_IRWXO) == 0)
+    if ((state.st_mode & S_IRWXO) == 0 || FolderHandle(path).setRights(state.st_mode & ALLPERMS & ~S_IRWXO))
         return true;
     // Only its owner may change the folder, and that may be another member of the group. A closed parent keeps others out as
     // well.
@@ -91,7 +93,8 @@ bool makeFolder(const QByteArray &path, mode_t mode)
     struct stat state;
     if (::mkdir(path, mode & ACCESSPERMS) != 0)
         return errno == EEXIST && closeFolder(path);
-    return mode == closed || (::stat(path, &state) == 0 && (state.st_mode & ALLPERMS) == mode) || ::chmod(path, mode) == 0;
+    return mode == closed || (::stat(path, &state) == 0 && (state.st_mode & ALLPERMS) == mode) ||
+           FolderHandle(path).setRights(mode);
 }
 
 // The volume of a container may belong to root, who decides who can enter it.

@@ -1,12 +1,12 @@
 #include "platform/service.h"
 
+#include "platform/file_replacement.h"
 #include "platform/paths.h"
 #include "platform/process.h"
 
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 
 #include <grp.h>
 #include <pwd.h>
@@ -134,7 +134,7 @@ QString environmentFolder()
 
 bool writeText(const QString &path, const QString &text, QString &error)
 {
-    QSaveFile file(path);
+    FileReplacement file(path);
     if (file.open(QIODevice::WriteOnly) && file.write(text.toUtf8()) >= 0 && file.flush() && file.commit())
         return true;
     error = QString("%1 cannot be written: %2").arg(path, file.errorString());

@@ -3,6 +3,7 @@
 #include "foundation/settings/pref_module.h"
 #include "foundation/settings/pref_text.h"
 #include "foundation/text/messages.h"
+#include "platform/file_replacement.h"
 #include "platform/paths.h"
 #include "watchdog/dump.h"
 
@@ -11,7 +12,6 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 
 namespace {
 
@@ -54,7 +54,7 @@ void exportStringFiles(const QString &runName)
                                    .arg(outputFolder(prefsPath), runName, stamp)
                                    .arg(QCoreApplication::applicationPid());
         QDir().mkpath(folder);
-        QSaveFile file(folder + "/NWD__StringFile_enUS_0.lng");
+        platform::FileReplacement file(folder + "/NWD__StringFile_enUS_0.lng");
         if (!file.open(QIODevice::WriteOnly) || file.write(QByteArray::fromStdString(stringTable())) < 0 || !file.flush() ||
             !file.commit())
             KRDDump::write(file.fileName() + ": " + file.errorString());

@@ -10,9 +10,8 @@
 #include "corekit/text/encode.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/file_replacement.h"
 #include "platform/installed_programs.h"
-
-#include <QSaveFile>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -163,8 +162,7 @@ void FlightCheckJob::writeCommandFile(const QString &marker) const
             failJob(u"FlightCheck can't be given a value with characters outside its code page: %1"_s, line);
         text += Encode::encodeLocal(line) + '\n';
     }
-    QSaveFile file(m_commandFile);
-    if (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !file.flush() || !file.commit())
+    if (!platform::replaceFile(m_commandFile, text))
         failJob(u"Can't create config file '%1'"_s, m_commandFile);
 }
 

@@ -4,10 +4,10 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/text/encode.h"
 #include "platform/automation.h"
+#include "platform/file_replacement.h"
 
 #include <QDeadlineTimer>
 #include <QFileInfo>
-#include <QSaveFile>
 #include <QXmlStreamReader>
 
 using namespace std::chrono_literals;
@@ -124,9 +124,8 @@ void AcrobatSession::installScript(const QString &script) const
     }
     const bool readsUnicode = m_acrobat.version != versionWithoutMenu;
     const QByteArray bytes = readsUnicode ? Helmfern::Encode::encodeUtf16(script) : Helmfern::Encode::encodeLocal(script);
-    QSaveFile file(scriptPath(m_user));
-    if (!file.open(QIODevice::WriteOnly) || file.write(bytes) != bytes.size() || !file.flush() || !file.commit())
-        failJob(u"Can't create script file '%1'"_s, file.fileName());
+    if (!platform::replaceFile(scriptPath(m_user), bytes))
+        failJob(u"Can't create script file '%1'"_s, scriptPath(m_user));
 }
 
 void AcrobatSession::killAcrobat() const

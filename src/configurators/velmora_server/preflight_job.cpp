@@ -8,13 +8,13 @@
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/file_replacement.h"
 #include "supportkit/datasets/dataset.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/job.h"
 #include "supportkit/objects/tidewell.h"
 
 #include <QFileInfo>
-#include <QSaveFile>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -143,8 +143,7 @@ void PreflightJob::writeSummary(const Findings &findings) const
     if (!isText && !lacksXml && m_reportType != XMLValues::XMLSUMMARY)
         return;
     const QByteArray summary = isText ? textSummary(findings) : xmlSummary(findings);
-    QSaveFile file(m_reportPath);
-    if (!file.open(QIODevice::WriteOnly) || file.write(summary) != summary.size() || !file.flush() || !file.commit())
+    if (!platform::replaceFile(m_reportPath, summary))
         m_job.logVariant(int(LogType::Error), u"Can't create log file '%1'"_s, m_reportPath);
 }
 

@@ -2,10 +2,10 @@
 
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/text/encode.h"
+#include "platform/file_replacement.h"
 
 #include <QFile>
 #include <QRegularExpression>
-#include <QSaveFile>
 
 #include <archive.h>
 #include <archive_entry.h>
@@ -116,8 +116,7 @@ bool ScriptPackageManager::create(const QString &path, const QString &declaratio
                          writeEntry(package.get(), isJavaScript ? "script.js" : "script.vbs", script.toUtf8()) &&
                          (icon.isEmpty() || writeEntry(package.get(), "icon.png", icon)) &&
                          archive_write_close(package.get()) == ARCHIVE_OK;
-    QSaveFile file(path);
-    return written && file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.flush() && file.commit();
+    return written && platform::replaceFile(path, bytes);
 }
 
 // The declaration

@@ -5,11 +5,11 @@
 #include "corekit/text/cdata_fixer.h"
 #include "corekit/text/name_text.h"
 #include "corekit/xml/xml_node.h"
+#include "platform/file_replacement.h"
 
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 #include <QTimeZone>
 
 using namespace Qt::StringLiterals;
@@ -175,7 +175,7 @@ bool LeaveOriginalsList::read()
 
 bool LeaveOriginalsList::write(const QString &path, const QString &backing, const QHash<QString, Entry> &entries)
 {
-    QSaveFile file(path);
+    platform::FileReplacement file(path);
     if (!file.open(QIODevice::WriteOnly))
         return false;
     file.write(headLine(backing));

@@ -4,9 +4,9 @@
 #include "corekit/log/log_fields.h"
 #include "corekit/log/message_text.h"
 #include "corekit/text/name_text.h"
+#include "platform/file_replacement.h"
 
 #include <QDir>
-#include <QSaveFile>
 
 using namespace Qt::StringLiterals;
 
@@ -60,10 +60,10 @@ QString LogExport::fileOf(const QDate &day) const
 
 bool LogExport::writeDay(const LogDatabase &log, const QDate &day) const
 {
-    if (KnownMounts::isUnmounted(folder) || !QDir().mkpath(folder))
+    if (KnownMounts::isUnmounted(folder) || !platform::makeFolder(folder).isOpen())
         return false;
     KnownMounts::note(folder);
-    QSaveFile file(fileOf(day));
+    platform::FileReplacement file(fileOf(day));
     return file.open(QIODevice::WriteOnly) && file.write("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<message-list>\n") > 0 &&
            writeRecords(file, log, day.toString(Qt::ISODate), day.addDays(1).toString(Qt::ISODate)) &&
            file.write("</message-list>\n") > 0 && file.flush() && file.commit();

@@ -8,11 +8,11 @@
 #include "corekit/variables/evaluators.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/file_replacement.h"
 
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 
 using namespace Qt::StringLiterals;
 
@@ -100,9 +100,7 @@ QString MetadataManager::newFile(const IJT &ijt, const QString &model) const
 bool MetadataManager::createDataset(IJT &ijt, const QString &name, const QString &model, const QByteArray &body)
 {
     const QString path = newFile(ijt, model);
-    QSaveFile file(path);
-    if (path.isEmpty() || !file.open(QIODevice::WriteOnly) || file.write(body) != body.size() || !file.flush() ||
-        !file.commit()) {
+    if (path.isEmpty() || !platform::replaceFile(path, body)) {
         QFile::remove(path);
         return false;
     }

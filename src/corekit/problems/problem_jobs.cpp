@@ -9,6 +9,7 @@
 #include "corekit/log/log_manager.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
+#include "platform/folder_handle.h"
 #include "platform/mounts.h"
 
 #include <QDir>
@@ -204,7 +205,8 @@ static FlowObject holderOf(const IJT &failed)
 // The job may have been the last one in its subfolder, which has been removed since.
 static bool bringBackFolder(const QString &folder, const IJT &failed)
 {
-    return QFileInfo::exists(folder) || (FileHandler::isReachable(holderOf(failed).getFolderPath()) && QDir().mkpath(folder));
+    return QFileInfo::exists(folder) ||
+           (FileHandler::isReachable(holderOf(failed).getFolderPath()) && platform::makeFolder(folder).isOpen());
 }
 
 // The job goes on over the connection that it had chosen when it failed. Its siblings have taken the others. In a checkpoint, its

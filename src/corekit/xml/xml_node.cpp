@@ -1,9 +1,9 @@
 #include "corekit/xml/xml_node.h"
 
 #include "corekit/text/name_text.h"
+#include "platform/file_replacement.h"
 
 #include <QFile>
-#include <QSaveFile>
 #include <QXmlStreamReader>
 
 using namespace Qt::StringLiterals;
@@ -223,10 +223,7 @@ QByteArray XmlNode::toXml(int indent, bool declaration) const
 
 bool XmlNode::save(const QString &path) const
 {
-    QSaveFile file(path);
-    const QByteArray xml = toXml(1, true);
-    // commit() overlooks that the last buffer could not be written, and would put a cut file in place of the good one.
-    return file.open(QIODevice::WriteOnly) && file.write(xml) == xml.size() && file.flush() && file.commit();
+    return platform::replaceFile(path, toXml(1, true));
 }
 
 } // namespace ZECore

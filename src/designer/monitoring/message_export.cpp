@@ -3,8 +3,7 @@
 #include "corekit/log/localize_manager.h"
 #include "corekit/log/log_fields.h"
 #include "designer/monitoring/message_model.h"
-
-#include <QSaveFile>
+#include "platform/file_replacement.h"
 
 using namespace Qt::StringLiterals;
 using ZECore::XmlNode;
@@ -33,8 +32,7 @@ bool exportMessages(const MessageRows &rows, const QString &path)
         add(list, rows.line(row));
     constexpr int indentation = 4;
     const QByteArray xml = list.toXml(indentation);
-    QSaveFile file(path);
-    return file.open(QIODevice::WriteOnly) && file.write(xml) == xml.size() && file.flush() && file.commit();
+    return platform::replaceFile(path, xml);
 }
 
 } // namespace GuiLib

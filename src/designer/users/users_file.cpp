@@ -1,10 +1,10 @@
 #include "designer/users/users_file.h"
 
 #include "corekit/xml/xml_node.h"
+#include "platform/file_replacement.h"
 
 #include <QFile>
 #include <QRegularExpression>
-#include <QSaveFile>
 #include <QStringDecoder>
 #include <QStringEncoder>
 
@@ -79,7 +79,7 @@ QByteArray asText(const QList<UserEntry> &users)
 bool writeUsers(const QString &path, const QList<UserEntry> &users)
 {
     const QByteArray content = path.endsWith(".txt"_L1) ? asText(users) : asXml(users);
-    QSaveFile file(path);
+    platform::FileReplacement file(path);
     if (!file.open(QIODevice::WriteOnly))
         return false;
     // Only the owner may read the file, since the passwords are barely hidden. The result is ignored: a USB stick has no

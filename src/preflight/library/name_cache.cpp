@@ -1,10 +1,10 @@
 #include "preflight/library/name_cache.h"
 
+#include "platform/file_replacement.h"
 #include "platform/paths.h"
 
 #include <QDateTime>
 #include <QDir>
-#include <QSaveFile>
 #include <QXmlStreamReader>
 
 using namespace Qt::StringLiterals;
@@ -52,7 +52,7 @@ void NameCache::enter(const QString &path, const QString &name)
 
 void NameCache::save()
 {
-    QSaveFile file(m_file);
+    platform::FileReplacement file(m_file);
     if (!m_hasChanged || !QDir().mkpath(QFileInfo(m_file).path()) || !file.open(QIODevice::WriteOnly))
         return;
     QXmlStreamWriter xml(&file);

@@ -1,12 +1,12 @@
 #include "preflight/server_cli/server_cli_helper.h"
 
+#include "platform/file_replacement.h"
 #include "platform/installed_programs.h"
 #include "preflight/protocol/engine.h"
 
 #include <QFileInfo>
 #include <QProcess>
 #include <QRegularExpression>
-#include <QSaveFile>
 
 using namespace Qt::StringLiterals;
 
@@ -139,11 +139,11 @@ void ServerCliHelper::runServerCli(const QByteArray &configuration)
     m_hasLastRunFailed = true;
     m_folder.make();
     QFile::remove(m_places.taskReport);
-    QSaveFile file(m_folder.path() + "/config.xml"_L1);
-    if (!file.open(QIODevice::WriteOnly) || file.write(configuration) != configuration.size() || !file.flush() || !file.commit())
+    const QString file = m_folder.path() + "/config.xml"_L1;
+    if (!platform::replaceFile(file, configuration))
         throw CommandError{noConfiguration, u"Cannot initialize configuration file"_s};
 
-    const std::optional<Run> run = runProgram({u"-config"_s, file.fileName()});
+    const std::optional<Run> run = runProgram({u"-config"_s, file});
     if (run && run->exitCode == 0) {
         m_hasLastRunFailed = false;
         return;

@@ -9,12 +9,12 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/ticket_store.h"
+#include "platform/file_replacement.h"
 #include "platform/files.h"
 #include "platform/mounts.h"
 
 #include <QDir>
 #include <QFile>
-#include <QSaveFile>
 #include <QSet>
 #include <QUuid>
 
@@ -424,9 +424,8 @@ void MovedFiles::keepRest(const QString &list, const Job &job, const QList<FileC
     QByteArray content = beginningOfList(job.path);
     for (const FileChange &change : rest)
         content += entryOf(change) + identityEntryOf(change);
-    QSaveFile shorter(unfinished);
-    if (!shorter.open(QIODevice::WriteOnly) || shorter.write(content) != content.size() || !shorter.flush() || !shorter.commit())
-        ZECore::log_debug(u"Can't write '%1': %2"_s.arg(unfinished, shorter.errorString()), "MovedFiles");
+    if (!platform::replaceFile(unfinished, content))
+        ZECore::log_debug(u"Can't write '%1'"_s.arg(unfinished), "MovedFiles");
 }
 
 // Starts

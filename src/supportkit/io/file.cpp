@@ -1,13 +1,13 @@
 #include "supportkit/io/file.h"
 
 #include "corekit/files/leftovers.h"
+#include "platform/file_replacement.h"
 #include "supportkit/base/whole_file.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/io/text_coding.h"
 
 #include <QDir>
 #include <QFileInfo>
-#include <QSaveFile>
 
 using namespace Qt::StringLiterals;
 
@@ -29,9 +29,9 @@ bool ScriptFile::open(const QString &mode)
     close();
     const QString kind = mode.toLower();
     if (kind == "w"_L1)
-        return m_file.open(QIODevice::WriteOnly);
+        return platform::openForWriting(m_file, QIODevice::WriteOnly);
     if (kind == "a"_L1)
-        return m_file.open(QIODevice::WriteOnly | QIODevice::Append);
+        return platform::openForWriting(m_file, QIODevice::WriteOnly | QIODevice::Append);
     const std::optional<QByteArray> content = kind == "r"_L1 ? readWholeFile(m_file.fileName(), *environment()) : std::nullopt;
     if (!content)
         return false;
@@ -121,6 +121,5 @@ QString FileFunctions::read(const QString &path, const QString &encoding) const
 bool FileFunctions::write(const QString &path, const QString &text, const QString &encoding) const
 {
     const auto bytes = encodeText(text, encoding, true);
-    QSaveFile file(path);
-    return bytes && file.open(QIODevice::WriteOnly) && file.write(*bytes) == bytes->size() && file.flush() && file.commit();
+    return bytes && platform::replaceFile(path, *bytes);
 }

@@ -1,6 +1,7 @@
 #include "supportkit/objects/environment.h"
 
 #include "corekit/text/name_text.h"
+#include "platform/file_replacement.h"
 #include "platform/installed_programs.h"
 #include "platform/paths.h"
 #include "supportkit/environment/entries_manager.h"
@@ -9,7 +10,6 @@
 #include "supportkit/network/web_request.h"
 
 #include <QDir>
-#include <QSaveFile>
 #include <QSysInfo>
 
 #include <condition_variable>
@@ -90,7 +90,7 @@ bool Environment::copy(const QString &source, const QString &destination) const
 
 bool Environment::download(const QString &url, const QString &path) const
 {
-    QSaveFile file(path);
+    platform::FileReplacement file(path);
     if (!file.open(QIODevice::WriteOnly)) {
         logVariant(ZECore::LogType::Error, u"Can't write file '%1'"_s, path);
         return false;

@@ -3,6 +3,7 @@
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/text/name_text.h"
 #include "corekit/tickets/count_manager.h"
+#include "platform/folder_handle.h"
 #include "supportkit/datasets/dataset.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/connection.h"
@@ -263,7 +264,7 @@ void Job::activateFonts(const QString &targetPath)
 {
     static const QStringList fontFiles{u"*.ttf"_s, u"*.otf"_s, u"*.ttc"_s, u"*.pfb"_s, u"*.pfa"_s, u"*.afm"_s, u"*.pfm"_s};
     const bool isNew = !QFileInfo::exists(targetPath);
-    if (!QDir().mkpath(targetPath))
+    if (!platform::makeFolder(targetPath).isOpen())
         return environment()->throwException(u"Can't create folder '%1'"_s.arg(targetPath));
     for (QDirIterator font(getPath(), fontFiles, QDir::Files, QDirIterator::Subdirectories); font.hasNext();) {
         font.next();

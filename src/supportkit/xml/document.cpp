@@ -1,9 +1,8 @@
 #include "supportkit/xml/document.h"
 
+#include "platform/file_replacement.h"
 #include "supportkit/base/whole_file.h"
 #include "supportkit/environment/framework_environment.h"
-
-#include <QSaveFile>
 
 using namespace Qt::StringLiterals;
 
@@ -51,8 +50,7 @@ QString ScriptDocument::toText() const
 
 bool ScriptDocument::save(const QString &path) const
 {
-    QSaveFile file(path);
-    return file.open(QIODevice::WriteOnly) && file.write(m_document.getFormattedDoc()) >= 0 && file.flush() && file.commit();
+    return platform::replaceFile(path, m_document.getFormattedDoc());
 }
 
 Map *ScriptDocument::createDefaultMap() const

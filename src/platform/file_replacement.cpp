@@ -1,0 +1,105 @@
+#include "platform/file_replacement.h"
+
+#include "platform/files.h"
+
+#include <QUuid>
+
+#include <cerrno>
+#include <climits>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <utility>
+
+namespace platform {
+
+namespace {
+
+// Where one of our links leads. Empty when the name is no link, or somebody else's.
+QByteArray targetOfOurLink(const ItemPlace &place)
+{
+    char target[PATH_MAX];
+    const int link = ::openat(place.folder.number(), place.name, O_PATH | O_NOFOLLOW | O_CLOEXEC);
+    const ssize_t length = ::readlinkat(link, "", target, sizeof target);
+    const bool isOurs = length > 0 && isOurLink(place.folder.number(), link);
+    if (link >= 0)
+        ::close(link);
+    return isOurs ? QByteArray(target, length) : QByteArray();
+}
+
+ItemPlace placeBehindOurLinks(QByteArray path)
+{
+    constexpr int mostLinks = 40;
+    ItemPlace place(path);
+    for (int links = 0; links < mostLinks; ++links) {
+        const QByteArray target = targetOfOurLink(place);
+        if (target.isEmpty())
+            break;
+        path = target.startsWith('/') ? target : path.left(path.lastIndexOf('/') + 1) + target;
+        place = ItemPlace(path);
+    }
+    return place;
+}
+
+} // namespace
+
+FileReplacement::~FileReplacement()
+{
+    if (!m_unfinished.isEmpty())
+        ::unlinkat(m_target->folder.number(), m_unfinished, 0);
+}
+
+// The name is the one of unfinished copies, which the server removes after a crash.
+bool FileReplacement::open(OpenMode mode)
+{
+    m_target = placeBehindOurLinks(QFile::encodeName(m_path));
+    const int folder = m_target->folder.number();
+    const bool isProtected = ::faccessat(folder, m_target->name, W_OK, AT_EACCESS | AT_SYMLINK_NOFOLLOW) != 0 && errno == EACCES;
+    const QByteArray name = '.' + QUuid::createUuid().toByteArray(QUuid::Id128) + ".part";
+    const int file = isProtected ? -1 : ::openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, DEFFILEMODE);
+    if (file < 0)
+        return fail();
+    m_unfinished = name;
+    struct stat replaced;
+    if (::fstatat(folder, m_target->name, &replaced, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(replaced.st_mode))
+        ::fchmod(file, replaced.st_mode & ACCESSPERMS);
+    return QFile::open(file, mode, AutoCloseHandle);
+}
+
+bool FileReplacement::commit()
+{
+    const bool isWritten = isOpen() && flush() && error() == NoError && (flushFile(handle()) || fail());
+    const QString problem = errorString();
+    close();
+    setErrorString(problem);
+    if (!isWritten)
+        return false;
+    const int folder = m_target->folder.number();
+    if (::renameat(folder, m_unfinished, folder, m_target->name) != 0)
+        return fail();
+    m_unfinished.clear();
+    return true;
+}
+
+bool FileReplacement::fail()
+{
+    setErrorString(qt_error_string(errno));
+    return false;
+}
+
+bool openForWriting(QFile &file, QIODevice::OpenMode mode)
+{
+    const ItemPlace place = placeBehindOurLinks(QFile::encodeName(file.fileName()));
+    const int start = mode & QIODevice::Append ? O_APPEND : O_TRUNC;
+    const int number =
+        ::openat(place.folder.number(), place.name, O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC | start, DEFFILEMODE);
+    return number >= 0 && file.open(number, mode, QFile::AutoCloseHandle);
+}
+
+bool replaceFile(const QString &path, const QByteArray &content)
+{
+    FileReplacement file(path);
+    return file.open(QIODevice::WriteOnly) && file.write(content) == content.size() && file.commit();
+}
+
+} // namespace platform

@@ -1,0 +1,55 @@
+#include "platform/file_replacement.h"
+#include "support/files.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QTemporaryDir>
+
+#include <sys/stat.h>
+
+using namespace platform;
+
+// Each write goes to "file" in a folder in which others may write, or may not. There the name is a link to "secret".
+TEST(FileReplacement, FollowsOnlyOurLinks)
+{
+    for (const mode_t rights : {0700, 0777}) {
+        const QTemporaryDir dir;
+        const QString file = dir.filePath("open/file");
+        const QString secret = dir.filePath("secret");
+        const bool isOurs = rights == 0700;
+        writeFile(secret, "old");
+        ASSERT_TRUE(QDir(dir.path()).mkdir("open") && QFile::link("../secret", file));
+        ASSERT_EQ(::chmod(QFile::encodeName(dir.filePath("open")), rights), 0);
+
+        QFile inPlace(file);
+        EXPECT_EQ(openForWriting(inPlace, QIODevice::WriteOnly | QIODevice::Append), isOurs);
+        EXPECT_EQ(inPlace.write(" and new"), isOurs ? 8 : -1);
+        inPlace.close();
+        EXPECT_EQ(contentOf(secret), isOurs ? "old and new" : "old");
+        EXPECT_TRUE(replaceFile(file, "whole"));
+        EXPECT_EQ(contentOf(secret), isOurs ? "whole" : "old");
+        EXPECT_EQ(contentOf(file), "whole");
+        EXPECT_EQ(QDir(dir.filePath("open")).entryList(QDir::Files | QDir::Hidden), QStringList{"file"});
+    }
+}
+
+TEST(FileReplacement, KeepsTheOldFileUntilTheNewOneIsComplete)
+{
+    const QTemporaryDir dir;
+    const QString path = dir.filePath("file");
+    writeFile(path, "old");
+    ASSERT_EQ(::chmod(QFile::encodeName(path), 0640), 0);
+    {
+        FileReplacement abandoned(path);
+        ASSERT_TRUE(abandoned.open(QIODevice::WriteOnly));
+        EXPECT_EQ(abandoned.write("half"), 4);
+    }
+    EXPECT_EQ(contentOf(path), "old");
+    EXPECT_TRUE(replaceFile(path, "new"));
+    EXPECT_EQ(contentOf(path), "new");
+    EXPECT_EQ(int(QFile::permissions(path) & (QFile::ReadGroup | QFile::ReadOther)), int(QFile::ReadGroup));
+    EXPECT_EQ(QDir(dir.path()).entryList(QDir::Files | QDir::Hidden), QStringList{"file"});
+    EXPECT_FALSE(replaceFile(dir.filePath("missing/file"), "new"));
+    EXPECT_FALSE(replaceFile(dir.path(), "new"));
+}
