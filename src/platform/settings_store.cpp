@@ -1,8 +1,10 @@
 #include "platform/settings_store.h"
 
+#include "platform/file_replacement.h"
+#include "platform/installation.h"
+
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 #include <QThread>
 
 #include <mutex>
@@ -54,9 +56,8 @@ public:
         setFallbacksEnabled(false);
         if (after == before || after.endsWith('\n') || allKeys().isEmpty())
             return;
-        QSaveFile restored(fileName());
-        if (restored.open(QIODevice::WriteOnly) && restored.write(before) == before.size() && restored.flush())
-            restored.commit();
+        if (!replaceFile(fileName(), before))
+            qWarning("%s can't be restored", qUtf8Printable(fileName()));
     }
 };
 
@@ -67,9 +68,12 @@ std::unique_ptr<QSettings> openSettings(SettingsScope scope, const ProgramId &pr
     static std::once_flag pointed;
     std::call_once(pointed, pointScopesAtOurFolders);
     const bool machine = scope == SettingsScope::Machine;
+    const QSettings::Scope place = machine ? QSettings::SystemScope : QSettings::UserScope;
+    // The owner's scripts can change what lies there, and make it lead to files of whoever repairs it.
+    if (machine && !isOurInstallation())
+        return std::make_unique<QSettings>(QSettings::NativeFormat, place, program.company, program.program);
     makeClosedFolder((machine ? specialFolderPath(SpecialFolder::MachineData) : configFolder()) + '/' + program.company);
-    auto settings = std::make_unique<CheckedSettings>(
-        QSettings::NativeFormat, machine ? QSettings::SystemScope : QSettings::UserScope, program.company, program.program);
+    auto settings = std::make_unique<CheckedSettings>(QSettings::NativeFormat, place, program.company, program.program);
     removeAbandonedLock(settings->fileName());
     return settings;
 }

@@ -178,6 +178,11 @@ QFuture<bool> OstrelConnection::submitSettings(QString xml)
     return ask<bool>(Patience::Work, soap_call_ostrelservice__SubmitSettings, xml);
 }
 
+QFuture<bool> OstrelConnection::noteFlowsRenewed()
+{
+    return ask<bool>(Patience::Work, soap_call_ostrelservice__NoteFlowsRenewed);
+}
+
 QFuture<QString> OstrelConnection::getDatabase()
 {
     return ask<QString>(Patience::Question, soap_call_ostrelservice__GetDatabase);

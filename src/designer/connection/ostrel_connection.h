@@ -54,6 +54,7 @@ public:
     QFuture<QString> getUniqueId();
     QFuture<QString> getServerSettings();
     QFuture<bool> submitSettings(QString xml);
+    QFuture<bool> noteFlowsRenewed();
     QFuture<QString> getDatabase();
     QFuture<QString> getUserDatabase();
     QFuture<bool> cleanUpNow();

@@ -142,7 +142,7 @@ QFuture<bool> FlowRenewal::backupFlowsAfterVersionChange()
     if (serverSettings()->value(XMLKey::VERSIONCHANGED).toString() != XMLValues::YES)
         co_return true;
     if (m_flows.flows().isEmpty()) {
-        serverSettings()->setValue(XMLKey::VERSIONCHANGED, XMLValues::NO);
+        co_await m_connection.noteFlowsRenewed();
         co_return true;
     }
     const Question question = versionChangeQuestion();
@@ -176,7 +176,7 @@ QFuture<bool> FlowRenewal::backupFlowsAfterVersionChange()
     OpenWork().save();
     // Last, so that a designer that is killed before finds out which flows have to run again.
     if (isComplete)
-        serverSettings()->setValue(XMLKey::VERSIONCHANGED, XMLValues::NO);
+        co_await m_connection.noteFlowsRenewed();
     co_return true;
 }
 

@@ -480,6 +480,14 @@ int ostrelservice__SubmitSettings(soap *s, std::string settingsXml, bool &result
     return designerCall(s, [&](DesignerCall &c) { result = c.server.settings.submit(fromWire(settingsXml)); });
 }
 
+int ostrelservice__NoteFlowsRenewed(soap *s, bool &result)
+{
+    return designerCall(s, [&](DesignerCall &c) {
+        c.server.settings.noteFlowsRenewed();
+        result = true;
+    });
+}
+
 // The server itself
 
 int ostrelservice__GetServerStatus(soap *s, std::string &result)

@@ -36,6 +36,8 @@ const QString fileName = u"settingsNew.xml"_s;
 const QString settingsFolderKey = u"SettingsFolder"_s;
 const QString standardFolderKey = u"StandardSettingsFolder"_s;
 
+const QString versionChangedKey = u"VersionChanged"_s;
+
 struct Port
 {
     const char *key;
@@ -273,7 +275,7 @@ OstrelSettings::Loaded OstrelSettings::takeStored(const QString &folder)
         m_document.setAttribute(exportKey, isStandard, stored->attribute(exportKey, isStandard));
         if (!stored->hasOurVersion()) {
             log_debug(u"Tidewell version change has been detected"_s, "OstrelSettings::load");
-            machineSettings()->setValue(u"VersionChanged"_s, u"Yes"_s);
+            machineSettings()->setValue(versionChangedKey, u"Yes"_s);
         }
     }
     if (stored && unfit.isEmpty())
@@ -406,6 +408,11 @@ bool OstrelSettings::submit(const QString &xml)
     if (apply)
         apply(*inForce);
     return true;
+}
+
+void OstrelSettings::noteFlowsRenewed()
+{
+    machineSettings()->setValue(versionChangedKey, u"No"_s);
 }
 
 void OstrelSettings::setChanged(std::function<void(const SettingsValues &)> apply)

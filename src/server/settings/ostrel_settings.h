@@ -54,6 +54,9 @@ public:
     // Merges the settings into the present ones, stores them and puts them in force.
     [[nodiscard]] bool submit(const QString &xml);
 
+    // Designers no longer offer to renew the flows of an earlier version.
+    static void noteFlowsRenewed();
+
     // The function applies settings to the running parts. It is called now and after each submission.
     void setChanged(std::function<void(const SettingsValues &)> apply);
 

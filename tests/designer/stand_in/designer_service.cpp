@@ -1,7 +1,9 @@
 #include "designer/stand_in/example_data.h"
 #include "designer/stand_in/services.h"
 #include "designer/stand_in/stand_in.h"
+#include "env/env_manager.h"
 #include "platform/installation.h"
+#include "platform/settings_store.h"
 #include "services/namespaces.h"
 #include "services/ostrelserviceH.h"
 #include "services/soap_listener.h"
@@ -374,6 +376,15 @@ int ostrelservice__SubmitSettings(soap *context, string settingsXml, bool &done)
     serveOrder(context, "SubmitSettings", done);
     if (done)
         serverOf(context).setAnswer(u"GetServerSettings"_s, text(settingsXml));
+    return SOAP_OK;
+}
+
+int ostrelservice__NoteFlowsRenewed(soap *context, bool &done)
+{
+    serveOrder(context, "NoteFlowsRenewed", done);
+    if (done)
+        platform::openSettings(platform::SettingsScope::Machine, ZECore::EnvManager::serverId())
+            ->setValue("VersionChanged", "No");
     return SOAP_OK;
 }
 
