@@ -9,6 +9,7 @@
 #include "env/env_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/folder_handle.h"
 #include "platform/settings_store.h"
 
 #include <QCoreApplication>
@@ -64,7 +65,8 @@ QString newSetFolder()
     int number = 1;
     while (sets.exists(QString::number(number)))
         ++number;
-    return sets.mkpath(QString::number(number)) ? sets.filePath(QString::number(number)) : QString();
+    const QString folder = sets.filePath(QString::number(number));
+    return platform::makeFolder(folder).isOpen() ? folder : QString();
 }
 
 QString copyFor(const QString &source)
@@ -74,7 +76,7 @@ QString copyFor(const QString &source)
         return {};
     const QString name = QFileInfo(source).fileName();
     const QString copy = folder + u'/' + (name.isEmpty() ? u"PropertySet"_s : name);
-    return !QFileInfo(source).isFile() || QFile::copy(source, copy) ? copy : QString();
+    return !QFileInfo(source).isFile() || ZECore::FileHandler::copy(source, copy) ? copy : QString();
 }
 
 // The language of the interface and the country of the system, such as "enUSDE".

@@ -11,6 +11,7 @@
 #include "designer/widgets/warning_message_dialog.h"
 #include "designer/wizard/flow_package.h"
 #include "env/env_manager.h"
+#include "platform/folder_handle.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -32,6 +33,7 @@ namespace Pictora {
 namespace {
 
 constexpr int pauseBetweenLocks = 10;
+constexpr mode_t readableByAll = S_IRUSR | S_IWUSR | S_IRGRP | S_IROTH;
 
 // An answer may be lost while the server goes on working.
 QString silenceText()
@@ -46,38 +48,53 @@ QString packageFilter()
     return FlowExchange::tr("%1 flows").arg(EnvManager::displayName()) + u" (*.sflow)"_s;
 }
 
-// A server that runs as a service cannot reach the folders of this user, so packages pass through its folder for temporary files,
-// which is open to all who use the designer. Empty when the server runs as this user.
-QString pathForBoth(const QString &package, ZECore::FileAutoCleaner &places)
+// A folder that this user and the server can reach. It is not open when the server runs as this user, who needs none.
+struct SharedFolder
 {
-    const QFileInfo folder(serverDataRoot() + u"/temp"_s);
-    const QString place = folder.filePath() + u'/' + QUuid::createUuid().toString(QUuid::Id128);
-    if (!folder.isDir() || folder.ownerId() == ::geteuid() || !QDir().mkdir(place))
+    QString path;
+    platform::FolderHandle folder;
+};
+
+// A server that runs as a service cannot reach the folders of this user, so packages pass through its folder for temporary files,
+// which is open to all who use the designer, and to nobody else. A script of the server can put something else there at any time.
+SharedFolder makeSharedFolder(mode_t rights, ZECore::FileAutoCleaner &places)
+{
+    const QFileInfo temporary(serverDataRoot() + u"/temp"_s);
+    if (!temporary.isDir() || temporary.ownerId() == ::geteuid())
         return {};
-    places.add(place);
-    // Strangers cannot enter the folder above it.
-    if (::chmod(QFile::encodeName(place), 0777) != 0)
-        return {};
-    return place + u'/' + QFileInfo(package).fileName();
+    const QByteArray name = QUuid::createUuid().toByteArray(QUuid::Id128);
+    const platform::FolderHandle parent(QFile::encodeName(temporary.filePath()));
+    SharedFolder made{temporary.filePath() + u'/' + QLatin1StringView(name), parent.makeInner(name, rights)};
+    places.add(made.path);
+    return made;
+}
+
+// The folder is closed until the copy has its rights.
+QString copyForServer(const QString &package, ZECore::FileAutoCleaner &places)
+{
+    const SharedFolder shared = makeSharedFolder(S_IRWXU, places);
+    const QString name = QFileInfo(package).fileName();
+    const QString copy = shared.path + u'/' + name;
+    const bool isReadable = shared.folder.isOpen() && ZECore::FileHandler::copy(package, copy) &&
+                            ::fchmodat(shared.folder.number(), QFile::encodeName(name), readableByAll, 0) == 0 &&
+                            shared.folder.setRights(readableByAll | S_IXUSR | S_IXGRP | S_IXOTH);
+    return isReadable ? copy : package;
 }
 
 QStringList readableByServer(const QStringList &packages, const std::shared_ptr<ZECore::FileAutoCleaner> &places)
 {
-    constexpr auto rights = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther;
     QStringList readable;
-    for (const QString &package : packages) {
-        const QString copy = pathForBoth(package, *places);
-        const bool isCopied = !copy.isEmpty() && ZECore::FileHandler::copy(package, copy) && QFile::setPermissions(copy, rights);
-        readable << (isCopied ? copy : package);
-    }
+    for (const QString &package : packages)
+        readable << copyForServer(package, *places);
     return readable;
 }
 
 QString writableByServer(const QString &package, ZECore::FileAutoCleaner &places)
 {
-    const bool isOurs = QFileInfo(QFileInfo(package).path()).isWritable();
-    const QString shared = isOurs ? pathForBoth(package, places) : QString();
-    return shared.isEmpty() ? package : shared;
+    const QFileInfo file(package);
+    const bool isOurs = QFileInfo(file.path()).isWritable();
+    const SharedFolder shared = isOurs ? makeSharedFolder(ACCESSPERMS, places) : SharedFolder();
+    return shared.folder.isOpen() ? shared.path + u'/' + file.fileName() : package;
 }
 
 } // namespace
