@@ -1,5 +1,7 @@
 #pragma once
 
+#include "corekit/files/disk_room.h"
+
 #include <QString>
 
 #include <stop_token>
@@ -15,7 +17,7 @@ struct ArchiveLimits
     int depth = 100;
 
     // Unpacking fails when less than this is left on the disk, whoever has taken the rest.
-    qint64 bytesKeptFree = 256ll << 20;
+    qint64 bytesKeptFree = DiskRoom::bytesKeptFree();
 
     // Unpacking fails soon after a stop is requested.
     std::stop_token stop = {};

@@ -1,5 +1,6 @@
 #include "corekit/ftp/ftp_manager.h"
 
+#include "corekit/files/disk_room.h"
 #include "corekit/ftp/ftp_connection.h"
 #include "corekit/ftp/ftp_listing.h"
 
@@ -398,20 +399,26 @@ bool FtpManager::get(const QString &remote, const QString &localFile, qint64 ann
     m_hasSentTooMuch = false;
     if (!checkPath(remote))
         return false;
-    QFile file(localFile);
+    FetchedFile file(localFile);
     const auto failToWrite = [&] {
         return m_connection->fail(u"Can't write file '%1': %2"_s.arg(localFile, file.errorString()));
     };
     if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly))
         return failToWrite();
+    if (!file.expect(std::max<qint64>(announced, 0))) {
+        failToWrite();
+        file.remove();
+        return false;
+    }
     FtpIntake intake{file};
     if (announced != FtpItem::unknownSize)
         intake.most = m_connection->options().binary ? announced : longestAsText * announced;
     const bool isReceived = m_connection->download(remote, intake);
     m_hasSentTooMuch = intake.isOverrun;
-    if ((isReceived || (!m_hasSentTooMuch && isWholeDespiteFailure(file, remote))) && file.flush())
+    // A text may be shorter than announced, and must not keep the space for the rest.
+    if ((isReceived || (!m_hasSentTooMuch && isWholeDespiteFailure(file, remote))) && file.flush() && file.resize(file.size()))
         return true;
-    if (file.error() != QFile::NoError)
+    if (file.error() != QFile::NoError || file.hasLackedRoom())
         failToWrite();
     file.remove();
     return false;

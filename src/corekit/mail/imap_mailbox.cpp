@@ -1,6 +1,6 @@
+#include "corekit/files/disk_room.h"
 #include "corekit/mail/mailboxes.h"
 
-#include <QFile>
 #include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
@@ -127,7 +127,7 @@ bool ImapMailbox::mayReuseKey(const QString &key) const
 bool ImapMailbox::fetchMessage(int message, const QString &path)
 {
     const QByteArray uid = m_uids.value(message - 1);
-    QFile file(path);
+    FetchedFile file(path);
     if (uid.isEmpty() || !file.open(QIODevice::WriteOnly))
         return fail(u"Can't write file '%1': %2"_s.arg(path, file.errorString()));
     m_connection.allow(std::chrono::seconds(m_account.secondsPerMessage), MailConnection::anyBytes);

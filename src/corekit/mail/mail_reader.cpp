@@ -1,10 +1,11 @@
 #include "corekit/mail/mail_reader.h"
 
+#include "corekit/files/disk_room.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/text/encode.h"
 #include "platform/process.h"
 
-#include <QFile>
+#include <QFileInfo>
 #include <QTemporaryFile>
 
 using namespace Qt::StringLiterals;
@@ -32,6 +33,11 @@ static QString describeFailure(const platform::RunResult &result)
 
 std::optional<MailContent> readMail(const QString &path, const QString &folder, MailProblem &problem, std::stop_token stop)
 {
+    // The files in a mail are smaller than the mail itself.
+    if (QFileInfo(path).size() > DiskRoom::in(folder)) {
+        problem = {.text = u"There is not enough free disk space"_s, .lacksRoom = true};
+        return std::nullopt;
+    }
     QTemporaryFile answer(folder + u".XXXXXX"_s); // Beside the folder, where a killed server's files are removed.
     if (!answer.open()) {
         problem = {answer.errorString()};

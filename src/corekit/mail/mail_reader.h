@@ -15,6 +15,9 @@ struct MailProblem
 
     // The mail has crashed its reader, or taken all of its time. It may do so again.
     bool hasEndedReader = false;
+
+    // The disk has no room for its files.
+    bool lacksRoom = false;
 };
 
 // Takes a mail apart. Its files go into the folder, each under a safe name of its own. filereader/mail_parts.h tells what of a

@@ -1,8 +1,8 @@
+#include "corekit/files/disk_room.h"
 #include "corekit/mail/mailboxes.h"
 
 #include <QBuffer>
 #include <QCryptographicHash>
-#include <QFile>
 
 using namespace Qt::StringLiterals;
 
@@ -105,7 +105,7 @@ qint64 PopMailbox::getMessageSize(int message)
 
 bool PopMailbox::fetchMessage(int message, const QString &path)
 {
-    QFile file(path);
+    FetchedFile file(path);
     if (!file.open(QIODevice::WriteOnly))
         return fail(u"Can't write file '%1': %2"_s.arg(path, file.errorString()));
     m_connection.allow(std::chrono::seconds(m_account.secondsPerMessage), MailConnection::anyBytes);

@@ -1,25 +1,14 @@
 #include "server/remote_service/attachments.h"
 
+#include "corekit/files/disk_room.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/log/log_interface.h"
 #include "server/settings/settings_values.h"
 
 #include <QDir>
 
-#include <sys/statvfs.h>
-
 using namespace ZECore;
 using namespace Qt::StringLiterals;
-
-namespace {
-
-constexpr qint64 bytesPerMegabyte = 1 << 20;
-
-// Tickets and logs are written while an upload fills the disk.
-constexpr qint64 megabytesAboveStopLimit = 64;
-constexpr fsfilcnt_t inodesKeptFree = 20'000;
-
-} // namespace
 
 const char *dimeType(AttachmentKind kind)
 {
@@ -41,10 +30,7 @@ void reportTransfer(const QString &user, LogType type, const QString &text, cons
     Logging::instance().log(record);
 }
 
-TransferFolder::TransferFolder(const SettingsValues &settings)
-    : m_parent(settings.temp), m_reservedBytes((settings.stopBelowMB + megabytesAboveStopLimit) * bytesPerMegabyte)
-{
-}
+TransferFolder::TransferFolder(const SettingsValues &settings) : m_parent(settings.temp) {}
 
 TransferFolder::~TransferFolder()
 {
@@ -67,12 +53,5 @@ QString TransferFolder::makeFolder(const QString &name)
 
 qint64 TransferFolder::room() const
 {
-    struct statvfs disk = {};
-    if (::statvfs(QFile::encodeName(m_parent).constData(), &disk) != 0)
-        return 0;
-
-    // Some file systems have no fixed number of inodes and report none, and a small one has fewer than we would keep free.
-    if (disk.f_favail < std::min(inodesKeptFree, disk.f_files / 2))
-        return 0;
-    return std::max<qint64>(qint64(disk.f_bavail * disk.f_frsize) - m_reservedBytes, 0);
+    return DiskRoom::in(m_parent);
 }

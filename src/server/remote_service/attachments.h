@@ -36,14 +36,10 @@ public:
     // Makes a subfolder and returns its path, which is empty after a failure.
     QString makeFolder(const QString &name);
 
-    // How many bytes may still be written: none when the disk is running out of inodes.
+    // How many bytes may still be written, see DiskRoom.
     qint64 room() const;
-
-    // What room() leaves free, to keep clear of the limit below which the server stops all flows.
-    qint64 reservedBytes() const { return m_reservedBytes; }
 
 private:
     const QString m_parent;
-    const qint64 m_reservedBytes;
     QString m_path;
 };

@@ -90,8 +90,7 @@ QString Upload::unpacked(const QString &name)
 
 bool Upload::extractArchive()
 {
-    const ArchiveLimits limits{
-        .bytes = m_folder.room(), .entries = FilesStreamerW::mostEntries, .bytesKeptFree = m_folder.reservedBytes()};
+    const ArchiveLimits limits{.bytes = m_folder.room(), .entries = FilesStreamerW::mostEntries};
     if (!ZipHelper::extractFiles(m_archive.fileName(), m_content, {}, limits))
         return fail(u"The archive is damaged, too large or too deep, or holds links or names that lead out of it"_s);
     m_archive.remove();

@@ -1,5 +1,6 @@
 #include "server/settings/settings_in_force.h"
 
+#include "corekit/files/disk_room.h"
 #include "corekit/ftp/ftp_connections.h"
 #include "corekit/log/languages.h"
 #include "corekit/log/localize_manager.h"
@@ -42,6 +43,13 @@ std::chrono::seconds uploadsRestFor(std::chrono::seconds filesRestFor)
     return std::max(filesRestFor, std::clamp(timesLonger * filesRestFor, least, longEnough));
 }
 
+// Tickets and logs are written while a download fills the disk.
+void keepDisksFree(qint64 stopBelowMB)
+{
+    constexpr qint64 megabytesAboveLimit = 64;
+    DiskRoom::keepFree((stopBelowMB + megabytesAboveLimit) << 20);
+}
+
 } // namespace
 
 void chooseLanguageEnvironment(const SettingsValues &values)
@@ -53,6 +61,7 @@ void putInForce(const SettingsValues &values)
 {
     chooseLanguageEnvironment(values);
     LocalizeManager::instance().setLanguage(languagesFolder(), languageFolderForName(values.uiLanguage));
+    keepDisksFree(values.stopBelowMB);
 
     LogManager &log = LogManager::instance();
     log.setLogMessaging(values.logSaving);

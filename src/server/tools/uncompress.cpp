@@ -32,15 +32,15 @@ Packing packingOf(const QFileInfo &job)
 }
 
 // The text of a mail is what it brings when nothing is attached. A photo in the text may be all that there is.
-bool unpackMail(const JobRun &run, const QString &folder)
+ArchiveResult unpackMail(const JobRun &run, const QString &folder)
 {
     MailProblem problem;
     const auto mail = readMail(run.jobPath(), folder, problem, run.stopToken());
     const bool takesText = mail && !mail->hasAttachment() && !mail->data.text.isEmpty();
     const bool isDone = takesText ? saveMailText(mail->data, folder, problem.text).has_value() : mail && !mail->files.isEmpty();
-    if (!isDone && !problem.text.isEmpty() && !run.stopToken().stop_requested())
+    if (!isDone && !problem.text.isEmpty() && !problem.lacksRoom && !run.stopToken().stop_requested())
         run.log().log(LogType::Warning, u"%1"_s, problem.text);
-    return isDone;
+    return {.isDone = isDone, .lacksSpace = problem.lacksRoom};
 }
 
 ArchiveResult unpack(Packing packing, const JobRun &run, const QString &folder, const QString &password)
@@ -49,7 +49,7 @@ ArchiveResult unpack(Packing packing, const JobRun &run, const QString &folder, 
         return ZipHelper::extractFiles(run.jobPath(), folder, password, {.stop = run.stopToken()});
     if (packing == Packing::Rar)
         return RarHelper::extractFiles(run.jobPath(), folder, password, {.stop = run.stopToken()});
-    return {.isDone = unpackMail(run, folder)};
+    return unpackMail(run, folder);
 }
 
 bool isProtected(Packing packing, const QString &job)

@@ -1,5 +1,6 @@
 #include "server/transfer/mail_poll.h"
 
+#include "corekit/files/disk_room.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
@@ -183,6 +184,9 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
              mail.title);
         return Taken::No;
     }
+    const qint64 size = m_server->getMessageSize(message);
+    if (!hasRoomFor(size, key))
+        return Taken::No;
     for (const LogType type : {LogType::Started, LogType::Progress})
         m_log.log(type, u"Started receiving message..."_s);
     const QString folder = FileHandler::createTempFolderForFile(u"mailrecv"_s, m_settings.temp);
@@ -193,7 +197,7 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
         fail(u"Can't create temp folder"_s);
         return Taken::No;
     }
-    m_log.log(LogType::Started, u"Starting mail transfer operation..."_s, QString::number(m_server->getMessageSize(message)));
+    m_log.log(LogType::Started, u"Starting mail transfer operation..."_s, QString::number(size));
     if (!m_server->fetchMessage(message, file)) {
         if (!m_stop.stop_requested())
             fail(u"Failed to receive message; error message: %1"_s, m_server->getLastError());
@@ -211,12 +215,26 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
     }
     log_debug(describeAttachments(mail, letter), "MailReceive::onTimer");
     if (!mail.becomeJobs(m_originals, key)) {
-        showFailure();
+        showFailure(m_log.lastRecord());
         return Taken::No;
     }
     for (const LogType type : {LogType::Finished, LogType::Info})
         m_log.log(type, u"Finished receiving message"_s);
     return Taken::Yes;
+}
+
+// The files in the message take as much space again. The log tells only once that there is too little, and the dashboard shows it
+// as long as it lasts.
+bool MailPoll::hasRoomFor(qint64 size, const QString &key)
+{
+    if (2 * size <= DiskRoom::in(m_settings.temp))
+        return true;
+    const LogMessage problem{LogType::Error, u"A message of %1 MB stays in the mailbox until there is enough free disk space"_s,
+                             QString::number(size >> 20)};
+    if (!std::exchange(m_unreadable[key].waitsForRoom, true))
+        m_log.log(problem, LogWeight::Decisive);
+    showFailure(problem);
+    return false;
 }
 
 // The server removes deleted messages only at the logout, so only then may the list forget them.
@@ -252,17 +270,16 @@ bool MailPoll::isOfAccount(const QString &key, const QString &login) const
 void MailPoll::fail(const QString &text, const QString &reason)
 {
     m_log.log(LogType::Error, text, reason, LogWeight::Decisive);
-    showFailure();
+    showFailure(m_log.lastRecord());
 }
 
-// The dashboard tells what the log has told last.
-void MailPoll::showFailure()
+void MailPoll::showFailure(const LogMessage &failure)
 {
     m_hasFailed = true;
     ElementProblems::instance().add({.flowId = m_element.getFlow()->getId(),
                                      .elementId = m_element.getId(),
                                      .kind = ProblemKind::MailReceive,
                                      .module = m_log.moduleName(),
-                                     .message = fillMessage(m_log.lastRecord()),
-                                     .logMessage = m_log.lastRecord()});
+                                     .message = fillMessage(failure),
+                                     .logMessage = failure});
 }

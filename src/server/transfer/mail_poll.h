@@ -24,6 +24,9 @@ struct UnreadableMail
     int readings = 0;
 
     QString title;
+
+    // The log has told that the disk has no room for it.
+    bool waitsForRoom = false;
 };
 
 // One poll of all mailboxes of an element. Each message first becomes jobs, then is removed from the server, and last from the
@@ -31,8 +34,8 @@ struct UnreadableMail
 class MailPoll
 {
 public:
-    // `unreadable` keeps messages that have ended their reader, by their keys. That can take minutes each time, so after a few no
-    // later poll reads them.
+    // `unreadable` keeps what is wrong with messages, by their keys. One that has ended its reader a few times is not read by
+    // later polls, because that can take minutes each time.
     MailPoll(const ZECore::FlowObject &element, const SettingsValues &, ZECore::SilentSites &,
              std::shared_ptr<ZECore::LeaveOriginalsList>, QHash<QString, UnreadableMail> &unreadable, ZECore::ILogInterface &,
              std::stop_token);
@@ -53,10 +56,11 @@ private:
     bool connect(const ZECore::MailboxLogin &);
     bool receiveMessages(const ZECore::MailboxLogin &);
     Taken take(int message, const QString &key, const QString &login);
+    bool hasRoomFor(qint64 size, const QString &key);
     void logOut(const ZECore::MailboxLogin &, const Mailbox &);
     bool isOfAccount(const QString &key, const QString &login) const;
     void fail(const QString &text, const QString &reason = {});
-    void showFailure();
+    void showFailure(const ZECore::LogMessage &);
 
     const ZECore::FlowObject m_element;
     const SettingsValues &m_settings;

@@ -1,5 +1,6 @@
 #include "server/watch/ftp_watch_folder.h"
 
+#include "corekit/files/disk_room.h"
 #include "corekit/flow/element_type.h"
 #include "corekit/ftp/ftp_connections.h"
 #include "corekit/log/message_text.h"
@@ -183,7 +184,7 @@ std::optional<LogMessage> FtpWatchFolder::scanWith(FtpManager &server, std::stop
         const bool isUnchanged = earlier != known.cend() && earlier->item == *item;
         const auto unchangedSince = isUnchanged ? earlier->unchangedSince : now;
         if (isUnchanged && now - unchangedSince >= rest) {
-            if (const auto warning = announce(server, item.key(), *item))
+            if (const auto warning = announce(server, item.key(), *earlier))
                 found.warn(*warning);
         } else {
             m_uploads.insert(item.key(), {*item, unchangedSince});
@@ -273,8 +274,9 @@ void FtpWatchFolder::forgetRemoved(const Findings &found)
 }
 
 // Returns a warning when a job that was received before can't be removed.
-std::optional<LogMessage> FtpWatchFolder::announce(FtpManager &server, const QString &path, const FtpItem &item)
+std::optional<LogMessage> FtpWatchFolder::announce(FtpManager &server, const QString &path, const Upload &upload)
 {
+    const FtpItem &item = upload.item;
     // The next scan finds it under its new name.
     if (item.name.contains(u'\t') && !leavesOriginals() && server.replaceTabs(path)) {
         forceUpdate();
@@ -291,6 +293,10 @@ std::optional<LogMessage> FtpWatchFolder::announce(FtpManager &server, const QSt
         return LogMessage{LogType::Warning, u"Can't remove a received job from the FTP server; error message: %1"_s,
                           removal.error};
     }
+    if (item.size > DiskRoom::in(m_downloadFolder)) {
+        waitForRoom(path, upload);
+        return std::nullopt;
+    }
     {
         const std::lock_guard lock(m_mutex);
         m_marked.insert(path);
@@ -298,6 +304,19 @@ std::optional<LogMessage> FtpWatchFolder::announce(FtpManager &server, const QSt
     if (!report(path))
         setUnmarked(path);
     return std::nullopt;
+}
+
+// The log tells it once, and the dashboard shows it as long as it lasts.
+void FtpWatchFolder::waitForRoom(const QString &path, Upload upload)
+{
+    const LogMessage problem{.type = LogType::Error,
+                             .text = u"'%4' (%1 MB) stays on the FTP server until there is enough free disk space"_s,
+                             .argument = QString::number(upload.item.size >> 20),
+                             .outfile = readableRemotePath(path)};
+    if (!std::exchange(upload.isTooLarge, true) && m_log)
+        m_log->log(problem);
+    m_uploads.insert(path, upload);
+    show(problem, readableRemotePath(path));
 }
 
 // True when the item is being received, or was received and is to stay.
@@ -328,12 +347,18 @@ void FtpWatchFolder::tell(const std::optional<LogMessage> &problem)
         m_log->log(*problem);
     if (!problem || problem->type != LogType::Error)
         return ElementProblems::instance().remove(flowId(), flowObjectId());
+    show(*problem);
+}
+
+void FtpWatchFolder::show(const LogMessage &problem, const QString &path) const
+{
     ElementProblems::instance().add({.flowId = flowId(),
                                      .elementId = flowObjectId(),
                                      .kind = ProblemKind::FtpReceive,
                                      .module = m_log ? m_log->moduleName() : QString(),
-                                     .message = fillMessage(*problem),
-                                     .logMessage = *problem});
+                                     .jobPath = path,
+                                     .message = fillMessage(problem),
+                                     .logMessage = problem});
 }
 
 void FtpWatchFolder::Findings::warn(const LogMessage &warning)

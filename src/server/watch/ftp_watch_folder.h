@@ -61,6 +61,9 @@ private:
     {
         FtpItem item;
         std::chrono::steady_clock::time_point unchangedSince;
+
+        // It has rested, but the disk has no room for it.
+        bool isTooLarge = false;
     };
 
     struct Difference
@@ -93,11 +96,15 @@ private:
     bool addItem(FtpManager &, const QString &path, FtpItem, Findings &);
     void removeEmpty(FtpManager &, const QString &folder, Findings &);
     void forgetRemoved(const Findings &);
-    std::optional<LogMessage> announce(FtpManager &, const QString &path, const FtpItem &);
+    std::optional<LogMessage> announce(FtpManager &, const QString &path, const Upload &);
+    void waitForRoom(const QString &path, Upload);
     bool isDone(const QString &path, const FtpItem &) const;
     bool isMarked(const QString &path) const;
     void scanAgainWithin(std::chrono::milliseconds);
     void tell(const std::optional<LogMessage> &problem);
+
+    // On the dashboard. Without a path it is about all of the site.
+    void show(const LogMessage &problem, const QString &path = {}) const;
 
     const FtpAccess m_access;
     const int m_levels;
@@ -107,7 +114,7 @@ private:
     std::chrono::milliseconds m_emptyFor = {};
     QString m_downloadFolder;
 
-    // These belong to the scanning thread. The uploads are those that must rest before they are announced.
+    // These belong to the scanning thread. The uploads are those that must rest before they are announced, or wait for room.
     QHash<QString, Upload> m_uploads;
     QHash<QString, std::chrono::steady_clock::time_point> m_emptySince;
 

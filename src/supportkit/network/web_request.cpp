@@ -1,5 +1,8 @@
 #include "supportkit/network/web_request.h"
 
+#include "corekit/files/disk_room.h"
+#include "corekit/files/path_text.h"
+
 #include <QRegularExpression>
 
 #include <curl/curl.h>
@@ -8,6 +11,7 @@
 #include <memory>
 
 using namespace Qt::StringLiterals;
+using namespace ZECore;
 
 namespace {
 
@@ -23,14 +27,17 @@ struct Transfer
 {
     const WebRequest &request;
     WebAnswer &answer;
+
+    // On the disk of the target.
+    DiskRoom room;
 };
 
 size_t takeData(char *data, size_t size, size_t count, void *context)
 {
-    const auto &transfer = *static_cast<Transfer *>(context);
+    auto &transfer = *static_cast<Transfer *>(context);
     const qint64 length = qint64(size * count);
     if (transfer.request.target)
-        return size_t(qMax(0LL, transfer.request.target->write(data, length)));
+        return transfer.room.take(length) ? size_t(qMax(0LL, transfer.request.target->write(data, length))) : 0;
     if (transfer.answer.body.size() + length > largestBody)
         return 0;
     transfer.answer.body.append(data, length);
@@ -71,7 +78,7 @@ void setLimits(CURL *curl, Transfer &transfer)
 WebAnswer sendWebRequest(const WebRequest &request)
 {
     WebAnswer answer;
-    Transfer transfer{request, answer};
+    Transfer transfer{request, answer, DiskRoom(request.target ? folderOf(request.target->fileName()) : QString())};
     const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl(curl_easy_init(), curl_easy_cleanup);
     curl_slist *headers = nullptr;
     for (const QByteArray &header : request.headers)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <QByteArray>
-#include <QIODevice>
+#include <QFileDevice>
 #include <QString>
 
 #include <stop_token>
@@ -17,7 +17,7 @@ struct WebRequest
     QByteArray body;
 
     // Receives the answer. Without a target the answer comes back in WebAnswer::body.
-    QIODevice *target = nullptr;
+    QFileDevice *target = nullptr;
 
     // Without this only http and https are allowed.
     bool mayUseFtp = false;

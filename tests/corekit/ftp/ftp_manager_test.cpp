@@ -3,6 +3,7 @@
 #include "corekit/ftp/ftp_listing.h"
 #include "corekit/ftp/ftp_manager.h"
 #include "corekit/test_server.h"
+#include "support/disk_shortage.h"
 #include "support/files.h"
 #include "support/wait.h"
 
@@ -200,6 +201,19 @@ TEST_F(FtpManagerTest, NoMoreIsReceivedThanWasAnnounced)
     EXPECT_FALSE(client.get("endless", root.filePath("a"), 5));
     EXPECT_TRUE(client.hasSentTooMuch());
     EXPECT_FALSE(QFile::exists(root.filePath("a")));
+}
+
+TEST_F(FtpManagerTest, WhatIsFetchedLeavesTheFlowsTheirSpace)
+{
+    const TestServer server("ftp/ftp_server.py", {root.path()});
+    Client client(server);
+    writeFile(home + "/a", "x");
+    const DiskShortage shortage;
+    for (const qint64 announced : {qint64(1), FtpItem::unknownSize}) {
+        EXPECT_FALSE(client.get("a", root.filePath("a"), announced));
+        EXPECT_TRUE(client.getLastError().endsWith("There is not enough free disk space")) << client.getLastError();
+        EXPECT_FALSE(QFile::exists(root.filePath("a")));
+    }
 }
 
 TEST_F(FtpManagerTest, ARefusalIsSeenAlsoAfterTheConnectionWasLost)

@@ -4,6 +4,7 @@
 #include "corekit/mail/mail_reader.h"
 #include "corekit/test_server.h"
 #include "corekit/text/name_text.h"
+#include "support/disk_shortage.h"
 #include "support/files.h"
 
 #include <gtest/gtest.h>
@@ -136,6 +137,10 @@ TEST_P(MailboxTest, MessagesComeWholeAndGoWhenDeleted)
     EXPECT_TRUE(mailbox->deleteMessage(1));
     ASSERT_TRUE(QFile::link("/dev/full", dir.filePath("full")));
     EXPECT_FALSE(mailbox->fetchMessage(2, dir.filePath("full"))) << "a full disk";
+    {
+        const DiskShortage shortage;
+        EXPECT_FALSE(mailbox->fetchMessage(2, dir.filePath("b"))) << "what is left belongs to the flows";
+    }
     ASSERT_TRUE(mailbox->fetchMessage(2, dir.filePath("b"))) << mailbox->getLastError();
     EXPECT_EQ(contentOf(dir.filePath("b")), second);
     EXPECT_TRUE(mailbox->disconnectFromHost()) << mailbox->getLastError();

@@ -1,3 +1,4 @@
+#include "corekit/files/disk_room.h"
 #include "corekit/ftp/ftp_connections.h"
 #include "corekit/test_server.h"
 #include "server/watch/ftp_originals.h"
@@ -153,6 +154,20 @@ TEST_F(FtpWatchFolderTest, AnUploadMayPause)
         paths = listener->takePaths();
     }
     EXPECT_EQ(paths, (QStringList{"/in/ads/c.pdf", "/in/ads/job"}));
+}
+
+TEST_F(FtpWatchFolderTest, WhatIsTooLargeForTheDiskWaitsOnTheServer)
+{
+    constexpr qint64 missing = 100 << 20;
+    const qint64 keptFree = DiskRoom::bytesKeptFree();
+    ASSERT_TRUE(folder.setDownloadFolder(root.filePath("received")));
+    write("film.mov");
+    ASSERT_TRUE(QFile::resize(root.path() + "/home/anna/in/film.mov", DiskRoom::in(root.path()) + missing));
+    EXPECT_FALSE(nextPaths().contains("/in/film.mov"));
+    EXPECT_EQ(nextPaths(), QStringList());
+    DiskRoom::keepFree(0);
+    EXPECT_EQ(nextPaths(), QStringList{"/in/film.mov"});
+    DiskRoom::keepFree(keptFree);
 }
 
 TEST_F(FtpWatchFolderTest, ABusySiteIsScannedAsSoonAsItIsFree)

@@ -1,0 +1,88 @@
+#include "corekit/files/disk_room.h"
+
+#include "corekit/files/path_text.h"
+#include "platform/files.h"
+
+#include <fcntl.h>
+#include <sys/statvfs.h>
+
+#include <atomic>
+#include <cerrno>
+#include <limits>
+
+using namespace Qt::StringLiterals;
+
+namespace ZECore {
+
+namespace {
+
+constexpr qint64 bytesBetweenQuestions = 4 << 20;
+constexpr fsfilcnt_t inodesKeptFree = 20'000;
+
+std::atomic<qint64> keptFree = 256 << 20;
+
+} // namespace
+
+void DiskRoom::keepFree(qint64 bytes)
+{
+    keptFree = bytes;
+}
+
+qint64 DiskRoom::bytesKeptFree()
+{
+    return keptFree;
+}
+
+qint64 DiskRoom::in(const QString &folder)
+{
+    struct statvfs disk = {};
+    // Some shares tell nothing. That is no reason to refuse everything.
+    if (::statvfs(QFile::encodeName(folder), &disk) != 0 || disk.f_blocks == 0)
+        return std::numeric_limits<qint64>::max();
+    // Some file systems have no fixed number of inodes and report none, and a small one has fewer than we would keep free.
+    if (disk.f_favail < std::min(inodesKeptFree, disk.f_files / 2))
+        return 0;
+    return std::max<qint64>(qint64(disk.f_bavail * disk.f_frsize) - keptFree, 0);
+}
+
+bool DiskRoom::take(qint64 bytes)
+{
+    if (bytes > m_granted)
+        m_granted = std::min(in(m_folder), std::max(bytes, bytesBetweenQuestions));
+    if (bytes > m_granted)
+        return false;
+    m_granted -= bytes;
+    return true;
+}
+
+bool DiskRoom::reserve(const QFileDevice &file, qint64 bytes)
+{
+    if (bytes > in(m_folder))
+        return false;
+    // Not every file system can do this. There each write is checked instead.
+    if (bytes > 0 && ::fallocate(file.handle(), FALLOC_FL_KEEP_SIZE, 0, bytes) == 0)
+        m_granted = bytes;
+    return true;
+}
+
+FetchedFile::FetchedFile(const QString &path) : QFile(path), m_room(folderOf(path)) {}
+
+bool FetchedFile::expect(qint64 bytes)
+{
+    return check(m_room.reserve(*this, bytes));
+}
+
+qint64 FetchedFile::writeData(const char *data, qint64 size)
+{
+    return check(m_room.take(size)) ? QFile::writeData(data, size) : -1;
+}
+
+bool FetchedFile::check(bool hasRoom)
+{
+    if (!hasRoom)
+        setErrorString(u"There is not enough free disk space"_s);
+    m_hasLackedRoom = m_hasLackedRoom || !hasRoom;
+    return hasRoom;
+}
+
+} // namespace ZECore

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <QFile>
+
+namespace ZECore {
+
+// The space for what others send: downloads, mails, uploads and archives. The server stops its flows when a disk has less free
+// space than its limit, so whatever is fetched leaves more than that, however large it was announced. Any thread may call the
+// static functions.
+class DiskRoom
+{
+public:
+    // What stays free on each disk from now on.
+    static void keepFree(qint64 bytes);
+    static qint64 bytesKeptFree();
+
+    // How many bytes may still be fetched into the folder: none when its disk takes hardly any more files.
+    static qint64 in(const QString &folder);
+
+    // Counts what is written into this folder.
+    explicit DiskRoom(const QString &folder) : m_folder(folder) {}
+
+    // False when there is no room for so many more bytes. Ask before each write.
+    [[nodiscard]] bool take(qint64 bytes);
+
+    // Takes all the space that the open file needs, so that whoever fetches something else meanwhile sees what is left.
+    [[nodiscard]] bool reserve(const QFileDevice &file, qint64 bytes);
+
+private:
+    const QString m_folder;
+
+    // What may be written before the disk is asked again.
+    qint64 m_granted = 0;
+};
+
+// A file for what others send. Writing fails when there is no room for it.
+class FetchedFile : public QFile
+{
+public:
+    explicit FetchedFile(const QString &path);
+
+    // Call it with the announced size, when the file is open. False when there is no room for it.
+    [[nodiscard]] bool expect(qint64 bytes);
+
+    bool hasLackedRoom() const { return m_hasLackedRoom; }
+
+protected:
+    qint64 writeData(const char *data, qint64 size) override;
+
+private:
+    bool check(bool hasRoom);
+
+    DiskRoom m_room;
+    bool m_hasLackedRoom = false;
+};
+
+} // namespace ZECore
