@@ -48,6 +48,16 @@ bool renameInJobs(const UserFile &file, const QString &from, const QString &to)
            (jobs.open(path, SqliteFile::Mode::ReadWrite) && jobs.exec("UPDATE jobs SET username=? WHERE username=?", {to, from}));
 }
 
+// Before a user gets this name: the jobs of a former one who had it get another name, which nobody has.
+bool leaveJobsToFormerUser(const UserFile &file, const QString &name)
+{
+    QString former = name;
+    do {
+        former += u" (former)"_s;
+    } while (!valueOf(file, "SELECT id FROM users WHERE name=?", {former}).isNull());
+    return renameInJobs(file, name, former);
+}
+
 } // namespace
 
 QString QuillonGroup::getGroupName() const
@@ -150,15 +160,15 @@ bool QuillonUser::submit()
 {
     constexpr const char *columns[] = {"name", "fullname", "email", "password", "role", "groupid"};
     const QVariantList now = values();
-    const bool isRenamed = userName != m_stored.front().toString();
     const auto storeChanges = [&] {
         const QString formerName = valueOf(m_file, "SELECT name FROM users WHERE id=?", {m_id}).toString();
+        const bool isRenamed = userName != m_stored.front().toString() && userName != formerName;
         for (qsizetype i = 0; i < now.size(); ++i) {
             const QByteArray update = QByteArray("UPDATE users SET ") + columns[i] + "=? WHERE id=? RETURNING id";
             if (now[i] != m_stored[i] && valueOf(m_file, update, {now[i], m_id}).isNull())
                 return false;
         }
-        return !isRenamed || renameInJobs(m_file, formerName, userName);
+        return !isRenamed || (leaveJobsToFormerUser(m_file, userName) && renameInJobs(m_file, formerName, userName));
     };
     if (userName.isEmpty() || !m_file || !m_file->transaction(storeChanges))
         return false;
@@ -241,7 +251,11 @@ std::optional<QuillonGroup> ClientUserDBManager::createGroup(const QString &name
 
 std::optional<QuillonUser> ClientUserDBManager::createUser(const QString &name, const QuillonGroup &group)
 {
-    if (name.isEmpty() || !run(m_file, "INSERT INTO users(name, groupid) VALUES(?,?)", {name, group.m_id}))
+    const auto create = [&] {
+        return run(m_file, "INSERT INTO users(name, groupid) VALUES(?,?)", {name, group.m_id}) &&
+               leaveJobsToFormerUser(m_file, name);
+    };
+    if (name.isEmpty() || !m_file || !m_file->transaction(create))
         return std::nullopt;
     QuillonUser user(m_file, valueOf(m_file, "SELECT id FROM users WHERE name=?", {name}).toLongLong());
     user.userName = name;

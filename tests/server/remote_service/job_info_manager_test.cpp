@@ -134,7 +134,7 @@ TEST(JobDBManager, ADamageInTheMiddleOfTheFileHidesNoJob)
     EXPECT_TRUE(QFile::exists(folder + u"/jobs.db.bad"_s));
 }
 
-TEST(JobDBManager, JobsStayTheirUsersWhenHeGetsAnotherName)
+TEST(JobDBManager, JobsBelongToAUserAndNotToHisName)
 {
     SubmissionParts server;
     const QString folder = server.settings.values()->root;
@@ -157,6 +157,11 @@ TEST(JobDBManager, JobsStayTheirUsersWhenHeGetsAnotherName)
     inAnotherDesigner.userName = u"anna.holm"_s;
     ASSERT_TRUE(inAnotherDesigner.submit() && jobs.setDatabaseFiles(folder));
     EXPECT_TRUE(maySeeJob(jobs, u"anna.holm"_s, jobId));
+
+    users.removeUser(inAnotherDesigner);
+    ASSERT_TRUE(users.createUser(u"anna.holm"_s, *clients) && jobs.setDatabaseFiles(folder));
+    EXPECT_FALSE(maySeeJob(jobs, u"anna.holm"_s, jobId));
+    EXPECT_EQ(jobs.getJobUser(jobId), u"anna.holm (former)"_s);
     UserDBManager::instance().closeDatabase();
 }
 
