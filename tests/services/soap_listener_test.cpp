@@ -297,6 +297,23 @@ TEST(SoapListener, OneUserGetsOnlyHisShareFromAllAddresses)
     EXPECT_EQ(status, "503");
 }
 
+// Clients try the IPv6 address of a name first.
+TEST(SoapListener, NobodyElseCanTakeItsPort)
+{
+    for (const char *address : {"", "127.0.0.1"}) {
+        SoapListener listener({.address = address, .namespaces = krp::namespaces, .serve = krp::soap_serve});
+        ASSERT_TRUE(listener.start());
+        const int stranger = socket(AF_INET6, SOCK_STREAM, 0);
+        const int yes = 1;
+        ASSERT_EQ(setsockopt(stranger, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes), 0);
+        const sockaddr_in6 place{AF_INET6, htons(uint16_t(listener.port())), 0, in6addr_loopback, 0};
+        EXPECT_NE(bind(stranger, reinterpret_cast<const sockaddr *>(&place), sizeof place), 0) << address;
+        close(stranger);
+        const std::string port = std::to_string(listener.port());
+        EXPECT_EQ(curl("http://localhost:" + port, envelope("<k:Ping/>")).substr(0, 3), "200") << address;
+    }
+}
+
 TEST(SoapListener, ReportsATakenPort)
 {
     Service first;

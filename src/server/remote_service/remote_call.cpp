@@ -7,6 +7,7 @@
 #include "server/remote_service/wire_records.h"
 #include "server/settings/ostrel_settings.h"
 #include "services/quillonH.h"
+#include "services/service_port.h"
 #include "services/soap_listener.h"
 
 #include <sys/socket.h>
@@ -64,7 +65,8 @@ std::optional<std::string> RemoteCall::logIn(const soap *context, std::stop_toke
     const QString userId = QString::fromUtf8(context->userid);
     const QString name = userId.count(u';') == 1 ? userId.section(u';', 0, 0) : userId;
     m_address = QString::fromLatin1(context->host).remove(u"::ffff:"_s);
-    if (UserDBManager::instance().checkUserPassword(name, QString::fromUtf8(context->passwd), m_address, stop))
+    const QString network = QString::fromStdString(networkOf(context->host));
+    if (UserDBManager::instance().checkUserPassword(name, QString::fromUtf8(context->passwd), network, stop))
         m_user = name;
     return isLoggedIn() ? std::optional(m_user.toStdString()) : std::nullopt;
 }
