@@ -9,6 +9,10 @@
 #include <QNetworkDatagram>
 #include <QSet>
 
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
 using namespace ZECore;
 using namespace Qt::StringLiterals;
 
@@ -28,9 +32,24 @@ ClientResponder::ClientResponder(const OstrelSettings &settings) : m_settings(se
     QObject::connect(&m_socket, &QUdpSocket::readyRead, [this] { processPendingDatagrams(); });
 }
 
+// Servers of one user share the port, and each gets every broadcast. Another account of the machine can't take it: it would
+// answer in our place. Qt can't bind a socket like this.
+static int bindSharedPort(quint16 port)
+{
+    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    const int yes = 1;
+    const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {INADDR_ANY}, .sin_zero = {}};
+    if (socket < 0 || (::setsockopt(socket, SOL_SOCKET, SO_REUSEPORT, &yes, sizeof yes) == 0 &&
+                       ::bind(socket, reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0))
+        return socket;
+    ::close(socket);
+    return -1;
+}
+
 void ClientResponder::start(quint16 port)
 {
-    if (!m_socket.bind(QHostAddress::AnyIPv4, port, QUdpSocket::ShareAddress | QUdpSocket::ReuseAddressHint))
+    const int socket = bindSharedPort(port);
+    if (socket < 0 || !m_socket.setSocketDescriptor(socket, QUdpSocket::BoundState))
         Logging::instance().log(LogType::Warning, u"UDP port %1 can't be opened, so clients can't discover this server"_s,
                                 QString::number(port));
 }

@@ -10,7 +10,7 @@
 TEST(ClientResponder, AnswersEachPortOnceAndOnlySoManyASecond)
 {
     QUdpSocket sender;
-    ASSERT_TRUE(sender.bind(QHostAddress::LocalHost, 0, QUdpSocket::ShareAddress));
+    ASSERT_TRUE(sender.bind(QHostAddress::LocalHost, 0));
     const quint16 port = sender.localPort();
     sender.close();
     const OstrelSettings settings;

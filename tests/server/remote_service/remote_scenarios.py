@@ -113,7 +113,7 @@ class Scenario(unittest.TestCase):
 
 
 class TheWholeWay(Scenario):
-    def runTest(self):
+    def discover(self):
         with socket.socket(type=socket.SOCK_DGRAM) as udp:
             udp.setsockopt(socket.SOL_SOCKET, socket.SO_BROADCAST, 1)
             udp.settimeout(30)
@@ -123,10 +123,15 @@ class TheWholeWay(Scenario):
             while (reply := ET.fromstring(udp.recv(4096))[0].attrib)["PortNumber"] != str(PORT):
                 pass  # the server of another test
         self.assertEqual((reply["ServerAddress"], reply["isUseSSL"]), ("127.0.0.1", "false"))
-        self.assertEqual(anna.call("GetStatus").findtext("res/mStatus"), "Connected")
+
+    def runTest(self):
+        if "can't discover" not in "".join(anna.call("GetLogData", lastTime="").itertext()):  # else another user's server has the port
+            self.discover()
+        status = anna.call("GetStatus")
+        self.assertEqual(status.findtext("res/mStatus"), "Connected")
         self.assertEqual(anna.call("GetFlowList07").findtext("flowList/flowName"), "Prepress")
         point = anna.call("GetSubmitPointName", flowId=FLOW, submitPointId=self.points["Ads"])[0]
-        self.assertEqual(point.findtext("displayName"), f"Ads ({reply['ServerName']}), Prepress")
+        self.assertEqual(point.findtext("displayName"), f"Ads ({status.findtext('res/mServerName')}), Prepress")
         self.assertEqual([point.findtext("metadata/" + name) for name in ("mtfLabel", "mtfValue")], ["Copies", "100"])
 
         job = self.job("Köln 😀.pdf", metadata={"mtfLabel": "Copies", "mtfValue": "250 <&>"})
