@@ -388,6 +388,33 @@ TEST(CopiedPages, BringTheFormThatDrawsTheirFields)
     EXPECT_EQ(fonts.GetDict(GNameAtom("F_1")).GetName(kNameBaseFont), GNameAtom("Outdated"));
 }
 
+TEST(CopiedPages, HoldNoAnswersOfOtherPages)
+{
+    // The field 22 has a widget on each page, 23 and 24 are on the second one alone.
+    auto objects = makePages(2, "", "/AcroForm << /Fields [ 20 0 R 22 0 R 23 0 R ] >>");
+    objects[10] = "<< /Type /Page /Parent 2 0 R /Annots [ 20 0 R 21 0 R ] >>";
+    objects[11] = "<< /Type /Page /Parent 2 0 R /Annots [ 24 0 R 25 0 R ] >>";
+    objects[20] = "<< /Subtype /Widget /FT /Btn /T (reset) /A << /S /ResetForm /Fields [ 22 0 R 23 0 R 24 0 R (name) ] "
+                  "/Next << /S /Hide /T 24 0 R >> >> >>";
+    objects[21] = "<< /Subtype /Widget /Parent 22 0 R >>";
+    objects[22] = "<< /FT /Tx /T (shared) /V (Anna) /Kids [ 21 0 R 25 0 R ] >>";
+    objects[23] = "<< /T (group) /V (secret) /Kids [ 24 0 R ] >>";
+    objects[24] = "<< /Subtype /Widget /FT /Tx /T (other) /V (secret) /Parent 23 0 R >>";
+    objects[25] = "<< /Subtype /Widget /Parent 22 0 R >>";
+    const TemporaryFolder folder;
+    GODocument source(folder.Write("in.pdf", makeFile(objects)));
+    GODocument target;
+    CopyPages(source, 0, 1, target, 0);
+    const GAArray annotations = target.GetPage(0).GetDictionary().GetArray(kNameAnnots);
+    const GADict action = annotations.GetDict(0).GetDict(kNameA);
+    const GAArray reset = action.GetArray(kNameFields);
+    ASSERT_EQ(reset.GetCount(), 2);
+    EXPECT_TRUE(reset.Get(0).IsSame(annotations.GetDict(1).Get(kNameParent)));
+    EXPECT_EQ(reset.GetDict(0).GetString(kNameV).GetBytes(), "Anna");
+    EXPECT_EQ(reset.GetString(1).GetBytes(), "name");
+    EXPECT_FALSE(action.GetDict(kNameNext).HasKey(kNameT));
+}
+
 TEST(CopiedPages, LoseNoValueThatReadersHaveYetToDraw)
 {
     const TemporaryFolder folder;

@@ -23,6 +23,16 @@ public:
     {
     }
 
+    // Call it for each page before anything of them is copied: other fields are left out.
+    void AdmitFields(const GADict &page)
+    {
+        for (const GADict &annotation : GetDicts(page.Get(kNameAnnots))) {
+            std::optional<GADict> field = annotation;
+            while (field && field->IsIndirect() && admittedFields_.insert(field->GetObjectNumber()).second)
+                field = field->FindDict(kNameParent);
+        }
+    }
+
 private:
     GACopy Decide(GNameAtom key, const GAObject &value) override
     {
@@ -38,7 +48,9 @@ private:
         // another file, what belongs to an unlisted one would be hidden.
         if (!hasLayers_ && key == kNameType && (value == kNameOCG || value == kNameOCMD))
             return GACopy::Skip;
-        return value.IsIndirect() && value.IsDict() && IsForeign(GADict(value)) ? GACopy::Skip : GACopy::Deep;
+        const bool isForeign =
+            value.IsIndirect() && value.IsDict() && (IsForeign(GADict(value)) || IsForeignField(GADict(value)));
+        return isForeign ? GACopy::Skip : GACopy::Deep;
     }
 
     // Copies a resource dictionary with only what the copied pages use of it.
@@ -71,6 +83,14 @@ private:
         return type.IsNull() && source_.GetPageIndex(dict) >= 0;
     }
 
+    // A button leads to the fields that it resets, sends or hides. Those of other pages hold somebody else's answers.
+    bool IsForeignField(const GADict &dict) const
+    {
+        const bool isNamedInTree = FindString(dict, kNameT) && (dict.HasKey(kNameKids) || dict.HasKey(kNameParent));
+        const bool isField = isNamedInTree || dict.HasKey(kNameFT) || dict.Get(kNameSubtype) == kNameWidget;
+        return isField && !admittedFields_.contains(dict.GetObjectNumber());
+    }
+
     // A resource may have the same name as the key of a destination.
     static bool IsDestination(const GAObject &value) { return value.IsArray() && GAArray(value).Get(0).IsDict(); }
 
@@ -84,6 +104,7 @@ private:
     GADoc target_;
     const GOUsedNames usedNames_;
     bool hasLayers_;
+    std::unordered_set<std::uint32_t> admittedFields_;
 };
 
 class PageCopier
@@ -126,6 +147,8 @@ void PageCopier::Run(int first, int count, int index)
     CopyLayers(source_.GetGADoc(), target_.GetGADoc(), strategy_);
     first_ = first;
     place_ = index;
+    for (int i = 0; i < count; ++i)
+        strategy_.AdmitFields(source_.GetPage(first + i).GetDictionary());
     for (int i = 0; i < count; ++i) {
         copies_.push_back(target_.InsertPage(index + i, {}).GetDictionary());
         strategy_.RecordCopy(source_.GetPage(FindSourcePage(first + i)).GetDictionary(), copies_.back());
@@ -201,6 +224,14 @@ void PageCopier::FollowTriggers(const GADict &holder)
         FollowActions(triggers.Get(trigger));
 }
 
+// Fields that were left out have become null.
+static void removeGaps(const GAObject &fields)
+{
+    for (int i = fields.IsArray() ? GAArray(fields).GetCount() : 0; i-- > 0;)
+        if (GAArray(fields).Get(i).IsNull())
+            GAArray(fields).Remove(i);
+}
+
 // An action may be followed by another one, or by a list of them.
 void PageCopier::FollowActions(const GAObject &first)
 {
@@ -217,6 +248,8 @@ void PageCopier::FollowActions(const GAObject &first)
         const GADict action(next);
         if (action.Get(kNameS) == kNameGoTo)
             ResolveDestination(action, kNameD);
+        removeGaps(action.Get(kNameFields));
+        removeGaps(action.Get(kNameT));
         waiting.push_back(action.Get(kNameNext));
     }
 }
