@@ -79,12 +79,13 @@ Outcome answerWith(ServerRequest &request, const HeavyInfoData &info)
 
 Outcome answerJobDetailRequest(ServerRequest &request, RemoteParts &parts)
 {
+    const QString &user = request.remoteUser();
     QString jobId = request.data(u"JobPrefix"_s);
-    if (!request.remoteUser().isEmpty() && !maySeeJob(parts.jobDb, request.remoteUser(), jobId))
+    if (!user.isEmpty() && !maySeeJob(parts.jobDb, user, jobId))
         jobId.clear();
     if (request.type() == RequestType::AdditionalData)
-        return answerWith(request, parts.jobInfo.getAdditionalInfo(jobId));
+        return answerWith(request, parts.jobInfo.getAdditionalInfo(user, jobId));
     if (request.type() == RequestType::Metadata)
-        return answerWith(request, parts.jobInfo.getMetadataInfo(jobId));
-    return answerWith(request, parts.jobInfo.getHeavyInfo(jobId, requestedThumbnailSize));
+        return answerWith(request, parts.jobInfo.getMetadataInfo(user, jobId));
+    return answerWith(request, parts.jobInfo.getHeavyInfo(user, jobId, requestedThumbnailSize));
 }

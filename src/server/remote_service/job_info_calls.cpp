@@ -114,7 +114,7 @@ int answerEach(soap *context, const std::vector<Question> &questions, std::vecto
         for (const Question &question : questions) {
             const QString jobId = fromWire(question.jobId);
             const bool isVisible = maySeeJob(call.parts().jobDb, call.user(), jobId);
-            const auto data = lookUp(call.parts().jobInfo, isVisible ? jobId : QString(), question);
+            const auto data = lookUp(call, isVisible ? jobId : QString(), question);
             Answer &answer = answers.emplace_back();
             answer.jobId = toWire(jobId);
             answer.status = int(data.status);
@@ -148,9 +148,9 @@ int quillon__GetUserJobs(soap *context, int hours, int flags, quillon__GetUserJo
 int quillon__GetJobsHeavyInfo(soap *context, std::vector<HeavyInfoID> questions, quillon__GetJobsHeavyInfoResponse &response)
 {
     size_t thumbnailBytes = 0;
-    const auto measure = [&](JobInfoManager &jobs, const QString &jobId, const HeavyInfoID &question) {
+    const auto measure = [&](const RemoteCall &call, const QString &jobId, const HeavyInfoID &question) {
         const std::optional<int> size = question.retrieveThumbnail ? std::optional(question.thumbnailSize) : std::nullopt;
-        const HeavyInfoData data = jobs.getHeavyInfo(jobId, size);
+        const HeavyInfoData data = call.parts().jobInfo.getHeavyInfo(call.user(), jobId, size);
         thumbnailBytes += data.thumbnail.size();
         return thumbnailBytes > thumbnailBytesPerAnswer ? HeavyInfoData{.status = InfoStatus::Pending} : data;
     };
@@ -160,15 +160,17 @@ int quillon__GetJobsHeavyInfo(soap *context, std::vector<HeavyInfoID> questions,
 int quillon__GetJobsAdditionalInfo(soap *context, std::vector<AdditionalInfoID> questions,
                                    quillon__GetJobsAdditionalInfoResponse &response)
 {
-    return answerEach(context, questions, response.jobsInfo,
-                      [](JobInfoManager &jobs, const QString &jobId, const auto &) { return jobs.getAdditionalInfo(jobId); });
+    return answerEach(context, questions, response.jobsInfo, [](const RemoteCall &call, const QString &jobId, const auto &) {
+        return call.parts().jobInfo.getAdditionalInfo(call.user(), jobId);
+    });
 }
 
 int quillon__GetJobsMetadataInfo(soap *context, std::vector<MetadataInfoID> questions,
                                  quillon__GetJobsMetadataInfoResponse &response)
 {
-    return answerEach(context, questions, response.jobsInfo,
-                      [](JobInfoManager &jobs, const QString &jobId, const auto &) { return jobs.getMetadataInfo(jobId); });
+    return answerEach(context, questions, response.jobsInfo, [](const RemoteCall &call, const QString &jobId, const auto &) {
+        return call.parts().jobInfo.getMetadataInfo(call.user(), jobId);
+    });
 }
 
 } // namespace quillon

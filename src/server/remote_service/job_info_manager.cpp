@@ -4,13 +4,14 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
 #include "corekit/flow/file_filter.h"
-#include "corekit/metadata/job_measures.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "env/xml_values.h"
 #include "server/processing/job_files.h"
 #include "server/remote_service/job_access.h"
 
+#include <QBuffer>
 #include <QFileInfo>
+#include <QImage>
 #include <QSet>
 
 using namespace ZECore;
@@ -18,10 +19,11 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-constexpr int infoWorkers = 2;
+constexpr int infoWorkers = 3;
 constexpr int onlyVariant = 0;
 constexpr int smallestThumbnail = 16;
 constexpr int largestThumbnail = 1024;
+constexpr qsizetype mostDrawnBytes = 32 << 20;
 
 QString fileTypeOf(const QFileInfo &file)
 {
@@ -40,15 +42,22 @@ QString versionOf(const QFileInfo &file)
     return QString::number(file.size()) + u' ' + stampTime(file.lastModified());
 }
 
-HeavyInfoData measurePages(const QString &path, int thumbnailSize, const std::stop_token &stop)
+std::optional<JobMeasures> readPages(const QString &path, int thumbnailSize, const std::stop_token &stop)
 {
-    const QDateTime stamp = QFileInfo(path).lastModified();
     const QString folder = FileHandler::createTempFolderForFile(u"pages"_s);
     const FileAutoCleaner cleaner(folder);
-    const std::optional<JobMeasures> measures = measureJob(JobFiles::readable(path, folder), thumbnailSize, stop);
-    if (!measures)
-        return {.stamp = stamp};
-    return {InfoStatus::Ready, stamp, measures->thumbnail.toBase64(), measures->pages, measures->width, measures->height};
+    return measureJob(JobFiles::readable(path, folder), thumbnailSize, stop);
+}
+
+// A picture that is smaller stays as it is.
+QByteArray scaledTo(int size, const QByteArray &png)
+{
+    const QImage image = QImage::fromData(png, "PNG");
+    if (std::max(image.width(), image.height()) <= size)
+        return png;
+    QBuffer scaled;
+    image.scaled(size, size, Qt::KeepAspectRatio, Qt::SmoothTransformation).save(&scaled, "PNG");
+    return scaled.data();
 }
 
 AdditionalInfoData measureFile(const QString &path)
@@ -98,7 +107,10 @@ void describeDecision(const IJT &ticket, const FlowObject &element, JobCachedInf
 
 } // namespace
 
-JobInfoManager::JobInfoManager(const JobDBManager &submittedJobs) : m_submittedJobs(submittedJobs), m_workers(infoWorkers) {}
+JobInfoManager::JobInfoManager(const JobDBManager &submittedJobs)
+    : m_submittedJobs(submittedJobs), m_workers(infoWorkers), m_drawings(mostDrawnBytes)
+{
+}
 
 JobInfoManager::~JobInfoManager()
 {
@@ -118,7 +130,32 @@ std::optional<IJT> JobInfoManager::ticketOf(const QString &jobId) const
     return FileManager::instance().getFileIJTByPrefix(jobId);
 }
 
-HeavyInfoData JobInfoManager::getHeavyInfo(const QString &jobId, std::optional<int> thumbnailSize)
+// Drawing a page may take a minute, so it is done once for all sizes.
+std::optional<JobMeasures> JobInfoManager::drawOnce(const QString &path)
+{
+    const QString version = path + versionOf(QFileInfo(path));
+    {
+        const std::lock_guard lock(m_drawingsMutex);
+        if (const std::optional<JobMeasures> *drawing = m_drawings.object(version))
+            return *drawing;
+    }
+    const std::optional<JobMeasures> drawing = readPages(path, largestThumbnail, m_stop.get_token());
+    const std::lock_guard lock(m_drawingsMutex);
+    m_drawings.insert(version, new std::optional(drawing), 1 + (drawing ? drawing->thumbnail.size() : 0));
+    return drawing;
+}
+
+HeavyInfoData JobInfoManager::measurePages(const QString &path, int thumbnailSize)
+{
+    const QDateTime stamp = QFileInfo(path).lastModified();
+    const auto measures = thumbnailSize > 0 ? drawOnce(path) : readPages(path, 0, m_stop.get_token());
+    if (!measures)
+        return {.stamp = stamp};
+    const QByteArray thumbnail = scaledTo(thumbnailSize, measures->thumbnail).toBase64();
+    return {InfoStatus::Ready, stamp, thumbnail, measures->pages, measures->width, measures->height};
+}
+
+HeavyInfoData JobInfoManager::getHeavyInfo(const QString &user, const QString &jobId, std::optional<int> thumbnailSize)
 {
     const std::optional<IJT> ticket = ticketOf(jobId);
     if (!ticket)
@@ -131,12 +168,12 @@ HeavyInfoData JobInfoManager::getHeavyInfo(const QString &jobId, std::optional<i
 
     // The path is part of the version: a job that moved on before a worker got to it must be measured again.
     return m_heavy
-        .get(jobId, size, path + versionOf(file),
-             [=, job = *ticket, stop = m_stop.get_token()] { return ofOwnFile(job, measurePages(path, size, stop)); })
+        .get(user, jobId, size, path + versionOf(file),
+             [=, this, job = *ticket] { return ofOwnFile(job, measurePages(path, size)); })
         .value_or(HeavyInfoData{InfoStatus::Pending});
 }
 
-AdditionalInfoData JobInfoManager::getAdditionalInfo(const QString &jobId)
+AdditionalInfoData JobInfoManager::getAdditionalInfo(const QString &user, const QString &jobId)
 {
     const std::optional<IJT> ticket = ticketOf(jobId);
     if (!ticket)
@@ -148,24 +185,28 @@ AdditionalInfoData JobInfoManager::getAdditionalInfo(const QString &jobId)
     if (!file.isDir())
         return ofOwnFile(*ticket, measureFile(path));
     return m_additional
-        .get(jobId, onlyVariant, path + versionOf(file), [path, job = *ticket] { return ofOwnFile(job, measureFile(path)); })
+        .get(user, jobId, onlyVariant, path + versionOf(file),
+             [path, job = *ticket] { return ofOwnFile(job, measureFile(path)); })
         .value_or(AdditionalInfoData{InfoStatus::Pending});
 }
 
-MetadataInfoData JobInfoManager::getMetadataInfo(const QString &jobId)
+MetadataInfoData JobInfoManager::getMetadataInfo(const QString &user, const QString &jobId)
 {
     const std::optional<IJT> ticket = ticketOf(jobId);
     if (!ticket)
         return {InfoStatus::UnknownJob};
     const FlowObject checkpoint = checkpointOfJob(*ticket);
-    if (checkpoint.isNull())
+    // Who has submitted the job sees it, but not what approvers are shown.
+    const bool isForUser =
+        !checkpoint.isNull() && (user.isEmpty() || Checkpoint::allowedTo(user, *checkpoint.getFlow()).contains(checkpoint));
+    if (!isForUser)
         return {InfoStatus::NotAvailable};
     const auto evaluate = [checkpoint, job = *ticket] {
         return MetadataInfoData{InfoStatus::Ready, MetadataManager::getMetadataToDisplay(checkpoint, job),
                                 MetadataManager::getMetadataToFill(checkpoint, job)};
     };
     const QString version = ticket->getCheckpointEnterTime() + u' ' + stampTime(checkpoint.getFlow()->getTimeStamp());
-    return m_metadata.get(jobId, onlyVariant, version, evaluate).value_or(MetadataInfoData{InfoStatus::Pending});
+    return m_metadata.get(user, jobId, onlyVariant, version, evaluate).value_or(MetadataInfoData{InfoStatus::Pending});
 }
 
 QList<JobCachedInfo> JobInfoManager::getUserJobs(const QString &user, int hours, JobSelection selection,
@@ -187,12 +228,12 @@ QList<JobCachedInfo> JobInfoManager::getUserJobs(const QString &user, int hours,
         if (!ticket || ticket->getHiddenMark() == XMLValues::YES)
             continue;
         if (isOnItsWay(*ticket) || fromTicketTime(ticket->getActiveFileNameTime()) >= oldest)
-            jobs << describe(*ticket, awaitingUser.contains(jobId));
+            jobs << describe(user, *ticket, awaitingUser.contains(jobId));
     }
     return jobs;
 }
 
-JobCachedInfo JobInfoManager::describe(const IJT &ticket, bool awaitsUser)
+JobCachedInfo JobInfoManager::describe(const QString &user, const IJT &ticket, bool awaitsUser)
 {
     const FlowPtr flow = loadedFlow(ticket.getFlowId());
     const IJFSubmitInfo submitted = ticket.getSubmitInfo().value_or(IJFSubmitInfo());
@@ -205,8 +246,8 @@ JobCachedInfo JobInfoManager::describe(const IJT &ticket, bool awaitsUser)
                       .initiated = fromTicketTime(submitted.submitTime),
                       .state = ticket.getJobState(),
                       .inStateSince = ticket.getJobStateTime(),
-                      .file = getAdditionalInfo(ticket.getJobId()),
-                      .pages = getHeavyInfo(ticket.getJobId())};
+                      .file = getAdditionalInfo(user, ticket.getJobId()),
+                      .pages = getHeavyInfo(user, ticket.getJobId())};
     if (flow && ticket.isHeld()) {
         job.holdConnection = CheckpointConnection::of(flow->getFlowObject(ticket.getCopiedForConnection()));
         job.onHoldSince = fromTicketTime(ticket.getActiveFileNameTime());
@@ -221,7 +262,7 @@ JobCachedInfo JobInfoManager::describe(const IJT &ticket, bool awaitsUser)
     job.onAlertSince = fromTicketTime(ticket.getCheckpointEnterTime());
     if (awaitsUser) {
         describeDecision(ticket, checkpoint, job);
-        job.fields = getMetadataInfo(ticket.getJobId());
+        job.fields = getMetadataInfo(user, ticket.getJobId());
     }
     return job;
 }

@@ -1,9 +1,11 @@
 #pragma once
 
+#include "corekit/metadata/job_measures.h"
 #include "server/points/checkpoint.h"
 #include "server/remote_service/background_answers.h"
 
 #include <QByteArray>
+#include <QCache>
 #include <QDateTime>
 
 class JobDBManager;
@@ -84,8 +86,8 @@ struct JobCachedInfo
     MetadataInfoData fields;
 };
 
-// What remote clients see of jobs. Every call answers at once: two worker threads find out what takes time, and until they
-// have, its status is Pending. The caller checks who may see a job. Any thread may call it.
+// What remote clients see of jobs. Every call answers at once: worker threads find out what takes time, and until they have, its
+// status is Pending. They work for the users in turn. The caller checks who may see a job. Any thread may call it.
 class JobInfoManager
 {
 public:
@@ -96,9 +98,11 @@ public:
     void stop();
 
     // `thumbnailSize` is the longer edge in pixels. Without it no thumbnail is made.
-    HeavyInfoData getHeavyInfo(const QString &jobId, std::optional<int> thumbnailSize = {});
-    AdditionalInfoData getAdditionalInfo(const QString &jobId);
-    MetadataInfoData getMetadataInfo(const QString &jobId);
+    HeavyInfoData getHeavyInfo(const QString &user, const QString &jobId, std::optional<int> thumbnailSize = {});
+    AdditionalInfoData getAdditionalInfo(const QString &user, const QString &jobId);
+
+    // Only for a user of the checkpoint where the job waits, and for the designer, which has no name.
+    MetadataInfoData getMetadataInfo(const QString &user, const QString &jobId);
 
     // The jobs that wait for the user's decision, which are `checkpointJobs`, and the submitted jobs that he may see. Finished
     // ones stay listed for so many `hours`.
@@ -109,7 +113,9 @@ public:
 
 private:
     std::optional<ZECore::IJT> ticketOf(const QString &jobId) const;
-    JobCachedInfo describe(const ZECore::IJT &ticket, bool awaitsUser);
+    JobCachedInfo describe(const QString &user, const ZECore::IJT &ticket, bool awaitsUser);
+    HeavyInfoData measurePages(const QString &path, int thumbnailSize);
+    std::optional<ZECore::JobMeasures> drawOnce(const QString &path);
 
     const JobDBManager &m_submittedJobs;
     ZECore::TaskThreads m_workers;
@@ -117,4 +123,8 @@ private:
     BackgroundAnswers<AdditionalInfoData> m_additional{m_workers};
     BackgroundAnswers<MetadataInfoData> m_metadata{m_workers};
     std::stop_source m_stop;
+
+    // The pages that were drawn last, by path and version of their files. Each thumbnail is scaled from its drawing.
+    std::mutex m_drawingsMutex;
+    QCache<QString, std::optional<ZECore::JobMeasures>> m_drawings;
 };

@@ -65,13 +65,14 @@ struct RequestManager::Queue
         std::optional<Clock::time_point> endSeen = {};
     };
 
-    explicit Queue(ServerParts &server) : server(server) {}
+    Queue(ServerParts &server, const QString &user) : server(server), user(user) {}
     void add(const Request &request);
     size_t size() const;
-    void run();
+    static void runNext(const std::shared_ptr<Queue> &queue);
     void dropExpired();
 
     ServerParts &server;
+    const QString user;
 
     // Guards all below. It is never held while a request is carried out.
     std::mutex mutex;
@@ -100,18 +101,21 @@ size_t RequestManager::Queue::size() const
     return std::max(listedCount, waitingCount);
 }
 
-void RequestManager::Queue::run()
+// After each request it is somebody else's turn.
+void RequestManager::Queue::runNext(const std::shared_ptr<Queue> &queue)
 {
-    std::unique_lock lock(mutex);
-    while (!waiting.empty()) {
-        const Request request = waiting.front();
-        waiting.pop_front();
+    requestThreads(!queue->user.isEmpty()).run(queue->user, [queue] {
+        std::unique_lock lock(queue->mutex);
+        const Request request = queue->waiting.front();
+        queue->waiting.pop_front();
         lock.unlock();
-        request->execute(server);
+        request->execute(queue->server);
         lock.lock();
-    }
-    isRunning = false;
-    stopped.notify_all();
+        if (!queue->waiting.empty())
+            return runNext(queue);
+        queue->isRunning = false;
+        queue->stopped.notify_all();
+    });
 }
 
 void RequestManager::Queue::dropExpired()
@@ -124,7 +128,7 @@ void RequestManager::Queue::dropExpired()
 }
 
 RequestManager::RequestManager(ServerParts &server, const QString &remoteUser)
-    : m_queue(std::make_shared<Queue>(server)), m_remoteUser(remoteUser)
+    : m_queue(std::make_shared<Queue>(server, remoteUser))
 {
     // Makes the threads now, so that no request is lost when there are none to spare.
     (void)requestThreads(!remoteUser.isEmpty());
@@ -139,7 +143,7 @@ RequestManager::~RequestManager()
 
 QString RequestManager::parseRequestList(const QString &xml)
 {
-    const bool isRemote = !m_remoteUser.isEmpty();
+    const bool isRemote = !m_queue->user.isEmpty();
     if (isRemote && xml.size() > longestRemoteList)
         return formatSendResult(SendResult::Error, "The request list is too long");
     QString error;
@@ -155,7 +159,7 @@ QString RequestManager::parseRequestList(const QString &xml)
     size_t count = 0;
     for (const XmlNode &request : list->children)
         if (ServerRequest::isRequest(request))
-            count += requests.emplace_back(std::make_shared<ServerRequest>(request, m_remoteUser))->size();
+            count += requests.emplace_back(std::make_shared<ServerRequest>(request, m_queue->user))->size();
 
     std::lock_guard lock(m_queue->mutex);
     m_queue->dropExpired();
@@ -166,7 +170,7 @@ QString RequestManager::parseRequestList(const QString &xml)
         m_queue->add(request);
     if (!m_queue->isRunning && !m_queue->waiting.empty()) {
         m_queue->isRunning = true;
-        requestThreads(isRemote).run([queue = m_queue] { queue->run(); });
+        Queue::runNext(m_queue);
     }
     return formatSendResult(SendResult::Success);
 }

@@ -12,7 +12,8 @@ struct ServerParts;
 class RequestManager
 {
 public:
-    // `remoteUser` is empty for the designer. Remote users share a pool of their own, and each may have only so many requests.
+    // `remoteUser` is empty for the designer. Remote users share a pool of their own, in turn, and each may have only so many
+    // requests.
     explicit RequestManager(ServerParts &server, const QString &remoteUser = {});
 
     // Aborts all requests and waits for the running one, at most ten seconds.
@@ -35,5 +36,4 @@ private:
 
     // Shared with the thread that works on it, which may outlive this object.
     const std::shared_ptr<Queue> m_queue;
-    const QString m_remoteUser;
 };

@@ -18,6 +18,7 @@
 #include <gtest/gtest.h>
 
 #include <QElapsedTimer>
+#include <QImage>
 
 #include <fcntl.h>
 #include <future>
@@ -48,13 +49,13 @@ TEST(JobInfoManager, AnswersAtOnceAndWorksInTheBackground)
     JobInfoManager manager(submittedJobs);
     {
         const ThreadShortage noThreads;
-        EXPECT_EQ(manager.getHeavyInfo(jobId).status, InfoStatus::Pending);
+        EXPECT_EQ(manager.getHeavyInfo({}, jobId).status, InfoStatus::Pending);
     }
-    EXPECT_TRUE(waitFor([&] { return manager.getHeavyInfo(jobId).status == InfoStatus::Ready; }));
-    EXPECT_EQ(manager.getHeavyInfo(jobId).pages, 2);
-    EXPECT_EQ(manager.getHeavyInfo(u"0000000"_s).status, InfoStatus::UnknownJob);
+    EXPECT_TRUE(waitFor([&] { return manager.getHeavyInfo({}, jobId).status == InfoStatus::Ready; }));
+    EXPECT_EQ(manager.getHeavyInfo({}, jobId).pages, 2);
+    EXPECT_EQ(manager.getHeavyInfo({}, u"0000000"_s).status, InfoStatus::UnknownJob);
 
-    const AdditionalInfoData file = manager.getAdditionalInfo(jobId);
+    const AdditionalInfoData file = manager.getAdditionalInfo({}, jobId);
     EXPECT_EQ(file.fileType, u"PDF document"_s);
     EXPECT_EQ(file.size, twoPagePdf.size());
 }
@@ -70,12 +71,32 @@ TEST(JobInfoManager, AStopWaitsForNoReader)
     const QString jobId = submitJob(folder, twoPagePdf);
     const JobDBManager submittedJobs;
     JobInfoManager manager(submittedJobs);
-    EXPECT_EQ(manager.getHeavyInfo(jobId).status, InfoStatus::Pending);
+    EXPECT_EQ(manager.getHeavyInfo({}, jobId).status, InfoStatus::Pending);
     EXPECT_TRUE(waitFor([&] { return QFile::exists(folder + u"/bin/pdfinfo reads"_s); }));
     QElapsedTimer time;
     time.start();
     manager.stop();
     EXPECT_LT(time.elapsed(), 10'000);
+    qputenv("PATH", path);
+}
+
+TEST(JobInfoManager, DrawsAPageOnceForAllSizes)
+{
+    SubmissionParts server;
+    const QString folder = server.settings.values()->root;
+    writeFile(folder + u"/bin/pdftoppm"_s, "#!/bin/sh\necho >> \"$0 draws\"\nexec /usr/bin/pdftoppm \"$@\"\n");
+    ASSERT_TRUE(QFile::setPermissions(folder + u"/bin/pdftoppm"_s, QFile::ReadOwner | QFile::ExeOwner));
+    const QByteArray path = qgetenv("PATH");
+    qputenv("PATH", folder.toUtf8() + "/bin:" + path);
+    const QString jobId = submitJob(folder, twoPagePdf);
+    const JobDBManager submittedJobs;
+    JobInfoManager manager(submittedJobs);
+    for (const int size : {40, 1000, 200}) {
+        EXPECT_TRUE(waitFor([&] { return manager.getHeavyInfo({}, jobId, size).status == InfoStatus::Ready; }));
+        const QImage thumbnail = QImage::fromData(QByteArray::fromBase64(manager.getHeavyInfo({}, jobId, size).thumbnail));
+        EXPECT_EQ(std::max(thumbnail.width(), thumbnail.height()), size);
+    }
+    EXPECT_EQ(contentOf(folder + u"/bin/pdftoppm draws"_s), "\n");
     qputenv("PATH", path);
 }
 
@@ -86,7 +107,7 @@ TEST(BackgroundAnswers, AListOfManyJobsGetsComplete)
     const auto isComplete = [&] {
         int missing = 0;
         for (int job = 0; job < 10'000; ++job)
-            missing += !answers.get(QString::number(job), 0, u"1"_s, [job] { return job; });
+            missing += !answers.get({}, QString::number(job), 0, u"1"_s, [job] { return job; });
         return missing == 0;
     };
     EXPECT_TRUE(waitFor(isComplete));
