@@ -97,8 +97,12 @@ bool UserDBManager::checkUserPassword(const QString &user, const QString &passwo
     std::ranges::stable_partition(m_waiting, [&](const QString &waiting) { return waiting != address; });
     if (m_goodLogins.size() >= rememberedLogins)
         m_goodLogins.clear();
+    if (m_wrongLogins.size() >= rememberedLogins)
+        m_wrongLogins.clear();
     if (isRight)
         m_goodLogins.insert({user, address}, given);
+    else
+        ++m_wrongLogins[address];
     m_hashEnded.notify_all();
     return isRight;
 }
@@ -106,8 +110,12 @@ bool UserDBManager::checkUserPassword(const QString &user, const QString &passwo
 // The lock is held.
 bool UserDBManager::isNextToHash(const QString &address) const
 {
-    const auto next = std::ranges::find_if(m_waiting, [this](const QString &waiting) { return !m_hashing.contains(waiting); });
-    return m_hashing.size() < hashesAtATime && next != m_waiting.end() && *next == address;
+    if (m_hashing.size() >= hashesAtATime || m_hashing.contains(address))
+        return false;
+    const auto rank = [this](const QString &waiting) {
+        return std::pair(m_hashing.contains(waiting), m_wrongLogins.value(waiting));
+    };
+    return *std::ranges::min_element(m_waiting, {}, rank) == address;
 }
 
 UserRole UserDBManager::getUserRole(const QString &user) const

@@ -212,6 +212,10 @@ private:
     // of the key because a remembered login is answered at once: a stranger could test guesses without waiting for their hashes.
     QHash<std::pair<QString, QString>, QByteArray> m_goodLogins;
 
+    // How many wrong ones have come from an address. Those with fewer come first, so that a newcomer gets in while strangers
+    // guess from hundreds of addresses.
+    QHash<QString, int> m_wrongLogins;
+
     // The addresses whose passwords are being hashed, and those that wait for their turn, the longest waiting first.
     QStringList m_hashing;
     QStringList m_waiting;

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <thread>
 
+using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 TEST(Users, WhatTheDesignerGrantsTheServerAllows)
@@ -84,7 +85,7 @@ TEST(Users, PasswordsThatWereStoredEarlierStayGood)
     EXPECT_FALSE(PasswordHash::matches(hash, "Geheim"));
 }
 
-TEST(Users, AFloodOfWrongPasswordsFromOneAddressKeepsNobodyOut)
+TEST(Users, AFloodOfWrongPasswordsKeepsNobodyOut)
 {
     const QTemporaryDir dir;
     UserDBManager &server = UserDBManager::instance();
@@ -94,21 +95,27 @@ TEST(Users, AFloodOfWrongPasswordsFromOneAddressKeepsNobodyOut)
     anna.setPassword("geheim");
     ASSERT_TRUE(anna.submit());
 
-    constexpr int guesses = 60;
-    std::atomic<int> refused = 0;
-    std::vector<std::jthread> strangers;
-    for (int i = 0; i < guesses; ++i)
-        strangers.emplace_back(
-            [&](std::stop_token stop) { refused += !server.checkUserPassword("anna", "?", "10.0.0.66", stop); });
-    ASSERT_TRUE(waitFor([&] { return refused > 0; }));
-    EXPECT_TRUE(server.checkUserPassword("anna", "geheim", "10.0.0.7"));
-    EXPECT_LT(refused, guesses / 2);
+    constexpr int strangers = 60;
+    for (const bool haveOneAddress : {true, false}) {
+        std::atomic<int> refused = 0;
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < strangers; ++i) {
+            threads.emplace_back([&, address = u"10.0.1.%1"_s.arg(haveOneAddress ? 0 : i)](std::stop_token stop) {
+                while (!stop.stop_requested())
+                    refused += !server.checkUserPassword("anna", "?", address, stop);
+            });
+        }
+        ASSERT_TRUE(waitFor([&] { return refused > strangers; }));
+        const QString home = haveOneAddress ? "10.0.0.7" : "10.0.0.8";
+        const int before = refused;
+        EXPECT_TRUE(server.checkUserPassword("anna", "geheim", home));
+        EXPECT_LT(refused - before, strangers / 2);
 
-    std::stop_source gaveUp;
-    gaveUp.request_stop();
-    EXPECT_TRUE(server.checkUserPassword("anna", "geheim", "10.0.0.7", gaveUp.get_token()));
-    for (std::jthread &stranger : strangers)
-        stranger.request_stop();
-    strangers.clear();
+        std::stop_source gaveUp;
+        gaveUp.request_stop();
+        EXPECT_TRUE(server.checkUserPassword("anna", "geheim", home, gaveUp.get_token()));
+        for (std::jthread &thread : threads)
+            thread.request_stop();
+    }
     server.closeDatabase();
 }
