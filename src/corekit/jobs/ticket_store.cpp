@@ -1,5 +1,6 @@
 #include "corekit/jobs/ticket_store.h"
 
+#include "corekit/base/in_parallel.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/path_text.h"
@@ -14,6 +15,7 @@
 #include <cstdio>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -72,9 +74,14 @@ void setAsideTicket(const QString &path)
     QFile::rename(path, path + ".bad"_L1);
 }
 
-bool isGroup(const FolderEntry &entry)
+// The subfolders with tickets. Empty when the folder can't be listed.
+std::optional<std::vector<FolderEntry>> groupsIn(const QString &folder)
 {
-    return entry.isFolder() && entry.name.size() == groupNameLength;
+    auto groups = listFolder(diskPath(folder));
+    if (groups)
+        std::erase_if(*groups,
+                      [](const FolderEntry &entry) { return !entry.isFolder() || entry.name.size() != groupNameLength; });
+    return groups;
 }
 
 // Sets the file aside when it holds no ticket, or that of another job.
@@ -85,6 +92,26 @@ std::optional<IJT> parseOrSetAside(const QByteArray &content, const QString &pat
         return ticket;
     setAsideTicket(path);
     return std::nullopt;
+}
+
+// Returns the jobs whose tickets can't be read now; empty when the group can't be listed.
+std::optional<QStringList> visitGroup(const FolderEntry &group, const std::function<void(const IJT &)> &visitor)
+{
+    const auto files = listFolder(group.path);
+    if (!files)
+        return std::nullopt;
+    QStringList unread;
+    for (const FolderEntry &file : *files) {
+        if (!file.name.endsWith(ticketSuffix))
+            continue;
+        const QString path = QString::fromStdString(file.path.string());
+        const std::optional<QByteArray> content = FileHandler::readFile(path);
+        if (!content)
+            unread << file.name.chopped(ticketSuffix.size());
+        else if (const std::optional<IJT> ticket = parseOrSetAside(*content, path))
+            visitor(*ticket);
+    }
+    return unread;
 }
 
 } // namespace
@@ -123,50 +150,54 @@ bool TicketStore::isOpen() const
     return !m_folder.isEmpty();
 }
 
+QString TicketStore::folderFor(Shelf shelf) const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_folder.isEmpty() || shelf == Shelf::OnTheirWay ? m_folder : m_folder + "/done"_L1;
+}
+
 QString TicketStore::fileOf(const QString &jobId, Shelf shelf) const
 {
-    std::unique_lock lock(m_mutex);
-    const QString folder = m_folder;
-    lock.unlock();
+    const QString folder = folderFor(shelf);
     if (folder.isEmpty() || jobId.isEmpty())
         return {};
-    return folder + (shelf == Shelf::Finished ? "/done/"_L1 : "/"_L1) + jobId.right(groupNameLength) + u'/' + jobId +
-           ticketSuffix;
+    return folder + u'/' + jobId.right(groupNameLength) + u'/' + jobId + ticketSuffix;
 }
 
 std::optional<QStringList> TicketStore::visit(Shelf shelf, const std::function<void(const IJT &)> &visitor) const
 {
-    QStringList unread;
-    const auto groups = listFolder(diskPath(shelf == Shelf::Finished ? m_folder + "/done"_L1 : m_folder));
+    const auto groups = groupsIn(folderFor(shelf));
     if (!groups)
         return std::nullopt;
+    QStringList unread;
     for (const FolderEntry &group : *groups) {
-        if (!isGroup(group))
-            continue;
-        const auto files = listFolder(group.path);
-        if (!files)
+        const auto unreadThere = visitGroup(group, visitor);
+        if (!unreadThere)
             return std::nullopt;
-        for (const FolderEntry &file : *files) {
-            if (!file.name.endsWith(ticketSuffix))
-                continue;
-            const QString path = QString::fromStdString(file.path.string());
-            const std::optional<QByteArray> content = FileHandler::readFile(path);
-            if (!content)
-                unread << file.name.chopped(ticketSuffix.size());
-            else if (const std::optional<IJT> ticket = parseOrSetAside(*content, path))
-                visitor(*ticket);
-        }
+        unread << *unreadThere;
     }
     return unread;
 }
 
 std::optional<TicketStore::Content> TicketStore::read(Shelf shelf)
 {
-    Content found;
-    const auto unread = visit(shelf, [&](const IJT &ticket) { found.tickets << ticket; });
-    if (!unread)
+    const auto groups = groupsIn(folderFor(shelf));
+    if (!groups)
         return std::nullopt;
-    found.unread = *unread;
+    // A start waits for this, and there may be hundreds of thousands.
+    std::vector<std::optional<Content>> contents(groups->size());
+    inParallel(groups->size(), std::thread::hardware_concurrency(), [&](size_t i) {
+        Content content;
+        if (const auto unread = visitGroup((*groups)[i], [&](const IJT &ticket) { content.tickets << ticket; }))
+            contents[i] = Content{content.tickets, *unread};
+    });
+    Content found;
+    for (const std::optional<Content> &content : contents) {
+        if (!content)
+            return std::nullopt;
+        found.tickets << content->tickets;
+        found.unread << content->unread;
+    }
     if (shelf == Shelf::OnTheirWay) {
         for (const IJT &ticket : std::as_const(found.tickets))
             remember(ticket, {}, Flush::No);
@@ -178,11 +209,10 @@ std::optional<TicketStore::Content> TicketStore::read(Shelf shelf)
 
 QString TicketStore::findUnreadableFolder(const QString &folder)
 {
-    const auto groups = listFolder(diskPath(folder));
+    const auto groups = groupsIn(folder);
     if (!groups)
         return folder;
-    const auto unreadable =
-        std::ranges::find_if(*groups, [](const FolderEntry &group) { return isGroup(group) && !listFolder(group.path); });
+    const auto unreadable = std::ranges::find_if(*groups, [](const FolderEntry &group) { return !listFolder(group.path); });
     return unreadable == groups->end() ? QString() : folder + u'/' + unreadable->name;
 }
 

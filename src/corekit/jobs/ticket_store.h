@@ -96,7 +96,8 @@ private:
         QStringList free;
     };
 
-    // Empty when the store is closed.
+    // These are empty when the store is closed.
+    QString folderFor(Shelf) const;
     QString fileOf(const QString &jobId, Shelf) const;
 
     bool replace(const QString &path, const IJT &, Flush);
