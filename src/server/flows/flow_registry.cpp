@@ -2,10 +2,10 @@
 
 #include "corekit/base/in_parallel.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/path_text.h"
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_interface.h"
 #include "env/xml_key.h"
-#include "platform/mounts.h"
 
 #include <QDir>
 #include <QRegularExpression>
@@ -54,6 +54,12 @@ bool holdsAny(const QString &folder, const QStringList &folders)
     return std::ranges::binary_search(folders, folder) || (next != folders.end() && next->startsWith(below));
 }
 
+// Of elements that take their jobs from the same folder, the one that searches deepest counts.
+void add(QHash<QString, int> &sources, const QString &folder, int levels)
+{
+    sources[folder] = std::max(sources.value(folder), levels);
+}
+
 void reportUnreadable(const QString &name, const QDir &folder)
 {
     Logging::instance().log({.type = LogType::Warning,
@@ -64,17 +70,25 @@ void reportUnreadable(const QString &name, const QDir &folder)
 
 } // namespace
 
-std::vector<FlowRegistry::Source> FlowRegistry::sourcesOf(const Flow &flow)
+FlowRegistry::Sources FlowRegistry::sourcesOf(const Flow &flow)
 {
-    std::vector<Source> sources;
+    Sources sources;
     for (const FlowObject &element : flow.getFlowObjects()) {
         const QString folder = element.getFolderPath();
         const bool staysThere = element.isEndFolder() || element.getFieldAsBool(XMLKey::LEAVEORIGINALS);
         const bool isSearched = element.is(ElementType::SubmitHierarchy);
         if (element.isWatchedFolder() && !staysThere && !folder.isEmpty())
-            sources.push_back({folder, isSearched ? element.getFieldAsInt(XMLKey::SUBFOLDERLEVELS) : 0});
+            add(sources, folder, isSearched ? element.getFieldAsInt(XMLKey::SUBFOLDERLEVELS) : 0);
     }
     return sources;
+}
+
+void FlowRegistry::collectSources()
+{
+    m_sources.clear();
+    for (const auto &[id, record] : m_flows)
+        for (const auto &[folder, levels] : record.sources.asKeyValueRange())
+            add(m_sources, folder, levels);
 }
 
 FlowRegistry::Record::Record(FlowPtr definition)
@@ -104,6 +118,7 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
         else
             loaded.duplicates.append(opened[i]->getFlowName());
     }
+    collectSources();
     for (const QString &name : std::as_const(loaded.unreadable))
         if (name.endsWith(u".xml"_s))
             m_unreadFiles << folder.absoluteFilePath(name);
@@ -133,6 +148,7 @@ bool FlowRegistry::readAgain()
         std::unique_lock lock(m_mutex);
         m_unreadFiles.removeOne(path);
         const bool isAdded = flow && m_flows.try_emplace(flow->getId(), flow->freeze()).second;
+        collectSources();
         lock.unlock();
         isAnyAdded |= isAdded;
         if (flow)
@@ -166,12 +182,13 @@ bool FlowRegistry::isFolderOfElement(const QString &folder) const
 
 bool FlowRegistry::takesJobsFrom(const QString &folder) const
 {
-    const auto includesFolder = [&](const Source &source) {
-        return platform::isWithin(folder, source.folder) && folder.mid(source.folder.size()).count(u'/') <= source.levels;
-    };
     std::shared_lock lock(m_mutex);
-    return std::ranges::any_of(m_flows,
-                               [&](const auto &entry) { return std::ranges::any_of(entry.second.sources, includesFolder); });
+    int levels = 0;
+    for (QString above = folder; above.size() > 1; above = folderOf(above), ++levels) {
+        if (m_sources.value(above, -1) >= levels)
+            return true;
+    }
+    return false;
 }
 
 bool FlowRegistry::isFolderOfOtherFlow(const QString &folder, const QString &flowId) const
@@ -266,10 +283,12 @@ void FlowRegistry::put(FlowPtr flow)
     changed.state = record.state;
     changed.reserved = record.reserved;
     record = std::move(changed);
+    collectSources();
 }
 
 void FlowRegistry::forget(const QString &id)
 {
     std::unique_lock lock(m_mutex);
     m_flows.erase(id);
+    collectSources();
 }

@@ -4,13 +4,13 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/flow/flow_state.h"
 
+#include <QHash>
 #include <QStringList>
 
 #include <condition_variable>
 #include <map>
 #include <optional>
 #include <shared_mutex>
-#include <vector>
 
 using ZECore::FlowState;
 
@@ -69,15 +69,10 @@ public:
     void forget(const QString &id);
 
 private:
-    // A folder out of which an element takes its jobs.
-    struct Source
-    {
-        QString folder;
+    // The folders out of which elements take their jobs, with the number of levels below that are searched, too.
+    using Sources = QHash<QString, int>;
 
-        // How deep it also searches the folders below.
-        int levels;
-    };
-    static std::vector<Source> sourcesOf(const ZECore::Flow &);
+    static Sources sourcesOf(const ZECore::Flow &);
 
     struct Record
     {
@@ -89,10 +84,13 @@ private:
         // Where its elements keep their jobs, sorted.
         QStringList folders;
 
-        std::vector<Source> sources;
+        Sources sources;
         FlowState state = FlowState::Ready;
         bool reserved = false;
     };
+
+    // To be called after each change of the flows, under the same lock.
+    void collectSources();
 
     // The folder from which the flows were loaded.
     QString m_folder;
@@ -100,5 +98,8 @@ private:
     mutable std::shared_mutex m_mutex;
     std::condition_variable_any m_reservationEnded;
     std::map<QString, Record> m_flows;
+
+    // Those of all flows: each finished job asks for its folder.
+    Sources m_sources;
     QStringList m_unreadFiles;
 };
