@@ -243,10 +243,10 @@ void FtpUpload::withdrawPart()
     m_copy.discard(isRenamed ? withdrawn : part);
 }
 
-// A job that is to replace whatever has its name needs no note.
+// A file that is to replace whatever has its name needs no note.
 bool FtpUpload::notePlace(const QString &path, Way way)
 {
-    if (m_targets.mayReplace())
+    if (m_targets.mayReplace() && !m_copy.isFolder())
         return true;
     JobStep step = m_run.step();
     IJT &ticket = step.keepJob();

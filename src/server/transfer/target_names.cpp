@@ -7,6 +7,7 @@
 #include "server/transfer/ftp_access.h"
 #include "server/transfer/sent_job.h"
 
+#include <QCryptographicHash>
 #include <QFileInfo>
 #include <QSet>
 
@@ -30,8 +31,11 @@ std::optional<Target> TargetNames::find()
     std::optional<Target> target = lookAt(name);
     if (!target || !target->isTaken)
         return target;
-    if (rule == XMLValues::OVERWRITE) {
-        target->isOutdated = isLaterJobAt(target->path);
+    const DeliveredJob earlier = DeliveredJob::recordOf(placeOf(target->path));
+    // A file replaces any other. But a folder may hold what others have put there.
+    if (rule == XMLValues::OVERWRITE && (!m_isFolder || isStill(earlier, target->path))) {
+        // A small corrected job overtakes the large one that it corrects.
+        target->isOutdated = earlier.arrival > m_run.ticket().getArrivalStamp() && isStill(earlier, target->path);
         target->warning =
             target->isOutdated
                 ? "A job that came later has the name '%1' on the FTP site already and is not replaced"
@@ -44,7 +48,7 @@ std::optional<Target> TargetNames::find()
             uniqueName(), 1,
             "A file or a folder with the same name exists on the FTP site. The new file '%1' preserves the unique "
             "name prefix");
-    if (rule == XMLValues::ADDVERSIONNUM)
+    if (rule == XMLValues::ADDVERSIONNUM || rule == XMLValues::OVERWRITE)
         return findFreeName(name, 2,
                             "A file or a folder with the same name exists on the FTP site. The new file '%1' got the version "
                             "number");
@@ -140,23 +144,39 @@ std::optional<bool> TargetNames::isThere(const QString &path)
     return failed ? std::nullopt : std::optional(isFound);
 }
 
-// A small corrected job overtakes the large one that it corrects.
-bool TargetNames::isLaterJobAt(const QString &path)
+// False when others have put something else there since, or made something of it.
+bool TargetNames::isStill(const DeliveredJob &earlier, const QString &path)
 {
-    const std::optional<NamedJob> last = m_names.lastJobAt(placeOf(path));
-    const bool isLater = last && last->arrival > thisJob().arrival;
-    return isLater && (m_isFolder || m_server.sizeOf(path) == last->bytes);
+    if (earlier.arrival == 0)
+        return false;
+    return m_isFolder ? fingerprintOfFolder(path) == earlier.fingerprint : m_server.sizeOf(path) == qint64(earlier.fingerprint);
 }
 
-NamedJob TargetNames::thisJob() const
+std::optional<quint64> TargetNames::fingerprintOfFolder(const QString &path)
 {
-    return {.arrival = m_run.ticket().getArrivalStamp(), .bytes = m_isFolder ? 0 : QFileInfo(m_run.jobPath()).size()};
+    QList<FtpItem> items;
+    if (!m_server.listDir(path, items))
+        return std::nullopt;
+    quint64 sum = 0;
+    for (const FtpItem &item : std::as_const(items)) {
+        const std::optional<quint64> content =
+            item.isDir ? fingerprintOfFolder(FtpManager::childPath(path, item.name)) : std::optional(quint64(item.size));
+        if (!content)
+            return std::nullopt;
+        const QByteArray entry = item.name.toUtf8() + '/' + QByteArray::number(*content);
+        sum += QCryptographicHash::hash(entry, QCryptographicHash::Sha1).first(sizeof(quint32)).toHex().toULongLong(nullptr, 16);
+    }
+    return sum;
 }
 
 void TargetNames::note(const Target &target)
 {
-    if (!target.isOutdated)
-        m_names.noteJob(placeOf(target.path), thisJob());
+    if (target.isOutdated)
+        return;
+    const std::optional<quint64> fingerprint =
+        m_isFolder ? fingerprintOfFolder(target.path) : std::optional(quint64(QFileInfo(m_run.jobPath()).size()));
+    if (fingerprint)
+        DeliveredJob{.arrival = m_run.ticket().getArrivalStamp(), .fingerprint = *fingerprint}.record(placeOf(target.path));
 }
 
 bool TargetNames::mayReplace() const

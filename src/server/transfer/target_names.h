@@ -1,5 +1,6 @@
 #pragma once
 
+#include "corekit/jobs/delivered_job.h"
 #include "corekit/jobs/job_run.h"
 #include "server/transfer/remote_names.h"
 #include "server/watch/ftp_login.h"
@@ -66,8 +67,8 @@ private:
     std::optional<Target> findFreeName(const QString &name, int version, const char *warning);
     std::optional<Target> lookAt(const QString &name);
     std::optional<bool> isTaken(const QString &path);
-    bool isLaterJobAt(const QString &path);
-    NamedJob thisJob() const;
+    bool isStill(const ZECore::DeliveredJob &earlier, const QString &path);
+    std::optional<quint64> fingerprintOfFolder(const QString &path);
 
     bool stripsPrefix() const;
     QString ruleForDuplicates() const;

@@ -172,16 +172,17 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
         {"Overwrite", "halved.pdf", {"halved.pdf: theirs"}, false},
         {"Overwrite", "write once.pdf", {"write once.pdf: ours"}, true},
         {"Overwrite", "too much.pdf", {"too much.pdf: theirs"}, false},
-        {"Overwrite", "Job/a.pdf", {"Job/a.pdf: ours"}, true},
+        {"Overwrite", "Job/a.pdf", {"Job/old.pdf: theirs", "Job2/a.pdf: ours"}, true},
         {"Overwrite", "Job/too much.pdf", {"Job/old.pdf: theirs"}, false},
         {"Overwrite", "Plan 1:2.pdf", {"Plan 1_2~8FDA74EA.pdf: ours"}, true},
+        {"Overwrite", "Sent before/a.pdf", {"Sent before/a.pdf: ours"}, true},
     };
     for (const auto &c : cases) {
         const QString name = QString::number(&c - cases);
         addFlow(name, "FTPSend", ftp({{"FTPDirectory", "//" + name}, {"DuplicateLogic", c.rule}}), Behind::Folders);
         writeFile(in(name) + '/' + c.file, "ours");
         const QString rival = QString(c.file).startsWith("Job/") ? "Job/old.pdf" : c.file;
-        if (!rival.startsWith("overtaken") && !rival.startsWith("Plan"))
+        if (!rival.startsWith("overtaken") && !rival.startsWith("Plan") && !rival.startsWith("Sent before"))
             writeFile(m_remote.path() + '/' + name + '/' + rival, "theirs");
     }
     start();
@@ -194,6 +195,13 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
             found << file + ": " + contentOf(m_remote.path() + '/' + name + '/' + file);
         EXPECT_EQ(found, c.remote) << c.rule;
     }
+
+    // Our own folder is replaced.
+    const QString last = QString::number(std::size(cases) - 1);
+    writeFile(in(last) + "/Sent before/b.pdf", "corrected");
+    const QString remoteFolder = m_remote.path() + '/' + last;
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(remoteFolder) == QStringList{"Sent before/b.pdf"}; }))
+        << FileHandler::getFileList(remoteFolder).join('|');
 }
 
 TEST_F(Sending, MailsTellOfTheJobAndBringIt)
