@@ -46,8 +46,7 @@ void followFolder(const JobClaim &job, const QString &from, const QString &to)
 void followDelivered(const QString &from, const QString &to)
 {
     std::error_code error;
-    for (std::filesystem::recursive_directory_iterator item(diskPath(to), error), end; !error && item != end;
-         item.increment(error)) {
+    for (std::filesystem::recursive_directory_iterator item(diskPath(to), error), end; item != end; item.increment(error)) {
         const QString jobId = JobName::getPrefix(QString::fromStdString(item->path().filename()));
         if (jobId.isEmpty())
             continue;
@@ -127,7 +126,7 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
     if (!found->unread.isEmpty())
         postponeReading(found->unread, tickets);
     for (const IJT &ticket : tickets) {
-        if (ticket.hasLeftFlow() && ticket.openStep().isEmpty())
+        if (ticket.isFinished())
             store.finish(ticket.getJobId());
     }
     if (!m_unfinished.empty())
@@ -166,7 +165,7 @@ bool FileManager::completeStep(JobClaim &decider)
         return false;
     if (!TicketStore::instance().write(ticket, flush))
         reportUnsavedTicket(ticket, "FileManager::open");
-    if (ticket.hasLeftFlow() && ticket.openStep().isEmpty())
+    if (ticket.isFinished())
         TicketStore::instance().finish(ticket.getJobId());
     return true;
 }
@@ -322,7 +321,7 @@ bool FileManager::fileIsMobile(const IJT &ticket, const Flow &flow) const
     if (ticket.isNull() || ticket.hasLeftFlow() || hasVanished(ticket))
         return false;
     const FlowObject element = flow.getFlowObject(flow.findFolderObjectId(ticket.getHomePath()));
-    return element.isNull() || !element.isEndFolder();
+    return !element.isEndFolder();
 }
 
 Presence FileManager::presenceOf(const IJT &ticket) const
@@ -406,7 +405,7 @@ bool FileManager::settleStagedCopies(const QString &folder)
 {
     bool isSettled = true;
     std::error_code error;
-    for (std::filesystem::directory_iterator item(diskPath(folder), error), end; !error && item != end; item.increment(error)) {
+    for (std::filesystem::directory_iterator item(diskPath(folder), error), end; item != end; item.increment(error)) {
         const QString path = folder + u'/' + QString::fromStdString(item->path().filename());
         if (!StepWork::jobOfStaged(fileNameOf(path)).isEmpty())
             isSettled = settleStagedCopy(path) && isSettled;

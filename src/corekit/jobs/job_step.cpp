@@ -78,12 +78,7 @@ bool canBeRenamed(const QByteArray &item, const QString &targetFolder, const QSt
     if (folder == targetFolder)
         return true;
     const bool isPiece = !job.isEmpty() && platform::isWithin(folder, job);
-    if (isPiece && isClosedFolder(QFile::encodeName(folder)))
-        return false;
-    struct stat status;
-    if (::lstat(item, &status) != 0 || S_ISREG(status.st_mode))
-        return true;
-    return !isClosedFolder(item) && !isRelativeLink(item);
+    return !(isPiece && isClosedFolder(QFile::encodeName(folder))) && !isClosedFolder(item) && !isRelativeLink(item);
 }
 
 TicketStore::Flush flushIf(bool isWanted)
@@ -191,7 +186,7 @@ JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const Fl
     if (kind == Item::New)
         item.ticket = m_base.isNull() ? IJT::createIJT(source, m_flowId, m_flowName) : m_base.createRelated();
     item.ticket.setOpenStep({});
-    item.ticket.setLeftFlow(!destination.isNull() && destination.isEndFolder());
+    item.ticket.setLeftFlow(destination.isEndFolder());
     if (item.ticket.hasLeftFlow())
         attachLastState(item, destination);
     return item;
@@ -200,11 +195,9 @@ JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const Fl
 void JobStep::attachLastState(Item &item, const FlowObject &lastFolder)
 {
     const QString state = lastFolder.getFieldAsString(XMLKey::JOBSTATE, &item.ticket);
-    const QString former = item.ticket.getJobState();
-    if (state.isEmpty() || state == former)
+    if (state.isEmpty() || state == item.ticket.getJobState())
         return;
-    if (!former.isEmpty())
-        item.endedState = {former, item.ticket.getJobStateTime()};
+    item.endedState = {item.ticket.getJobState(), item.ticket.getJobStateTime()};
     item.ticket.setJobState(state);
 }
 
@@ -456,9 +449,14 @@ Extent JobStep::extentWithoutPieces() const
     return rest;
 }
 
+bool JobStep::makesSomethingNew() const
+{
+    return m_bringsNewContent || m_items.size() != 1;
+}
+
 bool JobStep::mustFlush() const
 {
-    if (m_bringsNewContent || m_items.size() != 1 || !m_step.drops.isEmpty() || !m_step.originals.isEmpty())
+    if (makesSomethingNew() || !m_step.drops.isEmpty() || !m_step.originals.isEmpty())
         return true;
     const IJT &next = m_items.front().ticket;
     // No folder reports a job that was taken in, so its ticket must tell where it is, whatever a power cut brings back.
@@ -471,9 +469,8 @@ bool JobStep::prepareDecision()
 {
     m_isFlushed = mustFlush();
     // Otherwise a power cut could bring back a source under an earlier name, which the decision does not remove.
-    const bool changesSource = m_bringsNewContent || m_items.size() != 1;
     QStringList sources = m_absorbed;
-    if (changesSource && !presentFile().isEmpty())
+    if (makesSomethingNew() && !presentFile().isEmpty())
         sources << presentFile();
     sources.removeIf(FileHandler::isAway);
     QSet<QString> folders;
@@ -484,7 +481,7 @@ bool JobStep::prepareDecision()
     const Item *deciding = decidingItem();
     const QString deciderId = deciding ? deciding->ticket.getJobId() : m_base.getJobId();
     for (Item &item : m_items) {
-        const bool isFurtherJob = item.kind == Item::New && &item != deciding;
+        const bool isFurtherJob = &item != deciding;
         const QString file = item.put ? m_step.puts[*item.put].from : item.ticket.getActiveFileName();
         item.ticket.setFileOwner(platform::ownerOf(file));
         if (item.ticket.hasLeftFlow())
@@ -527,7 +524,7 @@ bool JobStep::carryOut(ILogInterface &log)
             m_lists[i]->removeFile(m_originals[i].entry);
         return refuse(renames.failure);
     }
-    // A name that was taken has become another one.
+    // A name that was taken has become another one. Only that is written, since it also forgets the job's home folder.
     for (Item &item : m_items) {
         if (item.put && item.ticket.getActiveFileName() != m_step.puts[*item.put].to)
             item.ticket.setActiveFileName(m_step.puts[*item.put].to);
@@ -560,11 +557,10 @@ void JobStep::close(const OpenStep &rest)
         m_decider.setOpenStep(rest);
     }
     // A lone rename may stay in the file, and so may all that a finished job has done: no start repeats either.
-    const bool isFinished = m_decider.hasLeftFlow() && rest.isEmpty();
-    const bool couldBeRepeated = m_isFlushed && !isFinished && !m_step.isEmpty();
+    const bool couldBeRepeated = m_isFlushed && !m_decider.isFinished() && !m_step.isEmpty();
     if ((hasOtherName || couldBeRepeated) && !TicketStore::instance().write(m_decider, flushIf(couldBeRepeated)))
         reportUnsaved(m_decider);
-    if (isFinished)
+    if (m_decider.isFinished())
         TicketStore::instance().finish(m_decider.getJobId());
     if (m_claim)
         m_claim->m_ticket = m_decider;

@@ -130,6 +130,7 @@ private:
     void addPut(Item &, const QString &from, const QString &companionFrom);
     void dropWhatIsLeft();
     Extent extentWithoutPieces() const;
+    bool makesSomethingNew() const;
     bool mustFlush() const;
     bool prepareDecision();
     bool decide();

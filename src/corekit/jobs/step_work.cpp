@@ -117,11 +117,10 @@ MoveResult renameToNextVersion(OpenStep::Put &put)
     constexpr int mostTries = 1000;
     const int first = findFreeVersion(put.to);
     MoveResult result = MoveResult::TargetExists;
+    const QString wanted = put.to;
     for (int version = first; version < first + mostTries && result == MoveResult::TargetExists; ++version) {
-        const QString versioned = versionedPath(put.to, version);
-        result = moveOverLeftover(put.from, versioned);
-        if (result == MoveResult::Moved || result == MoveResult::FailedHalfway)
-            put.to = versioned;
+        put.to = versionedPath(wanted, version);
+        result = moveOverLeftover(put.from, put.to);
     }
     return result;
 }
@@ -463,6 +462,7 @@ bool StepWork::complete(IJT &ticket)
         if (isTheJob && hasFailed)
             makeProblemJob(ticket, decided[i]);
         else if (isTheJob && step.puts[i].to != decided[i].to)
+            // Only then, since this also forgets the job's home folder.
             ticket.setActiveFileName(step.puts[i].to);
     }
     if (keepsSources) {

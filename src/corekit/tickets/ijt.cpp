@@ -497,6 +497,11 @@ bool IJT::hasLeftFlow() const
     return m_data->leftFlow;
 }
 
+bool IJT::isFinished() const
+{
+    return hasLeftFlow() && openStep().isEmpty();
+}
+
 void IJT::setLeftFlow(bool left)
 {
     m_data->leftFlow = left;

@@ -253,6 +253,9 @@ public:
     bool hasLeftFlow() const;
     void setLeftFlow(bool hasLeft);
 
+    // True when it has left its flow, and its last step is done completely.
+    bool isFinished() const;
+
     // True when the job must not be taken for a newcomer in its folder after a power cut: it is one of several copies, or a
     // result that waits beside its original's place, or a problem job. Its ticket and its next step are therefore flushed to
     // disk.

@@ -599,6 +599,7 @@ TEST_F(JobSteps, AnOldJobDoesNotReplaceItsCorrection)
         JobStep step(claim);
         step.putJob(job.getActiveFileName(), path("end"), {}, end);
         ASSERT_TRUE(step.commit(Logging::instance()));
+        EXPECT_EQ(claim.ticket().getActiveFileName(), path(job.getJobId() == corrected.getJobId() ? "end/a.pdf" : "end/a2.pdf"));
     }
     EXPECT_EQ(contentOf(path("end/a.pdf")), "new");
     EXPECT_EQ(contentOf(path("end/a2.pdf")), "old");
@@ -711,23 +712,64 @@ TEST_F(JobSteps, AnEmptyFileLeftByABrokenLineDoesNotKeepTheNameFromItsJob)
     EXPECT_EQ(contentOf(path("out/") + list("out").value(0)), "a");
 }
 
-// On some shares a file can't be removed while somebody has it open.
-TEST_F(JobSteps, AFileThatIsWrittenBeforeItCanBeRemovedStays)
+// On some shares a file can't be removed while somebody has it open. What people do with its name meanwhile is theirs.
+TEST_F(JobSteps, WhatCouldNotBeRemovedAtOnceGoesLaterUnlessPeopleHaveWrittenThere)
 {
-    const IJT job = enter("in/a.pdf", "a");
+    IJT job = enter("in/a.pdf", "a");
     const QString file = path("orders.csv");
-    writeFile(file, "1");
-    std::thread([&] {
-        refuseCalls({{SYS_unlinkat, EBUSY}});
+    const auto moveOn = [&](const QString &folder, bool removesFile) {
         JobClaim claim = FileManager::instance().claim(job.getJobId());
         JobStep step(claim);
-        step.putJob(job.getActiveFileName(), path("out"));
-        step.removeWithStep(file);
+        step.putJob(job.getActiveFileName(), path(folder));
+        if (removesFile)
+            step.removeWithStep(file);
         EXPECT_TRUE(step.commit(Logging::instance()));
-    }).join();
+        job = claim.ticket();
+    };
+    const auto failToRemove = [&](const QString &folder) {
+        writeFile(file, "1");
+        std::thread([&] {
+            refuseCalls({{SYS_unlinkat, EBUSY}});
+            moveOn(folder, true);
+        }).join();
+        EXPECT_TRUE(QFile::exists(file));
+    };
+    failToRemove("out");
     writeFile(file, "1, 2");
     Leftovers::instance().settle(file);
     EXPECT_EQ(contentOf(file), "1, 2");
+
+    failToRemove("in");
+    Leftovers::instance().settle(file);
+    EXPECT_FALSE(QFile::exists(file));
+    writeFile(file, "1");
+    QFile restored(file);
+    ASSERT_TRUE(restored.open(QIODevice::Append) &&
+                restored.setFileTime(QDateTime(QDate(2020, 1, 1), QTime()), QFile::FileModificationTime));
+    moveOn("out", false);
+    EXPECT_TRUE(QFile::exists(file)) << "a later step has nothing to do with it";
+}
+
+TEST_F(JobSteps, AFileThatGrowsWhileItIsCopiedIsNotDeliveredByHalves)
+{
+    const IJT job = enter("in/a.pdf", QByteArray(5'000'000, 'a'));
+    std::atomic_bool isCopied = false;
+    std::thread writer([&] {
+        QFile file(job.getActiveFileName());
+        ASSERT_TRUE(file.open(QIODevice::Append));
+        while (!isCopied)
+            ASSERT_EQ(file.write("more"), 4) << file.flush();
+    });
+    ASSERT_TRUE(waitFor([&] { return QFileInfo(job.getActiveFileName()).size() > 5'000'000; }));
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    JobStep step(claim);
+    step.putNewJob(job.getActiveFileName(), path("out"), {}, {}, JobStep::Take::Copy);
+    EXPECT_FALSE(step.commit(Logging::instance()));
+    EXPECT_EQ(step.failure(), JobStep::Failure::SourceChanged);
+    isCopied = true;
+    writer.join();
+    EXPECT_TRUE(QFile::exists(job.getActiveFileName()));
+    EXPECT_TRUE(list("out").isEmpty());
 }
 
 TEST_F(JobSteps, AVersionNumberIsFoundAmongFewAndAmongThousands)
