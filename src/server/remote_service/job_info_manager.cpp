@@ -23,6 +23,10 @@ constexpr int infoWorkers = 3;
 constexpr int onlyVariant = 0;
 constexpr int smallestThumbnail = 16;
 constexpr int largestThumbnail = 1024;
+
+// Most thumbnails are no larger, and drawing a page in the largest size can take many times as long.
+constexpr int usualThumbnail = 256;
+
 constexpr qsizetype mostDrawnBytes = 32 << 20;
 
 QString fileTypeOf(const QFileInfo &file)
@@ -130,16 +134,15 @@ std::optional<IJT> JobInfoManager::ticketOf(const QString &jobId) const
     return FileManager::instance().getFileIJTByPrefix(jobId);
 }
 
-// Drawing a page may take a minute, so it is done once for all sizes.
-std::optional<JobMeasures> JobInfoManager::drawOnce(const QString &path)
+std::optional<JobMeasures> JobInfoManager::drawOnce(const QString &path, int size)
 {
-    const QString version = path + versionOf(QFileInfo(path));
+    const QString version = path + versionOf(QFileInfo(path)) + u' ' + QString::number(size);
     {
         const std::lock_guard lock(m_drawingsMutex);
         if (const std::optional<JobMeasures> *drawing = m_drawings.object(version))
             return *drawing;
     }
-    const std::optional<JobMeasures> drawing = readPages(path, largestThumbnail, m_stop.get_token());
+    const std::optional<JobMeasures> drawing = readPages(path, size, m_stop.get_token());
     const std::lock_guard lock(m_drawingsMutex);
     m_drawings.insert(version, new std::optional(drawing), 1 + (drawing ? drawing->thumbnail.size() : 0));
     return drawing;
@@ -148,7 +151,9 @@ std::optional<JobMeasures> JobInfoManager::drawOnce(const QString &path)
 HeavyInfoData JobInfoManager::measurePages(const QString &path, int thumbnailSize)
 {
     const QDateTime stamp = QFileInfo(path).lastModified();
-    const auto measures = thumbnailSize > 0 ? drawOnce(path) : readPages(path, 0, m_stop.get_token());
+    // Drawing a page may take a minute, so all sizes are made from two.
+    const int drawnSize = thumbnailSize <= usualThumbnail ? usualThumbnail : largestThumbnail;
+    const auto measures = thumbnailSize > 0 ? drawOnce(path, drawnSize) : readPages(path, 0, m_stop.get_token());
     if (!measures)
         return {.stamp = stamp};
     const QByteArray thumbnail = scaledTo(thumbnailSize, measures->thumbnail).toBase64();

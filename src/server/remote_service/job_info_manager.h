@@ -115,7 +115,7 @@ private:
     std::optional<ZECore::IJT> ticketOf(const QString &jobId) const;
     JobCachedInfo describe(const QString &user, const ZECore::IJT &ticket, bool awaitsUser);
     HeavyInfoData measurePages(const QString &path, int thumbnailSize);
-    std::optional<ZECore::JobMeasures> drawOnce(const QString &path);
+    std::optional<ZECore::JobMeasures> drawOnce(const QString &path, int size);
 
     const JobDBManager &m_submittedJobs;
     ZECore::TaskThreads m_workers;

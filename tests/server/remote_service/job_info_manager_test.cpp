@@ -80,7 +80,7 @@ TEST(JobInfoManager, AStopWaitsForNoReader)
     qputenv("PATH", path);
 }
 
-TEST(JobInfoManager, DrawsAPageOnceForAllSizes)
+TEST(JobInfoManager, DrawsAPageTwiceForAllSizes)
 {
     SubmissionParts server;
     const QString folder = server.settings.values()->root;
@@ -91,12 +91,12 @@ TEST(JobInfoManager, DrawsAPageOnceForAllSizes)
     const QString jobId = submitJob(folder, twoPagePdf);
     const JobDBManager submittedJobs;
     JobInfoManager manager(submittedJobs);
-    for (const int size : {40, 1000, 200}) {
+    for (const int size : {40, 1000, 200, 500}) {
         EXPECT_TRUE(waitFor([&] { return manager.getHeavyInfo({}, jobId, size).status == InfoStatus::Ready; }));
         const QImage thumbnail = QImage::fromData(QByteArray::fromBase64(manager.getHeavyInfo({}, jobId, size).thumbnail));
         EXPECT_EQ(std::max(thumbnail.width(), thumbnail.height()), size);
     }
-    EXPECT_EQ(contentOf(folder + u"/bin/pdftoppm draws"_s), "\n");
+    EXPECT_EQ(contentOf(folder + u"/bin/pdftoppm draws"_s), "\n\n");
     qputenv("PATH", path);
 }
 
