@@ -70,10 +70,15 @@ QStringList LogAccess::pointsIn(const QString &flowName)
     const auto known = m_points.constFind(flowName);
     if (known != m_points.cend())
         return *known;
+    const FlowPtr flow = m_flows.findFlowByName(flowName);
+    const auto points = flow ? SubmitPoint::allowedTo(m_user, *flow) + Checkpoint::allowedTo(m_user, *flow) : QList<FlowObject>();
     QStringList names;
-    if (const FlowPtr flow = m_flows.findFlowByName(flowName))
-        for (const FlowObject &point : SubmitPoint::allowedTo(m_user, *flow) + Checkpoint::allowedTo(m_user, *flow))
-            names << point.getName();
+    for (const FlowObject &point : points)
+        names << point.getName();
+    // The log knows elements by their names only, and a name that another element has, too, may stand for that one.
+    for (const FlowObject &element : flow ? flow->getFlowObjects() : QList<FlowObject>())
+        if (!points.contains(element))
+            names.removeAll(element.getName());
     return *m_points.insert(flowName, names);
 }
 

@@ -30,7 +30,7 @@ public:
     bool mayRead(const ZECore::LogRecord &);
 
 private:
-    // The names of those that the user may use.
+    // The names that only those have which the user may use.
     QStringList pointsIn(const QString &flowName);
 
     const JobDBManager &m_submittedJobs;

@@ -98,7 +98,7 @@ private:
             setFields(checkpoint, {{"ReportDatasetName", "Submit"}});
             return std::pair(submitPoint, checkpoint);
         };
-        maker.connect(maker.element(u"MailReceive"_s, u"Orders"_s), approved);
+        maker.connect(maker.element(u"MailReceive"_s, u"Plain"_s), approved);
         const auto [ads, proof] = addLine(u"Ads"_s, u"Proof"_s);
         addLine(u"Plain"_s, u"Strict"_s);
         setFields(ads, {{"Metadata", "Yes"},
