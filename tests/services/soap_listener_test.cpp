@@ -280,17 +280,17 @@ TEST(SoapListener, OneUserGetsOnlyHisShareFromAllAddresses)
     const std::string url = "http://127.0.0.1:" + std::to_string(listener.port());
     const std::string head = "POST / HTTP/1.1\r\nContent-Type: text/xml\r\nAuthorization: Basic YW5uYTp4\r\n" // anna:x
                              "Content-Length: 100\r\n\r\n";
-    const auto statusFor = [&](const std::string &user) {
-        return curl(url, envelope("<k:Ping/>"), "-H 'Content-Type: text/xml' --interface 127.0.0.2 -u " + user + ":x")
+    const auto statusFor = [&](const std::string &user, const std::string &address) {
+        return curl(url, envelope("<k:Ping/>"), "-H 'Content-Type: text/xml' --interface " + address + " -u " + user + ":x")
             .substr(0, 3);
     };
     std::string status;
     for (int attempt = 0; attempt < 100 && status != "503"; ++attempt) { // anna's first call may not have been read yet
         const int first = connectSilently(listener.port());
         send(first, head.data(), head.size(), MSG_NOSIGNAL);
-        status = statusFor("anna");
+        status = statusFor("anna", "127.0.0.2");
         if (status == "503") {
-            EXPECT_EQ(statusFor("ben"), "200");
+            EXPECT_EQ(statusFor("ben", "127.0.0.1"), "200") << "he sits beside her";
         }
         close(first);
     }
