@@ -165,14 +165,16 @@ std::optional<IJT> Checkpoint::waitingJob(const QString &jobId, const QString &d
     if (!JobName::isPrefix(jobId) || files.isClaimed(jobId))
         return std::nullopt;
     const std::optional<IJT> ticket = files.getFileIJTByPrefix(jobId);
+    const auto warn = [&](const QString &text, const QString &argument) {
+        if (isWorthARecord(m_user, text))
+            report(LogType::Warning, text, argument, jobId);
+    };
     if (!ticket || !isWaiting(*ticket)) {
-        report(LogType::Warning, u"Job '%1' is missing; it has been removed or processed"_s,
-               displayName.isEmpty() ? jobId : displayName, jobId);
+        warn(u"Job '%1' is missing; it has been removed or processed"_s, displayName.isEmpty() ? jobId : displayName);
         return std::nullopt;
     }
     if (!QFileInfo::exists(ticket->getActiveFileName())) {
-        report(LogType::Warning, u"Failed to find file '%11' for job '%12'"_s, argumentPair(ticket->getActiveFileName(), jobId),
-               jobId);
+        warn(u"Failed to find file '%11' for job '%12'"_s, argumentPair(ticket->getActiveFileName(), jobId));
         return std::nullopt;
     }
     return ticket;

@@ -1,5 +1,6 @@
 #include "server/points/remote_point.h"
 
+#include "corekit/base/capacity.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/users/user_db.h"
@@ -9,6 +10,11 @@
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
+
+bool isWorthARecord(const QString &user, const QString &text)
+{
+    return bool(Capacity::instance().take({{.name = user + u": "_s + text, .rest = std::chrono::seconds(1)}}));
+}
 
 RemotePoint::RemotePoint(const FlowObject &element, const QString &user)
     : m_element(element), m_flow(element.getFlow()), m_folder(QDir::cleanPath(element.getFolderPath())), m_user(user)

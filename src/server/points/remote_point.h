@@ -9,6 +9,9 @@
 
 #include <optional>
 
+// True once a second for each user and text. Ask it before you log what somebody can cause without a pause, or he fills the log.
+bool isWorthARecord(const QString &user, const QString &text);
+
 // What submit points and checkpoints share: an element with a backing folder, which remote users may be allowed to use. An
 // object is made for one request from a snapshot of the flow, and keeps no state. Any thread may use one.
 class RemotePoint

@@ -3,6 +3,7 @@
 #include "corekit/files/disk_room.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/log/log_interface.h"
+#include "server/points/remote_point.h"
 #include "server/settings/settings_values.h"
 
 #include <QDir>
@@ -25,9 +26,11 @@ std::optional<AttachmentKind> attachmentKind(const char *type)
 
 void reportTransfer(const QString &user, LogType type, const QString &text, const QString &argument)
 {
-    LogMessage record{type, text, argument};
+    constexpr qsizetype longestArgument = 2000;
+    LogMessage record{type, text, argument.left(longestArgument)};
     record.user = user;
-    Logging::instance().log(record);
+    if (isWorthARecord(user, text))
+        Logging::instance().log(record);
 }
 
 TransferFolder::TransferFolder(const SettingsValues &settings) : m_parent(settings.temp) {}

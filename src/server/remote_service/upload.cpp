@@ -56,8 +56,8 @@ void Upload::finish()
     if (!m_stream)
         return;
     m_stream->endWork();
-    for (const QString &warning : m_stream->getWarnings())
-        reportTransfer(m_user, LogType::Warning, u"Upload of a client: %1"_s, warning);
+    if (const QStringList warnings = m_stream->getWarnings(); !warnings.isEmpty())
+        reportTransfer(m_user, LogType::Warning, u"Upload of a client: %1"_s, warnings.join(u"; "_s));
     if (!m_stream->isOk())
         fail(m_stream->getError());
 }
