@@ -432,11 +432,7 @@ void OstrelServer::cleanUp(std::stop_token stop)
     report(LogType::Info, u"Started cleaning up internal job tickets and logs"_s);
     m_remote.forgetJobs(cleanUpJobs(*values, m_flows, stop));
     purgeLog(*values);
-    if (const QString notice = m_remoteService.expiryNotice(); !notice.isEmpty()) {
-        const char *text = "Remote users can only log in while the certificates are valid: %1";
-        report(LogType::Warning, QLatin1String(text), notice);
-        alert(text, notice);
-    }
+    m_remoteService.checkCertificates();
     report(LogType::Info, u"Finished cleaning up internal job tickets and logs"_s);
     m_housekeeping.setNext(cleanUpTask, nextCleanUp(*values));
 }

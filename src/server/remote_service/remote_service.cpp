@@ -1,8 +1,6 @@
 #include "server/remote_service/remote_service.h"
 
 #include "corekit/log/log_interface.h"
-#include "corekit/log/message_text.h"
-#include "corekit/problems/alert_manager.h"
 #include "server/remote_service/references.h"
 #include "server/remote_service/remote_call.h"
 #include "server/settings/ostrel_settings.h"
@@ -67,14 +65,10 @@ RemoteService::RemoteService(RemoteParts &parts) : m_parts(parts) {}
 bool RemoteService::start(int port, bool secure)
 {
     if (secure) {
-        QString error;
-        m_tls = std::make_unique<TlsSetUp>(m_parts.server.settings);
-        if (!m_tls->load(error)) {
-            const LogMessage record{LogType::Error, u"Failed to initialize SSL, so no client is served: %1"_s, error};
-            Logging::instance().log(record);
-            AlertManager::instance().addMessage(fillMessage(record));
+        auto tls = std::make_unique<TlsSetUp>(m_parts.server.settings);
+        if (!tls->load())
             return false;
-        }
+        m_tls = std::move(tls);
         log_debug(u"SSL was initialized"_s, "RemoteService::start");
     }
     m_listener = std::make_unique<SoapListener>(SoapService{
@@ -124,9 +118,10 @@ bool RemoteService::prepare(soap *context)
     return !m_tls || m_tls->accept(context);
 }
 
-QString RemoteService::expiryNotice() const
+void RemoteService::checkCertificates() const
 {
-    return m_tls ? m_tls->expiryNotice() : QString();
+    if (m_tls)
+        m_tls->checkExpiry();
 }
 
 void RemoteService::stop()

@@ -20,8 +20,8 @@ public:
     // be set up, an error is logged and nobody is served.
     [[nodiscard]] bool start(int port, bool secure);
 
-    // A sentence about a certificate that keeps remote users out, or will soon. Empty when all is well.
-    QString expiryNotice() const;
+    // Tells the administrator of one that has expired or will soon.
+    void checkCertificates() const;
 
     // Gives running calls a few seconds, and waits for the uploads that are being placed however long that takes.
     void stop();

@@ -1,6 +1,9 @@
 #include "server/remote_service/tls_set_up.h"
 
 #include "corekit/log/log_interface.h"
+#include "corekit/log/message_text.h"
+#include "corekit/problems/alert_manager.h"
+#include "corekit/problems/element_problems.h"
 #include "server/remote_service/tls_keys.h"
 #include "server/settings/ostrel_settings.h"
 
@@ -30,9 +33,32 @@ QString certificateFault(soap *context)
     return isAboutCertificate ? text.section(u"::"_s, -1).simplified() : QString();
 }
 
+const QString shownName = u"Secure communication"_s;
+
+// The dashboard shows it until it is over.
+void tellAdministrator(const LogMessage &record)
+{
+    Logging::instance().log(record);
+    AlertManager::instance().addMessage(fillMessage(record));
+    ElementProblems::instance().add({.elementId = shownName,
+                                     .kind = ProblemKind::Server,
+                                     .module = Logging::instance().moduleName(),
+                                     .message = fillMessage(record),
+                                     .logMessage = record});
+}
+
 } // namespace
 
-bool TlsSetUp::load(QString &error)
+bool TlsSetUp::load()
+{
+    QString error;
+    m_context = readFiles(error);
+    if (!m_context)
+        tellAdministrator({LogType::Error, u"Failed to initialize SSL, so no client is served: %1"_s, error});
+    return m_context != nullptr;
+}
+
+std::unique_ptr<const TlsContext> TlsSetUp::readFiles(QString &error)
 {
     const auto settings = m_settings.values();
     m_folder = QCoreApplication::applicationDirPath() + u"/ssl_server"_s;
@@ -42,7 +68,7 @@ bool TlsSetUp::load(QString &error)
         if (!QFileInfo::exists(m_folder)) {
             if (!makeTlsKeys(m_folder)) {
                 error = u"the keys in '%1' can't be created"_s.arg(m_folder);
-                return false;
+                return nullptr;
             }
             Logging::instance().log(LogType::Info, u"Created the keys for secure communication in folder '%1'"_s, m_folder);
         }
@@ -51,10 +77,8 @@ bool TlsSetUp::load(QString &error)
                                     u"Made a new certificate for the names and addresses that this machine has now: '%1'"_s,
                                     m_folder + tlsFiles[0]);
     }
-    const std::lock_guard lock(m_mutex);
     m_loadedChanges = changesOfFiles();
-    m_context = TlsContext::load(m_folder, settings->sslKeyPassword, error);
-    return m_context != nullptr;
+    return TlsContext::load(m_folder, settings->sslKeyPassword, error);
 }
 
 QList<QDateTime> TlsSetUp::changesOfFiles() const
@@ -68,18 +92,23 @@ QList<QDateTime> TlsSetUp::changesOfFiles() const
 // Renewed files count from the next connection on. While they can't be used, those from before do.
 std::shared_ptr<const TlsContext> TlsSetUp::presentContext()
 {
-    const std::lock_guard lock(m_mutex);
+    std::unique_lock lock(m_mutex);
     const QList<QDateTime> changes = changesOfFiles();
     if (std::exchange(m_loadedChanges, changes) == changes)
         return m_context;
     QString error;
-    if (std::shared_ptr<const TlsContext> renewed = TlsContext::load(m_folder, m_settings.values()->sslKeyPassword, error)) {
+    const std::shared_ptr<const TlsContext> renewed = TlsContext::load(m_folder, m_settings.values()->sslKeyPassword, error);
+    if (renewed)
         m_context = renewed;
+    const auto present = m_context;
+    lock.unlock();
+    if (renewed) {
         Logging::instance().log(LogType::Info, u"Renewed certificates are used from now on: '%1'"_s, m_folder);
+        checkExpiry();
     } else {
         Logging::instance().log(LogType::Error, u"Renewed certificates are not used: %1"_s, error);
     }
-    return m_context;
+    return present;
 }
 
 bool TlsSetUp::accept(soap *context)
@@ -105,16 +134,17 @@ bool TlsSetUp::mayReport(const QString &address)
     return true;
 }
 
-QString TlsSetUp::expiryNotice() const
+void TlsSetUp::checkExpiry() const
 {
+    ElementProblems::instance().remove({}, shownName);
     const QDateTime now = QDateTime::currentDateTime();
     for (const QString &file : tlsFiles) {
         const QDateTime end = firstExpiryIn(m_folder + file);
         if (!end.isValid() || end > now.addDays(daysBeforeExpiry))
             continue;
-        const QString text =
+        const QString notice =
             end < now ? u"the certificate in '%1' has expired on %2"_s : u"the certificate in '%1' expires on %2"_s;
-        return text.arg(m_folder + file, end.toString(u"yyyy-MM-dd hh:mm"_s));
+        return tellAdministrator({LogType::Warning, u"Remote users can only log in while the certificates are valid: %1"_s,
+                                  notice.arg(m_folder + file, end.toString(u"yyyy-MM-dd hh:mm"_s))});
     }
-    return {};
 }

@@ -16,17 +16,18 @@ class TlsSetUp
 public:
     explicit TlsSetUp(const OstrelSettings &settings) : m_settings(settings) {}
 
-    // Keys that the operator has put beside the program come first. Otherwise the server makes its own at first use. After a
-    // failure `error` says why.
-    [[nodiscard]] bool load(QString &error);
+    // Reads the files before the first connection comes. Keys that the operator has put beside the program come first. Otherwise
+    // the server makes its own at first use. Log, alert and dashboard say why it fails.
+    [[nodiscard]] bool load();
 
     // Carries out the handshake on the context's connection. The log says who is refused for a certificate.
     [[nodiscard]] bool accept(soap *context);
 
-    // A sentence about a certificate that has expired or will soon. Empty when there is none.
-    QString expiryNotice() const;
+    // Log, alert and dashboard say when a certificate has expired or will soon.
+    void checkExpiry() const;
 
 private:
+    std::unique_ptr<const TlsContext> readFiles(QString &error);
     QList<QDateTime> changesOfFiles() const;
     std::shared_ptr<const TlsContext> presentContext();
     bool mayReport(const QString &address);
