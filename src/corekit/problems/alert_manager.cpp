@@ -1,8 +1,10 @@
 #include "corekit/problems/alert_manager.h"
 
 #include "corekit/log/localize_manager.h"
-#include "corekit/log/log_message.h"
+#include "corekit/log/log_interface.h"
+#include "corekit/log/message_text.h"
 #include "corekit/mail/file_mailer_manager.h"
+#include "corekit/problems/element_problems.h"
 
 #include <algorithm>
 #include <system_error>
@@ -15,6 +17,9 @@ namespace {
 
 constexpr auto checkEvery = std::chrono::seconds(60);
 constexpr auto triedFor = std::chrono::days(1);
+
+// What the dashboard's entry is about.
+const QString alertsName = u"alerts"_s;
 
 // A shutdown waits no longer for a silent mail server.
 constexpr auto longestLastCheck = std::chrono::seconds(5);
@@ -86,10 +91,13 @@ void AlertManager::abort()
     m_thread.stop();
 }
 
+// What could not be mailed is tried at once, for somebody who has just corrected them.
 void AlertManager::setAlertSettings(const AlertSettings &settings)
 {
+    ElementProblems::instance().remove({}, alertsName);
     const std::lock_guard lock(m_mutex);
     m_settings = settings;
+    m_thread.wake();
 }
 
 void AlertManager::addMessage(const QString &text)
@@ -98,16 +106,11 @@ void AlertManager::addMessage(const QString &text)
     write(text);
 }
 
-// Each address gets a letter of its own, since a server that refuses one address would take the letter for none of them.
 void AlertManager::write(const QString &text)
 {
-    for (const EmailInfo &recipient : std::as_const(m_settings.recipients)) {
-        for (const QString &address : recipient.addresses) {
-            EmailInfo single = recipient;
-            single.addresses = {address};
-            m_letters << Letter{single, text, Clock::now()};
-        }
-    }
+    if (m_settings.recipients.isEmpty())
+        return;
+    m_alerts << Alert{text, Clock::now()};
     if (!m_isGathering)
         m_thread.wake();
 }
@@ -170,65 +173,96 @@ Lease AlertManager::setLongProcessStart(const QString &module, const QString &fl
 
 void AlertManager::sendDueAlerts(std::stop_token stop)
 {
-    const Clock::time_point now = Clock::now();
-    QList<Letter> letters;
+    QList<Alert> alerts;
     AlertSettings settings;
     {
         const std::lock_guard lock(m_mutex);
         m_isGathering = true;
         for (Trouble &trouble : m_troubles) {
             const auto limit = limitOf(m_settings, trouble.limit);
-            if (trouble.isReported || limit.count() <= 0 || now - trouble.since < limit)
+            if (trouble.isReported || limit.count() <= 0 || Clock::now() - trouble.since < limit)
                 continue;
             trouble.isReported = true;
             write(trouble.text);
         }
-        letters = std::exchange(m_letters, {});
-        m_isGathering = !letters.isEmpty();
+        alerts = std::exchange(m_alerts, {});
+        m_isGathering = !alerts.isEmpty();
         settings = m_settings;
     }
-    if (letters.isEmpty() || settings.smtpServer.isEmpty())
+    if (alerts.isEmpty())
         return;
-    for (const Letter &letter : send(settings, letters, stop)) {
-        const std::lock_guard lock(m_mutex);
-        if (now - letter.written < triedFor)
-            m_letters << letter;
-        else
-            log_debug(u"Alert could not be sent: "_s + letter.text, "AlertManager::sendDueAlerts");
-    }
+    const QString failure = send(settings, alerts, stop);
+    if (!stop.stop_requested())
+        showFailure(failure);
+    if (failure.isEmpty())
+        return;
+    alerts.removeIf(isGivenUp);
+    const std::lock_guard lock(m_mutex);
+    m_alerts = alerts + m_alerts;
 }
 
-QList<AlertManager::Letter> AlertManager::send(const AlertSettings &settings, QList<Letter> letters, std::stop_token stop) const
+bool AlertManager::isGivenUp(const Alert &alert)
 {
+    if (Clock::now() - alert.written < triedFor)
+        return false;
+    Logging::instance().log(LogType::Warning, u"This alert could not be mailed for a day and is given up: %1"_s, alert.text);
+    return true;
+}
+
+// Each address gets a mail of its own, since a server that refuses one address would take a common mail for none of them.
+QString AlertManager::send(const AlertSettings &settings, QList<Alert> &alerts, std::stop_token stop) const
+{
+    if (settings.smtpServer.isEmpty())
+        return u"The preferences name no mail server"_s;
     FileMailerManager mailer;
     const std::stop_callback end(stop, [&] { mailer.abort(); });
     if (!mailer.connectToHost(settings.smtpServer, settings.smtpUser, settings.smtpPassword, settings.replyAddress,
                               settings.mailUserName, settings.smtpAuthentication, settings.smtpPort,
                               settings.securePasswordVerification, settings.secureConnection))
-        return letters;
+        return mailer.getLastError();
     FileMailerSendParams mail;
     {
         const std::lock_guard lock(m_mutex);
         mail.subject = m_applicationName;
     }
-    QList<Letter> left;
-    while (!letters.isEmpty()) {
-        const EmailInfo recipient = letters.first().recipient;
-        const auto isForHim = [&](const Letter &letter) { return letter.recipient == recipient; };
-        QStringList texts{recipient.bodyText};
-        QList<Letter> together;
-        std::ranges::copy_if(letters, std::back_inserter(together), isForHim);
-        letters.removeIf(isForHim);
-        for (const Letter &letter : std::as_const(together))
-            texts << letter.text;
-        texts.removeAll(QString());
-        mail.to = recipient.addresses.join(u';');
-        mail.body = texts.join(u'\n');
-        mail.html = recipient.useHtml;
-        if (!mailer.send(mail))
-            left << together;
+    QString failure;
+    for (const EmailInfo &recipient : settings.recipients) {
+        for (const QString &address : recipient.addresses) {
+            QStringList texts{recipient.bodyText};
+            for (const Alert &alert : std::as_const(alerts)) {
+                if (!alert.reached.contains(address))
+                    texts << alert.text;
+            }
+            if (texts.size() == 1)
+                continue;
+            texts.removeAll(QString());
+            mail.to = address;
+            mail.body = texts.join(u'\n');
+            mail.html = recipient.useHtml;
+            if (!mailer.send(mail)) {
+                failure = address + u": "_s + mailer.getLastError();
+                continue;
+            }
+            for (Alert &alert : alerts)
+                alert.reached << address;
+        }
     }
-    return left;
+    return failure;
+}
+
+// The log tells it once, the dashboard for as long as it lasts.
+void AlertManager::showFailure(const QString &reason)
+{
+    if (reason.isEmpty())
+        return ElementProblems::instance().remove({}, alertsName);
+    const LogMessage record{LogType::Error, u"Alerts can't be mailed; error message: %1"_s, reason};
+    const bool isNew = ElementProblems::instance().add({.elementId = alertsName,
+                                                        .kind = ProblemKind::Server,
+                                                        .module = Logging::instance().moduleName(),
+                                                        .message = fillMessage(record),
+                                                        .logMessage = record});
+    if (isNew)
+        Logging::instance().log(record);
 }
 
 } // namespace ZECore

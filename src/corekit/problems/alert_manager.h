@@ -37,8 +37,9 @@ struct AlertSettings
     int longProcessMinutes = 0;
 };
 
-// Sends alert mails from a thread of its own; a mail that fails is tried again for a day. The first alert goes at once, those of
-// the minute after it go in one mail: hundreds of jobs may fail together. Any thread may report to it.
+// Sends alert mails from a thread of its own; one that fails is tried again for a day, and the dashboard says why. The first
+// alert goes at once, those of the minute after it go in one mail: hundreds of jobs may fail together. Any thread may report to
+// it.
 class AlertManager
 {
 public:
@@ -53,7 +54,10 @@ public:
     void start(const QString &applicationName);
     void abort();
     void setAlertSettings(const AlertSettings &);
+
+    // Does nothing while nobody is to get alerts.
     void addMessage(const QString &text);
+
     void setServerDown(const QString &server, ServerKind);
     void setServerUp(const QString &server, ServerKind);
     bool acceptNotFinalizedMessage() const;
@@ -78,12 +82,13 @@ private:
         bool isReported = false;
     };
 
-    // An alert for one recipient, so that nobody gets it twice because another recipient cannot be reached.
-    struct Letter
+    struct Alert
     {
-        EmailInfo recipient;
         QString text;
         Clock::time_point written;
+
+        // These addresses have got it. Nobody gets it twice because another one can't be reached.
+        QStringList reached;
     };
     AlertManager();
 
@@ -93,16 +98,21 @@ private:
     void alertIfWanted(bool AlertSettings::*wanted, const QString &text);
     void sendDueAlerts(std::stop_token);
 
-    // Letters to one recipient go in one mail. Returns those that could not be sent.
-    QList<Letter> send(const AlertSettings &, QList<Letter>, std::stop_token) const;
+    // Each address gets all its alerts in one mail. Returns why that failed, or nothing.
+    QString send(const AlertSettings &, QList<Alert> &, std::stop_token) const;
+
+    // Says so in the log.
+    static bool isGivenUp(const Alert &);
+
+    static void showFailure(const QString &reason);
 
     mutable std::mutex m_mutex;
     AlertSettings m_settings;
     QString m_applicationName;
     QHash<QString, Trouble> m_troubles;
-    QList<Letter> m_letters;
+    QList<Alert> m_alerts;
 
-    // True during a check, and after one that has found letters. New ones then wait for the next check.
+    // True during a check, and after one that has found alerts. New ones then wait for the next check.
     bool m_isGathering = false;
 
     quint64 m_lastProcess = 0;

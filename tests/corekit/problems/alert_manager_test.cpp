@@ -1,4 +1,5 @@
 #include "corekit/problems/alert_manager.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/test_server.h"
 #include "support/files.h"
 #include "support/wait.h"
@@ -23,6 +24,8 @@ TEST(AlertManager, OneRecipientIsUnreachableAndManyJobsFailTogether)
         alerts.addMessage(job);
     alerts.start("Nevaro");
     EXPECT_TRUE(waitFor([&] { return count() == 2; }));
+    const auto shown = [] { return ElementProblems::instance().all().value(0).message; };
+    EXPECT_TRUE(waitFor([&] { return shown().contains("nobody@x: RCPT failed: 550"); })) << shown();
     alerts.addMessage("third.pdf"); // Waits for the next check, or for the end.
     EXPECT_EQ(count(), 2);
     const QByteArray text = contentOf(sent.filePath("sent-2"));
@@ -30,4 +33,5 @@ TEST(AlertManager, OneRecipientIsUnreachableAndManyJobsFailTogether)
     EXPECT_EQ(count(), 4);
     for (const char *part : {"Subject: Nevaro", "Dear all,", "RCPT TO:<ben@x>", "first.pdf", "second.pdf"})
         EXPECT_TRUE(text.contains(part)) << part << text.constData();
+    ElementProblems::instance().resetFlow({});
 }
