@@ -1,10 +1,15 @@
 #include "corekit/problems/alert_manager.h"
 
+#include "corekit/base/time_text.h"
+#include "corekit/files/file_handler.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/log/message_text.h"
 #include "corekit/mail/file_mailer_manager.h"
 #include "corekit/problems/element_problems.h"
+
+#include <QFile>
+#include <QSaveFile>
 
 #include <algorithm>
 #include <system_error>
@@ -77,6 +82,22 @@ void AlertManager::finalize()
 
 AlertManager::AlertManager() : m_thread(checkEvery, [this](std::stop_token stop) { sendDueAlerts(stop); }) {}
 
+// Three texts that end with a zero.
+QByteArray AlertManager::recordOf(const Alert &alert)
+{
+    return QStringList{alert.text, ticketTime(alert.written), alert.reached.join(u'\n'), QString()}.join(QChar(0)).toUtf8();
+}
+
+void AlertManager::openRecord(const QString &path)
+{
+    const QStringList texts = QString::fromUtf8(FileHandler::readFile(path).value_or(QByteArray())).split(QChar(0));
+    const std::lock_guard lock(m_mutex);
+    m_record = path;
+    m_alerts.clear();
+    for (qsizetype i = 0; i + 3 < texts.size(); i += 3)
+        m_alerts << Alert{texts[i], fromTicketTime(texts[i + 1]), texts[i + 2].split(u'\n')};
+}
+
 void AlertManager::start(const QString &applicationName)
 {
     {
@@ -110,7 +131,11 @@ void AlertManager::write(const QString &text)
 {
     if (m_settings.recipients.isEmpty())
         return;
-    m_alerts << Alert{text, Clock::now()};
+    m_alerts << Alert{text, QDateTime::currentDateTime()};
+    // Not flushed to disk: a power cut may cost the alerts of the last seconds.
+    QFile record(m_record);
+    if (!record.open(QIODevice::Append) || record.write(recordOf(m_alerts.last())) < 0)
+        log_debug(u"Can't write '%1': %2"_s.arg(m_record, record.errorString()), "AlertManager::write");
     if (!m_isGathering)
         m_thread.wake();
 }
@@ -195,15 +220,22 @@ void AlertManager::sendDueAlerts(std::stop_token stop)
     if (!stop.stop_requested())
         showFailure(failure);
     if (failure.isEmpty())
-        return;
+        alerts.clear();
     alerts.removeIf(isGivenUp);
     const std::lock_guard lock(m_mutex);
     m_alerts = alerts + m_alerts;
+    QSaveFile record(m_record);
+    if (record.open(QIODevice::WriteOnly)) {
+        for (const Alert &alert : std::as_const(m_alerts))
+            record.write(recordOf(alert));
+    }
+    if (!record.commit())
+        log_debug(u"Can't write '%1': %2"_s.arg(m_record, record.errorString()), "AlertManager::sendDueAlerts");
 }
 
 bool AlertManager::isGivenUp(const Alert &alert)
 {
-    if (Clock::now() - alert.written < triedFor)
+    if (alert.written.addDuration(triedFor) > QDateTime::currentDateTime())
         return false;
     Logging::instance().log(LogType::Warning, u"This alert could not be mailed for a day and is given up: %1"_s, alert.text);
     return true;

@@ -4,6 +4,7 @@
 #include "corekit/base/timer_thread.h"
 #include "corekit/values/value_document.h"
 
+#include <QDateTime>
 #include <QHash>
 #include <QList>
 #include <QString>
@@ -51,6 +52,9 @@ public:
     // Sends the alerts that wait for the next check, and ends the thread.
     static void finalize();
 
+    // Takes up the alerts that a killed server has not mailed, and notes new ones in this file until they are.
+    void openRecord(const QString &path);
+
     void start(const QString &applicationName);
     void abort();
     void setAlertSettings(const AlertSettings &);
@@ -85,12 +89,14 @@ private:
     struct Alert
     {
         QString text;
-        Clock::time_point written;
+        QDateTime written;
 
         // These addresses have got it. Nobody gets it twice because another one can't be reached.
         QStringList reached;
     };
     AlertManager();
+
+    static QByteArray recordOf(const Alert &);
 
     // The caller holds the lock.
     void write(const QString &text);
@@ -111,6 +117,7 @@ private:
     QString m_applicationName;
     QHash<QString, Trouble> m_troubles;
     QList<Alert> m_alerts;
+    QString m_record;
 
     // True during a check, and after one that has found alerts. New ones then wait for the next check.
     bool m_isGathering = false;

@@ -271,6 +271,7 @@ bool OstrelServer::openData()
     m_lastRunWasKilled = log == LogManager::Opened::NotClosed;
     InHand::openRecord(values->settings + u"/in hand"_s);
     Leftovers::instance().openRecord(values->settings + u"/leftovers"_s);
+    AlertManager::instance().openRecord(values->settings + u"/alerts"_s);
     DeliveredJob::openRecord(values->settings + u"/delivered jobs.db"_s);
     removeFormerRecord(values->root);
     MetadataManager::instance().setDatasetsFolder(values->datasets);

@@ -19,6 +19,8 @@ TEST(AlertManager, OneRecipientIsUnreachableAndManyJobsFailTogether)
     AlertSettings settings{.smtpServer = "127.0.0.1", .smtpPort = server.port};
     settings.recipients = {{{"nobody@x", "anna@x", "ben@x"}, "Dear all,"}};
     alerts.setAlertSettings(settings);
+    const QTemporaryDir records;
+    alerts.openRecord(records.filePath("alerts"));
     const auto count = [&] { return QDir(sent.path()).entryList(QDir::Files).size(); };
     for (const char *job : {"first.pdf", "second.pdf"})
         alerts.addMessage(job);
@@ -28,6 +30,7 @@ TEST(AlertManager, OneRecipientIsUnreachableAndManyJobsFailTogether)
     EXPECT_TRUE(waitFor([&] { return shown().contains("nobody@x: RCPT failed: 550"); })) << shown();
     alerts.addMessage("third.pdf"); // Waits for the next check, or for the end.
     EXPECT_EQ(count(), 2);
+    alerts.openRecord(records.filePath("alerts")); // As after a kill.
     const QByteArray text = contentOf(sent.filePath("sent-2"));
     AlertManager::finalize();
     EXPECT_EQ(count(), 4);
