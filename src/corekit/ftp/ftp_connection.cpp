@@ -16,7 +16,6 @@ namespace ZECore {
 
 namespace {
 
-constexpr long ftpConnectSeconds = 30;
 constexpr long ftpStalledSeconds = 60;
 constexpr long ftpCleanUpSeconds = 10;
 constexpr int ftpPollMilliseconds = 20;
@@ -346,7 +345,7 @@ void FtpConnection::prepare(CURL *handle, const QByteArray &url)
     curl_easy_setopt(handle, CURLOPT_OPENSOCKETDATA, &m_sockets);
     curl_easy_setopt(handle, CURLOPT_CLOSESOCKETFUNCTION, closeSocket);
     curl_easy_setopt(handle, CURLOPT_CLOSESOCKETDATA, &m_sockets);
-    curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, m_isCleaningUp ? ftpCleanUpSeconds : ftpConnectSeconds);
+    curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, m_isCleaningUp ? ftpCleanUpSeconds : long(m_options.loginLimit.count()));
     curl_easy_setopt(handle, CURLOPT_SERVER_RESPONSE_TIMEOUT, m_isCleaningUp ? ftpCleanUpSeconds : ftpStalledSeconds);
     curl_easy_setopt(handle, CURLOPT_TCP_KEEPALIVE, 1L); // Firewalls forget a control connection that is silent for long.
     curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);

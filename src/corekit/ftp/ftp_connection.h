@@ -6,6 +6,7 @@
 #include <QSet>
 
 #include <atomic>
+#include <chrono>
 #include <curl/curl.h>
 #include <functional>
 #include <limits>
@@ -27,6 +28,8 @@ struct FtpIntake
 class FtpConnection
 {
 public:
+    static constexpr std::chrono::seconds usualLoginLimit{30};
+
     struct Options
     {
         QByteArray host;
@@ -43,6 +46,9 @@ public:
         long proxyType = CURLPROXY_HTTP;
         QByteArray proxyUser;
         QByteArray proxyPassword;
+
+        // How long it may take to connect and log in.
+        std::chrono::seconds loginLimit = usualLoginLimit;
     };
 
     FtpConnection();

@@ -152,7 +152,7 @@ bool FtpManager::hasHost()
     return !m_connection->options().host.isEmpty() || m_connection->fail(u"No server is given"_s);
 }
 
-bool FtpManager::login(const QString &user, const QString &password)
+bool FtpManager::login(const QString &user, const QString &password, std::optional<std::chrono::seconds> limit)
 {
     if (std::ranges::any_of(QString(user + password), [](QChar c) { return c == u'\r' || c == u'\n'; }))
         return m_connection->fail(u"The user name or the password holds a line break"_s);
@@ -160,7 +160,10 @@ bool FtpManager::login(const QString &user, const QString &password)
         return false;
     m_connection->options().user = user.isEmpty() ? QByteArray("anonymous") : user.toUtf8();
     m_connection->options().password = password.toUtf8();
-    return m_connection->logIn();
+    m_connection->options().loginLimit = limit.value_or(FtpConnection::usualLoginLimit);
+    const bool isIn = m_connection->logIn();
+    m_connection->options().loginLimit = FtpConnection::usualLoginLimit;
+    return isIn;
 }
 
 bool FtpManager::hasAnswered() const

@@ -8,6 +8,7 @@
 #include <QMap>
 #include <QString>
 
+#include <chrono>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -70,7 +71,8 @@ public:
     // Also checks that something listens there. That takes a connection of its own, which some servers count.
     [[nodiscard]] bool connectToHost(const QString &host, quint16 port);
 
-    [[nodiscard]] bool login(const QString &user, const QString &password);
+    // The limit is for connecting, too. None: the usual one.
+    [[nodiscard]] bool login(const QString &user, const QString &password, std::optional<std::chrono::seconds> limit = {});
 
     // False when the server has not sent a word since the last call began.
     bool hasAnswered() const;

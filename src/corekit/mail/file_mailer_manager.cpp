@@ -134,6 +134,7 @@ struct FileMailerManager::Private
     TextList headers(const FileMailerSendParams &) const;
 
     QString error;
+    std::optional<std::chrono::seconds> loginLimit;
     std::shared_ptr<ILogInterface> log;
     MailAddress sender;
     MailSession session{MailProtocol::Smtp};
@@ -148,6 +149,11 @@ void FileMailerManager::setLogInterface(std::shared_ptr<ILogInterface> log)
     m_private->log = std::move(log);
 }
 
+void FileMailerManager::setLoginLimit(std::chrono::seconds limit)
+{
+    m_private->loginLimit = limit;
+}
+
 bool FileMailerManager::connectToHost(const QString &server, const QString &user, const QString &password,
                                       const QString &replyAddress, const QString &userName, bool authentication, int port,
                                       bool securePasswordVerification, bool secureConnection)
@@ -157,7 +163,9 @@ bool FileMailerManager::connectToHost(const QString &server, const QString &user
     m_private->sender = {userName, reply.isEmpty() ? ownAddress : reply};
     m_private->session.setServer(server, port, secureConnection);
     m_private->session.setLogin(authentication ? user : QString(), password, securePasswordVerification);
-    const bool isIn = m_private->session.logIn([](CURL *curl) {
+    const bool isIn = m_private->session.logIn([this](CURL *curl) {
+        if (m_private->loginLimit)
+            curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, long(m_private->loginLimit->count()));
         curl_easy_setopt(curl, CURLOPT_CUSTOMREQUEST, "NOOP");
         curl_easy_setopt(curl, CURLOPT_NOBODY, 1L);
     });

@@ -5,6 +5,7 @@
 #include <QString>
 #include <QStringList>
 
+#include <chrono>
 #include <memory>
 
 namespace ZECore {
@@ -43,6 +44,9 @@ public:
 
     // The log receives the progress records.
     void setLogInterface(std::shared_ptr<ILogInterface>);
+
+    // How long connectToHost() may take instead of the usual time.
+    void setLoginLimit(std::chrono::seconds);
 
     // On port 465 a secure connection is one from the start, on others it begins with STARTTLS.
     [[nodiscard]] bool connectToHost(const QString &server, const QString &user, const QString &password,

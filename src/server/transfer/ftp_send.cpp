@@ -29,7 +29,8 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
     if (const auto earlier = earlierSending(run))
         return finishSending(run, *earlier);
     run.log().log(LogType::Progress, u"Preparing for uploading file or folder to FTP server..."_s);
-    const FtpAccess access = ftpAccessOf(run.element(), *m_settings.values(), m_silentSites, &run.ticket(), &run.log());
+    FtpAccess access = ftpAccessOf(run.element(), *m_settings.values(), m_silentSites, &run.ticket(), &run.log());
+    access.triesSilentSite = NetworkToolsTrafficLightHelper::hasDataErrorConnection(run.flow(), run.elementId());
     // The job would go to the login folder.
     if (hasFailedExpression(run, XMLKey::FTPDIRECTORY, access.directory))
         return failSending(run);
@@ -37,8 +38,6 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
         return refuseJob(run, u"its values lead out of the FTP directory: '%1'"_s.arg(readableRemotePath(access.directory)));
     if (const auto refusal = refuseIncompleteJob(run))
         return *refusal;
-    if (waitsForSilentSite(run, m_silentSites, access.server, access.port))
-        return JobResult::Suspend;
     SentTo sent{.kind = u"FtpSend"_s,
                 .server = access.server,
                 .user = access.login,

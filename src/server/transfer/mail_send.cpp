@@ -73,8 +73,8 @@ bool connectTo(const AlertSettings &account, const JobRun &run, FileMailerManage
                                 account.securePasswordVerification, account.secureConnection);
 }
 
-// A failure is logged, unless the run was asked to stop.
-bool sendMail(const AlertSettings &account, SilentSites &silentSites, const JobRun &run, const FileMailerSendParams &mail)
+// A failure is logged, unless the run was asked to stop. To pack a folder takes long, so the server has to answer first.
+bool sendMail(const AlertSettings &account, SilentSites &silentSites, const JobRun &run, FileMailerSendParams &mail)
 {
     FileMailerManager mailer;
     const std::stop_callback stopped(run.stopToken(), [&] { mailer.abort(); });
@@ -88,8 +88,11 @@ bool sendMail(const AlertSettings &account, SilentSites &silentSites, const JobR
     };
     constexpr auto cannotConnect = "Failed to connect to mail server; error message: %1";
     run.log().log(LogType::Progress, u"Connecting to mail server %1..."_s, account.smtpServer);
-    if (!silentSites.isWorthATry(account.smtpServer, account.smtpPort))
+    const bool isSilent = !silentSites.isWorthATry(account.smtpServer, account.smtpPort);
+    if (isSilent && !NetworkToolsTrafficLightHelper::hasDataErrorConnection(run.flow(), run.elementId()))
         return fail(cannotConnect, SilentSites::explanation.toString());
+    if (isSilent)
+        mailer.setLoginLimit(SilentSites::shortTry);
     const auto began = SilentSites::Clock::now();
     const bool isConnected = connectTo(account, run, mailer);
     if (!mailer.isAborted())
@@ -97,6 +100,8 @@ bool sendMail(const AlertSettings &account, SilentSites &silentSites, const JobR
     if (!isConnected)
         return fail(cannotConnect, mailer.getLastError());
     run.log().log(LogType::Info, u"Connected to mail server %1"_s, account.smtpServer);
+    if (!attachJob(run, mail))
+        return false;
     run.log().log(LogType::Progress, u"Started sending message to %1..."_s, addressesIn(mail.to));
     if (!mailer.send(mail))
         return fail("Failed to send message; error message: %1", mailer.getLastError());
@@ -139,14 +144,6 @@ JobResult MailSend::executeJobImpl(JobRun &run)
         return JobResult::Discard;
     if (const auto refusal = attachesJob(run) ? refuseIncompleteJob(run) : std::nullopt)
         return *refusal;
-    const auto mustWait = [&] { return waitsForSilentSite(run, m_silentSites, account.smtpServer, account.smtpPort); };
-    // To compress a folder takes long, and may be in vain.
-    if (mustWait())
-        return JobResult::Suspend;
-    if (!attachJob(run, mail))
-        return failSending(run);
-    if (mustWait())
-        return JobResult::Suspend;
     if (sendMail(account, m_silentSites, run, mail)) {
         sent.target = addressesIn(mail.to + u", "_s + mail.cc);
         run.log().log(LogType::Info, u"Finished sending message to %1"_s, sent.target);

@@ -8,7 +8,6 @@
 #include "corekit/values/value_document.h"
 #include "env/xml_values.h"
 #include "platform/paths.h"
-#include "server/watch/silent_sites.h"
 
 #include <QCryptographicHash>
 #include <QFileInfo>
@@ -118,14 +117,6 @@ std::optional<SentTo> earlierSending(const JobRun &run)
                   .port = note.value(5).toUInt(),
                   .started = QDateTime::fromString(note.value(6), Qt::ISODateWithMs),
                   .finished = QDateTime::fromString(note.value(7), Qt::ISODateWithMs)};
-}
-
-bool waitsForSilentSite(const JobRun &run, SilentSites &sites, const QString &server, int port)
-{
-    if (!Connections::hasDataErrorConnection(run.flow(), run.elementId()) || sites.isWorthATry(server, port))
-        return false;
-    run.log().log(LogType::Info, SilentSites::explanation.toString());
-    return true;
 }
 
 JobResult finishSending(JobRun &run, const SentTo &sent)

@@ -7,10 +7,6 @@
 
 #include <optional>
 
-namespace ZECore {
-class SilentSites;
-}
-
 // How the run of an element that sends jobs away ends.
 
 struct SentTo
@@ -38,10 +34,6 @@ QByteArray sendingIdOf(const ZECore::JobRun &);
 
 // Set for a job that has been sent, but could not go on then. It must not be sent again.
 std::optional<SentTo> earlierSending(const ZECore::JobRun &);
-
-// True while the server is silent, for a job that would take the connection for errors: it does so only after a try of its own.
-// Suspend the job then.
-bool waitsForSilentSite(const ZECore::JobRun &, ZECore::SilentSites &, const QString &server, int port);
 
 // The job goes on, with a summary where a connection asks for one; without any connection it ends here. When it can't go on now,
 // its next run finds the earlierSending().

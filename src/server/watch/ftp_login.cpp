@@ -13,7 +13,8 @@ static const QString cannotReachFtpText = u"Can't connect to the FTP server; err
 std::optional<LogMessage> logInToFtp(FtpManager &server, const FtpAccess &access, FtpDirection direction)
 {
     const auto failure = [&](const QString &text) { return LogMessage{LogType::Error, text, server.getLastError()}; };
-    if (access.silentSites && !access.silentSites->isWorthATry(access.server, access.port))
+    const bool isSilent = access.silentSites && !access.silentSites->isWorthATry(access.server, access.port);
+    if (isSilent && !access.triesSilentSite)
         return LogMessage{LogType::Error, cannotReachFtpText, SilentSites::explanation.toString()};
     server.setBinary(access.binary);
     server.setPassive(access.passive);
@@ -23,7 +24,7 @@ std::optional<LogMessage> logInToFtp(FtpManager &server, const FtpAccess &access
     }
     server.setHost(access.server, access.port);
     const auto began = SilentSites::Clock::now();
-    const bool isIn = server.login(access.login, access.password);
+    const bool isIn = server.login(access.login, access.password, isSilent ? std::optional(SilentSites::shortTry) : std::nullopt);
     if (access.silentSites && !server.isAborted())
         access.silentSites->noteTry(access.server, access.port, began, isIn);
     // Each login has outages of its own.

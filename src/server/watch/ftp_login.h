@@ -27,12 +27,15 @@ struct FtpAccess
 
     // Where to ask whether the server is worth a try. Null: it always is.
     SilentSites *silentSites = nullptr;
+
+    // For a job that gets a short try when the server is not worth a long one.
+    bool triesSilentSite = false;
 };
 
 enum class FtpDirection { Receive, Send };
 
-// Connects and logs in, and tells the alert manager whether the site is up. Returns the error record when that fails, and at once
-// when the site is silent.
+// Connects and logs in, and tells the alert manager whether the site is up. Returns the error record when that fails; at a silent
+// site at once or soon.
 std::optional<LogMessage> logInToFtp(FtpManager &, const FtpAccess &, FtpDirection);
 
 // A remote path as people read it.

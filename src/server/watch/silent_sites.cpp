@@ -24,10 +24,14 @@ bool SilentSites::isWorthATry(const QString &server, int port, Clock::time_point
 void SilentSites::noteTry(const QString &server, int port, Clock::time_point began, bool isConnected)
 {
     const std::lock_guard lock(m_mutex);
+    const QString site = keyOfSite(server, port);
+    const bool wasShort = began < m_nextTry.value(site);
+    if (!isConnected && wasShort)
+        return;
     if (isConnected || Clock::now() - began < waitInVain)
-        m_nextTry.remove(keyOfSite(server, port));
+        m_nextTry.remove(site);
     else
-        m_nextTry.insert(keyOfSite(server, port), Clock::now() + pauseBetweenTries);
+        m_nextTry.insert(site, Clock::now() + pauseBetweenTries);
 }
 
 } // namespace ZECore

@@ -310,22 +310,29 @@ TEST_F(Sending, AJobThatCouldNotBeSentWaitsForItsRetry)
 
 using SilentServer = ElementRun;
 
-TEST_F(SilentServer, EachJobTakesTheErrorConnectionOnlyAfterATryOfItsOwn)
+// Hundreds of jobs may want to leave over that connection.
+TEST_F(SilentServer, EachJobTakesTheErrorConnectionAfterAShortTryOfItsOwn)
 {
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
     const OstrelSettings settings;
     SilentSites sites;
     FTPSend ftp(settings, sites);
     MailSend mail(settings, sites);
-    const std::pair<IDawnlitPlugin *, int> senders[] = {{&ftp, 21}, {&mail, settings.values()->mail.smtpPort}};
-    for (const auto &[sender, port] : senders) {
+    const std::tuple<IDawnlitPlugin *, QString, int> senders[] = {{&ftp, "127.0.0.1", silent.serverPort()},
+                                                                  {&mail, {}, settings.values()->mail.smtpPort}};
+    for (const auto &[sender, server, port] : senders) {
         addElement(sender->getName());
-        setFields(element, {{"ToAddresses", "a@x.example"}});
-        connect(sender->getName());
-        for (const int secondsInVain : {30, 0}) {
+        setFields(element, {{"ToAddresses", "a@x.example"}, {"FTPServer", server}, {"FTPPort", QString::number(port)}});
+        for (const bool hasErrorConnection : {false, true}) {
+            if (hasErrorConnection)
+                connect(sender->getName());
             startRun();
-            sites.noteTry({}, port, SilentSites::Clock::now() - std::chrono::seconds(secondsInVain), false);
+            const auto now = SilentSites::Clock::now();
+            sites.noteTry(server, port, now - std::chrono::seconds(30), false);
             const JobResult result = sender->executeJob(*run);
-            EXPECT_EQ(result, secondsInVain > 0 ? JobResult::Suspend : JobResult::Finalize) << sender->getName();
+            EXPECT_EQ(result, hasErrorConnection ? JobResult::Finalize : JobResult::Hold) << sender->getName();
+            EXPECT_LT(SilentSites::Clock::now() - now, 3 * SilentSites::shortTry);
             EXPECT_TRUE(run->close(result));
         }
         EXPECT_EQ(filesIn(sender->getName()).size(), 1);

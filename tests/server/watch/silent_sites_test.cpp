@@ -12,7 +12,8 @@ TEST(SilentSites, AreNotWorthATryUntilTheyAnswer)
     sites.noteTry("press.example", 21, now, false);
     EXPECT_TRUE(sites.isWorthATry("press.example", 21)) << "it has refused";
     sites.noteTry("press.example", 21, longAgo, false);
-    EXPECT_FALSE(sites.isWorthATry("Press.example", 21));
+    sites.noteTry("press.example", 21, now, false);
+    EXPECT_FALSE(sites.isWorthATry("Press.example", 21)) << "that was a short try";
     for (const char *job : {"first", "second"})
         EXPECT_TRUE(sites.isWorthATry("press.example", 21, now + std::chrono::minutes(3))) << job;
     EXPECT_TRUE(sites.isWorthATry("press.example", 2121));
