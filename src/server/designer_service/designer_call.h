@@ -6,6 +6,7 @@
 
 struct soap;
 struct SettingsValues;
+class Dashboard;
 class RequestManager;
 
 // What a handler works with.
@@ -13,6 +14,7 @@ struct DesignerCall
 {
     ServerParts &server;
     RequestManager &requests;
+    Dashboard &dashboard;
 };
 
 // Runs the handler when the caller is on the socket or is logged in. Everybody else gets a refusal.

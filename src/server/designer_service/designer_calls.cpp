@@ -392,14 +392,13 @@ int ostrelservice__GetProgressInfo(soap *s, std::string &xmlProgress)
 
 int ostrelservice__GetDashboardData(soap *s, std::string &dataXml)
 {
-    return designerCall(s, [&](DesignerCall &) { dataXml = toWire(getDashboardData()); });
+    return designerCall(s, [&](DesignerCall &c) { dataXml = c.dashboard.data(); });
 }
 
 int ostrelservice__RetryDashboardItems(soap *s, Texts itemIds, bool &result)
 {
-    return designerCall(s, [&](DesignerCall &) {
-        result =
-            std::all_of(itemIds.begin(), itemIds.end(), [](const std::string &id) { return retryDashboardItem(fromWire(id)); });
+    return designerCall(s, [&](DesignerCall &c) {
+        result = std::ranges::all_of(itemIds, [&](const std::string &id) { return c.dashboard.retry(fromWire(id)); });
     });
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "server/designer_service/designer_call.h"
+#include "server/requests/dashboard.h"
 #include "server/requests/request_manager.h"
 #include "services/soap_listener.h"
 
@@ -22,13 +23,14 @@ public:
     void stop();
 
     // What the handlers work with.
-    DesignerCall call() { return {m_server, m_requests}; }
+    DesignerCall call() { return {m_server, m_requests, m_dashboard}; }
 
 private:
     std::unique_ptr<SoapListener> listen(SoapService service);
 
     ServerParts &m_server;
     RequestManager m_requests;
+    Dashboard m_dashboard;
     std::unique_ptr<SoapListener> m_socketListener;
     std::unique_ptr<SoapListener> m_portListener;
 };

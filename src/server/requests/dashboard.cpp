@@ -107,18 +107,29 @@ QList<ProblemJobDetails> newestJobs()
 
 } // namespace
 
-QString getDashboardData()
+std::string Dashboard::data()
 {
+    constexpr int timesLonger = 20;
+    constexpr auto longestKept = std::chrono::seconds(3); // Problem jobs on a slow share take longer, but no processor.
+    const std::lock_guard lock(m_mutex);
+    const auto began = Clock::now();
+    if (began < m_expires)
+        return m_data;
     XmlNode data{.name = XMLKey::DASHBOARD_DATA};
     for (const ElementProblem &problem : ElementProblems::instance().all())
         data.children.push_back(toXml(entryOf(problem)));
     for (const ProblemJobDetails &job : newestJobs())
         data.children.push_back(toXml(entryOf(job)));
-    return data.toXml();
+    m_data = data.toXml().toStdString();
+    const auto end = Clock::now();
+    m_expires = end + std::min<Clock::duration>(timesLonger * (end - began), longestKept);
+    return m_data;
 }
 
-bool retryDashboardItem(const QString &id)
+bool Dashboard::retry(const QString &id)
 {
+    const std::lock_guard lock(m_mutex);
+    m_expires = {};
     if (id.startsWith("Job_")) {
         ProblemJobManager::instance().queueJobForRetry(id);
         return true;

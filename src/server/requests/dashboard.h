@@ -2,8 +2,26 @@
 
 #include <QString>
 
-// The problem processes, jobs and transfers as XML, each with its log record.
-QString getDashboardData();
+#include <chrono>
+#include <mutex>
+#include <string>
 
-// The id is one from the dashboard data, and begins with "Job_", "Process_" or "Transfer_".
-bool retryDashboardItem(const QString &id);
+// What is in trouble, for all designers. Each of them asks every few seconds, and there may be thousands of problem jobs. So an
+// answer serves all who ask soon after it: within twenty times as long as it took to make, which is a twentieth of a core. Any
+// thread.
+class Dashboard
+{
+public:
+    // The problem processes, transfers and jobs as XML, each with its log record.
+    std::string data();
+
+    // The id is one from the data, and begins with "Job_", "Process_" or "Transfer_".
+    bool retry(const QString &id);
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    std::mutex m_mutex;
+    std::string m_data;
+    Clock::time_point m_expires;
+};
