@@ -324,8 +324,9 @@ QTreeWidgetItem *DashboardPane::parentFor(const DashboardProblem &problem)
     auto *group = new QTreeWidgetItem(category);
     group->setData(0, HeadingFlow, problem.flowId);
     group->setIcon(0, icon(u"flow"_s));
-    group->setToolTip(0, plainToolTip(problem.flowName));
-    makeHeading(*group, problem.flowName, category->data(0, HeadingKey).toString() + u'/' + problem.flowName);
+    const QString name = problem.flowId.isEmpty() ? tr("Server") : problem.flowName;
+    group->setToolTip(0, plainToolTip(name));
+    makeHeading(*group, name, category->data(0, HeadingKey).toString() + u'/' + name);
     return group;
 }
 
