@@ -15,8 +15,8 @@
 
 namespace ZECore {
 
-// A job has just reached an element, waits on a connection, is in a run, or is a problem job. The numbers stand in ticket files.
-enum class IJTState { New = 1, Waiting = 2, Processing = 3, EndedBadly = 4 };
+// A job has just reached an element, waits on a connection, or is a problem job. The numbers stand in ticket files.
+enum class IJTState { New = 1, Waiting = 2, EndedBadly = 4 };
 
 struct IJFSubmitInfo
 {
