@@ -161,7 +161,7 @@ class Session(socketserver.StreamRequestHandler):
                 found = range(len(messages)) if words[2] == "ALL" else deleted
                 self.reply("* SEARCH " + " ".join(str(100 + i) for i in found))
             elif command == "UID FETCH" and "SIZE" in text:
-                pass
+                self.reply("* 1 FETCH (UID %s RFC822.SIZE %d)" % (words[2], len(messages[int(words[2]) - 100][1])))
             elif command == "UID FETCH":
                 number = int(words[2]) - 100
                 content = messages[number][1]

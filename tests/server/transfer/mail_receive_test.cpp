@@ -6,6 +6,7 @@
 #include "server/support/server_process.h"
 #include "server/transfer/mail_poll.h"
 #include "server/watch/silent_sites.h"
+#include "support/disk_shortage.h"
 #include "support/files.h"
 #include "support/wait.h"
 
@@ -139,6 +140,46 @@ TEST_F(MailReceiving, AnAccountForgetsNothingOfAnotherWhoseLoginBeginsLikeIts)
     EXPECT_EQ(countOf("_1.pdf"), 2) << "each account has taken it once";
 }
 
+static FlowObject mailReceiver(FlowMaker &maker, const QString &protocol, const TestServer &server)
+{
+    FlowObject receiver = maker.element("MailReceive", "Left");
+    setFields(receiver, {{"ServerType", protocol},
+                         {"POP3Server", u"127.0.0.1:%1"_s.arg(server.port)},
+                         {"UseSecurePasswordVerification", "Yes"},
+                         {"LeaveOriginals", "Yes"}});
+    receiver.createField("POP3Accounts")
+        .setValue("<ValueDescription Type=\"accountsdef\"><Value>anna;secret</Value></ValueDescription>", true);
+    return receiver;
+}
+
+TEST(MailPoll, AMessageThatIsTooLargeForTheDiskIsToldOnce)
+{
+    struct ErrorCount : ILogInterface
+    {
+        QString moduleName() const override { return {}; }
+        LogMessage lastRecord() const override { return {}; }
+        void attach(std::shared_ptr<ILogInterface>) override {}
+        void write(const LogMessage &message, LogWeight) override { errors += message.type == LogType::Error; }
+        int errors = 0;
+    };
+    const QTemporaryDir folder;
+    writeFile(folder.filePath("box/1"), "Subject: Film\r\n\r\n");
+    const TestServer server("mail/mail_server.py", {"imap", folder.filePath("box")});
+    FlowMaker maker("1", "Films");
+    const FlowObject receiver = mailReceiver(maker, "IMAP4", server);
+    const auto originals = LeaveOriginalsList::create(folder.filePath("originals"), "box");
+    SettingsValues settings;
+    settings.temp = folder.path();
+    SilentSites silentSites;
+    QHash<QString, UnreadableMail> unreadable;
+    ErrorCount log;
+    const DiskShortage shortage;
+    for (int poll = 0; poll < 2; ++poll)
+        MailPoll(receiver, settings, silentSites, originals, unreadable, log, {}).run();
+    EXPECT_EQ(log.errors, 1);
+    EXPECT_TRUE(originals->getStoredFilesPath().isEmpty());
+}
+
 // It may look so while the disk with the mails is away. But what is given to new messages must be forgotten.
 TEST(MailPoll, AMailboxThatLooksEmptyIsForgottenOnlyWhereKeysAreUsedAgain)
 {
@@ -148,13 +189,7 @@ TEST(MailPoll, AMailboxThatLooksEmptyIsForgottenOnlyWhereKeysAreUsedAgain)
          {std::pair("IMAP4", QStringList{"anna/6/100", "anna/7/99"}), std::pair("POP3", QStringList())}) {
         const TestServer server("mail/mail_server.py", {QString(protocol).left(4).toLower(), folder.filePath("box")});
         FlowMaker maker("1", "Left");
-        FlowObject receiver = maker.element("MailReceive", "Left");
-        setFields(receiver, {{"ServerType", protocol},
-                             {"POP3Server", u"127.0.0.1:%1"_s.arg(server.port)},
-                             {"UseSecurePasswordVerification", "Yes"},
-                             {"LeaveOriginals", "Yes"}});
-        receiver.createField("POP3Accounts")
-            .setValue("<ValueDescription Type=\"accountsdef\"><Value>anna;secret</Value></ValueDescription>", true);
+        const FlowObject receiver = mailReceiver(maker, protocol, server);
         const auto originals = LeaveOriginalsList::create(folder.filePath("originals"), "box");
         for (const char *key : {"anna/6/100", "anna/7/99", "anna/7/100"})
             originals->addFile(key, {}, 0);
