@@ -3,6 +3,7 @@
 #include "corekit/base/in_parallel.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/log/log_interface.h"
+#include "corekit/problems/alert_manager.h"
 #include "env/env_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -92,7 +93,8 @@ bool FlowSchedule::mayStart(const Flow &flow) const
     return true;
 }
 
-// The flow was checked when it was submitted, but the server's data may have moved into one of its folders since.
+// The flow was checked when it was submitted, but the server's data may have moved into one of its folders since, or an update
+// has brought a stricter rule. Nobody may be looking when it stays off.
 bool FlowSchedule::mayUseItsFolders(const Flow &flow) const
 {
     const QList<Finding> forbidden = findForbiddenFolders(flow, *m_settings.values());
@@ -103,6 +105,8 @@ bool FlowSchedule::mayUseItsFolders(const Flow &flow) const
                                  .flow = flow.getFlowName(),
                                  .element = element.getName(),
                                  .folder = element.getFolderPath()});
+        AlertManager::instance().addMessage(
+            u"Flow '%1' stays off because of folder '%2': %3"_s.arg(flow.getFlowName(), element.getFolderPath(), finding.text));
     }
     return forbidden.isEmpty();
 }
