@@ -161,6 +161,25 @@ bool isMissingFor(const QString &folder, const KnownMount &mount)
     return false;
 }
 
+// Empty when the folder is on no mount, or that is there.
+QString unmountedShareOf(const QString &folder)
+{
+    for (const KnownMount &mount : knownMountList().holding(folder)) {
+        if (!isMissingFor(folder, mount))
+            continue;
+        if (knownMountList().takeReport(mount.point)) {
+            Logging::instance().log({.type = LogType::Warning,
+                                     .text =
+                                         u"The share at '%1' is not mounted; its jobs wait until it is back. If its folders now "
+                                         "lie on this machine for good, create a folder named 'Not a share' in one of them"_s,
+                                     .argument = mount.point,
+                                     .folder = folder});
+        }
+        return mount.point;
+    }
+    return {};
+}
+
 } // namespace
 
 void KnownMounts::open(const QString &file)
@@ -190,20 +209,13 @@ void KnownMounts::note(const QString &folder)
 
 bool KnownMounts::isUnmounted(const QString &folder)
 {
-    for (const KnownMount &mount : knownMountList().holding(folder)) {
-        if (!isMissingFor(folder, mount))
-            continue;
-        if (knownMountList().takeReport(mount.point)) {
-            Logging::instance().log({.type = LogType::Warning,
-                                     .text =
-                                         u"The share at '%1' is not mounted; its jobs wait until it is back. If its folders now "
-                                         "lie on this machine for good, create a folder named 'Not a share' in one of them"_s,
-                                     .argument = mount.point,
-                                     .folder = folder});
-        }
-        return true;
-    }
-    return false;
+    return !unmountedShareOf(folder).isEmpty();
+}
+
+QString KnownMounts::awayShareOf(const QString &folder)
+{
+    const QString unmounted = unmountedShareOf(folder);
+    return unmounted.isEmpty() && !FileHandler::answers(folder) ? mountOf(folder).point : unmounted;
 }
 
 platform::Mount KnownMounts::mountOf(const QString &folder)

@@ -22,6 +22,9 @@ struct KnownMounts
     // True when the folder was on a mount that is not there now. The first such answer for a mount is logged.
     static bool isUnmounted(const QString &folder);
 
+    // The mount point of the folder's share while that is not mounted or does not answer, else empty.
+    static QString awayShareOf(const QString &folder);
+
     // The mount as of a moment ago. Unlike platform::mountOf() it also knows the noted folders that are reached through a link.
     static platform::Mount mountOf(const QString &folder);
 };

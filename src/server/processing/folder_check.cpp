@@ -5,7 +5,9 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_interface.h"
+#include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
+#include "corekit/problems/element_problems.h"
 
 using namespace Qt::StringLiterals;
 
@@ -20,6 +22,17 @@ void reportFolder(LogType type, const char *text, const FlowObject &element)
                              .argument = element.getFolderPath(),
                              .flow = element.getFlow()->getFlowName(),
                              .element = element.getName()});
+}
+
+void showOnDashboard(const QString &share)
+{
+    const LogMessage record{LogType::Warning,
+                            u"The share at '%1' is not mounted or does not answer; its jobs wait until it does"_s, share};
+    ElementProblems::instance().add({.elementId = share,
+                                     .kind = ProblemKind::Share,
+                                     .module = Logging::instance().moduleName(),
+                                     .message = fillMessage(record),
+                                     .logMessage = record});
 }
 
 QList<FlowObject> elementsWithFolder(const Flow &flow)
@@ -47,12 +60,20 @@ void FolderCheck::check(const QStringList &flowIds)
         for (const FlowObject &element : flow ? elementsWithFolder(*flow) : QList<FlowObject>())
             elementOfFolder.insert(element.getFolderPath(), element);
     }
+    QSet<QString> awayShares;
     for (const FlowObject &element : std::as_const(elementOfFolder)) {
-        if (FileHandler::isReachable(element.getFolderPath()))
+        if (FileHandler::isReachable(element.getFolderPath())) {
             sawReachable(element);
-        else
-            sawMissing(element);
+            continue;
+        }
+        sawMissing(element);
+        if (const QString share = KnownMounts::awayShareOf(element.getFolderPath()); !share.isEmpty()) {
+            awayShares << share;
+            showOnDashboard(share);
+        }
     }
+    for (const QString &share : std::exchange(m_awayShares, awayShares) - awayShares)
+        ElementProblems::instance().remove({}, share);
     // No alert is due for a folder whose flow has stopped.
     for (const QString &folder : QSet(m_missing)) {
         if (!elementOfFolder.contains(folder) && m_missing.remove(folder))

@@ -9,8 +9,8 @@
 // Remembers on which mounts the flow's folders lie, as far as they can be reached.
 void noteMountsOf(const ZECore::Flow &);
 
-// Looks after the folders of flows: it logs once when one can't be reached and once when it is back, and clears away the hidden
-// copies that interrupted steps have left in it. Used by one thread.
+// Looks after the folders of flows: it logs once when one can't be reached and once when it is back, names the shares that are
+// away on the dashboard, and clears away the hidden copies that interrupted steps have left in a folder. Used by one thread.
 class FolderCheck
 {
 public:
@@ -22,5 +22,8 @@ private:
     void sawMissing(const ZECore::FlowObject &element);
 
     QSet<QString> m_missing;
+
+    // The dashboard names them.
+    QSet<QString> m_awayShares;
     QSet<QString> m_withoutStagedCopies;
 };
