@@ -1,5 +1,6 @@
 #include "configurators/frame/configurator.h"
 
+#include "corekit/flow/path_field.h"
 #include "corekit/xml/xml_node.h"
 #include "platform/installed_programs.h"
 
@@ -46,7 +47,10 @@ void PathConfigurator::setApplicationPath(const QString &path)
 
 QString propertyFor(const JobRun &run, const QString &name)
 {
-    return run.element().getFieldAsString(name, &run.ticket(), &run.log());
+    const QString value = run.element().getFieldAsString(name, &run.ticket(), &run.log());
+    if (ZECore::leadsOutOfFolder(run.element().getField(name), value))
+        failJob(QLatin1StringView(ZECore::leadsOutText), value);
+    return value;
 }
 
 QString requiredProperty(const JobRun &run, const QString &name, const QString &message)

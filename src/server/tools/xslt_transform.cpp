@@ -2,6 +2,7 @@
 
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/flow/path_field.h"
 #include "env/xml_key.h"
 #include "platform/files.h"
 #include "server/tools/move_failure.h"
@@ -210,15 +211,17 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
 {
     run.log().log(LogType::Progress, u"Performing XSLT transformation..."_s);
     const FlowObject element = run.element();
-    const QString stylesheet = element.getFieldAsString(XMLKey::XSLTSTYLESHEET, &run.ticket(), &run.log());
+    const auto stylesheet = pathForJob(element, XMLKey::XSLTSTYLESHEET, run.ticket(), run.log());
+    if (!stylesheet)
+        return JobResult::Discard;
     const QString type = element.getFieldAsString(XMLKey::FILETYPE);
     if (type.isEmpty())
         log_debug(u"Missing XSLT output file type"_s, "XsltTransform::executeJobImpl");
     const QFileInfo job(run.jobPath());
     const QString output = run.workFolder() + u"/result"_s;
-    XsltFileAccess access(stylesheet);
-    const auto failure = QFileInfo(stylesheet).isFile() ? transform(run.jobPath(), stylesheet, output, access)
-                                                        : Failure{u"XSLT stylesheet '%1' does not exist"_s, stylesheet};
+    XsltFileAccess access(*stylesheet);
+    const auto failure = QFileInfo(*stylesheet).isFile() ? transform(run.jobPath(), *stylesheet, output, access)
+                                                         : Failure{u"XSLT stylesheet '%1' does not exist"_s, *stylesheet};
     if (failure && failure->lacksSpace)
         return holdForShortage(run);
     if (failure) {

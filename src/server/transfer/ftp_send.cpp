@@ -1,5 +1,7 @@
 #include "server/transfer/ftp_send.h"
 
+#include "corekit/flow/path_field.h"
+#include "corekit/variables/variable_manager.h"
 #include "env/xml_key.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/transfer/ftp_access.h"
@@ -9,9 +11,21 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
-static bool leadsUpwards(const QString &directory)
+static qsizetype slashesInFront(const QString &path)
 {
-    return QString(directory).replace(u'\\', u'/').split(u'/').contains(".."_L1);
+    return std::ranges::find_if(path, [](QChar sign) { return sign != u'/'; }) - path.begin();
+}
+
+// One more slash at the beginning leads from the folder of the user to the root of the server. Some servers separate folders by
+// backslashes.
+static bool leadsOutOfDirectory(const FlowObjectField &field, const QString &directory)
+{
+    const QString path = QString::fromUtf8(directory.toLatin1()).replace(u'\\', u'/');
+    const QString written = field.getValue();
+    const bool isOneVariable = VariableManager::parseVariable(written).has_value();
+    const bool startsElsewhere = field.isDynamic() && !isOneVariable && slashesInFront(path) > slashesInFront(written);
+    const bool leadsUpwards = path.split(u'/').contains(".."_L1) && !written.contains(".."_L1);
+    return leadsUpwards || startsElsewhere || leadsOutOfFolder(field, path);
 }
 
 FTPSend::FTPSend(const OstrelSettings &settings, SilentSites &silentSites)
@@ -34,7 +48,7 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
     // The job would go to the login folder.
     if (hasFailedExpression(run, XMLKey::FTPDIRECTORY, access.directory))
         return failSending(run);
-    if (leadsUpwards(access.directory) && !run.element().getFieldAsString(XMLKey::FTPDIRECTORY).contains(".."_L1))
+    if (leadsOutOfDirectory(run.element().getField(XMLKey::FTPDIRECTORY), access.directory))
         return refuseJob(run, u"its values lead out of the FTP directory: '%1'"_s.arg(readableRemotePath(access.directory)));
     if (const auto refusal = refuseIncompleteJob(run))
         return *refusal;

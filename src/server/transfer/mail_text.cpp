@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/flow/path_field.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/mail/html_text.h"
 #include "corekit/metadata/metadata_manager.h"
@@ -135,10 +136,12 @@ bool writeFromTemplate(const JobRun &run, const QByteArray &content, FileMailerS
 
 bool writeFromFile(const JobRun &run, FileMailerSendParams &mail)
 {
-    const QString path = run.element().getFieldAsString(XMLKey::TEMPLATEFILE, &run.ticket(), &run.log());
-    const auto content = QFileInfo(path).isFile() ? FileHandler::readFile(path) : std::nullopt;
+    const auto path = pathForJob(run.element(), XMLKey::TEMPLATEFILE, run.ticket(), run.log());
+    if (!path)
+        return false;
+    const auto content = FileHandler::readFile(*path);
     if (!content)
-        return fail(run, "Can't find template file '%1'", path);
+        return fail(run, "Can't find template file '%1'", *path);
     return writeFromTemplate(run, *content, mail);
 }
 

@@ -47,12 +47,12 @@ QString Connection::getConnectionType() const
 
 QString Connection::getPropertyValue(const QString &tag, JobBasic *job) const
 {
-    return propertyValue(m_connection, tag, job ? job->ticket() : m_ticket, environment()->log());
+    return propertyValue(m_connection, tag, job ? job->ticket() : m_ticket, *environment());
 }
 
 QStringList Connection::getPropertyValueList(const QString &tag, JobBasic *job) const
 {
-    return propertyValueList(m_connection, tag, job ? job->ticket() : m_ticket, environment()->log());
+    return propertyValueList(m_connection, tag, job ? job->ticket() : m_ticket, *environment());
 }
 
 QString Connection::getPropertyEditor(const QString &tag) const

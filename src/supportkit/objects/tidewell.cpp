@@ -69,12 +69,12 @@ ObjectList *TidewellBasic::connectionList(const QList<FlowObject> &connections) 
 
 QString TidewellBasic::getPropertyValue(const QString &tag, JobBasic *job) const
 {
-    return propertyValue(m_element, tag, job ? job->ticket() : m_ticket, environment()->log());
+    return propertyValue(m_element, tag, job ? job->ticket() : m_ticket, *environment());
 }
 
 QStringList TidewellBasic::getPropertyValueList(const QString &tag, JobBasic *job) const
 {
-    return propertyValueList(m_element, tag, job ? job->ticket() : m_ticket, environment()->log());
+    return propertyValueList(m_element, tag, job ? job->ticket() : m_ticket, *environment());
 }
 
 QString TidewellBasic::getPropertyEditor(const QString &tag) const

@@ -1,5 +1,6 @@
 #include "corekit/flow/flow.h"
 #include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/flow/path_field.h"
 #include "corekit/flow/validation.h"
 #include "corekit/tickets/ijt.h"
 #include "corekit/variables/evaluators.h"
@@ -153,4 +154,32 @@ TEST(Validation, GoesByTheEditorInForce)
         object.getField(name).setProperty(u"Subtype"_s, editor);
         EXPECT_EQ(Validation::isValid(object.getField(name), value), valid) << name << ' ' << value;
     }
+}
+
+TEST(JobValues, StayInTheFolderThatTheAuthorHasNamed)
+{
+    struct Case
+    {
+        QString written;
+        QString value;
+        bool leadsOut;
+    };
+    const Case cases[] = {
+        {u"/styles/[Job.State].xsl"_s, u"/styles/sub/a..b/../red.xsl"_s, false},
+        {u"/styles/[Job.State].xsl"_s, u"/styles/../flows/1.xsl"_s, true},
+        {u"/styles/for [Job.State]/a.xsl"_s, u"/styles/for x/../../y/a.xsl"_s, true},
+        {u"/styles/[Job.State]/../a.xsl"_s, u"/styles/x/../a.xsl"_s, false},
+        {u"/styles/[Job.State]/../a.xsl"_s, u"/styles//../a.xsl"_s, true},
+        {u"[Job.State]"_s, u"/anywhere/../a.xsl"_s, false},
+        {u"[Job.State]/[Job.Name].xsl"_s, u"/styles/../a.xsl"_s, true},
+        {u"/styles/../a.xsl"_s, u"/styles/../a.xsl"_s, false},
+    };
+    const FlowObject transform = elementOf(u"XSLTTransform"_s);
+    for (const Case &row : cases) {
+        set(transform, u"XSLTStylesheet"_s, row.written, u"sltextwithvar"_s);
+        EXPECT_EQ(leadsOutOfFolder(transform.getField(u"XSLTStylesheet"_s), row.value), row.leadsOut) << row.written << row.value;
+    }
+    const FlowObject folder = elementOf(u"Folder"_s);
+    set(folder, u"JobState"_s, u"a/[Job.Name]"_s, u"sltextwithvar"_s);
+    EXPECT_FALSE(leadsOutOfFolder(folder.getField(u"JobState"_s), u"a/../.."_s)) << "it is no path";
 }

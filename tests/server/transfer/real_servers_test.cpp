@@ -60,6 +60,7 @@ protected:
 
 using RealFtpReceive = RealFtp;
 using RealFtpUploadOnly = RealFtp;
+using RealFtpDirectory = RealFtp;
 
 QByteArray mailWithFile(const QByteArray &name)
 {
@@ -250,9 +251,10 @@ TEST_F(RealFtp, EachJobIsSentOnceHoweverOftenTheServerIsKilled)
     EXPECT_EQ(remoteFiles(), expected) << remoteFiles().join(' ');
 }
 
-TEST_F(RealFtp, AVariableCannotLeadOutOfTheDirectory)
+// The account's option is the directory. Two slashes at its beginning mean the root of the server.
+TEST_P(RealFtpDirectory, AVariableCannotLeadOutOfIt)
 {
-    const FlowObject sender = build("FTPSend", {"", "pyftpdlib"}, {{"FTPDirectory", R"(/in/[Job.Name:After="a",Before="b"])"}});
+    const FlowObject sender = build("FTPSend", {"", "pyftpdlib"}, {{"FTPDirectory", GetParam().options.first()}});
     sender.getField("FTPDirectory").setProperty("Subtype", "sltextwithvar");
     writeFile(in() + "/a..b.pdf");
     start();
@@ -260,6 +262,11 @@ TEST_F(RealFtp, AVariableCannotLeadOutOfTheDirectory)
     EXPECT_TRUE(message.contains("lead out of the FTP directory")) << message;
     EXPECT_EQ(remoteFiles(), QStringList());
 }
+
+INSTANTIATE_TEST_SUITE_P(Directories, RealFtpDirectory,
+                         testing::Values(Account{"Upwards", "pyftpdlib", {R"(/in/[Job.Name:After="a",Before="b"])"}},
+                                         Account{"FromTheRoot", "pyftpdlib", {"/[Job.Path]"}}),
+                         nameOfAccount);
 
 TEST_F(RealFtp, AJobWithALinkIsNotSentInPart)
 {
