@@ -221,9 +221,10 @@ TEST_F(RealFtp, AFolderWithHiddenFilesIsOverwrittenInADirectoryFromAVariable)
 {
     const FlowObject sender = build("FTPSend", {"", "vsftpd"}, {{"FTPDirectory", "/Aufträge/[Job.NameProper]"}});
     sender.getField("FTPDirectory").setProperty("Subtype", "sltextwithvar");
-    writeFile(remote() + "/Aufträge/日本/日本/._old.pdf");
-    writeFile(in() + "/日本/new.pdf");
+    writeFile(in() + "/日本/.old.pdf");
     start();
+    EXPECT_TRUE(waitFor([&] { return remoteFiles() == QStringList{"Aufträge/日本/日本/.old.pdf"} && QDir(in()).isEmpty(); }));
+    writeFile(in() + "/日本/new.pdf");
     EXPECT_TRUE(waitFor([&] { return remoteFiles() == QStringList{"Aufträge/日本/日本/new.pdf"}; })) << remoteFiles().join(' ');
 }
 
