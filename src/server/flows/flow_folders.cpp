@@ -412,10 +412,10 @@ bool FlowFolders::noteRenames(const QList<Step> &renames) const
 }
 
 // Jobs stay where they are when their element is removed, or when its user chooses another folder for it. The designer no longer
-// shows their folder, so the log names it.
+// shows that folder, so the log names it.
 void FlowFolders::reportJobsIn(const QString &folder, const FlowObject &owner) const
 {
-    const bool areTaken = !formerFolderOf(owner).isEmpty(); // When the flow starts.
+    const bool areTaken = formerFolderOf(owner) == folder; // When the flow starts.
     if (areTaken)
         return;
     QString text = u"Folder '%1' still holds jobs of an element that has been removed"_s;
@@ -427,9 +427,22 @@ void FlowFolders::reportJobsIn(const QString &folder, const FlowObject &owner) c
         {.type = LogType::Warning, .text = text, .argument = folder, .flow = m_flow.getFlowName(), .element = owner.getName()});
 }
 
+// A folder that its user had chosen is not emptied any more: it may have been the wrong one.
+void FlowFolders::reportFilesLeftBy(const FlowObject &element) const
+{
+    const FlowObject before = m_stored ? m_stored->getFlowObject(element.getId()) : FlowObject();
+    const QString folder = before.getFolderPath();
+    const bool wasChosen = before.getFieldAsString(XMLKey::PATH) != automanagedValue;
+    if (wasChosen && takesItsFiles(before) && folder != element.getFolderPath() && !m_isShared(folder) &&
+        FileHandler::isReachable(folder) && !QDir(folder).isEmpty())
+        reportJobsIn(folder, element);
+}
+
 void FlowFolders::removeUnused()
 {
     const QList<FlowObject> elements = m_flow.getFlowObjects();
+    for (const FlowObject &element : elements)
+        reportFilesLeftBy(element);
     for (const Kind &kind : kinds) {
         const QDir root(base() + '/' + kind.folder);
         for (const QString &name : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {

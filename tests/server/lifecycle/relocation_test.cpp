@@ -106,6 +106,14 @@ TEST_F(Relocation, AFileThatCameToTheFormerFolderOfAnElementIsTakenFromThere)
     ASSERT_TRUE(QDir().mkpath(server.root() + "/between"));
     submitAndStart(flow->toXmlString());
     expectResults({"b.pdf"});
+
+    Designer{server}(soap_call_ostrelservice__StopFlow, "1", done);
+    ASSERT_TRUE(reaches("Ready"));
+    writeFile(in() + "/c.pdf");
+    ASSERT_TRUE(QDir().mkpath(server.root() + "/new"));
+    submitAndStart(ask(soap_call_ostrelservice__GetFlowById, "1").replace('>' + in() + '<', '>' + server.root() + "/new<"));
+    EXPECT_TRUE(waitFor([&] { return server.logHolds("still holds jobs of this element, which has another folder now"); }));
+    EXPECT_TRUE(QFile::exists(in() + "/c.pdf")) << "the folder may have been the wrong one";
 }
 
 TEST_F(Relocation, ACopyGoesOnUnderAnotherPathAndLeavesItsOriginalAlone)
