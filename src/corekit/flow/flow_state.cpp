@@ -6,8 +6,24 @@ namespace ZECore {
 
 static constexpr std::pair<FlowState, QStringView> flowStateTexts[] = {
     {FlowState::Ready, u"Ready"},       {FlowState::Starting, u"Starting"},     {FlowState::Running, u"Running"},
-    {FlowState::Stopping, u"Stopping"}, {FlowState::CheckedOut, u"CheckedOut"},
+    {FlowState::Stopping, u"Stopping"}, {FlowState::CheckedOut, u"CheckedOut"}, {FlowState::Waiting, u"Waiting"},
 };
+
+bool isActive(FlowState state)
+{
+    switch (state) {
+    case FlowState::Starting:
+    case FlowState::Running:
+    case FlowState::Stopping:
+    case FlowState::Waiting:
+        return true;
+    case FlowState::Undefined:
+    case FlowState::Ready:
+    case FlowState::CheckedOut:
+        break;
+    }
+    return false;
+}
 
 QString flowStateText(FlowState state)
 {

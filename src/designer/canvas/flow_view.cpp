@@ -78,6 +78,8 @@ ShownState FlowView::shownState() const
     switch (m_state) {
     case FlowState::Undefined:
         return ShownState::Undefined;
+    case FlowState::Waiting:
+        return ShownState::Waiting;
     case FlowState::Starting:
         return ShownState::Starting;
     case FlowState::Running:
@@ -101,6 +103,10 @@ QString FlowView::whyNotEditable() const
         return tr("The server does not answer, so nobody knows whether the flow is running.");
     if (m_state == FlowState::Stopping)
         return tr("Stopping. The flow can be changed when its jobs have finished.");
+    if (m_state == FlowState::Waiting)
+        return tr(
+            "Waiting for its folders, its applications or disk space. Then the flow starts by itself. Deactivate it to keep it "
+            "off.");
     if (isActive() && m_serverHasAnother)
         return tr("Another version is running, without what was changed here. Deactivate the flow to go on with yours.");
     if (isActive() && isLocked())
@@ -142,7 +148,7 @@ bool FlowView::isEditable() const
 
 bool FlowView::isActive() const
 {
-    return m_state == FlowState::Starting || m_state == FlowState::Running || m_state == FlowState::Stopping;
+    return ZECore::isActive(m_state);
 }
 
 bool FlowView::hasSubmitPoints() const

@@ -17,6 +17,7 @@ struct StateLook
 // In the order of ShownState.
 constexpr StateLook stateLooks[] = {
     {QT_TRANSLATE_NOOP("Pictora::FlowView", "Invalid"), "invalid"},
+    {QT_TRANSLATE_NOOP("Pictora::FlowView", "Waiting"), "waiting"},
     {QT_TRANSLATE_NOOP("Pictora::FlowView", "Starting"), "starting"},
     {QT_TRANSLATE_NOOP("Pictora::FlowView", "Running"), "running"},
     {QT_TRANSLATE_NOOP("Pictora::FlowView", "Stopping"), "stopping"},

@@ -36,7 +36,7 @@ bool isSettled(FlowState state)
 
 bool isOn(const FlowView *flow)
 {
-    return flow->state() == FlowState::Running || flow->state() == FlowState::Starting;
+    return flow->isActive() && flow->state() != FlowState::Stopping;
 }
 
 QList<FlowText> flowTexts(const QList<ZECore::FlowPtr> &flows)
@@ -289,8 +289,7 @@ QFuture<bool> FlowActivation::isAnyFlowActiveNow()
         const auto text = co_await m_connection.getFlowStatus(id);
         if (!text)
             co_return false;
-        const FlowState state = ZECore::flowStateFromText(*text);
-        if (state == FlowState::Starting || state == FlowState::Running || state == FlowState::Stopping)
+        if (ZECore::isActive(ZECore::flowStateFromText(*text)))
             co_return true;
     }
     co_return false;

@@ -157,7 +157,7 @@ QFuture<bool> FlowRenewal::backupFlowsAfterVersionChange()
     const auto settled = co_await m_flows.settleVersions(m_flows.flowIds());
     OpenWork work = OpenWork::load();
     for (const FlowView *view : m_flows.flows())
-        if (view->state() == ZECore::FlowState::Running || view->state() == ZECore::FlowState::Starting)
+        if (view->isActive() && view->state() != ZECore::FlowState::Stopping)
             work.running << view->flowName();
     work.save();
     co_await m_activation.stopProcessing(true);

@@ -46,7 +46,7 @@ QString whyUnreachable()
     return WorkspaceCore::tr("Failed to start %1 service. %1 cannot continue.");
 }
 
-// Flows that wait for disk space or a share are not active, but the server will start them.
+// Also known without a server: it will start these flows when it is back.
 bool isAnyFlowToStart()
 {
     const auto server = platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());

@@ -227,7 +227,7 @@ int ostrelservice__StopFlow(soap *s, std::string id, bool &result)
 
 int ostrelservice__GetFlowStatus(soap *s, std::string id, std::string &status)
 {
-    return designerCall(s, [&](DesignerCall &c) { status = toWire(flowStateText(c.server.flows.getFlowState(fromWire(id)))); });
+    return designerCall(s, [&](DesignerCall &c) { status = toWire(flowStateText(c.server.schedule.stateOf(fromWire(id)))); });
 }
 
 int ostrelservice__SetHoldProperty(soap *s, std::string holdXml, bool &result)

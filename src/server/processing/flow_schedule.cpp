@@ -436,3 +436,9 @@ QStringList FlowSchedule::recalledFlows() const
     const std::lock_guard lock(m_mutex);
     return m_recalled;
 }
+
+FlowState FlowSchedule::stateOf(const QString &id) const
+{
+    const FlowState state = m_flows.getFlowState(id);
+    return state == FlowState::Ready && recalledFlows().contains(id) ? FlowState::Waiting : state;
+}

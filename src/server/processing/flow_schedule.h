@@ -51,6 +51,9 @@ public:
     QStringList recallFlows(bool lastRunWasKilled);
     void reactivateFlows(const Check &);
 
+    // As users see it: a flow that waits for its reactivation is Waiting, while the registry has it as Ready.
+    FlowState stateOf(const QString &id) const;
+
     // The flows that still wait for their reactivation. While there are any, reactivateFlows must be called again.
     QStringList recalledFlows() const;
 

@@ -829,6 +829,19 @@ TEST(FlowActivation, ARefusalIsForgottenWhenTheFlowRunsAfterAll)
     EXPECT_EQ(problemLines(*view.flow(), view.validator()), QStringList());
 }
 
+TEST(FlowActivation, AFlowThatWaitsForItsFoldersCanBeKeptOff)
+{
+    Exchange flows;
+    FlowView &view = *flows.designer.flow(u"A"_s);
+    ASSERT_TRUE(waitFor([&] { return view.state() == ZECore::FlowState::Ready; }));
+    flows.server.setState(view.flowId(), u"Waiting"_s);
+    flows.finish(flows.designer.core().workspace().flows.resynchronize());
+    ASSERT_TRUE(waitFor([&] { return view.isActive(); }));
+    EXPECT_TRUE(view.whyNotEditable().startsWith("Waiting"_L1));
+    flows.finish(flows.designer.core().workspace().activation.stopFlows({view.flowId()}, false));
+    EXPECT_TRUE(waitFor([&] { return view.isEditable(); }));
+}
+
 TEST(FlowActivation, NamesTheFlowsThatStayedOff)
 {
     Exchange flows;

@@ -251,7 +251,8 @@ void StandIn::start(const QString &id)
 void StandIn::stop(const QString &id)
 {
     const std::lock_guard lock(m_mutex);
-    if (m_flows.value(id).state != QLatin1String("Running"))
+    const QString state = m_flows.value(id).state;
+    if (state != QLatin1String("Running") && state != QLatin1String("Waiting"))
         return;
     m_flows[id].state = u"Stopping"_s;
     m_flows[id].asksUntilSettled = 2;

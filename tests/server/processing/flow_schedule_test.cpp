@@ -133,7 +133,9 @@ TEST_F(Schedule, WhatUsersStartAndStopWhileOthersWaitForTheirReactivationIsRemem
     memory()->setValue(memoryKey, "1;2");
     schedule.recallFlows(false);
     schedule.startRemembering();
+    EXPECT_EQ(schedule.stateOf("1"), FlowState::Waiting);
     EXPECT_TRUE(schedule.stopFlowById("1"));
+    EXPECT_EQ(schedule.stateOf("1"), FlowState::Ready);
     EXPECT_EQ(memory()->value(memoryKey).toString(), "2");
     EXPECT_TRUE(schedule.startFlowById("3"));
     EXPECT_EQ(memory()->value(memoryKey).toString(), "2;3");
