@@ -10,6 +10,7 @@
 #include "platform/files.h"
 #include "platform/folder_handle.h"
 #include "platform/paths.h"
+#include "platform/regular_file.h"
 
 #include <QDir>
 #include <QFile>
@@ -403,7 +404,7 @@ std::optional<quint64> FileHandler::getFreeSpace(const QString &path)
 
 std::optional<QByteArray> FileHandler::readFile(const QString &path)
 {
-    QFile file(path);
+    platform::RegularFile file(path);
     if (path.isEmpty() || !file.open(QIODevice::ReadOnly))
         return std::nullopt;
     const QByteArray content = file.readAll();

@@ -67,7 +67,7 @@ struct FileHandler
     // Empty when the volume can't be asked; that is no reason to stop anything.
     static std::optional<quint64> getFreeSpace(const QString &path);
 
-    // Reads resources (":/...") too.
+    // Reads resources (":/...") too, but no pipes or devices.
     static std::optional<QByteArray> readFile(const QString &path);
 
     // Empty when the path's share is not mounted, or does not answer within ten seconds.

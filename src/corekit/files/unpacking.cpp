@@ -8,6 +8,7 @@
 #include "corekit/files/zip_spellings.h"
 #include "corekit/text/encode.h"
 #include "platform/files.h"
+#include "platform/regular_file.h"
 
 #include <QDir>
 #include <QFile>
@@ -242,7 +243,9 @@ Reader openArchive(ArchiveFormat format, const QString &path, const QString &pas
     }
     if (!password.isEmpty())
         archive_read_add_passphrase(reader.get(), password.toUtf8());
-    if (archive_read_open_filename(reader.get(), QFile::encodeName(path), readBlockSize) != ARCHIVE_OK)
+    platform::RegularFile file(path);
+    if (!file.open(QIODevice::ReadOnly) ||
+        archive_read_open_filename(reader.get(), file.pathForLibraries(), readBlockSize) != ARCHIVE_OK)
         reader.reset();
     return reader;
 }

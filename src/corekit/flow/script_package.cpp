@@ -1,8 +1,10 @@
 #include "corekit/flow/script_package.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/text/encode.h"
 #include "platform/file_replacement.h"
+#include "platform/regular_file.h"
 
 #include <QFile>
 #include <QRegularExpression>
@@ -60,7 +62,9 @@ std::optional<QByteArray> readEntry(const QString &path, const char *name)
 {
     const std::unique_ptr<archive, decltype(&archive_read_free)> package(archive_read_new(), archive_read_free);
     archive_read_support_format_zip(package.get());
-    if (archive_read_open_filename(package.get(), QFile::encodeName(path), packageBlockBytes) != ARCHIVE_OK)
+    platform::RegularFile file(path);
+    if (!FileHandler::isReachable(path) || !file.open(QIODevice::ReadOnly) ||
+        archive_read_open_fd(package.get(), file.handle(), packageBlockBytes) != ARCHIVE_OK)
         return std::nullopt;
     for (archive_entry *entry = nullptr; archive_read_next_header(package.get(), &entry) == ARCHIVE_OK;) {
         if (isEntry(archive_entry_pathname(entry), name))

@@ -2,6 +2,7 @@
 
 #include "corekit/text/name_text.h"
 #include "platform/file_replacement.h"
+#include "platform/regular_file.h"
 
 #include <QFile>
 #include <QXmlStreamReader>
@@ -78,7 +79,7 @@ std::optional<XmlNode> XmlNode::parse(const QByteArray &bytes, QString *error)
 
 std::optional<XmlNode> XmlNode::load(const QString &path, QString *error)
 {
-    QFile file(path);
+    platform::RegularFile file(path);
     if (file.open(QIODevice::ReadOnly))
         return parse(file.readAll(), error);
     if (error && file.exists())

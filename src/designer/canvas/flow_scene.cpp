@@ -12,8 +12,11 @@
 #include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_key.h"
+#include "platform/regular_file.h"
 
+#include <QFileInfo>
 #include <QGraphicsView>
+#include <QImageReader>
 #include <QPainter>
 #include <QScrollBar>
 #include <QToolTip>
@@ -73,7 +76,9 @@ void showPicture(QPixmap &picture, QString &shownPath, const QString &path)
     if (path == shownPath)
         return;
     const std::optional<bool> isThere = ZECore::FileHandler::exists(path);
-    picture = isThere == true ? QPixmap(path) : QPixmap();
+    platform::RegularFile file(path);
+    const bool isOpen = isThere == true && file.open(QIODevice::ReadOnly);
+    picture = isOpen ? QPixmap::fromImage(QImageReader(&file, QFileInfo(path).suffix().toLatin1()).read()) : QPixmap();
     shownPath = isThere ? path : QString();
 }
 

@@ -127,7 +127,7 @@ private:
     bool isHere(const QString &path, const QString &packed) const
     {
         const bool isInPropertySet = QDir::cleanPath(path).startsWith(m_target.path() + '/');
-        return QFileInfo::exists(path) && (!isInPropertySet || isSame(path, packed));
+        return FileHandler::isReachable(path) && (!isInPropertySet || isSame(path, packed));
     }
     // The package decides which path is read here, and it may name a device without end.
     static bool isSame(const QString &path, const QString &packed)

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <QFile>
+
+namespace platform {
+
+// For files whose names come from a flow, a package or a customer. What is no regular file isn't opened: a pipe or device could
+// keep the reader waiting for ever, and some devices do something as soon as they are opened. Resources (":/...") are.
+class RegularFile : public QFile
+{
+public:
+    using QFile::QFile;
+
+    // Only with QIODevice::ReadOnly.
+    bool open(OpenMode) override;
+
+    // For libraries that open files by their paths: this one leads to the open file, whatever has its name by now.
+    QByteArray pathForLibraries() const { return "/proc/self/fd/" + QByteArray::number(handle()); }
+};
+
+} // namespace platform

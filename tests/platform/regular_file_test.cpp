@@ -1,0 +1,28 @@
+#include "platform/regular_file.h"
+#include "support/files.h"
+
+#include <gtest/gtest.h>
+
+#include <QTemporaryDir>
+
+#include <sys/stat.h>
+
+using namespace platform;
+
+TEST(RegularFile, OpensNothingThatCouldKeepTheReaderWaiting)
+{
+    const QTemporaryDir dir;
+    writeFile(dir.filePath("file"), "content");
+    ASSERT_EQ(::mkfifo(QFile::encodeName(dir.filePath("pipe")), 0600), 0);
+    ASSERT_TRUE(QFile::link("file", dir.filePath("link")) && QFile::link("pipe", dir.filePath("link to pipe")));
+    const std::pair<QString, bool> cases[] = {{dir.filePath("file"), true},  {dir.filePath("link"), true},
+                                              {dir.filePath("pipe"), false}, {dir.filePath("link to pipe"), false},
+                                              {"/dev/ptmx", false},          {dir.path(), false},
+                                              {"/proc/self/stat", true},     {dir.filePath("missing"), false}};
+    for (const auto &[path, isOpened] : cases) {
+        RegularFile file(path);
+        EXPECT_EQ(file.open(QIODevice::ReadOnly), isOpened) << path;
+        EXPECT_EQ(file.readAll().isEmpty(), !isOpened) << path;
+        EXPECT_EQ(contentOf(QString::fromLatin1(file.pathForLibraries())) == "missing", !isOpened) << path;
+    }
+}
