@@ -35,7 +35,8 @@ constexpr qint64 packedPieceSize = 1 << 20;
 class ZipWriter
 {
 public:
-    ZipWriter(const QString &path, const QString &password, int level) : m_writer(archive_write_new(), archive_write_free)
+    ZipWriter(const QString &path, const QString &password, int level, const std::stop_token &stop)
+        : m_writer(archive_write_new(), archive_write_free), m_stop(stop)
     {
         archive_write_set_format_zip(m_writer.get());
         m_isGood = archive_write_set_options(m_writer.get(), optionsFor(password, level)) == ARCHIVE_OK;
@@ -117,24 +118,25 @@ private:
             bytesLeft -= piece.size();
             if (piece.isEmpty())
                 break;
-            m_isGood =
-                bytesLeft >= 0 && archive_write_data(m_writer.get(), piece.constData(), size_t(piece.size())) == piece.size();
+            m_isGood = !m_stop.stop_requested() && bytesLeft >= 0 &&
+                       archive_write_data(m_writer.get(), piece.constData(), size_t(piece.size())) == piece.size();
         }
         m_isGood = m_isGood && bytesLeft == 0;
     }
 
     const std::unique_ptr<::archive, decltype(&archive_write_free)> m_writer;
+    const std::stop_token m_stop;
     bool m_isGood = false;
 };
 
 // The archive shows when it is complete and on disk: what it holds may be removed next.
 template<typename Fill>
-ArchiveResult writeZip(const QString &archive, const QString &password, int level, const Fill &fill)
+ArchiveResult writeZip(const QString &archive, const QString &password, int level, const std::stop_token &stop, const Fill &fill)
 {
     const QString fresh = archive + u'.' + QUuid::createUuid().toString(QUuid::Id128).left(8) + u".part"_s;
     const FileAutoCleaner cleaner(fresh);
     const Utf8Locale locale;
-    ZipWriter writer(fresh, password, level);
+    ZipWriter writer(fresh, password, level, stop);
     fill(writer);
     ArchiveResult result = writer.finish();
     result.isDone = result.isDone && FileHandler::flush(fresh) && FileHandler::replace(fresh, archive);
@@ -144,19 +146,19 @@ ArchiveResult writeZip(const QString &archive, const QString &password, int leve
 } // namespace
 
 ArchiveResult ZipHelper::compressItem(const QString &item, const QString &archive, const QString &password, int level,
-                                      const QString &innerName)
+                                      const QString &innerName, const std::stop_token &stop)
 {
     const QString name = innerName.isEmpty() ? QFileInfo(item).fileName() : innerName;
     if (!QFileInfo::exists(item))
         return {};
-    return writeZip(archive, password, level, [&](ZipWriter &writer) { writer.add(diskPath(item), name); });
+    return writeZip(archive, password, level, stop, [&](ZipWriter &writer) { writer.add(diskPath(item), name); });
 }
 
 ArchiveResult ZipHelper::compressFolderContents(const QString &folder, const QString &archive, const QString &password, int level)
 {
     if (!QFileInfo(folder).isDir())
         return {};
-    return writeZip(archive, password, level, [&](ZipWriter &writer) { writer.addFolderContents(diskPath(folder), {}); });
+    return writeZip(archive, password, level, {}, [&](ZipWriter &writer) { writer.addFolderContents(diskPath(folder), {}); });
 }
 
 } // namespace ZECore

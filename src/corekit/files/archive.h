@@ -38,11 +38,13 @@ struct ArchiveResult
     QString refusedEntry;
 };
 
-// An entry with "..", an absolute name, a link or a device refuses the archive. A failure leaves nothing behind.
+// An entry with "..", an absolute name, a link or a device refuses the archive. Packing, too, fails soon after a stop is
+// requested. A failure leaves nothing behind.
 struct ZipHelper
 {
     [[nodiscard]] static ArchiveResult compressItem(const QString &item, const QString &archive, const QString &password = {},
-                                                    int level = -1, const QString &innerName = {});
+                                                    int level = -1, const QString &innerName = {},
+                                                    const std::stop_token &stop = {});
     [[nodiscard]] static ArchiveResult compressFolderContents(const QString &folder, const QString &archive,
                                                               const QString &password = {}, int level = -1);
     [[nodiscard]] static ArchiveResult extractFiles(const QString &archive, const QString &folder, const QString &password = {},

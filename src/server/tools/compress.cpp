@@ -33,7 +33,9 @@ JobResult Compress::executeJobImpl(JobRun &run)
     LogMessage record{LogType::Info, u"Job was compressed"_s};
     record.file = name + u".zip"_s;
     const ArchiveResult packed =
-        ZipHelper::compressItem(run.jobPath(), archive, password, level, JobName::fileNameWithoutPrefix(name));
+        ZipHelper::compressItem(run.jobPath(), archive, password, level, JobName::fileNameWithoutPrefix(name), run.stopToken());
+    if (run.stopToken().stop_requested())
+        return JobResult::Suspend;
     if (packed.lacksSpace)
         return holdForShortage(run);
     if (!packed) {

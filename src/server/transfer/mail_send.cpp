@@ -54,7 +54,9 @@ bool attachJob(const JobRun &run, FileMailerSendParams &mail)
     }
     constexpr int usualCompression = -1;
     const QString archive = run.workFolder() + u"/attachment.zip"_s;
-    if (!ZipHelper::compressItem(run.jobPath(), archive, {}, usualCompression, name)) {
+    if (!ZipHelper::compressItem(run.jobPath(), archive, {}, usualCompression, name, run.stopToken())) {
+        if (run.stopToken().stop_requested())
+            return false;
         run.log().log(LogType::Error, u"Can't compress job folder '%1': internal library error"_s, run.jobPath(),
                       LogWeight::Decisive);
         return false;

@@ -7,6 +7,7 @@
 #include "corekit/values/value_document.h"
 #include "server/support/flow_bench.h"
 #include "server/tools/bin_contents.h"
+#include "server/tools/compress.h"
 #include "server/tools/dismantle_job.h"
 #include "server/tools/file_type.h"
 #include "server/tools/uncompress.h"
@@ -418,6 +419,17 @@ TEST_F(StoppedRun, UncompressBlamesNoArchiveForIt)
     startRun(archive, in.getFolderPath(), std::chrono::hours(1));
     run->abort();
     EXPECT_EQ(UnCompress().executeJob(*run), JobResult::Suspend);
+}
+
+TEST_F(StoppedRun, CompressEndsWhateverTheSizeOfItsJob)
+{
+    constexpr qint64 terabyte = 1ll << 40;
+    addElement("Compress");
+    const QString poster = write(root.filePath("poster.tif"), "II*");
+    ASSERT_TRUE(QFile::resize(poster, terabyte));
+    startRun(poster, in.getFolderPath(), std::chrono::hours(1));
+    run->abort();
+    EXPECT_EQ(Compress().executeJob(*run), JobResult::Suspend);
 }
 
 TEST(BinContents, KeepsItsLimitsAfterItsFolderCouldNotBeListed)
