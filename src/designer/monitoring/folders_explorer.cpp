@@ -96,6 +96,18 @@ void FoldersExplorer::showEvent(QShowEvent *event)
     scrollToItem(currentItem());
 }
 
+void FoldersExplorer::scrollTo(const QModelIndex &index, ScrollHint hint)
+{
+    SteadyTree::scrollTo(index, hint);
+    // The column follows its names only later, and the bar with it.
+    resizeColumnToContents(0);
+    updateGeometries();
+    QScrollBar &across = *horizontalScrollBar();
+    const int start = visualRect(index).left() + across.value();
+    const int end = start + sizeHintForIndex(index).width();
+    across.setValue(std::min(start, std::max(0, end - viewport()->width())));
+}
+
 // The way there is shown at once; the folders beside it come when they have been read.
 void FoldersExplorer::selectPath(const QString &path)
 {

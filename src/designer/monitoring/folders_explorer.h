@@ -22,6 +22,9 @@ public:
     // Does nothing when there is no such folder.
     void selectPath(const QString &path);
 
+    // Sideways it goes only as far as the whole name needs, and never beyond its first letter.
+    void scrollTo(const QModelIndex &index, ScrollHint hint = EnsureVisible) override;
+
 signals:
     // The files pane is to show this folder.
     void folderSelected(const QString &path);
