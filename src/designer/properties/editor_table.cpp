@@ -158,6 +158,14 @@ QMap<QString, QString> otherFields(const IProperty &property)
     return fields;
 }
 
+// A field that takes patterns is a filter, also where its definition calls it a text.
+QString typeForHelp(const IProperty &property)
+{
+    if (property.editors().contains(XMLValues::EDITOR_FILEPATTERNS))
+        return XMLValues::EDITORTYPE_FILEFILTER;
+    return property.editors().contains(XMLValues::EDITOR_FOLDERPATTERNS) ? XMLValues::EDITORTYPE_FOLDERFILTER : property.type();
+}
+
 } // namespace
 
 const EditorRow *editorRow(const QString &id)
@@ -222,7 +230,7 @@ EditorRequest editorRequest(const IProperty &property, const QString &editor)
     return {.editorId = editor,
             .value = editor == XMLValues::EDITOR_CHOOSEDIR ? property.value() : property.typedValue(),
             .title = editorTitle(editor, property.type()) + ": "_L1 + translateWithContext("PropertyTagName", property.name()),
-            .help = editorHelp(editor, property.type(), ownerType, property.tag()),
+            .help = editorHelp(editor, typeForHelp(property), ownerType, property.tag()),
             .propertyType = property.type(),
             .currentEditor = property.editor(),
             .ownerType = ownerType,
