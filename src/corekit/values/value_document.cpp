@@ -132,15 +132,26 @@ QString XMLValueProcessor::generateXMLValue(const QString &type, const QList<Met
     });
 }
 
+static QStringList splitAt(const QRegularExpression &separators, const QString &text)
+{
+    QStringList result;
+    for (const QString &part : text.split(separators)) {
+        if (const QString entry = part.trimmed(); !entry.isEmpty())
+            result.append(entry);
+    }
+    return result;
+}
+
 QStringList splitAddresses(const QString &text)
 {
     static const QRegularExpression separators(u"[;,\\r\\n]"_s);
-    QStringList result;
-    for (const QString &part : text.split(separators)) {
-        if (const QString address = part.trimmed(); !address.isEmpty())
-            result.append(address);
-    }
-    return result;
+    return splitAt(separators, text);
+}
+
+QStringList splitPatterns(const QString &text)
+{
+    static const QRegularExpression separators(u"[;\\r\\n]"_s);
+    return splitAt(separators, text);
 }
 
 } // namespace ZECore

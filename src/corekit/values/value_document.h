@@ -94,4 +94,7 @@ private:
 // Splits at ";", "," and line breaks. Entries are trimmed, and empty ones are dropped.
 QStringList splitAddresses(const QString &text);
 
+// File name patterns have lines of their own, or semicolons between them.
+QStringList splitPatterns(const QString &text);
+
 } // namespace ZECore

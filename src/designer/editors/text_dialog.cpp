@@ -53,13 +53,15 @@ QString textOf(const EditorRequest &request)
 
 QString valueOf(const EditorRequest &request, const QString &text)
 {
-    const QStringList lines = text.split(u'\n', Qt::SkipEmptyParts);
+    const QString documentType = documentsOfLines().value(request.editorId);
+    const QStringList lines =
+        documentType == XMLValues::EDITOR_PATTERNS ? ZECore::splitPatterns(text) : text.split(u'\n', Qt::SkipEmptyParts);
     if (text.isEmpty())
         return {};
     if (request.editorId == XMLValues::EDITOR_SCRIPTEXP)
         return XMLValueProcessor::generateXMLValue(request.editorId, QStringList{text});
-    if (const QString type = documentsOfLines().value(request.editorId); !type.isEmpty())
-        return lines.isEmpty() ? QString() : XMLValueProcessor::generateXMLValue(type, lines);
+    if (!documentType.isEmpty())
+        return lines.isEmpty() ? QString() : XMLValueProcessor::generateXMLValue(documentType, lines);
     const QString separator = separatorOf(request.tag);
     return separator.isEmpty() ? text : lines.join(separator);
 }

@@ -35,7 +35,9 @@ QStringList linesOf(const QString &text)
 QString maskOf(const EntryList::Entry &rule)
 {
     const QString kind = rule.value(u"Kind"_s);
-    return XMLValueProcessor::generateXMLValue(kind, linesOf(rule.value(kind)));
+    const QString text = rule.value(kind);
+    return XMLValueProcessor::generateXMLValue(kind,
+                                               kind == XMLValues::EDITOR_PATTERNS ? ZECore::splitPatterns(text) : linesOf(text));
 }
 
 // Files lose their unique prefix here, so one of the same name must not replace an earlier one.
