@@ -175,6 +175,8 @@ void VariablesConditionDialog::check()
     if (Condition stored; error.isEmpty() && !VariableManager::getConditionFromXML(value(), stored))
         error = tr("Condition is not valid");
     m_precedenceSection->setVisible(junctions.size() > 1);
+    const bool hasText = std::ranges::any_of(m_rows, [](const ConditionRow *row) { return row->comparesText(); });
+    setNotice(hasText ? tr("\"PDF\" is not equal to \"pdf\". To accept both, set Case to \"lower\".") : QString());
     showState(error, used, fault);
 }
 

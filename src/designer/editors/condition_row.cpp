@@ -237,6 +237,11 @@ ConditionTerm ConditionRow::term() const
     return term;
 }
 
+bool ConditionRow::comparesText() const
+{
+    return operationsFor(m_term.valueType).contains(Op::Contains);
+}
+
 Combination ConditionRow::junction() const
 {
     return Combination(m_junction->currentData().toInt());

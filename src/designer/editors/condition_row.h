@@ -30,6 +30,9 @@ public:
     // The first row has no junction, and the only row cannot be removed.
     void setPlace(bool isFirst, bool isOnly);
 
+    // Letters then have to be equal in their case, too.
+    bool comparesText() const;
+
     // Why the term can never work. Empty when it can.
     QString error() const;
 
