@@ -3,6 +3,7 @@
 #include "corekit/files/file_types.h"
 #include "corekit/flow/element_type.h"
 #include "corekit/values/value_document.h"
+#include "designer/widgets/choice_list.h"
 #include "designer/widgets/pane_frame.h"
 #include "designer/widgets/search_field.h"
 #include "designer/widgets/tones.h"
@@ -80,7 +81,7 @@ QString whyEmpty(const std::optional<QStringList> &answer)
 } // namespace
 
 SelectFromLibraryDialog::SelectFromLibraryDialog(const EditorRequest &request)
-    : ValueDialog(request, {space(105), space(115)}), m_list(new QListWidget), m_frame(new PaneFrame(m_list))
+    : ValueDialog(request, {space(105), space(115)}), m_list(new ChoiceList), m_frame(new PaneFrame(m_list))
 {
     m_list->setObjectName(u"offered"_s);
     m_list->setAccessibleName(request.title);

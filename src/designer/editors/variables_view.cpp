@@ -3,6 +3,7 @@
 #include "designer/editors/arguments_widget.h"
 #include "designer/editors/location_path_dialog.h"
 #include "designer/editors/variable_catalogue.h"
+#include "designer/widgets/choice_list.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/tones.h"
@@ -54,7 +55,7 @@ void SampleValue::showFitting()
 }
 
 VariablesView::VariablesView(Use use, std::shared_ptr<IPropertyParent> owner)
-    : m_use(use), m_owner(std::move(owner)), m_groups(new QListWidget), m_variables(new QListWidget),
+    : m_use(use), m_owner(std::move(owner)), m_groups(new ChoiceList), m_variables(new ChoiceList),
       m_variablesTitle(headingLabel({}, m_variables)), m_title(headingLabel({})), m_description(new QLabel),
       m_arguments(new ArgumentsWidget), m_sample(new SampleValue(tr("Sample value"), u"variableValue"_s)),
       m_insert(new QPushButton)

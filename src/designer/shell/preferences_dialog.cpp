@@ -2,6 +2,7 @@
 
 #include "designer/editors/property_editor.h"
 #include "designer/properties/properties_explorer.h"
+#include "designer/widgets/choice_list.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/tones.h"
@@ -65,9 +66,10 @@ private:
 } // namespace
 
 PreferencesDialog::PreferencesDialog(const QString &serverXml)
-    : DialogFrame(tr("User preferences"), {}), m_preferences(std::make_shared<Preferences>(serverXml)), m_names(new QListWidget),
-      m_explorer(new GuiLib::PropertiesExplorer(
-          [this](const GuiLib::EditorRequest &request) { return GuiLib::runPropertyEditor(*this, request); }))
+    : DialogFrame(tr("User preferences"), {}), m_preferences(std::make_shared<Preferences>(serverXml)),
+      m_names(new GuiLib::ChoiceList), m_explorer(new GuiLib::PropertiesExplorer([this](const GuiLib::EditorRequest &request) {
+          return GuiLib::runPropertyEditor(*this, request);
+      }))
 {
     m_names->setObjectName(u"groups"_s);
     m_names->setIconSize(QSize(GuiLib::space(4), GuiLib::space(4)));

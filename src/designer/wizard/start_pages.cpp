@@ -2,6 +2,7 @@
 
 #include "designer/widgets/await.h"
 #include "designer/widgets/background.h"
+#include "designer/widgets/choice_list.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
@@ -57,7 +58,7 @@ QList<Sample> readSamples()
 
 StartPage::StartPage(bool hasSamples)
     : WizardPage(tr("Welcome to the flow wizard!"), tr("Please select the type of flow you want to create from the list below:")),
-      m_starts(new QListWidget)
+      m_starts(new GuiLib::ChoiceList)
 {
     const auto offer = [this](FlowStart start, const QString &icon, const QString &text, const QString &explanation) {
         auto *item = new QListWidgetItem(GuiLib::icon(icon), text + u'\n' + explanation, m_starts);
