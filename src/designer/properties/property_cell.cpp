@@ -36,6 +36,14 @@ QString offeredEditor(const IProperty &property)
     return property.editor();
 }
 
+// Over a value such as "Auto-managed", what is typed takes its place.
+bool takesTyping(const IProperty &property, const QString &editor)
+{
+    const EditorRow *row = editorRow(editor);
+    const bool isFixed = row && row->kind == EditorRow::Fixed;
+    return editor == XMLValues::EDITOR_INLINE || (isFixed && property.editors().contains(XMLValues::EDITOR_INLINE));
+}
+
 bool opensList(const QKeyEvent &key)
 {
     return key.key() == Qt::Key_F4 || (key.key() == Qt::Key_Down && key.modifiers() == Qt::AltModifier);
@@ -65,23 +73,26 @@ PropertyCell::PropertyCell(const IProperty &property, QWidget *parent) : QWidget
     else if (isInline && (property.isBool() || property.isEnum()))
         addChoices(property);
     else
-        addLine(property, isInline);
+        addLine(property);
     focusProxy()->setAccessibleName(translateWithContext("PropertyTagName", property.name()));
     addButton(property);
     showValue(property);
 }
 
-void PropertyCell::addLine(const IProperty &property, bool isInline)
+void PropertyCell::addLine(const IProperty &property)
 {
+    const bool isTyped = takesTyping(property, m_editor);
     m_line = new QLineEdit;
     m_line->setFrame(false);
     m_line->setFocusPolicy(Qt::ClickFocus);
-    m_line->setReadOnly(!isInline);
+    m_line->setReadOnly(!isTyped);
     m_line->installEventFilter(this);
     layout()->addWidget(m_line);
     setFocusProxy(m_line);
-    if (!isInline)
+    if (!isTyped)
         return;
+    if (m_editor != XMLValues::EDITOR_INLINE)
+        m_line->setPlaceholderText(property.displayText());
     if (isSecret(property.tag(), property.type(), property.editorList()))
         m_line->setEchoMode(QLineEdit::Password);
     if (QValidator *validator = property.makeValidator().release()) {
@@ -150,7 +161,7 @@ void PropertyCell::addButton(const IProperty &property)
         entry->setObjectName(id);
         entry->setCheckable(true);
         entry->setChecked(id == m_editor);
-        // An auto-managed path cannot be typed: one click must not lose the folder of an element.
+        // One click must not lose the folder of an element. It has a new one when that has been typed.
         entry->setEnabled(id != XMLValues::EDITOR_INLINE || m_editor != XMLValues::EDITOR_AUTOMANAGED);
     }
     connect(m_button, &QToolButton::clicked, this, [this, menu] {
@@ -172,12 +183,14 @@ void PropertyCell::showValue(const IProperty &property)
     }
     if (m_choices)
         return m_choices->setCurrentIndex(m_choices->findData(m_value));
-    const QString shown = m_line->isReadOnly() ? property.displayText() : m_value;
-    if (m_line->text() == shown && !m_line->isUndoAvailable())
+    m_shown = m_line->isReadOnly() ? property.displayText() : m_value;
+    if (!m_line->placeholderText().isEmpty())
+        m_shown.clear();
+    if (m_line->text() == m_shown && !m_line->isUndoAvailable())
         return;
     const int cursor = m_line->hasFocus() ? m_line->cursorPosition() : 0;
     // This clears the line's undo history, so that Undo then reaches the flow.
-    m_line->setText(shown);
+    m_line->setText(m_shown);
     m_line->setCursorPosition(cursor);
 }
 
@@ -186,7 +199,7 @@ void PropertyCell::commit()
     if (!m_line || !m_line->isModified())
         return;
     m_line->setModified(false);
-    if (const QString text = enteredText(*m_line); text != m_value)
+    if (const QString text = enteredText(*m_line); text != m_shown)
         emit entered({text, XMLValues::EDITOR_INLINE});
 }
 
@@ -264,8 +277,8 @@ bool PropertyCell::handleKey(const QKeyEvent &event)
         return true;
     case Qt::Key_Escape:
         // The key leaves the cell, and does not close a dialog around the rows.
-        if (m_line && !m_line->isReadOnly() && m_line->text() != m_value) {
-            m_line->setText(m_value);
+        if (m_line && !m_line->isReadOnly() && m_line->text() != m_shown) {
+            m_line->setText(m_shown);
             parentWidget()->setFocus();
             return true;
         }

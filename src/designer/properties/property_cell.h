@@ -52,7 +52,7 @@ private:
     // True when nobody else is to get the key.
     bool handleKey(const QKeyEvent &event);
 
-    void addLine(const IProperty &property, bool isInline);
+    void addLine(const IProperty &property);
     void addSwitch();
     void addChoices(const IProperty &property);
     void enterChoice(const QString &value);
@@ -66,6 +66,9 @@ private:
     // The editor and the value that are shown.
     QString m_editor;
     QString m_value;
+
+    // What stands in the line until somebody types.
+    QString m_shown;
 };
 
 } // namespace GuiLib

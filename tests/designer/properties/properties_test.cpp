@@ -289,6 +289,16 @@ TEST(Properties, WhatOneTypesGoesWhereOneTypedIt)
     EXPECT_EQ(pane.value(u"Out"_s, u"ScanEvery"_s), "0");
 }
 
+TEST(Properties, WhatIsTypedOverAFixedValueTakesItsPlace)
+{
+    Pane pane;
+    pane.select({u"In"_s});
+    for (const auto &[field, text] : {std::pair(u"Path"_s, u"/srv/in"_s), {u"ScanEvery"_s, u"25"_s}}) {
+        pane.type(field, text);
+        EXPECT_EQ(pane.value(u"In"_s, field), text);
+    }
+}
+
 TEST(Properties, ATimeCanBeTypedWithoutItsColon)
 {
     FlowBuilder flow(u"Jobs"_s);
