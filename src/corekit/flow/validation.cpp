@@ -53,14 +53,20 @@ bool areKnown(const QList<Variable> &variables)
     return !VariableManager::instance().checkForUnknownVariables(variables);
 }
 
-bool isTextWithVariables(const QString &text)
+// False when the text is malformed.
+bool readVariables(const QString &text, QList<Variable> &found)
 {
     Variable atCursor;
     QList<VariableError> errors;
-    QList<Variable> all;
     int start = 0;
     int end = 0;
-    return VariableManager::instance().validateTextProperty(text, 0, atCursor, errors, start, end, all) && areKnown(all);
+    return VariableManager::instance().validateTextProperty(text, 0, atCursor, errors, start, end, found);
+}
+
+bool isTextWithVariables(const QString &text)
+{
+    QList<Variable> found;
+    return readVariables(text, found) && areKnown(found);
 }
 
 bool isCompleteCondition(const QString &xml)
@@ -170,6 +176,25 @@ bool Validation::isValid(const FlowObjectField &field, const QString &value, con
         return isTextWithVariables(value);
     return fitsType(field.getProperty(XMLKey::TYPE), value) && fitsEditor(editor, value, library) &&
            fitsField(field.getName(), value);
+}
+
+QStringList Validation::unknownVariables(const FlowObjectField &field)
+{
+    QList<Variable> used;
+    Condition condition;
+    if (field.getSubType().endsWith("textwithvar"_L1))
+        readVariables(field.getValue(), used);
+    else if (field.getSubType() == XMLValues::EDITOR_CONDITIONWITHVAR)
+        VariableManager::getConditionFromXML(field.getValue(), condition);
+    for (const ConditionTerm &term : std::as_const(condition.terms))
+        used << term.variable;
+    QList<Variable> unknown;
+    VariableManager::instance().checkForUnknownVariables(used, &unknown);
+    QStringList names;
+    for (const Variable &variable : std::as_const(unknown))
+        names << variable.name;
+    names.removeDuplicates();
+    return names;
 }
 
 } // namespace ZECore

@@ -16,6 +16,9 @@ struct Validation
 {
     // `library` holds the values that the element's plug-in offers. Without it, any value from a library is accepted.
     static bool isValid(const FlowObjectField &, const QString &value, const std::optional<QStringList> &library = {});
+
+    // The variables in the field's text or condition that don't exist. With one of them it is not valid.
+    static QStringList unknownVariables(const FlowObjectField &);
 };
 
 // Reads the nesting levels of a subfolder rule: "2", "2-5" or "2,5". An empty list means all levels; no list means that the text

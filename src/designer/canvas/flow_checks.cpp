@@ -222,9 +222,13 @@ QMap<QString, QString> FlowValidator::messagesOf(const QString &objectId) const
 QMap<QString, QString> FlowObjectChecker::validateElement(const FlowObject &object)
 {
     QMap<QString, QString> found;
-    for (const FlowObjectField &field : object.getFields())
-        if (!isFieldValid(object, field))
-            found.insert(field.getName(), Checks::tr("Required field is not valid"));
+    for (const FlowObjectField &field : object.getFields()) {
+        if (isFieldValid(object, field))
+            continue;
+        const QStringList unknown = ZECore::Validation::unknownVariables(field);
+        found.insert(field.getName(), unknown.isEmpty() ? Checks::tr("Required field is not valid")
+                                                        : Checks::tr("There is no variable '%1'").arg(unknown.join(", "_L1)));
+    }
     if (!isElement(object))
         return found;
     checkChoices(object, found);

@@ -181,6 +181,10 @@ QList<Finding> checkFields(const Flow &flow, const FlowObject &object, const Ele
             groups[group].add(field);
         if (const QString fault = faultOf(field, questions); !fault.isEmpty()) {
             findings.append({.text = fault, .objectId = object.getId(), .fieldName = field.getName()});
+            if (const QStringList unknown = Validation::unknownVariables(field); !unknown.isEmpty()) {
+                findings.last().text = u"There is no variable '%1'"_s;
+                findings.last().arguments << unknown.join(u", "_s);
+            }
             log_debug(u"Value of the property <%1>, flow object <%2>, flow <%3> is invalid"_s.arg(
                           field.getName(), object.getName(), flow.getFlowName()),
                       "FlowValidator::validateFlow");

@@ -86,6 +86,7 @@ TEST_F(Validator, EachBadFieldIsNamed)
         {"Count", "3x", "1 Count: Invalid number value"},
         {"Count", "", "1 Count: Required field is empty"},
         {"Sure", "yes", "1 Sure: Field doesn't contain boolean value"},
+        {"Sheet", "/[Job.Nme].xsl", "1 Sheet: There is no variable 'Job.Nme'"},
         {"Border", "Yes", "1 Width: Required field is empty"},
         {"Profile", "", "1 Profile: At least one of the following fields shouldn't be empty: PDF Profile, Action List"},
     };
