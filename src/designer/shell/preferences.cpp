@@ -8,6 +8,7 @@
 #include "env/xml_values.h"
 #include "platform/secrets.h"
 
+#include <QStorageInfo>
 #include <QTime>
 #include <QValidator>
 
@@ -20,6 +21,7 @@ namespace Pictora {
 namespace {
 
 const QString cleanUpTimeKey = u"ApplicationData/RunCleanupStartingAt"_s;
+const QStringList diskLimitKeys{u"Processing/StopIfFreeDiskSpace"_s, u"ProblemAlerts/AlertIfFreeDiskSpace"_s};
 const QString wordingElement = u"Wording"_s;
 
 QString editionName(const QString &role)
@@ -187,7 +189,7 @@ QString Preferences::faultOf(const QString &key) const
     if (key == cleanUpTimeKey && !QTime::fromString(preference->definition.value, u"h:mm"_s).isValid())
         return tr("Enter a time from 00:00 to 23:59.");
     if (fitsItsCell(*preference))
-        return {};
+        return diskLimitKeys.contains(key) ? faultOfDiskLimit(*preference) : QString();
     return preference->definition.type == "number"_L1 ? tr("Enter a whole number, 0 or more.")
                                                       : tr("This is not a valid address.");
 }
@@ -204,6 +206,13 @@ QString Preferences::faultOfPort(const Preference &port) const
     if (number != ports::inForce(key) && !ports::isFree(quint16(number)))
         return tr("Port %1 is in use.").arg(number);
     return {};
+}
+
+QString Preferences::faultOfDiskLimit(const Preference &limit) const
+{
+    const Preference *root = find(XMLValues::UP_AD_APPDATAROOT);
+    const qint64 size = root ? QStorageInfo(root->definition.value).bytesTotal() >> 20 : -1;
+    return size < 0 || limit.definition.value.toLongLong() < size ? QString() : tr("The whole disk has only %1 MB.").arg(size);
 }
 
 QString Preferences::firstFault() const

@@ -85,6 +85,9 @@ private:
     QList<const Preference *> changed() const;
     QString faultOfPort(const Preference &port) const;
 
+    // No flow would ever run below a limit that the disk can't reach.
+    QString faultOfDiskLimit(const Preference &limit) const;
+
     ZECore::XmlNode m_server;
     QList<PreferenceGroup> m_groups;
 };

@@ -83,7 +83,10 @@ bool FlowSchedule::mayStart(const Flow &flow) const
         return false;
     }
     if (!hasDiskSpace()) {
-        reportFlow(LogType::Error, "There is not enough free disk space", {}, name);
+        reportFlow(LogType::Error,
+                   "There is not enough free disk space. The preference 'Stop processing if free disk space for application data "
+                   "is less than, MB' asks for %1",
+                   QString::number(m_settings.values()->stopBelowMB), name);
         return false;
     }
     if (hasGlobalProblemFolder(flow) && activeWithGlobalFolder(flow.getId())) {
