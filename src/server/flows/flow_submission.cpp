@@ -15,10 +15,12 @@
 #include "env/xml_values.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/flows/chosen_folders.h"
+#include "server/flows/endless_loops.h"
 #include "server/flows/flow_folders.h"
 #include "server/flows/flow_registry.h"
 #include "server/flows/hidden_fields.h"
 #include "server/settings/ostrel_settings.h"
+#include "server/tools/tool_registry.h"
 
 #include <QDir>
 
@@ -241,7 +243,7 @@ QList<Finding> FlowSubmission::check(const Flow &submitted, const Progress &prog
                                  .text = u"Flow '%1' was successfully validated"_s,
                                  .argument = flow.getFlowName(),
                                  .flow = flow.getFlowName()});
-    return validator.findings() + findUnreachableFolders(flow) + findForbiddenFolders(flow, *values);
+    return validator.findings() + findUnreachableFolders(flow) + findForbiddenFolders(flow, *values) + findEndlessLoops(flow);
 }
 
 bool FlowSubmission::restoreFolders(const QString &id)
