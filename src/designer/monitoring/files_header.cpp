@@ -34,8 +34,9 @@ FilesHeader::FilesHeader(QTreeView &view, FilesModel &files, Samples samples)
     view.setHeader(this);
     view.setSortingEnabled(true);
     view.sortByColumn(FilesModel::Name, Qt::AscendingOrder);
-    QList<GuiLib::FittedColumn> columns(FilesModel::columns, {.usualText = GuiLib::usualElement, .leastShare = 0.8});
-    columns[FilesModel::Name] = {.usualText = GuiLib::usualJob};
+    const int iconInTree = 3 * view.indentation();
+    QList<GuiLib::FittedColumn> columns(FilesModel::columns, {.usualText = GuiLib::usualElement});
+    columns[FilesModel::Name] = {.usualText = GuiLib::usualJob, .leastShare = 0.75, .roomBeside = iconInTree};
     columns[FilesModel::Size].usualText = GuiLib::usualSize();
     columns[FilesModel::Type].usualText = GuiLib::usualType;
     columns[FilesModel::Prefix].usualText = GuiLib::usualPrefix;
