@@ -149,6 +149,8 @@ bool fitsEditor(const QString &editor, const QString &value, const std::optional
 
 bool fitsField(const QString &name, const QString &value)
 {
+    if (name == "FTPPort"_L1)
+        return value.toUShort() > 0;
     if (name == "FTPServer"_L1)
         return isAcceptable(URLValidator(), value);
     if (name == "POP3Server"_L1)
