@@ -107,8 +107,10 @@ QString findProgram(const QString &name)
     const QList<InstalledProgram> recorded = installedPrograms(name);
     if (!recorded.isEmpty())
         return recorded.first().path;
-    const QString inPath = QStandardPaths::findExecutable(name);
-    return inPath.isEmpty() ? findBelowProgramsFolder(name) : inPath;
+    for (const QStringList &folders : {QStringList(), QStringList(QFileInfo(applicationFilePath()).path())})
+        if (const QString found = QStandardPaths::findExecutable(name, folders); !found.isEmpty())
+            return found;
+    return findBelowProgramsFolder(name);
 }
 
 } // namespace platform

@@ -41,7 +41,7 @@ struct InstalledProgram
 // The newest application that opens files of that type.
 [[nodiscard]] std::optional<InstalledProgram> programForFileType(const QString &type);
 
-// Looks in the records, then along $PATH, then in the programs folder. Empty when the program is nowhere.
+// Looks in the records, along $PATH, beside the running program, and in the programs folder. Empty when the program is nowhere.
 [[nodiscard]] QString findProgram(const QString &name);
 
 } // namespace platform

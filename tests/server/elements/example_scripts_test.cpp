@@ -6,6 +6,7 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/script_package.h"
 #include "support/files.h"
+#include "support/sample_pdf.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -131,6 +132,23 @@ TEST_F(ExampleScripts, CallAProgram)
               "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 72 72]>>endobj\ntrailer<</Root 1 0 R>>\n%%EOF\n");
     EXPECT_TRUE(waitFor([&] { return entries("out").size() == 1; }));
     EXPECT_TRUE(contentOf(folder("out/" + entries("out").value(0))).startsWith("\x89PNG"));
+}
+
+TEST_F(ExampleScripts, SplitAFileAndJoinItsParts)
+{
+    installExample("Split and join PDF", "script.js");
+    FlowMaker maker("1", "Pages");
+    const auto element = maker.element("Split and join PDF", "Pages");
+    maker.connect(maker.folder("In", folder("in")), element);
+    auto out = maker.folder("Out", folder("out"));
+    out.getField("StripUnikName").setValue("Yes");
+    maker.connect(element, out, "Move");
+    start(maker);
+    writeFile(folder("in/book.pdf"), twoPagePdf);
+    writeFile(folder("in/catalogue/1.pdf"), twoPagePdf);
+    writeFile(folder("in/catalogue/2.pdf"), twoPagePdf);
+    const QStringList results{"1 book.pdf", "2 book.pdf", "catalogue.pdf"};
+    EXPECT_TRUE(waitFor([&] { return entries("out") == results; }));
 }
 
 TEST_F(ExampleScripts, CollectBatchesThatLieSideBySide)
