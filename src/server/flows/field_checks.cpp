@@ -18,6 +18,7 @@ using namespace ZECore;
 namespace {
 
 const QString invalid = u"Invalid property value"_s;
+const QString unfilled = u"Required field is empty"_s;
 
 bool has(const QString &text, const QString &word)
 {
@@ -118,7 +119,7 @@ QString faultOf(const FlowObjectField &field, const Questions &questions)
         if (validation.compare(u"None"_s, Qt::CaseInsensitive) == 0)
             return {};
         if (!passesDeclaredValidation(field, questions))
-            return invalid;
+            return field.getValue().isEmpty() ? unfilled : invalid;
         if (field.getSubType() == u"none" || has(validation, u"Custom"_s))
             return {};
     }
@@ -127,7 +128,7 @@ QString faultOf(const FlowObjectField &field, const Questions &questions)
     if (isBadAssembledFolderName(field))
         return uR"(A folder name cannot contain any of the following characters: \ / : * " < > |)"_s;
     if (field.getValue().isEmpty())
-        return isGrouped ? QString() : u"Required field is empty"_s;
+        return isGrouped ? QString() : unfilled;
     const QString editors = field.getProperty(XMLKey::EDITOR);
     if (editors == XMLValues::EDITOR_SCRIPTEXP ||
         (editors.contains(u"scriptexp"_s) && field.getSubType() == XMLValues::EDITOR_SCRIPTEXP))
