@@ -190,8 +190,10 @@ QString Preferences::faultOf(const QString &key) const
         return tr("Enter a time from 00:00 to 23:59.");
     if (fitsItsCell(*preference))
         return diskLimitKeys.contains(key) ? faultOfDiskLimit(*preference) : QString();
-    return preference->definition.type == "number"_L1 ? tr("Enter a whole number, 0 or more.")
-                                                      : tr("This is not a valid address.");
+    const std::unique_ptr<QValidator> validator = GuiLib::IProperty(preference->definition, nullptr).makeValidator();
+    if (const auto *range = qobject_cast<const QIntValidator *>(validator.get()))
+        return tr("Enter a whole number from %1 to %2.").arg(range->bottom()).arg(range->top());
+    return tr("This is not a valid address.");
 }
 
 QString Preferences::faultOfPort(const Preference &port) const
