@@ -220,7 +220,7 @@ void DashboardPane::makeHeader()
                                    {.usualText = usualElement, .leastShare = 0.7},
                                    {.usualText = usualPrefix},
                                    {.usualText = usualJob, .leastShare = 0.5},
-                                   {.usualText = u"No outgoing connection accepts this job"_s}});
+                                   {.usualText = u"No outgoing connection accepts this job"_s, .leastShare = 0.85}});
     m_columns->keep(u"DashboardPane"_s);
     header()->setSectionsClickable(true);
     header()->setSortIndicatorShown(true);
@@ -360,7 +360,6 @@ void DashboardPane::showCounts()
         }
         showCount(*category, count);
         category->setForeground(0, tone(count > 0 ? Tone::Problem : Tone::Quiet));
-        category->setBackground(0, tone(Tone::GroupRow));
     }
 }
 

@@ -160,8 +160,6 @@ QVariant FilesModel::data(const QModelIndex &index, int role) const
         return GuiLib::plainToolTip(column == Name ? node.path : textOf(node, column));
     case Qt::ForegroundRole:
         return column == Prefix && node.job && !node.job->jobTicketIsValid ? GuiLib::tone(GuiLib::Tone::Problem) : QVariant();
-    case Qt::BackgroundRole:
-        return node.isTopRow() ? GuiLib::tone(GuiLib::Tone::GroupRow) : QVariant();
     case Qt::TextAlignmentRole:
         return column == Size ? int(Qt::AlignRight | Qt::AlignVCenter) : QVariant();
     default:

@@ -80,7 +80,7 @@ ProgressPane::ProgressPane(OstrelConnection &connection, QWidget *parent)
                                            {.usualText = GuiLib::usualJob, .leastShare = 0.5},
                                            {.usualText = u"00:00:00"_s},
                                            {.usualText = u"Performing uncompress..."_s},
-                                           {.usualText = u"100%"_s, .roomBeside = space(20)}});
+                                           {.usualText = u"100%"_s, .leastShare = 0.7, .roomBeside = space(20)}});
     m_columns->keep(u"ProgressPane"_s);
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);

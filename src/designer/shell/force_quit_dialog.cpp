@@ -76,7 +76,6 @@ void ForceQuitDialog::setXml(const QString &xml)
     for (const ZECore::XmlNode &flow : data->children) {
         auto *row = new QTreeWidgetItem(m_elements, {flow.attribute(XMLKey::FLOWNAME)});
         row->setFirstColumnSpanned(true);
-        row->setBackground(0, GuiLib::tone(GuiLib::Tone::GroupRow));
         for (const ZECore::XmlNode &action : flow.children)
             new QTreeWidgetItem(row, {action.attribute(XMLKey::OBJECT),
                                       ZECore::LocalizeManager::instance().getModuleText(action.attribute(XMLKey::PLUGIN)),

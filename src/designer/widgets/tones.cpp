@@ -17,7 +17,7 @@ struct ToneRow
     QColor dark;
 };
 
-const std::array<ToneRow, 21> toneRows{{
+const std::array<ToneRow, 20> toneRows{{
     {Tone::Canvas, {255, 255, 255}, {36, 36, 38}},
     {Tone::RunningCanvas, {232, 235, 241}, {47, 50, 57}},
     {Tone::Connection, {160, 160, 160}, {130, 130, 130}},
@@ -34,7 +34,6 @@ const std::array<ToneRow, 21> toneRows{{
     {Tone::WarningGround, {255, 243, 214}, {72, 58, 30}},
     {Tone::RefusedInput, {255, 236, 236}, {70, 38, 40}},
     {Tone::Bar, {166, 202, 240}, {60, 95, 140}},
-    {Tone::GroupRow, {}, {}},
     {Tone::Success, {0, 133, 69}, {90, 210, 130}},
     {Tone::Quiet, {105, 108, 117}, {155, 158, 168}},
     {Tone::Line, {220, 221, 226}, {62, 63, 68}},
@@ -68,8 +67,7 @@ QColor tone(Tone tone)
             return palette.color(QPalette::Text);
     }
     const ToneRow &row = toneRows[size_t(tone)];
-    const QColor colour = isDark() ? row.dark : row.light;
-    return colour.isValid() ? colour : QGuiApplication::palette().color(QPalette::Button);
+    return isDark() ? row.dark : row.light;
 }
 
 int space(int steps)

@@ -25,7 +25,6 @@ enum class Tone {
     WarningGround,
     RefusedInput,
     Bar,
-    GroupRow,
     Success,
     // For second lines, hints and inactive things.
     Quiet,
