@@ -21,11 +21,24 @@ constexpr fsfilcnt_t inodesKeptFree = 20'000;
 
 std::atomic<qint64> keptFree = 256 << 20;
 
+// By the id of its file system. 0 stands for all disks.
+std::atomic<unsigned long> guardedDisk = 0;
+
+// All zeros when there is no answer.
+struct statvfs askDisk(const QString &folder)
+{
+    struct statvfs disk = {};
+    if (::statvfs(QFile::encodeName(folder), &disk) != 0)
+        disk = {};
+    return disk;
+}
+
 } // namespace
 
-void DiskRoom::keepFree(qint64 bytes)
+void DiskRoom::keepFree(qint64 bytes, const QString &folder)
 {
     keptFree = bytes;
+    guardedDisk = askDisk(folder).f_fsid;
 }
 
 qint64 DiskRoom::bytesKeptFree()
@@ -35,14 +48,17 @@ qint64 DiskRoom::bytesKeptFree()
 
 qint64 DiskRoom::in(const QString &folder)
 {
-    struct statvfs disk = {};
+    const struct statvfs disk = askDisk(folder);
     // Some shares tell nothing. That is no reason to refuse everything.
-    if (::statvfs(QFile::encodeName(folder), &disk) != 0 || disk.f_blocks == 0)
+    if (disk.f_blocks == 0)
         return std::numeric_limits<qint64>::max();
+    const auto free = qint64(disk.f_bavail * disk.f_frsize);
+    if (guardedDisk != 0 && disk.f_fsid != guardedDisk)
+        return free;
     // Some file systems have no fixed number of inodes and report none, and a small one has fewer than we would keep free.
     if (disk.f_favail < std::min(inodesKeptFree, disk.f_files / 2))
         return 0;
-    return std::max<qint64>(qint64(disk.f_bavail * disk.f_frsize) - keptFree, 0);
+    return std::max<qint64>(free - keptFree, 0);
 }
 
 bool DiskRoom::take(qint64 bytes)

@@ -10,8 +10,8 @@ namespace ZECore {
 class DiskRoom
 {
 public:
-    // What stays free on each disk from now on.
-    static void keepFree(qint64 bytes);
+    // What stays free from now on, on the disk of this folder or without one on each.
+    static void keepFree(qint64 bytes, const QString &folder = {});
     static qint64 bytesKeptFree();
 
     // How many bytes may still be fetched into the folder: none when its disk takes hardly any more files.

@@ -44,10 +44,10 @@ std::chrono::seconds uploadsRestFor(std::chrono::seconds filesRestFor)
 }
 
 // Tickets and logs are written while a download fills the disk.
-void keepDisksFree(qint64 stopBelowMB)
+void keepDiskFree(const SettingsValues &values)
 {
     constexpr qint64 megabytesAboveLimit = 64;
-    DiskRoom::keepFree((stopBelowMB + megabytesAboveLimit) << 20);
+    DiskRoom::keepFree((values.stopBelowMB + megabytesAboveLimit) << 20, values.root);
 }
 
 } // namespace
@@ -61,7 +61,7 @@ void putInForce(const SettingsValues &values)
 {
     chooseLanguageEnvironment(values);
     LocalizeManager::instance().setLanguage(languagesFolder(), languageFolderForName(values.uiLanguage));
-    keepDisksFree(values.stopBelowMB);
+    keepDiskFree(values);
 
     LogManager &log = LogManager::instance();
     log.setLogMessaging(values.logSaving);
