@@ -21,6 +21,9 @@ namespace ClientServerLib09 {
 // The sender of a datagram can be forged, so without a limit we could be made to flood somebody else.
 constexpr size_t answersPerSecond = 20;
 
+// Whoever asks without a pause leaves the others their answers.
+constexpr auto answersForOneSender = 5;
+
 // A longer datagram is cut off, and so is not well-formed.
 constexpr qint64 longestRequest = 4096;
 
@@ -70,21 +73,22 @@ void ClientResponder::answerRequests(const QByteArray &datagram, const QHostAddr
     QSet<quint16> answered;
     for (const XmlNode &request : list->children) {
         const quint16 port = request.attribute(XMLKey::PORTNUMBER).toUShort();
-        if (request.name != XMLKey::DK_DISCOVERREQUEST || port == 0 || answered.contains(port) || !mayAnswerNow())
+        if (request.name != XMLKey::DK_DISCOVERREQUEST || port == 0 || answered.contains(port) || !mayAnswer(sender))
             continue;
         answered.insert(port);
         sendReply(sender, port);
     }
 }
 
-bool ClientResponder::mayAnswerNow()
+bool ClientResponder::mayAnswer(const QHostAddress &sender)
 {
     const auto now = std::chrono::steady_clock::now();
-    while (!m_recentAnswers.empty() && now - m_recentAnswers.front() >= std::chrono::seconds(1))
+    while (!m_recentAnswers.empty() && now - m_recentAnswers.front().time >= std::chrono::seconds(1))
         m_recentAnswers.pop_front();
-    if (m_recentAnswers.size() >= answersPerSecond)
+    if (m_recentAnswers.size() >= answersPerSecond ||
+        std::ranges::count(m_recentAnswers, sender, &Answer::receiver) >= answersForOneSender)
         return false;
-    m_recentAnswers.push_back(now);
+    m_recentAnswers.push_back({now, sender});
     return true;
 }
 

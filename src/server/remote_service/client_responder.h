@@ -24,14 +24,20 @@ public:
 private:
     void processPendingDatagrams();
     void answerRequests(const QByteArray &datagram, const QHostAddress &sender);
-    bool mayAnswerNow();
+    bool mayAnswer(const QHostAddress &sender);
     void sendReply(const QHostAddress &address, quint16 port) const;
 
     const OstrelSettings &m_settings;
     QUdpSocket m_socket;
 
-    // When the answers of the last second were sent.
-    std::deque<std::chrono::steady_clock::time_point> m_recentAnswers;
+    struct Answer
+    {
+        std::chrono::steady_clock::time_point time;
+        QHostAddress receiver;
+    };
+
+    // Those of the last second.
+    std::deque<Answer> m_recentAnswers;
 };
 
 } // namespace ClientServerLib09

@@ -27,8 +27,8 @@ TEST(ClientResponder, AnswersEachPortOnceAndOnlySoManyASecond)
                                                      "<ClientRequestList>" + requests + "</ClientRequestList>"})
         sender.writeDatagram(datagram, QHostAddress::LocalHost, port);
 
-    ASSERT_TRUE(waitFor([&] { return clients[19].hasPendingDatagrams(); }));
+    ASSERT_TRUE(waitFor([&] { return clients[4].hasPendingDatagrams(); }));
     EXPECT_TRUE(clients[0].receiveDatagram().data().contains(R"(ServerAddress="127.0.0.1" PortNumber="51004")"));
     EXPECT_FALSE(clients[0].hasPendingDatagrams());
-    EXPECT_FALSE(clients[20].hasPendingDatagrams());
+    EXPECT_FALSE(clients[5].hasPendingDatagrams());
 }
