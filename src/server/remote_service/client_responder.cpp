@@ -8,6 +8,7 @@
 
 #include <QNetworkDatagram>
 #include <QSet>
+#include <QTimer>
 
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -51,10 +52,19 @@ static int bindSharedPort(quint16 port)
 
 void ClientResponder::start(quint16 port)
 {
-    const int socket = bindSharedPort(port);
-    if (socket < 0 || !m_socket.setSocketDescriptor(socket, QUdpSocket::BoundState))
+    if (!open(port))
         Logging::instance().log(LogType::Warning, u"UDP port %1 can't be opened, so clients can't discover this server"_s,
                                 QString::number(port));
+}
+
+bool ClientResponder::open(quint16 port)
+{
+    constexpr auto pauseAfterFailure = std::chrono::seconds(10);
+    const int socket = bindSharedPort(port);
+    if (socket >= 0 && m_socket.setSocketDescriptor(socket, QUdpSocket::BoundState))
+        return true;
+    QTimer::singleShot(pauseAfterFailure, &m_socket, [this, port] { open(port); });
+    return false;
 }
 
 void ClientResponder::processPendingDatagrams()

@@ -18,10 +18,11 @@ public:
 
     explicit ClientResponder(const OstrelSettings &settings);
 
-    // A port that can't be opened is a warning in the log.
+    // A port that is taken is a warning in the log, and is opened as soon as it is free.
     void start(quint16 port = discoveryPort);
 
 private:
+    bool open(quint16 port);
     void processPendingDatagrams();
     void answerRequests(const QByteArray &datagram, const QHostAddress &sender);
     bool mayAnswer(const QHostAddress &sender);
