@@ -1,11 +1,12 @@
 #include "server/processing/job_files.h"
 
+#include "corekit/files/disk_room.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/path_text.h"
 #include "server/processing/own_folders.h"
 #include "server/tools/move_failure.h"
 
-#include <QFile>
+#include <QFileInfo>
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -73,7 +74,8 @@ QString JobFiles::readable(const QString &job, const QString &temporaryFolder)
     if (platform::whatOthersRenameIn(folderOf(job)) == Renaming::Nothing && FolderRights::of(job).isOwn)
         return job;
     const QString copy = temporaryFolder + u'/' + fileNameOf(job);
-    return !temporaryFolder.isEmpty() && FileHandler::copy(job, copy) ? copy : QString();
+    const bool hasRoom = !temporaryFolder.isEmpty() && QFileInfo(job).size() <= DiskRoom::in(temporaryFolder);
+    return hasRoom && FileHandler::copy(job, copy) ? copy : QString();
 }
 
 QString JobFiles::makePlace(Renaming inItsFolder) const
