@@ -57,98 +57,104 @@ void IJTQueue::addFlowIJT(const QString &flowId)
 bool IJTQueue::clearFlowIJT(const QString &flowId)
 {
     const std::lock_guard lock(m_mutex);
+    bool wasWaiting = false;
+    m_jobs.removeIf([&](const auto &entry) {
+        const WaitingJob &job = entry.value();
+        if (job.ticket.getFlowId() != flowId)
+            return false;
+        wasWaiting |= job.state != State::Held;
+        m_resting.erase({job.restsUntil, entry.key()});
+        return true;
+    });
     m_flows.erase(flowId);
-    std::erase_if(m_resting, [&](const auto &entry) { return entry.second.getFlowId() == flowId; });
-    m_heldJobs.removeIf([&](const auto &entry) { return entry.value().ticket.getFlowId() == flowId; });
-    return m_placeOfJob.removeIf([&](const auto &entry) { return entry.value().flowId == flowId; }) > 0;
+    return wasWaiting;
 }
 
-void IJTQueue::removeFlowIJT(const QString &flowId)
+IJTQueue::ElementKey IJTQueue::elementOf(const IJT &ticket)
 {
-    clearFlowIJT(flowId);
-    const std::lock_guard lock(m_mutex);
-    if (m_runsOfFlow.value(flowId) == 0)
-        m_runsOfFlow.remove(flowId);
+    return {ticket.getActiveActionType(), ticket.getActiveAction().elementId()};
 }
 
-// The job of a flow that is not active is passed by. One that is queued again keeps its element's place in line.
-void IJTQueue::enter(const IJT &ticket)
+// One that is queued again keeps its element's place in line.
+void IJTQueue::enter(IJT ticket)
 {
     const auto flow = m_flows.find(ticket.getFlowId());
     if (flow == m_flows.end())
         return;
     auto &elements = flow->second.elements;
-    const ElementKey key{ticket.getActiveActionType(), ticket.getActiveAction().elementId()};
-    const auto known = elements.find(key);
-    const quint64 inLineSince = known == elements.end() ? ++m_turns : known->second.inLineSince;
+    const ElementKey key = elementOf(ticket);
+    const auto present = elements.find(key);
+    const quint64 inLineSince = present == elements.end() ? ++m_turns : present->second.inLineSince;
     leave(ticket.getJobId());
-    m_heldJobs.remove(ticket.getJobId());
-    const Place place = Place::of(ticket);
     Element &element = elements[key];
     element.inLineSince = inLineSince;
-    element.lines[QString()].jobs.insert_or_assign(place, ticket);
-    m_placeOfJob.insert(place.jobId, {flow->first, key, {}, place, {}});
+    element.lines[QString()].jobs.insert(Place::of(ticket));
+    m_jobs.insert(ticket.getJobId(), {.ticket = ticket});
+    m_capacity.change();
+}
+
+void IJTQueue::rest(IJT ticket, Clock::time_point until)
+{
+    if (!m_flows.contains(ticket.getFlowId()))
+        return;
+    leave(ticket.getJobId());
+    m_resting.emplace(until, ticket.getJobId());
+    m_jobs.insert(ticket.getJobId(), {.ticket = ticket, .state = State::Resting, .restsUntil = until});
+    m_capacity.change();
+}
+
+void IJTQueue::hold(IJT ticket, bool isProblem)
+{
+    const auto flow = m_flows.find(ticket.getFlowId());
+    if (flow == m_flows.end())
+        return;
+    leave(ticket.getJobId());
+    flow->second.held.insert(ticket.getJobId());
+    m_jobs.insert(ticket.getJobId(), {.ticket = ticket, .state = State::Held, .isProblem = isProblem});
 }
 
 void IJTQueue::leave(const QString &jobId)
 {
-    const auto at = m_placeOfJob.constFind(jobId);
-    if (at == m_placeOfJob.cend())
+    const auto job = m_jobs.constFind(jobId);
+    if (job == m_jobs.cend())
         return;
-    if (at->restsUntil) {
-        m_resting.erase({*at->restsUntil, jobId});
-        m_placeOfJob.erase(at);
-        return;
-    }
-    auto &elements = m_flows.at(at->flowId).elements;
-    auto &lines = elements.at(at->element).lines;
-    lines.at(at->line).jobs.erase(at->place);
-    if (lines.at(at->line).jobs.empty())
-        lines.erase(at->line);
-    if (lines.empty())
-        elements.erase(at->element);
-    m_placeOfJob.erase(at);
+    if (job->state == State::InLine)
+        leaveLine(*job);
+    m_flows.at(job->ticket.getFlowId()).held.remove(jobId);
+    m_resting.erase({job->restsUntil, jobId});
+    m_jobs.erase(job);
 }
 
-void IJTQueue::rest(const IJT &ticket, Clock::time_point until)
+void IJTQueue::leaveLine(const WaitingJob &job)
 {
-    const QString jobId = ticket.getJobId();
-    leave(jobId);
-    if (!m_flows.contains(ticket.getFlowId()))
-        return;
-    m_resting.emplace(std::pair(until, jobId), ticket);
-    m_placeOfJob.insert(jobId, {.flowId = ticket.getFlowId(), .restsUntil = until});
+    auto &elements = m_flows.at(job.ticket.getFlowId()).elements;
+    const auto element = elements.find(elementOf(job.ticket));
+    auto &lines = element->second.lines;
+    const auto line = lines.find(job.line);
+    line->second.jobs.erase(Place::of(job.ticket));
+    if (line->second.jobs.empty())
+        lines.erase(line);
+    if (lines.empty())
+        elements.erase(element);
 }
 
 void IJTQueue::endRests()
 {
     const auto now = Clock::now();
-    while (!m_resting.empty() && m_resting.begin()->first.first <= now) {
-        enter(IJT(m_resting.begin()->second));
-        m_capacity.change();
-    }
+    while (!m_resting.empty() && m_resting.begin()->first <= now)
+        enter(m_jobs.value(m_resting.begin()->second).ticket);
 }
 
 void IJTQueue::addIJT(const IJT &ticket)
 {
     const std::lock_guard lock(m_mutex);
     enter(ticket);
-    m_capacity.change();
 }
 
 void IJTQueue::addHeldIJT(const IJT &ticket, bool isProblem)
 {
     const std::lock_guard lock(m_mutex);
     hold(ticket, isProblem);
-}
-
-void IJTQueue::hold(const IJT &ticket, bool isProblem)
-{
-    if (!m_flows.contains(ticket.getFlowId()))
-        return;
-    leave(ticket.getJobId());
-    const QString element = ticket.getActiveAction().elementId();
-    m_heldJobs.insert(ticket.getJobId(), {{ticket.getJobId(), element, isProblem, ticket.isHeld()}, ticket});
 }
 
 // A hold may be lifted just now. The job is held first, so either its release finds it, or the flow is another one afterwards.
@@ -188,7 +194,7 @@ void IJTQueue::requeue(const QString &jobId)
 {
     {
         const std::lock_guard lock(m_mutex);
-        if (m_runningJobs.contains(jobId) || isQueuedOrHeld(jobId))
+        if (m_running.contains(jobId) || m_jobs.contains(jobId))
             return;
     }
     const std::optional<IJT> now = FileManager::instance().getFileIJTByPrefix(jobId);
@@ -201,7 +207,8 @@ void IJTQueue::requeue(const QString &jobId)
 void IJTQueue::removeHeldIJT(const QString &jobId)
 {
     const std::lock_guard lock(m_mutex);
-    m_heldJobs.remove(jobId);
+    if (m_jobs.value(jobId).state == State::Held)
+        leave(jobId);
 }
 
 IJT IJTQueue::next(Clock::time_point &lookAgain)
@@ -209,7 +216,7 @@ IJT IJTQueue::next(Clock::time_point &lookAgain)
     const std::lock_guard lock(m_mutex);
     endRests();
     if (!m_resting.empty())
-        lookAgain = std::min(lookAgain, m_resting.begin()->first.first);
+        lookAgain = std::min(lookAgain, m_resting.begin()->first);
     // Many of them lack the same.
     QHash<QString, bool> known;
     const auto isLacking = [&](const Need &need) {
@@ -218,53 +225,51 @@ IJT IJTQueue::next(Clock::time_point &lookAgain)
         const auto answer = known.constFind(need.name);
         return answer == known.cend() ? *known.insert(need.name, !m_capacity.isFree(need)) : *answer;
     };
-    const IJT *next = nullptr;
+    const Place *next = nullptr;
     std::pair<quint64, quint64> turn;
     for (const auto &[flowId, flow] : m_flows) {
         for (const auto &[key, element] : flow.elements) {
             const std::pair ofElement(flow.latestTurn, element.inLineSince);
             if ((next && turn < ofElement) || isLacking(element.lacks))
                 continue;
-            if (const IJT *best = bestOf(element, isLacking)) {
+            if (const Place *best = bestOf(element, isLacking)) {
                 next = best;
                 turn = ofElement;
             }
         }
     }
-    return next ? *next : IJT();
+    return next ? m_jobs.value(next->jobId).ticket : IJT();
 }
 
-const IJT *IJTQueue::bestOf(const Element &element, const std::function<bool(const Need &)> &isLacking)
+const IJTQueue::Place *IJTQueue::bestOf(const Element &element, const std::function<bool(const Need &)> &isLacking)
 {
-    const std::pair<const Place, IJT> *best = nullptr;
+    const Place *best = nullptr;
     for (const auto &[name, line] : element.lines) {
-        const auto first = line.jobs.begin();
-        if ((!best || first->first < best->first) && !isLacking(line.lacks))
-            best = &*first;
+        const Place &first = *line.jobs.begin();
+        if ((!best || first < *best) && !isLacking(line.lacks))
+            best = &first;
     }
-    return best ? &best->second : nullptr;
+    return best;
 }
 
 void IJTQueue::passOver(const IJT &ticket, const Need &lacks)
 {
     const std::lock_guard lock(m_mutex);
-    const auto at = m_placeOfJob.find(ticket.getJobId());
-    if (at == m_placeOfJob.end() || at->restsUntil)
+    const auto job = m_jobs.find(ticket.getJobId());
+    if (job == m_jobs.end() || job->state != State::InLine)
         return;
-    Element &element = m_flows.at(at->flowId).elements.at(at->element);
+    Element &element = m_flows.at(job->ticket.getFlowId()).elements.at(elementOf(job->ticket));
     if (!lacks.isOfJob) {
         element.lacks = lacks;
         return;
     }
     Line &line = element.lines[lacks.name];
     line.lacks = lacks;
-    if (at->line == lacks.name)
+    if (job->line == lacks.name)
         return;
-    Line &former = element.lines.at(at->line);
-    line.jobs.insert(former.jobs.extract(at->place));
-    if (former.jobs.empty())
-        element.lines.erase(at->line);
-    at->line = lacks.name;
+    line.jobs.insert(Place::of(job->ticket));
+    leaveLine(*job);
+    job->line = lacks.name;
 }
 
 // The job is claimed before it leaves its line: meanwhile somebody may hold it.
@@ -273,10 +278,9 @@ std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
     JobClaim claim = FileManager::instance().claim(wanted.getJobId());
     if (!beginTurn(wanted, claim))
         return nullptr;
-    const QString flowId = wanted.getFlowId();
     if (!isStillNext(wanted, claim.ticket())) {
         std::unique_lock lock(m_mutex);
-        endTurn(flowId, wanted.getJobId(), claim);
+        endTurn(wanted.getJobId(), claim);
         lock.unlock();
         requeue(wanted.getJobId());
         return nullptr;
@@ -285,65 +289,57 @@ std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
     if (hasTicket && claim.ticket().getHomePath() != wanted.getHomePath())
         claim.noteMovedTo(wanted.getActiveFileName());
     IJT ticket = hasTicket ? claim.ticket() : wanted;
-    ticket.setFlowInfo(flowId, wanted.getFlowName());
+    ticket.setFlowInfo(wanted.getFlowId(), wanted.getFlowName());
     ticket.setCopiedForConnection(wanted.getCopiedForConnection());
     const auto [enteredAt, folder] = wanted.getTimeStamp();
     ticket.setTimeStamp(enteredAt, folder);
     ticket.setActiveAction(wanted.getActiveAction());
-    return std::make_shared<JobRun>(std::move(claim), ticket, [this, flowId](const JobRun::End &end) { runEnded(flowId, end); });
+    return std::make_shared<JobRun>(std::move(claim), ticket, [this](const JobRun::End &end) { runEnded(end); });
 }
 
 bool IJTQueue::beginTurn(const IJT &wanted, const JobClaim &claim)
 {
     const std::lock_guard lock(m_mutex);
-    const auto at = m_placeOfJob.constFind(wanted.getJobId());
-    if (at == m_placeOfJob.cend() || at->restsUntil)
+    const auto job = m_jobs.constFind(wanted.getJobId());
+    if (job == m_jobs.cend() || job->state != State::InLine)
         return false;
-    ActiveFlow &flow = m_flows.at(at->flowId);
-    Element &element = flow.elements.at(at->element);
     if (!claim) {
-        rest(IJT(element.lines.at(at->line).jobs.at(at->place)), Clock::now() + claimRetriedAfter);
+        rest(job->ticket, Clock::now() + claimRetriedAfter);
         return false;
     }
+    ActiveFlow &flow = m_flows.at(job->ticket.getFlowId());
     flow.latestTurn = ++m_turns;
-    element.inLineSince = m_turns;
+    flow.elements.at(elementOf(job->ticket)).inLineSince = m_turns;
+    m_running.insert(wanted.getJobId(), job->ticket.getFlowId());
     leave(wanted.getJobId());
-    ++m_runsOfFlow[wanted.getFlowId()];
-    m_runningJobs.insert(wanted.getJobId());
     return true;
 }
 
-void IJTQueue::endTurn(const QString &flowId, const QString &jobId, JobClaim &claim)
+void IJTQueue::endTurn(const QString &jobId, JobClaim &claim)
 {
-    --m_runsOfFlow[flowId];
-    m_runningJobs.remove(jobId);
+    m_running.remove(jobId);
     claim.giveBack();
 }
 
-void IJTQueue::runEnded(const QString &flowId, const JobRun::End &end)
+void IJTQueue::runEnded(const JobRun::End &end)
 {
     const QString jobId = end.began.getJobId();
     const IJT left = end.claim.ticket();
     {
         const std::lock_guard lock(m_mutex);
-        endTurn(flowId, jobId, end.claim);
-        bool waits = true;
+        endTurn(jobId, end.claim);
+        const auto next = m_jobs.constFind(jobId);
         if (end.started && end.result == JobResult::Hold) {
             hold(end.began, end.isProblem);
-            waits = false;
-        } else if (const auto next = m_placeOfJob.constFind(jobId); next != m_placeOfJob.cend()) {
+        } else if (next != m_jobs.cend()) {
             // The job's next action was queued during this run, and could not be claimed until now.
-            if (next->restsUntil)
-                enter(IJT(m_resting.at({*next->restsUntil, jobId})));
+            if (next->state == State::Resting)
+                enter(next->ticket);
         } else if (!end.started) {
             enter(end.began);
         } else if (end.result == JobResult::Suspend) {
             rest(end.began, Clock::now() + suspendedFor);
-        } else {
-            waits = false;
         }
-        if (waits)
-            m_capacity.change();
     }
     if (end.result == JobResult::Finalize)
         queueWaitingResult(end.began, left);
@@ -370,74 +366,66 @@ quint64 IJTQueue::offerAgain()
     return m_capacity.change();
 }
 
-QList<HeldJob> IJTQueue::getHeldIJTs(const QString &flowId) const
+QList<IJT> IJTQueue::findHeld(const QString &flowId, const std::function<bool(const WaitingJob &)> &isWanted) const
 {
     const std::lock_guard lock(m_mutex);
-    QList<HeldJob> jobs;
-    for (const Held &held : m_heldJobs)
-        if (held.ticket.getFlowId() == flowId)
-            jobs << held.job;
-    return jobs;
+    QList<IJT> found;
+    const auto flow = m_flows.find(flowId);
+    if (flow == m_flows.end())
+        return found;
+    for (const QString &jobId : flow->second.held) {
+        if (const WaitingJob job = m_jobs.value(jobId); isWanted(job))
+            found << job.ticket;
+    }
+    return found;
 }
 
-bool IJTQueue::has(const QString &jobId) const
+QStringList IJTQueue::getHeldIJTs(const QString &flowId, const QString &elementId) const
 {
-    const std::lock_guard lock(m_mutex);
-    return isQueuedOrHeld(jobId);
-}
-
-bool IJTQueue::isQueuedOrHeld(const QString &jobId) const
-{
-    return m_placeOfJob.contains(jobId) || m_heldJobs.contains(jobId);
+    QStringList ids;
+    const auto isKeptThere = [&](const WaitingJob &job) {
+        return !job.isProblem && !job.ticket.isHeld() && job.ticket.getActiveAction().elementId() == elementId;
+    };
+    for (const IJT &ticket : findHeld(flowId, isKeptThere))
+        ids << ticket.getJobId();
+    return ids;
 }
 
 void IJTQueue::releaseFreed(const QString &flowId)
 {
-    QList<IJT> stopped;
-    {
-        const std::lock_guard lock(m_mutex);
-        for (const Held &held : std::as_const(m_heldJobs)) {
-            if (held.ticket.getFlowId() == flowId && held.job.isOnHold)
-                stopped << held.ticket;
-        }
-    }
-    addNext(stopped);
+    addNext(findHeld(flowId, [](const WaitingJob &job) { return job.ticket.isHeld(); }));
 }
 
-int IJTQueue::releaseIJTs(const QString &flowId, const std::function<bool(const HeldJob &)> &mayGoOn)
+void IJTQueue::retryIJTs(const QString &flowId, const QString &elementId)
 {
-    QList<IJT> released;
-    for (const HeldJob &job : getHeldIJTs(flowId)) {
-        if (!mayGoOn(job))
-            continue;
-        const std::lock_guard lock(m_mutex);
-        const auto held = m_heldJobs.constFind(job.jobId);
-        if (held == m_heldJobs.cend())
-            continue;
-        released << held->ticket;
-        released.last().setHold(false);
-        m_heldJobs.erase(held);
-    }
-    sortByPlace(released);
-    for (const IJT &ticket : std::as_const(released)) {
+    QList<IJT> failed = findHeld(
+        flowId, [&](const WaitingJob &job) { return job.isProblem && job.ticket.getActiveAction().elementId() == elementId; });
+    sortByPlace(failed);
+    for (const IJT &ticket : std::as_const(failed)) {
         if (goesOverConnection(ticket))
             addNext(ticket);
         else
             addIJT(ticket);
     }
-    return int(released.size());
+}
+
+bool IJTQueue::has(const QString &jobId) const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_jobs.contains(jobId);
 }
 
 bool IJTQueue::containsActiveIJTs(const QString &flowId) const
 {
     const std::lock_guard lock(m_mutex);
-    return m_runsOfFlow.value(flowId) > 0;
+    return std::ranges::find(m_running, flowId) != m_running.cend();
 }
 
 bool IJTQueue::isEmpty() const
 {
     const std::lock_guard lock(m_mutex);
-    return m_placeOfJob.isEmpty() && std::all_of(m_runsOfFlow.begin(), m_runsOfFlow.end(), [](int runs) { return runs == 0; });
+    return m_running.isEmpty() && m_resting.empty() &&
+           std::ranges::all_of(m_flows, [](const auto &flow) { return flow.second.elements.empty(); });
 }
 
 } // namespace ZECore

@@ -8,26 +8,15 @@
 #include <QList>
 #include <QSet>
 #include <QString>
+#include <QStringList>
 
 #include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
-#include <optional>
+#include <set>
 
 namespace ZECore {
-
-struct HeldJob
-{
-    QString jobId;
-    QString elementId;
-
-    // True when the job has failed and waits for the retry of its element.
-    bool isProblem = false;
-
-    // True when its connection or its element takes no jobs now.
-    bool isOnHold = false;
-};
 
 // The jobs that wait, by flow and element. Whose turn it is: the flow whose latest turn is longest ago; in it the element that
 // has waited longest, where one that had nothing to do gets in line behind the others; there the best job, by priority, then
@@ -47,9 +36,6 @@ public:
 
     // The flow's waiting and held jobs leave memory, and no more are taken. True when some were waiting.
     bool clearFlowIJT(const QString &flowId);
-
-    // The same, once the flow has no runs left.
-    void removeFlowIJT(const QString &flowId);
 
     // The ticket's flow, file and next action are kept; the run reads the rest afresh. A ticket that FileManager does not know
     // (an item that still lies on an FTP server) is kept whole. A waiting job that is added again has its entry replaced.
@@ -90,13 +76,14 @@ public:
     // number of this change.
     quint64 offerAgain();
 
-    QList<HeldJob> getHeldIJTs(const QString &flowId) const;
+    // The jobs that the element's script keeps until it wants them. No failed ones, and none that a hold has stopped.
+    QStringList getHeldIJTs(const QString &flowId, const QString &elementId) const;
 
     // True for a job that is queued or held; false for one that runs.
     bool has(const QString &jobId) const;
 
-    // Queues the held jobs that may go on now, and tells how many they were. One whose connection is on hold waits for that.
-    int releaseIJTs(const QString &flowId, const std::function<bool(const HeldJob &)> &mayGoOn);
+    // Queues the jobs that have failed at this element. One whose connection is on hold waits for that.
+    void retryIJTs(const QString &flowId, const QString &elementId);
 
     // True while the flow has runs that are not closed.
     bool containsActiveIJTs(const QString &flowId) const;
@@ -105,6 +92,24 @@ public:
     bool isEmpty() const;
 
 private:
+    // A job that rests has no turn and is passed by others. A held one waits until somebody releases it.
+    enum class State { InLine, Resting, Held };
+
+    // All that the queue knows of a job that waits.
+    struct WaitingJob
+    {
+        IJT ticket;
+        State state = State::InLine;
+
+        // The name of its line, while it stands in one.
+        QString line;
+
+        Clock::time_point restsUntil;
+
+        // True when the job has failed and waits for the retry of its element.
+        bool isProblem = false;
+    };
+
     // Orders the jobs of one element.
     struct Place
     {
@@ -120,7 +125,7 @@ private:
     struct Line
     {
         Need lacks;
-        std::map<Place, IJT> jobs;
+        std::set<Place> jobs;
     };
 
     struct Element
@@ -141,62 +146,53 @@ private:
     struct ActiveFlow
     {
         quint64 latestTurn = 0;
+
+        // Those for which jobs stand in line.
         std::map<ElementKey, Element> elements;
+
+        // The ids of the held jobs.
+        QSet<QString> held;
     };
 
-    struct WaitingAt
-    {
-        QString flowId;
-        ElementKey element;
-        QString line;
-        Place place;
-
-        // Set for a job that rests. It stands in no line then.
-        std::optional<Clock::time_point> restsUntil;
-    };
-
-    struct Held
-    {
-        HeldJob job;
-        IJT ticket;
-    };
-
+    static ElementKey elementOf(const IJT &);
     static void sortByPlace(QList<IJT> &);
 
-    // The callers of these hold the lock.
-    void enter(const IJT &);
+    // The callers of these hold the lock. The first three replace the job's entry, from which their argument may come, so they
+    // take a copy. They pass by the jobs of flows that are not active.
+    void enter(IJT);
+    void rest(IJT, Clock::time_point until);
+    void hold(IJT, bool isProblem);
     void leave(const QString &jobId);
-    void hold(const IJT &, bool isProblem);
-    bool isQueuedOrHeld(const QString &jobId) const;
-    void rest(const IJT &, Clock::time_point until);
+    void leaveLine(const WaitingJob &);
     void endRests();
 
     // Null when none may run now.
-    static const IJT *bestOf(const Element &, const std::function<bool(const Need &)> &isLacking);
+    static const Place *bestOf(const Element &, const std::function<bool(const Need &)> &isLacking);
 
     // False when the job no longer waits, or when it has to rest because somebody else has its claim.
     bool beginTurn(const IJT &, const JobClaim &);
 
     // The claim is given back under the lock, so whoever gets it next finds the job as the end of its run has left it here. The
     // caller holds the lock.
-    void endTurn(const QString &flowId, const QString &jobId, JobClaim &);
+    void endTurn(const QString &jobId, JobClaim &);
 
-    void runEnded(const QString &flowId, const JobRun::End &);
+    void runEnded(const JobRun::End &);
     void queueWaitingResult(const IJT &began, const IJT &left);
+    QList<IJT> findHeld(const QString &flowId, const std::function<bool(const WaitingJob &)> &isWanted) const;
 
     Capacity &m_capacity = Capacity::instance();
     mutable std::mutex m_mutex;
+
+    // All that wait, by their ids. The two below it only put them in order.
+    QHash<QString, WaitingJob> m_jobs;
     std::map<QString, ActiveFlow> m_flows;
+    std::set<std::pair<Clock::time_point, QString>> m_resting;
+
+    // The flows of the jobs that run, by the ids of these.
+    QHash<QString, QString> m_running;
 
     // Counts what has got a turn or has got in line.
     quint64 m_turns = 0;
-    QHash<QString, WaitingAt> m_placeOfJob;
-
-    // Those whose run has suspended them and those that could not be claimed, by the end of their rest. Nobody walks past them.
-    std::map<std::pair<Clock::time_point, QString>, IJT> m_resting;
-    QHash<QString, Held> m_heldJobs;
-    QHash<QString, int> m_runsOfFlow;
-    QSet<QString> m_runningJobs;
 };
 
 } // namespace ZECore

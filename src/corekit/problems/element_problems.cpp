@@ -150,8 +150,7 @@ bool ElementProblems::retryThose(const std::function<bool(const ElementProblem &
     lock.unlock();
     for (const ElementProblem &problem : std::as_const(wanted)) {
         if (holdsJobs(problem.kind) && queue)
-            queue->releaseIJTs(problem.flowId,
-                               [&](const HeldJob &job) { return job.isProblem && job.elementId == problem.elementId; });
+            queue->retryIJTs(problem.flowId, problem.elementId);
         else if (problem.kind == ProblemKind::FtpReceive && receivers)
             receivers->checkFtpNow(problem.flowId, problem.elementId);
         else if (problem.kind == ProblemKind::MailReceive && receivers)

@@ -40,21 +40,13 @@ QString ScriptEntriesManager::getApplicationName()
 // Jobs that the user holds back, and problems that are tried again at intervals, are not for scripts.
 std::vector<JobClaim> ScriptEntriesManager::takeHeldJobs(const QString &flowId, const QString &elementId)
 {
-    const auto findWaiting = [&] {
-        QStringList ids;
-        for (const HeldJob &job : m_queue.getHeldIJTs(flowId)) {
-            if (job.elementId == elementId && !job.isProblem && !job.isOnHold)
-                ids << job.jobId;
-        }
-        return ids;
-    };
     std::vector<JobClaim> claims;
-    for (const QString &jobId : findWaiting()) {
+    for (const QString &jobId : m_queue.getHeldIJTs(flowId, elementId)) {
         if (JobClaim claim = FileManager::instance().claim(jobId))
             claims.push_back(std::move(claim));
     }
     // Another call of a concurrent script may have sent a job on just before, and somebody may have removed its file.
-    const QStringList present = findWaiting();
+    const QStringList present = m_queue.getHeldIJTs(flowId, elementId);
     const QSet<QString> waiting(present.begin(), present.end());
     std::erase_if(claims, [&](const JobClaim &claim) {
         const IJT job = claim.ticket();

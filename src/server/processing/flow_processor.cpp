@@ -239,7 +239,6 @@ void FlowProcessor::deleteFlow(const QString &id)
         const std::lock_guard lock(m_mutex);
         m_active.erase(id);
     }
-    m_queue.removeFlowIJT(id);
     ElementProblems::instance().resetFlow(id); // Its last runs may have failed.
     while (!active->leases.empty())
         active->leases.pop_back();

@@ -266,8 +266,10 @@ TEST_F(IJTQueues, HeldJobsWaitUntilTheyAreReleased)
     const IJT job = addJob("1");
     m_queue.addHeldIJT(job, true);
     EXPECT_TRUE(next().isNull());
-    EXPECT_EQ(m_queue.releaseIJTs("1", [](const HeldJob &held) { return !held.isProblem; }), 0);
-    EXPECT_EQ(m_queue.releaseIJTs("1", [](const HeldJob &held) { return held.elementId == u"1"; }), 1);
+    EXPECT_TRUE(m_queue.isEmpty());
+    m_queue.retryIJTs("1", "2");
+    EXPECT_TRUE(next().isNull());
+    m_queue.retryIJTs("1", "1");
     EXPECT_FALSE(next().isNull());
 }
 
@@ -299,10 +301,9 @@ TEST_F(IJTQueues, AFailedJobIsHeldBeforeItsElementIsEntered)
 {
     const auto run = m_queue.start(addJob("1"));
     prepare(*run);
-    int released = 0;
-    run->setProblem([&] { released = m_queue.releaseIJTs("1", [](const HeldJob &held) { return held.isProblem; }); });
+    run->setProblem([&] { m_queue.retryIJTs("1", "1"); });
     EXPECT_TRUE(run->close(JobResult::Hold));
-    EXPECT_EQ(released, 1);
+    EXPECT_FALSE(next().isNull());
 }
 
 // Otherwise the statistics of its folder would count each try.

@@ -80,7 +80,7 @@ protected:
     // The flow is stopped for it, and started again afterwards.
     void change(const std::function<void(Flow &)> &edit)
     {
-        m_queue.removeFlowIJT("1");
+        m_queue.clearFlowIJT("1");
         const auto changed = m_flows.getFlow("1")->clone();
         edit(*changed);
         m_flows.put(changed->freeze());
@@ -268,7 +268,8 @@ TEST_F(Intake, AResultThatAHoldHasStoppedGoesOnWhenItIsLifted)
 TEST_F(Intake, ARetriedElementGetsNoJobOverAConnectionOnHold)
 {
     const FlowObject way = m_maker.connect(m_in, m_out);
-    m_maker.connect(m_in, m_maker.folder("Copies", path("copies")));
+    const FlowObject copies = m_maker.folder("Copies", path("copies"));
+    m_maker.connect(m_in, copies);
     start();
     writeFile(path("in/a.pdf"));
     scan(m_inFolder);
@@ -278,7 +279,8 @@ TEST_F(Intake, ARetriedElementGetsNoJobOverAConnectionOnHold)
         ASSERT_TRUE(move->close(JobResult::Hold));
     }
     setHold(way, "Yes");
-    EXPECT_EQ(m_queue.releaseIJTs("1", [](const HeldJob &job) { return job.isProblem; }), 2);
+    for (const QString &element : {m_out.getId(), copies.getId()})
+        m_queue.retryIJTs("1", element);
     runArrivalsAndMoves();
     EXPECT_EQ(filesIn("out").size(), 0);
     EXPECT_EQ(filesIn("copies").size(), 1);
@@ -300,7 +302,7 @@ TEST_F(Intake, AHoldAlsoStopsJobsThatWaitForTheirTurn)
     const ToolRegistry noTools;
     Dispatcher dispatcher(m_queue, noTools, m_settings);
     dispatcher.start();
-    EXPECT_TRUE(waitFor([&] { return m_queue.getHeldIJTs("1").size() == 2; }));
+    EXPECT_TRUE(waitFor([&] { return m_queue.isEmpty(); }));
     dispatcher.stop();
     setHold(way, "No");
     EXPECT_TRUE(takeRun("Compress") && takeRun("Compress"));
@@ -486,7 +488,7 @@ TEST_F(Intake, AHeldJobIsLeftToItsFlowWhileThatExists)
     runArrivalsAndMoves();
     EXPECT_EQ(filesIn("in").size(), 1);
 
-    m_queue.removeFlowIJT("1");
+    m_queue.clearFlowIJT("1");
     m_flows.forget("1");
     EXPECT_TRUE(waitFor([&] {
         scan(rival);
