@@ -151,7 +151,7 @@ public:
         bool dataTaken = false;
         for (const FlowObject &connection : connections) {
             const bool isLight = connection.is(ElementType::TrafficLight);
-            if (!takesLevel(connection, m_level) || connection.getFlow()->getFlowObject(connection.destinationId()).isNull())
+            if (!takesLevel(connection, m_level))
                 continue;
             const QString traffic = isLight ? connection.getFieldAsString(XMLKey::TRAFFICTYPE) : XMLValues::DATA;
             if (traffic == XMLValues::LOG) {

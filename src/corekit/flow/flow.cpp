@@ -277,7 +277,9 @@ QList<FlowObject> Flow::getFlowObjects(ElementType type) const
 
 QList<FlowObject> Flow::getOutgoingConnections(const QString &id) const
 {
-    return handles(tables().outgoing.value(id));
+    QList<FlowObject> connections = handles(tables().outgoing.value(id));
+    connections.removeIf([&](const FlowObject &connection) { return !tables().byId.contains(connection.destinationId()); });
+    return connections;
 }
 QList<FlowObject> Flow::getIncomingConnections(const QString &id) const
 {
@@ -398,7 +400,7 @@ void Flow::removeIncomingConnections(const QString &id)
 }
 void Flow::removeOutgoingConnections(const QString &id)
 {
-    remove(getOutgoingConnections(id));
+    remove(handles(tables().outgoing.value(id)));
 }
 
 void Flow::remove(const QList<FlowObject> &removed)

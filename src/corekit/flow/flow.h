@@ -79,7 +79,10 @@ public:
 
     QList<FlowObject> getFlowObjects(const QString &type) const;
     QList<FlowObject> getFlowObjects(ElementType type) const;
+
+    // Only those that lead to an element.
     QList<FlowObject> getOutgoingConnections(const QString &id) const;
+
     QList<FlowObject> getIncomingConnections(const QString &id) const;
 
     // The id of the element whose folder holds the path, or empty.

@@ -29,8 +29,7 @@ FlowObject chosenConnection(const IJT &ticket, const Flow &flow)
     auto found = std::ranges::find(connections, ticket.getCopiedForConnection(), &FlowObject::getId);
     if (found == connections.end())
         found = std::ranges::find(connections, way.elementId(), &FlowObject::destinationId);
-    const bool leadsOn = found != connections.end() && !flow.getFlowObject(found->destinationId()).isNull();
-    return leadsOn ? *found : FlowObject();
+    return found == connections.end() ? FlowObject() : *found;
 }
 
 // The action stays the same where it can: elements know by it what they have done already.

@@ -311,6 +311,15 @@ void IJT::setJobState(const QString &state)
     m_data->jobStateTime = ticketTime();
 }
 
+std::pair<QString, QDateTime> IJT::enterJobState(const QString &state)
+{
+    const std::pair former(getJobState(), getJobStateTime());
+    if (state.isEmpty() || state == former.first)
+        return {};
+    setJobState(state);
+    return former;
+}
+
 void IJT::setCheckpointEnterTime()
 {
     m_data->checkpointEnterTime = ticketTime();

@@ -198,6 +198,10 @@ public:
     QDateTime getJobStateTime() const;
     void setJobState(const QString &state);
 
+    // For an element that gives a state to its jobs; an empty one leaves them theirs. Returns the state that has ended with this
+    // and since when the job had it, for LogManager::addJobStateItem().
+    std::pair<QString, QDateTime> enterJobState(const QString &state);
+
     QString getCheckpointEnterTime() const;
 
     // Sets it to now.

@@ -28,20 +28,6 @@ bool hasBeenHere(const IJT &ticket)
     return isPutBack || ticket.getState() == IJTState::Waiting;
 }
 
-void attachJobState(IJT &ticket, const FlowObject &folder, ILogInterface &log)
-{
-    const QString state = folder.getFieldAsString(XMLKey::JOBSTATE, &ticket, &log);
-    if (!state.isEmpty() && state != ticket.getJobState())
-        ticket.setJobState(state);
-}
-
-// An arrival that fails is tried again, so this waits until the job has its new ticket.
-void noteEndedState(const IJT &former, const IJT &ticket)
-{
-    if (ticket.getJobState() != former.getJobState())
-        LogManager::instance().addJobStateItem(former.getJobState(), former.getJobStateTime());
-}
-
 void attachLocation(IJT &ticket, const FlowObject &folder)
 {
     if (!folder.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO))
@@ -58,7 +44,6 @@ void attachLocation(IJT &ticket, const FlowObject &folder)
 
 void attachFolderInfo(IJT &ticket, const FlowObject &folder, ILogInterface &log)
 {
-    attachJobState(ticket, folder, log);
     const QString priority = folder.getFieldAsString(XMLKey::SETJOBPRIORITY, &ticket, &log);
     bool isNumber = false;
     if (const int value = priority.toInt(&isNumber); isNumber)
@@ -72,8 +57,7 @@ void attachFolderInfo(IJT &ticket, const FlowObject &folder, ILogInterface &log)
     attachLocation(ticket, folder);
     const QString addresses = folder.getFieldAsString(XMLKey::ATTACHEMAILADDRESSES, &ticket, &log);
     const QString bodyText = folder.getFieldAsString(XMLKey::ATTACHEMAILBODYTEXT, &ticket, &log);
-    if (!addresses.isEmpty() || !bodyText.isEmpty())
-        ticket.addEmailInfo(FlowObject::createEmailInfoList(addresses, bodyText));
+    ticket.addEmailInfo(FlowObject::createEmailInfoList(addresses, bodyText));
 }
 
 // The entries for all jobs, then those for each folder above the job, from the innermost one up to the hierarchy's own.
@@ -103,9 +87,7 @@ Takers connectionsOf(const Flow &flow, const QString &elementId)
 {
     Takers connections;
     for (const FlowObject &connection : flow.getOutgoingConnections(elementId)) {
-        if (flow.getFlowObject(connection.destinationId()).isNull())
-            log_assert(u"Invalid pointer to flow object"_s, "ActionArrival::executeJobImpl");
-        else if (takesTheRest(connection))
+        if (takesTheRest(connection))
             connections.rest.append(connection);
         else
             connections.specific.prepend(connection);
@@ -195,10 +177,13 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
     const int lostHelpers = platform::lostHelpers();
     IJT ticket = run.ticket();
     const FlowObject element = run.element();
-    if (element.is(ElementType::Folder))
+    std::pair<QString, QDateTime> endedState;
+    if (element.is(ElementType::Folder)) {
+        endedState = ticket.enterJobState(element.getFieldAsString(XMLKey::JOBSTATE, &ticket, &run.log()));
         attachFolderInfo(ticket, element, run.log());
-    else if (element.is(ElementType::SubmitHierarchy) && !hasBeenHere(ticket))
+    } else if (element.is(ElementType::SubmitHierarchy) && !hasBeenHere(ticket)) {
         attachHierarchyMails(ticket, element, run.log());
+    }
 
     const QList<FlowObject> takers = takersOf(run, ticket);
     // A filter that lacks the job's file or an answer lets nothing through, so the job would go the way of all other files.
@@ -225,15 +210,14 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
 
     if (takers.size() > 1)
         warnOfRing(run);
-    if (takers.size() == 1) {
-        IJT waiting = ticket;
-        sendOver(waiting, takers.first());
-        if (ActionMove::moveAtOnce(run, waiting)) {
-            noteEndedState(run.ticket(), ticket);
-            return JobResult::Finalize;
-        }
-    }
-    return queueForTakers(run, ticket, takers);
+    IJT waiting = ticket;
+    sendOver(waiting, takers.first());
+    const bool hasMoved = takers.size() == 1 && ActionMove::moveAtOnce(run, waiting);
+    const JobResult result = hasMoved ? JobResult::Finalize : queueForTakers(run, ticket, takers);
+    // An arrival that fails is tried again.
+    if (result == JobResult::Finalize)
+        LogManager::instance().addJobStateItem(endedState.first, endedState.second);
+    return result;
 }
 
 // The first connection takes the job itself, each further one a copy.
@@ -252,7 +236,6 @@ JobResult ActionArrival::queueForTakers(JobRun &run, const IJT &ticket, const QL
         run.log().log(LogType::Progress, u"Copying job for the connection..."_s);
     if (!step.commit(run.log()))
         return explainFailedMove(run, step, folder);
-    noteEndedState(run.ticket(), ticket);
     for (const IJT &committed : step.tickets()) {
         if (committed.getJobId() != ticket.getJobId()) {
             run.log().log({.type = LogType::Info,

@@ -34,11 +34,12 @@ TEST_F(Delivery, TrafficLightsChooseByTheOutcome)
         JobResult result;
     } cases[] = {
         {ResultLevel::Success, {{u"r.pdf"_s, "result"}}, {}, {{u"l.xml"_s, "log"}}, JobResult::Finalize},
+        {ResultLevel::Warning, {{u"r.pdf"_s, "result"}}, {}, {}, JobResult::Finalize},
         {ResultLevel::Error, {}, {{u"r.pdf"_s, "result"}}, {}, JobResult::Finalize},
     };
     addElement(u"FTPSend"_s);
-    connect(u"Good"_s, {{u"Error"_s, u"No"_s}});
-    connect(u"Bad"_s, {{u"Success"_s, u"No"_s}});
+    connect(u"Good"_s, {{u"Warning"_s, u"Yes"_s}, {u"Error"_s, u"No"_s}});
+    connect(u"Bad"_s, {{u"Success"_s, u"No"_s}, {u"Warning"_s, u"No"_s}});
     connect(u"Logs"_s, {{u"TrafficType"_s, u"Log"_s}}); // its error light exists for data only
     for (const auto &[level, good, bad, logs, result] : cases) {
         startRun();
@@ -92,6 +93,21 @@ TEST_F(Delivery, WhatNobodyTakesBecomesAProblemJobUnlessItWasSent)
     startRun();
     EXPECT_EQ(deliverResults({.level = ResultLevel::Error, .dataPaths = {run->jobPath()}}), JobResult::Discard);
     EXPECT_EQ(filesIn(u"In"_s), (Files{{u"a.pdf"_s, "job"}}));
+
+    addElement(u"Compress"_s);
+    startRun();
+    EXPECT_EQ(deliverResults({.dataPaths = {run->jobPath()}}), JobResult::Discard) << "it was to go on";
+}
+
+TEST_F(Delivery, OnlyLightsSendOneResultOverSeveralConnections)
+{
+    addElement(u"Compress"_s);
+    connect(u"Out"_s);
+    connect(u"Further"_s);
+    startRun();
+    EXPECT_EQ(deliverResults({.dataPaths = {run->jobPath()}}), JobResult::Finalize);
+    EXPECT_EQ(filesIn(u"Out"_s), (Files{{u"a.pdf"_s, "job"}}));
+    EXPECT_EQ(filesIn(u"Further"_s), Files());
 }
 
 TEST_F(Delivery, ResultsWaitWhereTheWayIsClosed)

@@ -56,7 +56,7 @@ protected:
         connection.getField(u"Sourceobject"_s).setValue(element.getId());
         connection.getField(u"Destobject"_s).setValue(addFolder(name).getId());
         for (auto field = fields.cbegin(); field != fields.cend(); ++field)
-            connection.getField(field.key()).setValue(field.value());
+            connection.createField(field.key()).setValue(field.value());
         return connection;
     }
 

@@ -38,6 +38,7 @@ protected:
         FlowObject connection =
             flow->createFlowObject(FlowStaticInfoManager::instance().getStaticConnection(u"SubmitHierarchy"_s, u"Filter"_s));
         connection.getField(u"Sourceobject"_s).setValue(hierarchy.getId());
+        connection.getField(u"Destobject"_s).setValue(hierarchy.getId());
         for (auto mask = masks.cbegin(); mask != masks.cend(); ++mask)
             connection.getField(mask.key()).setValue(mask.value(), true);
         return connection;
