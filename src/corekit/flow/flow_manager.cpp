@@ -4,7 +4,23 @@
 
 namespace ZECore {
 
-static std::atomic<IFlowManager *> flowManager = nullptr;
+namespace {
+
+class NoFlows : public IFlowManager
+{
+public:
+    FlowPtr getFlow(const QString &) const override { return nullptr; }
+    bool isFlowRunning(const QString &) const override { return false; }
+    bool isFolderOfElement(const QString &) const override { return false; }
+    bool takesJobsFrom(const QString &) const override { return false; }
+};
+
+// Never destroyed: a thread that hung in a share may ask it after main.
+IFlowManager *const noFlows = new NoFlows;
+
+std::atomic<IFlowManager *> flowManager = noFlows;
+
+} // namespace
 
 IFlowManager *IFlowManager::instance()
 {
@@ -13,7 +29,7 @@ IFlowManager *IFlowManager::instance()
 
 void IFlowManager::setInstance(IFlowManager *manager)
 {
-    flowManager = manager;
+    flowManager = manager ? manager : noFlows;
 }
 
 } // namespace ZECore

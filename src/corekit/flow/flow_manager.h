@@ -12,9 +12,10 @@ class IFlowManager
 public:
     virtual ~IFlowManager() = default;
 
-    // Null in the designer.
+    // Never null: where no server runs, it knows no flow.
     static IFlowManager *instance();
 
+    // Null when the server ends.
     static void setInstance(IFlowManager *);
 
     // The current snapshot of the flow, or null.

@@ -76,8 +76,7 @@ bool isReplaced(const IJT &ticket)
 
 bool hasLostItsSubfolder(const IJT &ticket)
 {
-    const IFlowManager *flows = IFlowManager::instance();
-    const FlowPtr flow = flows ? flows->getFlow(ticket.getFlowId()) : nullptr;
+    const FlowPtr flow = IFlowManager::instance()->getFlow(ticket.getFlowId());
     const QString folder = folderOf(ticket.getActiveFileName());
     const QString watched = flow ? flow->getFlowObject(flow->findFolderObjectId(folder)).getFolderPath() : QString();
     return FileHandler::isReachable(watched) && FileHandler::exists(folder) == false;
@@ -307,8 +306,7 @@ Newcomer FileManager::identify(const QString &path, const std::optional<IJT> &ti
     if (isReplaced(*ticket))
         return Newcomer::NewJob;
     const bool isDecided = ticket->getState() == IJTState::Waiting && !ticket->hasLeftFlow();
-    const IFlowManager *flows = IFlowManager::instance();
-    return isDecided && flows && flows->getFlow(ticket->getFlowId()) ? Newcomer::Ignore : Newcomer::KnownJob;
+    return isDecided && IFlowManager::instance()->getFlow(ticket->getFlowId()) ? Newcomer::Ignore : Newcomer::KnownJob;
 }
 
 bool FileManager::isIgnoredFile(const QString &path) const
@@ -336,8 +334,8 @@ bool FileManager::hasVanished(const IJT &ticket) const
 {
     if (const Presence presence = presenceOf(ticket); presence != Presence::Unknown)
         return presence == Presence::Gone;
-    const IFlowManager *flows = IFlowManager::instance();
-    return flows && !flows->getFlow(ticket.getFlowId()) && FileHandler::exists(folderOf(ticket.getActiveFileName())) == false;
+    return !IFlowManager::instance()->getFlow(ticket.getFlowId()) &&
+           FileHandler::exists(folderOf(ticket.getActiveFileName())) == false;
 }
 
 bool FileManager::hasLeftovers(const IJT &ticket) const

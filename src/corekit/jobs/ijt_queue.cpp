@@ -161,8 +161,6 @@ void IJTQueue::addHeldIJT(const IJT &ticket, bool isProblem)
 void IJTQueue::addNext(const IJT &ticket, const FlowObject &finder)
 {
     const IFlowManager *flows = IFlowManager::instance();
-    if (!flows)
-        return;
     const QString flowId = finder.isNull() ? ticket.getFlowId() : finder.getFlow()->getId();
     FlowPtr asked;
     for (FlowPtr flow = flows->getFlow(flowId); flow && flow != asked; flow = flows->getFlow(flowId)) {

@@ -25,8 +25,7 @@ bool isMarked(const QByteArray &folder)
 
 bool JobPlaces::isOne(const QString &folder)
 {
-    const IFlowManager *flows = IFlowManager::instance();
-    return isMarked(QFile::encodeName(folder)) || (flows && flows->isFolderOfElement(folder));
+    return isMarked(QFile::encodeName(folder)) || IFlowManager::instance()->isFolderOfElement(folder);
 }
 
 void JobPlaces::mark(const QString &folder)

@@ -213,8 +213,7 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
     if (item.ticket.hasLeftFlow() && destination.getFieldAsBool(XMLKey::STRIPUNIKNAME)) {
         item.duplicates = StepWork::duplicateRule(destination.getFieldAsString(XMLKey::DUPLICATELOGIC), item.ticket.getJobId());
         // What another flow has still to take is no earlier delivery, but a job.
-        const IFlowManager *flows = IFlowManager::instance();
-        if (item.duplicates == StepWork::overwrite && flows && flows->takesJobsFrom(folder))
+        if (item.duplicates == StepWork::overwrite && IFlowManager::instance()->takesJobsFrom(folder))
             item.duplicates = StepWork::addVersion;
         if (item.duplicates == StepWork::overwrite)
             fileName = JobName::keepDistinct(fileName, item.ticket.getOriginalName());

@@ -173,7 +173,7 @@ bool ProblemJobManager::hasNoWayBack(const IJT &ticket) const
             return false;
     }
     const IFlowManager *flows = IFlowManager::instance();
-    const FlowPtr flow = flows ? flows->getFlow(ticket.getFlowId()) : nullptr;
+    const FlowPtr flow = flows->getFlow(ticket.getFlowId());
     return flow && flow->findFolderObjectId(path).isEmpty() && !flows->isFolderOfElement(folderOf(path));
 }
 
@@ -197,8 +197,7 @@ static void explainStay(JobClaim &claim, ILogInterface &log)
 // The element in whose folder the job lay when it failed.
 static FlowObject holderOf(const IJT &failed)
 {
-    const IFlowManager *flows = IFlowManager::instance();
-    const FlowPtr flow = flows ? flows->getFlow(failed.getFlowId()) : nullptr;
+    const FlowPtr flow = IFlowManager::instance()->getFlow(failed.getFlowId());
     return flow ? flow->getFlowObject(flow->findFolderObjectId(failed.getProblem().jobPath)) : FlowObject();
 }
 

@@ -31,7 +31,7 @@ void report(LogType type, const char *text, const QString &flowName)
 
 void reportNotActive(const QString &flowId)
 {
-    const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(flowId) : nullptr;
+    const FlowPtr flow = IFlowManager::instance()->getFlow(flowId);
     report(LogType::Error, "Flow is not active", flow ? flow->getFlowName() : QString());
 }
 

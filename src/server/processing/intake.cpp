@@ -101,7 +101,7 @@ WatchFolderObserver::WatchFolderObserver(IJTQueue &queue, const OstrelSettings &
 
 bool WatchFolderObserver::update(BasicWatchFolder &folder, const QString &path)
 {
-    const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(folder.flowId()) : nullptr;
+    const FlowPtr flow = IFlowManager::instance()->getFlow(folder.flowId());
     const FlowObject element = flow ? flow->getFlowObject(folder.flowObjectId()) : FlowObject();
     if (element.isNull()) {
         log_assert(u"Invalid pointer to folder object: "_s + path, intakeSource);
@@ -249,7 +249,7 @@ FtpWatchFolderObserver::FtpWatchFolderObserver(IJTQueue &queue) : m_queue(queue)
 bool FtpWatchFolderObserver::update(BasicWatchFolder &folder, const QString &remotePath)
 {
     const auto *remote = dynamic_cast<FtpWatchFolder *>(&folder);
-    const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(folder.flowId()) : nullptr;
+    const FlowPtr flow = IFlowManager::instance()->getFlow(folder.flowId());
     const FlowObject element = flow ? flow->getFlowObject(folder.flowObjectId()) : FlowObject();
     if (!remote || element.isNull() ||
         !element.canTransmitFile(placeBelow(folder.getFolder(), remotePath).mid(1), remote->isDir(remotePath)))

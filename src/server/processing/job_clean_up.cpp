@@ -46,8 +46,7 @@ void updateMarkOf(const QString &jobId)
 
 bool isTakenForNobody(const IJT &ticket)
 {
-    const IFlowManager *flows = IFlowManager::instance();
-    return ticket.isTakenIn() && !ticket.hasLeftFlow() && flows && !flows->getFlow(ticket.getFlowId());
+    return ticket.isTakenIn() && !ticket.hasLeftFlow() && !IFlowManager::instance()->getFlow(ticket.getFlowId());
 }
 
 bool isOver(const IJT &ticket, const FlowRegistry &flows)

@@ -22,8 +22,7 @@ bool standsAtCheckpointOf(const IJT &ticket, const QString &user)
 
 FlowPtr loadedFlow(const QString &flowId)
 {
-    const IFlowManager *flows = IFlowManager::instance();
-    return flows ? flows->getFlow(flowId) : nullptr;
+    return IFlowManager::instance()->getFlow(flowId);
 }
 
 bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId)

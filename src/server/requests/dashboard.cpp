@@ -65,8 +65,7 @@ XmlNode toXml(const DashboardEntry &item)
 {
     XmlNode node{.name = item.kind};
     node.setAttribute(XMLKey::DASHBOARD_ITEMID, item.kind + '_' + item.id).setAttribute(XMLKey::DASHBOARD_FLOWID, item.flowId);
-    const IFlowManager *flows = IFlowManager::instance();
-    if (const FlowPtr flow = flows ? flows->getFlow(item.flowId) : nullptr) {
+    if (const FlowPtr flow = IFlowManager::instance()->getFlow(item.flowId)) {
         const FlowObject element = flow->getFlowObject(item.elementId);
         node.setAttribute(XMLKey::DASHBOARD_FLOWNAME, flow->getFlowName());
         node.setAttribute(XMLKey::DASHBOARD_ELEMENTNAME, element.isNull() ? "<missing>" : element.getName());

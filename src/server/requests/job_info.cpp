@@ -14,8 +14,7 @@ namespace {
 
 FlowPtr findFlow(const QString &id)
 {
-    const IFlowManager *flows = IFlowManager::instance();
-    return flows ? flows->getFlow(id) : nullptr;
+    return IFlowManager::instance()->getFlow(id);
 }
 
 QString evaluate(const JobInfoPair &column, const Flow *flow, const QString &elementId, const IJT &ticket)

@@ -78,7 +78,7 @@ bool takesFolders(const QString &root)
 bool isTakenByFlow(const QString &folder)
 {
     const IFlowManager *const flows = IFlowManager::instance();
-    for (QString path = QDir::cleanPath(folder); flows && path != QDir::rootPath(); path = QFileInfo(path).path()) {
+    for (QString path = QDir::cleanPath(folder); path != QDir::rootPath(); path = QFileInfo(path).path()) {
         if (flows->takesJobsFrom(path))
             return true;
     }

@@ -491,7 +491,7 @@ QString WatchFolder::pathOf(const QString &name) const
 void WatchFolder::log(LogType type, const QString &text, const QString &argument) const
 {
     LogMessage record{.type = type, .text = text, .argument = argument, .folder = getFolder()};
-    if (const FlowPtr flow = IFlowManager::instance() ? IFlowManager::instance()->getFlow(flowId()) : nullptr) {
+    if (const FlowPtr flow = IFlowManager::instance()->getFlow(flowId())) {
         record.flow = flow->getFlowName();
         record.element = flow->getFlowObject(flowObjectId()).getName();
     }

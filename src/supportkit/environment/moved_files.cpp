@@ -400,9 +400,8 @@ bool MovedFiles::undo(const FileChange &change, const QString &jobPath) const
 bool MovedFiles::isTakenByFlow(const FileChange &change, const QString &jobPath) const
 {
     const QString folder = ZECore::folderOf(change.to);
-    const ZECore::IFlowManager *flows = ZECore::IFlowManager::instance();
     return !change.identity.isEmpty() && change.identity != platform::identityOf(change.to) &&
-           folder != ZECore::folderOf(jobPath) && flows && flows->isFolderOfElement(folder);
+           folder != ZECore::folderOf(jobPath) && ZECore::IFlowManager::instance()->isFolderOfElement(folder);
 }
 
 void MovedFiles::keepRest(const QString &list, const Job &job, const QList<FileChange> &rest) const

@@ -151,6 +151,5 @@ int Tidewell::getTimerInterval() const
 
 bool Tidewell::isDeactivating() const
 {
-    const ZECore::IFlowManager *flows = ZECore::IFlowManager::instance();
-    return environment()->isAborting() || (flows && flow() && !flows->isFlowRunning(flow()->getId()));
+    return environment()->isAborting() || (flow() && !ZECore::IFlowManager::instance()->isFlowRunning(flow()->getId()));
 }
