@@ -59,6 +59,18 @@ protected:
     }
 };
 
+// For whoever asks why a job isn't processed.
+void tellOfWait(const IJT &ticket, const Need &lacks)
+{
+    Logging::instance().log({.type = LogType::Debug,
+                             .text = u"'%4' waits until there is a free '%1'"_s,
+                             .argument = lacks.name,
+                             .ticket = ticket.getJobId(),
+                             .flow = ticket.getFlowName(),
+                             .folder = folderOf(ticket.getActiveFileName()),
+                             .file = fileNameOf(ticket.getActiveFileName())});
+}
+
 // A stay counts once, however often the element tries.
 void endStayInFolder(JobRun &run)
 {
@@ -168,6 +180,7 @@ bool Dispatcher::begin(const IJT &ticket)
     Lease places = m_capacity.take(needsOf(ticket, *flow, *tool, *m_settings.values()), &lacks);
     if (!places) {
         m_queue.passOver(ticket, lacks);
+        tellOfWait(ticket, lacks);
         return false;
     }
     const auto run = m_queue.start(ticket);

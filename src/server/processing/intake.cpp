@@ -82,17 +82,18 @@ bool isForAnotherFlow(const QString &path, const IJT &ticket, const Flow &flow)
 
 } // namespace
 
-bool RecentArrivals::repeats(const QString &path)
+bool RecentTexts::repeats(const QString &text)
 {
     const std::lock_guard lock(m_mutex);
     const auto now = std::chrono::steady_clock::now();
-    if (now - m_latestSince > std::chrono::seconds(30)) {
+    if (now - m_latestSince > m_period) {
         m_earlier = std::exchange(m_latest, {});
         m_latestSince = now;
     }
-    const bool isKnown = m_latest.contains(path) || m_earlier.contains(path);
-    m_latest.insert(path);
-    return isKnown;
+    if (m_latest.contains(text) || m_earlier.contains(text))
+        return true;
+    m_latest.insert(text);
+    return false;
 }
 
 WatchFolderObserver::WatchFolderObserver(IJTQueue &queue, const OstrelSettings &settings) : m_queue(queue), m_settings(settings)
@@ -101,39 +102,47 @@ WatchFolderObserver::WatchFolderObserver(IJTQueue &queue, const OstrelSettings &
 
 bool WatchFolderObserver::update(BasicWatchFolder &folder, const QString &path)
 {
+    const Obstacle obstacle = take(folder, path);
+    if (!obstacle.isEmpty() && !m_reported.repeats(path + u'\n' + obstacle))
+        log_debug(u"'%1' waits until %2"_s.arg(path, obstacle), intakeSource);
+    return obstacle.isEmpty();
+}
+
+WatchFolderObserver::Obstacle WatchFolderObserver::take(BasicWatchFolder &folder, const QString &path)
+{
     const FlowPtr flow = IFlowManager::instance()->getFlow(folder.flowId());
     const FlowObject element = flow ? flow->getFlowObject(folder.flowObjectId()) : FlowObject();
     if (element.isNull()) {
         log_assert(u"Invalid pointer to folder object: "_s + path, intakeSource);
-        return true;
+        return {};
     }
     // The ticket is read once. The queue refuses an arrival that is built on an outdated ticket, but it would accept one built on
     // a ticket that was read after the job's arrival.
     const std::optional<IJT> ticket = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(fileNameOf(path)));
     if (dynamic_cast<GAOutputFolder *>(&folder) && ticket && isForAnotherFlow(path, *ticket, *flow))
-        return true;
+        return {};
     switch (FileManager::instance().identify(path, ticket)) {
     case Newcomer::Ignore:
         if (!FileManager::instance().isIgnoredFile(path)) {
             // Several flows may watch one folder, and only the job's own knows its connection. Once that flow is deleted, the job
             // is anybody's.
             if (ticket && ticket->getFlowId() != flow->getId())
-                return false;
+                return u"the flow '%1' takes it, whose job it is"_s.arg(ticket->getFlowName());
             if (ticket)
                 m_queue.requeue(ticket->getJobId());
-        } else if (mayReportFailure(path)) {
+        } else if (!m_reported.repeats(path)) {
             log_debug("File should be ignored by WatchFolder: "_L1 + path, intakeSource);
         }
-        return true;
+        return {};
     case Newcomer::Busy:
-        return false;
+        return u"nobody else works on this job"_s;
     case Newcomer::NewJob: {
         // The script had made this beside its job. It will make it again and send it, unless the job has gone on without it.
         if (ticket && !ticket->hasLeftFlow() && InHand::wasCutOff(InHand::keyOf(*ticket)))
-            return false;
+            return u"its script has made it again"_s;
         // A script that is still running may have given this name to its job.
         const Lease lock = Capacity::instance().take({{path}});
-        return lock && takeNewJob(folder, *flow, path);
+        return lock ? takeNewJob(folder, *flow, path) : u"the script that uses its name has ended"_s;
     }
     case Newcomer::KnownJob:
         break;
@@ -150,7 +159,8 @@ bool WatchFolderObserver::waitsForScan(const QString &path) const
     return ticket->getState() == IJTState::EndedBadly || lapsOf(*ticket) > 1;
 }
 
-bool WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flow, const QString &path, IJT ticket)
+WatchFolderObserver::Obstacle WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flow, const QString &path,
+                                                                IJT ticket)
 {
     if (folder.leavesOriginals())
         return takeNewJob(folder, flow, path, ticket);
@@ -167,10 +177,11 @@ bool WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flo
     if (ticket.getState() == IJTState::EndedBadly)
         log_debug("Handling failed job: "_L1 + path, intakeSource);
     m_queue.addNext(ticket, flow.getFlowObject(folder.flowObjectId()));
-    return true;
+    return {};
 }
 
-bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, const Flow &flow, const QString &path, const IJT &origin)
+WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, const Flow &flow, const QString &path,
+                                                              const IJT &origin)
 {
     const FlowObject element = flow.getFlowObject(folder.flowObjectId());
     auto *output = dynamic_cast<GAOutputFolder *>(&folder);
@@ -189,12 +200,13 @@ bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, const Flow &flow,
         ticket.setOriginalPath(hierarchy->getFullItemPath(path));
     }
     if (!step.commit(Logging::instance())) {
-        const bool isStillWritten = step.failure() == JobStep::Failure::SourceChanged;
-        if (!isStillWritten && Extent::of(folder.pathOnDisk(path)) && mayReportFailure(path))
+        if (step.failure() == JobStep::Failure::SourceChanged)
+            return u"it is no longer written"_s;
+        if (Extent::of(folder.pathOnDisk(path)) && !m_reported.repeats(path))
             Logging::instance().log(recordFor(LogType::Error, "Failed to add unique name prefix", path, flow, element));
-        if (step.failure() == JobStep::Failure::NoSpace && mayReportFailure({}))
+        if (step.failure() == JobStep::Failure::NoSpace && !m_reported.repeats({}))
             Logging::instance().log(LogType::Error, describeShortage());
-        return false;
+        return u"it can get its prefix"_s;
     }
     const IJT job = step.tickets().first();
     LogMessage record = recordFor(LogType::Info, "Added unique name prefix, new name is '%1'", path, flow, element);
@@ -202,23 +214,12 @@ bool WatchFolderObserver::takeNewJob(BasicWatchFolder &folder, const Flow &flow,
     record.ticket = job.getJobId();
     Logging::instance().log(record);
     m_queue.addNext(job, element);
-    return true;
-}
-
-// The folder tries again and again, perhaps all night; one record an hour is enough.
-bool WatchFolderObserver::mayReportFailure(const QString &path)
-{
-    const std::lock_guard lock(m_mutex);
-    const auto now = std::chrono::steady_clock::now();
-    m_reportedAt.removeIf([&](const auto &entry) { return now - entry.value() > std::chrono::hours(1); });
-    if (m_reportedAt.contains(path))
-        return false;
-    m_reportedAt.insert(path, now);
-    return true;
+    return {};
 }
 
 // What an application has written under a job's prefix is a new job made from that job's ticket.
-bool WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const Flow &flow, const QString &path)
+WatchFolderObserver::Obstacle WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const Flow &flow,
+                                                                           const QString &path)
 {
     const FlowObject element = flow.getFlowObject(folder.flowObjectId());
     const auto origin = FileManager::instance().getFileIJTByPrefix(JobName::getPrefix(fileNameOf(path)));
@@ -229,9 +230,9 @@ bool WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const 
     ticket.setState(IJTState::New);
     ticket.addOccurrence(detected(flow, element));
     if (!step.commit(Logging::instance())) {
-        if (QFileInfo::exists(path) && mayReportFailure(path))
+        if (QFileInfo::exists(path) && !m_reported.repeats(path))
             log_assert("Failed to rename added file: "_L1 + path, intakeSource);
-        return false;
+        return u"it can get a prefix of its own"_s;
     }
     const IJT job = step.tickets().first();
     LogMessage record =
@@ -241,7 +242,7 @@ bool WatchFolderObserver::takeOutputOfApplication(GAOutputFolder &folder, const 
     Logging::instance().log(record);
     folder.notifyInputFolders(path);
     m_queue.addNext(job, element);
-    return true;
+    return {};
 }
 
 FtpWatchFolderObserver::FtpWatchFolderObserver(IJTQueue &queue) : m_queue(queue) {}

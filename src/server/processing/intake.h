@@ -3,8 +3,8 @@
 #include "corekit/jobs/ijt_queue.h"
 #include "server/watch/basic_watch_folder.h"
 
-#include <QHash>
 #include <QSet>
+#include <QString>
 
 #include <chrono>
 #include <mutex>
@@ -15,14 +15,17 @@ namespace ZECore {
 class GAOutputFolder;
 }
 
-// Paths at which files have arrived in the last half minute or so. Any thread.
-class RecentArrivals
+// What was noted lately. A text is forgotten between one and two periods after it was noted. Any thread.
+class RecentTexts
 {
 public:
-    // Notes the path, and tells whether it was there already.
-    bool repeats(const QString &path);
+    explicit RecentTexts(std::chrono::seconds period) : m_period(period) {}
+
+    // True for a text that is known. Notes any other one.
+    bool repeats(const QString &text);
 
 private:
+    const std::chrono::seconds m_period;
     std::mutex m_mutex;
     QSet<QString> m_latest;
     QSet<QString> m_earlier;
@@ -42,21 +45,27 @@ public:
     bool waitsForScan(const QString &path) const override;
 
 private:
-    bool takeKnownJob(ZECore::BasicWatchFolder &, const ZECore::Flow &, const QString &path, ZECore::IJT);
+    // Why an item can't be taken now, as the end of a sentence: it waits until this is so. Empty when its folder has done its
+    // part.
+    using Obstacle = QString;
+
+    Obstacle take(ZECore::BasicWatchFolder &, const QString &path);
+    Obstacle takeKnownJob(ZECore::BasicWatchFolder &, const ZECore::Flow &, const QString &path, ZECore::IJT);
 
     // The new job inherits the history and the data of its origin, if it has one.
-    bool takeNewJob(ZECore::BasicWatchFolder &, const ZECore::Flow &, const QString &path, const ZECore::IJT &origin = {});
+    Obstacle takeNewJob(ZECore::BasicWatchFolder &, const ZECore::Flow &, const QString &path, const ZECore::IJT &origin = {});
 
-    bool takeOutputOfApplication(ZECore::GAOutputFolder &, const ZECore::Flow &, const QString &path);
-    bool mayReportFailure(const QString &path);
+    Obstacle takeOutputOfApplication(ZECore::GAOutputFolder &, const ZECore::Flow &, const QString &path);
 
     ZECore::IJTQueue &m_queue;
     const OstrelSettings &m_settings;
-    mutable RecentArrivals m_arrivals;
-    std::mutex m_mutex;
 
-    // When it was last logged that a file could not be taken.
-    QHash<QString, std::chrono::steady_clock::time_point> m_reportedAt;
+    // Paths at which files have arrived.
+    mutable RecentTexts m_arrivals{std::chrono::seconds(30)};
+
+    // Paths of files that could not be taken, and why. Their folders try again and again, perhaps all night; to log that once in
+    // an hour or two is enough.
+    RecentTexts m_reported{std::chrono::hours(1)};
 };
 
 // An item on an FTP server is queued as a ticket that is not on disk yet; its element's tool fetches it.
