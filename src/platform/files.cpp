@@ -216,15 +216,32 @@ MoveResult moveWithoutReplacing(const QString &from, const QString &to)
     return meansNoAnswer(errno) ? MoveResult::FailedHalfway : moveResultOf(errno);
 }
 
-// The number of a removed file may be given to the next one, so the times belong to the identity. Some file systems know no time
-// of birth.
+// Number, time of birth, time of the last change, size. The number of a removed file may be given to the next one, so the times
+// belong to the identity. Some file systems know no time of birth. The size of a folder says nothing.
 QString identityOf(const QString &path)
 {
     struct statx status = {};
-    if (::statx(AT_FDCWD, QFile::encodeName(path), AT_SYMLINK_NOFOLLOW, STATX_INO | STATX_BTIME | STATX_MTIME, &status) != 0)
+    constexpr auto wanted = STATX_TYPE | STATX_INO | STATX_BTIME | STATX_MTIME | STATX_SIZE;
+    if (::statx(AT_FDCWD, QFile::encodeName(path), AT_SYMLINK_NOFOLLOW, wanted, &status) != 0)
         return {};
     const auto textOf = [](const statx_timestamp &time) { return u"%1.%2"_s.arg(time.tv_sec).arg(time.tv_nsec); };
-    return u"%1 %2 %3"_s.arg(status.stx_ino).arg(textOf(status.stx_btime), textOf(status.stx_mtime));
+    return u"%1 %2 %3 %4"_s.arg(status.stx_ino)
+        .arg(textOf(status.stx_btime), textOf(status.stx_mtime))
+        .arg(S_ISDIR(status.stx_mode) ? 0 : status.stx_size);
+}
+
+bool hasIdentity(const QString &path, const QString &identity)
+{
+    constexpr qint64 coarsestTime = 2;
+    const QStringList known = identity.split(u' ');
+    const QStringList found = identityOf(path).split(u' ');
+    if (known.size() < 3 || found.size() < 4)
+        return false;
+    const bool isItself = known[0] == found[0] && known[1] == found[1] && found[1] != "0.0"_L1;
+    const auto secondsOf = [](const QString &time) { return time.section(u'.', 0, 0).toLongLong(); };
+    const bool hasItsTime = std::abs(secondsOf(known[2]) - secondsOf(found[2])) <= coarsestTime;
+    // Earlier versions noted no size.
+    return isItself || (hasItsTime && known.value(3, found[3]) == found[3]);
 }
 
 QString ownerOf(const QString &path)

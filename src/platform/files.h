@@ -25,6 +25,10 @@ enum class MoveResult {
 // changes it. Empty when there is no such item.
 [[nodiscard]] QString identityOf(const QString &path);
 
+// True for the item of which identityOf() said this, wherever it lies now, and also when it was written to since. A copy with its
+// size and time counts as well: that is what remains of an item that people move to another volume.
+[[nodiscard]] bool hasIdentity(const QString &path, const QString &identity);
+
 // The number of the user to whom the file, folder or link itself belongs. Empty when there is no such item.
 [[nodiscard]] QString ownerOf(const QString &path);
 

@@ -483,8 +483,7 @@ bool JobStep::prepareDecision()
         const bool isFurtherJob = &item != deciding;
         const QString file = item.put ? m_step.puts[*item.put].from : item.ticket.getActiveFileName();
         item.ticket.setFileOwner(platform::ownerOf(file));
-        if (item.ticket.hasLeftFlow())
-            item.ticket.setFileIdentity(platform::identityOf(file));
+        item.ticket.setFileIdentity(platform::identityOf(file));
         item.ticket.setNeedsFlush(m_isFlushed && item.ticket.getState() != IJTState::New);
         item.ticket.setMakerId(isFurtherJob ? deciderId : QString());
         if (isFurtherJob && !TicketStore::instance().create(item.ticket, TicketStore::Flush::Yes))

@@ -151,8 +151,8 @@ public:
     // before, and since then.
     void keepHomeOf(const IJT &before);
 
-    // What platform::identityOf() said of the file with which the job left its flow. There its name may lack the prefix, and
-    // another job's file may get the same name. Empty before that.
+    // What platform::identityOf() said of the job's file. In a last folder its name may lack the prefix, and another job's file
+    // may get the same name. Empty in tickets of earlier versions, unless the job has left its flow.
     QString getFileIdentity() const;
     void setFileIdentity(const QString &identity);
 

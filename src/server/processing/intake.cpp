@@ -10,6 +10,7 @@
 #include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/problems/in_hand.h"
+#include "platform/files.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
 #include "server/transfer/ftp_download.h"
@@ -78,6 +79,17 @@ bool isForAnotherFlow(const QString &path, const IJT &ticket, const Flow &flow)
         return false;
     const FlowPtr owner = IFlowManager::instance()->getFlow(ticket.getFlowId());
     return owner && !owner->findFolderObjectId(path).isEmpty();
+}
+
+// The prefix alone proves nothing: a customer's file may have that of another customer's job. But people move jobs by hand, also
+// to other volumes, and put them back after they have changed them.
+bool isFileOf(const IJT &ticket, const QString &path, const Flow &flow, const QString &finderId)
+{
+    const OccurrenceFullInfo begin = ticket.getOccurrences().value(0);
+    const bool hasBegunHere = begin.elementId == finderId && begin.flow == flow.getFlowName();
+    const bool hasLainHere = folderOf(path) == folderOf(ticket.getHomePath());
+    const QString identity = ticket.getFileIdentity();
+    return hasBegunHere || hasLainHere || identity.isEmpty() || platform::hasIdentity(path, identity);
 }
 
 } // namespace
@@ -167,6 +179,8 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeKnownJob(BasicWatchFolder
     if (ticket.getActiveFileName() != path) {
         if (auto *output = dynamic_cast<GAOutputFolder *>(&folder))
             return takeOutputOfApplication(*output, flow, path);
+        if (!isFileOf(ticket, path, flow, folder.flowObjectId()))
+            return takeNewJob(folder, flow, path);
         // Somebody has moved it by hand.
         log_debug(u"Inconsistent file names: %1 : %2"_s.arg(ticket.getActiveFileName(), path), intakeSource);
         ticket.setActiveFileName(path);

@@ -109,6 +109,5 @@ QString ownFileOf(const IJT &ticket)
         return {};
     if (JobName::getPrefix(fileNameOf(path)) == ticket.getJobId())
         return path;
-    const QString identity = ticket.getFileIdentity();
-    return !identity.isEmpty() && platform::identityOf(path) == identity ? path : QString();
+    return platform::hasIdentity(path, ticket.getFileIdentity()) ? path : QString();
 }

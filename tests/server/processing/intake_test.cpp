@@ -956,3 +956,47 @@ TEST_F(Intake, AJobThatHasEndedWhereItWasTakenInLosesItsTicket)
     ASSERT_TRUE(QDir().rmdir(path("taken")));
     EXPECT_EQ(cleanUpAfter(2h), 1);
 }
+
+// Somebody has fetched the job from its last folder. The next file with its prefix may come from another customer.
+TEST_F(Intake, OnlyTheJobsOwnFileGetsItsTicketAgain)
+{
+    const auto putElsewhere = [&](const QString &from, const QString &to) { ASSERT_TRUE(QFile::rename(from, to)); };
+    const auto copyElsewhere = [&](const QString &from, const QString &to) {
+        const QDateTime changed = QFileInfo(from).lastModified();
+        writeFile(to, contentOf(from));
+        QFile copy(to);
+        ASSERT_TRUE(copy.open(QIODevice::ReadWrite) && copy.setFileTime(changed, QFile::FileModificationTime));
+        ASSERT_TRUE(QFile::remove(from));
+    };
+    const auto writeAnew = [&](const QString &from, const QString &to) {
+        ASSERT_TRUE(QFile::remove(from));
+        writeFile(to, "another customer's");
+    };
+    const struct
+    {
+        std::function<void(const QString &, const QString &)> bring;
+        QString folder;
+        bool isOldJob;
+    } cases[] = {
+        {putElsewhere, "other", true}, {copyElsewhere, "other", true}, {writeAnew, "other", false}, {writeAnew, "in", true}};
+    m_maker.connect(m_in, m_out);
+    FlowMaker second("2", "Second");
+    const FlowObject entrance = second.folder("Other", path("other"));
+    second.connect(entrance, second.folder("Done", path("done")));
+    WatchFolder otherFolder(path("other"), 10);
+    activate(second);
+    watch(otherFolder, "2", entrance);
+    start();
+    for (const auto &[bring, folder, isOldJob] : cases) {
+        writeFile(path("in/a.pdf"));
+        passThrough();
+        const QString delivered = firstFileIn("out");
+        bring(delivered, path(folder + '/' + fileNameOf(delivered)));
+        scan(folder == "in" ? m_inFolder : otherFolder);
+        EXPECT_EQ(fileNameOf(firstFileIn(folder)) == fileNameOf(delivered), isOldJob) << folder;
+        runArrivalsAndMoves();
+        for (const QString &place : {"out", "done"})
+            QDir(path(place)).removeRecursively();
+        ASSERT_TRUE(QDir().mkpath(path("out")) && QDir().mkpath(path("done")));
+    }
+}
