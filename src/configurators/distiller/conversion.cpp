@@ -69,10 +69,13 @@ void Conversion::onLogMessage(const QString &message)
     static const QStringList errorMarks{u"Error:"_s, u"No PDF file produced"_s,
                                         u"Warning: Distiller will not process .Log, .PDF or .JDF file extensions"_s};
     m_logText += message.toUtf8();
-    if (std::ranges::any_of(errorMarks, [&](const QString &mark) { return message.contains(mark); }))
-        m_level = ResultLevel::Error;
-    else if (message.contains("Warning:"_L1))
+    if (std::ranges::any_of(errorMarks, [&](const QString &mark) { return message.contains(mark); })) {
+        // What follows the first error is often caused by it, and may come without end.
+        if (std::exchange(m_level, ResultLevel::Error) != ResultLevel::Error)
+            m_run.log().log(LogType::Error, u"Distiller returned: %1"_s, message.trimmed());
+    } else if (message.contains("Warning:"_L1)) {
         m_level = std::max(m_level, ResultLevel::Warning);
+    }
 }
 
 } // namespace configurators

@@ -84,12 +84,28 @@ ProgramRun PDFCreatorPlugin::prepare(JobRun &run)
             .logName = job.completeBaseName() + ".log"_L1};
 }
 
+// What follows the first error is often caused by it.
+static QString firstErrorIn(const QString &logPath)
+{
+    constexpr qint64 longestLine = 1000;
+    QFile messages(logPath);
+    if (!messages.open(QIODevice::ReadOnly))
+        return {};
+    while (!messages.atEnd()) {
+        const QByteArray line = messages.readLine(longestLine);
+        if (line.toLower().contains("error:"))
+            return QString::fromUtf8(line.trimmed());
+    }
+    return {};
+}
+
 void PDFCreatorPlugin::report(ILogInterface &log, const ProgramRun &call, const platform::RunResult &, bool succeeded)
 {
     if (succeeded)
-        log.log(LogType::Info, u"PDFCreator finished processing"_s, LogWeight::Decisive);
-    else
-        log.log(LogType::Error, u"Can't find result file '%1'"_s, call.resultPath, LogWeight::Decisive);
+        return log.log(LogType::Info, u"PDFCreator finished processing"_s, LogWeight::Decisive);
+    if (const QString error = firstErrorIn(call.logPath); !error.isEmpty())
+        log.log(LogType::Error, u"PDFCreator returned: %1"_s, error);
+    log.log(LogType::Error, u"Can't find result file '%1'"_s, call.resultPath, LogWeight::Decisive);
 }
 
 #include "pdf_creator_plugin.moc"

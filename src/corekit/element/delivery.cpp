@@ -241,6 +241,16 @@ bool mayEndHere(const FlowObject &element, ResultLevel level)
            element.getField(XMLKey::OUTGOINGCONNECTIONS).getProperty(XMLKey::REQUIREATLEASTONE) != XMLValues::YES;
 }
 
+// What has failed says more than that nobody wants the job afterwards.
+LogMessage describeRefusal(const ILogInterface &log, ResultLevel level)
+{
+    LogMessage reason = level == ResultLevel::Error ? log.lastRecord() : LogMessage();
+    if (reason.type != LogType::Error)
+        return {.type = LogType::Error, .text = u"No outgoing connection accepts this job"_s};
+    reason.text += u"; no outgoing connection accepts failed jobs"_s;
+    return reason;
+}
+
 void logMoves(ILogInterface &log, const QList<IJT> &tickets)
 {
     for (const IJT &ticket : tickets) {
@@ -284,7 +294,7 @@ JobResult deliver(JobRun &run, const CustomPartData &data)
         logMoves(run.log(), step.tickets());
         if (!fails)
             return JobResult::Finalize;
-        run.log().log(LogType::Error, u"No outgoing connection accepts this job"_s, LogWeight::Decisive);
+        run.log().log(describeRefusal(run.log(), data.level), LogWeight::Decisive);
         return JobResult::Discard;
     }
     return JobResult::Suspend;

@@ -91,8 +91,10 @@ TEST_F(Delivery, WhatNobodyTakesBecomesAProblemJobUnlessItWasSent)
     EXPECT_TRUE(filesIn(u"In"_s).isEmpty());
 
     startRun();
+    run->log().log(LogType::Error, u"'%1' has no addresses"_s, u"a.pdf"_s, LogWeight::Decisive);
     EXPECT_EQ(deliverResults({.level = ResultLevel::Error, .dataPaths = {run->jobPath()}}), JobResult::Discard);
     EXPECT_EQ(filesIn(u"In"_s), (Files{{u"a.pdf"_s, "job"}}));
+    EXPECT_EQ(run->log().lastRecord().text, u"'%1' has no addresses; no outgoing connection accepts failed jobs"_s);
 
     addElement(u"Compress"_s);
     startRun();
