@@ -250,24 +250,26 @@ const IJTQueue::Place *IJTQueue::bestOf(const Element &element, const std::funct
     return best;
 }
 
-void IJTQueue::passOver(const IJT &ticket, const Need &lacks)
+bool IJTQueue::passOver(const IJT &ticket, const Need &lacks)
 {
     const std::lock_guard lock(m_mutex);
     const auto job = m_jobs.find(ticket.getJobId());
     if (job == m_jobs.end() || job->state != State::InLine)
-        return;
+        return false;
+    const bool isNews = std::exchange(job->lacked, lacks.name) != lacks.name;
     Element &element = m_flows.at(job->ticket.getFlowId()).elements.at(elementOf(job->ticket));
     if (!lacks.isOfJob) {
         element.lacks = lacks;
-        return;
+        return isNews;
     }
     Line &line = element.lines[lacks.name];
     line.lacks = lacks;
-    if (job->line == lacks.name)
-        return;
-    line.jobs.insert(Place::of(job->ticket));
-    leaveLine(*job);
-    job->line = lacks.name;
+    if (job->line != lacks.name) {
+        line.jobs.insert(Place::of(job->ticket));
+        leaveLine(*job);
+        job->line = lacks.name;
+    }
+    return isNews;
 }
 
 // The job is claimed before it leaves its line: meanwhile somebody may hold it.

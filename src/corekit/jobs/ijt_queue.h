@@ -64,8 +64,8 @@ public:
     IJT next(Clock::time_point &lookAgain);
 
     // The job keeps its place, and has no turn until this is free. Unless it is the job's own need, that holds for its whole
-    // element.
-    void passOver(const IJT &, const Need &lacks);
+    // element. False when the job has lacked the same before.
+    bool passOver(const IJT &, const Need &lacks);
 
     // Null when somebody else works on the job, or has carried it further. Whoever calls it has taken all that the job needs. A
     // run that is dropped before it is prepared goes back to its place. A job whose run suspended waits a minute, and others pass
@@ -103,6 +103,9 @@ private:
 
         // The name of its line, while it stands in one.
         QString line;
+
+        // The name of what it lacked when it was passed over.
+        QString lacked;
 
         Clock::time_point restsUntil;
 

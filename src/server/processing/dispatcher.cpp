@@ -179,8 +179,8 @@ bool Dispatcher::begin(const IJT &ticket)
     Need lacks;
     Lease places = m_capacity.take(needsOf(ticket, *flow, *tool, *m_settings.values()), &lacks);
     if (!places) {
-        m_queue.passOver(ticket, lacks);
-        tellOfWait(ticket, lacks);
+        if (m_queue.passOver(ticket, lacks))
+            tellOfWait(ticket, lacks);
         return false;
     }
     const auto run = m_queue.start(ticket);
