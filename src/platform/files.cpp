@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <condition_variable>
 #include <csignal>
 #include <fcntl.h>
@@ -21,6 +22,7 @@
 #include <sys/syscall.h>
 #include <sys/vfs.h>
 #include <sys/xattr.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -270,6 +272,32 @@ Writing writingStateOf(const QByteArray &path)
     const Writing state = probeWithLease(file);
     ::close(file);
     return state;
+}
+
+int openDespiteLease(int folder, const QByteArray &name)
+{
+    constexpr int mostTries = 20;
+    constexpr auto pause = std::chrono::milliseconds(10);
+    int file = -1;
+    for (int tries = 0; tries < mostTries; ++tries) {
+        if (tries > 0)
+            std::this_thread::sleep_for(pause);
+        file = ::openat(folder, name, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
+        if (file >= 0 || errno != EWOULDBLOCK)
+            break;
+    }
+    return file;
+}
+
+// The kernel grants a write lease only to the one who has the file open.
+bool isAloneWithFile(int file)
+{
+    if (leasesDependOnServer(file) || ::fcntl(file, F_SETSIG, SIGURG) != 0)
+        return true;
+    if (::fcntl(file, F_SETLEASE, F_WRLCK) != 0)
+        return errno != EAGAIN;
+    ::fcntl(file, F_SETLEASE, F_UNLCK);
+    return true;
 }
 
 bool mayAskAboutAllWriters()

@@ -42,6 +42,15 @@ enum class Writing { Open, Closed, Unknown };
 // owner or to a process with CAP_LEASE. The path is the name as it is on disk, in any encoding.
 [[nodiscard]] Writing writingStateOf(const QByteArray &path);
 
+// Opens a regular file of somebody else's for reading. Its owner may hold a lease on it, and the kernel lets readers wait for 45
+// seconds then. Honest holders, such as file servers, give it back within milliseconds, so this fails with EWOULDBLOCK soon
+// after.
+[[nodiscard]] int openDespiteLease(int folder, const QByteArray &name);
+
+// False when another process has the file open, too. Then its owner can take a lease on it as soon as this one has closed it.
+// True where this process can't find out.
+[[nodiscard]] bool isAloneWithFile(int file);
+
 // True when this process may ask writingStateOf() about the files of all users.
 bool mayAskAboutAllWriters();
 

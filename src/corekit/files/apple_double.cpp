@@ -1,6 +1,8 @@
 #include "corekit/files/apple_double.h"
 
 #include "corekit/files/file_handler.h"
+#include "platform/files.h"
+#include "platform/folder_handle.h"
 
 #include <QDataStream>
 #include <QDir>
@@ -36,8 +38,10 @@ QByteArray AppleDouble::read(const QString &path, Part part, quint32 mostBytes)
 {
     constexpr quint32 appleDoubleMagic = 0x00051607;
     constexpr int versionAndFillerBytes = 20;
-    QFile companion(companionOf(path));
-    if (!QFileInfo(companion).isFile() || !companion.open(QIODevice::ReadOnly))
+    const platform::ItemPlace place(companionOf(path));
+    const int file = platform::openDespiteLease(place.folder.number(), place.name);
+    QFile companion;
+    if (file < 0 || !companion.open(file, QIODevice::ReadOnly, QFile::AutoCloseHandle))
         return {};
     QDataStream header(&companion);
     quint32 magic = 0;

@@ -38,6 +38,16 @@ JobFiles::JobFiles(JobRun &run, const QString &takenFolder) : m_run(run), m_take
 
 std::optional<JobResult> JobFiles::takeIn()
 {
+    if (const auto result = takeToSafePlace())
+        return result;
+    if (m_strangersFiles.open(m_run.jobPath()))
+        return std::nullopt;
+    m_run.log().log(LogType::Info, u"The job waits, because another program keeps its files to itself"_s);
+    return JobResult::Suspend;
+}
+
+std::optional<JobResult> JobFiles::takeToSafePlace()
+{
     const IJT job = m_run.ticket();
     const QString folder = folderOf(job.getActiveFileName());
     if (!job.isTakenIn()) {

@@ -2,6 +2,7 @@
 
 #include "corekit/jobs/job_run.h"
 #include "platform/folder_handle.h"
+#include "server/processing/strangers_files.h"
 
 #include <QString>
 
@@ -40,10 +41,12 @@ public:
     static void removeEmptyPlaces(const QString &takenFolder);
 
 private:
+    std::optional<ZECore::JobResult> takeToSafePlace();
     ZECore::JobResult refuse(const QString &problem) const;
     QString makePlace(platform::Renaming inItsFolder) const;
     std::optional<ZECore::JobResult> moveInto(const QString &place, ZECore::JobStep::Take);
 
     ZECore::JobRun &m_run;
     const QString m_takenFolder;
+    StrangersFiles m_strangersFiles;
 };
