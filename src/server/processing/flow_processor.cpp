@@ -211,7 +211,7 @@ bool FlowProcessor::deactivateFlow(const QString &id)
     for (const auto &runnable : active->runnables | std::views::reverse) {
         runnable->stop();
         if (const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable))
-            m_watchFolders.uregisterWatchFolder(*folder);
+            m_watchFolders.unregisterWatchFolder(*folder);
     }
     if (m_queue.clearFlowIJT(id)) {
         const QString name = active->flow->getFlowName();

@@ -57,11 +57,11 @@ bool FlowSchedule::hasGlobalProblemFolder(const Flow &flow)
     return false;
 }
 
-bool FlowSchedule::activeWithGlobalFolder(const QString &exceptId) const
+bool FlowSchedule::activeWithGlobalFolder() const
 {
     for (const QString &id : m_flows.getFlowIdList()) {
         const FlowPtr flow = m_flows.getFlow(id);
-        if (id != exceptId && flow && m_flows.getFlowState(id) != FlowState::Ready && hasGlobalProblemFolder(*flow))
+        if (flow && m_flows.getFlowState(id) != FlowState::Ready && hasGlobalProblemFolder(*flow))
             return true;
     }
     return false;
@@ -89,7 +89,7 @@ bool FlowSchedule::mayStart(const Flow &flow) const
                    QString::number(m_settings.values()->stopBelowMB), name);
         return false;
     }
-    if (hasGlobalProblemFolder(flow) && activeWithGlobalFolder(flow.getId())) {
+    if (hasGlobalProblemFolder(flow) && activeWithGlobalFolder()) {
         reportFlow(LogType::Error, "Another flow with a global problem jobs folder is already active", {}, name);
         return false;
     }
@@ -134,8 +134,7 @@ bool FlowSchedule::startFlowById(const QString &id)
         reportFlow(LogType::Error, "Flow '%1' can't be activated", flow->getFlowName(), flow->getFlowName());
         return false;
     }
-    if (m_flowStarts)
-        m_flowStarts(id);
+    m_flowStarts(id);
     {
         const std::lock_guard lock(m_mutex);
         m_starting << id;
@@ -143,8 +142,7 @@ bool FlowSchedule::startFlowById(const QString &id)
     }
     log_debug(u"Flow has been scheduled for starting: "_s + id, "FlowSchedule::startFlowById");
     remember();
-    if (m_wakeUp)
-        m_wakeUp();
+    m_wakeUp();
     return true;
 }
 
@@ -179,8 +177,7 @@ bool FlowSchedule::scheduleStop(const Flow &flow)
     }
     log_debug(u"Flow has been scheduled for stopping: "_s + id, "FlowSchedule::stopFlowById");
     remember();
-    if (m_wakeUp)
-        m_wakeUp();
+    m_wakeUp();
     return true;
 }
 
@@ -249,8 +246,8 @@ void FlowSchedule::carryOutStart(const QString &id)
     if (!flow)
         return;
     const bool running = m_processor.process(flow);
-    const bool isChanged = m_flows.changeState(id, FlowState::Starting, running ? FlowState::Running : FlowState::Ready);
-    if (running && isChanged)
+    (void)m_flows.changeState(id, FlowState::Starting, running ? FlowState::Running : FlowState::Ready);
+    if (running)
         m_processor.startRunnables(id);
     const QString name = flow->getFlowName();
     if (running)
@@ -262,8 +259,7 @@ void FlowSchedule::carryOutStart(const QString &id)
 
 void FlowSchedule::carryOutStop(const QString &id)
 {
-    const FlowPtr flow = m_flows.getFlow(id);
-    const QString name = flow ? flow->getFlowName() : QString();
+    const QString name = m_flows.getFlowName(id);
     bool wasDeactivated = false;
     {
         const std::lock_guard lock(m_mutex);

@@ -88,7 +88,7 @@ private:
 
     QStringList flowsToReactivate() const;
     void remember();
-    bool activeWithGlobalFolder(const QString &exceptId) const;
+    bool activeWithGlobalFolder() const;
 
     FlowRegistry &m_flows;
     FlowProcessor &m_processor;
@@ -101,8 +101,8 @@ private:
     // Whether a flow may start depends on those that have.
     std::mutex m_startMutex;
 
-    std::function<void()> m_wakeUp;
-    std::function<void(const QString &flowId)> m_flowStarts;
+    std::function<void()> m_wakeUp = [] {};
+    std::function<void(const QString &flowId)> m_flowStarts = [](const QString &) {};
     QStringList m_starting;
 
     // For each stopping flow: whether its folders have been told to stop.

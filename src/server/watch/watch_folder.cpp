@@ -61,6 +61,12 @@ bool existsOnDisk(const QByteArray &path)
     return ::lstat(path, &status) == 0;
 }
 
+bool isLink(const QByteArray &path)
+{
+    struct stat status;
+    return ::lstat(path, &status) == 0 && S_ISLNK(status.st_mode);
+}
+
 // A link counts as what it leads to.
 bool leadsToFolder(const dirent &entry, const QByteArray &path)
 {
@@ -89,8 +95,7 @@ void WatchFolder::start()
 void WatchFolder::forceUpdate()
 {
     m_isForced = true;
-    if (m_requestScan)
-        m_requestScan();
+    m_requestScan();
 }
 
 QByteArray WatchFolder::pathOnDisk(const QString &path) const
@@ -201,7 +206,7 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
         const QByteArray path = folder + '/' + nameOnDisk;
         const QString item = relative.isEmpty() ? name : relative + u'/' + name;
         const bool isFolder = leadsToFolder(*entry, path);
-        if (isFolder && searches(level) && entry->d_type != DT_LNK && JobName::getPrefix(name).isEmpty()) {
+        if (isFolder && isSearched(path, name, level)) {
             list(path, item, level + 1, listing);
         } else if (isTaken(item, isFolder) && !(isFolder && keepsJobs(item))) {
             listing.items.insert(item);
@@ -211,6 +216,12 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
     }
     if (level > 1 && isEmpty)
         sawEmptyFolder(pathOf(relative), level - 1, modifiedOf(status));
+}
+
+// Asked about a folder below this one. A job folder would be taken to pieces, and a link could lead to other people's files.
+bool WatchFolder::isSearched(const QByteArray &folder, const QString &name, int level) const
+{
+    return searches(level) && !isIgnoredName(name) && JobName::getPrefix(name).isEmpty() && !isLink(folder);
 }
 
 // A name from another system may not be UTF-8, or begin with a byte order mark, which gets lost in a text. The item then gets the
@@ -286,8 +297,8 @@ void WatchFolder::findChangedOriginals()
 
 bool WatchFolder::isKnownOriginal(const QString &name) const
 {
-    const auto list = leavesOriginals() ? getLeaveOriginals() : nullptr;
-    if (!list || !list->hasFile(name))
+    const auto list = getLeaveOriginals();
+    if (!leavesOriginals() || !list->hasFile(name))
         return false;
     const std::optional<Extent> extent = ignoresUpdates() ? std::nullopt : Extent::of(pathOnDisk(pathOf(name)));
     return !extent || !list->hasChanged(name, extent->modifiedAt(), extent->bytes);
@@ -409,7 +420,7 @@ Writing WatchFolder::writingStateOf(const QByteArray &path, bool isFolder) const
     Writing worst = Writing::Closed;
     std::error_code error;
     std::filesystem::recursive_directory_iterator entry(path.toStdString(), error);
-    for (; !error && entry != end(entry) && worst != Writing::Open; entry.increment(error)) {
+    for (; entry != end(entry) && worst != Writing::Open; entry.increment(error)) {
         std::error_code unknown;
         if (entry.depth() == deepestFollowed && entry->is_directory(unknown)) {
             entry.disable_recursion_pending();
@@ -474,10 +485,10 @@ bool WatchFolder::isOpenFor(const QString &path) const
 // Jobs also come to rest in folders below this one that it does not search.
 bool WatchFolder::wouldList(const QString &name) const
 {
-    const QStringList parents = name.split(u'/').mid(0, name.count(u'/'));
-    for (int level = 1; level <= parents.size(); ++level) {
-        const QString &parent = parents[level - 1];
-        if (!searches(level) || isIgnoredName(parent) || !JobName::getPrefix(parent).isEmpty())
+    int level = 0;
+    for (qsizetype end = name.indexOf(u'/'); end > 0; end = name.indexOf(u'/', end + 1)) {
+        const QString folder = name.left(end);
+        if (!isSearched(QFile::encodeName(pathOf(folder)), fileNameOf(folder), ++level))
             return false;
     }
     return takes(name, QFileInfo(pathOf(name)).isDir());

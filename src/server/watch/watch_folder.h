@@ -83,6 +83,7 @@ private:
     void disconnect();
     bool isListingCurrent() const;
     void list(const QByteArray &folder, const QString &relative, int level, Listing &);
+    bool isSearched(const QByteArray &folder, const QString &name, int level) const;
     QString readableName(const QByteArray &folder, QByteArray &name);
     bool keepsJobs(const QString &folderName);
     void adopt(Listing);
@@ -106,7 +107,7 @@ private:
     void log(LogType, const QString &text, const QString &argument) const;
 
     const std::chrono::seconds m_period;
-    std::function<void()> m_requestScan;
+    std::function<void()> m_requestScan = [] {};
     std::shared_ptr<OpenWriters> m_writers;
     std::atomic<bool> m_isForced = false;
     std::atomic<int> m_itemCount = 0;

@@ -319,7 +319,7 @@ void WatchFolderManager::registerWatchFolder(std::shared_ptr<WatchFolder> folder
     m_schedule->add(std::move(folder));
 }
 
-void WatchFolderManager::uregisterWatchFolder(const WatchFolder &folder)
+void WatchFolderManager::unregisterWatchFolder(const WatchFolder &folder)
 {
     m_schedule->remove(folder);
 }

@@ -19,7 +19,7 @@ public:
     ~WatchFolderManager();
 
     void registerWatchFolder(std::shared_ptr<WatchFolder>);
-    void uregisterWatchFolder(const WatchFolder &);
+    void unregisterWatchFolder(const WatchFolder &);
 
     // A registered folder with this path, or with one above or below it.
     std::shared_ptr<WatchFolder> findRival(const QString &folder) const;

@@ -3,6 +3,7 @@
 #include "platform/settings_store.h"
 #include "server/support/flow_maker.h"
 #include "server/support/idle_server.h"
+#include "support/files.h"
 #include "support/thread_shortage.h"
 #include "support/wait.h"
 
@@ -163,6 +164,34 @@ TEST_F(Schedule, AFlowThatCannotStartOnAFullDiskIsTriedAgain)
         schedule.reactivateFlows([](const Flow &) { return FlowSchedule::Readiness::Ready; });
         EXPECT_EQ(flows.getFlowState("1"), state) << megabytes;
     }
+}
+
+TEST_F(Schedule, AFlowHasStoppedOnlyWhenItsJobsHaveEnded)
+{
+    const QTemporaryDir folder;
+    submit("1");
+    IFlowManager::setInstance(&flows);
+    EXPECT_TRUE(schedule.startFlowById("1"));
+    schedule.processScheduledFlows();
+    writeFile(folder.filePath("a.pdf"));
+    JobStep step(u"1"_s, u"Flow 1"_s);
+    step.putNewJob(folder.filePath("a.pdf"), folder.path(), {});
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    IJT job = step.tickets().first();
+    job.setNextAction(u"1"_s, u"1"_s, u"Arrival"_s);
+    queue.addIJT(job);
+    std::shared_ptr<JobRun> run = queue.start(job);
+    ASSERT_TRUE(run);
+
+    EXPECT_TRUE(schedule.stopFlowById("1"));
+    const auto hasStopped = [&] {
+        schedule.processScheduledFlows();
+        return flows.getFlowState("1") == FlowState::Ready;
+    };
+    EXPECT_FALSE(waitFor(hasStopped, std::chrono::milliseconds(100)));
+    run.reset();
+    EXPECT_TRUE(waitFor(hasStopped));
+    IFlowManager::setInstance(nullptr);
 }
 
 TEST_F(Schedule, AStoppedFlowHasNoProblemsFromItsLastRuns)

@@ -16,6 +16,7 @@
 #include <QTemporaryDir>
 
 using namespace ZECore;
+using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
 namespace {
@@ -115,6 +116,22 @@ TEST_F(WatchFolders, LeaveJobsInFoldersBelowAlone)
         drop(name);
     EXPECT_TRUE(folder.takeArrival(m_root.filePath("one/a.pdf")));
     EXPECT_FALSE(folder.takeArrival(m_root.filePath("one/two/a.pdf")));
+}
+
+// Otherwise a job folder that waits would be taken to pieces, and whoever may upload a link would get the files behind it.
+TEST_F(WatchFolders, SearchNeitherJobFoldersNorLinks)
+{
+    const QString job = u'_' + JobName::prefixFor(5) + "_job";
+    for (const QString &name : {"in/" + job + "/a.pdf", "in/" + job + "/b.pdf", u"others/a.pdf"_s, u"others/b.pdf"_s})
+        drop(name);
+    ASSERT_TRUE(QFile::link(m_root.filePath("others"), m_root.filePath("in/link")));
+    SubmitHierarchy folder(m_root.filePath("in"), FlowObject(), 1, 1);
+    folder.addObserver(m_taker);
+    folder.start();
+    folder.scan();
+    EXPECT_EQ(folder.getNumberOfItems(), 2) << "each of them is one";
+    for (const QString &name : {job, u"link"_s})
+        EXPECT_FALSE(folder.takeArrival(m_root.filePath("in/" + name + "/a.pdf"))) << name;
 }
 
 TEST_F(WatchFolders, WorkOutARuleOnceForAllFilesOfAFolder)

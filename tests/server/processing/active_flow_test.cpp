@@ -1,0 +1,53 @@
+#include "server/processing/active_flow.h"
+
+#include "server/support/flow_maker.h"
+#include "server/support/idle_server.h"
+
+#include <gtest/gtest.h>
+
+using namespace ZECore;
+using namespace Qt::StringLiterals;
+
+// 2 March 2026 is a Monday.
+TEST(ActiveFlow, AFolderIsOpenInTheTimeWindowsOfItsElement)
+{
+    struct Case
+    {
+        Fields fields;
+        QDateTime open;
+        QDateTime closed;
+    };
+    const auto at = [](int day, int hour) { return QDateTime(QDate(2026, 3, day), QTime(hour, 0)); };
+    const Case cases[] = {
+        {{{"TimeOfDayWindow", "Yes"}, {"AllowFromHour", "08:30"}, {"AllowToHour", "17:00"}}, at(2, 9), at(2, 8)},
+        {{{"DayOfWeekWindow", "Yes"}, {"AllowFromDay", "Monday"}, {"AllowToDay", "Friday"}}, at(2, 9), at(7, 9)},
+        {{{"DayOfMonthWindow", "Yes"}, {"Day", "2"}, {"RelativeTo", "End of the month"}}, at(30, 9), at(2, 9)},
+    };
+    for (const Case &window : cases) {
+        FlowMaker maker(u"1"_s, u"Ads"_s);
+        const FlowObject folder = maker.element(u"Folder"_s, u"In"_s);
+        EXPECT_TRUE(timeWindowOf(folder).isAlwaysOpen());
+        setFields(folder, window.fields);
+        EXPECT_TRUE(timeWindowOf(folder).accordWithTime(window.open)) << window.fields.begin()->first;
+        EXPECT_FALSE(timeWindowOf(folder).accordWithTime(window.closed)) << window.fields.begin()->first;
+    }
+}
+
+TEST(ActiveFlow, ItsFirstConnectedProblemElementTakesTheProblemJobs)
+{
+    const IdleServer server;
+    const QString all = server.settings.values()->problemFiles;
+    for (const auto &[scope, watched] : {std::pair(u"This flow only"_s, all + u"/Ads"_s), {u"All flows"_s, all}}) {
+        FlowMaker maker(u"1"_s, u"Ads"_s);
+        maker.element(u"ProblemFilesFolder"_s, u"Unconnected"_s);
+        const FlowObject element = maker.element(u"ProblemFilesFolder"_s, u"Problems"_s);
+        setFields(element, {{"ProblemFilesFolderScope", scope}});
+        maker.connect(element, maker.element(u"Folder"_s, u"Out"_s));
+        ActiveFlow active{.flow = maker.flow().freeze(), .settings = &server.settings};
+        addProblemFolder(active);
+        ASSERT_EQ(active.runnables.size(), 1u) << scope.toStdString();
+        const auto folder = std::dynamic_pointer_cast<BasicWatchFolder>(active.runnables.front());
+        EXPECT_EQ(folder->getFolder(), watched);
+        EXPECT_EQ(folder->flowObjectId(), element.getId());
+    }
+}
