@@ -44,7 +44,7 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
         return finishSending(run, *earlier);
     run.log().log(LogType::Progress, u"Preparing for uploading file or folder to FTP server..."_s);
     FtpAccess access = ftpAccessOf(run.element(), *m_settings.values(), m_silentSites, &run.ticket(), &run.log());
-    access.triesSilentSite = NetworkToolsTrafficLightHelper::hasDataErrorConnection(run.flow(), run.elementId());
+    access.triesSilentSite = leavesWhenItFails(run);
     // The job would go to the login folder.
     if (hasFailedExpression(run, XMLKey::FTPDIRECTORY, access.directory))
         return failSending(run);

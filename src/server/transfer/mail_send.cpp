@@ -91,7 +91,7 @@ bool sendMail(const AlertSettings &account, SilentSites &silentSites, const JobR
     constexpr auto cannotConnect = "Failed to connect to mail server; error message: %1";
     run.log().log(LogType::Progress, u"Connecting to mail server %1..."_s, account.smtpServer);
     const bool isSilent = !silentSites.isWorthATry(account.smtpServer, account.smtpPort);
-    if (isSilent && !NetworkToolsTrafficLightHelper::hasDataErrorConnection(run.flow(), run.elementId()))
+    if (isSilent && !leavesWhenItFails(run))
         return fail(cannotConnect, SilentSites::explanation.toString());
     if (isSilent)
         mailer.setLoginLimit(SilentSites::shortTry);

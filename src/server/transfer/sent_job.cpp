@@ -1,11 +1,14 @@
 #include "server/transfer/sent_job.h"
 
+#include "corekit/base/time_text.h"
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/element_problems.h"
 #include "corekit/values/value_document.h"
+#include "corekit/xml/xml_node.h"
+#include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "platform/paths.h"
 
@@ -15,7 +18,6 @@
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
-using Connections = NetworkToolsTrafficLightHelper;
 
 namespace {
 
@@ -47,34 +49,52 @@ CustomPartData resultOf(const JobRun &run, ResultLevel level)
     return {.workFolder = run.workFolder(), .inputPath = run.jobPath(), .element = run.element(), .level = level};
 }
 
-NetworkToolsTrafficLightLogInfo summaryOf(const JobRun &run, const SentTo &sent)
+bool hasConnection(const JobRun &run, const QStringList &traffic, ResultLevel level)
+{
+    return std::ranges::any_of(run.flow().getOutgoingConnections(run.elementId()), [&](const FlowObject &connection) {
+        return traffic.contains(connection.getFieldAsString(XMLKey::TRAFFICTYPE)) && takesLevel(connection, level);
+    });
+}
+
+QString lastStepOf(const IJT &ticket)
+{
+    const QList<OccurrenceFullInfo> steps = ticket.getOccurrences();
+    return steps.isEmpty() ? QString() : steps.last().type + u' ' + steps.last().time;
+}
+
+// What a connection for logs gets. The path is empty when it can't be written.
+QString writeSummary(const JobRun &run, const SentTo &sent)
 {
     const IJT &ticket = run.ticket();
     const QFileInfo job(run.jobPath());
     const QString name = JobName::fileNameWithoutPrefix(job.fileName());
     const IJFSubmitInfo submitted = ticket.getSubmitInfo().value_or(IJFSubmitInfo());
-    return {.kind = sent.kind,
-            .fileName = name,
-            .baseName = QFileInfo(name).completeBaseName(),
-            .prefix = JobName::getPrefix(job.fileName()),
-            .activeFileName = ticket.getHomePath(),
-            .occurrence = Connections::getMostRecentOccurrence(ticket),
-            .bytes = FileHandler::getByteCount(run.jobPath()),
-            .files = FileHandler::getFileCount(run.jobPath()),
-            .suffix = job.suffix(),
-            .isFile = job.isFile(),
-            .priority = ticket.getPriority(),
-            .arrivalStamp = ticket.getArrivalStamp(),
-            .flow = run.flow().getFlowName(),
-            .element = run.element().getName(),
-            .user = sent.user,
-            .server = sent.server,
-            .port = sent.port,
-            .started = sent.started,
-            .finished = sent.finished,
-            .target = sent.target,
-            .submitter = sent.kind == u"FtpSend" ? submitted.userName : submitted.submitPoint,
-            .fileList = FileHandler::getFileList(run.jobPath())};
+    const bool isByFtp = sent.kind == u"FtpSend";
+    XmlNode summary{.name = sent.kind};
+    for (const auto &[attribute, value] : {std::pair(u"FileName"_s, name),
+                                           {u"Prefix"_s, JobName::getPrefix(job.fileName())},
+                                           {u"Flow"_s, run.flow().getFlowName()},
+                                           {u"Element"_s, run.element().getName()},
+                                           {u"User"_s, sent.user},
+                                           {u"Submitter"_s, isByFtp ? submitted.userName : submitted.submitPoint},
+                                           {u"Server"_s, sent.server},
+                                           {u"Port"_s, QString::number(sent.port)},
+                                           {u"Started"_s, stampTime(sent.started)},
+                                           {u"Finished"_s, stampTime(sent.finished)},
+                                           {u"Bytes"_s, QString::number(FileHandler::getByteCount(run.jobPath()))},
+                                           {u"Files"_s, QString::number(FileHandler::getFileCount(run.jobPath()))},
+                                           {u"IsFile"_s, job.isFile() ? XMLValues::YES : XMLValues::NO},
+                                           {u"Priority"_s, QString::number(ticket.getPriority())},
+                                           {u"ArrivalStamp"_s, QString::number(ticket.getArrivalStamp())},
+                                           {u"LastStep"_s, lastStepOf(ticket)}}) {
+        if (!value.isEmpty())
+            summary.setAttribute(attribute, value);
+    }
+    summary.add(isByFtp ? u"RemotePath"_s : u"Recipients"_s, sent.target);
+    for (const QString &file : FileHandler::getFileList(run.jobPath()))
+        summary.add(u"File"_s, file);
+    const QString path = FileHandler::getTempFilePath(QFileInfo(name).completeBaseName() + u".xml"_s, run.workFolder());
+    return summary.save(path) ? path : QString();
 }
 
 } // namespace
@@ -119,14 +139,18 @@ std::optional<SentTo> earlierSending(const JobRun &run)
                   .finished = QDateTime::fromString(note.value(7), Qt::ISODateWithMs)};
 }
 
+bool leavesWhenItFails(const JobRun &run)
+{
+    return hasConnection(run, {XMLValues::DATA, XMLValues::DATAWITHLOG}, ResultLevel::Error);
+}
+
 JobResult finishSending(JobRun &run, const SentTo &sent)
 {
     noteSending(run, sent);
     CustomPartData result = resultOf(run, ResultLevel::Success);
     result.dataPaths << run.jobPath();
-    if (Connections::hasLogSuccessConnection(run.flow(), run.elementId()) ||
-        Connections::hasDataWithLogSuccessConnection(run.flow(), run.elementId())) {
-        const QString summary = Connections::generateXmlResult(summaryOf(run, sent), run.workFolder());
+    if (hasConnection(run, {XMLValues::LOG, XMLValues::DATAWITHLOG}, ResultLevel::Success)) {
+        const QString summary = writeSummary(run, sent);
         if (summary.isEmpty()) {
             run.log().log(LogType::Error, u"Can't save the XML summary file '%1'"_s, run.workFolder());
         } else {
@@ -140,17 +164,16 @@ JobResult finishSending(JobRun &run, const SentTo &sent)
 
 JobResult failSending(JobRun &run)
 {
-    if (Connections::hasDataErrorConnection(run.flow(), run.elementId()))
+    if (leavesWhenItFails(run))
         return deliver(run, resultOf(run, ResultLevel::Error));
     const LogMessage reason = run.log().lastRecord();
-    ElementProblem problem;
-    problem.flowId = run.flow().getId();
-    problem.elementId = run.elementId();
-    problem.module = run.log().moduleName();
-    problem.jobPath = QFileInfo(run.jobPath()).fileName();
-    problem.message = fillMessage(reason);
-    problem.logMessage = reason;
-    problem.kind = run.element().is(ElementType::MailSend) ? ProblemKind::MailSend : ProblemKind::FtpSend;
+    const ElementProblem problem{.flowId = run.flow().getId(),
+                                 .elementId = run.elementId(),
+                                 .kind = run.element().is(ElementType::MailSend) ? ProblemKind::MailSend : ProblemKind::FtpSend,
+                                 .module = run.log().moduleName(),
+                                 .jobPath = QFileInfo(run.jobPath()).fileName(),
+                                 .message = fillMessage(reason),
+                                 .logMessage = reason};
     run.setProblem([problem] { ElementProblems::instance().add(problem); });
     return JobResult::Hold;
 }
@@ -166,7 +189,7 @@ std::optional<JobResult> refuseIncompleteJob(JobRun &run)
 JobResult refuseJob(JobRun &run, const QString &reason)
 {
     run.log().log(LogType::Error, u"Job can't be sent: %1"_s, reason, LogWeight::Decisive);
-    if (Connections::hasDataErrorConnection(run.flow(), run.elementId()))
+    if (leavesWhenItFails(run))
         return failSending(run);
     return JobResult::Discard;
 }

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "corekit/element/network_tools_traffic_light_helper.h"
 #include "corekit/jobs/job_run.h"
 
+#include <QDateTime>
 #include <QString>
 
 #include <optional>
@@ -34,6 +34,9 @@ QByteArray sendingIdOf(const ZECore::JobRun &);
 
 // Set for a job that has been sent, but could not go on then. It must not be sent again.
 std::optional<SentTo> earlierSending(const ZECore::JobRun &);
+
+// True when a connection takes the job if it can't be sent. Otherwise it stays, and is sent again later.
+bool leavesWhenItFails(const ZECore::JobRun &);
 
 // The job goes on, with a summary where a connection asks for one; without any connection it ends here. When it can't go on now,
 // its next run finds the earlierSending().
