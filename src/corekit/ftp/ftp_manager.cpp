@@ -135,7 +135,7 @@ bool FtpManager::setProxySettings(const QString &host, const QString &type, cons
     return true;
 }
 
-void FtpManager::setHost(const QString &host, quint16 port)
+void FtpManager::setHost(const QString &host, int port)
 {
     m_connection->options().host = host.trimmed().toUtf8();
     m_connection->options().port = port ? port : usualFtpPort;

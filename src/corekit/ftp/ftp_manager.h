@@ -66,7 +66,7 @@ public:
     bool setProxySettings(const QString &host, const QString &type, const QString &user, const QString &password, int port);
 
     // Names the server for login, which opens the connection.
-    void setHost(const QString &host, quint16 port);
+    void setHost(const QString &host, int port);
 
     // Also checks that something listens there. That takes a connection of its own, which some servers count.
     [[nodiscard]] bool connectToHost(const QString &host, quint16 port);

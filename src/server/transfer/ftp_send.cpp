@@ -55,7 +55,7 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
     SentTo sent{.kind = u"FtpSend"_s,
                 .server = access.server,
                 .user = access.login,
-                .port = access.port,
+                .port = uint(access.port),
                 .started = QDateTime::currentDateTime()};
     FtpUpload upload(run, access, m_names);
     if (upload.send()) {

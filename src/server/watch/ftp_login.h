@@ -16,7 +16,7 @@ struct FtpAccess
     // A remote path, with one character per byte.
     QString directory;
 
-    quint16 port = 21;
+    int port = 21;
     bool passive = true;
     bool binary = true;
     QString proxyHost;

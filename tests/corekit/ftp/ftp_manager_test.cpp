@@ -336,6 +336,8 @@ TEST_F(FtpManagerTest, SaysWhyALoginFailedButNotThePassword)
     EXPECT_FALSE(client.connectToHost("127.0.0.1", 1));
     EXPECT_FALSE(client.login("anna", "secret"));
     EXPECT_FALSE(client.hasAnswered());
+    client.setHost("127.0.0.1", server.port + 65536);
+    EXPECT_FALSE(client.login("anna", "secret")) << "that is no port";
 }
 
 TEST_F(FtpManagerTest, ARunningTransferIsAbortedFromAnotherThread)
