@@ -1,13 +1,11 @@
 #include "corekit/files/disk_room.h"
 
 #include "corekit/files/path_text.h"
-#include "platform/files.h"
 
 #include <fcntl.h>
 #include <sys/statvfs.h>
 
 #include <atomic>
-#include <cerrno>
 #include <limits>
 
 using namespace Qt::StringLiterals;
@@ -75,8 +73,8 @@ bool DiskRoom::reserve(const QFileDevice &file, qint64 bytes)
 {
     if (bytes > in(m_folder))
         return false;
-    // Not every file system can do this. There each write is checked instead.
-    if (bytes > 0 && ::fallocate(file.handle(), FALLOC_FL_KEEP_SIZE, 0, bytes) == 0)
+    // Not every file system can do this. There each write is checked instead, as for small files.
+    if (bytes > bytesBetweenQuestions && ::fallocate(file.handle(), FALLOC_FL_KEEP_SIZE, 0, bytes) == 0)
         m_granted = bytes;
     return true;
 }
