@@ -1,4 +1,5 @@
 #include "corekit/base/sqlite_file.h"
+#include "corekit/base/time_text.h"
 #include "corekit/files/path_text.h"
 #include "corekit/users/password_hash.h"
 #include "corekit/users/user_db.h"
@@ -48,14 +49,19 @@ bool renameInJobs(const UserFile &file, const QString &from, const QString &to)
            (jobs.open(path, SqliteFile::Mode::ReadWrite) && jobs.exec("UPDATE jobs SET username=? WHERE username=?", {to, from}));
 }
 
-// Before a user gets this name: the jobs of a former one who had it get another name, which nobody has.
-bool leaveJobsToFormerUser(const UserFile &file, const QString &name)
+// Somebody else may get the name later, but nothing that is older.
+bool giveUpName(const UserFile &file, const QString &name)
 {
-    QString former = name;
+    return run(file, "INSERT OR REPLACE INTO names VALUES(?,?)", {name, stampTime()});
+}
+
+// A name that nobody has.
+QString nameOfFormerUser(const UserFile &file, QString name)
+{
     do {
-        former += u" (former)"_s;
-    } while (!valueOf(file, "SELECT id FROM users WHERE name=?", {former}).isNull());
-    return renameInJobs(file, name, former);
+        name += formerUserMark;
+    } while (!valueOf(file, "SELECT id FROM users WHERE name=?", {name}).isNull());
+    return name;
 }
 
 } // namespace
@@ -168,7 +174,7 @@ bool QuillonUser::submit()
             if (now[i] != m_stored[i] && valueOf(m_file, update, {now[i], m_id}).isNull())
                 return false;
         }
-        return !isRenamed || (leaveJobsToFormerUser(m_file, userName) && renameInJobs(m_file, formerName, userName));
+        return !isRenamed || (giveUpName(m_file, formerName) && renameInJobs(m_file, formerName, userName));
     };
     if (userName.isEmpty() || !m_file || !m_file->transaction(storeChanges))
         return false;
@@ -251,11 +257,7 @@ std::optional<QuillonGroup> ClientUserDBManager::createGroup(const QString &name
 
 std::optional<QuillonUser> ClientUserDBManager::createUser(const QString &name, const QuillonGroup &group)
 {
-    const auto create = [&] {
-        return run(m_file, "INSERT INTO users(name, groupid) VALUES(?,?)", {name, group.m_id}) &&
-               leaveJobsToFormerUser(m_file, name);
-    };
-    if (name.isEmpty() || !m_file || !m_file->transaction(create))
+    if (name.isEmpty() || !run(m_file, "INSERT INTO users(name, groupid) VALUES(?,?)", {name, group.m_id}))
         return std::nullopt;
     QuillonUser user(m_file, valueOf(m_file, "SELECT id FROM users WHERE name=?", {name}).toLongLong());
     user.userName = name;
@@ -270,7 +272,13 @@ void ClientUserDBManager::removeGroup(const QuillonGroup &group)
 }
 void ClientUserDBManager::removeUser(const QuillonUser &user)
 {
-    run(m_file, "DELETE FROM users WHERE id=?", {user.m_id});
+    const auto remove = [&] {
+        const QString name = valueOf(m_file, "SELECT name FROM users WHERE id=?", {user.m_id}).toString();
+        return run(m_file, "DELETE FROM users WHERE id=?", {user.m_id}) && giveUpName(m_file, name) &&
+               renameInJobs(m_file, name, nameOfFormerUser(m_file, name));
+    };
+    if (m_file)
+        m_file->transaction(remove);
 }
 
 } // namespace ZECore

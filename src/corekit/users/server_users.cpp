@@ -118,6 +118,13 @@ bool UserDBManager::isNextToHash(const QString &address) const
     return *std::ranges::min_element(m_waiting, {}, rank) == address;
 }
 
+QString UserDBManager::hasNameSince(const QString &user) const
+{
+    QString since;
+    m_file->exec("SELECT since FROM names WHERE name=?", {user}, [&](const QVariantList &row) { since = row[0].toString(); });
+    return since;
+}
+
 UserRole UserDBManager::getUserRole(const QString &user) const
 {
     const QVariantList found = record(user);

@@ -21,6 +21,9 @@ using UserFile = std::shared_ptr<SqliteFile>;
 // The numbers are stored in the file and sent to clients.
 enum class UserRole { Operator = 0, JobManager = 1, Administrator = 2 };
 
+// Stands behind the name of a former user, because somebody else may have it now.
+inline const QString formerUserMark = QStringLiteral(" (former)");
+
 // A submit point or a checkpoint, as something that a group may be allowed to use.
 class QuillonPoint
 {
@@ -183,6 +186,9 @@ public:
     // time, and one for each network address, so the call may wait; when `stop` ends the wait, the answer is false. A good login
     // is remembered for its address until the user's password changes.
     bool checkUserPassword(const QString &user, const QString &password, const QString &address = {}, std::stop_token stop = {});
+
+    // A stamp: what is older belongs to a former user of this name. Empty when there was none.
+    QString hasNameSince(const QString &user) const;
 
     UserRole getUserRole(const QString &user) const;
     QString getUserFullName(const QString &user) const;

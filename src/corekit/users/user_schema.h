@@ -17,6 +17,7 @@ CREATE TABLE IF NOT EXISTS grouppoints(groupid INT REFERENCES groups(id) ON DELE
   PRIMARY KEY(groupid, pointid));
 CREATE TABLE IF NOT EXISTS groupgroups(groupid INT REFERENCES groups(id) ON DELETE CASCADE, seenid INT REFERENCES groups(id) ON DELETE CASCADE,
   PRIMARY KEY(groupid, seenid));
+CREATE TABLE IF NOT EXISTS names(name TEXT PRIMARY KEY, since TEXT NOT NULL);
 )";
 
 // The role for the number in a user's row.

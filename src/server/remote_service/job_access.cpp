@@ -57,7 +57,7 @@ bool LogAccess::mayRead(const LogRecord &record)
     if (!record.ticket.isEmpty())
         return maySeeJob(record.ticket);
     if (!record.user.isEmpty())
-        return m_seenUsers.allows(record.user);
+        return m_seenUsers.allows(record.user) && record.itemtime >= UserDBManager::instance().hasNameSince(record.user);
     if (record.flow.isEmpty())
         return true;
     const QStringList points = pointsIn(record.flow);

@@ -3,6 +3,7 @@
 #include "corekit/base/time_text.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_message.h"
+#include "corekit/users/user_db.h"
 
 #include <QVariant>
 
@@ -22,6 +23,14 @@ bool isWhole(SqliteFile &file)
     bool isFine = false;
     file.exec("PRAGMA quick_check(1)", {}, [&](const QVariantList &row) { isFine = row[0].toString() == u"ok"; });
     return isFine;
+}
+
+// Somebody else may have his name by now.
+QString submitterOf(const IJFSubmitInfo &info)
+{
+    const QString since = UserDBManager::instance().hasNameSince(info.userName);
+    const bool isTheirs = since.isEmpty() || fromTicketTime(info.submitTime) >= fromStampTime(since);
+    return isTheirs ? info.userName : info.userName + formerUserMark;
 }
 
 } // namespace
@@ -46,7 +55,7 @@ bool JobDBManager::setDatabaseFiles(const QString &settingsFolder)
 
             // Jobs that were made from a submitted one carry its user too, and so does a job that he has only pushed.
             if (info && !info->userName.isEmpty() && !info->submitPoint.isEmpty() && ticket->getFamilyID() == jobId)
-                addJob(jobId, info->userName);
+                addJob(jobId, submitterOf(*info));
         }
         return true;
     });

@@ -183,6 +183,10 @@ TEST(JobDBManager, JobsBelongToAUserAndNotToHisName)
     ASSERT_TRUE(users.createUser(u"anna.holm"_s, *clients) && jobs.setDatabaseFiles(folder));
     EXPECT_FALSE(maySeeJob(jobs, u"anna.holm"_s, jobId));
     EXPECT_EQ(jobs.getJobUser(jobId), u"anna.holm (former)"_s);
+
+    jobs.closeDatabase();
+    ASSERT_TRUE(QFile::remove(folder + u"/jobs.db"_s) && jobs.setDatabaseFiles(folder));
+    EXPECT_EQ(jobs.getJobUser(jobId), u"anna (former)"_s) << "from the ticket";
     UserDBManager::instance().closeDatabase();
 }
 
