@@ -136,7 +136,11 @@ void ProblemJobManager::followRenamedJobs() const
         if (claim.ticket().getActiveFileName() != ticket.getActiveFileName())
             continue;
         claim.noteMovedTo(path);
-        if (!claim.save(claim.ticket()))
+        IJT renamed = claim.ticket();
+        ProblemJobInfo problem = renamed.getProblem();
+        problem.jobPath = folderOf(problem.jobPath) + u'/' + fileNameOf(path);
+        renamed.setProblem(problem);
+        if (!claim.save(renamed))
             log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "ProblemJobManager::followRenamedJobs");
     }
 }

@@ -565,6 +565,7 @@ TEST_F(Intake, AProblemJobKeepsItsPlaceOnTheDashboardWhenItIsRenamed)
     const QList<ProblemJobDetails> problems = ProblemJobManager::instance().getDisplayData();
     ASSERT_EQ(problems.size(), 1);
     EXPECT_EQ(problems[0].pathInProblemFolder, right);
+    EXPECT_EQ(fileNameOf(problems[0].jobPath), fileNameOf(right)) << "this name is shown";
     retry(run->ticket().getJobId());
     EXPECT_EQ(fileNameOf(firstFileIn("in")), fileNameOf(right));
 }
