@@ -104,8 +104,20 @@ QList<ProblemJobDetails> newestJobs()
     return newest;
 }
 
+bool retryItem(const QString &id)
+{
+    if (id.startsWith("Job_")) {
+        ProblemJobManager::instance().queueJobForRetry(id);
+        return true;
+    }
+    if (id.startsWith("Process_") || id.startsWith("Transfer_"))
+        return ElementProblems::instance().retry(id);
+    return !id.isEmpty();
+}
+
 } // namespace
 
+// Whoever asks while an answer is being made waits for that one.
 std::string Dashboard::data()
 {
     constexpr int timesLonger = 20;
@@ -127,13 +139,8 @@ std::string Dashboard::data()
 
 bool Dashboard::retry(const QString &id)
 {
+    const bool isKnown = retryItem(id);
     const std::lock_guard lock(m_mutex);
     m_expires = {};
-    if (id.startsWith("Job_")) {
-        ProblemJobManager::instance().queueJobForRetry(id);
-        return true;
-    }
-    if (id.startsWith("Process_") || id.startsWith("Transfer_"))
-        return ElementProblems::instance().retry(id);
-    return !id.isEmpty();
+    return isKnown;
 }
