@@ -1,7 +1,8 @@
 #include "corekit/xml/xml_tree.h"
 
+#include "corekit/xml/xml_reading.h"
+
 #include <cstring>
-#include <libxml/parser.h>
 
 namespace ZECore {
 
@@ -83,39 +84,6 @@ void dropLayout(xmlDoc *document)
     }
 }
 
-// The number of attributes in a tag that begins here.
-qsizetype countAttributes(QByteArrayView tag)
-{
-    qsizetype count = 0;
-    char quote = '\0';
-    for (const char c : tag) {
-        if (quote != '\0')
-            quote = c == quote ? '\0' : quote;
-        else if (c == '>')
-            break;
-        else if (c == '"' || c == '\'')
-            quote = c;
-        else
-            count += c == '=';
-    }
-    return count;
-}
-
-// The library compares each attribute with all others of its element, so fifty thousand of them would take many seconds.
-bool hasCrowdedElement(const QByteArray &xml)
-{
-    constexpr qsizetype mostAttributes = 5000;
-    constexpr qsizetype shortestAttribute = 5;
-    for (qsizetype start = xml.indexOf('<'); start >= 0;) {
-        const qsizetype next = xml.indexOf('<', start + 1);
-        const QByteArrayView tag = QByteArrayView(xml).sliced(start, (next < 0 ? xml.size() : next) - start);
-        if (tag.size() > mostAttributes * shortestAttribute && !tag.startsWith("<!") && countAttributes(tag) > mostAttributes)
-            return true;
-        start = next;
-    }
-    return false;
-}
-
 } // namespace
 
 XmlTree::~XmlTree()
@@ -131,9 +99,8 @@ XmlTree::~XmlTree()
 
 std::shared_ptr<XmlTree> XmlTree::parse(const QByteArray &bytes)
 {
-    if (hasCrowdedElement(bytes))
-        return nullptr;
-    xmlDoc *document = xmlReadMemory(bytes.constData(), int(bytes.size()), nullptr, nullptr, parseOptions);
+    const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(), xmlFreeParserCtxt);
+    xmlDoc *document = readXml(*parser, bytes, nullptr, parseOptions);
     if (!document)
         return nullptr;
     dropEntities(document);

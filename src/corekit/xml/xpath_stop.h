@@ -4,8 +4,8 @@
 
 namespace ZECore {
 
-// While it lives, an XPath that its thread evaluates breaks off, without a result, as soon as a stop is requested. Of several,
-// the latest one counts.
+// While it lives, an XPath that its thread evaluates, or a document that it reads, breaks off, without a result, as soon as a
+// stop is requested. Of several, the latest one counts.
 class XPathStop
 {
 public:

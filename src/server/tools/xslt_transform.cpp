@@ -3,6 +3,8 @@
 #include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/path_field.h"
+#include "corekit/xml/xml_reading.h"
+#include "corekit/xml/xpath_stop.h"
 #include "env/xml_key.h"
 #include "platform/files.h"
 #include "server/tools/move_failure.h"
@@ -22,6 +24,7 @@
 #include <libxslt/transform.h>
 #include <libxslt/xsltutils.h>
 
+#include <atomic>
 #include <memory>
 
 using namespace Qt::StringLiterals;
@@ -73,21 +76,6 @@ void beginDefinitions(void *parser, const xmlChar *name, const xmlChar *publicId
     xmlSAX2InternalSubset(parser, name, publicId, address);
 }
 
-// The library calls itself for each level when it copies or frees a tree, so a deeper one would use up the stack.
-constexpr int deepestElement = 10000;
-
-void beginElement(void *user, const xmlChar *name, const xmlChar *prefix, const xmlChar *address, int namespaceCount,
-                  const xmlChar **namespaces, int attributeCount, int defaultedCount, const xmlChar **attributes)
-{
-    auto *parser = static_cast<xmlParserCtxtPtr>(user);
-    if (parser->nodeNr >= deepestElement) {
-        xmlStopParser(parser);
-        parser->wellFormed = 0; // What has been read so far is no document.
-        return;
-    }
-    xmlSAX2StartElementNs(user, name, prefix, address, namespaceCount, namespaces, attributeCount, defaultedCount, attributes);
-}
-
 // The file itself is read here; the loader is asked only for what it refers to.
 Document readDocument(const QString &path, XsltFileAccess &access)
 {
@@ -95,10 +83,8 @@ Document readDocument(const QString &path, XsltFileAccess &access)
     const QByteArray address = QUrl::fromLocalFile(path).toEncoded();
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(), xmlFreeParserCtxt);
     parser->sax->internalSubset = beginDefinitions;
-    parser->sax->startElementNs = beginElement;
     access.takeEntityFailure();
-    Document document(xmlCtxtReadMemory(parser.get(), text.constData(), int(text.size()), address, nullptr, parseOptions),
-                      xmlFreeDoc);
+    Document document(readXml(*parser, text, address, parseOptions), xmlFreeDoc);
     if (access.takeEntityFailure())
         document.reset();
     return document;
@@ -190,6 +176,10 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
     xmlXPathRegisterFunc(context->xpathCtxt, BAD_CAST "document", nullptr); // A function that exists is not replaced.
     xmlXPathRegisterFunc(context->xpathCtxt, BAD_CAST "document", findDocuments);
     hasSkippedInstruction = false;
+    const std::stop_callback stop(XPathStop::token(), [&context] {
+        std::atomic_ref(context->state).store(XSLT_STATE_STOPPED);
+        std::atomic_ref(context->xpathCtxt->opLimit).store(1);
+    });
     const Document result(xsltApplyStylesheetUser(stylesheet.get(), document.get(), nullptr, nullptr, nullptr, context.get()),
                           xmlFreeDoc);
     if (!result || context->state != XSLT_STATE_OK || hasSkippedInstruction)
@@ -220,8 +210,11 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
     const QFileInfo job(run.jobPath());
     const QString output = run.workFolder() + u"/result"_s;
     XsltFileAccess access(*stylesheet);
+    const XPathStop stop(run.stopToken());
     const auto failure = QFileInfo(*stylesheet).isFile() ? transform(run.jobPath(), *stylesheet, output, access)
                                                          : Failure{u"XSLT stylesheet '%1' does not exist"_s, *stylesheet};
+    if (run.stopToken().stop_requested())
+        return JobResult::Suspend;
     if (failure && failure->lacksSpace)
         return holdForShortage(run);
     if (failure) {

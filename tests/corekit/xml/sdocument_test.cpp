@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <QFile>
+#include <QStringConverter>
 #include <QTemporaryDir>
 
 using namespace ZECore;
@@ -54,13 +55,35 @@ TEST(SDocument, ABlankBetweenWordsIsNoLayout)
     EXPECT_EQ(lines.evalToString("string(/lines)"), "one\ntwo");
 }
 
-TEST(SDocument, RefusesAnElementThatWouldTakeMinutes)
+TEST(SDocument, ReadsOtherEncodings)
+{
+    constexpr char16_t text[] = u"<?xml version='1.0' encoding='%1'?><a>\u00fc</a>";
+    for (const char *encoding : {"UTF-16", "ISO-8859-1", "utf-8", "windows-1252"}) {
+        QStringEncoder encoder(encoding, QStringEncoder::Flag::WriteBom);
+        const QByteArray bytes = encoder.encode(QString::fromUtf16(text).arg(QLatin1String(encoding)));
+        EXPECT_EQ(documentOf(bytes).evalToString("/a"), u"\u00fc") << encoding;
+    }
+}
+
+TEST(SDocument, RefusesWhatWouldTakeHoursOrAllMemory)
 {
     QByteArray attributes;
+    QByteArray definitions;
     for (int i = 0; i < 200'000; ++i)
         attributes += " a" + QByteArray::number(i) + "='>'";
+    for (int i = 0; i < 1000; ++i)
+        definitions += " xmlns:a" + QByteArray::number(i) + " CDATA 'x'";
+    const QString utf16 = u"<a b='\u2200'"_s + QString::fromLatin1(attributes) + u"/>"_s; // Its first byte is that of a quote.
+    const std::pair<const char *, QByteArray> rows[]{
+        {"plain", "<a" + attributes + "/>"},
+        {"UTF-16", QByteArray(reinterpret_cast<const char *>(utf16.utf16()), utf16.size() * 2)},
+        {"UTF-7", "<?xml version='1.0'" + QByteArray(2000, ' ') + "encoding='UTF-7'?>+ADw-a" + attributes + "/>"},
+        {"entity", "<!DOCTYPE a [<!ENTITY e \"&#60;b" + attributes + "/>\">]><a>&e;</a>"},
+        {"definitions", "<!DOCTYPE a [<!ATTLIST b" + definitions + ">]><a>" + QByteArray("<b/>").repeated(5000) + "</a>"},
+    };
     SDocument document;
-    EXPECT_FALSE(document.setContent("<a" + attributes + "/>"));
+    for (const auto &[name, bytes] : rows)
+        EXPECT_FALSE(document.setContent(bytes)) << name;
     EXPECT_TRUE(document.setContent("<a b='" + attributes.replace('\'', "").replace('>', "") + "'/>")) << "one long attribute";
 }
 

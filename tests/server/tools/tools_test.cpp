@@ -11,6 +11,7 @@
 #include "server/tools/dismantle_job.h"
 #include "server/tools/file_type.h"
 #include "server/tools/uncompress.h"
+#include "server/tools/xslt_transform.h"
 #include "support/files.h"
 #include "support/handle_shortage.h"
 #include "support/wait.h"
@@ -21,6 +22,7 @@
 #include <QTemporaryDir>
 
 #include <fstream>
+#include <thread>
 
 using namespace ZECore;
 
@@ -49,6 +51,15 @@ Files with(Files files, const Files &more)
 {
     files.insert(more);
     return files;
+}
+
+// A document that gives each of its elements "b" a thousand attributes.
+QByteArray withDefinitions(const QByteArray &elements)
+{
+    QByteArray definitions;
+    for (int i = 0; i < 1000; ++i)
+        definitions += " a" + QByteArray::number(i) + " CDATA 'x'";
+    return "<!DOCTYPE a [<!ATTLIST b" + definitions + ">]><a>" + elements + "</a>";
 }
 
 // An AppleDouble companion whose only entry is the Finder information.
@@ -161,6 +172,12 @@ const ToolCase toolCases[] = {
           {{"in/a.xml", R"(<?xml version="1.0" encoding="UTF-7"?><+ACE-DOCTYPE job [<!ENTITY a ")" + QByteArray(100, 'x') +
                             R"("><!ENTITY b ")" + QByteArray("&a;").repeated(100) + R"("><!ENTITY c ")" +
                             QByteArray("&b;").repeated(100) + R"(">]><job client="&c;" prices="prices.xml"/>)"}}),
+     {},
+     "Can't parse input XML file '/"},
+    {"XsltRefusesJobsThatWouldUseUpTheMemory",
+     "XSLTTransform",
+     {},
+     with(styles, {{"in/a.xml", withDefinitions(QByteArray("<b/>").repeated(20'000))}}),
      {},
      "Can't parse input XML file '/"},
     {"XsltRefusesJobsThatWouldUseUpTheStack",
@@ -430,6 +447,21 @@ TEST_F(StoppedRun, CompressEndsWhateverTheSizeOfItsJob)
     startRun(poster, in.getFolderPath(), std::chrono::hours(1));
     run->abort();
     EXPECT_EQ(Compress().executeJob(*run), JobResult::Suspend);
+}
+
+TEST_F(StoppedRun, XsltTransformEndsHoweverLongItsStylesheetTakes)
+{
+    const QString style =
+        write(root.filePath("s.xsl"), "<a xsl:version='1.0' xmlns:xsl='http://www.w3.org/1999/XSL/Transform'>"
+                                      "<xsl:value-of select='count(//i[count(//i[count(//i) > 1]) > 1])'/></a>");
+    setFields(addElement("XSLTTransform"), {{"XSLTStylesheet", style}});
+    const QString job = write(root.filePath("a.xml"), "<a>" + QByteArray("<i>x</i>").repeated(20'000) + "</a>");
+    startRun(job, in.getFolderPath(), std::chrono::hours(1));
+    const std::jthread stopping([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100)); // so that it is at work
+        run->abort();
+    });
+    EXPECT_EQ(XsltTransform().executeJob(*run), JobResult::Suspend);
 }
 
 TEST(BinContents, KeepsItsLimitsAfterItsFolderCouldNotBeListed)
