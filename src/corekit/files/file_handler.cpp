@@ -197,9 +197,9 @@ private:
     // Folders out of archives may be closed even to their owner.
     static void allowChanges(const platform::FolderHandle &folder)
     {
-        struct stat status;
-        if (::fstat(folder.number(), &status) == 0 && (status.st_mode & S_IRWXU) != S_IRWXU)
-            ::chmod("/proc/self/fd/" + QByteArray::number(folder.number()), (status.st_mode & ALLPERMS) | S_IRWXU);
+        const auto rights = folder.rights();
+        if (rights && (*rights & S_IRWXU) != S_IRWXU)
+            (void)folder.setRights(*rights | S_IRWXU);
     }
 
     const platform::FolderHandle &m_top;

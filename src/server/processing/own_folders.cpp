@@ -160,9 +160,9 @@ FolderHandle makeFolderLike(const FolderHandle &old, const FolderHandle &parent,
         if (wasFile && !(FileHandler::remove(parent, name) && make()))
             return {};
     }
-    (void)::fchownat(parent.number(), name, uid_t(-1), status.st_gid, AT_SYMLINK_NOFOLLOW);
-    (void)::fchmodat(parent.number(), name, (status.st_mode & ALLPERMS) | S_IRWXU, 0);
     FolderHandle fresh = parent.inner(name);
+    (void)::fchownat(fresh.number(), "", uid_t(-1), status.st_gid, AT_EMPTY_PATH);
+    (void)fresh.setRights((status.st_mode & ALLPERMS) | S_IRWXU);
     platform::copyAttributes(old.number(), fresh.number());
     return fresh;
 }

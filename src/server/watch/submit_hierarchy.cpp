@@ -1,12 +1,19 @@
 #include "server/watch/submit_hierarchy.h"
 
 #include "corekit/jobs/job_places.h"
+#include "platform/folder_handle.h"
 
-#include <QFile>
-
+#include <fcntl.h>
 #include <unistd.h>
 
 namespace ZECore {
+
+// Not behind a link that somebody has put in the place of a folder above it.
+static bool removeIfEmpty(const QString &folder)
+{
+    const platform::ItemPlace place(folder);
+    return ::unlinkat(place.folder.number(), place.name, AT_REMOVEDIR) == 0;
+}
 
 SubmitHierarchy::SubmitHierarchy(const QString &path, const FlowObject &element, int levels, int periodSeconds)
     : WatchFolder(path, periodSeconds), m_element(element), m_levels(levels)
@@ -48,8 +55,7 @@ void SubmitHierarchy::sawEmptyFolder(const QString &path, int level, qint64 modi
     const auto seen = m_seenEmpty.constFind(path);
     if (seen == m_seenEmpty.cend() || seen->modified != modified)
         m_seenEmpty.insert(path, {modified, now});
-    // rmdir() refuses a folder into which something has come meanwhile.
-    else if (now - seen->since >= m_staysEmptyFor && ::rmdir(QFile::encodeName(path)) == 0)
+    else if (now - seen->since >= m_staysEmptyFor && removeIfEmpty(path))
         m_seenEmpty.remove(path);
 }
 

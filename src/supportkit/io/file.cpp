@@ -2,12 +2,15 @@
 
 #include "corekit/files/leftovers.h"
 #include "platform/file_replacement.h"
+#include "platform/folder_handle.h"
 #include "supportkit/base/whole_file.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/io/text_coding.h"
 
 #include <QDir>
 #include <QFileInfo>
+
+#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 
@@ -95,7 +98,10 @@ bool FileFunctions::exists(const QString &path) const
 bool FileFunctions::remove(const QString &path) const
 {
     const std::optional<bool> isRemoved = exists(path) ? environment()->jobs().removeFile(path) : std::nullopt;
-    return isRemoved ? *isRemoved : QFile::remove(path);
+    if (isRemoved)
+        return *isRemoved;
+    const platform::ItemPlace item(path);
+    return ::unlinkat(item.folder.number(), item.name, 0) == 0;
 }
 
 bool FileFunctions::move(const QString &from, const QString &to) const
