@@ -55,6 +55,15 @@ bool logInForJob(FtpManager &server, const FtpAccess &access, FtpDirection direc
     return !failure;
 }
 
+QString plainRemoteName(QString name)
+{
+    for (QChar &character : name) {
+        if (character < u' ' || character == u'\\')
+            character = u'_';
+    }
+    return name;
+}
+
 QString toRemoteName(const QString &name)
 {
     return QString::fromLatin1(name.toUtf8());

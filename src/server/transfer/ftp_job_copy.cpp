@@ -8,16 +8,6 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
-// FTP commands can't hold them, and a folder from a Mac often has a file named "Icon" and a carriage return.
-static QString withoutControlCharacters(QString name)
-{
-    for (QChar &character : name) {
-        if (character < u' ')
-            character = u'_';
-    }
-    return name;
-}
-
 FtpJobCopy::FtpJobCopy(FtpManager &server, const FtpAccess &access, const QString &jobPath)
     : m_server(server), m_access(access), m_job(diskPath(jobPath)), m_isFolder(QFileInfo(jobPath).isDir())
 {
@@ -94,7 +84,7 @@ std::optional<std::vector<FtpJobCopy::RemoteEntry>> FtpJobCopy::contentOf(const 
     std::vector<RemoteEntry> content;
     QSet<QString> names; // Names in two encodings can read the same.
     for (const FolderEntry &entry : *entries) {
-        const QString wanted = entry.isFolder() ? sanitizeFileName(entry.name) : withoutControlCharacters(entry.name);
+        const QString wanted = entry.isFolder() ? sanitizeFileName(entry.name) : plainRemoteName(entry.name);
         QString name = wanted;
         for (int number = 2; names.contains(name); ++number)
             name = numberedName(wanted, number);

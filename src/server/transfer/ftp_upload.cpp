@@ -59,7 +59,7 @@ bool FtpUpload::openFolder()
         return false;
     const int levels = std::max(0, m_run.element().getFieldAsInt(XMLKey::SUBFOLDERLEVELS));
     for (const QString &level : m_run.ticket().getLocationPath().split(u'/', Qt::SkipEmptyParts).mid(0, levels)) {
-        m_folder = FtpManager::childPath(m_folder, toRemoteName(level));
+        m_folder = FtpManager::childPath(m_folder, toRemoteName(plainRemoteName(level)));
         if (!makeFolder(m_folder))
             return false;
     }

@@ -124,6 +124,7 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
     writeFile(m_remote.path() + "/top/breaks off/theirs.pdf", "theirs");
     writeFile(in("Versions") + "/a.pdf", "ours");
     writeFile(in("Versions") + u"/Prüfung/sub/é.txt"_qs, "deep");
+    writeFile(in("Versions") + u"/Prüfung/..\\..\\up.txt"_qs, "stays below");
     QDir().mkpath(in("Versions") + u"/Prüfung/empty"_qs);
     writeFile(in("Root") + "/b.pdf", "new");
     writeFile(in("Refused") + "/c.pdf", "ours");
@@ -139,6 +140,7 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Versions") + u"/Sent/Prüfung/sub/é.txt"_qs); }));
     const QString folder = anna + u"/Prüfung"_qs.normalized(QString::NormalizationForm_D);
     EXPECT_EQ(contentOf(folder + u"/sub/é.txt"_qs), "deep");
+    EXPECT_EQ(contentOf(folder + "/.._.._up.txt"), "stays below") << "for some servers, a backslash is a slash";
     EXPECT_TRUE(QFileInfo(folder + "/empty").isDir());
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Versions") + "/Summary/a.xml"); }));
     EXPECT_TRUE(contentOf(outOf("Versions") + "/Summary/a.xml").contains("/home/anna/new/in/a2.pdf"));
