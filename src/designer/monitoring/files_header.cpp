@@ -36,7 +36,7 @@ FilesHeader::FilesHeader(QTreeView &view, FilesModel &files, Samples samples)
     view.sortByColumn(FilesModel::Name, Qt::AscendingOrder);
     const int iconInTree = 3 * view.indentation();
     QList<GuiLib::FittedColumn> columns(FilesModel::columns, {.usualText = GuiLib::usualElement});
-    columns[FilesModel::Name] = {.usualText = GuiLib::usualJob, .leastShare = 0.75, .roomBeside = iconInTree};
+    columns[FilesModel::Name] = {.usualText = GuiLib::usualJob, .roomBeside = iconInTree};
     columns[FilesModel::Size].usualText = GuiLib::usualSize();
     columns[FilesModel::Type].usualText = GuiLib::usualType;
     columns[FilesModel::Prefix].usualText = GuiLib::usualPrefix;

@@ -67,6 +67,7 @@ FoldersExplorer::FoldersExplorer(QWidget *parent) : SteadyTree(parent)
     });
     connect(this, &QTreeWidget::itemCollapsed, this, [this](const QTreeWidgetItem *row) { m_watch.forget(folderOf(row)); });
     connect(&m_watch, &GuiLib::FolderWatch::folderChanged, this, &FoldersExplorer::load);
+    connect(horizontalScrollBar(), &QScrollBar::rangeChanged, this, &FoldersExplorer::showNameWhole);
     for (const auto signal : {&QTreeWidget::itemClicked, &QTreeWidget::itemActivated})
         connect(this, signal, this, [this](const QTreeWidgetItem *row) { emit folderSelected(folderOf(row)); });
     GuiLib::takeMenuKeys(*this, copyKeys + pasteKeys + deleteKeys + refreshKeys, [this] { return makeMenu(); });
@@ -93,18 +94,21 @@ void FoldersExplorer::resizeEvent(QResizeEvent *event)
 void FoldersExplorer::showEvent(QShowEvent *event)
 {
     SteadyTree::showEvent(event);
-    scrollToItem(currentItem());
+    scrollTo(currentIndex());
 }
 
+// Only scrollTo() may be called here: scrollToItem() passes by this function.
 void FoldersExplorer::scrollTo(const QModelIndex &index, ScrollHint hint)
 {
     SteadyTree::scrollTo(index, hint);
-    // The column follows its names only later, and the bar with it.
-    resizeColumnToContents(0);
-    updateGeometries();
+    showNameWhole();
+}
+
+void FoldersExplorer::showNameWhole()
+{
     QScrollBar &across = *horizontalScrollBar();
-    const int start = visualRect(index).left() + across.value();
-    const int end = start + sizeHintForIndex(index).width();
+    const int start = visualRect(currentIndex()).left() + across.value();
+    const int end = start + sizeHintForIndex(currentIndex()).width();
     across.setValue(std::min(start, std::max(0, end - viewport()->width())));
 }
 
@@ -123,7 +127,7 @@ void FoldersExplorer::selectPath(const QString &path)
     }
     row->setExpanded(true);
     setCurrentItem(row);
-    scrollToItem(row);
+    scrollTo(currentIndex());
 }
 
 // Rows are kept by their names, so what is selected and open stays.
@@ -137,7 +141,6 @@ QFuture<void> FoldersExplorer::load(QString folder)
     if (!row || !names)
         co_return;
     const QPersistentModelIndex topRow = indexAt({0, 0});
-    const int across = horizontalScrollBar()->value();
     for (int i = row->childCount() - 1; i >= 0; --i)
         if (!names->remove(row->child(i)->text(0)))
             delete row->child(i);
@@ -148,10 +151,9 @@ QFuture<void> FoldersExplorer::load(QString folder)
     row->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicatorWhenChildless);
     // The new rows may have pushed the current one out of sight.
     if (isFirstTime && folderOf(currentItem()).startsWith(folder))
-        co_return scrollToItem(currentItem(), PositionAtCenter);
+        co_return scrollTo(currentIndex(), PositionAtCenter);
     // Folders that come and go above must not put another one under the mouse.
     scrollTo(topRow, PositionAtTop);
-    horizontalScrollBar()->setValue(across);
 }
 
 void FoldersExplorer::contextMenuEvent(QContextMenuEvent *event)

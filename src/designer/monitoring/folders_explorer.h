@@ -22,7 +22,7 @@ public:
     // Does nothing when there is no such folder.
     void selectPath(const QString &path);
 
-    // Sideways it goes only as far as the whole name needs, and never beyond its first letter.
+    // Sideways the current folder stays in sight, whichever the row.
     void scrollTo(const QModelIndex &index, ScrollHint hint = EnsureVisible) override;
 
 signals:
@@ -36,6 +36,9 @@ protected:
     void startDrag(Qt::DropActions actions) override;
 
 private:
+    // Scrolls sideways as far as the name of the current folder needs, and never beyond its first letter.
+    void showNameWhole();
+
     GuiLib::PaneMenu *makeMenu();
     QFuture<void> load(QString folder);
     QFuture<void> paste(QStringList paths, QString folder);
