@@ -14,6 +14,7 @@
 #include <QContextMenuEvent>
 #include <QHeaderView>
 #include <QMouseEvent>
+#include <QRegularExpression>
 #include <QStyledItemDelegate>
 
 using namespace Qt::StringLiterals;
@@ -62,14 +63,35 @@ public:
     QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const override
     {
         const QSize oneLine = QStyledItemDelegate::sizeHint(option, index);
-        if (!m_view.wordWrap() || (index.column() != JobColumn && index.column() != MessageColumn))
+        if (!wraps(index))
             return oneLine;
         const QRect room(0, 0, m_view.columnWidth(index.column()) - space(3), 0);
-        const int height = option.fontMetrics.boundingRect(room, Qt::TextWordWrap, index.data().toString()).height();
+        const QString text = breakable(index.data().toString());
+        const int height = option.fontMetrics.boundingRect(room, Qt::TextWordWrap, text).height();
         return {oneLine.width(), std::max(oneLine.height(), height + space(2))};
     }
 
+protected:
+    void initStyleOption(QStyleOptionViewItem *option, const QModelIndex &index) const override
+    {
+        QStyledItemDelegate::initStyleOption(option, index);
+        if (wraps(index))
+            option->text = breakable(option->text);
+    }
+
 private:
+    bool wraps(const QModelIndex &index) const
+    {
+        return m_view.wordWrap() && (index.column() == JobColumn || index.column() == MessageColumn);
+    }
+
+    // A long file name or address may go on in the next line behind each of its signs.
+    static QString breakable(QString text)
+    {
+        static const QRegularExpression sign(u"([-_./@])"_s);
+        return text.replace(sign, u"\\1\u200b"_s);
+    }
+
     const QTreeView &m_view;
 };
 
@@ -219,8 +241,8 @@ void DashboardPane::makeHeader()
                                    {.usualText = usualFlow, .leastShare = 0.7},
                                    {.usualText = usualElement, .leastShare = 0.7},
                                    {.usualText = usualPrefix},
-                                   {.usualText = usualJob, .leastShare = 0.5},
-                                   {.usualText = u"No outgoing connection accepts this job"_s, .leastShare = 0.85}});
+                                   {.usualText = usualJob, .leastShare = 0.45},
+                                   {.usualText = u"No outgoing connection accepts this job"_s, .leastShare = 0.8}});
     m_columns->keep(u"DashboardPane"_s);
     header()->setSectionsClickable(true);
     header()->setSortIndicatorShown(true);
