@@ -94,6 +94,7 @@ bool copyThenShow(const QString &from, const QString &to, ILogInterface *log, co
     Leftovers::instance().settle(to);
     if (existsItself(to))
         return explain(log, failed, u"'%1': '%2' exists already"_s.arg(from, to));
+    const Lease note = Leftovers::instance().noteTarget(hidden);
     TreeCopy copy;
     if (!copy.copy(QFile::encodeName(from), hidden))
         return explain(log, failed, copy.problem());

@@ -41,7 +41,8 @@ public:
     void openRecord(const QString &path);
 
     // While the lease lives, the record names what is only for a moment under this path, so that a killed server does not leave
-    // it there: an item on its way out, or the empty one of ours that takes a name on a share before the rename.
+    // it there: a copy that isn't complete yet, an item on its way out, or the empty one of ours that takes a name on a share
+    // before the rename.
     [[nodiscard]] Lease noteTarget(const QString &path);
 
     void add(const QString &path, const std::optional<Extent> &copied = {});

@@ -270,6 +270,27 @@ TEST(FileHandler, WhatABrokenLineHasLeftIsRemovedAlsoByTheNextServer)
     }
 }
 
+TEST(FileHandler, TheNextServerRemovesWhatAKilledOneHadCopied)
+{
+    const QTemporaryDir dir;
+    const QString from = dir.filePath("a.pdf");
+    const QString killed = dir.filePath("record of a killed server");
+    writeFile(from, "content");
+    Leftovers &leftovers = Leftovers::instance();
+    const Lease closesRecord([&] { leftovers.openRecord({}); });
+    leftovers.openRecord(dir.filePath("record"));
+    QString half;
+    const CopyObserver observer([&](qint64) {
+        half = dir.filePath(QDir(dir.path()).entryList({".*.part"}, QDir::Files | QDir::Hidden).value(0));
+        return QFile::copy(dir.filePath("record"), killed) && false;
+    });
+    EXPECT_FALSE(FileHandler::copy(from, dir.filePath("b.pdf")));
+    writeFile(half, "con");
+    leftovers.openRecord(killed);
+    leftovers.settle(half);
+    EXPECT_EQ(QDir(dir.path()).entryList({"*.p*"}, QDir::Files | QDir::Hidden), QStringList{"a.pdf"});
+}
+
 TEST(FileHandler, ARecordThatAFullDiskCutsOffCostsNobodyAFolder)
 {
     QTemporaryDir dir;
