@@ -1,9 +1,9 @@
 #include "supportkit/script_bench.h"
 
 #include "corekit/files/leftovers.h"
-#include "corekit/files/tree_copy.h"
 #include "corekit/jobs/next_hop.h"
 #include "corekit/problems/element_problems.h"
+#include "platform/files.h"
 #include "support/refused_calls.h"
 #include "support/wait.h"
 #include "supportkit/environment/moved_files.h"
@@ -48,8 +48,9 @@ protected:
     // As a server leaves it that is killed while a script moves the job.
     void noteMoveOf(const IJT &job, const QString &to)
     {
-        const QStringList noted{job.getActiveFileName(), job.getActiveFileName(), to, {}, {}};
-        write("settings/" + QFileInfo(manager->getMovedFilesFolder()).fileName() + '/' + job.getJobId() + ".1.changes",
+        const QString file = job.getActiveFileName();
+        const QStringList noted{file, file, to, platform::identityOf(file), {}};
+        write("settings/" + QFileInfo(manager->getMovedFilesFolder()).fileName() + '/' + job.getJobId() + ".1.moved",
               noted.join(QChar(0)).toUtf8());
     }
 };
@@ -506,8 +507,7 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
           "File.copy(" + outside + ", path); File.remove(" + outside + ")",
           "File.move(" + piece + ", path); File.write(path, 'X')",
           "File.move(" + piece + ", path); File.move(path, " + piece + "); File.write(path, 'X')",
-          "File.move(" + own + ", archive)",
-          "File.move(" + own + ", path); File.move(path, archive); File.move(archive, archive + '.x')"}) {
+          "File.move(" + own + ", archive)", "File.move(" + own + ", archive); File.move(archive, archive + '.x')"}) {
         write("outside.txt", "O");
         write("set/piece.txt", "P");
         const IJT job = enter("set");
@@ -586,7 +586,7 @@ TEST_F(JobOutcomes, WhatABrokenLineHasLeftAtItsPlaceComesBackOnce)
     const QString fetched = path("fetched.txt");
     const MovedFiles::Job job{enter("b.txt", "B").getJobId(), path("in/b.txt")};
     MovedFiles moved(manager->getMovedFilesFolder());
-    ASSERT_TRUE(moved.rename(job, outside, fetched, Logging::instance()));
+    ASSERT_TRUE(moved.rename(job, outside, fetched));
     ASSERT_TRUE(FileHandler::copy(fetched, outside));
     Leftovers::instance().add(outside, Extent::of(QFile::encodeName(fetched)));
     moved.putBack(job);
@@ -621,37 +621,26 @@ TEST_F(JobOutcomes, WhatAnotherJobHasTakenAlongDoesNotComeBack)
 // What stays there comes in as a new job, and the script runs again.
 TEST_F(JobOutcomes, AResultBesideTheJobLeavesItsFolder)
 {
-    write("in/earlier.txt", "E");
-    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // the disk's clock moves in steps
     for (const char *script : {"File.move(job.getPath(), made)", "File.write(made, 'A')"}) {
-        run(javaScript("const made = '" + path("in/made.txt") + "', earlier = '" + path("in/earlier.txt") + "';" + script +
-                       "; job.sendToData(1, made); job.sendToData(1, earlier)"),
+        const QString other = enter("other.txt", "O").getActiveFileName();
+        run(javaScript("const made = '" + path("in/made.txt") + "', other = '" + other + "';" + script +
+                       "; job.sendToData(1, made); job.sendToData(1, other)"),
             enter("a.txt", "A"));
-        EXPECT_EQ(files("out"), (QStringList{"earlier.txt: E", "made.txt: A"})) << script;
-        EXPECT_EQ(files("in"), QStringList{"earlier.txt: E"}) << script;
+        EXPECT_EQ(files("out"), (QStringList{"made.txt: A", "other.txt: O"})) << script;
+        EXPECT_EQ(files("in"), QStringList{"other.txt: O"}) << script;
+        QFile::remove(other);
         QDir(path("out")).removeRecursively();
         QDir(root.path()).mkpath("out");
     }
 }
 
-// The date of the file may seem to be earlier than the beginning of the call.
-TEST_F(JobOutcomes, AResultBesideTheJobLeavesItsFolderHoweverShortTheScriptIs)
-{
-    for (int i = 0; i < 12; ++i) {
-        const QString way = i % 2 ? "move" : "copy";
-        run(vbScript("made = \"" + path("in/made.txt") + "\"\nFile." + way + " job.getPath, made\njob.sendToData 1, made"),
-            enter("a.txt", "A"));
-        ASSERT_EQ(files("in"), QStringList()) << way;
-    }
-}
-
-TEST_F(JobOutcomes, WhatAScriptHasMovedToItsPlaceStaysThere)
+TEST_F(JobOutcomes, WhatAScriptHasFetchedAndPutElsewhereStaysThere)
 {
     const QString fetched = write("outside/a.txt", "O");
-    run(javaScript("const path = job.createPathWithName('a.txt'); File.move('" + fetched + "', path); File.move(path, '" +
-                   path("logs/a.txt") + "'); oops()"),
+    run(javaScript("const path = job.createPathWithName('a.txt'); File.move('" + fetched +
+                   "', path); File.write(path, 'better'); File.move(path, '" + path("logs/a.txt") + "'); oops()"),
         enter("b.txt", "B"));
-    EXPECT_EQ(files("outside") + files("logs"), QStringList{"a.txt: O"});
+    EXPECT_EQ(files("outside") + files("logs"), (QStringList{"a.txt: O", "a.txt: better"}));
 }
 
 // A share may be away when a script fails, and after a power cut the server may be back before it.
@@ -703,29 +692,22 @@ TEST_F(JobOutcomes, AStartPutsBackWhatWasMovedForJobsThatHaveNotGoneOn)
     const IJT job = enter("a.txt", "A");
     const MovedFiles::Job killed{job.getJobId(), job.getActiveFileName()};
     const MovedFiles::Job sent{job.getJobId(), path("before/a.txt")};
-    log = LogManager::instance().createLogInterface("Script", &job, flow.get());
     for (const auto &[owner, name] : {std::pair(killed, "killed.txt"), std::pair(sent, "sent.txt")})
-        ASSERT_TRUE(MovedFiles(lists).moveAsCopy(owner, write(QString("outside/") + name, "O"), path(QString("temp/") + name),
-                                                 path("outside"), *log));
-    ASSERT_TRUE(MovedFiles(lists).rename(killed, killed.path, path("archived.txt"), *log));
-    // Earlier versions noted only what was hidden.
-    const QStringList noted{killed.path, path("outside/old.txt"), write("outside/.old.hidden", "old"), {}};
-    const QString notes = "settings/" + QFileInfo(lists).fileName() + '/';
-    write(notes + killed.id + ".1", noted.join(QChar(0)).toUtf8());
-    write(notes + "1.copy", path("outside").toUtf8());
-    const QString half = write("outside/.1.part", "half");
+        ASSERT_TRUE(MovedFiles(lists).hide(owner, write(QString("outside/") + name, "O"), path("outside")));
+    ASSERT_TRUE(MovedFiles(lists).rename(killed, killed.path, path("archived.txt")));
     MovedFiles::putBackAll(lists);
-    EXPECT_EQ(files("outside"), (QStringList{"killed.txt: O", "old.txt: old"}));
-    EXPECT_FALSE(QFile::exists(half));
+    EXPECT_EQ(files("outside"), QStringList{"killed.txt: O"});
     EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
     EXPECT_TRUE(QDir(lists).isEmpty());
 }
 
-// On a share an empty file takes the name before the job does.
-TEST_F(JobOutcomes, AJobThatHadNotYetLeftWhenTheServerWasKilledStaysWhole)
+// On its way to another disk it is there twice for a moment.
+TEST_F(JobOutcomes, AJobThatHadNotYetLeftWhenTheServerWasKilledStaysOnce)
 {
     const QString lists = manager->getMovedFilesFolder();
-    noteMoveOf(enter("a.txt", "A"), write("outside/a.txt", ""));
+    const IJT job = enter("a.txt", "A");
+    noteMoveOf(job, path("outside/a.txt"));
+    ASSERT_TRUE(QDir().mkdir(path("outside")) && FileHandler::copy(job.getActiveFileName(), path("outside/a.txt")));
     MovedFiles::putBackAll(lists);
     EXPECT_EQ(files("in") + files("outside"), QStringList{"a.txt: A"});
     EXPECT_TRUE(QDir(lists).isEmpty());
@@ -743,28 +725,6 @@ TEST_F(JobOutcomes, AJobComesBackToAFolderThatHasNotMovedWithTheData)
     EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
 }
 
-TEST_F(JobOutcomes, AStartRemovesWhatAKilledServerHadCopiedOfAJob)
-{
-    const QTemporaryDir disk("/dev/shm/nevaro-XXXXXX");
-    const IJT job = enter("a.txt", "A");
-    log = LogManager::instance().createLogInterface("Script", &job, flow.get());
-    bool wasSeen = false;
-    const CopyObserver killed([&](qint64) {
-        const auto isEmpty = [&] { return QDir(disk.path()).isEmpty(QDir::Files | QDir::Hidden); };
-        wasSeen = !isEmpty();
-        MovedFiles::putBackAll(manager->getMovedFilesFolder());
-        EXPECT_TRUE(isEmpty());
-        return false;
-    });
-    const QString file = job.getActiveFileName();
-    MovedFiles moved(manager->getMovedFilesFolder());
-    EXPECT_FALSE(moved.rename({job.getJobId(), file}, file, disk.filePath("a.txt"), *log));
-    EXPECT_TRUE(std::exchange(wasSeen, false));
-    EXPECT_FALSE(moved.copy(file, disk.filePath("a.txt"), *log));
-    EXPECT_TRUE(wasSeen);
-    EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
-}
-
 // After a power cut the server may be back before the share.
 TEST_F(JobOutcomes, AJobThatHasRunAgainSinceTheServerWasKilledDoesNotComeBack)
 {
@@ -772,11 +732,10 @@ TEST_F(JobOutcomes, AJobThatHasRunAgainSinceTheServerWasKilledDoesNotComeBack)
     const IJT job = enter("a.txt", "A");
     noteMoveOf(job, path("outside/a.txt"));
     MovedFiles::putBackAll(lists);
-    const QString unfinished = write("outside/.1.part", "half");
+    ASSERT_TRUE(QDir().mkdir(path("outside")));
     run(javaScript("File.move(job.getPath(), '" + path("outside/a.txt") + "'); job.sendToNull(job.getPath())"), job);
     MovedFiles::putBackRest(lists);
     EXPECT_EQ(files("outside"), QStringList{"a.txt: A"});
-    EXPECT_FALSE(QFile::exists(unfinished));
     EXPECT_TRUE(QDir(lists).isEmpty());
 }
 
@@ -784,12 +743,11 @@ TEST_F(JobOutcomes, WhatHasLeftAMovedFolderComesBackIntoIt)
 {
     const IJT job = enter("a.txt", "A");
     const MovedFiles::Job owner{job.getJobId(), job.getActiveFileName()};
-    log = LogManager::instance().createLogInterface("Script", &job, flow.get());
     write("outside/b/x.txt", "X");
     write("outside/b/y.txt", "Y");
     MovedFiles moved(manager->getMovedFilesFolder());
     for (const auto &[from, to] : {std::pair("outside/b", "outside/c"), {"outside/c/x.txt", "x.txt"}, {"outside/c", "outside/d"}})
-        ASSERT_TRUE(moved.rename(owner, path(from), path(to), *log));
+        ASSERT_TRUE(moved.rename(owner, path(from), path(to)));
     moved.putBack(owner);
     EXPECT_EQ(files("outside/b"), (QStringList{"x.txt: X", "y.txt: Y"}));
 }

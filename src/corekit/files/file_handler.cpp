@@ -86,11 +86,10 @@ bool explain(ILogInterface *log, const QString &text, const QString &reason)
 }
 
 // Copies under a hidden name, and renames the copy when it is complete. A target with a hidden name is written directly.
-bool copyThenShow(const QString &from, const QString &to, ILogInterface *log, const QString &unfinished = {})
+bool copyThenShow(const QString &from, const QString &to, ILogInterface *log)
 {
     const QString failed = u"Failed to copy %1"_s;
-    const QString ownName = unfinished.isEmpty() ? hiddenBeside(to) : unfinished;
-    const QString hidden = QFileInfo(to).fileName().startsWith(u'.') ? to : ownName;
+    const QString hidden = QFileInfo(to).fileName().startsWith(u'.') ? to : hiddenBeside(to);
     Leftovers::instance().settle(to);
     if (existsItself(to))
         return explain(log, failed, u"'%1': '%2' exists already"_s.arg(from, to));
@@ -106,10 +105,10 @@ bool copyThenShow(const QString &from, const QString &to, ILogInterface *log, co
 
 // The source leaves its place in one step or not at all; only then is it deleted piece by piece. When its line breaks over that,
 // nobody knows whether it has left, so the copy is the file from then on.
-bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *log, const QString &unfinished)
+bool moveAcrossVolumes(const QString &from, const QString &to, ILogInterface *log)
 {
     const std::optional<Extent> copied = Extent::of(QFile::encodeName(from));
-    if (!copyThenShow(from, to, log, unfinished))
+    if (!copyThenShow(from, to, log))
         return false;
     if (!platform::flushFolder(QFileInfo(to).path())) {
         Leftovers::instance().removeSoon(to, copied);
@@ -254,11 +253,11 @@ bool flushFiles(const std::vector<fs::path> &files)
 
 } // namespace
 
-bool FileHandler::rename(const QString &from, const QString &to, ILogInterface *log, const QString &unfinished)
+bool FileHandler::rename(const QString &from, const QString &to, ILogInterface *log)
 {
     const auto result = moveOverLeftover(from, to);
     if (result == platform::MoveResult::OtherFileSystem)
-        return moveAcrossVolumes(from, to, log, unfinished);
+        return moveAcrossVolumes(from, to, log);
     if (result != platform::MoveResult::Moved && log)
         explain(log, u"Failed to move %1"_s, u"'%1' to '%2'"_s.arg(from, to));
     return result == platform::MoveResult::Moved;
@@ -285,9 +284,9 @@ bool FileHandler::replace(const QString &from, const QString &to)
     return false;
 }
 
-bool FileHandler::copy(const QString &from, const QString &to, ILogInterface *log, const QString &unfinished)
+bool FileHandler::copy(const QString &from, const QString &to, ILogInterface *log)
 {
-    return copyThenShow(from, to, log, unfinished);
+    return copyThenShow(from, to, log);
 }
 
 bool FileHandler::isRemovable(const QString &path)

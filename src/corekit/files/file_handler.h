@@ -22,15 +22,15 @@ enum class Presence { There, Gone, Unknown };
 // they were. Links are never followed. Any thread.
 struct FileHandler
 {
-    // Moves the item, also to another volume. Fails when `to` exists. Whoever has to find an unfinished copy after a crash gives
-    // the hidden path that it has until then. The same holds for copy().
-    static bool rename(const QString &from, const QString &to, ILogInterface * = nullptr, const QString &unfinished = {});
+    // Moves the item, also to another volume. Fails when `to` exists.
+    static bool rename(const QString &from, const QString &to, ILogInterface * = nullptr);
 
     // As rename(), but what has the name `to` is replaced.
     static bool replace(const QString &from, const QString &to);
 
-    // Copies the item with its times. The copy gets its name when it is complete.
-    static bool copy(const QString &from, const QString &to, ILogInterface * = nullptr, const QString &unfinished = {});
+    // Copies the item with its times. The copy gets its name when it is complete. What a killed server has copied so far, the
+    // next one removes.
+    static bool copy(const QString &from, const QString &to, ILogInterface * = nullptr);
 
     // False for relative and top-level paths, and those with "." or "..": a missing or wrong setting must never empty the disk.
     // Everything that removes asks this first.

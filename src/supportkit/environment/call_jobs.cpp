@@ -1,8 +1,6 @@
 #include "supportkit/environment/call_jobs.h"
 
 #include "corekit/base/capacity.h"
-#include "corekit/element/delivery.h"
-#include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow.h"
@@ -21,7 +19,6 @@
 #include <QSet>
 
 #include <algorithm>
-#include <ctime>
 
 using namespace Qt::StringLiterals;
 
@@ -31,6 +28,7 @@ using ZECore::JobResult;
 using ZECore::LogMessage;
 using ZECore::LogType;
 using ZECore::LogWeight;
+using ZECore::Presence;
 
 namespace {
 
@@ -39,18 +37,6 @@ const QString wasAborted = u"Job execution was aborted"_s;
 bool becomesDataset(const JobOutput &output)
 {
     return output.isLog && output.connection.getFieldAsString(ZECore::XMLKey::TRAFFICTYPE) == ZECore::XMLValues::DATAWITHLOG;
-}
-
-bool sendsData(const CallJob &job)
-{
-    return std::any_of(job.outputs.begin(), job.outputs.end(), [](const JobOutput &output) { return !output.isLog; });
-}
-
-// A new job that has failed was meant to send something too.
-bool mayCarryOthers(const CallJob &job)
-{
-    const bool hasFailed = job.outcome != CallJob::Outcome::None && job.outcome != CallJob::Outcome::End;
-    return sendsData(job) || (job.origin == CallJob::Origin::New && hasFailed);
 }
 
 bool isNew(const CallJob *job)
@@ -63,16 +49,20 @@ bool hasArrived(const CallJob *job)
     return job->origin == CallJob::Origin::Arrived;
 }
 
-bool goesOn(const CallJob *job)
+bool hasFailed(const CallJob *job)
 {
-    const bool mayGoOn = job->outcome == CallJob::Outcome::None || job->outcome == CallJob::Outcome::End;
-    return mayGoOn && sendsData(*job);
+    return job->outcome != CallJob::Outcome::None && job->outcome != CallJob::Outcome::End;
+}
+
+bool sendsData(const CallJob *job)
+{
+    return std::ranges::any_of(job->outputs, [](const JobOutput &output) { return !output.isLog; });
 }
 
 // A job that the script has ended. It may still send a report.
 bool endsHere(const CallJob *job)
 {
-    return job->outcome == CallJob::Outcome::End && !sendsData(*job) && !isNew(job);
+    return job->outcome == CallJob::Outcome::End && !sendsData(job) && !isNew(job);
 }
 
 LogMessage errorMessage(const QString &text, const QString &argument = {})
@@ -85,9 +75,14 @@ LogMessage errorMessage(const QString &text, const QString &argument = {})
 }
 
 // Where the job's file lay before the call.
-MovedFiles::Job fileOf(const CallJob &job)
+QString fileOf(const CallJob &job)
 {
-    return {job.before.getJobId(), isNew(&job) ? QString() : job.before.getActiveFileName()};
+    return isNew(&job) ? QString() : job.before.getActiveFileName();
+}
+
+MovedFiles::Job ownerFrom(const CallJob *job)
+{
+    return job ? MovedFiles::Job{job->before.getJobId(), fileOf(*job)} : MovedFiles::Job();
 }
 
 QString folderOfLists()
@@ -96,10 +91,9 @@ QString folderOfLists()
     return manager ? manager->getMovedFilesFolder() : QString();
 }
 
-// For what would happen again at each further try.
 void failForGood(const QString &path, const QString &text, CallJob &job)
 {
-    if (job.outcome != CallJob::Outcome::None && job.outcome != CallJob::Outcome::End)
+    if (hasFailed(&job))
         return;
     job.outcome = CallJob::Outcome::Fail;
     job.reason = errorMessage(text, path);
@@ -109,39 +103,29 @@ void failForGood(const QString &path, const QString &text, CallJob &job)
 // none.
 QString findUnreadable(const QString &path)
 {
-    const auto isUnreadable = [](const QFileInfo &item) {
-        const bool mayBeRead = (item.isFile() || item.isDir()) && item.isReadable();
-        return item.exists() && !item.isSymLink() && !mayBeRead;
-    };
-    if (isUnreadable(QFileInfo(path)))
-        return path;
     constexpr auto all = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
-    for (QDirIterator items(path, all, QDirIterator::Subdirectories); items.hasNext();)
-        if (const QFileInfo item = items.nextFileInfo(); isUnreadable(item))
+    QDirIterator items(path, all, QDirIterator::Subdirectories);
+    for (QFileInfo item(path);; item = items.nextFileInfo()) {
+        const bool mayBeRead = (item.isFile() || item.isDir()) && item.isReadable();
+        if (item.exists() && !item.isSymLink() && !mayBeRead)
             return item.filePath();
-    return {};
+        if (!items.hasNext())
+            return {};
+    }
 }
 
-void failUnreadable(const std::vector<CallJob *> &jobs)
+// It would be tried again for ever.
+void failIfUnreadable(CallJob *job)
 {
-    for (CallJob *job : jobs)
-        for (const JobOutput &output : job->outputs)
-            if (const QString path = findUnreadable(output.path); !path.isEmpty())
-                failForGood(path, u"The script sent '%1', which can't be read"_s, *job);
+    for (const JobOutput &output : job->outputs)
+        if (const QString path = findUnreadable(output.path); !path.isEmpty())
+            failForGood(path, u"The script sent '%1', which can't be read"_s, *job);
 }
 
 LogMessage asWarning(LogMessage message)
 {
     message.type = LogType::Warning;
     return message;
-}
-
-// Disks date their files by this clock. It may be some milliseconds behind the exact one, and a short script takes less.
-QDateTime diskTime()
-{
-    timespec time;
-    ::clock_gettime(CLOCK_REALTIME_COARSE, &time);
-    return QDateTime::fromMSecsSinceEpoch(time.tv_sec * 1000 + time.tv_nsec / 1'000'000);
 }
 
 } // namespace
@@ -151,10 +135,7 @@ bool CallJob::isChanged() const
     return ticket->toXml() != before.toXml();
 }
 
-CallJobs::CallJobs(BaseFrameworkEnvironment &environment)
-    : m_environment(environment), m_begin(diskTime()), m_files(folderOfLists())
-{
-}
+CallJobs::CallJobs(BaseFrameworkEnvironment &environment) : m_environment(environment), m_files(folderOfLists()) {}
 
 CallJob &CallJobs::add(std::shared_ptr<IJT> ticket, CallJob::Origin origin, ZECore::JobClaim claim)
 {
@@ -185,8 +166,21 @@ QList<std::shared_ptr<IJT>> CallJobs::heldTickets() const
     return tickets;
 }
 
+void CallJobs::discard(CallJob &job, const QString &path)
+{
+    const auto sends = [&](const auto &entry) {
+        return std::ranges::any_of(entry.second.outputs, [&](const JobOutput &output) { return output.path == path; });
+    };
+    if (!QFileInfo(path).isDir() || std::ranges::any_of(m_jobs, sends))
+        job.discarded.append(path);
+    else
+        m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, path);
+}
+
 void CallJobs::addOutput(const QString &jobId, JobOutput output)
 {
+    if (output.name.isEmpty())
+        output.name = ZECore::fileNameOf(output.path);
     output.changesBefore = m_files.changes().size();
     if (CallJob *job = find(jobId))
         job->outputs.append(output);
@@ -197,12 +191,16 @@ CallJob *CallJobs::arrivedJob()
     return m_environment.call().run ? find(m_environment.call().run->ticket().getJobId()) : nullptr;
 }
 
+// What the script does to files
+
 // The job that needs the file again when it fails: it is its own, or the script has moved it for that job before, or has sent it.
 // A script may also copy a file before it removes the original. Null for other files.
 CallJob *CallJobs::ownerOf(const QString &path)
 {
+    if (m_environment.isTemporary(path))
+        return nullptr;
     for (auto &[id, job] : m_jobs)
-        if (overlap(path, fileOf(job).path))
+        if (overlap(path, fileOf(job)))
             return &job;
     if (CallJob *job = find(m_files.jobOf(path)))
         return job;
@@ -212,7 +210,7 @@ CallJob *CallJobs::ownerOf(const QString &path)
     return std::ranges::any_of(m_copied, [&](const QString &copied) { return overlap(path, copied); }) ? arrivedJob() : nullptr;
 }
 
-// Where an original can wait. In a job, or in a folder that was sent, it would go along.
+// Where a file can wait. In a job, or in a folder that was sent, it would go along.
 QString CallJobs::folderToHide(const QString &path) const
 {
     QString outermost = path;
@@ -221,7 +219,7 @@ QString CallJobs::folderToHide(const QString &path) const
             outermost = folder;
     };
     for (const auto &[id, job] : m_jobs) {
-        lookAt(fileOf(job).path);
+        lookAt(fileOf(job));
         for (const JobOutput &output : job.outputs)
             lookAt(output.path);
     }
@@ -235,370 +233,271 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     const bool isFetched = m_environment.isTemporary(target) && !m_environment.isTemporary(source);
     CallJob *owner = ownerOf(source);
     // What a timer has fetched becomes a problem job when it fails.
-    if (!owner && isFetched)
+    if (isFetched && (!owner || isNew(owner)))
         owner = arrivedJob();
-    if (!owner)
-        return m_files.rename({}, source, target, m_environment.log());
-    const MovedFiles::Job job = fileOf(*owner);
-    // Temporary folders are removed, and the script may change the file there.
-    if (isFetched)
-        return m_files.moveAsCopy(job, source, target, folderToHide(source), m_environment.log());
-    if (!m_files.rename(job, source, target, m_environment.log()))
-        return false;
-    if (ZECore::folderOf(target) == ZECore::folderOf(job.path) && m_files.placeOf(job.path) == target)
-        owner->newcomerLock = ZECore::Capacity::instance().take({{target}});
-    return true;
+    const MovedFiles::Job job = ownerFrom(owner);
+    bool isMoved = false;
+    if (owner && isFetched) {
+        // The script may change the file there, and temporary folders are removed.
+        isMoved = ZECore::FileHandler::copy(source, target) && m_files.hide(job, source, folderToHide(source), target);
+    } else {
+        // What the script has made of an original may be all that is left when that goes.
+        isMoved = (owner || ZECore::FileHandler::flush(source)) && m_files.rename(job, source, target);
+    }
+    if (!isMoved)
+        m_environment.log().log(LogType::Warning, u"Failed to move %1"_s, u"'%1' to '%2'"_s.arg(from, to));
+    else if (owner)
+        owner->newNames.push_back(ZECore::Capacity::instance().take({{target}}));
+    return isMoved;
 }
 
 bool CallJobs::copyFile(const QString &from, const QString &to)
 {
-    const QString source = QDir::cleanPath(from);
-    if (!m_files.copy(from, to, m_environment.log()))
+    if (!ZECore::FileHandler::copy(from, to, &m_environment.log()))
         return false;
-    if (m_environment.isTemporary(QDir::cleanPath(to)) && !m_environment.isTemporary(source))
-        m_copied.insert(source);
+    if (m_environment.isTemporary(QDir::cleanPath(to)))
+        m_copied.insert(QDir::cleanPath(from));
     return true;
 }
 
 std::optional<bool> CallJobs::removeFile(const QString &path)
 {
     const QString file = QDir::cleanPath(path);
-    const CallJob *owner = m_environment.isTemporary(file) ? nullptr : ownerOf(file);
+    const CallJob *owner = ownerOf(file);
     if (!owner)
         return std::nullopt;
-    return m_files.remove(fileOf(*owner), file, folderToHide(file));
+    return m_files.hide(ownerFrom(owner), file, folderToHide(file));
 }
+
+// When the whole call fails
 
 void CallJobs::abandon(const LogMessage &reason)
 {
-    // The error is logged with the job that it fails, or by itself when there is none.
-    bool isReported = false;
-    for (auto &[id, job] : m_jobs) {
-        if (job.origin == CallJob::Origin::Arrived && m_environment.call().run && job.outcome != CallJob::Outcome::Fail) {
-            job.outcome = CallJob::Outcome::Fail;
-            job.reason = reason;
-            isReported = true;
-        } else if (job.origin != CallJob::Origin::Arrived) {
-            *job.ticket = job.before;
-            job.outputs.clear();
-            job.outcome = CallJob::Outcome::None;
-            // A job without an outcome may stay as the script has left it, so its files are put back at once.
-            m_files.putBack(fileOf(job));
-        }
-    }
+    const CallJob *arrived = arrivedJob();
+    const bool isReported = arrived && arrived->outcome != CallJob::Outcome::Fail;
+    // The error is logged with the job that it fails, or by itself.
     if (!isReported)
         m_environment.log().log(reason);
+    failAll(arrived && !isReported ? arrived->reason : reason);
+}
+
+void CallJobs::failAll(const LogMessage &reason)
+{
+    for (auto &[id, job] : m_jobs) {
+        if (hasArrived(&job)) {
+            job.outcome = CallJob::Outcome::Fail;
+            job.reason = reason;
+            continue;
+        }
+        *job.ticket = job.before;
+        job.outputs.clear();
+        job.outcome = CallJob::Outcome::None;
+        // A job without an outcome may stay as the script has left it, so its files are put back at once.
+        m_files.putBack(ownerFrom(&job));
+    }
     if (m_environment.isTick())
         m_reasonToKeepFiles = reason;
 }
 
-// What was sent goes on from where it lies now. When the script has written a new file in the place of one of its own, that one
-// goes; elsewhere the new file may come from a customer.
+// When it has ended
+
+JobResult CallJobs::carryOut()
+{
+    // A call without a run has only read its job.
+    if (!m_environment.call().run)
+        std::erase_if(m_jobs, [](const auto &entry) { return hasArrived(&entry.second); });
+    if (m_environment.isAborting())
+        failAll(errorMessage(wasAborted));
+    findOutputs();
+    endJobsWithoutFile();
+    sendAll();
+    // All that was sent has gone by now, so the files of the others may return.
+    JobResult result = JobResult::Finalize;
+    for (auto &[id, job] : m_jobs) {
+        if (!job.result)
+            job.result = stay(job);
+        if (hasArrived(&job))
+            result = *job.result;
+        settle(job);
+    }
+    m_jobs.clear();
+    return result;
+}
+
+// What was sent goes on from where it lies now. When the script has put another file in the place of one of its own, that one
+// goes; elsewhere it may come from a customer.
 void CallJobs::findOutputs()
 {
-    const auto placeOf = [this](const JobOutput &output) { return m_files.placeOf(output.path, output.changesBefore); };
-    QSet<QString> sentPaths;
-    QSet<QString> places;
-    for (const auto &[id, job] : m_jobs) {
-        for (const JobOutput &output : job.outputs) {
-            sentPaths.insert(output.path);
-            places.insert(placeOf(output));
-        }
-    }
-    spareFoldersExcept(sentPaths);
     for (auto &[id, job] : m_jobs) {
         for (JobOutput &output : job.outputs) {
             const QString sent = output.path;
-            const QString place = placeOf(output);
-            if (place != sent && output.name.isEmpty())
-                output.name = ZECore::fileNameOf(sent);
-            if (places.contains(sent) || !isWrittenAnew(sent))
-                output.path = place;
-            // A script may remove a file after it has sent it.
+            if (!isWrittenAnew(sent))
+                output.path = m_files.placeOf(sent, output.changesBefore);
             if (isMissing(output.path))
                 failForGood(sent, u"The script sent '%1', which does not exist"_s, job);
         }
     }
 }
 
-// A timer sends the folders that it finds, and then sends them to null. Any other folder may hold what nobody wants to lose.
-void CallJobs::spareFoldersExcept(const QSet<QString> &sent)
-{
-    for (auto &[id, job] : m_jobs) {
-        job.discarded.removeIf([&](const QString &path) {
-            const bool isSpared = QFileInfo(path).isDir() && !sent.contains(path);
-            if (isSpared)
-                m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, path);
-            return isSpared;
-        });
-    }
-}
-
 bool CallJobs::isWrittenAnew(const QString &path) const
 {
     const auto isPartOf = [&](const auto &entry) {
-        const QString own = fileOf(entry.second).path;
-        return !own.isEmpty() && platform::isWithin(path, own);
+        return !fileOf(entry.second).isEmpty() && platform::isWithin(path, fileOf(entry.second));
     };
-    return ZECore::FileHandler::presenceOf(path) == ZECore::Presence::There &&
+    return ZECore::FileHandler::presenceOf(path) == Presence::There &&
            (m_environment.isTemporary(path) || std::ranges::any_of(m_jobs, isPartOf));
 }
 
 // A script may have emptied a folder before it has removed it.
 bool CallJobs::isMissing(const QString &path) const
 {
-    return ZECore::FileHandler::presenceOf(path) == ZECore::Presence::Gone ||
-           (m_files.isOriginal(path) && ZECore::FileHandler::getFileCount(path) == 0);
+    return ZECore::FileHandler::presenceOf(path) == Presence::Gone ||
+           (m_files.isHidden(path) && ZECore::FileHandler::getFileCount(path) == 0);
 }
 
-// Jobs that send something come first: what they carry may have come from the others. Those end only when all of it was
-// delivered. Among the first, new jobs come before the others, since nothing could make them again once those have gone on. A job
-// whose own file others send as well goes on after them.
-JobResult CallJobs::carryOut()
+// A job that was waiting may have been removed, archived or sent as a new one instead of being sent to null. But a new name in
+// its folder or a temporary one ends nothing.
+void CallJobs::endJobsWithoutFile()
 {
-    findOutputs();
-    std::vector<CallJob *> jobs;
-    // A call without a run has only read its job.
     for (auto &[id, job] : m_jobs) {
-        if (job.origin != CallJob::Origin::Arrived || m_environment.call().run)
-            jobs.push_back(&job);
-        for (const JobOutput &output : job.outputs)
-            m_senders.emplace(output.path, &job);
-    }
-    const auto others = std::stable_partition(jobs.begin(), jobs.end(), [](const CallJob *job) { return mayCarryOthers(*job); });
-    const auto known = std::stable_partition(jobs.begin(), others, isNew);
-    std::stable_partition(known, others,
-                          [this](const CallJob *job) { return !isSentByAnother(*job, job->before.getActiveFileName()); });
-    const auto absorbOthers = [&] { std::copy_if(others, jobs.end(), std::back_inserter(m_absorbed), endsHere); };
-    absorbOthers();
-    const std::optional<JobResult> together = sendTogether({jobs.begin(), others});
-    m_absorbed.clear();
-    std::vector<JobResult> results;
-    const CallJob *undelivered = nullptr;
-    for (CallJob *job : jobs) {
-        const bool isOneOfThem = together && mayCarryOthers(*job);
-        const bool isLastSender = others != jobs.begin() && job == *std::prev(others);
-        if (isLastSender && !together && !undelivered)
-            absorbOthers();
-        const bool mustStay = undelivered && !mayCarryOthers(*job) && job->outcome == CallJob::Outcome::End;
-        JobResult ofJob = together.value_or(JobResult::Finalize);
-        if (mustStay)
-            ofJob = stayFor(*undelivered, *job);
-        else if (!isOneOfThem)
-            ofJob = carryOut(*job);
-        if (mayCarryOthers(*job) && ofJob != JobResult::Finalize)
-            undelivered = job;
-        results.push_back(ofJob);
-        m_absorbed.clear();
-    }
-    // All that was sent has gone by now, so the files of the others may return.
-    JobResult result = JobResult::Finalize;
-    for (size_t i = 0; i < jobs.size(); ++i) {
-        settle(*jobs[i], results[i]);
-        if (jobs[i]->origin == CallJob::Origin::Arrived)
-            result = results[i];
-    }
-    m_senders.clear();
-    m_jobs.clear();
-    if (m_environment.isTick() && m_environment.isAborting())
-        m_reasonToKeepFiles = errorMessage(wasAborted);
-    return result;
-}
-
-// New jobs come into being in one step, and the jobs that go on take part in it. Otherwise a server that is killed in between
-// would make some of them twice, or none of those that are left. Returns nothing when each goes by itself.
-std::optional<JobResult> CallJobs::sendTogether(const std::vector<CallJob *> &jobs)
-{
-    if (jobs.size() < 2 || !std::ranges::any_of(jobs, isNew) || !std::ranges::all_of(jobs, goesOn) || m_environment.isAborting())
-        return std::nullopt;
-    for (const CallJob *job : jobs)
-        job->ticket->setFailedOnce(false);
-    if (commitOutputs(jobs, FirstStop::Destination) || commitOutputs(jobs, FirstStop::Home))
-        return JobResult::Finalize;
-    // Only when the job that arrived is tried again does the script make the new ones again.
-    if (std::ranges::none_of(jobs, hasArrived) || !std::ranges::all_of(jobs, goesOn))
-        return std::nullopt;
-    for (CallJob *job : jobs) {
-        if (!isNew(job))
+        const QString own = fileOf(job);
+        const bool isLeftOut = job.origin == CallJob::Origin::Held && job.outcome == CallJob::Outcome::None;
+        if (!isLeftOut || ZECore::FileHandler::presenceOf(own) != Presence::Gone)
             continue;
-        job->outputs.clear();
-        job->outcome = CallJob::Outcome::None;
+        const QString place = m_files.placeOf(own);
+        const bool isElsewhere = ZECore::folderOf(place) != ZECore::folderOf(own) && !m_environment.isTemporary(place);
+        if (isElsewhere || m_files.isHidden(place) || isSentByOthers({&job}, place))
+            job.outcome = CallJob::Outcome::End;
     }
-    reportUndelivered();
-    return JobResult::Suspend;
 }
 
-void CallJobs::reportUndelivered() const
-{
-    m_environment.log().log(LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s);
-}
+// Sending
 
-// A job that has arrived would be run again and again for a result that fails each time, so it fails with it.
-JobResult CallJobs::stayFor(const CallJob &undelivered, CallJob &job)
+// First what is sent, since it may lie in the files of others. New jobs come into being in one step, and the jobs that go on take
+// part in it. Otherwise a server that is killed in between would make some of them twice, or none of those that are left. Jobs
+// that end do so in the last step: what they held may have gone into the results.
+void CallJobs::sendAll()
 {
-    if (undelivered.outcome == CallJob::Outcome::Fail && job.origin == CallJob::Origin::Arrived)
-        return fail(job, undelivered.reason);
-    return JobResult::Suspend;
-}
-
-void CallJobs::settle(CallJob &job, JobResult result)
-{
-    if (result == JobResult::Finalize || staysAsItIs(job, result))
-        m_files.accept(job.before.getJobId());
-    else
-        m_files.putBack(fileOf(job));
-    noteLeftFiles(job, result);
-    if (job.origin == CallJob::Origin::Held)
-        closeHeldJob(job, result);
-}
-
-// A job that waits keeps what the script has made of it, and one that was waiting may have been removed or archived on purpose.
-// But under a new name in its folder it would come in again, and a temporary folder is removed.
-bool CallJobs::staysAsItIs(const CallJob &job, JobResult result) const
-{
-    const QString own = fileOf(job).path;
-    const bool waits = result == JobResult::Hold && job.outcome == CallJob::Outcome::None && !m_environment.isAborting();
-    if (!waits || own.isEmpty())
-        return false;
-    // What the script has written into the job must have reached the disk before the originals go.
-    if (ZECore::FileHandler::presenceOf(own) == ZECore::Presence::There)
-        return ZECore::FileHandler::flush(own);
-    const QString place = m_files.placeOf(own);
-    const bool isElsewhere = ZECore::folderOf(place) != ZECore::folderOf(own) && !m_environment.isTemporary(place);
-    return job.origin == CallJob::Origin::Held && (isElsewhere || m_files.isOriginal(place));
-}
-
-void CallJobs::noteLeftFiles(const CallJob &job, JobResult result)
-{
-    if (result == JobResult::Finalize) {
-        for (const QString &path : job.discarded)
-            m_environment.markForRemoval(path);
-        return;
+    Jobs jobs;
+    const CallJob *failed = nullptr;
+    for (auto &[id, job] : m_jobs) {
+        if (hasFailed(&job) && (isNew(&job) || sendsData(&job)))
+            failed = &job;
+        else if (!job.result && !hasFailed(&job) &&
+                 (sendsData(&job) || endsHere(&job) || (isNew(&job) && !job.outputs.isEmpty())))
+            jobs.push_back(&job);
     }
-    const bool isNew = job.origin == CallJob::Origin::New;
-    if (isNew ? mayCarryOthers(job) : ZECore::FileHandler::presenceOf(job.before.getActiveFileName()) == ZECore::Presence::Gone)
-        m_reasonToKeepFiles = job.reason.text.isEmpty() ? errorMessage(u"The script has not delivered this file"_s) : job.reason;
+    const auto isSentByOthers = [this](CallJob *job) { return this->isSentByOthers({job}, fileOf(*job)); };
+    std::ranges::stable_partition(jobs, std::not_fn(isSentByOthers));
+    const auto ending = std::ranges::stable_partition(jobs, std::not_fn(endsHere));
+    // What should have been sent may have been made of them.
+    if (failed && !ending.empty())
+        return holdBack(jobs, failed);
+    const bool isOneStep = std::ranges::any_of(jobs, isNew);
+    QList<Jobs> steps;
+    for (CallJob *job : jobs) {
+        if (steps.empty() || !(isOneStep || endsHere(job)))
+            steps.emplace_back();
+        steps.back().push_back(job);
+    }
+    for (const Jobs &each : std::as_const(steps)) {
+        if (send(each))
+            continue;
+        // One of them has sent what can't be read, and the others need not wait for it.
+        if (std::ranges::any_of(each, hasFailed))
+            return sendAll();
+        // Nobody makes these again, so those go on that can.
+        if (each.size() > 1 && std::ranges::all_of(each, isNew))
+            for (CallJob *job : each)
+                (void)send({job});
+        return holdBack(jobs);
+    }
 }
 
-JobResult CallJobs::carryOut(CallJob &job)
+// The jobs stay for the next try. When one fails each time, the job that has arrived fails with it.
+void CallJobs::holdBack(const Jobs &jobs, const CallJob *failed)
 {
-    // The script makes it again when the job that has arrived is run again.
-    if (isNew(&job) && m_environment.isAborting() && m_environment.call().run) {
-        job.outputs.clear();
-        job.outcome = CallJob::Outcome::None;
+    const bool comeAgain = std::ranges::any_of(jobs, [](const CallJob *job) { return hasArrived(job) && !job->result; });
+    if (!failed)
+        m_environment.log().log(LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s);
+    for (CallJob *job : jobs) {
+        if (job->result)
+            continue;
+        // Its script makes it again.
+        if (isNew(job) && comeAgain)
+            job->outputs.clear();
+        job->result = failed && hasArrived(job) ? fail(*job, failed->reason) : JobResult::Suspend;
     }
-    if (m_environment.endsWithServer())
-        return job.origin == CallJob::Origin::Arrived ? JobResult::Suspend : JobResult::Hold;
-    if (m_environment.isAborting())
-        return job.origin == CallJob::Origin::Arrived ? fail(job, errorMessage(wasAborted)) : JobResult::Hold;
-    switch (job.outcome) {
-    case CallJob::Outcome::Fail:
-        return fail(job, job.reason);
-    case CallJob::Outcome::Retry:
-        if (job.before.failedOnce())
-            return fail(job, job.reason);
-        m_environment.log().log(asWarning(job.reason));
-        m_retried.append(job.ticket->getActiveFileName());
-        job.ticket->setFailedOnce(true);
-        return keep(job, JobResult::Suspend);
-    case CallJob::Outcome::ProblemProcess:
-        m_environment.reportProblemProcess(job.reason, job.before.getActiveFileName());
-        return keep(job, JobResult::Hold);
-    case CallJob::Outcome::End:
-        return send(job);
-    case CallJob::Outcome::None:
-        break;
-    }
-    if (sendsData(job))
-        return send(job);
-    if (job.mayWait || job.origin != CallJob::Origin::Arrived)
-        return keep(job, JobResult::Hold);
-    if (!job.outputs.isEmpty() && keep(job, JobResult::Hold) == JobResult::Suspend)
-        return JobResult::Suspend;
-    return fail(job, errorMessage(u"Script did not send job '%1'"_s,
-                                  ZECore::JobName::fileNameWithoutPrefix(QFileInfo(job.ticket->getActiveFileName()).fileName())));
 }
 
-// The job goes on as what was sent.
-JobResult CallJobs::send(CallJob &job)
+// What can't reach its destination now waits at home.
+bool CallJobs::send(const Jobs &jobs)
 {
-    if (job.outputs.isEmpty() && job.origin == CallJob::Origin::New)
-        return JobResult::Finalize;
     // The next element gets its own retry.
-    job.ticket->setFailedOnce(false);
-    if (commitOutputs({&job}, FirstStop::Destination) || commitOutputs({&job}, FirstStop::Home))
-        return JobResult::Finalize;
-    if (job.outcome == CallJob::Outcome::Fail)
-        return fail(job, job.reason);
-    reportUndelivered();
-    return JobResult::Suspend;
+    for (CallJob *job : jobs)
+        job->ticket->setFailedOnce(false);
+    return commit(jobs, FirstStop::Destination) || commit(jobs, FirstStop::Home);
 }
 
 // A step continues one job. Of further ones that are not new the results go on as new jobs with the same history, while they
 // themselves end.
-bool CallJobs::commitOutputs(const std::vector<CallJob *> &jobs, FirstStop firstStop)
+bool CallJobs::commit(const Jobs &jobs, FirstStop firstStop)
 {
+    const auto found = std::ranges::find_if(jobs, [](const CallJob *job) { return !isNew(job) && sendsData(job); });
+    CallJob *const continued = found == jobs.end() ? jobs.front() : *found;
+    ZECore::JobStep step = stepOf(*continued);
+    const bool makesJobs = std::ranges::any_of(jobs, isNew);
+    IFrameworkEntriesManager &manager = *IFrameworkEntriesManager::instance();
+    const QString waitingFolder = makesJobs ? manager.getWaitingFolder(*m_environment.element().getFlow()) : QString();
     m_attached.clear();
-    const auto known = std::ranges::find_if_not(jobs, isNew);
-    ZECore::JobStep step = stepOf(known == jobs.end() ? *jobs.front() : **known);
-    std::vector<CallJob *> ending(m_absorbed.begin(), m_absorbed.end());
-    if (known != jobs.end())
-        std::copy_if(std::next(known), jobs.end(), std::back_inserter(ending), std::not_fn(isNew));
-    const auto add = [&](CallJob *job) {
-        step.setTicket(ticketForStep(*job));
+    m_leaving = hiddenFilesOf(jobs);
+    QStringList leaving = m_leaving;
+    Jobs ending;
+    for (CallJob *job : jobs) {
+        // Results that can't go on wait in the folder of the job's file.
+        if (isNew(job))
+            job->ticket->setActiveFileName(waitingFolder + u'/');
+        step.setTicket(*job->ticket);
         addOutputs(step, *job, firstStop);
-    };
-    std::ranges::for_each(jobs, add);
-    std::ranges::for_each(m_absorbed, add);
-    QSet<const CallJob *> all(jobs.begin(), jobs.end());
-    all.unite({m_absorbed.begin(), m_absorbed.end()});
-    const QList<qsizetype> changes = changesThatEndWith(all);
-    const auto isDiscarded = [&](const QString &path) { return !isSentByOthersThan(all, path); };
-    for (const QString &path : leftoversOf(all, changes, isDiscarded))
-        step.removeWithStep(path);
-    // Otherwise a server that is killed before these jobs have ended would send their content once more.
-    for (const CallJob *job : ending)
+        if (const QString list = m_files.listOf(job->before.getJobId()); !list.isEmpty())
+            leaving << list;
+        std::ranges::copy_if(job->discarded, std::back_inserter(leaving),
+                             [&](const QString &path) { return !isSentByOthers(jobs, path); });
+        if (job == continued || isNew(job))
+            continue;
+        // Otherwise a server that is killed before this job has ended would send its content once more.
         step.removeFileOf(job->before);
+        ending.push_back(job);
+    }
+    for (const QString &path : std::as_const(leaving))
+        step.removeWithStep(path);
     if (!step.commit(m_environment.log())) {
         for (const QString &dataset : std::as_const(m_attached))
             QFile::remove(dataset);
         if (step.failure() == ZECore::JobStep::Failure::Other)
-            failUnreadable(jobs);
+            std::ranges::for_each(jobs, failIfUnreadable);
         return false;
+    }
+    for (const QString &hidden : std::as_const(m_leaving))
+        m_files.forget(hidden);
+    for (CallJob *job : jobs) {
+        job->discarded.clear();
+        job->result = JobResult::Finalize;
     }
     for (CallJob *job : ending) {
         job->outputs.clear();
-        job->outcome = CallJob::Outcome::End;
+        job->result = commit({job}, firstStop) ? JobResult::Finalize : JobResult::Suspend;
     }
-    for (const qsizetype change : changes)
-        m_files.settle(change);
-    for (const auto &sent : {jobs, ending})
-        for (CallJob *job : sent)
-            job->discarded.removeIf(isDiscarded);
-    if (std::ranges::any_of(jobs, isNew))
-        reportWaiting(step.tickets());
+    // Nobody scans the waiting folder.
+    for (const IJT &ticket : step.tickets())
+        if (ZECore::folderOf(ticket.getActiveFileName()) == waitingFolder)
+            manager.jobWaits(ticket);
     return true;
 }
 
-// What nobody needs once these jobs have gone on: the lists of what was changed for them, the originals, and what they have sent
-// to null.
-QStringList CallJobs::leftoversOf(const QSet<const CallJob *> &jobs, const QList<qsizetype> &changes,
-                                  const std::function<bool(const QString &)> &isDiscarded) const
-{
-    QStringList paths;
-    for (const CallJob *job : jobs) {
-        paths.append(m_files.listOf(job->before.getJobId()));
-        std::ranges::copy_if(job->discarded, std::back_inserter(paths), isDiscarded);
-    }
-    for (const qsizetype change : changes)
-        paths.append(m_files.changes()[change].original);
-    paths.removeAll(QString());
-    return paths;
-}
-
-// The changes that nobody undoes once these jobs have gone on: those made for them, and those of files that they take along
-// although the script had moved them for another job. Its own file such a job needs again, unless it was left out of the call.
-QList<qsizetype> CallJobs::changesThatEndWith(const QSet<const CallJob *> &jobs)
+// Nobody needs these once the jobs have gone on: what was hidden for them, and what they take along although the script had
+// fetched it for another job. Its own file such a job needs again.
+QStringList CallJobs::hiddenFilesOf(const Jobs &jobs)
 {
     const auto isTakenAlong = [&](const QString &place) {
         return std::ranges::any_of(jobs, [&](const CallJob *job) {
@@ -606,86 +505,26 @@ QList<qsizetype> CallJobs::changesThatEndWith(const QSet<const CallJob *> &jobs)
                                        [&](const JobOutput &output) { return platform::isWithin(place, output.path); });
         });
     };
-    QList<qsizetype> ending;
+    QStringList files;
     for (qsizetype i = 0; i < m_files.changes().size(); ++i) {
         const FileChange &change = m_files.changes()[i];
-        const CallJob *owner = find(change.jobId);
-        if (!owner || (!change.original.isEmpty() && isSentByOthersThan(jobs, change.original)))
+        CallJob *const owner = find(change.jobId);
+        if (change.original.isEmpty() || !owner)
             continue;
-        const bool isLeftOut = owner->origin == CallJob::Origin::Held && owner->outcome == CallJob::Outcome::None;
-        const bool isNeeded = overlap(change.from, fileOf(*owner).path) && !(isLeftOut && owner->outputs.isEmpty());
-        const auto place = [&] { return m_files.placeOf(change.to.isEmpty() ? change.original : change.to, i + 1); };
-        if (jobs.contains(owner) || (!isNeeded && isTakenAlong(place())))
-            ending.append(i);
+        const bool isOwnFile = overlap(change.from, fileOf(*owner));
+        if (jobs.contains(owner) || (!isOwnFile && isTakenAlong(m_files.placeOf(change.from, i))))
+            files << change.original;
     }
-    return ending;
+    return files;
 }
 
-// Nobody scans the waiting folder, so the queue learns here of the jobs in it.
-void CallJobs::reportWaiting(const QList<IJT> &tickets)
+void CallJobs::addOutputs(ZECore::JobStep &step, CallJob &job, FirstStop firstStop)
 {
-    IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
-    const ZECore::FlowPtr flow = m_environment.element().getFlow();
-    if (!manager || !flow)
-        return;
-    const QString folder = manager->getWaitingFolder(*flow);
-    for (const IJT &ticket : tickets)
-        if (ticket.getState() == ZECore::IJTState::Waiting && QFileInfo(ticket.getActiveFileName()).path() == folder)
-            manager->jobWaits(ticket);
-}
-
-// The job stays where it is, with what the script has changed in its ticket and with the logs it has sent.
-JobResult CallJobs::keep(CallJob &job, JobResult result)
-{
-    if (job.origin == CallJob::Origin::New || (job.outputs.isEmpty() && !job.isChanged()))
-        return result;
-    ZECore::JobStep step = stepOf(job);
-    step.keepJob();
-    if (job.outcome == CallJob::Outcome::None)
-        addOutputs(step, job, FirstStop::Destination);
-    return step.commit(m_environment.log()) ? result : JobResult::Suspend;
-}
-
-JobResult CallJobs::fail(CallJob &job, const LogMessage &reason)
-{
-    LogMessage message = reason;
-    message.ticket = job.ticket->getJobId();
-    m_environment.log().log(message, LogWeight::Decisive);
-    job.reason = message;
-    return JobResult::Discard;
-}
-
-ZECore::JobStep CallJobs::stepOf(CallJob &job)
-{
-    ZECore::JobStep step = [&] {
-        if (job.origin == CallJob::Origin::Arrived)
-            return m_environment.call().run->step();
-        if (job.origin == CallJob::Origin::Held)
-            return ZECore::JobStep(job.claim);
-        return ZECore::JobStep(job.ticket->getFlowId(), job.ticket->getFlowName());
-    }();
-    step.setTicket(ticketForStep(job));
-    return step;
-}
-
-const IJT &CallJobs::ticketForStep(const CallJob &job) const
-{
-    IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
-    const ZECore::FlowPtr flow = m_environment.element().getFlow();
-    // The folder of the job's file is where results wait when they cannot go on.
-    if (job.origin == CallJob::Origin::New && manager && flow)
-        job.ticket->setActiveFileName(manager->getWaitingFolder(*flow) + u'/');
-    return *job.ticket;
-}
-
-void CallJobs::addOutputs(ZECore::JobStep &step, const CallJob &job, FirstStop firstStop)
-{
-    for (qsizetype i = 0; i < job.outputs.size(); ++i) {
-        const JobOutput &output = job.outputs[i];
+    for (const JobOutput &output : job.outputs) {
         if (becomesDataset(output))
             continue;
-        const bool isNewJob = output.isLog || job.origin == CallJob::Origin::New;
-        IJT &ticket = addResult(step, output.connection, output.path, output.name, isNewJob, takeOf(job, i), firstStop);
+        const bool isNewJob = output.isLog || isNew(&job);
+        IJT &ticket = addResult(step, output.connection, output.path, output.name, isNewJob, takeOf(job, output), firstStop);
         for (const JobOutput &log : job.outputs)
             if (becomesDataset(log) && log.connection == output.connection)
                 attachLog(ticket, log);
@@ -703,71 +542,142 @@ void CallJobs::attachLog(IJT &ticket, const JobOutput &log)
 }
 
 // Results are moved. What is needed once more, or belongs to somebody else, goes as a copy.
-ZECore::JobStep::Take CallJobs::takeOf(const CallJob &job, qsizetype output) const
+ZECore::JobStep::Take CallJobs::takeOf(CallJob &job, const JobOutput &output) const
 {
-    const QString path = job.outputs[output].path;
-    const bool isOwnFile = path == job.before.getActiveFileName();
-    const bool isMadeHere = m_environment.isTemporary(path) || m_files.isOriginal(path) || isMadeBesideJob(path);
-    const bool isOurs = isOwnFile || (isMadeHere && !isSentByAnother(job, path));
-    const bool isFirstUse = std::none_of(job.outputs.begin(), job.outputs.begin() + output,
-                                         [&](const JobOutput &earlier) { return earlier.path == path; });
-    const bool goesWithFolder = std::ranges::any_of(job.outputs, [&](const JobOutput &other) {
-        return path.startsWith(other.path) && path.mid(other.path.size(), 1) == "/"_L1;
+    const QString path = output.path;
+    const bool isLeaving =
+        std::ranges::any_of(m_leaving, [&](const QString &hidden) { return platform::isWithin(path, hidden); });
+    const bool isMadeHere = m_environment.isTemporary(path) || isLeaving || liesBesideJob(path);
+    const bool isOurs = path == fileOf(job) || (isMadeHere && !isSentByOthers({&job}, path));
+    const bool isNeededAgain = std::ranges::any_of(job.outputs, [&](const JobOutput &other) {
+        return other.path == path ? &other < &output : platform::isWithin(path, other.path);
     });
-    return isOurs && isFirstUse && !goesWithFolder ? ZECore::JobStep::Take::Move : ZECore::JobStep::Take::Copy;
+    return isOurs && !isNeededAgain ? ZECore::JobStep::Take::Move : ZECore::JobStep::Take::Copy;
 }
 
-// Scripts write results beside the job, such as "<path of the job>.pdf". Left there, they would come in as new jobs. A file
-// without a prefix that is older than the call has arrived by itself, and becomes a job of its own.
-bool CallJobs::isMadeBesideJob(const QString &path) const
+// Scripts write results beside the job, such as "<path of the job>.pdf". Left there, they would come in as new jobs.
+bool CallJobs::liesBesideJob(const QString &path) const
 {
-    const QFileInfo made(path);
-    const QString prefix = ZECore::JobName::getPrefix(made.fileName());
-    const QString movedFor = m_files.jobOf(path);
-    const auto isYoung = [&] {
-        const auto extent = ZECore::Extent::of(QFile::encodeName(path));
-        return extent && extent->changedAt() >= m_begin;
-    };
+    const QString prefix = ZECore::JobName::getPrefix(ZECore::fileNameOf(path));
     return std::ranges::any_of(m_jobs, [&](const auto &entry) {
-        const QString own = entry.second.before.getActiveFileName();
-        const bool isBeside = path != own && made.path() == QFileInfo(own).path();
-        const bool isKnown = prefix == entry.first || movedFor == entry.first;
-        return isBeside && (isKnown || (prefix.isEmpty() && isYoung()));
+        const QString own = fileOf(entry.second);
+        const bool isNoOtherJob = prefix.isEmpty() || prefix == entry.first;
+        return path != own && ZECore::folderOf(path) == ZECore::folderOf(own) && isNoOtherJob;
     });
 }
 
-// True as well when the other job sends a folder around the path, or something in it.
-bool CallJobs::isSentByAnother(const CallJob &job, const QString &path) const
+// True as well when another job sends a folder around the path, or something in it.
+bool CallJobs::isSentByOthers(const Jobs &jobs, const QString &path) const
 {
-    // A new job has no file of its own.
-    if (path.isEmpty())
-        return false;
-    const auto isOther = [&](const auto &sender) { return sender.second != &job; };
-    for (QString around = path; !around.isEmpty(); around.truncate(around.lastIndexOf(u'/'))) {
-        const auto [first, last] = m_senders.equal_range(around);
-        if (std::any_of(first, last, isOther))
-            return true;
+    return std::ranges::any_of(m_jobs, [&](const auto &entry) {
+        return !jobs.contains(&entry.second) &&
+               std::ranges::any_of(entry.second.outputs, [&](const JobOutput &output) { return overlap(output.path, path); });
+    });
+}
+
+ZECore::JobStep CallJobs::stepOf(CallJob &job)
+{
+    if (hasArrived(&job))
+        return m_environment.call().run->step();
+    return isNew(&job) ? ZECore::JobStep(job.ticket->getFlowId(), job.ticket->getFlowName()) : ZECore::JobStep(job.claim);
+}
+
+// Staying
+
+JobResult CallJobs::stay(CallJob &job)
+{
+    if (m_environment.endsWithServer())
+        return hasArrived(&job) ? JobResult::Suspend : JobResult::Hold;
+    switch (job.outcome) {
+    case CallJob::Outcome::Fail:
+        return fail(job, job.reason);
+    case CallJob::Outcome::Retry:
+        if (job.before.failedOnce())
+            return fail(job, job.reason);
+        m_environment.log().log(asWarning(job.reason));
+        m_retried.append(job.ticket->getActiveFileName());
+        job.ticket->setFailedOnce(true);
+        return keep(job, JobResult::Suspend);
+    case CallJob::Outcome::ProblemProcess:
+        m_environment.reportProblemProcess(job.reason, job.before.getActiveFileName());
+        return keep(job, JobResult::Hold);
+    case CallJob::Outcome::End:
+    case CallJob::Outcome::None:
+        break;
     }
-    const QString folder = path + u'/';
-    for (auto sender = m_senders.lower_bound(folder); sender != m_senders.end() && sender->first.startsWith(folder); ++sender)
-        if (isOther(*sender))
-            return true;
-    return false;
+    // A new job for which nothing was sent does not come into being.
+    if (isNew(&job))
+        return JobResult::Finalize;
+    const JobResult kept = keep(job, JobResult::Hold);
+    if (job.mayWait || !hasArrived(&job) || kept == JobResult::Suspend)
+        return kept;
+    return fail(job, errorMessage(u"Script did not send job '%1'"_s,
+                                  ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(job.ticket->getActiveFileName()))));
 }
 
-bool CallJobs::isSentByOthersThan(const QSet<const CallJob *> &jobs, const QString &path) const
+// The job stays where it is, with what the script has changed in its ticket and with the logs it has sent.
+JobResult CallJobs::keep(CallJob &job, JobResult result)
 {
-    return std::ranges::any_of(
-        m_senders, [&](const auto &sender) { return !jobs.contains(sender.second) && platform::isWithin(sender.first, path); });
+    if (isNew(&job) || (job.outputs.isEmpty() && !job.isChanged()))
+        return result;
+    ZECore::JobStep step = stepOf(job);
+    step.setTicket(*job.ticket);
+    step.keepJob();
+    if (job.outcome == CallJob::Outcome::None)
+        addOutputs(step, job, FirstStop::Destination);
+    return step.commit(m_environment.log()) ? result : JobResult::Suspend;
 }
 
-void CallJobs::closeHeldJob(CallJob &job, JobResult result)
+JobResult CallJobs::fail(CallJob &job, const LogMessage &reason)
 {
-    IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
-    if (result == JobResult::Hold || result == JobResult::Suspend || !manager)
+    LogMessage message = reason;
+    message.ticket = job.ticket->getJobId();
+    m_environment.log().log(message, LogWeight::Decisive);
+    job.reason = message;
+    return JobResult::Discard;
+}
+
+// Ending
+
+void CallJobs::settle(CallJob &job)
+{
+    if (job.result == JobResult::Finalize || keepsChanges(job))
+        m_files.accept(job.before.getJobId());
+    else
+        m_files.putBack(ownerFrom(&job));
+    noteLeftFiles(job);
+    if (job.origin == CallJob::Origin::Held)
+        closeHeldJob(job);
+}
+
+// What the script has written into a job that waits must have reached the disk before the originals go.
+bool CallJobs::keepsChanges(const CallJob &job) const
+{
+    const QString own = fileOf(job);
+    return job.result == JobResult::Hold && job.outcome == CallJob::Outcome::None &&
+           !m_files.listOf(job.before.getJobId()).isEmpty() && ZECore::FileHandler::presenceOf(own) == Presence::There &&
+           ZECore::FileHandler::flush(own);
+}
+
+void CallJobs::noteLeftFiles(const CallJob &job)
+{
+    if (job.result == JobResult::Finalize) {
+        for (const QString &path : job.discarded)
+            m_environment.markForRemoval(path);
         return;
-    if (result == JobResult::Discard &&
-        !makeProblemJob(job.claim, m_environment.element(), job.reason, m_environment.call().elementName, m_environment.log()))
-        return;
-    manager->heldJobMovedOn(job.before);
+    }
+    const bool isLost =
+        isNew(&job) ? hasFailed(&job) || !job.outputs.isEmpty() : ZECore::FileHandler::presenceOf(fileOf(job)) == Presence::Gone;
+    if (isLost)
+        m_reasonToKeepFiles = job.reason.text.isEmpty() ? errorMessage(u"The script has not delivered this file"_s) : job.reason;
+}
+
+void CallJobs::closeHeldJob(CallJob &job)
+{
+    const bool hasLeft =
+        job.result == JobResult::Finalize ||
+        (job.result == JobResult::Discard &&
+         makeProblemJob(job.claim, m_environment.element(), job.reason, m_environment.call().elementName, m_environment.log()));
+    if (hasLeft)
+        IFrameworkEntriesManager::instance()->heldJobMovedOn(job.before);
 }

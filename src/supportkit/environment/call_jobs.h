@@ -8,12 +8,10 @@
 #include "corekit/tickets/ijt.h"
 #include "supportkit/environment/moved_files.h"
 
-#include <QDateTime>
 #include <QList>
 #include <QSet>
 #include <QStringList>
 
-#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -69,12 +67,15 @@ struct CallJob
     // The ticket as it was before the call.
     ZECore::IJT before;
 
-    // Set when the script has renamed the job's file in its folder. No newcomer is made of it as long as the lock is held.
-    ZECore::Lease newcomerLock;
+    // On the names that the script has given to files of the job. Until the call has ended, no newcomer is made of them.
+    std::vector<ZECore::Lease> newNames;
+
+    // What has become of the job. Empty until carryOut has decided it.
+    std::optional<ZECore::JobResult> result;
 };
 
 // The jobs of one call. Scripts and C++ elements say what is to happen; nothing moves before carryOut, and then all that was
-// said about one job counts together or not at all.
+// said about one job counts together or not at all. What becomes of the files that the script moves itself stands at MovedFiles.
 class CallJobs
 {
 public:
@@ -87,13 +88,16 @@ public:
 
     void addOutput(const QString &jobId, JobOutput output);
 
-    // Moves a file for the script. When the job fails, its own files go back, and so does what was sent or fetched for it.
+    // Removes another file once the job has gone on. A folder stays unless the script has sent it: it may hold what nobody wants
+    // to lose.
+    void discard(CallJob &job, const QString &path);
+
+    // Moves a file for the script.
     bool moveFile(const QString &from, const QString &to);
 
     bool copyFile(const QString &from, const QString &to);
 
-    // Removes a file or folder in the same way. What was sent goes on nevertheless. Returns nothing, and does nothing, for files
-    // that no job needs.
+    // Removes a file or folder. Returns nothing, and does nothing, for files that no job needs.
     std::optional<bool> removeFile(const QString &path);
 
     // Discards all that the script has asked for, because it ended with an error.
@@ -109,40 +113,36 @@ public:
     QStringList retriedFiles() const { return m_retried; }
 
 private:
-    ZECore::JobResult carryOut(CallJob &job);
-    ZECore::JobResult send(CallJob &job);
-    ZECore::JobResult keep(CallJob &job, ZECore::JobResult result);
-    ZECore::JobResult fail(CallJob &job, const ZECore::LogMessage &reason);
-    ZECore::JobResult stayFor(const CallJob &undelivered, CallJob &job);
+    using Jobs = QList<CallJob *>;
+
     CallJob *arrivedJob();
     CallJob *ownerOf(const QString &path);
     QString folderToHide(const QString &path) const;
+    void failAll(const ZECore::LogMessage &reason);
     void findOutputs();
-    void spareFoldersExcept(const QSet<QString> &sent);
     bool isWrittenAnew(const QString &path) const;
     bool isMissing(const QString &path) const;
-    QStringList leftoversOf(const QSet<const CallJob *> &jobs, const QList<qsizetype> &changes,
-                            const std::function<bool(const QString &)> &isDiscarded) const;
-    QList<qsizetype> changesThatEndWith(const QSet<const CallJob *> &jobs);
-    bool staysAsItIs(const CallJob &job, ZECore::JobResult result) const;
-    void settle(CallJob &job, ZECore::JobResult result);
-    void noteLeftFiles(const CallJob &job, ZECore::JobResult result);
-    void reportWaiting(const QList<ZECore::IJT> &tickets);
-    std::optional<ZECore::JobResult> sendTogether(const std::vector<CallJob *> &jobs);
-    void reportUndelivered() const;
-    bool commitOutputs(const std::vector<CallJob *> &jobs, ZECore::FirstStop firstStop);
-    void addOutputs(ZECore::JobStep &step, const CallJob &job, ZECore::FirstStop firstStop);
+    void endJobsWithoutFile();
+    void sendAll();
+    bool send(const Jobs &jobs);
+    void holdBack(const Jobs &jobs, const CallJob *failed = nullptr);
+    bool commit(const Jobs &jobs, ZECore::FirstStop firstStop);
+    QStringList hiddenFilesOf(const Jobs &jobs);
+    void addOutputs(ZECore::JobStep &step, CallJob &job, ZECore::FirstStop firstStop);
     void attachLog(ZECore::IJT &ticket, const JobOutput &log);
-    ZECore::JobStep::Take takeOf(const CallJob &job, qsizetype output) const;
-    bool isMadeBesideJob(const QString &path) const;
-    bool isSentByAnother(const CallJob &job, const QString &path) const;
-    bool isSentByOthersThan(const QSet<const CallJob *> &jobs, const QString &path) const;
+    ZECore::JobStep::Take takeOf(CallJob &job, const JobOutput &output) const;
+    bool liesBesideJob(const QString &path) const;
+    bool isSentByOthers(const Jobs &jobs, const QString &path) const;
     ZECore::JobStep stepOf(CallJob &job);
-    const ZECore::IJT &ticketForStep(const CallJob &job) const;
-    void closeHeldJob(CallJob &job, ZECore::JobResult result);
+    ZECore::JobResult stay(CallJob &job);
+    ZECore::JobResult keep(CallJob &job, ZECore::JobResult result);
+    ZECore::JobResult fail(CallJob &job, const ZECore::LogMessage &reason);
+    void settle(CallJob &job);
+    bool keepsChanges(const CallJob &job) const;
+    void noteLeftFiles(const CallJob &job);
+    void closeHeldJob(CallJob &job);
 
     BaseFrameworkEnvironment &m_environment;
-    const QDateTime m_begin;
 
     // The key is the job id.
     std::map<QString, CallJob> m_jobs;
@@ -152,14 +152,11 @@ private:
     // What the script has copied into its temporary folders.
     QSet<QString> m_copied;
 
-    // Which jobs send a file or folder; filled by carryOut.
-    std::multimap<QString, const CallJob *> m_senders;
-
-    // The jobs that end in the same step as the last result, since what they held may have gone into the results.
-    QList<CallJob *> m_absorbed;
-
     // The files of the datasets that the present step has made. Nobody needs them when it fails.
     QStringList m_attached;
+
+    // The hidden files that go with the present step.
+    QStringList m_leaving;
 
     QStringList m_retried;
     std::optional<ZECore::LogMessage> m_reasonToKeepFiles;

@@ -8,33 +8,46 @@
 
 #include <optional>
 
-// One change that a script has made: a file or folder was renamed, replaced by a copy elsewhere, or removed.
+// One change that a script has made: a file or folder was moved or removed.
 struct FileChange
 {
+    // Where the file itself lies now.
+    QString place() const { return original.isEmpty() ? to : original; }
+
     // The job for which it is undone when that fails. Empty for what stays as it is.
     QString jobId;
 
     QString from;
 
-    // Empty when the script has removed the file.
+    // Where the script finds the file, or a copy of it. Empty when the script has removed it.
     QString to;
 
-    // The hidden name under which the original waits on its disk. Empty when the file itself was renamed.
+    // The hidden name under which the file waits on its disk. Empty when it has been renamed.
     QString original;
 
-    // What platform::identityOf() said of the file after the change; empty when the server was killed at that moment.
+    // What platform::identityOf() said of the file before the change. As long as it says so of `from`, the file has not left.
     QString identity;
-
-    // True when the script has moved the file again since, and `to` is its last place.
-    bool isMovedOn = false;
 };
 
 // True when one path is the other, or lies below it. Empty paths overlap with none.
 bool overlap(const QString &one, const QString &other);
 
-// What one call of a script has done to files, in its order. The changes of a job are noted in a list of its own on disk, each
-// before it is made, so that the next start can undo them for a killed server. List and originals are removed in the step in
-// which the job goes on.
+// What one call of a script has done to files, in its order. This is what people who write scripts can count on:
+//
+// - What a script has sent goes on, also when the script then moves or removes it.
+// - Once a job has gone on or ended, all that was moved and removed for it stays so.
+// - When it fails or is tried again, or when the server ends, its files come back: its own, those that it has sent, and those
+// that
+//   it has fetched to a temporary folder.
+// - What the script has put in the place of a part of its job gives way to them. Elsewhere it may be the next file of a customer,
+//   so both stay.
+// - A job that waits keeps what the script has changed in it. One that was waiting before the call ends when the script removes
+//   its file, puts it into another folder or sends it as a new job.
+// - Copies, other files, and what other programs have done stay as they are.
+// - What belongs on a share comes back when that can be reached.
+//
+// So the changes of a job are noted in a list of its own on disk, each before it is made. List and hidden files are removed in
+// the step in which the job goes on. The next start undoes what is still on a list.
 class MovedFiles
 {
 public:
@@ -60,35 +73,29 @@ public:
     explicit MovedFiles(const QString &listFolder) : m_listFolder(listFolder) {}
 
     // Without a job the change is only remembered.
-    [[nodiscard]] bool rename(const Job &job, const QString &from, const QString &to, ZECore::ILogInterface &log);
+    [[nodiscard]] bool rename(const Job &job, const QString &from, const QString &to);
 
-    // Gives the script a copy at `to`. The original waits in the folder `hiddenIn`, which lies on its disk.
-    [[nodiscard]] bool moveAsCopy(const Job &job, const QString &from, const QString &to, const QString &hiddenIn,
-                                  ZECore::ILogInterface &log);
-
-    [[nodiscard]] bool remove(const Job &job, const QString &path, const QString &hiddenIn);
-
-    // Nothing undoes a copy. But the next start removes what a killed server had copied so far.
-    [[nodiscard]] bool copy(const QString &from, const QString &to, ZECore::ILogInterface &log) const;
+    // Gives the file a hidden name in the folder `hiddenIn`, which lies on its disk. The script may have a copy at `to`.
+    [[nodiscard]] bool hide(const Job &job, const QString &from, const QString &hiddenIn, const QString &to = {});
 
     const QList<FileChange> &changes() const { return m_changes; }
 
-    // Where a file lies now that had this path after so many changes.
+    // Where the script finds a file now that had this path after so many changes. The hidden name of one that it has removed.
     QString placeOf(const QString &path, qsizetype changesBefore = 0) const;
 
     // The job for which the script has moved something to this path, into it or around it; empty when there is none.
     QString jobOf(const QString &path) const;
 
-    // True for the hidden name of an original, and below it.
-    bool isOriginal(const QString &path) const;
+    // True for the hidden name of a file, and below it.
+    bool isHidden(const QString &path) const;
 
     // The job's list on disk; empty when it has none.
     QString listOf(const QString &jobId) const { return m_lists.value(jobId); }
 
-    // The change is undone for nobody any more, because the file has gone on.
-    void settle(qsizetype change) { m_changes[change].jobId.clear(); }
+    // The file has gone on with another job, so it doesn't come back.
+    void forget(const QString &hidden);
 
-    // The job's changes stay, and the originals go.
+    // The job's changes stay, and the hidden files go.
     void accept(const QString &jobId);
 
     // Undoes the job's changes, the latest first. What can't be undone now stays on its list.
@@ -102,12 +109,9 @@ public:
     static void putBackRest(const QString &listFolder);
 
 private:
-    bool make(const Job &job, FileChange change);
-    std::optional<qint64> note(const Job &job, const FileChange &change);
-    bool wasMovedTo(const QString &path) const;
+    bool make(const FileChange &change, const QString &jobPath);
+    std::optional<qint64> note(const FileChange &change, const QString &jobPath);
     QList<FileChange> takeChangesOf(const QString &jobId);
-    bool undo(const FileChange &change, const QString &jobPath) const;
-    bool isTakenByFlow(const FileChange &change, const QString &jobPath) const;
     void keepRest(const QString &list, const Job &job, const QList<FileChange> &rest) const;
     static void putBackList(const List &list, const QString &path);
 

@@ -115,7 +115,7 @@ void Job::sendToNull(const QString &path)
     if (!job)
         return;
     if (path != getPath() && QFileInfo::exists(path))
-        job->discarded.append(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
+        environment()->jobs().discard(*job, QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
     if (job->outcome == CallJob::Outcome::None)
         job->outcome = CallJob::Outcome::End;
 }
