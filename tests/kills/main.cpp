@@ -1,5 +1,5 @@
-// For developers: kills a process at each call that changes a file, for all kinds of steps, starts again, and counts the files. A
-// kill at a random moment hardly ever meets the few calls between which a job could be lost.
+// For developers: kills a process at each call that changes a file, for all kinds of steps and scripts, starts again, and counts
+// the files. A kill at a random moment hardly ever meets the few calls between which a job could be lost.
 #include "killed_process.h"
 #include "scenario.h"
 
@@ -84,9 +84,11 @@ int main(int count, char **arguments)
     const Places places{*root, *elsewhere};
     const QString wanted = QString::fromLocal8Bit(count > 3 ? arguments[3] : "");
     int faults = 0;
-    for (const Scenario &scenario : stepScenarios(places)) {
-        if (scenario.name.contains(wanted))
-            faults += killAtEachCall(scenario, places);
+    for (const auto &scenarios : {stepScenarios(places), scriptScenarios(places)}) {
+        for (const Scenario &scenario : scenarios) {
+            if (scenario.name.contains(wanted))
+                faults += killAtEachCall(scenario, places);
+        }
     }
     QDir(*root).removeRecursively();
     QDir(*elsewhere).removeRecursively();

@@ -30,3 +30,4 @@ struct Places
 };
 
 std::vector<Scenario> stepScenarios(const Places &);
+std::vector<Scenario> scriptScenarios(const Places &);

@@ -1,0 +1,219 @@
+// Scripts that move, remove, rewrite and send files. After the restart the script runs again for the job, as it does in a server.
+// So each ends with the same files, however often it is cut short.
+#include "scenario.h"
+
+#include "corekit/files/leftovers.h"
+#include "corekit/files/path_text.h"
+#include "corekit/flow/flow.h"
+#include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/jobs/job_run.h"
+#include "corekit/metadata/metadata_manager.h"
+#include "corekit/tickets/count_manager.h"
+#include "scripthost/base_entries_manager.h"
+#include "supportkit/environment/framework_environment.h"
+#include "supportkit/environment/moved_files.h"
+#include "supportkit/objects/job.h"
+#include "supportkit/objects/tidewell.h"
+
+#include <QDir>
+#include <QFile>
+
+using namespace Qt::StringLiterals;
+using namespace ZECore;
+
+namespace {
+
+struct ScriptCase
+{
+    const char *name;
+
+    // VBScript, which runs in this process. `archive` and `found` are paths outside of the flow; the second one is a file.
+    const char *script;
+
+    // The contents of all files in the end.
+    QStringList after;
+};
+
+const ScriptCase cases[] = {
+    {"sends its job", "job.sendToSingle job.getPath", {"found", "job"}},
+    {"archives its job and sends it", "File.move job.getPath, archive\njob.sendToSingle archive", {"found", "job", "job"}},
+    {"sends its job and removes it", "job.sendToSingle job.getPath\nFile.remove job.getPath", {"found", "job"}},
+    {"moves its job away", "File.move job.getPath, archive\njob.sendToNull job.getPath", {"found", "job"}},
+    {"moves its job twice",
+     "File.move job.getPath, archive & \".x\"\nFile.move archive & \".x\", archive\njob.sendToNull job.getPath",
+     {"found", "job"}},
+    {"writes a result in the place of its job",
+     "moved = job.createPathWithName(\"moved\")\nFile.move job.getPath, moved\nFile.write job.getPath, \"new \" & "
+     "File.read(moved)\n"
+     "job.sendToSingle job.getPath",
+     {"found", "new job"}},
+    {"fetches a file",
+     "fetched = job.createPathWithName(\"fetched\")\nFile.move found, fetched\njob.sendToSingle fetched",
+     {"found"}},
+    {"sends a file from elsewhere and removes it",
+     "s.createNewJob().sendToSingle found\nFile.remove found\njob.sendToSingle job.getPath",
+     {"found", "job"}},
+    {"splits its job",
+     "For Each name In Array(\"one\", \"two\")\nSet made = s.createNewJob()\npath = made.createPathWithName(name)\n"
+     "File.write path, name\nmade.sendToSingle path\nNext\njob.sendToNull job.getPath",
+     {"found", "one", "two"}},
+    {"collects two jobs",
+     "Set jobs = s.getJobs()\nIf jobs.length = 0 Then\njob.setAutoComplete False\nElse\nSet made = s.createNewJob()\n"
+     "path = made.createPathWithName(\"all\")\nFile.write path, File.read(jobs.at(0).getPath) & \", \" & File.read(job.getPath)\n"
+     "made.sendToSingle path\njobs.at(0).sendToNull jobs.at(0).getPath\njob.sendToNull job.getPath\nEnd If",
+     {"found", "job, job"}},
+};
+
+void writeText(const QString &path, const char *text)
+{
+    QDir().mkpath(folderOf(path));
+    QFile file(path);
+    if (!file.open(QIODevice::WriteOnly) || file.write(text) < 0)
+        qFatal("Can't write '%s'", qUtf8Printable(path));
+}
+
+// A server with one flow, In -> Script -> Out, in one process.
+class ScriptServer : public BaseEntriesManager
+{
+public:
+    ScriptServer(const Places &places, const QString &disk)
+        : BaseEntriesManager(places.root + "/temporary"_L1, places.root + "/settings"_L1), m_places(places), m_disk(disk)
+    {
+        for (const QString &folder : {places.root + "/in"_L1, places.root + "/waiting"_L1, disk + "/out"_L1, disk + "/archive"_L1,
+                                      places.root + "/settings/datasets"_L1})
+            QDir().mkpath(folder);
+        const QString settings = places.root + "/settings"_L1;
+        Leftovers::instance().openRecord(settings + "/leftovers"_L1);
+        if (!CountManager::instance().setFileName(settings + "/CountSettings.xml"_L1) ||
+            !FileManager::instance().open(settings + "/tickets"_L1))
+            qFatal("Can't open the tickets");
+        MetadataManager::instance().setDatasetsFolder(settings + "/datasets"_L1);
+        MovedFiles::putBackAll(getMovedFilesFolder());
+        QDir(places.root + "/temporary"_L1).removeRecursively();
+        for (const QString &folder : {places.root + "/in"_L1, disk + "/out"_L1, disk + "/archive"_L1})
+            (void)FileManager::instance().settleStagedCopies(folder);
+        makeFlow();
+    }
+
+    FlowPtr getFlowByName(const QString &) override { return {}; }
+    QString getApplicationName() override { return {}; }
+    QString getWaitingFolder(const Flow &) override { return m_places.root + "/waiting"_L1; }
+    void jobWaits(const IJT &) override {}
+    void heldJobMovedOn(const IJT &before) override { m_held.removeOne(before.getJobId()); }
+    std::vector<JobClaim> takeHeldJobs(const QString &, const QString &) override
+    {
+        std::vector<JobClaim> claims;
+        for (const QString &job : std::as_const(m_held))
+            claims.push_back(FileManager::instance().claim(job));
+        return claims;
+    }
+
+    void addJob()
+    {
+        writeText(m_places.root + "/new/a.txt"_L1, "job");
+        JobStep step(m_flow->getId(), m_flow->getFlowName());
+        IJT &ticket = step.putNewJob(m_places.root + "/new/a.txt"_L1, m_places.root + "/in"_L1);
+        ticket.setNextAction(m_inId, m_scriptId, u"ScriptElement"_s);
+        if (!step.commit(Logging::instance()))
+            qFatal("The job can't come in");
+    }
+
+    // Calls the script for each job that lies in front of it.
+    void run(const char *script)
+    {
+        const QString code =
+            u"Sub jobArrived(s, job)\narchive = \"%1/archive/a.txt\"\nfound = \"%2/found/a.txt\"\n%3\nEnd Sub"_s.arg(
+                m_disk, m_places.elsewhere, QLatin1StringView(script));
+        QStringList jobs = FileManager::instance().getJobIds(m_flow->getId());
+        jobs.sort();
+        for (const QString &id : std::as_const(jobs)) {
+            const auto ticket = FileManager::instance().getFileIJTByPrefix(id);
+            const bool isThere = ticket && folderOf(ticket->getActiveFileName()) == m_places.root + "/in"_L1 &&
+                                 QFile::exists(ticket->getActiveFileName());
+            if (isThere)
+                call({code, false}, *ticket);
+        }
+    }
+
+private:
+    void call(const ScriptCodeAndLangStruct &code, const IJT &ticket)
+    {
+        const auto run = std::make_shared<JobRun>(FileManager::instance().claim(ticket.getJobId()), ticket, nullptr);
+        const std::shared_ptr<ILogInterface> log(std::shared_ptr<void>(), &Logging::instance());
+        run->prepare(m_flow, log, std::chrono::minutes(1), m_places.root + "/temporary"_L1);
+        const auto environment = std::make_shared<BaseFrameworkEnvironment>(
+            FrameworkCall{.elementName = u"Script"_s, .mode = FrameworkRunMode::Processing, .log = log, .run = run});
+        const auto copy = std::make_shared<IJT>(run->ticket());
+        Tidewell s(m_flow, m_scriptId, environment, copy);
+        Job job(copy, environment);
+        callEntryPoint(code, "jobArrived"_L1, s, {QVariant::fromValue<QObject *>(&s), QVariant::fromValue<QObject *>(&job)});
+        const JobResult result = finishEntryPoint(*environment);
+        if (result != JobResult::Finalize && result != JobResult::Hold)
+            qFatal("The script has failed");
+        run->close(result);
+        if (result == JobResult::Hold)
+            m_held << ticket.getJobId();
+    }
+
+    void makeFlow()
+    {
+        const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+        flow->setId(u"1"_s);
+        const FlowStaticInfoManager &types = FlowStaticInfoManager::instance();
+        const auto add = [&](const QString &type, const QString &folder) {
+            FlowObject element = flow->createFlowObject(types.getStaticObject(type));
+            element.getField(u"Path"_s).setValue(folder);
+            return element.getId();
+        };
+        const auto connect = [&](const QString &from, const QString &to) {
+            FlowObject connection =
+                flow->createFlowObject(types.getStaticConnection(flow->getFlowObject(from).getType(), u"Filter"_s));
+            connection.getField(u"Sourceobject"_s).setValue(from);
+            connection.getField(u"Destobject"_s).setValue(to);
+        };
+        m_inId = add(u"Folder"_s, m_places.root + "/in"_L1);
+        m_scriptId = add(u"ScriptElement"_s, {});
+        connect(m_inId, m_scriptId);
+        connect(m_scriptId, add(u"Folder"_s, m_disk + "/out"_L1));
+        m_flow = flow->freeze();
+    }
+
+    const Places m_places;
+    const QString m_disk;
+    FlowPtr m_flow;
+    QString m_inId;
+    QString m_scriptId;
+
+    // The jobs that wait, by their ids.
+    QStringList m_held;
+};
+
+Scenario scenarioOf(const ScriptCase &each, const Places &places, const QString &disk)
+{
+    const auto server = std::make_shared<std::unique_ptr<ScriptServer>>();
+    const bool needsTwo = each.name == "collects two jobs"_L1;
+    return {.name = "A script "_L1 + QLatin1StringView(each.name) +
+                    (disk == places.root ? ", on one disk"_L1 : ", between two disks"_L1),
+            .prepare =
+                [=] {
+                    writeText(places.elsewhere + "/found/a.txt"_L1, "found");
+                    *server = std::make_unique<ScriptServer>(places, disk);
+                    for (int job = 0; job < (needsTwo ? 2 : 1); ++job)
+                        (*server)->addJob();
+                },
+            .act = [=, &each] { (*server)->run(each.script); },
+            .restart = [=, &each] { ScriptServer(places, disk).run(each.script); },
+            .outcomes = {each.after}};
+}
+
+} // namespace
+
+std::vector<Scenario> scriptScenarios(const Places &places)
+{
+    std::vector<Scenario> scenarios;
+    for (const ScriptCase &each : cases) {
+        for (const QString &disk : {places.root, places.elsewhere})
+            scenarios.push_back(scenarioOf(each, places, disk));
+    }
+    return scenarios;
+}
