@@ -1,5 +1,6 @@
 #include "supportkit/script_bench.h"
 
+#include "corekit/base/capacity.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/jobs/next_hop.h"
 #include "corekit/problems/element_problems.h"
@@ -93,6 +94,30 @@ TEST_F(JobOutcomes, FollowWhatTheScriptAskedFor)
               {},
               {},
               "The script sent '%1', which does not exist"},
+             {"const p = job.createPathWithName('b'); File.write(p, 'B'); job.sendToSingle(p); File.remove(p); job.fail('first')",
+              "p = job.createPathWithName(\"b\")\nFile.write p, \"B\"\njob.sendToSingle p\nFile.remove p\njob.fail \"first\"",
+              JobResult::Discard,
+              {},
+              {},
+              "first"},
+             {"job.sendToLog(2, job.getPath(), 'report.txt'); job.setAutoComplete(false)",
+              "job.sendToLog 2, job.getPath, \"report.txt\"\njob.setAutoComplete False",
+              JobResult::Hold,
+              {},
+              {"report.txt: A"},
+              {}},
+             {"job.sendToLog(2, job.getPath(), 'report.txt'); job.failAndRetry('later')",
+              "job.sendToLog 2, job.getPath, \"report.txt\"\njob.failAndRetry \"later\"",
+              JobResult::Suspend,
+              {},
+              {},
+              {}},
+             {"File.remove(job.getPath())",
+              "File.remove job.getPath",
+              JobResult::Discard,
+              {},
+              {},
+              "Script did not send job '%1'"},
              {"job.sendTo(s.getInConnections().at(0), job.getPath())",
               "job.sendTo s.getInConnections.at(0), job.getPath",
               JobResult::Discard,
@@ -111,6 +136,8 @@ TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
     EXPECT_EQ(result, JobResult::Discard);
     EXPECT_EQ(log->lastRecord().text, "Error in line %12 of script %13: %11");
     EXPECT_EQ(log->lastRecord().argument, QString(conv("ReferenceError: nonsense is not defined") + ",3,Bench"));
+    run(javaScript("job.fail('first'); nonsense()"), enter("a.txt", "A"));
+    EXPECT_EQ(log->lastRecord().text, "first");
     run(javaScript("job.nosuch()"), enter("a.txt", "A"));
     EXPECT_TRUE(log->lastRecord().argument.contains("Property 'nosuch' of object Job is not a function"));
     run(javaScript("\n\nnew Statement()"), enter("a.txt", "A"));
@@ -121,7 +148,7 @@ TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
     run(vbScript("x = = 1"), enter("a.txt", "A"));
     EXPECT_EQ(log->lastRecord().text, "Error while checking VBScript syntax: %1");
     EXPECT_TRUE(files("out").isEmpty());
-    EXPECT_EQ(files("in").size(), 5);
+    EXPECT_EQ(files("in").size(), 6);
 }
 
 // What a script changes in a ticket goes along with the results, or stays with the job that waits.
@@ -245,7 +272,8 @@ TEST_F(JobOutcomes, HeldJobsAndTheOneThatReleasesThemWaitForTheirDestination)
     const IJT trigger = enter("a.txt", "A");
     manager->held.push_back(FileManager::instance().claim(held.getJobId()));
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
-    run(javaScript("for (const one of [job, s.getJobs().at(0)]) one.sendTo(s.getOutConnections().at(0), one.getPath())"),
+    run(javaScript("for (const one of [job, s.getJobs().at(0)])"
+                   "{ one.sendTo(s.getOutConnections().at(0), one.getPath()); one.sendToNull(one.getPath()) }"),
         trigger);
     EXPECT_EQ(result, JobResult::Finalize);
     EXPECT_EQ(manager->movedOn, QStringList{held.getJobId()});
@@ -257,17 +285,25 @@ TEST_F(JobOutcomes, HeldJobsAndTheOneThatReleasesThemWaitForTheirDestination)
 // It would be tried again for ever.
 TEST_F(JobOutcomes, AJobFailsWhenItsScriptSendsWhatCannotBeRead)
 {
-    const QString pipe = path("pipe");
+    ASSERT_TRUE(QDir().mkdir(path("odd")));
+    const QString pipe = path("odd/pipe");
     ASSERT_EQ(::mkfifo(QFile::encodeName(pipe), S_IRWXU), 0);
     for (const auto &[script, expected] :
          {std::pair("job.sendToSingle(pipe)", JobResult::Discard),
           {"s.createNewJob().sendToSingle(pipe); job.sendToNull(job.getPath())", JobResult::Discard},
           {"s.createNewJob().sendToSingle(pipe); job.sendToSingle(job.getPath())", JobResult::Finalize}}) {
-        run(javaScript("const pipe = '" + pipe + "';" + script), enter("a.txt", "A"));
+        run(javaScript("const pipe = '" + path("odd") + "';" + script), enter("a.txt", "A"));
         EXPECT_EQ(result, expected) << script;
         EXPECT_TRUE(log->lastRecord().argument.contains(pipe)) << script;
     }
     EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "a.txt: A", "a.txt: A"}));
+
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    run(javaScript("const held = s.getJobs().at(0); held.sendToSingle(held.getPath()); job.sendToSingle('" + path("odd") + "')"),
+        enter("b.txt", "B"));
+    EXPECT_EQ(result, JobResult::Discard);
+    EXPECT_EQ(files("out"), (QStringList{"a.txt: A", "held.txt: H"}));
+    EXPECT_EQ(manager->movedOn.size(), 1);
 }
 
 // Otherwise the script would run every minute, with all that it orders elsewhere.
@@ -351,6 +387,10 @@ TEST_F(JobOutcomes, OnlyWhatATickHasFetchedIsKeptWhenItGoesWrong)
                                                                 {"job.fail('no')", kept},
                                                                 {"String({toString: String.prototype.trim})", kept},
                                                                 {"s.setGlobalData('tick', 'hangs', 'yes'); for (;;);", kept},
+                                                                {"const other = '" + path("other.txt") +
+                                                                     "'; File.write(other, 'O'); job.sendToSingle(other);"
+                                                                     "File.move(other, job.createPathWithName('x')); oops()",
+                                                                 {"fetched.txt: F", "x: O"}},
                                                                 {"job.sendToNull(path)", {}},
                                                                 {"", {}}}) {
         write("outside.txt", "F");
@@ -367,6 +407,7 @@ TEST_F(JobOutcomes, OnlyWhatATickHasFetchedIsKeptWhenItGoesWrong)
         manager->finishEntryPoint(*tick);
         EXPECT_EQ(files("problems/" + flow->getFolderName()), problems) << rest;
         EXPECT_TRUE(QDir(path("ticks")).isEmpty()) << rest;
+        EXPECT_TRUE(QDir(root.path()).isEmpty(QDir::Files | QDir::Hidden)) << rest;
         QDir(path("problems")).removeRecursively();
         manager->getUserGlobalData().setValue("tick", "hangs", {});
     }
@@ -392,15 +433,32 @@ TEST_F(JobOutcomes, WhatATickHasFetchedIsKeptWhenItIsNotDeliveredWithAHeldJob)
     EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"fetched.txt: F"});
 }
 
+TEST_F(JobOutcomes, OneFileThatCannotBeDeliveredHoldsUpNoOtherOfATimer)
+{
+    manager->waitingFolder = write("no folder", "");
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    const auto tick = std::make_shared<BaseFrameworkEnvironment>(FrameworkCall{.tickFolder = path("ticks")});
+    Tidewell s(flow, scriptId, tick, nullptr);
+    manager->callEntryPoint(javaScript("}\nfunction timerFired(s) { for (const i of [0, 1]) { const made = s.createNewJob(),"
+                                       "path = made.createPathWithName('made.txt'); File.write(path, String(i));"
+                                       "made.sendTo(s.getOutConnections().at(i), path) }"),
+                            QLatin1StringView("timerFired"), s, {QVariant::fromValue<QObject *>(&s)});
+    manager->finishEntryPoint(*tick);
+    EXPECT_EQ(files("logs"), QStringList{"made.txt: 1"});
+    EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"made.txt: 0"});
+}
+
 // Otherwise a timer would find it again at its next tick.
 TEST_F(JobOutcomes, AFolderThatWasSentAndSentToNullIsRemoved)
 {
     write("elsewhere/sent/a.txt", "F");
     write("elsewhere/other/a.txt", "F");
+    write("elsewhere/old.txt", "F");
     run(javaScript("const folder = '" + path("elsewhere") + "', made = s.createNewJob(); made.sendToSingle(folder + '/sent');" +
-                   "made.sendToNull(folder + '/sent'); made.sendToNull(folder + '/other'); job.sendToNull(job.getPath())"),
+                   "made.sendToNull(folder + '/sent'); made.sendToNull(folder + '/other'); job.sendToNull(job.getPath());"
+                   "s.createNewJob().sendToNull(folder + '/old.txt')"),
         enter("a.txt", "A"));
-    EXPECT_EQ(QDir(path("elsewhere")).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList{"other"});
+    EXPECT_EQ(QDir(path("elsewhere")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList{"other"});
     EXPECT_EQ(QDir(path("out")).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 1);
 }
 
@@ -461,6 +519,27 @@ TEST_F(JobOutcomes, WhatTheScriptPutsInThePlaceOfWhatItHasSentGoesOn)
     }
 }
 
+// It may be the next file of a customer.
+TEST_F(JobOutcomes, WhatTakesThePlaceOfAFileFromElsewhereIsNotSent)
+{
+    const QString found = write("elsewhere/found.txt", "F");
+    run(javaScript("const found = '" + found + "'; s.createNewJob().sendToSingle(found); File.move(found, '" + path("archived") +
+                   "'); File.write(found, 'next'); job.sendToNull(job.getPath())"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("out") + files("elsewhere"), (QStringList{"found.txt: F", "found.txt: next"}));
+}
+
+TEST_F(JobOutcomes, AFolderThatWasSentAndEmptiedComesBack)
+{
+    const QString found = write("elsewhere/found.txt", "F");
+    run(javaScript(
+            "const found = '" + found + "', folder = '" + path("elsewhere") +
+            "'; s.createNewJob().sendToSingle(folder); File.remove(found); Dir.remove(folder); job.sendToNull(job.getPath())"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(result, JobResult::Discard);
+    EXPECT_EQ(files("elsewhere"), QStringList{"found.txt: F"});
+}
+
 TEST_F(JobOutcomes, WhatWasArchivedButNotDeliveredComesBackOnce)
 {
     const QString found = write("there/found.txt", "F");
@@ -487,6 +566,12 @@ TEST_F(JobOutcomes, AFailureLosesNoOriginal)
                    "made.sendToSingle('/no/such/file'); job.setAutoComplete(false)"),
         enter("b.txt", "B"));
     EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "b.txt: B", "held.txt: H"}));
+
+    manager->held.push_back(FileManager::instance().claim(enter("set.txt", "S").getJobId()));
+    run(javaScript("const held = s.getJobs().at(0), all = job.createPathWithName('all'); File.copy(held.getPath(), all);"
+                   "job.sendToSingle(all); held.sendToNull(held.getPath()); File.remove(all)"),
+        enter("c.txt", "C"));
+    EXPECT_EQ(files("in").size(), 5);
 }
 
 TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
@@ -521,6 +606,7 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
         EXPECT_TRUE(QDir(path("archive")).isEmpty()) << script;
         EXPECT_EQ(QDir(path("in")).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot).size(), 1) << script;
         EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList()) << script;
+        EXPECT_TRUE(QDir(manager->getMovedFilesFolder()).isEmpty()) << script;
         QDir(job.getActiveFileName()).removeRecursively();
     }
 }
@@ -555,7 +641,10 @@ TEST_F(JobOutcomes, NothingIsRemovedThatCouldNotBePutBack)
     writeFile(manager->getMovedFilesFolder(), "in the way");
     write("set/piece.txt", "P");
     const IJT job = enter("set");
-    run(javaScript("File.remove(job.getPath() + '/piece.txt'); Dir.remove(job.getPath()); oops()"), job);
+    run(javaScript("const piece = job.getPath() + '/piece.txt'; File.remove(piece); Dir.remove(job.getPath());"
+                   "if (!File.exists(piece)) job.fail('removed'); oops()"),
+        job);
+    EXPECT_NE(log->lastRecord().text, "removed");
     EXPECT_EQ(contentOf(job.getActiveFileName() + "/piece.txt"), "P");
 }
 
@@ -578,6 +667,7 @@ TEST_F(JobOutcomes, AFailureSparesAFileThatHasArrivedMeanwhile)
         enter("a.txt", "A"));
     EXPECT_EQ(contentOf(path("outside/a.txt")), "next");
     EXPECT_TRUE(files("outside").join(u' ').contains("first"));
+    EXPECT_TRUE(QDir(manager->getMovedFilesFolder()).isEmpty());
 }
 
 TEST_F(JobOutcomes, WhatABrokenLineHasLeftAtItsPlaceComesBackOnce)
@@ -607,14 +697,16 @@ TEST_F(JobOutcomes, AFailurePutsBackAFolderThatTheScriptHasEmptied)
 TEST_F(JobOutcomes, WhatAnotherJobHasTakenAlongDoesNotComeBack)
 {
     const QString fetched = write("outside/a.txt", "O");
+    const QString notSent = write("outside/b.txt", "O");
     manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
-    run(javaScript("for (const original of [s.getJobs().at(0).getPath(), '" + fetched +
+    run(javaScript("File.move('" + notSent +
+                   "', job.createPathWithName('x')); for (const original of [s.getJobs().at(0).getPath(), '" + fetched +
                    "']) {"
                    "const made = s.createNewJob(), path = made.createPathWithName('x'), other = made.createPathWithName('y');"
                    "File.move(original, path); File.move(path, other); made.sendToSingle(other) }"
                    "job.fail('no')"),
         enter("a.txt", "A"));
-    EXPECT_EQ(files("in") + files("outside"), QStringList{"a.txt: A"});
+    EXPECT_EQ(files("in") + files("outside"), (QStringList{"a.txt: A", "b.txt: O"}));
     EXPECT_EQ(files("out"), (QStringList{"y: H", "y: O"}));
 }
 
@@ -624,9 +716,10 @@ TEST_F(JobOutcomes, AResultBesideTheJobLeavesItsFolder)
     for (const char *script : {"File.move(job.getPath(), made)", "File.write(made, 'A')"}) {
         const QString other = enter("other.txt", "O").getActiveFileName();
         run(javaScript("const made = '" + path("in/made.txt") + "', other = '" + other + "';" + script +
-                       "; job.sendToData(1, made); job.sendToData(1, other)"),
+                       "; const log = job.getPath() + '.log'; File.write(log, 'L');"
+                       "for (const each of [made, other, log]) job.sendToData(1, each)"),
             enter("a.txt", "A"));
-        EXPECT_EQ(files("out"), (QStringList{"made.txt: A", "other.txt: O"})) << script;
+        EXPECT_EQ(files("out"), (QStringList{"a.txt.log: L", "made.txt: A", "other.txt: O"})) << script;
         EXPECT_EQ(files("in"), QStringList{"other.txt: O"}) << script;
         QFile::remove(other);
         QDir(path("out")).removeRecursively();
@@ -637,9 +730,12 @@ TEST_F(JobOutcomes, AResultBesideTheJobLeavesItsFolder)
 TEST_F(JobOutcomes, WhatAScriptHasFetchedAndPutElsewhereStaysThere)
 {
     const QString fetched = write("outside/a.txt", "O");
+    const QString other = write("other.txt", "O");
     run(javaScript("const path = job.createPathWithName('a.txt'); File.move('" + fetched +
-                   "', path); File.write(path, 'better'); File.move(path, '" + path("logs/a.txt") + "'); oops()"),
+                   "', path); File.write(path, 'better'); File.move(path, '" + path("logs/a.txt") + "'); File.remove('" + other +
+                   "'); oops()"),
         enter("b.txt", "B"));
+    EXPECT_FALSE(QFile::exists(other));
     EXPECT_EQ(files("outside") + files("logs"), (QStringList{"a.txt: O", "a.txt: better"}));
 }
 
@@ -695,6 +791,9 @@ TEST_F(JobOutcomes, AStartPutsBackWhatWasMovedForJobsThatHaveNotGoneOn)
     for (const auto &[owner, name] : {std::pair(killed, "killed.txt"), std::pair(sent, "sent.txt")})
         ASSERT_TRUE(MovedFiles(lists).hide(owner, write(QString("outside/") + name, "O"), path("outside")));
     ASSERT_TRUE(MovedFiles(lists).rename(killed, killed.path, path("archived.txt")));
+    const IJT removed = enter("removed.txt", "R");
+    noteMoveOf(removed, path("removed.txt"));
+    QFile::remove(removed.getActiveFileName());
     MovedFiles::putBackAll(lists);
     EXPECT_EQ(files("outside"), QStringList{"killed.txt: O"});
     EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
@@ -708,8 +807,9 @@ TEST_F(JobOutcomes, AJobThatHadNotYetLeftWhenTheServerWasKilledStaysOnce)
     const IJT job = enter("a.txt", "A");
     noteMoveOf(job, path("outside/a.txt"));
     ASSERT_TRUE(QDir().mkdir(path("outside")) && FileHandler::copy(job.getActiveFileName(), path("outside/a.txt")));
+    noteMoveOf(enter("b.txt", "B"), write("outside/taken.txt", "T"));
     MovedFiles::putBackAll(lists);
-    EXPECT_EQ(files("in") + files("outside"), QStringList{"a.txt: A"});
+    EXPECT_EQ(files("in") + files("outside"), (QStringList{"a.txt: A", "b.txt: B", "taken.txt: T"}));
     EXPECT_TRUE(QDir(lists).isEmpty());
 }
 
@@ -718,11 +818,13 @@ TEST_F(JobOutcomes, AJobComesBackToAFolderThatHasNotMovedWithTheData)
     const IJT job = enter("a.txt", "A");
     noteMoveOf(job, path("archived.txt"));
     ASSERT_TRUE(QDir().rename(job.getActiveFileName(), path("archived.txt")));
+    ASSERT_TRUE(MovedFiles(manager->getMovedFilesFolder()).hide({"1", {}}, write("settings/b.txt", "B"), path("settings")));
     const QTemporaryDir moved;
     ASSERT_TRUE(QDir().rename(path("settings"), moved.filePath("settings")));
     const QString lists = "settings/" + QFileInfo(manager->getMovedFilesFolder()).fileName();
     MovedFiles::putBackAll(moved.filePath(lists), root.path(), moved.path());
     EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
+    EXPECT_EQ(contentOf(moved.filePath("settings/b.txt")), "B");
 }
 
 // After a power cut the server may be back before the share.
@@ -752,19 +854,72 @@ TEST_F(JobOutcomes, WhatHasLeftAMovedFolderComesBackIntoIt)
     EXPECT_EQ(files("outside/b"), (QStringList{"x.txt: X", "y.txt: Y"}));
 }
 
+TEST_F(JobOutcomes, AnotherFileOnTheWayBackStaysWhereItIs)
+{
+    const IJT job = enter("a.txt", "A");
+    const MovedFiles::Job owner{job.getJobId(), job.getActiveFileName()};
+    MovedFiles moved(manager->getMovedFilesFolder());
+    ASSERT_TRUE(moved.rename(owner, owner.path, path("out/b")) && moved.rename(owner, path("out/b"), path("out/c")));
+    write("out/b", "other");
+    moved.putBack(owner);
+    EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "b: other"}));
+}
+
 // Each job has its own fate, whatever becomes of the one that has arrived.
 TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
 {
-    for (const char *name : {"moved.txt", "removed.txt", "renamed.txt"})
+    for (const char *name : {"archived.txt", "copied.txt", "failed.txt", "moved.txt", "removed.txt", "renamed.txt"})
         manager->held.push_back(FileManager::instance().claim(enter(name, "H").getJobId()));
-    run(javaScript("for (const held of [s.getJobs().at(0), s.getJobs().at(1), s.getJobs().at(2)])"
-                   "if (held.getName() == 'moved.txt') File.move(held.getPath(), job.createPathWithName('x'));"
-                   "else if (held.getName() == 'renamed.txt') File.move(held.getPath(), held.getPath() + '.x');"
-                   "else File.remove(held.getPath());"
+    run(javaScript("const jobs = s.getJobs(), ways = {"
+                   "'archived.txt': path => File.move(path, '" +
+                   path("archived.txt") +
+                   "'),"
+                   "'copied.txt': path => s.createNewJob().sendToSingle(path),"
+                   "'failed.txt': (path, held) => { File.remove(path); held.fail('no') },"
+                   "'moved.txt': path => File.move(path, job.createPathWithName('x')),"
+                   "'removed.txt': path => File.remove(path),"
+                   "'renamed.txt': path => File.move(path, path + '.x') };"
+                   "for (let i = 0; i < jobs.length; ++i) ways[jobs.at(i).getName()](jobs.at(i).getPath(), jobs.at(i));"
                    "job.sendToSingle(job.getPath())"),
         enter("a.txt", "A"));
     EXPECT_EQ(result, JobResult::Finalize);
-    EXPECT_EQ(files("in"), (QStringList{"moved.txt: H", "renamed.txt: H"}));
+    EXPECT_EQ(files("in"), (QStringList{"copied.txt: H", "moved.txt: H", "renamed.txt: H"}));
+    EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"failed.txt: H"});
+    EXPECT_EQ(manager->movedOn.size(), 3);
+}
+
+TEST_F(JobOutcomes, AJobThatWaitsKeepsWhatTheScriptHasChangedInIt)
+{
+    const QStringList before{"changed.txt: C", "removed.txt: R"};
+    for (const auto &[end, pieces] : {std::pair("job.setAutoComplete(false)", QStringList{"changed.txt: new"}),
+                                      {"job.failProcess('The engine is off')", before}}) {
+        write("set/removed.txt", "R");
+        write("set/changed.txt", "C");
+        const IJT job = enter("set");
+        run(javaScript("const piece = job.getPath() + '/changed.txt', path = job.createPathWithName('x');"
+                       "File.remove(job.getPath() + '/removed.txt'); File.move(piece, path); File.write(path, 'new');"
+                       "File.move(path, piece); " +
+                       QString(end)),
+            job);
+        EXPECT_EQ(result, JobResult::Hold);
+        EXPECT_EQ(files("in/" + QFileInfo(job.getActiveFileName()).fileName()), pieces) << end;
+        EXPECT_TRUE(QDir(path("in")).isEmpty(QDir::Files | QDir::Hidden)) << end;
+    }
+    ElementProblems::instance().resetFlow(flow->getId());
+}
+
+// A flow would take a job that its script has put into one of its folders, and the script might still fail.
+TEST_F(JobOutcomes, NobodyTakesWhatAScriptHasMovedBeforeItEnds)
+{
+    const QString moved = path("out/b.txt");
+    const auto isFree = [&] { return bool(Capacity::instance().take({{moved}})); };
+    const auto jobRun = begin(enter("a.txt", "A"));
+    const auto environment = environmentFor(jobRun);
+    const Job job(std::make_shared<IJT>(jobRun->ticket()), environment);
+    ASSERT_TRUE(environment->jobs().moveFile(job.getPath(), moved));
+    EXPECT_FALSE(isFree());
+    manager->finishEntryPoint(*environment);
+    EXPECT_TRUE(isFree());
 }
 
 TEST_F(JobOutcomes, AFolderKeepsItsNameWhenItIsSentWithASlash)
@@ -785,6 +940,7 @@ TEST_F(JobOutcomes, SeveralJobsMaySendTheSameFile)
              {"s.createNewJob().sendToData(1, job.getPath(), 'copy.txt'); job.sendToData(1, job.getPath())",
               {"a.txt: A", "copy.txt: A"}},
              {set + "job.sendToData(1, set); job.sendToData(1, set + '/piece.txt')", {"piece.txt: P"}},
+             {set + "job.sendToData(1, set + '/piece.txt'); job.sendToData(1, set)", {"piece.txt: P"}},
              {set + "s.createNewJob().sendToData(1, set + '/piece.txt'); job.sendToData(1, set)", {"piece.txt: P"}}}) {
         run(javaScript(script), enter("a.txt", "A"));
         EXPECT_EQ(result, JobResult::Finalize) << script;

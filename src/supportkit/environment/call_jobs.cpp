@@ -74,10 +74,10 @@ LogMessage errorMessage(const QString &text, const QString &argument = {})
     return message;
 }
 
-// Where the job's file lay before the call.
+// Where the job's file lay before the call; empty for a new job.
 QString fileOf(const CallJob &job)
 {
-    return isNew(&job) ? QString() : job.before.getActiveFileName();
+    return job.before.getActiveFileName();
 }
 
 MovedFiles::Job ownerFrom(const CallJob *job)
@@ -106,8 +106,7 @@ QString findUnreadable(const QString &path)
     constexpr auto all = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
     QDirIterator items(path, all, QDirIterator::Subdirectories);
     for (QFileInfo item(path);; item = items.nextFileInfo()) {
-        const bool mayBeRead = (item.isFile() || item.isDir()) && item.isReadable();
-        if (item.exists() && !item.isSymLink() && !mayBeRead)
+        if (!(item.isFile() || item.isDir()) || !item.isReadable())
             return item.filePath();
         if (!items.hasNext())
             return {};
@@ -215,7 +214,7 @@ QString CallJobs::folderToHide(const QString &path) const
 {
     QString outermost = path;
     const auto lookAt = [&](const QString &folder) {
-        if (!folder.isEmpty() && platform::isWithin(outermost, folder))
+        if (holds(folder, outermost))
             outermost = folder;
     };
     for (const auto &[id, job] : m_jobs) {
@@ -236,6 +235,8 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     if (isFetched && (!owner || isNew(owner)))
         owner = arrivedJob();
     const MovedFiles::Job job = ownerFrom(owner);
+    // A flow would take the file as soon as it has the name.
+    ZECore::Lease newName = ZECore::Capacity::instance().take({{target}});
     bool isMoved = false;
     if (owner && isFetched) {
         // The script may change the file there, and temporary folders are removed.
@@ -247,7 +248,7 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     if (!isMoved)
         m_environment.log().log(LogType::Warning, u"Failed to move %1"_s, u"'%1' to '%2'"_s.arg(from, to));
     else if (owner)
-        owner->newNames.push_back(ZECore::Capacity::instance().take({{target}}));
+        owner->newNames.push_back(std::move(newName));
     return isMoved;
 }
 
@@ -255,8 +256,7 @@ bool CallJobs::copyFile(const QString &from, const QString &to)
 {
     if (!ZECore::FileHandler::copy(from, to, &m_environment.log()))
         return false;
-    if (m_environment.isTemporary(QDir::cleanPath(to)))
-        m_copied.insert(QDir::cleanPath(from));
+    m_copied.insert(QDir::cleanPath(from));
     return true;
 }
 
@@ -303,9 +303,6 @@ void CallJobs::failAll(const LogMessage &reason)
 
 JobResult CallJobs::carryOut()
 {
-    // A call without a run has only read its job.
-    if (!m_environment.call().run)
-        std::erase_if(m_jobs, [](const auto &entry) { return hasArrived(&entry.second); });
     if (m_environment.isAborting())
         failAll(errorMessage(wasAborted));
     findOutputs();
@@ -341,9 +338,7 @@ void CallJobs::findOutputs()
 
 bool CallJobs::isWrittenAnew(const QString &path) const
 {
-    const auto isPartOf = [&](const auto &entry) {
-        return !fileOf(entry.second).isEmpty() && platform::isWithin(path, fileOf(entry.second));
-    };
+    const auto isPartOf = [&](const auto &entry) { return holds(fileOf(entry.second), path); };
     return ZECore::FileHandler::presenceOf(path) == Presence::There &&
            (m_environment.isTemporary(path) || std::ranges::any_of(m_jobs, isPartOf));
 }
@@ -383,8 +378,7 @@ void CallJobs::sendAll()
     for (auto &[id, job] : m_jobs) {
         if (hasFailed(&job) && (isNew(&job) || sendsData(&job)))
             failed = &job;
-        else if (!job.result && !hasFailed(&job) &&
-                 (sendsData(&job) || endsHere(&job) || (isNew(&job) && !job.outputs.isEmpty())))
+        else if (!job.result && (sendsData(&job) || endsHere(&job)))
             jobs.push_back(&job);
     }
     const auto isSentByOthers = [this](CallJob *job) { return this->isSentByOthers({job}, fileOf(*job)); };
@@ -407,7 +401,7 @@ void CallJobs::sendAll()
         if (std::ranges::any_of(each, hasFailed))
             return sendAll();
         // Nobody makes these again, so those go on that can.
-        if (each.size() > 1 && std::ranges::all_of(each, isNew))
+        if (std::ranges::all_of(each, isNew))
             for (CallJob *job : each)
                 (void)send({job});
         return holdBack(jobs);
@@ -417,14 +411,14 @@ void CallJobs::sendAll()
 // The jobs stay for the next try. When one fails each time, the job that has arrived fails with it.
 void CallJobs::holdBack(const Jobs &jobs, const CallJob *failed)
 {
-    const bool comeAgain = std::ranges::any_of(jobs, [](const CallJob *job) { return hasArrived(job) && !job->result; });
+    const bool comeAgain = std::ranges::any_of(jobs, hasArrived);
     if (!failed)
         m_environment.log().log(LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s);
     for (CallJob *job : jobs) {
         if (job->result)
             continue;
-        // Its script makes it again.
-        if (isNew(job) && comeAgain)
+        // The script makes its results again.
+        if (comeAgain)
             job->outputs.clear();
         job->result = failed && hasArrived(job) ? fail(*job, failed->reason) : JobResult::Suspend;
     }
@@ -443,8 +437,8 @@ bool CallJobs::send(const Jobs &jobs)
 // themselves end.
 bool CallJobs::commit(const Jobs &jobs, FirstStop firstStop)
 {
-    const auto found = std::ranges::find_if(jobs, [](const CallJob *job) { return !isNew(job) && sendsData(job); });
-    CallJob *const continued = found == jobs.end() ? jobs.front() : *found;
+    const auto known = std::ranges::find_if_not(jobs, isNew);
+    CallJob *const continued = known == jobs.end() ? jobs.front() : *known;
     ZECore::JobStep step = stepOf(*continued);
     const bool makesJobs = std::ranges::any_of(jobs, isNew);
     IFrameworkEntriesManager &manager = *IFrameworkEntriesManager::instance();
@@ -469,6 +463,8 @@ bool CallJobs::commit(const Jobs &jobs, FirstStop firstStop)
         step.removeFileOf(job->before);
         ending.push_back(job);
     }
+    // It may end here, and be known by this ticket only.
+    step.setTicket(*continued->ticket);
     for (const QString &path : std::as_const(leaving))
         step.removeWithStep(path);
     if (!step.commit(m_environment.log())) {
@@ -509,7 +505,7 @@ QStringList CallJobs::hiddenFilesOf(const Jobs &jobs)
     for (qsizetype i = 0; i < m_files.changes().size(); ++i) {
         const FileChange &change = m_files.changes()[i];
         CallJob *const owner = find(change.jobId);
-        if (change.original.isEmpty() || !owner)
+        if (change.original.isEmpty())
             continue;
         const bool isOwnFile = overlap(change.from, fileOf(*owner));
         if (jobs.contains(owner) || (!isOwnFile && isTakenAlong(m_files.placeOf(change.from, i))))
@@ -587,7 +583,7 @@ ZECore::JobStep CallJobs::stepOf(CallJob &job)
 JobResult CallJobs::stay(CallJob &job)
 {
     if (m_environment.endsWithServer())
-        return hasArrived(&job) ? JobResult::Suspend : JobResult::Hold;
+        return JobResult::Suspend;
     switch (job.outcome) {
     case CallJob::Outcome::Fail:
         return fail(job, job.reason);
@@ -609,7 +605,7 @@ JobResult CallJobs::stay(CallJob &job)
     if (isNew(&job))
         return JobResult::Finalize;
     const JobResult kept = keep(job, JobResult::Hold);
-    if (job.mayWait || !hasArrived(&job) || kept == JobResult::Suspend)
+    if (job.mayWait || !hasArrived(&job))
         return kept;
     return fail(job, errorMessage(u"Script did not send job '%1'"_s,
                                   ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(job.ticket->getActiveFileName()))));
@@ -620,12 +616,16 @@ JobResult CallJobs::keep(CallJob &job, JobResult result)
 {
     if (isNew(&job) || (job.outputs.isEmpty() && !job.isChanged()))
         return result;
-    ZECore::JobStep step = stepOf(job);
-    step.setTicket(*job.ticket);
-    step.keepJob();
-    if (job.outcome == CallJob::Outcome::None)
-        addOutputs(step, job, FirstStop::Destination);
-    return step.commit(m_environment.log()) ? result : JobResult::Suspend;
+    for (const FirstStop firstStop : {FirstStop::Destination, FirstStop::Home}) {
+        ZECore::JobStep step = stepOf(job);
+        step.setTicket(*job.ticket);
+        step.keepJob();
+        if (job.outcome == CallJob::Outcome::None)
+            addOutputs(step, job, firstStop);
+        if (step.commit(m_environment.log()))
+            return result;
+    }
+    return JobResult::Suspend;
 }
 
 JobResult CallJobs::fail(CallJob &job, const LogMessage &reason)
@@ -653,10 +653,9 @@ void CallJobs::settle(CallJob &job)
 // What the script has written into a job that waits must have reached the disk before the originals go.
 bool CallJobs::keepsChanges(const CallJob &job) const
 {
-    const QString own = fileOf(job);
-    return job.result == JobResult::Hold && job.outcome == CallJob::Outcome::None &&
-           !m_files.listOf(job.before.getJobId()).isEmpty() && ZECore::FileHandler::presenceOf(own) == Presence::There &&
-           ZECore::FileHandler::flush(own);
+    const bool isChanged = !m_files.listOf(job.before.getJobId()).isEmpty();
+    return job.result == JobResult::Hold && job.outcome == CallJob::Outcome::None && isChanged &&
+           ZECore::FileHandler::flush(fileOf(job));
 }
 
 void CallJobs::noteLeftFiles(const CallJob &job)

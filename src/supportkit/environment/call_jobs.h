@@ -149,7 +149,7 @@ private:
 
     MovedFiles m_files;
 
-    // What the script has copied into its temporary folders.
+    // What the script has copied.
     QSet<QString> m_copied;
 
     // The files of the datasets that the present step has made. Nobody needs them when it fails.

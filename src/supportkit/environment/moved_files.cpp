@@ -77,9 +77,9 @@ QSet<QString> dropsOfOpenSteps()
 // Copying keeps the times.
 bool isCopyOf(const QString &copy, const QString &original)
 {
-    const auto one = ZECore::Extent::of(QFile::encodeName(copy));
-    const auto other = ZECore::Extent::of(QFile::encodeName(original));
-    return one && other && one->bytes == other->bytes && one->entries == other->entries && one->written == other->written;
+    const auto one = ZECore::Extent::of(QFile::encodeName(copy)).value_or(ZECore::Extent());
+    const auto other = ZECore::Extent::of(QFile::encodeName(original)).value_or(ZECore::Extent());
+    return one.bytes == other.bytes && one.written == other.written;
 }
 
 // The server removes the place of a job that it had taken in when the run ends, and goes on looking there for a job that is away.
@@ -90,39 +90,47 @@ void makePlaceOfJobAgain(const QString &path)
         ::mkdir(QFile::encodeName(ZECore::folderOf(path)), S_IRWXU);
 }
 
-// Moves the file back, and returns where it lies then. While that can't be done, it is where it was.
+// Moves the file back, and returns where it lies then. While its place or the one where it is can't be reached, it stays.
 QString undo(const FileChange &change, const QString &jobPath)
 {
     const QString place = change.place();
+    const Presence presence = FileHandler::presenceOf(place);
+    // Somebody has removed it, or taken it along.
+    if (presence == Presence::Gone)
+        return change.from;
+    makePlaceOfJobAgain(change.from);
     // A line that broke while the file was moved from its share may have left it there, too. That one goes first.
-    ZECore::Leftovers::instance().settle(change.from);
-    // The mount point of a share that is away would take the file.
-    const auto isUnmounted = [](const QString &path) { return !FileHandler::exists(ZECore::folderOf(path)).has_value(); };
-    if (isUnmounted(change.from) || isUnmounted(place) || ZECore::Leftovers::instance().contains(change.from))
+    ZECore::Leftovers &leftovers = ZECore::Leftovers::instance();
+    leftovers.settle(change.from);
+    const Presence source = FileHandler::presenceOf(change.from);
+    if (source == Presence::Unknown || leftovers.contains(change.from))
         return place;
     // The server was killed before the file had left. When that goes to another disk, there may be a copy.
-    if (!change.identity.isEmpty() && change.identity == platform::identityOf(change.from)) {
-        if (isCopyOf(place, change.from))
+    if (change.identity == platform::identityOf(change.from)) {
+        if (presence == Presence::There && isCopyOf(place, change.from))
             (void)FileHandler::remove(place);
         return change.from;
     }
-    const Presence presence = FileHandler::presenceOf(place);
-    if (presence != Presence::There)
-        return presence == Presence::Gone ? change.from : place;
-    makePlaceOfJobAgain(change.from);
-    if (!jobPath.isEmpty() && platform::isWithin(change.from, jobPath))
+    if (presence == Presence::Unknown)
+        return place;
+    if (holds(jobPath, change.from))
         return FileHandler::replace(place, change.from) ? change.from : place;
-    const bool isTaken = FileHandler::presenceOf(change.from) == Presence::There;
-    const QString target =
-        isTaken ? FileHandler::getTempFilePath(ZECore::fileNameOf(change.from), ZECore::folderOf(change.from)) : change.from;
+    const QString target = source == Presence::There
+                               ? FileHandler::getTempFilePath(ZECore::fileNameOf(change.from), ZECore::folderOf(change.from))
+                               : change.from;
     return FileHandler::rename(place, target) ? target : place;
 }
 
 } // namespace
 
+bool holds(const QString &folder, const QString &path)
+{
+    return !folder.isEmpty() && platform::isWithin(path, folder);
+}
+
 bool overlap(const QString &one, const QString &other)
 {
-    return !one.isEmpty() && !other.isEmpty() && (platform::isWithin(one, other) || platform::isWithin(other, one));
+    return holds(one, other) || holds(other, one);
 }
 
 // Making changes
@@ -220,10 +228,8 @@ QList<FileChange> MovedFiles::takeChangesOf(const QString &jobId)
 void MovedFiles::accept(const QString &jobId)
 {
     for (const FileChange &change : takeChangesOf(jobId))
-        if (!change.original.isEmpty())
-            (void)FileHandler::remove(change.original);
-    if (const QString list = m_lists.take(jobId); !list.isEmpty())
-        QFile::remove(list);
+        (void)FileHandler::remove(change.original);
+    (void)FileHandler::remove(m_lists.take(jobId));
 }
 
 void MovedFiles::putBack(const Job &job)
@@ -233,8 +239,6 @@ void MovedFiles::putBack(const Job &job)
     while (!changes.isEmpty()) {
         const FileChange change = changes.takeLast();
         const QString place = undo(change, job.path);
-        if (place == change.from)
-            continue;
         // Where the script had moved the file before, there may be another one now, or a share is away. It goes on from here.
         const auto earlier =
             std::find_if(changes.rbegin(), changes.rend(), [&](const FileChange &other) { return other.place() == change.from; });
@@ -244,10 +248,10 @@ void MovedFiles::putBack(const Job &job)
             rest.prepend(change);
     }
     const QString list = m_lists.take(job.id);
-    if (!rest.isEmpty())
+    if (rest.isEmpty())
+        (void)FileHandler::remove(list);
+    else
         keepRest(list, job, rest);
-    else if (!list.isEmpty())
-        QFile::remove(list);
 }
 
 void MovedFiles::keepRest(const QString &list, const Job &job, const QList<FileChange> &rest) const
@@ -308,6 +312,7 @@ void MovedFiles::putBackAll(const QString &listFolder, const QString &oldPlace, 
             continue;
         if (data)
             data->follow(*list);
+        // What could not be undone belongs back all the same.
         if (!name.endsWith(unfinishedSuffix) && hasGoneOn(list->job))
             QFile::remove(path);
         else

@@ -29,7 +29,10 @@ struct FileChange
     QString identity;
 };
 
-// True when one path is the other, or lies below it. Empty paths overlap with none.
+// True when the path is the folder itself or lies below it. An empty path holds nothing.
+bool holds(const QString &folder, const QString &path);
+
+// True when one of them holds the other.
 bool overlap(const QString &one, const QString &other);
 
 // What one call of a script has done to files, in its order. This is what people who write scripts can count on:
