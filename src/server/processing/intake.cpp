@@ -82,11 +82,11 @@ bool isForAnotherFlow(const QString &path, const IJT &ticket, const Flow &flow)
 }
 
 // The prefix alone proves nothing: a customer's file may have that of another customer's job. But people move jobs by hand, also
-// to other volumes, and put them back after they have changed them.
+// to other volumes, and put back those that have failed after they have changed them.
 bool isFileOf(const IJT &ticket, const QString &path, const Flow &flow, const QString &finderId)
 {
     const OccurrenceFullInfo begin = ticket.getOccurrences().value(0);
-    const bool hasBegunHere = begin.elementId == finderId && begin.flow == flow.getFlowName();
+    const bool hasBegunHere = begin.elementId == finderId && begin.flow == flow.getFlowName() && !ticket.hasLeftFlow();
     const bool hasLainHere = folderOf(path) == folderOf(ticket.getHomePath());
     const QString identity = ticket.getFileIdentity();
     return hasBegunHere || hasLainHere || identity.isEmpty() || platform::hasIdentity(path, identity);

@@ -979,7 +979,7 @@ TEST_F(Intake, OnlyTheJobsOwnFileGetsItsTicketAgain)
         QString folder;
         bool isOldJob;
     } cases[] = {
-        {putElsewhere, "other", true}, {copyElsewhere, "other", true}, {writeAnew, "other", false}, {writeAnew, "in", true}};
+        {putElsewhere, "other", true}, {copyElsewhere, "other", true}, {writeAnew, "other", false}, {writeAnew, "in", false}};
     m_maker.connect(m_in, m_out);
     FlowMaker second("2", "Second");
     const FlowObject entrance = second.folder("Other", path("other"));
