@@ -115,11 +115,15 @@ bool XsltFileAccess::mayRead(const char *address)
     if (file.isFile() &&
         (!m_isRestricted || file.canonicalFilePath().startsWith(m_stylesheetFolder + u'/') || isSpeltOut(file.filePath())))
         return true;
-    const QString shown = file.filePath().isEmpty() ? text : file.filePath();
-    constexpr int mostNoted = 10;
-    if (m_refused.size() < mostNoted && !m_refused.contains(shown))
-        m_refused << shown;
+    noteRefused(file.filePath().isEmpty() ? text : file.filePath());
     return false;
+}
+
+void XsltFileAccess::noteRefused(const QString &address)
+{
+    constexpr int mostNoted = 10;
+    if (m_refused.size() < mostNoted && !m_refused.contains(address))
+        m_refused << address;
 }
 
 bool XsltFileAccess::takeEntityFailure()
@@ -132,8 +136,12 @@ xmlParserInputPtr XsltFileAccess::loadEntity(const char *address, const char *id
     XsltFileAccess *access = current();
     if (!access)
         return usualEntityLoader(address, id, parser);
-    const xmlParserInputPtr input = access->mayRead(address) ? usualEntityLoader(address, id, parser) : nullptr;
     const bool isDtd = !parser || parser->inSubset != 0; // A document can do without its DTD.
+    const bool isTextOfJob = access->m_isRestricted && !access->m_stylesheet && !isDtd;
+    if (isTextOfJob)
+        access->noteRefused(textOfXml(BAD_CAST address));
+    const bool mayLoad = !isTextOfJob && access->mayRead(address);
+    const xmlParserInputPtr input = mayLoad ? usualEntityLoader(address, id, parser) : nullptr;
     access->m_hasEntityFailed |= !input && !isDtd;
     return input;
 }

@@ -11,7 +11,8 @@
 // affected.
 //
 // The stylesheet is the flow author's own, so it may import any local file and read any whose address it spells out. The job is
-// foreign: an address that comes from the job may only name a file in or below the stylesheet's folder.
+// foreign: an address that the stylesheet takes from it may only name a file in or below the stylesheet's folder, and so may that
+// of its DTD. Its own entities bring no file into its text, because that could be another customer's.
 class XsltFileAccess
 {
 public:
@@ -43,6 +44,7 @@ public:
 private:
     static xmlParserInputPtr loadEntity(const char *address, const char *id, xmlParserCtxtPtr parser);
     bool isSpeltOut(const QString &path);
+    void noteRefused(const QString &address);
 
     const QString m_stylesheetFolder;
     bool m_isRestricted = false;

@@ -161,8 +161,9 @@ const ToolCase toolCases[] = {
     {"XsltRefusesForeignEntities",
      "XSLTTransform",
      {},
-     with(styles, {{"secret.ent", "42"},
-                   {"in/a.xml", R"(<!DOCTYPE job [<!ENTITY x SYSTEM "../secret.ent">]><job prices="prices.xml">&x;</job>)"}}),
+     with(styles, {{"my style%20/secret.ent", "42"},
+                   {"in/a.xml",
+                    R"(<!DOCTYPE job [<!ENTITY x SYSTEM "../my%20style%2520/secret.ent">]><job prices="prices.xml">&x;</job>)"}}),
      {},
      "Can't parse input XML file '/"},
     {"XsltRefusesEntitiesThatGrowWithoutEnd", // The encoding hides the "<!".
