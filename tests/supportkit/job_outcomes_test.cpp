@@ -865,6 +865,17 @@ TEST_F(JobOutcomes, AnotherFileOnTheWayBackStaysWhereItIs)
     EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "b: other"}));
 }
 
+// The script makes them again when the job is retried.
+TEST_F(JobOutcomes, WhenOnePartFailsTheOthersAreNeitherSentNorKept)
+{
+    run(javaScript("for (const name of ['1', '2']) { const made = s.createNewJob(), path = made.createPathWithName(name);"
+                   "File.write(path, name); made.sendToSingle(path); if (name == '2') made.fail('bad page') }"
+                   "job.sendToNull(job.getPath())"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(result, JobResult::Discard);
+    EXPECT_EQ(files("in") + files("out") + files("problems/" + flow->getFolderName()), QStringList{"a.txt: A"});
+}
+
 // Each job has its own fate, whatever becomes of the one that has arrived.
 TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
 {

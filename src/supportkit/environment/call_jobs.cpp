@@ -308,15 +308,14 @@ JobResult CallJobs::carryOut()
     findOutputs();
     endJobsWithoutFile();
     sendAll();
-    // All that was sent has gone by now, so the files of the others may return.
-    JobResult result = JobResult::Finalize;
-    for (auto &[id, job] : m_jobs) {
+    for (auto &[id, job] : m_jobs)
         if (!job.result)
             job.result = stay(job);
-        if (hasArrived(&job))
-            result = *job.result;
-        settle(job);
-    }
+    const CallJob *arrived = arrivedJob();
+    const JobResult result = arrived ? *arrived->result : JobResult::Finalize;
+    // All that was sent has gone by now, so the files of the others may return.
+    for (auto &[id, job] : m_jobs)
+        settle(job, result);
     m_jobs.clear();
     return result;
 }
@@ -411,15 +410,11 @@ void CallJobs::sendAll()
 // The jobs stay for the next try. When one fails each time, the job that has arrived fails with it.
 void CallJobs::holdBack(const Jobs &jobs, const CallJob *failed)
 {
-    const bool comeAgain = std::ranges::any_of(jobs, hasArrived);
     if (!failed)
         m_environment.log().log(LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s);
     for (CallJob *job : jobs) {
         if (job->result)
             continue;
-        // The script makes its results again.
-        if (comeAgain)
-            job->outputs.clear();
         job->result = failed && hasArrived(job) ? fail(*job, failed->reason) : JobResult::Suspend;
     }
 }
@@ -639,13 +634,13 @@ JobResult CallJobs::fail(CallJob &job, const LogMessage &reason)
 
 // Ending
 
-void CallJobs::settle(CallJob &job)
+void CallJobs::settle(CallJob &job, JobResult ofArrived)
 {
     if (job.result == JobResult::Finalize || keepsChanges(job))
         m_files.accept(job.before.getJobId());
     else
         m_files.putBack(ownerFrom(&job));
-    noteLeftFiles(job);
+    noteLeftFiles(job, ofArrived);
     if (job.origin == CallJob::Origin::Held)
         closeHeldJob(job);
 }
@@ -658,15 +653,17 @@ bool CallJobs::keepsChanges(const CallJob &job) const
            ZECore::FileHandler::flush(fileOf(job));
 }
 
-void CallJobs::noteLeftFiles(const CallJob &job)
+void CallJobs::noteLeftFiles(const CallJob &job, JobResult ofArrived)
 {
     if (job.result == JobResult::Finalize) {
         for (const QString &path : job.discarded)
             m_environment.markForRemoval(path);
         return;
     }
-    const bool isLost =
-        isNew(&job) ? hasFailed(&job) || !job.outputs.isEmpty() : ZECore::FileHandler::presenceOf(fileOf(job)) == Presence::Gone;
+    // When the job that has arrived is tried again, now or by hand, its script makes the new ones again.
+    const bool comesAgain = ofArrived == JobResult::Suspend || ofArrived == JobResult::Discard;
+    const bool isLost = isNew(&job) ? !comesAgain && (hasFailed(&job) || !job.outputs.isEmpty())
+                                    : ZECore::FileHandler::presenceOf(fileOf(job)) == Presence::Gone;
     if (isLost)
         m_reasonToKeepFiles = job.reason.text.isEmpty() ? errorMessage(u"The script has not delivered this file"_s) : job.reason;
 }

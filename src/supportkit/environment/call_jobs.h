@@ -137,9 +137,9 @@ private:
     ZECore::JobResult stay(CallJob &job);
     ZECore::JobResult keep(CallJob &job, ZECore::JobResult result);
     ZECore::JobResult fail(CallJob &job, const ZECore::LogMessage &reason);
-    void settle(CallJob &job);
+    void settle(CallJob &job, ZECore::JobResult ofArrived);
     bool keepsChanges(const CallJob &job) const;
-    void noteLeftFiles(const CallJob &job);
+    void noteLeftFiles(const CallJob &job, ZECore::JobResult ofArrived);
     void closeHeldJob(CallJob &job);
 
     BaseFrameworkEnvironment &m_environment;
