@@ -242,6 +242,14 @@ TEST_F(MailReader, HostileAndBrokenMailsDoNoHarm)
     const auto nested = read("To: " + QByteArray("a:").repeated(45'000) + "\nSubject: Job\n\nHello");
     EXPECT_TRUE(nested) << m_problem.text;
 
+    // Compared with each other, so many would take more time than a mail gets.
+    QByteArray attributes;
+    for (int i = 0; i < 400'000; ++i)
+        attributes += " a" + QByteArray::number(i);
+    const auto crowded = read(html("<a" + attributes + ">500</a> more"));
+    ASSERT_TRUE(crowded) << m_problem.text;
+    EXPECT_TRUE(crowded->data.text.contains("500 more")) << crowded->data.text;
+
     constexpr int files = 1000;
     const auto equal = read("Subject: Job\n" + together("mixed", QByteArrayList(files, file("a.pdf"))));
     ASSERT_TRUE(equal) << m_problem.text;
