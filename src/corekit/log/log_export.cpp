@@ -58,15 +58,22 @@ QString LogExport::fileOf(const QDate &day) const
     return QDir(folder).filePath(sanitizeNameKeepTail(name));
 }
 
-bool LogExport::writeDay(const LogDatabase &log, const QDate &day) const
+// Returns the reason when that fails.
+QString LogExport::writeDay(const LogDatabase &log, const QDate &day) const
 {
-    if (KnownMounts::isUnmounted(folder) || !platform::makeFolder(folder).isOpen())
-        return false;
+    if (KnownMounts::isUnmounted(folder))
+        return u"the share is not mounted"_s;
+    if (!platform::makeFolder(folder).isOpen())
+        return qt_error_string();
     KnownMounts::note(folder);
     platform::FileReplacement file(fileOf(day));
-    return file.open(QIODevice::WriteOnly) && file.write("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<message-list>\n") > 0 &&
-           writeRecords(file, log, day.toString(Qt::ISODate), day.addDays(1).toString(Qt::ISODate)) &&
-           file.write("</message-list>\n") > 0 && file.flush() && file.commit();
+    if (!file.open(QIODevice::WriteOnly))
+        return file.errorString();
+    file.write("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<message-list>\n");
+    if (!writeRecords(file, log, day.toString(Qt::ISODate), day.addDays(1).toString(Qt::ISODate)))
+        return file.error() == QFile::NoError ? u"the log database can't be read"_s : file.errorString();
+    file.write("</message-list>\n");
+    return file.commit() ? QString() : file.errorString();
 }
 
 QDate LogExport::firstMissingDay(const LogDatabase &log) const
@@ -75,20 +82,18 @@ QDate LogExport::firstMissingDay(const LogDatabase &log) const
     return lastWritten.isValid() ? std::max(since, lastWritten.addDays(1)) : since;
 }
 
-bool LogExport::writeMissingDays(LogDatabase &log, QString &failedPath) const
+QString LogExport::writeMissingDays(LogDatabase &log) const
 {
     // While the clock ran ahead, days were counted as written that have not come yet.
     const QDate yesterday = QDate::currentDate().addDays(-1);
     if (QDate::fromString(log.state("exported"), Qt::ISODate) > yesterday)
         log.setState("exported", yesterday.toString(Qt::ISODate));
     for (QDate day = firstMissingDay(log); day.isValid() && day < QDate::currentDate(); day = day.addDays(1)) {
-        if (!isQuiet(log, day) && !writeDay(log, day)) {
-            failedPath = fileOf(day);
-            return false;
-        }
+        if (const QString reason = isQuiet(log, day) ? QString() : writeDay(log, day); !reason.isEmpty())
+            return u"'%1': %2"_s.arg(fileOf(day), reason);
         log.setState("exported", day.toString(Qt::ISODate));
     }
-    return true;
+    return {};
 }
 
 } // namespace ZECore

@@ -16,11 +16,12 @@ struct LogExport
     // The day after the last one written, which the database remembers.
     QDate firstMissingDay(const LogDatabase &) const;
 
-    bool writeMissingDays(LogDatabase &, QString &failedPath) const;
+    // Returns which file can't be written, and why, or nothing.
+    QString writeMissingDays(LogDatabase &) const;
 
 private:
     QString fileOf(const QDate &day) const;
-    bool writeDay(const LogDatabase &, const QDate &day) const;
+    QString writeDay(const LogDatabase &, const QDate &day) const;
 };
 
 } // namespace ZECore

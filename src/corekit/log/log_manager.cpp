@@ -7,6 +7,8 @@
 #include "corekit/log/managed_log.h"
 #include "corekit/log/running_jobs.h"
 #include "corekit/log/text_log.h"
+#include "corekit/problems/alert_manager.h"
+#include "corekit/problems/element_problems.h"
 
 #include <atomic>
 #include <thread>
@@ -29,6 +31,9 @@ constexpr int mostRefused = 10'000;
 // Finished days are not exported before this time of the day, and not while the server still starts.
 const QTime firstExportOfDay(0, 5);
 constexpr auto timeBeforeExport = 5min;
+
+// What the dashboard's entry is about.
+const QString exportName = u"log export"_s;
 
 // Records that are still to be exported are kept longer by this much: the server may have been off, or the folder away.
 constexpr qint64 secondsOfGrace = 7 * 86'400;
@@ -71,7 +76,6 @@ struct LogManager::Private
 
     std::mutex exportMutex;
     std::optional<LogExport> dailyExport;
-    bool isExportFailureTold = false;
     const std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();
 
     std::atomic<bool> hasTextLog = false;
@@ -186,11 +190,13 @@ void LogManager::Private::exportDays()
         const std::lock_guard lock(exportMutex);
         days = dailyExport;
     }
-    QString failedPath;
-    if (!days || !hasDatabase || days->writeMissingDays(database, failedPath))
-        isExportFailureTold = false;
-    else if (!std::exchange(isExportFailureTold, true))
-        Logging::instance().log(LogType::Error, u"Failed to write log file '%1'"_s, failedPath);
+    const QString problem = days && hasDatabase ? days->writeMissingDays(database) : QString();
+    if (problem.isEmpty())
+        ElementProblems::instance().remove({}, exportName);
+    else
+        AlertManager::instance().addTrouble(
+            exportName,
+            {LogType::Error, u"The log can't be exported, and its messages are kept for one more week only: %1"_s, problem});
 }
 
 qint64 LogManager::Private::ageToKeep(qint64 wanted)
@@ -282,6 +288,7 @@ void LogManager::setLogToTextFile(bool on)
 
 void LogManager::setXMLExport(bool on, const QString &serverName, const QString &folder, const QDate &since)
 {
+    ElementProblems::instance().remove({}, exportName);
     {
         const std::lock_guard lock(m_private->exportMutex);
         m_private->dailyExport = on ? std::optional(LogExport{serverName, folder, since}) : std::nullopt;

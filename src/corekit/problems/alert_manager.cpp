@@ -127,6 +127,14 @@ void AlertManager::addMessage(const QString &text)
     write(text);
 }
 
+void AlertManager::addTrouble(const QString &name, const LogMessage &record)
+{
+    if (!ElementProblems::instance().add(name, ProblemKind::Server, record))
+        return;
+    Logging::instance().log(record);
+    addMessage(fillMessage(record));
+}
+
 void AlertManager::write(const QString &text)
 {
     if (m_settings.recipients.isEmpty())
@@ -288,12 +296,7 @@ void AlertManager::showFailure(const QString &reason)
     if (reason.isEmpty())
         return ElementProblems::instance().remove({}, alertsName);
     const LogMessage record{LogType::Error, u"Alerts can't be mailed; error message: %1"_s, reason};
-    const bool isNew = ElementProblems::instance().add({.elementId = alertsName,
-                                                        .kind = ProblemKind::Server,
-                                                        .module = Logging::instance().moduleName(),
-                                                        .message = fillMessage(record),
-                                                        .logMessage = record});
-    if (isNew)
+    if (ElementProblems::instance().add(alertsName, ProblemKind::Server, record))
         Logging::instance().log(record);
 }
 

@@ -2,6 +2,7 @@
 
 #include "corekit/base/lease.h"
 #include "corekit/base/timer_thread.h"
+#include "corekit/log/log_message.h"
 #include "corekit/values/value_document.h"
 
 #include <QDateTime>
@@ -61,6 +62,10 @@ public:
 
     // Does nothing while nobody is to get alerts.
     void addMessage(const QString &text);
+
+    // Tells of trouble that the server has itself: log and mail say it once, and the dashboard shows it under this name until the
+    // caller removes it from the ElementProblems.
+    void addTrouble(const QString &name, const LogMessage &);
 
     void setServerDown(const QString &server, ServerKind);
     void setServerUp(const QString &server, ServerKind);

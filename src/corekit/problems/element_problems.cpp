@@ -1,6 +1,8 @@
 #include "corekit/problems/element_problems.h"
 
 #include "corekit/jobs/ijt_queue.h"
+#include "corekit/log/log_interface.h"
+#include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
 
 #include <cstdlib>
@@ -89,6 +91,15 @@ bool ElementProblems::add(ElementProblem problem)
     m_problems << problem;
     m_timer.wake();
     return isNew;
+}
+
+bool ElementProblems::add(const QString &name, ProblemKind kind, const LogMessage &record)
+{
+    return add({.elementId = name,
+                .kind = kind,
+                .module = Logging::instance().moduleName(),
+                .message = fillMessage(record),
+                .logMessage = record});
 }
 
 void ElementProblems::remove(const QString &flowId, const QString &elementId, const QString &jobPath)

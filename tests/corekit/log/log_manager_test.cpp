@@ -257,26 +257,25 @@ TEST_F(LogManagerTest, FinishedDaysAreExportedOnce)
     records[1].assignLogMessage({.type = LogType::Info, .text = "today"}, QDateTime::currentDateTime());
     ASSERT_TRUE(database.write(records));
     LogExport days{"Press/1", other.filePath("XML logs"), yesterday.addDays(-3)};
-    QString failed;
     database.close();
-    EXPECT_FALSE(days.writeMissingDays(database, failed)) << "nobody can read these days now";
+    EXPECT_NE(days.writeMissingDays(database), "") << "nobody can read these days now";
     ASSERT_EQ(database.open(other.path()), LogManager::Opened::Ok);
     const QByteArray share = days.folder.toUtf8();
     writeFile(other.filePath("mounts.list"), "<Mounts><Mount Folder=\"" + share + "\" Point=\"" + share + "\"/></Mounts>");
     KnownMounts::open(other.filePath("mounts.list"));
-    EXPECT_FALSE(days.writeMissingDays(database, failed)) << "the file would be hidden once the share is back";
+    EXPECT_TRUE(days.writeMissingDays(database).endsWith(".xml': the share is not mounted"));
     KnownMounts::open({});
-    ASSERT_TRUE(days.writeMissingDays(database, failed));
+    ASSERT_EQ(days.writeMissingDays(database), "");
     const QStringList files = QDir(days.folder).entryList(QDir::Files);
     EXPECT_EQ(files, QStringList{"Press_1 logs " + yesterday.toString(Qt::ISODate) + ".xml"});
     const QByteArray xml = contentOf(days.folder + '/' + files.value(0));
     EXPECT_TRUE(xml.contains("type=\"info\">a &lt; 'b'</message>\n</message-list>")) << xml.constData();
     QFile::remove(days.folder + '/' + files.value(0));
-    ASSERT_TRUE(days.writeMissingDays(database, failed));
+    ASSERT_EQ(days.writeMissingDays(database), "");
     EXPECT_TRUE(QDir(days.folder).isEmpty());
 
     database.setState("exported", "2999-12-31"); // by a clock that ran ahead
-    ASSERT_TRUE(days.writeMissingDays(database, failed));
+    ASSERT_EQ(days.writeMissingDays(database), "");
     EXPECT_EQ(days.firstMissingDay(database), QDate::currentDate());
 }
 
