@@ -1,7 +1,6 @@
 #include "server/remote_service/tls_set_up.h"
 
 #include "corekit/log/log_interface.h"
-#include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/element_problems.h"
 #include "server/remote_service/tls_keys.h"
@@ -35,16 +34,9 @@ QString certificateFault(soap *context)
 
 const QString shownName = u"Secure communication"_s;
 
-// The dashboard shows it until it is over.
 void tellAdministrator(const LogMessage &record)
 {
-    Logging::instance().log(record);
-    AlertManager::instance().addMessage(fillMessage(record));
-    ElementProblems::instance().add({.elementId = shownName,
-                                     .kind = ProblemKind::Server,
-                                     .module = Logging::instance().moduleName(),
-                                     .message = fillMessage(record),
-                                     .logMessage = record});
+    AlertManager::instance().addTrouble(shownName, record);
 }
 
 } // namespace
@@ -102,12 +94,9 @@ std::shared_ptr<const TlsContext> TlsSetUp::presentContext()
         m_context = renewed;
     const auto present = m_context;
     lock.unlock();
-    if (renewed) {
+    if (renewed)
         Logging::instance().log(LogType::Info, u"Renewed certificates are used from now on: '%1'"_s, m_folder);
-        checkExpiry();
-    } else {
-        Logging::instance().log(LogType::Error, u"Renewed certificates are not used: %1"_s, error);
-    }
+    checkFiles();
     return present;
 }
 
@@ -134,9 +123,13 @@ bool TlsSetUp::mayReport(const QString &address)
     return true;
 }
 
-void TlsSetUp::checkExpiry() const
+void TlsSetUp::checkFiles() const
 {
     ElementProblems::instance().remove({}, shownName);
+    QString error;
+    if (!TlsContext::load(m_folder, m_settings.values()->sslKeyPassword, error))
+        return tellAdministrator(
+            {LogType::Error, u"Renewed certificates are not used, and after a restart no client is served: %1"_s, error});
     const QDateTime now = QDateTime::currentDateTime();
     for (const QString &file : tlsFiles) {
         const QDateTime end = firstExpiryIn(m_folder + file);

@@ -23,8 +23,8 @@ public:
     // Carries out the handshake on the context's connection. The log says who is refused for a certificate.
     [[nodiscard]] bool accept(soap *context);
 
-    // Log, alert and dashboard say when a certificate has expired or will soon.
-    void checkExpiry() const;
+    // Log, alert and dashboard say when the files can't be used any more, or a certificate has expired or will soon.
+    void checkFiles() const;
 
 private:
     std::unique_ptr<const TlsContext> readFiles(QString &error);

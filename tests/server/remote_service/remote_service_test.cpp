@@ -240,7 +240,7 @@ TEST(RemoteService, WithTlsOnlyTheHoldersOfItsCertificateAreServed)
     const QSslCertificate authority(contentOf(keysOf(installation) + u"cacert.pem"_s));
     EXPECT_EQ(authority.effectiveDate().date(), QDate(1970, 1, 1)) << "the clock may have been ahead when it was made";
 
-    EXPECT_TRUE(installation.server.logHolds("A client was refused for its certificate"));
+    EXPECT_TRUE(waitFor([&] { return installation.server.logHolds("A client was refused for its certificate"); }));
 
     const QString serverFile = keysOf(installation) + u"server.pem"_s;
     writeFile(keysOf(installation) + u"names.txt"_s, "print.example.com\n");
