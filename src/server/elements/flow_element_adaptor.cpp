@@ -5,6 +5,7 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/log/message_text.h"
+#include "corekit/problems/alert_manager.h"
 #include "corekit/problems/element_problems.h"
 #include "corekit/problems/in_hand.h"
 #include "corekit/text/name_text.h"
@@ -56,6 +57,26 @@ void reportAbortedTick(const BaseFrameworkEnvironment &tick, const QString &name
     if (tick.call().timeout->isTimeOver())
         tick.log().log(LogType::Debug, u"timerFired thread for %1 is about to be terminated because of timeout"_s, name);
     tick.log().log(LogType::Error, u"timerFired thread for %1 has been terminated"_s, name);
+}
+
+// The dashboard names it in the place of a job. So a retry of the element's jobs, which does not touch the timer, leaves it
+// there.
+const QString tickName = u"timerFired"_s;
+
+// The dashboard shows it until the timer works again, or its flow is stopped. An alert tells it once.
+void showTickProblem(const FlowObject &element, const ILogInterface &log)
+{
+    const LogMessage problem = log.lastRecord();
+    const QString message = fillMessage(problem);
+    const bool isNew = ElementProblems::instance().add({.flowId = element.getFlow()->getId(),
+                                                        .elementId = element.getId(),
+                                                        .kind = ProblemKind::Server,
+                                                        .module = log.moduleName(),
+                                                        .jobPath = tickName,
+                                                        .message = message,
+                                                        .logMessage = problem});
+    if (isNew)
+        AlertManager::instance().setProblemProcess(log.moduleName(), element.getFlow()->getFlowName(), message);
 }
 
 // Gives the lease back when the handle is released, and some time after the deadline at the latest: a tick that hangs must not
@@ -234,7 +255,8 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
     const auto log = createLog(*flow, elementId);
     const QString timer = u"timer-"_s + flow->getId() + u'-' + elementId;
     const QString tickFolder = m_settings.values()->root + u"/files of timers/"_s + sanitizeNameKeepTail(timer);
-    keepFilesOfUnfinishedTicks(tickFolder, flow->getFlowObject(elementId), getShortName(), *log);
+    const FlowObject element = flow->getFlowObject(elementId);
+    keepFilesOfUnfinishedTicks(tickFolder, element, getShortName(), *log);
     const QByteArray key = keyOfTimer(flow->getId(), elementId);
     if (InHand::refused(key)) {
         InHand::pardon(key);
@@ -242,11 +264,7 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
             LogType::Error,
             u"The server ended unexpectedly each time timerFired of %1 ran; the timer rests until the flow is started again"_s,
             getFullName());
-        ElementProblems::instance().add({.flowId = flow->getId(),
-                                         .elementId = elementId,
-                                         .module = getShortName(),
-                                         .message = fillMessage(log->lastRecord()),
-                                         .logMessage = log->lastRecord()});
+        showTickProblem(element, *log);
         return false;
     }
     FrameworkCall tick = describeCall(FrameworkRunMode::Processing, log);
@@ -261,7 +279,7 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
         try {
             m_element->timerFired(s);
         } catch (const std::exception &error) {
-            log->log(LogType::Error, QString::fromUtf8(error.what()));
+            call->jobs().abandon({LogType::Error, QString::fromUtf8(error.what())});
         }
         BaseEntriesManager::instance()->finishEntryPoint(*call);
         log->log(LogType::Finished, u"Finished timerFired entry point"_s);
@@ -270,6 +288,10 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
         reportAbortedTick(*call, getFullName());
     else if (done == ElementThread::Result::NotInitialized)
         log->log(LogType::Error, u"Can't initialize processing"_s);
+    if (done == ElementThread::Result::NotInitialized || (call->jobs().reasonToKeepFiles() && !call->endsWithServer()))
+        showTickProblem(element, *log);
+    else
+        ElementProblems::instance().remove(flow->getId(), elementId, tickName);
     return true;
 }
 

@@ -7,6 +7,7 @@
 #include "corekit/flow/script_package.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/log/log_manager.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/values/value_document.h"
 #include "corekit/variables/variable_manager.h"
 #include "scripthost/evaluators.h"
@@ -157,6 +158,21 @@ TEST_F(FrameworkElements, TimersFireAtOnceAndFinishTheirTickWhenStopped)
     EXPECT_TRUE(take(adaptor, element, false));
 }
 
+TEST_F(FrameworkElements, TheDashboardNamesATimerUntilItWorks)
+{
+    const QString element = addFlow();
+    FlowElementAdaptor adaptor(scripted("function timerFired(s) { if (!s.getGlobalData('prices', 'are')) throw 'no prices'; }"),
+                               parts.settings);
+    for (const int failures : {1, 0}) {
+        scripts.getUserGlobalData().setValue("prices", "are", failures ? "" : "there");
+        adaptor.runTimerFired(parts.flows.getFlow("1"), element);
+        const QList<ElementProblem> problems = ElementProblems::instance().all();
+        ASSERT_EQ(problems.size(), failures);
+        if (failures)
+            EXPECT_TRUE(problems.first().message.contains("no prices")) << problems.first().message;
+    }
+}
+
 TEST_F(FrameworkElements, AJobThatTakesTooLongSaysSo)
 {
     const QString element = addFlow();
@@ -287,6 +303,7 @@ TEST_F(FrameworkElements, APersistentOneStartsWhenTheSystemHasThreadsAgain)
     FlowElementAdaptor adaptor(scripted("function timerFired(s) { s.setGlobalData('log', 'call', 'fired'); }",
                                         "<ExecutionMode>Persistent</ExecutionMode>"),
                                parts.settings);
+    ElementProblems::instance(); // The server has started its thread by then.
     {
         const ThreadShortage shortage;
         EXPECT_NO_THROW(adaptor.runTimerFired(parts.flows.getFlow("1"), element));
