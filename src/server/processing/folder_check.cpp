@@ -5,7 +5,6 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_interface.h"
-#include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/element_problems.h"
 
@@ -24,15 +23,16 @@ void reportFolder(LogType type, const char *text, const FlowObject &element)
                              .element = element.getName()});
 }
 
-void showOnDashboard(const QString &share)
+// Returns what is away: the folder's share, or else the folder itself.
+QString showOnDashboard(const QString &folder)
 {
-    const LogMessage record{LogType::Warning,
-                            u"The share at '%1' is not mounted or does not answer; its jobs wait until it does"_s, share};
-    ElementProblems::instance().add({.elementId = share,
-                                     .kind = ProblemKind::Share,
-                                     .module = Logging::instance().moduleName(),
-                                     .message = fillMessage(record),
-                                     .logMessage = record});
+    const QString share = KnownMounts::awayShareOf(folder);
+    const QString away = share.isEmpty() ? folder : share;
+    const QString text =
+        share.isEmpty() ? u"Folder '%1' does not exist or does not answer; create it again, or connect the disk that it lies on"_s
+                        : u"The share at '%1' is not mounted or does not answer; its jobs wait until it does"_s;
+    ElementProblems::instance().add(away, ProblemKind::Share, {LogType::Warning, text, away});
+    return away;
 }
 
 QList<FlowObject> elementsWithFolder(const Flow &flow)
@@ -60,20 +60,17 @@ void FolderCheck::check(const QStringList &flowIds)
         for (const FlowObject &element : flow ? elementsWithFolder(*flow) : QList<FlowObject>())
             elementOfFolder.insert(element.getFolderPath(), element);
     }
-    QSet<QString> awayShares;
+    QSet<QString> away;
     for (const FlowObject &element : std::as_const(elementOfFolder)) {
         if (FileHandler::isReachable(element.getFolderPath())) {
             sawReachable(element);
             continue;
         }
         sawMissing(element);
-        if (const QString share = KnownMounts::awayShareOf(element.getFolderPath()); !share.isEmpty()) {
-            awayShares << share;
-            showOnDashboard(share);
-        }
+        away << showOnDashboard(element.getFolderPath());
     }
-    for (const QString &share : std::exchange(m_awayShares, awayShares) - awayShares)
-        ElementProblems::instance().remove({}, share);
+    for (const QString &place : std::exchange(m_away, away) - away)
+        ElementProblems::instance().remove({}, place);
     // No alert is due for a folder whose flow has stopped.
     for (const QString &folder : QSet(m_missing)) {
         if (!elementOfFolder.contains(folder) && m_missing.remove(folder))

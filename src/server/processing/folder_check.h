@@ -9,8 +9,8 @@
 // Remembers on which mounts the flow's folders lie, as far as they can be reached.
 void noteMountsOf(const ZECore::Flow &);
 
-// Looks after the folders of flows: it logs once when one can't be reached and once when it is back, names the shares that are
-// away on the dashboard, and clears away the hidden copies that interrupted steps have left in a folder. Used by one thread.
+// Looks after the folders of flows: it logs once when one can't be reached and once when it is back, names what is away on the
+// dashboard, and clears away the hidden copies that interrupted steps have left in a folder. Used by one thread.
 class FolderCheck
 {
 public:
@@ -23,7 +23,7 @@ private:
 
     QSet<QString> m_missing;
 
-    // The dashboard names them.
-    QSet<QString> m_awayShares;
+    // The dashboard names these shares, and folders that lie on none.
+    QSet<QString> m_away;
     QSet<QString> m_withoutStagedCopies;
 };

@@ -10,7 +10,7 @@
 
 using namespace ZECore;
 
-TEST(FolderCheck, TheDashboardNamesAShareOnceWhileItIsAway)
+TEST(FolderCheck, TheDashboardNamesWhatIsAway)
 {
     const QTemporaryDir root;
     const QString share = root.filePath("share");
@@ -31,5 +31,11 @@ TEST(FolderCheck, TheDashboardNamesAShareOnceWhileItIsAway)
         if (named)
             EXPECT_TRUE(problems.first().message.contains(share)) << problems.first().message;
     }
+    ASSERT_TRUE(QDir(share + "/in").removeRecursively());
+    folders.check({"1"});
+    const QList<ElementProblem> problems = ElementProblems::instance().all();
+    ASSERT_EQ(problems.size(), 1);
+    EXPECT_TRUE(problems.first().message.contains(share + "/in")) << problems.first().message;
+    ElementProblems::instance().remove({}, share + "/in");
     IFlowManager::setInstance(nullptr);
 }
