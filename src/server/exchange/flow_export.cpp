@@ -10,6 +10,7 @@
 #include "env/env_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/file_replacement.h"
 #include "platform/paths.h"
 #include "server/settings/settings_values.h"
 #include "server/tools/tool_registry.h"
@@ -23,6 +24,8 @@ namespace {
 
 // A package holds the passwords of the flow's accounts.
 constexpr QFile::Permissions ownerAndGroup = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::WriteGroup;
+
+const QString cannotPack = u"the server can't write to its folder for temporary files"_s;
 
 using PropertySets = QMap<QString, PropertySet>; // The keys are the field values that name them.
 
@@ -110,14 +113,30 @@ bool isPlaceForPackage(const QString &path)
     return QDir::isAbsolutePath(path) && !QFileInfo(path).isDir();
 }
 
-bool write(Flow &flow, const QString &package, const ToolRegistry &tools, const SettingsValues &settings)
+// Returns the reason when that fails.
+QString putInPlace(const QString &archive, const QString &package)
+{
+    constexpr qint64 bytesAtOnce = 1 << 20;
+    QFile from(archive);
+    platform::FileReplacement to(package);
+    if (!from.open(QIODevice::ReadOnly))
+        return from.errorString();
+    if (!to.open(QIODevice::WriteOnly) || !to.setPermissions(ownerAndGroup))
+        return to.errorString();
+    while (!from.atEnd() && to.write(from.read(bytesAtOnce)) > 0) {
+    }
+    return from.atEnd() && to.commit() ? QString() : to.errorString();
+}
+
+// Returns the reason when that fails.
+QString write(Flow &flow, const QString &package, const ToolRegistry &tools, const SettingsValues &settings)
 {
     const QString work = FileHandler::createTempFolderForFile(u"Export"_s);
     const QDir folder(work + u"/package"_s);
     const QDir exported(work + u"/exported"_s);
     const FileAutoCleaner cleaner(work);
     if (work.isEmpty() || !QDir().mkdir(folder.path()) || !QDir().mkdir(exported.path()))
-        return false;
+        return cannotPack;
 
     QList<FlowObject> objects = flow.getFlowObjects();
     objects.append(flow.getHeader());
@@ -143,9 +162,9 @@ bool write(Flow &flow, const QString &package, const ToolRegistry &tools, const 
     copyPropertySets(sets, folder, manifest);
 
     const QString archive = work + u"/package.zip"_s;
-    return flow.save(folder.filePath(u"flow.xml"_s), true) && manifest.save(folder.filePath(u"manifest.xml"_s)) &&
-           ZipHelper::compressFolderContents(folder.path(), archive) && QFile::setPermissions(archive, ownerAndGroup) &&
-           FileHandler::replace(archive, package);
+    const bool isPacked = flow.save(folder.filePath(u"flow.xml"_s), true) && manifest.save(folder.filePath(u"manifest.xml"_s)) &&
+                          ZipHelper::compressFolderContents(folder.path(), archive);
+    return isPacked ? putInPlace(archive, package) : cannotPack;
 }
 
 } // namespace
@@ -156,11 +175,16 @@ bool FlowExport::exportFlow(FlowPtr flow, const QString &package, const ToolRegi
     for (const char *picture : {"ImagePath", "HeaderImagePath"})
         if (copy->getHeader().hasField(picture))
             copy->getHeader().getField(picture).setOpaque();
-    const bool isWritten = isPlaceForPackage(package) && write(*copy, package, tools, settings);
-    Logging::instance().log({.type = isWritten ? LogType::Info : LogType::Error,
-                             .text = isWritten ? u"Flow was successfully exported"_s : u"Failed to export flow"_s,
-                             .flow = flow->getFlowName()});
-    if (isWritten)
-        log_debug(u"Flow was exported to file: "_s + package, "FlowExport::exportFlow");
-    return isWritten;
+    const QString problem =
+        isPlaceForPackage(package) ? write(*copy, package, tools, settings) : u"this is no place for a file"_s;
+    if (!problem.isEmpty()) {
+        Logging::instance().log({.type = LogType::Error,
+                                 .text = u"Failed to export flow to %1"_s,
+                                 .argument = u"'%1': %2"_s.arg(package, problem),
+                                 .flow = flow->getFlowName()});
+        return false;
+    }
+    Logging::instance().log({.type = LogType::Info, .text = u"Flow was successfully exported"_s, .flow = flow->getFlowName()});
+    log_debug(u"Flow was exported to file: "_s + package, "FlowExport::exportFlow");
+    return true;
 }

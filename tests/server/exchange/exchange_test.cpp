@@ -60,6 +60,7 @@ TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
     ASSERT_TRUE(FlowExport::exportFlow(flows.getFlow("7"), file, tools, *settings.values()));
     EXPECT_FALSE(FlowExport::exportFlow(flows.getFlow("7"), place.path(), tools, *settings.values())) << "a folder";
     EXPECT_TRUE(QFile::exists(file));
+    EXPECT_EQ(QFile::permissions(file) & (QFile::ReadOther | QFile::WriteOther), 0) << "it holds passwords";
 
     ASSERT_TRUE(QFile::remove(stylesheet)); // as on another machine
     const SubmitAnswer answer = importer.importFlow(file);
