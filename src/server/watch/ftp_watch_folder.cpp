@@ -24,7 +24,10 @@ constexpr auto longestWaitForConnection = 1min;
 
 constexpr auto goneFtpItemsMayComeBackFor = 24h;
 
-const QString cannotListText = u"Can't list the folder on the FTP server; error message: %1"_s;
+LogMessage cannotList(LogType type, const QString &folder, const QString &reason)
+{
+    return {type, u"Can't list the folder on the FTP server; error message: %1"_s, readableRemotePath(folder) + ": "_L1 + reason};
+}
 
 bool isAtOrBelowAny(QString path, const FtpTree &items)
 {
@@ -172,7 +175,7 @@ std::optional<LogMessage> FtpWatchFolder::scanWith(FtpManager &server, std::stop
     const bool isComplete = search(server, getFolder(), 1, found);
     m_emptySince = found.emptySince;
     if (!isComplete)
-        return LogMessage{LogType::Error, cannotListText, server.getLastError()};
+        return cannotList(LogType::Error, getFolder(), server.getLastError());
     forgetRemoved(found);
     const std::chrono::seconds rest = restOfUploads();
     const QHash<QString, Upload> known = std::exchange(m_uploads, {});
@@ -369,7 +372,7 @@ void FtpWatchFolder::Findings::warn(const LogMessage &warning)
 
 void FtpWatchFolder::Findings::skip(const QString &folder, const QString &reason)
 {
-    warn({LogType::Warning, cannotListText, readableRemotePath(folder) + ": "_L1 + reason});
+    warn(cannotList(LogType::Warning, folder, reason));
     skippedFolders.append(folder);
 }
 
