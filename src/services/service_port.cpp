@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <memory>
 
 #include <arpa/inet.h>
 #include <netdb.h>
@@ -36,14 +37,15 @@ int bindTo(const char *address, int port, Sharing sharing)
         errno = EADDRNOTAVAIL;
         return -1;
     }
+    const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> guard(place, ::freeaddrinfo);
     const int socket = ::socket(place->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (socket < 0)
+        return -1;
     const int isShared = sharing == Sharing::WithOldConnections;
     const int isIpv6Alone = 0;
     ::setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &isShared, sizeof isShared);
     ::setsockopt(socket, IPPROTO_IPV6, IPV6_V6ONLY, &isIpv6Alone, sizeof isIpv6Alone);
-    const bool isBound = socket >= 0 && ::bind(socket, place->ai_addr, place->ai_addrlen) == 0;
-    ::freeaddrinfo(place);
-    if (isBound || socket < 0)
+    if (::bind(socket, place->ai_addr, place->ai_addrlen) == 0)
         return socket;
     closeAndKeepError(socket);
     return -1;

@@ -1,8 +1,10 @@
 #include "services/krpH.h"
 #include "services/local_socket.h"
 #include "services/namespaces.h"
+#include "services/service_port.h"
 #include "services/soap_context.h"
 #include "services/soap_listener.h"
+#include "support/refused_calls.h"
 
 #include <gtest/gtest.h>
 
@@ -12,6 +14,7 @@
 #include <fstream>
 #include <poll.h>
 #include <sys/socket.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -312,6 +315,16 @@ TEST(SoapListener, NobodyElseCanTakeItsPort)
         const std::string port = std::to_string(listener.port());
         EXPECT_EQ(curl("http://localhost:" + port, envelope("<k:Ping/>")).substr(0, 3), "200") << address;
     }
+}
+
+TEST(SoapListener, ServesEverybodyWhereTheSystemHasNoIpv6)
+{
+    std::thread([] {
+        refuseIpv6();
+        const SoapContext context(soap_new());
+        ServicePort port;
+        EXPECT_EQ(port.open(context.get(), {}, 0), 0);
+    }).join();
 }
 
 TEST(SoapListener, ReportsATakenPort)
