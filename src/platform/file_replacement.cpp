@@ -31,7 +31,7 @@ ItemPlace placeBehindOurLinks(QByteArray path)
 {
     constexpr int mostLinks = 40;
     ItemPlace place(path);
-    for (int links = 0; links < mostLinks; ++links) {
+    for (int links = 0; links < mostLinks && place.folder.isOpen(); ++links) {
         const QByteArray target = targetOfOurLink(place);
         if (target.isEmpty())
             break;
@@ -53,6 +53,8 @@ FileReplacement::~FileReplacement()
 bool FileReplacement::open(OpenMode mode)
 {
     m_target = placeBehindOurLinks(QFile::encodeName(m_path));
+    if (!m_target->folder.isOpen())
+        return fail();
     const int folder = m_target->folder.number();
     const bool isProtected = ::faccessat(folder, m_target->name, W_OK, AT_EACCESS | AT_SYMLINK_NOFOLLOW) != 0 && errno == EACCES;
     const QByteArray name = '.' + QUuid::createUuid().toByteArray(QUuid::Id128) + ".part";

@@ -50,6 +50,8 @@ TEST(FileReplacement, KeepsTheOldFileUntilTheNewOneIsComplete)
     EXPECT_EQ(contentOf(path), "new");
     EXPECT_EQ(int(QFile::permissions(path) & (QFile::ReadGroup | QFile::ReadOther)), int(QFile::ReadGroup));
     EXPECT_EQ(QDir(dir.path()).entryList(QDir::Files | QDir::Hidden), QStringList{"file"});
-    EXPECT_FALSE(replaceFile(dir.filePath("missing/file"), "new"));
+    FileReplacement missing(dir.filePath("missing/file"));
+    EXPECT_FALSE(missing.open(QIODevice::WriteOnly));
+    EXPECT_EQ(missing.errorString(), qt_error_string(ENOENT));
     EXPECT_FALSE(replaceFile(dir.path(), "new"));
 }
