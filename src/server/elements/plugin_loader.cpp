@@ -3,6 +3,7 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/log/log_interface.h"
+#include "corekit/problems/alert_manager.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"
 #include "server/elements/flow_element_adaptor.h"
@@ -117,8 +118,12 @@ private:
         if (!element) {
             const QString fullName = ScriptPackageDeclaration::fromPackage(file.absoluteFilePath()).getFullName();
             const QString name = LocalizeManager::instance().translate(fullName, u"Configurator"_s);
-            return report(LogType::Error, u"Scripted plugin '%1' can't be loaded: "_s + error,
-                          name.isEmpty() ? file.fileName() : name, file.path());
+            // Its flows start all the same, and nobody would notice a timer that never runs.
+            return AlertManager::instance().addTrouble(file.filePath(),
+                                                       {.type = LogType::Error,
+                                                        .text = u"Scripted plugin '%1' can't be loaded: "_s + error,
+                                                        .argument = name.isEmpty() ? file.fileName() : name,
+                                                        .folder = file.path()});
         }
         const auto adaptor = std::make_shared<FlowElementAdaptor>(element, m_settings);
         adaptor->setResourceFolder(file.absolutePath());

@@ -361,6 +361,18 @@ TEST_F(FrameworkElements, EntryPointsMayBeArrowFunctionsInAnyLetterCase)
     }
 }
 
+TEST_F(FrameworkElements, TheDashboardNamesAPackageThatCannotBeLoaded)
+{
+    const QString package = parts.settings.values()->root + "/third-party-plugins/1/half.sscript";
+    writeFile(package, "PK");
+    ToolRegistry tools;
+    EXPECT_TRUE(PluginLoader::load(tools, parts.settings));
+    const QList<ElementProblem> problems = ElementProblems::instance().all();
+    ASSERT_EQ(problems.size(), 1);
+    EXPECT_TRUE(problems.first().message.contains("half.sscript")) << problems.first().message;
+    ElementProblems::instance().remove({}, package);
+}
+
 // Ours keep their names, those of others make way.
 TEST_F(FrameworkElements, PackagesGetNamesOfTheirOwn)
 {
