@@ -398,7 +398,9 @@ int ostrelservice__GetDashboardData(soap *s, std::string &dataXml)
 int ostrelservice__RetryDashboardItems(soap *s, Texts itemIds, bool &result)
 {
     return designerCall(s, [&](DesignerCall &c) {
-        result = std::ranges::all_of(itemIds, [&](const std::string &id) { return c.dashboard.retry(fromWire(id)); });
+        // Some may be over already. The others are retried all the same.
+        const auto count = std::ranges::count_if(itemIds, [&](const std::string &id) { return c.dashboard.retry(fromWire(id)); });
+        result = size_t(count) == itemIds.size();
     });
 }
 

@@ -5,6 +5,7 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/values/value_document.h"
+#include "server/support/designer_caller.h"
 #include "server/support/flow_bench.h"
 #include "server/tools/bin_contents.h"
 #include "server/tools/compress.h"
@@ -294,7 +295,10 @@ TEST_F(ToolFlow, AJobOfFileTypeWaitsWhileTheFolderBehindItIsAway)
     EXPECT_TRUE(item.attribute("Message").contains("can't access target folder")) << item.toXml().constData();
     EXPECT_TRUE(problemFiles().isEmpty());
     ASSERT_TRUE(QDir().rename(out() + " is away", out()));
-    EXPECT_TRUE(retry(item.attribute("ID")));
+    const std::vector<std::string> anotherAndThis{"Process_1_999", item.attribute("ID").toStdString()};
+    bool areBothKnown = true;
+    Designer{server}(ostrelservice::soap_call_ostrelservice__RetryDashboardItems, anotherAndThis, areBothKnown);
+    EXPECT_FALSE(areBothKnown);
     expectResults({"a.pdf"});
 }
 
