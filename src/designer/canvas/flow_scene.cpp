@@ -14,7 +14,6 @@
 #include "env/xml_key.h"
 #include "platform/regular_file.h"
 
-#include <QFileInfo>
 #include <QGraphicsView>
 #include <QImageReader>
 #include <QPainter>
@@ -78,7 +77,7 @@ void showPicture(QPixmap &picture, QString &shownPath, const QString &path)
     const std::optional<bool> isThere = ZECore::FileHandler::exists(path);
     platform::RegularFile file(path);
     const bool isOpen = isThere == true && file.open(QIODevice::ReadOnly);
-    picture = isOpen ? QPixmap::fromImage(QImageReader(&file, QFileInfo(path).suffix().toLatin1()).read()) : QPixmap();
+    picture = isOpen ? QPixmap::fromImage(QImageReader(&file).read()) : QPixmap();
     shownPath = isThere ? path : QString();
 }
 
