@@ -1,5 +1,6 @@
 #include "designer/shell/preferences.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/log/languages.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/languages.h"
@@ -213,7 +214,9 @@ QString Preferences::faultOfPort(const Preference &port) const
 QString Preferences::faultOfDiskLimit(const Preference &limit) const
 {
     const Preference *root = find(XMLValues::UP_AD_APPDATAROOT);
-    const qint64 size = root ? QStorageInfo(root->definition.value).bytesTotal() >> 20 : -1;
+    // The window would wait for ever for a silent share.
+    const bool isKnown = root && ZECore::FileHandler::answers(root->definition.value);
+    const qint64 size = isKnown ? QStorageInfo(root->definition.value).bytesTotal() >> 20 : -1;
     return size < 0 || limit.definition.value.toLongLong() < size ? QString() : tr("The whole disk has only %1 MB.").arg(size);
 }
 
