@@ -1,6 +1,5 @@
 #include "designer/shell/preferences.h"
 
-#include "corekit/files/file_handler.h"
 #include "corekit/log/languages.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/languages.h"
@@ -214,9 +213,8 @@ QString Preferences::faultOfPort(const Preference &port) const
 QString Preferences::faultOfDiskLimit(const Preference &limit) const
 {
     const Preference *root = find(XMLValues::UP_AD_APPDATAROOT);
-    // The window would wait for ever for a silent share.
-    const bool isKnown = root && ZECore::FileHandler::answers(root->definition.value);
-    const qint64 size = isKnown ? QStorageInfo(root->definition.value).bytesTotal() >> 20 : -1;
+    // A folder that has just been chosen may lie on a silent share, and this window must not wait for it.
+    const qint64 size = root && !movesData() ? QStorageInfo(root->definition.value).bytesTotal() >> 20 : -1;
     return size < 0 || limit.definition.value.toLongLong() < size ? QString() : tr("The whole disk has only %1 MB.").arg(size);
 }
 
