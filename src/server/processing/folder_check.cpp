@@ -7,6 +7,9 @@
 #include "corekit/log/log_interface.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/element_problems.h"
+#include "env/xml_key.h"
+
+#include <QFileInfo>
 
 using namespace Qt::StringLiterals;
 
@@ -33,6 +36,18 @@ QString showOnDashboard(const QString &folder)
                         : u"The share at '%1' is not mounted or does not answer; its jobs wait until it does"_s;
     ElementProblems::instance().add(away, ProblemKind::Share, {LogType::Warning, text, away});
     return away;
+}
+
+const QString closedText = u"The server can't take jobs from folder '%1'; give its user the rights to read and write there"_s;
+
+// Without these rights the jobs in a hot folder just stay there.
+bool mayTakeJobsFrom(const FlowObject &element)
+{
+    if (!element.is(ElementType::Folder) || element.isEndFolder())
+        return true;
+    const QFileInfo folder(element.getFolderPath());
+    const bool isOpen = folder.isReadable() && folder.isExecutable();
+    return isOpen && (folder.isWritable() || element.getFieldAsBool(XMLKey::LEAVEORIGINALS));
 }
 
 QList<FlowObject> elementsWithFolder(const Flow &flow)
@@ -64,6 +79,11 @@ void FolderCheck::check(const QStringList &flowIds)
     for (const FlowObject &element : std::as_const(elementOfFolder)) {
         if (FileHandler::isReachable(element.getFolderPath())) {
             sawReachable(element);
+            if (!mayTakeJobsFrom(element)) {
+                away << element.getFolderPath();
+                AlertManager::instance().addTrouble(element.getFolderPath(),
+                                                    {LogType::Error, closedText, element.getFolderPath()});
+            }
             continue;
         }
         sawMissing(element);

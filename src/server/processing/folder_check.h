@@ -23,7 +23,7 @@ private:
 
     QSet<QString> m_missing;
 
-    // The dashboard names these shares, and folders that lie on none.
+    // The dashboard names these shares, and folders that lie on none or are closed to the server.
     QSet<QString> m_away;
     QSet<QString> m_withoutStagedCopies;
 };

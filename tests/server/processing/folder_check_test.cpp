@@ -5,8 +5,11 @@
 #include "server/support/flow_maker.h"
 #include "server/support/idle_server.h"
 #include "support/files.h"
+#include "support/refused_calls.h"
 
 #include <gtest/gtest.h>
+
+#include <thread>
 
 using namespace ZECore;
 
@@ -31,11 +34,19 @@ TEST(FolderCheck, TheDashboardNamesWhatIsAway)
         if (named)
             EXPECT_TRUE(problems.first().message.contains(share)) << problems.first().message;
     }
+    const auto expectProblem = [&](const QString &text) {
+        const QList<ElementProblem> problems = ElementProblems::instance().all();
+        ASSERT_EQ(problems.size(), 1);
+        EXPECT_TRUE(problems.first().message.contains(text.arg(share + "/in"))) << problems.first().message;
+    };
+    std::thread([&] {
+        refuseReading();
+        folders.check({"1"});
+    }).join();
+    expectProblem("can't take jobs from folder '%1'");
     ASSERT_TRUE(QDir(share + "/in").removeRecursively());
     folders.check({"1"});
-    const QList<ElementProblem> problems = ElementProblems::instance().all();
-    ASSERT_EQ(problems.size(), 1);
-    EXPECT_TRUE(problems.first().message.contains(share + "/in")) << problems.first().message;
+    expectProblem("'%1' does not exist");
     ElementProblems::instance().remove({}, share + "/in");
     IFlowManager::setInstance(nullptr);
 }
