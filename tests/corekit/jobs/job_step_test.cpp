@@ -1,7 +1,9 @@
 #include "corekit/base/lease.h"
 #include "corekit/base/timer_thread.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/job_name.h"
 #include "corekit/files/leftovers.h"
+#include "corekit/files/tree_copy.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/delivered_job.h"
 #include "corekit/jobs/file_manager.h"
@@ -752,22 +754,16 @@ TEST_F(JobSteps, WhatCouldNotBeRemovedAtOnceGoesLaterUnlessPeopleHaveWrittenTher
 
 TEST_F(JobSteps, AFileThatGrowsWhileItIsCopiedIsNotDeliveredByHalves)
 {
-    const IJT job = enter("in/a.pdf", QByteArray(5'000'000, 'a'));
-    std::atomic_bool isCopied = false;
-    std::thread writer([&] {
-        QFile file(job.getActiveFileName());
-        ASSERT_TRUE(file.open(QIODevice::Append));
-        while (!isCopied)
-            ASSERT_EQ(file.write("more"), 4) << file.flush();
+    const IJT job = enter("in/a.pdf", "a");
+    const CopyObserver writer([&](qint64) {
+        writeFile(job.getActiveFileName(), "and more");
+        return true;
     });
-    ASSERT_TRUE(waitFor([&] { return QFileInfo(job.getActiveFileName()).size() > 5'000'000; }));
     JobClaim claim = FileManager::instance().claim(job.getJobId());
     JobStep step(claim);
     step.putNewJob(job.getActiveFileName(), path("out"), {}, {}, JobStep::Take::Copy);
     EXPECT_FALSE(step.commit(Logging::instance()));
     EXPECT_EQ(step.failure(), JobStep::Failure::SourceChanged);
-    isCopied = true;
-    writer.join();
     EXPECT_TRUE(QFile::exists(job.getActiveFileName()));
     EXPECT_TRUE(list("out").isEmpty());
 }
