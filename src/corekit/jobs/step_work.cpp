@@ -156,6 +156,8 @@ MoveResult replaceEarlierJob(OpenStep::Put &put, ILogInterface &log)
     if (answer == Answer::Replaces)
         return renameOver(put, log);
     log.log(LogType::Warning, u"'%1' stays, since it is not just an earlier job; the new one gets a version number"_s, put.to);
+    // It replaces nothing, so if the step fails, this file is what has to go.
+    put.duplicates = StepWork::addVersion;
     return renameToNextVersion(put);
 }
 

@@ -588,6 +588,19 @@ TEST_F(JobSteps, AFailedStepLeavesWhatAnotherJobHasPutInItsPlace)
     EXPECT_EQ(contentOf(path("end/b.pdf")), "end/b.pdf");
 }
 
+// Otherwise the retry would deliver the job a second time, under the next number.
+TEST_F(JobSteps, ACopyWithAVersionNumberGoesWithItsFailedStep)
+{
+    const QString staged = StepWork::stagedPath(path("end"), JobName::prefixFor(1));
+    for (const QString &file : {staged + "/a", path("end/Brown/a"), path("b.pdf"), path("end/b.pdf")})
+        writeFile(file);
+    OpenStep step{.puts = {{staged, path("end/Brown"), StepWork::overwrite},
+                           {path("b.pdf"), path("end/b.pdf"), StepWork::overwrite},
+                           {path("missing.pdf"), path("end/c.pdf"), StepWork::overwrite}}};
+    LogThatActs log([&] { writeFile(staged); }); // So it can't be taken back.
+    EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, log).stranded.drops, QStringList{path("end/Brown2")});
+}
+
 // Its user retries all jobs that have failed yesterday.
 TEST_F(JobSteps, AnOldJobDoesNotReplaceItsCorrection)
 {
