@@ -6,6 +6,7 @@
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/job_places.h"
 #include "corekit/log/log_interface.h"
+#include "corekit/tickets/count_manager.h"
 #include "platform/files.h"
 
 #include <QFile>
@@ -48,8 +49,9 @@ DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) 
     const DeliveredJob earlier = at(path);
     if (earlier.wholeName != wholeName)
         return Answer::GetsOtherName;
-    // A small corrected job overtakes the large one that it corrects, and a problem job may be retried after days.
-    if (earlier.arrival > arrival)
+    // A small corrected job overtakes the large one that it corrects, and a problem job may be retried after days. But a greater
+    // stamp than this server has given is of another server, or of one from before a new installation, and tells nothing.
+    if (earlier.arrival > arrival && earlier.arrival <= CountManager::instance().latestArrivalStamp())
         return Answer::GetsVersion;
     // A file replaces any other, as people expect. But a folder may hold years of work.
     const bool isOneFile = !isFolder && !QFileInfo(path).isDir();

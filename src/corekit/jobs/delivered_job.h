@@ -6,8 +6,8 @@
 
 namespace ZECore {
 
-// What the server remembers of a job that it has put into a last folder or on a site. "Overwrite" replaces an earlier job there,
-// but nothing that people have put there or made of it, and no job that came later. Any thread.
+// What the server remembers of a job that it has put into a last folder or on a site. "Overwrite" replaces any file there, but
+// a folder only while it is what a job has left, and no job that came later. Any thread.
 //
 // The disk keeps it with the file, where it outlives renames and restarts. Where a disk can't, and for sites, a record of the
 // server's own does.

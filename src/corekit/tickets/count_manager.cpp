@@ -109,6 +109,12 @@ quint64 CountManager::getNextArrivalStamp()
     return next(m_arrival);
 }
 
+quint64 CountManager::latestArrivalStamp()
+{
+    const std::lock_guard lock(m_mutex);
+    return m_arrival.last;
+}
+
 quint64 CountManager::getNextFlowId(const QStringList &inUse)
 {
     const std::lock_guard lock(m_mutex);

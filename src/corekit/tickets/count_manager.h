@@ -21,6 +21,10 @@ public:
 
     quint64 getNextFlowId(const QStringList &inUse);
     quint64 getNextArrivalStamp();
+
+    // None that this server has given is greater.
+    quint64 latestArrivalStamp();
+
     QString getNextPrefix();
 
 private:

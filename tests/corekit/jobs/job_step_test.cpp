@@ -638,6 +638,10 @@ TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
     const auto nothing = [](const QString &) {};
     const auto addFile = [](const QString &brown) { writeFile(brown + "/years of work", "people's"); };
     const auto changeFile = [](const QString &brown) { writeFile(brown, "people's"); };
+    const auto putOtherServersFile = [&](const QString &brown) {
+        writeFile(brown, "another server's");
+        (void)DeliveredJob{.arrival = 1'000'000}.writeTo(brown);
+    };
     const auto lookAtIt = [](const QString &brown) { writeFile(brown + "/.DS_Store"); };
     const struct
     {
@@ -652,6 +656,7 @@ TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
         {"a customer's folder, by a file", nullptr, addFile, "new/Brown", false},
         {"a customer's file, by a folder", nullptr, changeFile, "new/Brown/a", false},
         {"a customer's file, by a file", nullptr, changeFile, "new/Brown", true},
+        {"a file that another server has delivered", nullptr, putOtherServersFile, "new/Brown", true},
         {"a job folder", "new/Brown/a", nothing, "new/Brown/b", true},
         {"a job folder, by a file", "new/Brown/a", nothing, "new/Brown", true},
         {"a file, by a job folder", "new/Brown", nothing, "new/Brown/a", true},
