@@ -188,17 +188,8 @@ JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const Fl
     item.ticket.setOpenStep({});
     item.ticket.setLeftFlow(destination.isEndFolder());
     if (item.ticket.hasLeftFlow())
-        attachLastState(item, destination);
+        item.endedState = item.ticket.enterJobState(destination.getFieldAsString(XMLKey::JOBSTATE, &item.ticket));
     return item;
-}
-
-void JobStep::attachLastState(Item &item, const FlowObject &lastFolder)
-{
-    const QString state = lastFolder.getFieldAsString(XMLKey::JOBSTATE, &item.ticket);
-    if (state.isEmpty() || state == item.ticket.getJobState())
-        return;
-    item.endedState = {item.ticket.getJobState(), item.ticket.getJobStateTime()};
-    item.ticket.setJobState(state);
 }
 
 void JobStep::nameItem(Item &item, const QString &folder, const QString &name, const FlowObject &destination)
@@ -566,8 +557,7 @@ void JobStep::close(const OpenStep &rest)
 
 void JobStep::handOver(const Item &item)
 {
-    if (item.endedState)
-        LogManager::instance().addJobStateItem(item.endedState->first, item.endedState->second);
+    LogManager::instance().addJobStateItem(item.endedState.first, item.endedState.second);
     // A job that was taken in, or comes back from there, has not arrived anywhere.
     const bool staysHome = (m_base.isTakenIn() || item.ticket.isTakenIn()) && item.ticket.getHomePath() == m_base.getHomePath();
     if (m_claim && item.kind != Item::Kept && !staysHome)

@@ -106,7 +106,7 @@ private:
         bool isStaged = false;
 
         // The state that the last folder ends, and since when the job had it.
-        std::optional<std::pair<QString, QDateTime>> endedState;
+        std::pair<QString, QDateTime> endedState;
 
         // The index of its rename in the step.
         std::optional<qsizetype> put;
@@ -117,7 +117,6 @@ private:
 
     Item &addItem(Item::Kind, const QString &source, const FlowObject &destination, Take);
     void nameItem(Item &, const QString &folder, const QString &name, const FlowObject &destination);
-    static void attachLastState(Item &, const FlowObject &lastFolder);
     void noteDelivery(Item &, const QString &file);
     QString presentFile() const;
     Item *decidingItem();
