@@ -107,11 +107,6 @@ void AlertManager::start(const QString &applicationName)
     m_thread.start();
 }
 
-void AlertManager::abort()
-{
-    m_thread.stop();
-}
-
 // What could not be mailed is tried at once, for somebody who has just corrected them.
 void AlertManager::setAlertSettings(const AlertSettings &settings)
 {

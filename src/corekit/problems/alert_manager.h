@@ -57,7 +57,6 @@ public:
     void openRecord(const QString &path);
 
     void start(const QString &applicationName);
-    void abort();
     void setAlertSettings(const AlertSettings &);
 
     // Does nothing while nobody is to get alerts.
