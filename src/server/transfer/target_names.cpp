@@ -154,19 +154,13 @@ bool TargetNames::isStill(const DeliveredJob &earlier, const QString &path)
 
 std::optional<quint64> TargetNames::fingerprintOfFolder(const QString &path)
 {
-    QList<FtpItem> items;
-    if (!m_server.listDir(path, items))
+    const std::optional<FtpTree> tree = m_server.listTree(path);
+    if (!tree)
         return std::nullopt;
-    quint64 sum = 0;
-    for (const FtpItem &item : std::as_const(items)) {
-        const std::optional<quint64> content =
-            item.isDir ? fingerprintOfFolder(FtpManager::childPath(path, item.name)) : std::optional(quint64(item.size));
-        if (!content)
-            return std::nullopt;
-        const QByteArray entry = item.name.toUtf8() + '/' + QByteArray::number(*content);
-        sum += QCryptographicHash::hash(entry, QCryptographicHash::Sha1).first(sizeof(quint32)).toHex().toULongLong(nullptr, 16);
-    }
-    return sum;
+    QCryptographicHash hash(QCryptographicHash::Sha1);
+    for (const auto &[place, item] : tree->asKeyValueRange())
+        hash.addData(place.mid(path.size()).toUtf8() + '/' + QByteArray::number(item.isDir ? 0 : item.size) + '\n');
+    return hash.result().first(sizeof(quint64)).toHex().toULongLong(nullptr, 16);
 }
 
 void TargetNames::note(const Target &target)

@@ -206,6 +206,19 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
         << FileHandler::getFileList(remoteFolder).join('|');
 }
 
+TEST_F(Sending, NoFolderIsReplacedThatTheFtpServerListsOnlyInPart)
+{
+    const TestServer server("ftp/ftp_server.py", {m_remote.path(), "cuts"});
+    addFlow("Cut", "FTPSend", ftp({{"FTPPort", QString::number(server.port)}, {"DuplicateLogic", "Overwrite"}}), Behind::Folders);
+    writeFile(in("Cut") + "/Job/a.pdf", "ours");
+    start();
+    ASSERT_TRUE(waitFor([&] { return QFile::exists(outOf("Cut") + "/Sent/Job/a.pdf"); }));
+    writeFile(m_remote.path() + "/home/anna/Job/theirs.pdf", "theirs");
+    writeFile(in("Cut") + "/Job/a.pdf", "corrected");
+    const QStringList wanted{"home/anna/Job/a.pdf", "home/anna/Job/theirs.pdf", "home/anna/Job2/a.pdf"};
+    EXPECT_TRUE(waitFor([&] { return remote() == wanted; })) << remote().join('|');
+}
+
 TEST_F(Sending, MailsTellOfTheJobAndBringIt)
 {
     addFlow("Plain", "MailSend",
