@@ -12,6 +12,8 @@
 #include <QFile>
 #include <QFileInfo>
 
+#include <zlib.h>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -32,14 +34,24 @@ Extent extentOf(const QString &file)
     return Extent::of(QFile::encodeName(file)).value_or(Extent());
 }
 
+// The name counts, too: a folder that people have renamed is theirs.
+quint64 fingerprintOf(const Extent &extent, const QString &name)
+{
+    const QByteArray bytes = name.toUtf8();
+    return extent.fingerprint + ::crc32(0, reinterpret_cast<const Bytef *>(bytes.constData()), uInt(bytes.size()));
+}
+
 } // namespace
 
 DeliveredJob DeliveredJob::of(const IJT &ticket, const QString &file)
 {
     const Extent extent = extentOf(file);
     const QString wholeName = ticket.getOriginalName();
-    const bool isCut = JobName::isCut(fileNameOf(ticket.getActiveFileName()), wholeName, extent.isFolder);
-    return {.arrival = ticket.getArrivalStamp(), .fingerprint = extent.fingerprint, .wholeName = isCut ? wholeName : QString()};
+    const QString name = fileNameOf(ticket.getActiveFileName());
+    const bool isCut = JobName::isCut(name, wholeName, extent.isFolder);
+    return {.arrival = ticket.getArrivalStamp(),
+            .fingerprint = fingerprintOf(extent, name),
+            .wholeName = isCut ? wholeName : QString()};
 }
 
 DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) const
@@ -60,7 +72,7 @@ DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) 
 
 bool DeliveredJob::isStill(const QString &path) const
 {
-    return arrival > 0 && extentOf(path).fingerprint == fingerprint;
+    return arrival > 0 && fingerprintOf(extentOf(path), fileNameOf(path)) == fingerprint;
 }
 
 bool DeliveredJob::writeTo(const QString &file) const

@@ -42,7 +42,7 @@ struct DeliveredJob
     // IJT::getArrivalStamp(): the later job has the greater one. 0 for what is no job, or none that is remembered.
     quint64 arrival = 0;
 
-    // How the file looked; see Extent::fingerprint.
+    // How the item looked, and its name; see Extent::fingerprint.
     quint64 fingerprint = 0;
 
     // The whole name of a job from which an element has cut something off, else empty.

@@ -642,6 +642,10 @@ TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
         writeFile(brown, "another server's");
         (void)DeliveredJob{.arrival = 1'000'000}.writeTo(brown);
     };
+    const auto renameGreenJob = [&](const QString &brown) {
+        writeFile(brown + "/a");
+        (void)DeliveredJob::of(IJT::createIJT(path("end/Green"), u"1"_s, u"Jobs"_s), brown).writeTo(brown);
+    };
     const auto lookAtIt = [](const QString &brown) { writeFile(brown + "/.DS_Store"); };
     const struct
     {
@@ -660,6 +664,7 @@ TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
         {"a job folder", "new/Brown/a", nothing, "new/Brown/b", true},
         {"a job folder, by a file", "new/Brown/a", nothing, "new/Brown", true},
         {"a file, by a job folder", "new/Brown", nothing, "new/Brown/a", true},
+        {"a job folder to which people have given this name", nullptr, renameGreenJob, "new/Brown/b", false},
         {"a job folder that a Mac has shown", "new/Brown/a", lookAtIt, "new/Brown/b", true},
         {"a job folder with other things in it", "new/Brown/a", addFile, "new/Brown/b", false},
         {"a file that was edited, by a folder", "new/Brown", changeFile, "new/Brown/a", false},
