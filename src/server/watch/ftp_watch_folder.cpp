@@ -179,6 +179,10 @@ std::optional<LogMessage> FtpWatchFolder::scanWith(FtpManager &server, std::stop
     forgetRemoved(found);
     const std::chrono::seconds rest = restOfUploads();
     const QHash<QString, Upload> known = std::exchange(m_uploads, {});
+    for (const auto &[path, upload] : known.asKeyValueRange()) {
+        if (upload.isTooLarge && !found.isThere(path))
+            ElementProblems::instance().remove(flowId(), flowObjectId(), readableRemotePath(path));
+    }
     for (auto item = found.items.cbegin(); item != found.items.cend() && !stop.stop_requested(); ++item) {
         if (inWork.contains(item.key()) || isDone(item.key(), *item))
             continue;

@@ -1,5 +1,6 @@
 #include "corekit/files/disk_room.h"
 #include "corekit/ftp/ftp_connections.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/test_server.h"
 #include "server/watch/ftp_originals.h"
 #include "server/watch/ftp_watch_folder.h"
@@ -162,8 +163,15 @@ TEST_F(FtpWatchFolderTest, WhatIsTooLargeForTheDiskWaitsOnTheServer)
     const qint64 keptFree = DiskRoom::bytesKeptFree();
     ASSERT_TRUE(folder.setDownloadFolder(root.filePath("received")));
     write("film.mov");
-    ASSERT_TRUE(QFile::resize(root.path() + "/home/anna/in/film.mov", DiskRoom::in(root.path()) + missing));
+    const QString film = root.path() + "/home/anna/in/film.mov";
+    ASSERT_TRUE(QFile::resize(film, DiskRoom::in(root.path()) + missing));
     EXPECT_FALSE(nextPaths().contains("/in/film.mov"));
+    EXPECT_EQ(nextPaths(), QStringList());
+    EXPECT_EQ(ElementProblems::instance().all().size(), 1);
+    ASSERT_TRUE(QFile::rename(film, root.filePath("film.mov")));
+    EXPECT_EQ(nextPaths(), QStringList());
+    EXPECT_EQ(ElementProblems::instance().all().size(), 0) << "somebody has removed it";
+    ASSERT_TRUE(QFile::rename(root.filePath("film.mov"), film));
     EXPECT_EQ(nextPaths(), QStringList());
     DiskRoom::keepFree(0);
     EXPECT_EQ(nextPaths(), QStringList{"/in/film.mov"});
