@@ -73,6 +73,9 @@ struct FileHandler
     // Empty when the path's share is not mounted, or does not answer within ten seconds.
     static std::optional<bool> exists(const QString &path);
 
+    // Without links. Empty when the path does not exist, and when its share does not answer.
+    static QString canonicalPath(const QString &path);
+
     // Replaces those ten seconds for the calling thread: a window can't wait that long.
     static void setPatience(std::chrono::milliseconds);
 

@@ -190,7 +190,7 @@ void KnownMounts::open(const QString &file)
 void KnownMounts::note(const QString &folder)
 {
     const QString file = knownMountList().file();
-    const QString target = QFileInfo(folder).canonicalFilePath();
+    const QString target = FileHandler::canonicalPath(folder);
     if (file.isEmpty() || target.isEmpty())
         return;
     // The server does not run without the mount that holds its own data, nor without those above it.

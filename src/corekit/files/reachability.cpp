@@ -27,13 +27,14 @@ thread_local std::chrono::milliseconds patience = 10s;
 class ShareProbe
 {
 public:
-    // Whether the path exists. Empty when its share does not answer in time, or has not yet answered an earlier question.
-    std::optional<bool> exists(const QString &path, const QString &mountPoint)
+    // The path without links, or an empty text when it does not exist. Nothing when its share does not answer in time, or has not
+    // yet answered an earlier question.
+    std::optional<QString> canonicalPath(const QString &path, const QString &mountPoint)
     {
         std::unique_lock lock(m_mutex);
         if (m_hanging.contains(mountPoint))
             return std::nullopt;
-        const auto answer = std::make_shared<std::optional<bool>>();
+        const auto answer = std::make_shared<std::optional<QString>>();
         try {
             std::thread([this, answer, path, mountPoint] { askAndTell(path, mountPoint, *answer); }).detach();
         } catch (const std::system_error &) { // The system has no thread to spare.
@@ -53,17 +54,18 @@ public:
             if (m_lastAnswers.contains(folder))
                 return true;
         }
-        return exists(folder, mountPoint).has_value();
+        return canonicalPath(folder, mountPoint).has_value();
     }
 
 private:
     using Clock = std::chrono::steady_clock;
 
-    void askAndTell(const QString &path, const QString &mountPoint, std::optional<bool> &answer)
+    void askAndTell(const QString &path, const QString &mountPoint, std::optional<QString> &answer)
     {
-        const bool exists = QFileInfo::exists(path);
+        // That it exists must be asked, too: to resolve the path of a mount point, the system needs no answer from the share.
+        const QString canonicalPath = QFileInfo::exists(path) ? QFileInfo(path).canonicalFilePath() : QString();
         const std::lock_guard lock(m_mutex);
-        answer = exists;
+        answer = canonicalPath;
         m_hanging.remove(mountPoint);
         m_lastAnswers.insert(path, Clock::now());
         m_answered.notify_all();
@@ -98,11 +100,20 @@ std::optional<bool> FileHandler::exists(const QString &path)
     const platform::Mount mount = KnownMounts::mountOf(path);
     if (mount.isLocal)
         return QFileInfo::exists(path);
-    const std::optional<bool> answer = shareProbe().exists(path, mount.point);
-    // When the line has broken, not even the mount point seems to exist.
-    if (answer == false && shareProbe().exists(mount.point, mount.point) != true)
+    const std::optional<QString> answer = shareProbe().canonicalPath(path, mount.point);
+    if (!answer)
         return std::nullopt;
-    return answer;
+    // When the line has broken, not even the mount point seems to exist.
+    if (answer->isEmpty() && shareProbe().canonicalPath(mount.point, mount.point).value_or(QString()).isEmpty())
+        return std::nullopt;
+    return !answer->isEmpty();
+}
+
+QString FileHandler::canonicalPath(const QString &path)
+{
+    const platform::Mount mount = KnownMounts::mountOf(path);
+    return mount.isLocal ? QFileInfo(path).canonicalFilePath()
+                         : shareProbe().canonicalPath(path, mount.point).value_or(QString());
 }
 
 void FileHandler::setPatience(std::chrono::milliseconds time)

@@ -424,7 +424,8 @@ bool FileManager::settleStagedCopy(const QString &path)
         return FileHandler::rename(path, target) ||
                FileHandler::rename(path, folderOf(target) + u'/' + JobName::make(job.ticket().getJobId(), fileNameOf(target)));
     }
-    return removeIfAbandoned(path, m_openedAt);
+    // When the server ends, a thread may be left behind here that has waited for its share. It finds no tickets any more.
+    return TicketStore::instance().isOpen() && removeIfAbandoned(path, m_openedAt);
 }
 
 // Empty unless a step has decided that the copy is to become a job. That it is still there means that its share lost the rename.

@@ -1,5 +1,6 @@
 #include "server/processing/folder_check.h"
 
+#include "corekit/base/task_threads.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/flow/flow_manager.h"
@@ -10,6 +11,9 @@
 #include "env/xml_key.h"
 
 #include <QFileInfo>
+
+#include <mutex>
+#include <set>
 
 using namespace Qt::StringLiterals;
 
@@ -57,7 +61,41 @@ QList<FlowObject> elementsWithFolder(const Flow &flow)
     return elements;
 }
 
+// Nobody waits for these threads, because a share may fall silent while they list its folders. Never destroyed.
+TaskThreads &threadsForShares()
+{
+    static auto *const threads = new TaskThreads(4);
+    return *threads;
+}
+
 } // namespace
+
+class FolderCheck::ClearedFolders
+{
+public:
+    // False when it is among them already.
+    bool add(const QString &folder)
+    {
+        const std::lock_guard lock(m_mutex);
+        return m_folders.insert(folder).second;
+    }
+
+    void remove(const QString &folder)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_folders.erase(folder);
+    }
+
+private:
+    std::mutex m_mutex;
+    std::set<QString> m_folders;
+};
+
+FolderCheck::FolderCheck() : m_cleared(std::make_shared<ClearedFolders>())
+{
+    // Makes the threads now. Later, the system may have none to spare.
+    (void)threadsForShares();
+}
 
 void noteMountsOf(const Flow &flow)
 {
@@ -106,14 +144,28 @@ void FolderCheck::sawReachable(const FlowObject &element)
         AlertManager::instance().setServerUp(folder, AlertManager::Folder);
     }
     KnownMounts::note(folder);
-    if (!m_withoutStagedCopies.contains(folder) && FileManager::instance().settleStagedCopies(folder))
-        m_withoutStagedCopies.insert(folder);
+    clear(folder);
+}
+
+void FolderCheck::clear(const QString &folder)
+{
+    if (!m_cleared->add(folder))
+        return;
+    const auto settle = [folder, cleared = m_cleared] {
+        if (!FileManager::instance().settleStagedCopies(folder))
+            cleared->remove(folder);
+    };
+    const platform::Mount mount = KnownMounts::mountOf(folder);
+    if (mount.isLocal)
+        settle();
+    else
+        threadsForShares().run(mount.point, settle);
 }
 
 void FolderCheck::sawMissing(const FlowObject &element)
 {
     const QString folder = element.getFolderPath();
-    m_withoutStagedCopies.remove(folder);
+    m_cleared->remove(folder);
     AlertManager::instance().setServerDown(folder, AlertManager::Folder);
     if (m_missing.contains(folder))
         return;

@@ -6,6 +6,8 @@
 #include <QString>
 #include <QStringList>
 
+#include <memory>
+
 // Remembers on which mounts the flow's folders lie, as far as they can be reached.
 void noteMountsOf(const ZECore::Flow &);
 
@@ -14,16 +16,22 @@ void noteMountsOf(const ZECore::Flow &);
 class FolderCheck
 {
 public:
-    // Checks all folders of these flows.
+    FolderCheck();
+
+    // Checks all folders of these flows. It returns even when a share falls silent meanwhile.
     void check(const QStringList &flowIds);
 
 private:
+    // Those without hidden copies, and those that are being cleared of them. Shared with the threads that do it.
+    class ClearedFolders;
+
     void sawReachable(const ZECore::FlowObject &element);
     void sawMissing(const ZECore::FlowObject &element);
+    void clear(const QString &folder);
 
     QSet<QString> m_missing;
 
     // The dashboard names these shares, and folders that lie on none or are closed to the server.
     QSet<QString> m_away;
-    QSet<QString> m_withoutStagedCopies;
+    const std::shared_ptr<ClearedFolders> m_cleared;
 };

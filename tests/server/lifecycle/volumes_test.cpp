@@ -6,6 +6,7 @@
 #include "server/support/numbered_jobs.h"
 #include "server/support/scratch_volume.h"
 #include "server/support/server_process.h"
+#include "server/support/silent_share.h"
 #include "support/files.h"
 #include "support/wait.h"
 
@@ -36,32 +37,6 @@ bool holdsNoFile(const QString &folder)
 {
     return !QDirIterator(folder, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories).hasNext();
 }
-
-// A FUSE mount that nobody serves: every call on it waits until this is gone.
-class SilentShare
-{
-public:
-    explicit SilentShare(const QString &point) : m_point(QFile::encodeName(point))
-    {
-        const bool isOpen = m_device.open(QIODevice::ReadWrite);
-        const QByteArray options = "rootmode=40000,user_id=0,group_id=0,fd=" + QByteArray::number(m_device.handle());
-        m_isMounted = isOpen && ::mount("share", m_point, "fuse", 0, options) == 0;
-    }
-
-    ~SilentShare()
-    {
-        m_device.close();
-        ::umount2(m_point, MNT_DETACH);
-    }
-
-    // False when this machine has no FUSE.
-    bool isMounted() const { return m_isMounted; }
-
-private:
-    const QByteArray m_point;
-    QFile m_device{"/dev/fuse"};
-    bool m_isMounted = false;
-};
 
 class Volumes : public testing::Test
 {

@@ -1,17 +1,24 @@
 #include "server/processing/folder_check.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/problems/element_problems.h"
 #include "server/support/flow_maker.h"
 #include "server/support/idle_server.h"
+#include "server/support/scratch_volume.h"
+#include "server/support/silent_share.h"
 #include "support/files.h"
 #include "support/refused_calls.h"
 
 #include <gtest/gtest.h>
 
+#include <QScopeGuard>
+
+#include <future>
 #include <thread>
 
 using namespace ZECore;
+using namespace std::chrono_literals;
 
 TEST(FolderCheck, TheDashboardNamesWhatIsAway)
 {
@@ -49,4 +56,38 @@ TEST(FolderCheck, TheDashboardNamesWhatIsAway)
     expectProblem("'%1' does not exist");
     ElementProblems::instance().remove({}, share + "/in");
     IFlowManager::setInstance(nullptr);
+}
+
+// The housekeeping does it, which also starts flows again and cleans up.
+TEST(FolderCheck, ReturnsWheneverAShareFallsSilent)
+{
+    if (!enterMountNamespace())
+        GTEST_SKIP() << "This user may not mount file systems.";
+    const QTemporaryDir root;
+    const QString point = root.filePath("share");
+    QDir().mkpath(point);
+    FlowRegistry flows;
+    FlowMaker maker("1", "Ads");
+    maker.connect(maker.folder("In", point + "/in"), maker.folder("Out", point + "/out"));
+    flows.put(maker.flow().freeze());
+    IFlowManager::setInstance(&flows);
+    KnownMounts::open(root.filePath("mounts.list"));
+    const auto cleanUp = qScopeGuard([] {
+        KnownMounts::open({});
+        IFlowManager::setInstance(nullptr);
+    });
+
+    constexpr int callsOfACheck = 24;
+    for (int answers = 1; answers <= callsOfACheck; ++answers) {
+        std::optional<SilentShare> share(std::in_place, point, answers);
+        if (!share->isMounted() || platform::mountOf(point, platform::MountsAsOf::Now).isLocal)
+            GTEST_SKIP() << "This machine can't do it, or an earlier test of this process has opened the list of mounts";
+        const auto check = std::async(std::launch::async, [] {
+            FileHandler::setPatience(50ms);
+            FolderCheck().check({"1"});
+        });
+        EXPECT_EQ(check.wait_for(10s), std::future_status::ready) << answers;
+        share.reset();
+        check.wait();
+    }
 }

@@ -8,6 +8,7 @@
 #include "server/remote_service/job_db_manager.h"
 #include "server/remote_service/progress_info_manager.h"
 #include "server/support/scratch_volume.h"
+#include "server/support/silent_share.h"
 #include "server/support/submission_parts.h"
 #include "support/files.h"
 #include "support/refused_calls.h"
@@ -20,10 +21,7 @@
 #include <QElapsedTimer>
 #include <QImage>
 
-#include <fcntl.h>
 #include <future>
-#include <sys/mount.h>
-#include <unistd.h>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -216,34 +214,6 @@ TEST(ProgressInfoManager, AJobStaysItsUsersWhileItsTicketCantBeRead)
     UserDBManager::instance().closeDatabase();
 }
 
-namespace {
-
-// As when the share's server is off. The calls that hang fail when it goes.
-class HangingShare
-{
-public:
-    explicit HangingShare(const QString &mountPoint) : m_point(QFile::encodeName(mountPoint))
-    {
-        const QByteArray options = "fd=" + QByteArray::number(m_server) + ",rootmode=40000,user_id=0,group_id=0";
-        m_isMounted = ::mount("share", m_point, "fuse", 0, options.constData()) == 0;
-    }
-    ~HangingShare()
-    {
-        ::close(m_server);
-        ::umount2(m_point, MNT_DETACH);
-    }
-    Q_DISABLE_COPY(HangingShare)
-
-    bool isMounted() const { return m_isMounted; }
-
-private:
-    const QByteArray m_point;
-    const int m_server = ::open("/dev/fuse", O_RDWR | O_CLOEXEC);
-    bool m_isMounted = false;
-};
-
-} // namespace
-
 TEST(JobLists, AreAnsweredWhileAShareHangs)
 {
     if (!enterMountNamespace())
@@ -263,7 +233,7 @@ TEST(JobLists, AreAnsweredWhileAShareHangs)
     ProgressInfoManager progress(jobs);
     JobInfoManager manager(jobs);
     EXPECT_EQ(progress.getProgress(u"anna"_s, hours).size(), 1);
-    std::optional<HangingShare> share(folder + u"/share"_s);
+    std::optional<SilentShare> share(folder + u"/share"_s);
     if (!share->isMounted() || platform::mountOf(folder + u"/share"_s, platform::MountsAsOf::Now).isLocal)
         GTEST_SKIP() << "This machine can't do it, or an earlier test of this process has opened the list of mounts";
     const auto ask = [](std::function<qsizetype()> list) {
