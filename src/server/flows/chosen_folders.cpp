@@ -5,6 +5,7 @@
 #include "env/xml_key.h"
 #include "platform/mounts.h"
 #include "platform/paths.h"
+#include "platform/regular_file.h"
 #include "server/flows/hidden_fields.h"
 #include "server/settings/settings_values.h"
 
@@ -56,7 +57,9 @@ QStringList personalFolders(const QString &home)
     QStringList names{u"Desktop"_s, u"Documents"_s, u"Pictures"_s, u"Music"_s, u"Videos"_s};
     static const QRegularExpression entry(uR"-(^XDG_(?:DESKTOP|DOCUMENTS|PICTURES|MUSIC|VIDEOS)_DIR="\$HOME/(.+)"$)-"_s,
                                           QRegularExpression::MultilineOption);
-    const QByteArray known = FileHandler::readFile(home + u"/.config/user-dirs.dirs"_s).value_or(QByteArray());
+    constexpr qint64 longestList = 64 << 10; // It is somebody else's file, and may have any size.
+    platform::RegularFile file(home + u"/.config/user-dirs.dirs"_s);
+    const QByteArray known = file.open(QIODevice::ReadOnly) ? file.read(longestList) : QByteArray();
     for (const QRegularExpressionMatch &match : entry.globalMatch(QString::fromUtf8(known)))
         names << match.captured(1);
     return names;

@@ -293,6 +293,7 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
     qputenv("HOME", home.path().toUtf8());
     ASSERT_TRUE(QDir(home.path()).mkpath(".config") && QDir(home.path()).mkpath("Schreibtisch/Hot"));
     writeFile(home.filePath(".config/user-dirs.dirs"), "# Comment\nXDG_DESKTOP_DIR=\"$HOME/Schreibtisch\"\n");
+    ASSERT_TRUE(QFile::resize(home.filePath(".config/user-dirs.dirs"), 1LL << 42)); // Its owner may fill it with anything.
     const std::pair<QString, const char *> refused[] = {
         {"<Flow", "Invalid flow syntax"},
         {edited([](Flow &flow) { flow.setFlowName(" "); }), "Flow name is empty"},
