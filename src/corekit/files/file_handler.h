@@ -18,6 +18,14 @@ namespace ZECore {
 // Unknown: the folder is missing, not mounted or does not answer, so the file may come back with it.
 enum class Presence { There, Gone, Unknown };
 
+// What this process may do with a file or folder.
+struct FileRights
+{
+    bool mayRead = false;
+    bool mayWrite = false;
+    bool mayEnter = false;
+};
+
 // Operations on files and folder trees. One that answers true was done completely; one that fails leaves source and target as
 // they were. Links are never followed. Any thread.
 struct FileHandler
@@ -75,6 +83,9 @@ struct FileHandler
 
     // Without links. Empty when the path does not exist, and when its share does not answer.
     static QString canonicalPath(const QString &path);
+
+    // Empty when the path's share does not answer.
+    static std::optional<FileRights> rightsTo(const QString &path);
 
     // Replaces those ten seconds for the calling thread: a window can't wait that long.
     static void setPatience(std::chrono::milliseconds);

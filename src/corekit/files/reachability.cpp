@@ -23,20 +23,33 @@ using namespace std::chrono_literals;
 
 thread_local std::chrono::milliseconds patience = 10s;
 
+// Without links. Empty when the path does not exist. That must be asked, too: to resolve the path of a mount point, the system
+// needs no answer from the share.
+QString existingPath(const QString &path)
+{
+    return QFileInfo::exists(path) ? QFileInfo(path).canonicalFilePath() : QString();
+}
+
+FileRights rightsOf(const QString &path)
+{
+    const QFileInfo item(path);
+    return {.mayRead = item.isReadable(), .mayWrite = item.isWritable(), .mayEnter = item.isExecutable()};
+}
+
 // Asks shares on threads of their own, and knows which of them hang.
 class ShareProbe
 {
 public:
-    // The path without links, or an empty text when it does not exist. Nothing when its share does not answer in time, or has not
-    // yet answered an earlier question.
-    std::optional<QString> canonicalPath(const QString &path, const QString &mountPoint)
+    // Empty when the path's share does not answer in time, or has not yet answered an earlier question.
+    template<typename Answer>
+    std::optional<Answer> ask(Answer (*question)(const QString &), const QString &path, const QString &mountPoint)
     {
         std::unique_lock lock(m_mutex);
         if (m_hanging.contains(mountPoint))
             return std::nullopt;
-        const auto answer = std::make_shared<std::optional<QString>>();
+        const auto answer = std::make_shared<std::optional<Answer>>();
         try {
-            std::thread([this, answer, path, mountPoint] { askAndTell(path, mountPoint, *answer); }).detach();
+            std::thread([=, this] { askAndTell(question, path, mountPoint, *answer); }).detach();
         } catch (const std::system_error &) { // The system has no thread to spare.
             return std::nullopt;
         }
@@ -54,18 +67,19 @@ public:
             if (m_lastAnswers.contains(folder))
                 return true;
         }
-        return canonicalPath(folder, mountPoint).has_value();
+        return ask(existingPath, folder, mountPoint).has_value();
     }
 
 private:
     using Clock = std::chrono::steady_clock;
 
-    void askAndTell(const QString &path, const QString &mountPoint, std::optional<QString> &answer)
+    template<typename Answer>
+    void askAndTell(Answer (*question)(const QString &), const QString &path, const QString &mountPoint,
+                    std::optional<Answer> &answer)
     {
-        // That it exists must be asked, too: to resolve the path of a mount point, the system needs no answer from the share.
-        const QString canonicalPath = QFileInfo::exists(path) ? QFileInfo(path).canonicalFilePath() : QString();
+        const Answer found = question(path);
         const std::lock_guard lock(m_mutex);
-        answer = canonicalPath;
+        answer = found;
         m_hanging.remove(mountPoint);
         m_lastAnswers.insert(path, Clock::now());
         m_answered.notify_all();
@@ -100,11 +114,11 @@ std::optional<bool> FileHandler::exists(const QString &path)
     const platform::Mount mount = KnownMounts::mountOf(path);
     if (mount.isLocal)
         return QFileInfo::exists(path);
-    const std::optional<QString> answer = shareProbe().canonicalPath(path, mount.point);
+    const std::optional<QString> answer = shareProbe().ask(existingPath, path, mount.point);
     if (!answer)
         return std::nullopt;
     // When the line has broken, not even the mount point seems to exist.
-    if (answer->isEmpty() && shareProbe().canonicalPath(mount.point, mount.point).value_or(QString()).isEmpty())
+    if (answer->isEmpty() && shareProbe().ask(existingPath, mount.point, mount.point).value_or(QString()).isEmpty())
         return std::nullopt;
     return !answer->isEmpty();
 }
@@ -112,8 +126,13 @@ std::optional<bool> FileHandler::exists(const QString &path)
 QString FileHandler::canonicalPath(const QString &path)
 {
     const platform::Mount mount = KnownMounts::mountOf(path);
-    return mount.isLocal ? QFileInfo(path).canonicalFilePath()
-                         : shareProbe().canonicalPath(path, mount.point).value_or(QString());
+    return mount.isLocal ? existingPath(path) : shareProbe().ask(existingPath, path, mount.point).value_or(QString());
+}
+
+std::optional<FileRights> FileHandler::rightsTo(const QString &path)
+{
+    const platform::Mount mount = KnownMounts::mountOf(path);
+    return mount.isLocal ? rightsOf(path) : shareProbe().ask(rightsOf, path, mount.point);
 }
 
 void FileHandler::setPatience(std::chrono::milliseconds time)

@@ -10,8 +10,6 @@
 #include "corekit/problems/element_problems.h"
 #include "env/xml_key.h"
 
-#include <QFileInfo>
-
 #include <mutex>
 #include <set>
 
@@ -49,9 +47,10 @@ bool mayTakeJobsFrom(const FlowObject &element)
 {
     if (!element.is(ElementType::Folder) || element.isEndFolder())
         return true;
-    const QFileInfo folder(element.getFolderPath());
-    const bool isOpen = folder.isReadable() && folder.isExecutable();
-    return isOpen && (folder.isWritable() || element.getFieldAsBool(XMLKey::LEAVEORIGINALS));
+    const std::optional<FileRights> rights = FileHandler::rightsTo(element.getFolderPath());
+    if (!rights) // Its share has just fallen silent. The next check tells that.
+        return true;
+    return rights->mayRead && rights->mayEnter && (rights->mayWrite || element.getFieldAsBool(XMLKey::LEAVEORIGINALS));
 }
 
 QList<FlowObject> elementsWithFolder(const Flow &flow)

@@ -77,7 +77,7 @@ TEST(FolderCheck, ReturnsWheneverAShareFallsSilent)
         IFlowManager::setInstance(nullptr);
     });
 
-    constexpr int callsOfACheck = 24;
+    constexpr int callsOfACheck = 40;
     for (int answers = 1; answers <= callsOfACheck; ++answers) {
         std::optional<SilentShare> share(std::in_place, point, answers);
         if (!share->isMounted() || platform::mountOf(point, platform::MountsAsOf::Now).isLocal)
