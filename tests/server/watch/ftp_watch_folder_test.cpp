@@ -159,8 +159,9 @@ TEST_F(FtpWatchFolderTest, AnUploadMayPause)
 
 TEST_F(FtpWatchFolderTest, WhatIsTooLargeForTheDiskWaitsOnTheServer)
 {
-    constexpr qint64 missing = 100 << 20;
+    constexpr qint64 missing = 2LL << 30; // Others use the disk, too.
     const qint64 keptFree = DiskRoom::bytesKeptFree();
+    DiskRoom::keepFree(2 * missing);
     ASSERT_TRUE(folder.setDownloadFolder(root.filePath("received")));
     write("film.mov");
     const QString film = root.path() + "/home/anna/in/film.mov";
