@@ -72,7 +72,7 @@ void ElementProblems::setRetryIntervals(const RetryIntervals &intervals)
 
 bool ElementProblems::add(ElementProblem problem)
 {
-    const std::lock_guard lock(m_mutex);
+    std::unique_lock lock(m_mutex);
     const auto first = std::ranges::find_if(m_problems, [&](const ElementProblem &other) {
         return other.flowId == problem.flowId && other.elementId == problem.elementId;
     });
@@ -85,11 +85,13 @@ bool ElementProblems::add(ElementProblem problem)
         if (intervalFor(problem.kind) == 0)
             problem.kind = known->kind;
         m_problems.erase(known);
-    } else if (problem.kind == ProblemKind::Process) {
-        AlertManager::instance().setProblemProcess(problem.module, problem.logMessage.flow, problem.message);
     }
     m_problems << problem;
     m_timer.wake();
+    lock.unlock();
+    // It writes to disk, and the dashboard must not wait for that.
+    if (isNew && problem.kind == ProblemKind::Process)
+        AlertManager::instance().setProblemProcess(problem.module, problem.logMessage.flow, problem.message);
     return isNew;
 }
 

@@ -40,8 +40,7 @@ bool overlap(const QString &one, const QString &other);
 // - What a script has sent goes on, also when the script then moves or removes it.
 // - Once a job has gone on or ended, all that was moved and removed for it stays so.
 // - When it fails or is tried again, or when the server ends, its files come back: its own, those that it has sent, and those
-// that
-//   it has fetched to a temporary folder.
+//   that it has fetched to a temporary folder.
 // - What the script has put in the place of a part of its job gives way to them. Elsewhere it may be the next file of a customer,
 //   so both stay.
 // - A job that waits keeps what the script has changed in it. One that was waiting before the call ends when the script removes
