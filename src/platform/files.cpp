@@ -218,6 +218,13 @@ MoveResult moveWithoutReplacing(const QString &from, const QString &to)
     return meansNoAnswer(errno) ? MoveResult::FailedHalfway : moveResultOf(errno);
 }
 
+// The folder is opened only once. Somebody could exchange it between two looks at its path.
+bool addName(const QString &file, const QString &name)
+{
+    const ItemPlace place(file);
+    return ::linkat(place.folder.number(), place.name, place.folder.number(), QFile::encodeName(name), 0) == 0;
+}
+
 // Number, time of birth, time of the last change, size. The number of a removed file may be given to the next one, so the times
 // belong to the identity. Some file systems know no time of birth. The size of a folder says nothing.
 QString identityOf(const QString &path)
@@ -322,7 +329,8 @@ static constexpr char noteAttribute[] = "user.nevaro.note";
 
 bool setNote(const QString &path, const QByteArray &note)
 {
-    const QByteArray name = QFile::encodeName(path);
+    const ItemPlace place(path);
+    const QByteArray name = "/proc/self/fd/" + QByteArray::number(place.folder.number()) + '/' + place.name;
     if (note.isEmpty())
         return ::lremovexattr(name, noteAttribute) == 0 || errno == ENODATA;
     return ::lsetxattr(name, noteAttribute, note, size_t(note.size()), 0) == 0;

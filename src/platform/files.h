@@ -21,6 +21,10 @@ enum class MoveResult {
 // link leads to one of the two folders.
 [[nodiscard]] MoveResult moveWithoutReplacing(const QString &from, const QString &to);
 
+// Gives a file a second name in its folder. Fails for folders, where the disk has no hard links, and when somebody else's link
+// leads there: in a folder of his, he could otherwise get hold of any file of ours.
+[[nodiscard]] bool addName(const QString &file, const QString &name);
+
 // Tells a file or folder from every other one that gets its name later. A rename keeps the identity, and writing to the item
 // changes it. Empty when there is no such item.
 [[nodiscard]] QString identityOf(const QString &path);
@@ -61,7 +65,7 @@ bool mayAskAboutAllWriters();
 [[nodiscard]] bool flushFile(int file);
 
 // A few bytes that the file system keeps with a file or folder, also when that is renamed or copied. An empty note removes it.
-// False where there is no place for notes.
+// False where there is no place for notes, and when somebody else's link leads there.
 [[nodiscard]] bool setNote(const QString &path, const QByteArray &note);
 [[nodiscard]] QByteArray noteOf(const QString &path);
 

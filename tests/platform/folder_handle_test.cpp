@@ -136,3 +136,28 @@ TEST(NewFolder, IsMadeWithThoseAboveItButBehindNoLinkOfOthers)
     EXPECT_TRUE(QFileInfo(dir.filePath("a/b/c")).isDir() && QFileInfo(dir.filePath("open/d")).isDir());
     EXPECT_FALSE(QFileInfo::exists(dir.filePath("e")));
 }
+
+// Whoever may write in a folder can exchange one in it for a link at any moment, also between two looks at one path.
+TEST(FileInOpenFolder, IsChangedNowhereElse)
+{
+    const QTemporaryDir dir;
+    const QByteArray open = QFile::encodeName(dir.filePath("open"));
+    const QByteArray login = QFile::encodeName(dir.filePath("secrets/login"));
+    writeFile(dir.filePath("secrets/login"));
+    writeFile(dir.filePath("open/folder/login"));
+    ASSERT_EQ(::chmod(open, 0777) | ::symlink("../secrets", open + "/link"), 0);
+    {
+        const std::jthread stranger([&](const std::stop_token &stop) {
+            while (!stop.stop_requested())
+                ::renameat2(AT_FDCWD, open + "/folder", AT_FDCWD, open + "/link", RENAME_EXCHANGE);
+        });
+        for (int i = 0; i < 5'000; ++i) {
+            (void)addName(dir.filePath("open/folder/login"), QString::number(i));
+            (void)setNote(dir.filePath("open/folder/login"), "note");
+        }
+    }
+    struct stat status;
+    ASSERT_EQ(::stat(login, &status), 0);
+    EXPECT_EQ(status.st_nlink, 1U);
+    EXPECT_EQ(noteOf(dir.filePath("secrets/login")), "");
+}

@@ -9,14 +9,16 @@
 #include "corekit/jobs/delivered_job.h"
 #include "corekit/log/log_interface.h"
 #include "platform/files.h"
+#include "platform/folder_handle.h"
 
 #include <QCryptographicHash>
-#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QSet>
 
+#include <fcntl.h>
 #include <numeric>
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -72,9 +74,8 @@ bool setReplacedAside(const OpenStep::Put &put)
 {
     const QString replaced = placeOfReplaced(put);
     settleReplaced(put);
-    if (::link(QFile::encodeName(put.to), QFile::encodeName(replaced)) == 0)
-        return true;
-    return platform::moveWithoutReplacing(put.to, replaced) == MoveResult::Moved;
+    return platform::addName(put.to, fileNameOf(replaced)) ||
+           platform::moveWithoutReplacing(put.to, replaced) == MoveResult::Moved;
 }
 
 // "a2.pdf", "a3.pdf" and so on for "a.pdf".
@@ -292,12 +293,12 @@ enum class PutState {
 // On a share an empty file or folder of ours takes the name before the rename. True when there was one.
 bool removePlaceholder(const QString &path)
 {
-    const QFileInfo target(path);
-    if (target.isSymLink())
-        return false;
-    if (target.isDir())
-        return QDir().rmdir(path);
-    return target.isFile() && target.size() == 0 && QFile::remove(path);
+    const platform::ItemPlace place(path);
+    const int folder = place.folder.number();
+    struct stat status;
+    const bool isEmptyFile =
+        ::fstatat(folder, place.name, &status, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(status.st_mode) && status.st_size == 0;
+    return ::unlinkat(folder, place.name, isEmptyFile ? 0 : AT_REMOVEDIR) == 0;
 }
 
 PutState resumePut(OpenStep &step, qsizetype entry)
