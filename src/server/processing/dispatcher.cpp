@@ -71,6 +71,16 @@ void tellOfWait(const IJT &ticket, const Need &lacks)
                              .file = fileNameOf(ticket.getActiveFileName())});
 }
 
+void reportMissingFlow(const IJT &ticket)
+{
+    Logging::instance().log({.type = LogType::Error,
+                             .text = u"Flow with internal ID = %1 can't be found"_s,
+                             .argument = ticket.getFlowId(),
+                             .ticket = ticket.getJobId(),
+                             .folder = folderOf(ticket.getActiveFileName()),
+                             .file = fileNameOf(ticket.getActiveFileName())});
+}
+
 // A stay counts once, however often the element tries.
 void endStayInFolder(JobRun &run)
 {
@@ -161,12 +171,8 @@ bool Dispatcher::begin(const IJT &ticket)
 {
     const FlowPtr flow = IFlowManager::instance()->getFlow(ticket.getFlowId());
     if (!flow) {
-        LogMessage record{LogType::Error, u"Flow with internal ID = %1 can't be found"_s, ticket.getFlowId()};
-        record.ticket = ticket.getJobId();
-        record.folder = folderOf(ticket.getActiveFileName());
-        record.file = fileNameOf(ticket.getActiveFileName());
-        Logging::instance().log(record);
-        m_queue.passOver(ticket, {.name = "flow "_L1 + ticket.getFlowId(), .places = 0});
+        if (m_queue.passOver(ticket, {.name = "flow "_L1 + ticket.getFlowId(), .places = 0}))
+            reportMissingFlow(ticket);
         return false;
     }
     // Its connection may have been put on hold since the job was queued. One that arrives has yet to choose a connection.
