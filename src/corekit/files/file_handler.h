@@ -3,10 +3,13 @@
 #include "corekit/log/log_interface.h"
 
 #include <QByteArray>
+#include <QFileInfo>
 #include <QString>
 #include <QStringList>
 
 #include <chrono>
+#include <functional>
+#include <memory>
 #include <optional>
 
 namespace platform {
@@ -17,14 +20,6 @@ namespace ZECore {
 
 // Unknown: the folder is missing, not mounted or does not answer, so the file may come back with it.
 enum class Presence { There, Gone, Unknown };
-
-// What this process may do with a file or folder.
-struct FileRights
-{
-    bool mayRead = false;
-    bool mayWrite = false;
-    bool mayEnter = false;
-};
 
 // Operations on files and folder trees. One that answers true was done completely; one that fails leaves source and target as
 // they were. Links are never followed. Any thread.
@@ -78,22 +73,32 @@ struct FileHandler
     // Reads resources (":/...") too, but no pipes or devices.
     static std::optional<QByteArray> readFile(const QString &path);
 
-    // Empty when the path's share is not mounted, or does not answer within ten seconds.
+    // Asks about a path that may lie on a share. Empty when that does not answer within ten seconds. The question goes on then,
+    // so it may use nothing but the path.
+    template<typename Answer>
+    static std::optional<Answer> ask(Answer (*question)(const QString &), const QString &path)
+    {
+        const auto answer = std::make_shared<Answer>();
+        return returns(path, [=] { *answer = question(path); }) ? std::optional(*answer) : std::nullopt;
+    }
+
+    // Empty when the path's share is not mounted, or does not answer.
     static std::optional<bool> exists(const QString &path);
 
     // Without links. Empty when the path does not exist, and when its share does not answer.
     static QString canonicalPath(const QString &path);
 
-    // Empty when the path's share does not answer.
-    static std::optional<FileRights> rightsTo(const QString &path);
+    // What the system knows of the item: its kind, size, owner, our rights to it and its path without links. To read that from
+    // the result asks nobody any more. Empty when the path does not exist, and when its share is not mounted or does not answer.
+    static std::optional<QFileInfo> infoOf(const QString &path);
 
-    // Replaces those ten seconds for the calling thread: a window can't wait that long.
+    // Replaces the ten seconds for the calling thread: a window can't wait that long.
     static void setPatience(std::chrono::milliseconds);
 
     // True when exists() says so.
     static bool isReachable(const QString &folder);
 
-    // True when calls on the folder return, whether it exists or not. Cheap enough to ask for each job.
+    // True when calls on the folder return, whether it exists or not.
     static bool answers(const QString &folder);
 
     // True when the path's folder is missing, not mounted or does not answer.
@@ -118,6 +123,10 @@ struct FileHandler
     static QString childPath(const QString &folder, const QString &name);
 
     static QString formatSize(qint64 bytes);
+
+private:
+    // False when the path's share does not answer the question in time.
+    static bool returns(const QString &path, const std::function<void()> &question);
 };
 
 // Removes the files and folders that it holds when it goes out of scope.

@@ -1,4 +1,5 @@
-// The questions of FileHandler that must return even when a share hangs.
+// The questions of FileHandler that return even when a share hangs. Whoever asks for a path that others have chosen, in a thread
+// for which somebody waits, goes through these.
 #include "corekit/files/file_handler.h"
 
 #include "corekit/files/known_mounts.h"
@@ -6,7 +7,6 @@
 
 #include <QFile>
 #include <QFileInfo>
-#include <QHash>
 #include <QSet>
 
 #include <condition_variable>
@@ -30,65 +30,56 @@ QString existingPath(const QString &path)
     return QFileInfo::exists(path) ? QFileInfo(path).canonicalFilePath() : QString();
 }
 
-FileRights rightsOf(const QString &path)
+// It remembers all that it was asked for here.
+QFileInfo lookAt(const QString &path)
 {
-    const QFileInfo item(path);
-    return {.mayRead = item.isReadable(), .mayWrite = item.isWritable(), .mayEnter = item.isExecutable()};
+    QFileInfo info(path);
+    info.stat();
+    (void)info.canonicalFilePath();
+    return info;
+}
+
+// 0 when there is an item of that name.
+int errorOf(const QString &path)
+{
+    struct stat status;
+    return ::lstat(QFile::encodeName(path), &status) == 0 ? 0 : errno;
 }
 
 // Asks shares on threads of their own, and knows which of them hang.
 class ShareProbe
 {
 public:
-    // Empty when the path's share does not answer in time, or has not yet answered an earlier question.
-    template<typename Answer>
-    std::optional<Answer> ask(Answer (*question)(const QString &), const QString &path, const QString &mountPoint)
+    // False when the share does not answer in time, or has not yet answered an earlier question.
+    bool ask(const std::function<void()> &question, const QString &mountPoint)
     {
         std::unique_lock lock(m_mutex);
         if (m_hanging.contains(mountPoint))
-            return std::nullopt;
-        const auto answer = std::make_shared<std::optional<Answer>>();
+            return false;
+        const auto isAnswered = std::make_shared<bool>(false);
         try {
-            std::thread([=, this] { askAndTell(question, path, mountPoint, *answer); }).detach();
+            std::thread([=, this] { askAndTell(question, mountPoint, *isAnswered); }).detach();
         } catch (const std::system_error &) { // The system has no thread to spare.
-            return std::nullopt;
+            return false;
         }
-        if (!m_answered.wait_for(lock, patience, [&] { return answer->has_value(); }))
+        if (!m_answered.wait_for(lock, patience, [&] { return *isAnswered; }))
             m_hanging.insert(mountPoint);
-        return *answer;
-    }
-
-    // An answer counts for a second: a thousand jobs may lie in the folder.
-    bool answers(const QString &folder, const QString &mountPoint)
-    {
-        {
-            const std::lock_guard lock(m_mutex);
-            m_lastAnswers.removeIf([](const auto &entry) { return Clock::now() - entry.value() >= 1s; });
-            if (m_lastAnswers.contains(folder))
-                return true;
-        }
-        return ask(existingPath, folder, mountPoint).has_value();
+        return *isAnswered;
     }
 
 private:
-    using Clock = std::chrono::steady_clock;
-
-    template<typename Answer>
-    void askAndTell(Answer (*question)(const QString &), const QString &path, const QString &mountPoint,
-                    std::optional<Answer> &answer)
+    void askAndTell(const std::function<void()> &question, const QString &mountPoint, bool &isAnswered)
     {
-        const Answer found = question(path);
+        question();
         const std::lock_guard lock(m_mutex);
-        answer = found;
+        isAnswered = true;
         m_hanging.remove(mountPoint);
-        m_lastAnswers.insert(path, Clock::now());
         m_answered.notify_all();
     }
 
     std::mutex m_mutex;
     std::condition_variable m_answered;
     QSet<QString> m_hanging;
-    QHash<QString, Clock::time_point> m_lastAnswers;
 };
 
 ShareProbe &shareProbe()
@@ -98,12 +89,16 @@ ShareProbe &shareProbe()
     return *probe;
 }
 
-bool canBeAsked(const QString &folder)
-{
-    return FileHandler::answers(folder) && !KnownMounts::isUnmounted(folder);
-}
-
 } // namespace
+
+bool FileHandler::returns(const QString &path, const std::function<void()> &question)
+{
+    const platform::Mount mount = KnownMounts::mountOf(path);
+    if (!mount.isLocal)
+        return shareProbe().ask(question, mount.point);
+    question();
+    return true;
+}
 
 std::optional<bool> FileHandler::exists(const QString &path)
 {
@@ -114,25 +109,24 @@ std::optional<bool> FileHandler::exists(const QString &path)
     const platform::Mount mount = KnownMounts::mountOf(path);
     if (mount.isLocal)
         return QFileInfo::exists(path);
-    const std::optional<QString> answer = shareProbe().ask(existingPath, path, mount.point);
+    const std::optional<QString> answer = ask(existingPath, path);
     if (!answer)
         return std::nullopt;
     // When the line has broken, not even the mount point seems to exist.
-    if (answer->isEmpty() && shareProbe().ask(existingPath, mount.point, mount.point).value_or(QString()).isEmpty())
+    if (answer->isEmpty() && ask(existingPath, mount.point).value_or(QString()).isEmpty())
         return std::nullopt;
     return !answer->isEmpty();
 }
 
 QString FileHandler::canonicalPath(const QString &path)
 {
-    const platform::Mount mount = KnownMounts::mountOf(path);
-    return mount.isLocal ? existingPath(path) : shareProbe().ask(existingPath, path, mount.point).value_or(QString());
+    return ask(existingPath, path).value_or(QString());
 }
 
-std::optional<FileRights> FileHandler::rightsTo(const QString &path)
+std::optional<QFileInfo> FileHandler::infoOf(const QString &path)
 {
-    const platform::Mount mount = KnownMounts::mountOf(path);
-    return mount.isLocal ? rightsOf(path) : shareProbe().ask(rightsOf, path, mount.point);
+    const std::optional<QFileInfo> info = KnownMounts::isUnmounted(path) ? std::nullopt : ask(lookAt, path);
+    return info && info->exists() ? info : std::nullopt;
 }
 
 void FileHandler::setPatience(std::chrono::milliseconds time)
@@ -147,25 +141,23 @@ bool FileHandler::isReachable(const QString &folder)
 
 bool FileHandler::answers(const QString &folder)
 {
-    const platform::Mount mount = KnownMounts::mountOf(folder);
-    return mount.isLocal || shareProbe().answers(folder, mount.point);
+    return KnownMounts::mountOf(folder).isLocal || ask(existingPath, folder);
 }
 
 bool FileHandler::isAway(const QString &path)
 {
-    const QString folder = folderOf(path);
-    return !canBeAsked(folder) || !QFileInfo::exists(folder);
+    return !isReachable(folderOf(path));
 }
 
 Presence FileHandler::presenceOf(const QString &path)
 {
-    if (!canBeAsked(folderOf(path)))
+    if (KnownMounts::isUnmounted(folderOf(path)))
         return Presence::Unknown;
-    struct stat status;
-    if (::lstat(QFile::encodeName(path), &status) == 0)
+    const std::optional<int> error = ask(errorOf, path);
+    if (error == 0)
         return Presence::There;
     // The share may have been unmounted since the first question.
-    return errno == ENOENT && !isAway(path) ? Presence::Gone : Presence::Unknown;
+    return error == ENOENT && !isAway(path) ? Presence::Gone : Presence::Unknown;
 }
 
 } // namespace ZECore

@@ -25,10 +25,11 @@ QString chosenFolder(const FlowObject &element)
     return element.is(ElementType::Application) || path == automanagedValue ? QString() : path;
 }
 
-// A relative path would begin at the folder in which somebody has started the server.
-bool isUsable(const QString &path)
+// Empty when there is no such folder now. A relative path would begin at the folder in which somebody has started the server.
+std::optional<QFileInfo> findFolder(const QString &path)
 {
-    return QDir::isAbsolutePath(path) && FileHandler::isReachable(path) && QFileInfo(path).isDir();
+    const std::optional<QFileInfo> folder = QDir::isAbsolutePath(path) ? FileHandler::infoOf(path) : std::nullopt;
+    return folder && folder->isDir() ? folder : std::nullopt;
 }
 
 // An element that takes its files would take our folders from above, too. The root of the machine is refused to all.
@@ -67,16 +68,19 @@ QStringList personalFolders(const QString &home)
 
 // An account that only receives files, by FTP for example, has a home folder in which no program keeps settings. That is a fine
 // hot folder.
-bool holdsSomebodysFiles(const QString &folder)
+bool holdsSomebodysFiles(const QString &folder, uint owner)
 {
-    const auto isHisPlace = [&folder](const QString &home) {
-        if (home.isEmpty() || !QFileInfo::exists(home + u"/.config"_s))
+    const auto isHisPlace = [&folder](const QString &path) {
+        if (path.isEmpty() || FileHandler::exists(path + u"/.config"_s) == false)
             return false;
-        const auto isThis = [&](const QString &name) { return QFileInfo(home + '/' + name).canonicalFilePath() == folder; };
-        return platform::isWithin(home, folder) || std::ranges::any_of(personalFolders(home), isThis);
+        const QString home = FileHandler::canonicalPath(path);
+        if (home.isEmpty()) // Its share does not answer.
+            return platform::isWithin(path, folder);
+        const auto isThis = [&](const QString &name) { return FileHandler::canonicalPath(home + '/' + name) == folder; };
+        return platform::isWithin(home, folder) ||
+               std::ranges::any_of(FileHandler::ask(personalFolders, home).value_or(QStringList()), isThis);
     };
-    return isHisPlace(QFileInfo(QDir::homePath()).canonicalFilePath()) ||
-           isHisPlace(QFileInfo(platform::homeOf(QFileInfo(folder).ownerId())).canonicalFilePath());
+    return isHisPlace(QDir::homePath()) || isHisPlace(platform::homeOf(owner));
 }
 
 } // namespace
@@ -89,7 +93,7 @@ bool takesItsFiles(const FlowObject &element)
 QString formerFolderOf(const FlowObject &element)
 {
     const QString former = element.getField(XMLKey::PATH).getProperty(automanagedPathAttribute);
-    const bool isFormer = !chosenFolder(element).isEmpty() && !former.isEmpty() && QFileInfo(former).isDir();
+    const bool isFormer = !chosenFolder(element).isEmpty() && findFolder(former);
     return isFormer && takesItsFiles(element) ? former : QString();
 }
 
@@ -98,7 +102,7 @@ QList<Finding> findUnreachableFolders(const Flow &flow)
     QList<Finding> findings;
     for (const FlowObject &element : flow.getFlowObjects()) {
         const QString path = chosenFolder(element);
-        if (!path.isEmpty() && !isUsable(path))
+        if (!path.isEmpty() && !findFolder(path))
             findings.append(
                 {.text = u"User-managed backing folder does not exist"_s, .objectId = element.getId(), .fieldName = u"Path"_s});
     }
@@ -112,14 +116,14 @@ QList<Finding> findForbiddenFolders(const Flow &flow, const SettingsValues &sett
         findings.append({.text = text, .objectId = element.getId(), .fieldName = u"Path"_s});
     };
     for (const FlowObject &element : flow.getFlowObjects()) {
-        const QString path = chosenFolder(element);
-        if (path.isEmpty() || !isUsable(path))
+        const std::optional<QFileInfo> chosen = findFolder(chosenFolder(element));
+        if (!chosen)
             continue;
-        const QString folder = QFileInfo(path).canonicalFilePath();
+        const QString folder = chosen->canonicalFilePath();
         const bool takesFiles = takesItsFiles(element);
         if (holdsOurData(folder, takesFiles, settings))
             add(element, u"The server keeps its own data in this folder"_s);
-        else if (takesFiles && holdsSomebodysFiles(folder))
+        else if (takesFiles && holdsSomebodysFiles(folder, chosen->ownerId()))
             add(element, u"Somebody keeps their own files in this folder; choose one that is for jobs only"_s);
     }
     return findings;

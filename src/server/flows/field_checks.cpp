@@ -1,6 +1,7 @@
 #include "server/flows/field_checks.h"
 
 #include "corekit/element/dawnlit_plugin.h"
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
 #include "corekit/flow/validation.h"
 #include "corekit/log/log_message.h"
@@ -78,13 +79,15 @@ bool passesDeclaredValidation(const FlowObjectField &field, const Questions &que
     return !has(validation, u"Custom"_s) || (!isAsked && !isUnfinished) || questions.accepts(field);
 }
 
+// A file on a share that is silent for now is no fault of the flow.
 QString faultOfType(const FlowObjectField &field)
 {
     const QString type = field.getProperty(XMLKey::TYPE);
     const QString value = field.getValue();
     const bool isInline = field.getProperty(XMLKey::EDITOR) == XMLValues::EDITOR_INLINE;
     const bool isAbsolute = QDir::isAbsolutePath(value);
-    if (type == u"string" && field.getProperty(XMLKey::VALIDATE) == u"checkpath" && isAbsolute && !QFileInfo::exists(value))
+    if (type == u"string" && field.getProperty(XMLKey::VALIDATE) == u"checkpath" && isAbsolute &&
+        FileHandler::exists(value) == false)
         return u"Settings file does not exist"_s;
     bool isNumber = false;
     value.toInt(&isNumber);
@@ -92,7 +95,7 @@ QString faultOfType(const FlowObjectField &field)
         return u"Invalid number value"_s;
     const FlowObject element = field.getObject();
     const bool isCheckedAsFolder = element.isWatchedFolder() || element.is(ElementType::ArchiveHierarchy);
-    if (type == u"path" && !field.isDynamic() && !isCheckedAsFolder && !QFileInfo::exists(value))
+    if (type == u"path" && !field.isDynamic() && !isCheckedAsFolder && FileHandler::exists(value) == false)
         return u"Specified file does not exist"_s;
     if (type == u"bool" && isInline && value != u"Yes" && value != u"No")
         return u"Field doesn't contain boolean value"_s;
@@ -159,7 +162,7 @@ QString faultOfSettings(const FlowObject &element, const FlowObjectField &field,
     const QString editors = field.getProperty(XMLKey::EDITOR);
     const auto uses = [&](const char *editor) { return field.getSubType() == editor || editors == editor; };
     if (uses("askplugin") && QDir::isAbsolutePath(value))
-        return QFileInfo::exists(value) ? QString() : u"Settings file does not exist"_s;
+        return FileHandler::exists(value) == false ? u"Settings file does not exist"_s : QString();
     if (uses("askplugin"))
         return plugin.hasProperty(value, field.getName()) ? QString() : missing;
     const FieldValues chosen = uses("askplugin2") ? element.getFieldAsValues(field.getName()) : FieldValues();

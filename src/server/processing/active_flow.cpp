@@ -134,9 +134,7 @@ void launch(const ActiveFlow &active, const FlowObject &application, GAInputFold
     if (!application.getFieldAsBool(XMLKey::GENAPPKNOWN) || !application.getFieldAsBool(XMLKey::GENAPPLAUNCH))
         return;
     const QString program = application.getFieldAsString(XMLKey::PATH);
-    if (!QFileInfo::exists(program))
-        log_assert(u"Incorrect application path: "_s + program, "addApplications");
-    const auto process = startOnce(program);
+    const auto process = FileHandler::isReachable(program) ? startOnce(program) : std::nullopt;
     if (!process) {
         warn(*active.flow, application, LogType::Error, "Failed to start generic application: %1", program);
         return;

@@ -47,10 +47,11 @@ bool mayTakeJobsFrom(const FlowObject &element)
 {
     if (!element.is(ElementType::Folder) || element.isEndFolder())
         return true;
-    const std::optional<FileRights> rights = FileHandler::rightsTo(element.getFolderPath());
-    if (!rights) // Its share has just fallen silent. The next check tells that.
+    const std::optional<QFileInfo> folder = FileHandler::infoOf(element.getFolderPath());
+    if (!folder) // Its share has just fallen silent. The next check tells that.
         return true;
-    return rights->mayRead && rights->mayEnter && (rights->mayWrite || element.getFieldAsBool(XMLKey::LEAVEORIGINALS));
+    return folder->isReadable() && folder->isExecutable() &&
+           (folder->isWritable() || element.getFieldAsBool(XMLKey::LEAVEORIGINALS));
 }
 
 QList<FlowObject> elementsWithFolder(const Flow &flow)

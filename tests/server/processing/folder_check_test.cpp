@@ -3,6 +3,8 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/problems/element_problems.h"
+#include "server/flows/chosen_folders.h"
+#include "server/settings/settings_values.h"
 #include "server/support/flow_maker.h"
 #include "server/support/idle_server.h"
 #include "server/support/scratch_volume.h"
@@ -58,8 +60,9 @@ TEST(FolderCheck, TheDashboardNamesWhatIsAway)
     IFlowManager::setInstance(nullptr);
 }
 
-// The housekeeping does it, which also starts flows again and cleans up.
-TEST(FolderCheck, ReturnsWheneverAShareFallsSilent)
+// The housekeeping checks folders, and also starts flows again and cleans up. Everybody waits for the start of a flow, and for
+// the dashboard, which looks for problem jobs.
+TEST(FolderCheck, NobodyWaitsForAShareThatFallsSilent)
 {
     if (!enterMountNamespace())
         GTEST_SKIP() << "This user may not mount file systems.";
@@ -70,24 +73,40 @@ TEST(FolderCheck, ReturnsWheneverAShareFallsSilent)
     FlowMaker maker("1", "Ads");
     maker.connect(maker.folder("In", point + "/in"), maker.folder("Out", point + "/out"));
     flows.put(maker.flow().freeze());
+    FlowMaker local("2", "Local");
+    local.connect(local.folder("In", root.filePath("in")), local.folder("Out", root.filePath("out")));
     IFlowManager::setInstance(&flows);
     KnownMounts::open(root.filePath("mounts.list"));
-    const auto cleanUp = qScopeGuard([] {
+    const QByteArray realHome = qgetenv("HOME");
+    qputenv("HOME", QFile::encodeName(point + "/home"));
+    const auto cleanUp = qScopeGuard([&] {
+        qputenv("HOME", realHome);
         KnownMounts::open({});
         IFlowManager::setInstance(nullptr);
     });
 
-    constexpr int callsOfACheck = 40;
-    for (int answers = 1; answers <= callsOfACheck; ++answers) {
-        std::optional<SilentShare> share(std::in_place, point, answers);
-        if (!share->isMounted() || platform::mountOf(point, platform::MountsAsOf::Now).isLocal)
-            GTEST_SKIP() << "This machine can't do it, or an earlier test of this process has opened the list of mounts";
-        const auto check = std::async(std::launch::async, [] {
-            FileHandler::setPatience(50ms);
-            FolderCheck().check({"1"});
-        });
-        EXPECT_EQ(check.wait_for(10s), std::future_status::ready) << answers;
-        share.reset();
-        check.wait();
+    const struct
+    {
+        const char *name;
+        int calls;
+        std::function<void()> look;
+    } looks[] = {
+        {"a check of folders", 40, [] { FolderCheck().check({"1"}); }},
+        {"a start with a home folder on the share", 30, [&] { (void)findForbiddenFolders(local.flow(), SettingsValues()); }},
+        {"a look for a job", 5, [&] { (void)FileHandler::presenceOf(point + "/in/a.pdf"); }},
+    };
+    for (const auto &[name, calls, look] : looks) {
+        for (int answers = 1; answers <= calls; ++answers) {
+            std::optional<SilentShare> share(std::in_place, point, answers);
+            if (!share->isMounted() || platform::mountOf(point, platform::MountsAsOf::Now).isLocal)
+                GTEST_SKIP() << "This machine can't do it, or an earlier test of this process has opened the list of mounts";
+            const auto answer = std::async(std::launch::async, [&look] {
+                FileHandler::setPatience(50ms);
+                look();
+            });
+            EXPECT_EQ(answer.wait_for(10s), std::future_status::ready) << name << ' ' << answers;
+            share.reset();
+            answer.wait();
+        }
     }
 }
