@@ -1,6 +1,8 @@
 #include "designer/flows/flow_exchange.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/path_text.h"
+#include "corekit/flow/flow_package.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/flow_changes.h"
 #include "designer/canvas/flow_lock.h"
@@ -89,12 +91,11 @@ QStringList readableByServer(const QStringList &packages, const std::shared_ptr<
     return readable;
 }
 
-QString writableByServer(const QString &package, ZECore::FileAutoCleaner &places)
+QString writableByServer(const QString &package, const std::shared_ptr<ZECore::FileAutoCleaner> &places)
 {
-    const QFileInfo file(package);
-    const bool isOurs = QFileInfo(file.path()).isWritable();
-    const SharedFolder shared = isOurs ? makeSharedFolder(ACCESSPERMS, places) : SharedFolder();
-    return shared.folder.isOpen() ? shared.path + u'/' + file.fileName() : package;
+    const auto target = ZECore::FileHandler::infoOf(ZECore::folderOf(package));
+    const SharedFolder shared = target && target->isWritable() ? makeSharedFolder(ACCESSPERMS, *places) : SharedFolder();
+    return shared.folder.isOpen() ? shared.path + u'/' + ZECore::fileNameOf(package) : package;
 }
 
 } // namespace
@@ -224,15 +225,18 @@ QFuture<FlowExchange::Exported> FlowExchange::exportOne(QString id, QString path
             co_return Exported{true, (refusal.messages + refusal.fieldMessages.values()).join(u'\n')};
         }
     }
-    ZECore::FileAutoCleaner places;
-    const QString written = writableByServer(path, places);
+    const auto places = std::make_shared<ZECore::FileAutoCleaner>();
+    const QString written = (co_await GuiLib::inBackground(writableByServer, path, places)).value_or(path);
     const auto refusal = co_await m_connection.exportFlow(id, written);
     if (!refusal)
         co_return Exported();
+    QString problem = FlowValidator::fromXml(*refusal).messages.join(u'\n');
+    if (refusal->isEmpty() && written != path)
+        problem = (co_await GuiLib::inBackground(ZECore::putPackage, written, path)).value_or(tr("unknown error"));
     Exported exported{true, {}};
     view = m_flows.flow(id);
-    if (!refusal->isEmpty() || (written != path && !ZECore::FileHandler::replace(written, path))) {
-        exported.reason = tr("'%1' cannot be written.").arg(path);
+    if (!refusal->isEmpty() || !problem.isEmpty()) {
+        exported.reason = tr("'%1' cannot be written: %2").arg(path, problem);
     } else if (view && view->isActive()) { // the server takes no change of a running flow, not even its lock
         const auto hasOurLock = co_await GuiLib::inBackground(FlowLock::putIntoPackage, view->flow(), path);
         if (hasOurLock != Reply::Yes)

@@ -4,13 +4,13 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
+#include "corekit/flow/flow_package.h"
 #include "corekit/flow/manifest.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/xml/xml_node.h"
 #include "env/env_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
-#include "platform/file_replacement.h"
 #include "platform/paths.h"
 #include "server/settings/settings_values.h"
 #include "server/tools/tool_registry.h"
@@ -21,9 +21,6 @@ using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 namespace {
-
-// A package holds the passwords of the flow's accounts.
-constexpr QFile::Permissions ownerAndGroup = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::WriteGroup;
 
 const QString cannotPack = u"the server can't write to its folder for temporary files"_s;
 
@@ -80,7 +77,7 @@ void collect(const FlowObject &object, FlowObjectField field, IDawnlitPlugin *pl
     QString value = field.getValue();
     QString file;
     bool isPlainFile = false;
-    if (QFileInfo(value).isFile())
+    if (const auto info = QDir::isAbsolutePath(value) ? FileHandler::infoOf(value) : std::nullopt; info && info->isFile())
         sets.insert(value, {.path = value, .value = value});
     else if (!value.isEmpty() && plugin && plugin->hasProperty(value, {}) &&
              plugin->exportProperty(value, folder, file, isPlainFile)) {
@@ -105,27 +102,6 @@ void copyPropertySets(const PropertySets &sets, const QDir &folder, Manifest &ma
         else
             Logging::instance().log(LogType::Warning, u"Export error: can't copy property set '%1'"_s, set.value);
     }
-}
-
-// A folder of that name is not replaced.
-bool isPlaceForPackage(const QString &path)
-{
-    return QDir::isAbsolutePath(path) && !QFileInfo(path).isDir();
-}
-
-// Returns the reason when that fails.
-QString putInPlace(const QString &archive, const QString &package)
-{
-    constexpr qint64 bytesAtOnce = 1 << 20;
-    QFile from(archive);
-    platform::FileReplacement to(package);
-    if (!from.open(QIODevice::ReadOnly))
-        return from.errorString();
-    if (!to.open(QIODevice::WriteOnly) || !to.setPermissions(ownerAndGroup))
-        return to.errorString();
-    while (!from.atEnd() && to.write(from.read(bytesAtOnce)) > 0) {
-    }
-    return from.atEnd() && to.commit() ? QString() : to.errorString();
 }
 
 // Returns the reason when that fails.
@@ -164,27 +140,26 @@ QString write(Flow &flow, const QString &package, const ToolRegistry &tools, con
     const QString archive = work + u"/package.zip"_s;
     const bool isPacked = flow.save(folder.filePath(u"flow.xml"_s), true) && manifest.save(folder.filePath(u"manifest.xml"_s)) &&
                           ZipHelper::compressFolderContents(folder.path(), archive);
-    return isPacked ? putInPlace(archive, package) : cannotPack;
+    return isPacked ? putPackage(archive, package) : cannotPack;
 }
 
 } // namespace
 
-bool FlowExport::exportFlow(FlowPtr flow, const QString &package, const ToolRegistry &tools, const SettingsValues &settings)
+QString FlowExport::exportFlow(FlowPtr flow, const QString &package, const ToolRegistry &tools, const SettingsValues &settings)
 {
     const auto copy = flow->clone();
     for (const char *picture : {"ImagePath", "HeaderImagePath"})
         if (copy->getHeader().hasField(picture))
             copy->getHeader().getField(picture).setOpaque();
-    const QString problem =
-        isPlaceForPackage(package) ? write(*copy, package, tools, settings) : u"this is no place for a file"_s;
+    const QString problem = write(*copy, package, tools, settings);
     if (!problem.isEmpty()) {
         Logging::instance().log({.type = LogType::Error,
                                  .text = u"Failed to export flow to %1"_s,
                                  .argument = u"'%1': %2"_s.arg(package, problem),
                                  .flow = flow->getFlowName()});
-        return false;
+        return problem;
     }
     Logging::instance().log({.type = LogType::Info, .text = u"Flow was successfully exported"_s, .flow = flow->getFlowName()});
     log_debug(u"Flow was exported to file: "_s + package, "FlowExport::exportFlow");
-    return true;
+    return {};
 }

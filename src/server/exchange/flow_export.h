@@ -9,5 +9,7 @@ struct SettingsValues;
 // server's own files and hidden ones stay out of it.
 struct FlowExport
 {
-    [[nodiscard]] static bool exportFlow(ZECore::FlowPtr, const QString &package, const ToolRegistry &, const SettingsValues &);
+    // Returns the reason when that fails.
+    [[nodiscard]] static QString exportFlow(ZECore::FlowPtr, const QString &package, const ToolRegistry &,
+                                            const SettingsValues &);
 };

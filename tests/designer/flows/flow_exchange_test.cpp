@@ -106,12 +106,12 @@ TEST(FlowExchange, WhatTheServerRefusesIsNotExportedAndNoNewFlowIsThrownAway)
 {
     Exchange flows;
     flows.server.refuse(u"SubmitFlow"_s, {}, {}, u"Folder with the same name exists"_s);
-    const auto reasonUnder = [&](const QString &title) {
+    const auto reasonUnder = [&](const QString &title, const QString &reason = u"Folder with the same name exists"_s) {
         QMessageBox *message = flows.designer.message(title);
         const QString words = message ? message->text() + message->informativeText() : QString();
         if (message)
             message->close();
-        EXPECT_TRUE(words.contains("Folder with the same name exists"_L1)) << words;
+        EXPECT_TRUE(words.contains(reason)) << words;
         return words;
     };
     const QString package = flows.folder.filePath(u"A.sflow"_s);
@@ -119,6 +119,11 @@ TEST(FlowExchange, WhatTheServerRefusesIsNotExportedAndNoNewFlowIsThrownAway)
     reasonUnder(u"Flow export failed"_s);
     EXPECT_FALSE(QFileInfo::exists(package));
     EXPECT_EQ(flows.server.timesAsked(u"ExportFlow"_s), 0);
+
+    flows.server.heal();
+    flows.finish(flows.exchange().exportFlows({flows.id(u"A"_s)}, flows.folder.filePath(u"gone/A.sflow"_s)));
+    reasonUnder(u"Flow export failed"_s, u"No space left on device"_s);
+    flows.server.refuse(u"SubmitFlow"_s, {}, {}, u"Folder with the same name exists"_s);
 
     flows.finish(flows.exchange().duplicateFlows({flows.id(u"A"_s)}));
     const QString words = reasonUnder(u"Flow creation failed"_s);
