@@ -36,6 +36,9 @@ std::unique_ptr<QValidator> numberValidator(const QString &tag)
         {XMLKey::SETJOBPRIORITY, -999999999, 999999999},
         {XMLValues::UP_IC_QUILLONPORT, 49152, 65535},
         {XMLValues::UP_IC_PICTORAPORT, 49152, 65535},
+        {XMLKey::FTPPORT, 1, 65535},
+        {XMLValues::UP_MS_SMTPPORT, 1, 65535},
+        {XMLValues::UP_FP_PROXYPORT, 0, 65535},
         {{}, 0, 999999},
     };
     // The server would read "1.000" as 1 and "1,000" as no number.

@@ -76,6 +76,7 @@ TEST(Preferences, AWrongValueIsNamedAndHoldsBackOk)
     } cases[] = {
         {cleanUpKey, u"99:99"_s, u"Run cleanup starting at (hh:mm): Enter a time"_s},
         {u"Processing/ConcurrentFileTransfers"_s, u"many"_s, u"Concurrent file transfers: Enter a whole number"_s},
+        {XMLValues::UP_MS_SMTPPORT, u"99999"_s, u"SMTP port: Enter a whole number from 1 to 65535"_s},
         {XMLValues::UP_IC_PICTORAPORT, u"51053"_s,
          u"Port for Nevaro Designer: Port 51053 is the value of 'Port for Nevaro Watchdog'"_s},
         {XMLValues::UP_IC_WATCHDOGPORT, u"80"_s, u"from 49152 through 65535"_s},
