@@ -83,11 +83,10 @@ private:
         QPluginLoader loader(file.filePath());
         QObject *const root = loader.instance();
         if (!root)
-            return log_debug(u"Plugin can not be loaded: "_s + file.fileName() + u"; error: "_s + loader.errorString(),
-                             "OstrelServer::loadAllPlugins");
+            return tellOfFailure(file, u"Plugin '%1' can't be loaded: "_s + loader.errorString(), file.fileName());
         const ToolRegistry::ToolPtr tool = toolOf(*root, file.path());
         if (!tool)
-            return report(LogType::Warning, u"Plugin '%1' can't be loaded: invalid library"_s, file.fileName(), file.path());
+            return tellOfFailure(file, u"Plugin '%1' can't be loaded: invalid library"_s, file.fileName());
         if (!isLeftOut(*tool, "PluginLoader::loadPlugins"))
             add(tool, file.absoluteFilePath(), Origin::Library);
     }
@@ -111,6 +110,12 @@ private:
         return adaptor;
     }
 
+    static void tellOfFailure(const QFileInfo &file, const QString &text, const QString &name)
+    {
+        AlertManager::instance().addTrouble(file.filePath(),
+                                            {.type = LogType::Error, .text = text, .argument = name, .folder = file.path()});
+    }
+
     void addPackage(const QFileInfo &file)
     {
         QString error;
@@ -118,12 +123,8 @@ private:
         if (!element) {
             const QString fullName = ScriptPackageDeclaration::fromPackage(file.absoluteFilePath()).getFullName();
             const QString name = LocalizeManager::instance().translate(fullName, u"Configurator"_s);
-            // Its flows start all the same, and nobody would notice a timer that never runs.
-            return AlertManager::instance().addTrouble(file.filePath(),
-                                                       {.type = LogType::Error,
-                                                        .text = u"Scripted plugin '%1' can't be loaded: "_s + error,
-                                                        .argument = name.isEmpty() ? file.fileName() : name,
-                                                        .folder = file.path()});
+            return tellOfFailure(file, u"Scripted plugin '%1' can't be loaded: "_s + error,
+                                 name.isEmpty() ? file.fileName() : name);
         }
         const auto adaptor = std::make_shared<FlowElementAdaptor>(element, m_settings);
         adaptor->setResourceFolder(file.absolutePath());

@@ -4,8 +4,11 @@
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_interface.h"
+#include "corekit/log/message_text.h"
+#include "corekit/problems/alert_manager.h"
 #include "server/elements/element_timer.h"
 #include "server/elements/flow_element_adaptor.h"
+#include "server/flows/flow_validator.h"
 #include "server/points/checkpoint.h"
 #include "server/processing/folder_check.h"
 #include "server/processing/intake.h"
@@ -99,6 +102,7 @@ bool FlowProcessor::process(FlowPtr flow)
     ElementProblems::instance().resetFlow(flow->getId());
     noteMountsOf(*flow);
     warnOfSharedFolders(*flow);
+    tellOfMissingTools(*flow);
     m_queue.addFlowIJT(flow->getId());
     for (const FlowObject &bin : flow->getFlowObjects(ElementType::RecycleBin))
         active->leases.push_back(m_recycleBins.open(flow->getId(), bin.getId()));
@@ -168,6 +172,30 @@ void FlowProcessor::warnOfRival(const Flow &flow, const BasicWatchFolder &folder
     record.element = element.getName();
     record.folder = folder.getFolder();
     Logging::instance().log(record);
+}
+
+// The jobs of such an element become problem jobs, but nobody would notice a timer that never runs.
+void FlowProcessor::tellOfMissingTools(const Flow &flow) const
+{
+    for (const FlowObject &element : flow.getFlowObjects()) {
+        if (!needsTool(element) || m_tools.findTool(element.getType()))
+            continue;
+        const LogMessage record{
+            .type = LogType::Error,
+            .text = u"Element '%11' of flow '%12' does nothing: its script package or plug-in is missing or damaged. Install it "
+                    "again, and restart the server"_s,
+            .argument = conv(element.getName()) + u',' + conv(flow.getFlowName()),
+            .flow = flow.getFlowName(),
+            .element = element.getName()};
+        ElementProblems::instance().add({.flowId = flow.getId(),
+                                         .elementId = element.getId(),
+                                         .kind = ProblemKind::Server,
+                                         .module = Logging::instance().moduleName(),
+                                         .message = fillMessage(record),
+                                         .logMessage = record});
+        Logging::instance().log(record);
+        AlertManager::instance().addMessage(fillMessage(record));
+    }
 }
 
 void FlowProcessor::addElementTimers(ActiveFlow &active) const

@@ -63,6 +63,7 @@ private:
 
     std::vector<std::shared_ptr<ZECore::Runnable>> runnablesOf(const QString &flowId) const;
     void warnOfRival(const ZECore::Flow &, const ZECore::BasicWatchFolder &) const;
+    void tellOfMissingTools(const ZECore::Flow &) const;
     void addElementTimers(ActiveFlow &) const;
     void takeUpWaitingJobs(const ZECore::Flow &);
     static void start(ActiveFlow &, const std::shared_ptr<ZECore::Runnable> &);

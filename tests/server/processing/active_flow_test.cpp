@@ -51,3 +51,17 @@ TEST(ActiveFlow, ItsFirstConnectedProblemElementTakesTheProblemJobs)
         EXPECT_EQ(folder->flowObjectId(), element.getId());
     }
 }
+
+// Its script may have a timer, and nobody would notice that this never runs.
+TEST(ActiveFlow, AnElementWhosePackageIsGoneIsNamedOnTheDashboard)
+{
+    IdleServer server;
+    FlowMaker maker(u"1"_s, u"Ads"_s);
+    maker.connect(maker.element(u"Compress"_s, u"Newsletter"_s), maker.element(u"Folder"_s, u"Out"_s));
+    ASSERT_TRUE(server.processor.process(maker.flow().freeze()));
+    const QList<ElementProblem> problems = ElementProblems::instance().all();
+    ASSERT_EQ(problems.size(), 1);
+    EXPECT_TRUE(problems.first().message.contains("'Newsletter' of flow 'Ads' does nothing"_L1)) << problems.first().message;
+    EXPECT_TRUE(server.processor.deactivateFlow(u"1"_s));
+    EXPECT_TRUE(ElementProblems::instance().all().isEmpty());
+}
