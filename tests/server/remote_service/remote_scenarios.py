@@ -114,19 +114,27 @@ class Scenario(unittest.TestCase):
 
 class TheWholeWay(Scenario):
     def discover(self):
+        """Asks again and again, as a client does: a datagram may get lost. Another user's server may have the port."""
         with socket.socket(type=socket.SOCK_DGRAM) as udp:
             udp.setsockopt(socket.SOL_SOCKET, socket.SO_BROADCAST, 1)
-            udp.settimeout(30)
+            udp.settimeout(1)
             udp.bind(("127.0.0.1", 0))
             request = f'<ClientRequestList><DiscoverRequest PortNumber="{udp.getsockname()[1]}"/></ClientRequestList>'
-            udp.sendto(request.encode(), ("127.255.255.255", 50380))
-            while (reply := ET.fromstring(udp.recv(4096))[0].attrib)["PortNumber"] != str(PORT):
-                pass  # the server of another test
-        self.assertEqual((reply["ServerAddress"], reply["isUseSSL"]), ("127.0.0.1", "false"))
+
+            def reply():
+                if "can't discover" in "".join(anna.call("GetLogData", lastTime="").itertext()):
+                    return "port is taken"
+                udp.sendto(request.encode(), ("127.255.255.255", 50380))
+                try:
+                    while (answer := ET.fromstring(udp.recv(4096))[0].attrib)["PortNumber"] != str(PORT):
+                        pass  # the server of another test
+                    return answer["ServerAddress"], answer["isUseSSL"]
+                except TimeoutError:
+                    return None
+            return wait_for(reply)
 
     def runTest(self):
-        if "can't discover" not in "".join(anna.call("GetLogData", lastTime="").itertext()):  # else another user's server has the port
-            self.discover()
+        self.assertIn(self.discover(), [("127.0.0.1", "false"), "port is taken"])
         status = anna.call("GetStatus")
         self.assertEqual(status.findtext("res/mStatus"), "Connected")
         self.assertEqual(anna.call("GetFlowList07").findtext("flowList/flowName"), "Prepress")
