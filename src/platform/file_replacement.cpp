@@ -93,8 +93,13 @@ bool openForWriting(QFile &file, QIODevice::OpenMode mode)
 {
     const ItemPlace place = placeBehindOurLinks(QFile::encodeName(file.fileName()));
     const int start = mode & QIODevice::Append ? O_APPEND : O_TRUNC;
-    const int number =
-        ::openat(place.folder.number(), place.name, O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC | start, DEFFILEMODE);
+    const int number = openDespiteLease(place.folder.number(), place.name, O_WRONLY | O_CREAT | O_NOFOLLOW | start);
+    struct stat status;
+    if (::fstat(number, &status) == 0 && S_ISFIFO(status.st_mode)) {
+        ::close(number);
+        return false;
+    }
+    ::fcntl(number, F_SETFL, start & O_APPEND); // A device may let its writers wait.
     return number >= 0 && file.open(number, mode, QFile::AutoCloseHandle);
 }
 

@@ -32,7 +32,7 @@ private:
 };
 
 // Opens the file itself for writing, with QIODevice::Append or emptied. A missing one is made. Fails when the name is somebody
-// else's link.
+// else's link, or a pipe, whose reader could keep the writer waiting for ever.
 [[nodiscard]] bool openForWriting(QFile &, QIODevice::OpenMode);
 
 // Replaces the file by one with this content.

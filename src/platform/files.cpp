@@ -281,7 +281,7 @@ Writing writingStateOf(const QByteArray &path)
     return state;
 }
 
-int openDespiteLease(int folder, const QByteArray &name)
+int openDespiteLease(int folder, const QByteArray &name, int flags)
 {
     constexpr int mostTries = 20;
     constexpr auto pause = std::chrono::milliseconds(10);
@@ -289,7 +289,7 @@ int openDespiteLease(int folder, const QByteArray &name)
     for (int tries = 0; tries < mostTries; ++tries) {
         if (tries > 0)
             std::this_thread::sleep_for(pause);
-        file = ::openat(folder, name, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
+        file = ::openat(folder, name, flags | O_CLOEXEC | O_NONBLOCK, DEFFILEMODE);
         if (file >= 0 || errno != EWOULDBLOCK)
             break;
     }

@@ -2,6 +2,7 @@
 
 #include <QString>
 
+#include <fcntl.h>
 #include <optional>
 
 namespace platform {
@@ -46,10 +47,10 @@ enum class Writing { Open, Closed, Unknown };
 // owner or to a process with CAP_LEASE. The path is the name as it is on disk, in any encoding.
 [[nodiscard]] Writing writingStateOf(const QByteArray &path);
 
-// Opens a regular file of somebody else's for reading. Its owner may hold a lease on it, and the kernel lets readers wait for 45
-// seconds then. Honest holders, such as file servers, give it back within milliseconds, so this fails with EWOULDBLOCK soon
-// after.
-[[nodiscard]] int openDespiteLease(int folder, const QByteArray &name);
+// Opens a file that may be somebody else's, for reading unless the flags say otherwise. Its owner may hold a lease on it, and the
+// kernel lets others wait for 45 seconds then. Honest holders, such as file servers, give it back within milliseconds, so this
+// fails with EWOULDBLOCK soon after. Nor does it wait for the other end of a pipe.
+[[nodiscard]] int openDespiteLease(int folder, const QByteArray &name, int flags = O_RDONLY | O_NOFOLLOW);
 
 // False when another process has the file open, too. Then its owner can take a lease on it as soon as this one has closed it.
 // True where this process can't find out.

@@ -1,5 +1,7 @@
 #include "platform/regular_file.h"
 
+#include "platform/files.h"
+
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -16,7 +18,7 @@ bool RegularFile::open(OpenMode mode)
     struct stat status;
     int file = -1;
     if (item >= 0 && ::fstat(item, &status) == 0 && S_ISREG(status.st_mode))
-        file = ::open("/proc/self/fd/" + QByteArray::number(item), O_RDONLY | O_CLOEXEC);
+        file = openDespiteLease(AT_FDCWD, "/proc/self/fd/" + QByteArray::number(item), O_RDONLY);
     else if (item >= 0)
         errno = EINVAL;
     const int error = errno;

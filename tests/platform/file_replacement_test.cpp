@@ -6,7 +6,9 @@
 #include <QDir>
 #include <QTemporaryDir>
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 using namespace platform;
 
@@ -32,6 +34,21 @@ TEST(FileReplacement, FollowsOnlyOurLinks)
         EXPECT_EQ(contentOf(file), "whole");
         EXPECT_EQ(QDir(dir.filePath("open")).entryList(QDir::Files | QDir::Hidden), QStringList{"file"});
     }
+}
+
+// Somebody may have put it there who never reads.
+TEST(OpenForWriting, WritesIntoDevicesButNotIntoPipes)
+{
+    const QTemporaryDir dir;
+    const QByteArray path = QFile::encodeName(dir.filePath("pipe"));
+    ASSERT_EQ(::mkfifo(path, 0600), 0);
+    QFile pipe(dir.filePath("pipe"));
+    EXPECT_FALSE(openForWriting(pipe, QIODevice::WriteOnly));
+    const int reader = ::open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    EXPECT_FALSE(openForWriting(pipe, QIODevice::WriteOnly));
+    ::close(reader);
+    QFile device("/dev/null");
+    EXPECT_TRUE(openForWriting(device, QIODevice::WriteOnly));
 }
 
 TEST(FileReplacement, KeepsTheOldFileUntilTheNewOneIsComplete)

@@ -5,7 +5,10 @@
 
 #include <QTemporaryDir>
 
+#include <csignal>
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 using namespace platform;
 
@@ -25,4 +28,18 @@ TEST(RegularFile, OpensNothingThatCouldKeepTheReaderWaiting)
         EXPECT_EQ(file.readAll().isEmpty(), !isOpened) << path;
         EXPECT_EQ(contentOf(QString::fromLatin1(file.pathForLibraries())) == "missing", !isOpened) << path;
     }
+}
+
+TEST(RegularFile, DoesNotWaitForWhoeverHoldsALeaseOnIt)
+{
+    const QTemporaryDir dir;
+    const QString path = dir.filePath("file");
+    writeFile(path, "content");
+    const int holder = ::open(QFile::encodeName(path), O_RDWR | O_CLOEXEC);
+    // SIGIO would end this program.
+    ASSERT_EQ(::fcntl(holder, F_SETSIG, SIGURG) | ::fcntl(holder, F_SETLEASE, F_WRLCK), 0);
+    RegularFile file(path);
+    EXPECT_FALSE(file.open(QIODevice::ReadOnly));
+    ::close(holder);
+    EXPECT_TRUE(file.open(QIODevice::ReadOnly));
 }

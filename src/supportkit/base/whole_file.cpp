@@ -1,17 +1,16 @@
 #include "supportkit/base/whole_file.h"
 
+#include "platform/regular_file.h"
 #include "supportkit/environment/framework_environment.h"
-
-#include <QFile>
 
 using namespace Qt::StringLiterals;
 
-// A device or a growing file tells no size that could be relied on.
+// A file in /proc or a growing one tells no size that could be relied on.
 std::optional<QByteArray> readWholeFile(const QString &path, BaseFrameworkEnvironment &environment)
 {
     constexpr qint64 pieceSize = 64 * 1024;
     constexpr qint64 largestFile = 256 * 1024 * 1024;
-    QFile file(path);
+    platform::RegularFile file(path);
     if (!file.open(QIODevice::ReadOnly))
         return std::nullopt;
     QByteArray content;
