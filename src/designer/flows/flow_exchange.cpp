@@ -230,12 +230,14 @@ QFuture<FlowExchange::Exported> FlowExchange::exportOne(QString id, QString path
     const auto refusal = co_await m_connection.exportFlow(id, written);
     if (!refusal)
         co_return Exported();
-    QString problem = FlowValidator::fromXml(*refusal).messages.join(u'\n');
-    if (refusal->isEmpty() && written != path)
+    QString problem;
+    if (!refusal->isEmpty())
+        problem = tr("the server's log says why");
+    else if (written != path)
         problem = (co_await GuiLib::inBackground(ZECore::putPackage, written, path)).value_or(tr("unknown error"));
     Exported exported{true, {}};
     view = m_flows.flow(id);
-    if (!refusal->isEmpty() || !problem.isEmpty()) {
+    if (!problem.isEmpty()) {
         exported.reason = tr("'%1' cannot be written: %2").arg(path, problem);
     } else if (view && view->isActive()) { // the server takes no change of a running flow, not even its lock
         const auto hasOurLock = co_await GuiLib::inBackground(FlowLock::putIntoPackage, view->flow(), path);

@@ -12,7 +12,6 @@
 #include "server/elements/element_questions.h"
 #include "server/exchange/flow_export.h"
 #include "server/exchange/flow_import.h"
-#include "server/flows/finding.h"
 #include "server/flows/hidden_fields.h"
 #include "server/processing/flow_processor.h"
 #include "server/processing/flow_schedule.h"
@@ -23,7 +22,6 @@
 #include "services/ostrelserviceH.h"
 
 using namespace ZECore;
-using namespace Qt::StringLiterals;
 
 namespace ostrelservice {
 
@@ -189,11 +187,8 @@ int ostrelservice__ExportFlow(soap *s, std::string id, std::string filePath, std
 {
     return designerCall(s, [&](DesignerCall &c) {
         const FlowPtr flow = c.server.flows.getFlow(fromWire(id));
-        const QString problem =
-            flow ? FlowExport::exportFlow(flow, fromWire(filePath), c.server.tools, *c.server.settings.values())
-                 : u"the server doesn't know the flow"_s;
-        if (!problem.isEmpty())
-            result = toWire(findingsXml({refusal(problem)}, fromWire(id)));
+        if (!flow || !FlowExport::exportFlow(flow, fromWire(filePath), c.server.tools, *c.server.settings.values()))
+            result = "<Data><Abort/></Data>";
     });
 }
 

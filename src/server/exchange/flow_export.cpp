@@ -145,7 +145,7 @@ QString write(Flow &flow, const QString &package, const ToolRegistry &tools, con
 
 } // namespace
 
-QString FlowExport::exportFlow(FlowPtr flow, const QString &package, const ToolRegistry &tools, const SettingsValues &settings)
+bool FlowExport::exportFlow(FlowPtr flow, const QString &package, const ToolRegistry &tools, const SettingsValues &settings)
 {
     const auto copy = flow->clone();
     for (const char *picture : {"ImagePath", "HeaderImagePath"})
@@ -157,9 +157,9 @@ QString FlowExport::exportFlow(FlowPtr flow, const QString &package, const ToolR
                                  .text = u"Failed to export flow to %1"_s,
                                  .argument = u"'%1': %2"_s.arg(package, problem),
                                  .flow = flow->getFlowName()});
-        return problem;
+        return false;
     }
     Logging::instance().log({.type = LogType::Info, .text = u"Flow was successfully exported"_s, .flow = flow->getFlowName()});
     log_debug(u"Flow was exported to file: "_s + package, "FlowExport::exportFlow");
-    return {};
+    return true;
 }

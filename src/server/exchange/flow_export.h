@@ -9,7 +9,5 @@ struct SettingsValues;
 // server's own files and hidden ones stay out of it.
 struct FlowExport
 {
-    // Returns the reason when that fails.
-    [[nodiscard]] static QString exportFlow(ZECore::FlowPtr, const QString &package, const ToolRegistry &,
-                                            const SettingsValues &);
+    [[nodiscard]] static bool exportFlow(ZECore::FlowPtr, const QString &package, const ToolRegistry &, const SettingsValues &);
 };

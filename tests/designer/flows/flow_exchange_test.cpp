@@ -122,7 +122,7 @@ TEST(FlowExchange, WhatTheServerRefusesIsNotExportedAndNoNewFlowIsThrownAway)
 
     flows.server.heal();
     flows.finish(flows.exchange().exportFlows({flows.id(u"A"_s)}, flows.folder.filePath(u"gone/A.sflow"_s)));
-    reasonUnder(u"Flow export failed"_s, u"No space left on device"_s);
+    reasonUnder(u"Flow export failed"_s, u"the server's log says why"_s);
     flows.server.refuse(u"SubmitFlow"_s, {}, {}, u"Folder with the same name exists"_s);
 
     flows.finish(flows.exchange().duplicateFlows({flows.id(u"A"_s)}));

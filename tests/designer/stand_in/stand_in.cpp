@@ -315,7 +315,7 @@ StandInAnswer StandIn::submit(const QString &operation, const QString &xml, bool
 QString StandIn::exportFlow(const QString &id, const QString &path) const
 {
     const FlowPtr exported = flow(id);
-    return exported && Pictora::writePackage(*exported, path) ? QString() : refusal(u"No space left on device"_s);
+    return exported && Pictora::writePackage(*exported, path) ? QString() : u"<Data><Abort/></Data>"_s;
 }
 
 StandInAnswer StandIn::import(const QString &path)

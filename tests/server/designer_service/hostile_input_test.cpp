@@ -103,7 +103,7 @@ TEST_F(HostileInput, SpoiledFlowsAndPackagesAreRefusedOrHarmless)
     const QByteArray flowXml = usualFlow();
     ASSERT_TRUE(submission.submitFlow(flowXml, true).done);
     const QString package = place.path() + "/flow.sflow";
-    ASSERT_EQ(FlowExport::exportFlow(flows.getFlow("1"), package, tools, *settings.values()), QString());
+    ASSERT_TRUE(FlowExport::exportFlow(flows.getFlow("1"), package, tools, *settings.values()));
     const QByteArray good = FileHandler::readFile(package).value_or(QByteArray());
     for (int i = 0; i < rounds(); ++i) {
         submission.submitFlow(QString::fromUtf8(mutate(flowXml)), i % 2);

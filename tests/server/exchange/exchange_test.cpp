@@ -57,8 +57,8 @@ TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
     tools.addBuiltIn("XSLTTransform", std::make_shared<NamedPlugin>("XSLTTransform"));
     ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done);
     ASSERT_TRUE(QDir(flows.getFlow("7")->getFlowObject(in.getId()).getFolderPath()).mkpath("a"));
-    ASSERT_EQ(FlowExport::exportFlow(flows.getFlow("7"), file, tools, *settings.values()), QString());
-    EXPECT_NE(FlowExport::exportFlow(flows.getFlow("7"), place.path(), tools, *settings.values()), QString()) << "a folder";
+    ASSERT_TRUE(FlowExport::exportFlow(flows.getFlow("7"), file, tools, *settings.values()));
+    EXPECT_FALSE(FlowExport::exportFlow(flows.getFlow("7"), place.path(), tools, *settings.values())) << "a folder";
     EXPECT_TRUE(QFile::exists(file));
     EXPECT_EQ(QFile::permissions(file) & (QFile::ReadOther | QFile::WriteOther), 0) << "it holds passwords";
 
@@ -93,7 +93,7 @@ TEST_F(Exchange, OriginalsThatCameAfterTheExportStayKnownWhenAFlowIsRestored)
     const auto listFile = [&] { return originalsListOf(flows.getFlow("7")->getFlowObject(in.getId()), *settings.values()); };
     const auto list = LeaveOriginalsList::create(listFile(), place.path() + "/hot");
     ASSERT_TRUE(list && list->addFile("before.pdf", QDateTime::currentDateTime(), 1));
-    ASSERT_EQ(FlowExport::exportFlow(flows.getFlow("7"), package, tools, *settings.values()), QString());
+    ASSERT_TRUE(FlowExport::exportFlow(flows.getFlow("7"), package, tools, *settings.values()));
     ASSERT_TRUE(list->addFile("after.pdf", QDateTime::currentDateTime(), 1));
 
     ASSERT_TRUE(submission.removeFlow("7"));
@@ -112,7 +112,7 @@ TEST_F(Exchange, AFileOfAnotherFlowIsNotTakenForTheOneInThePackage)
     transform.getField("XSLTStylesheet").setValue(sheet);
     tools.addBuiltIn("XSLTTransform", std::make_shared<NamedPlugin>("XSLTTransform"));
     writeFile(sheet, "theirs");
-    ASSERT_EQ(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()), QString());
+    ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()));
     const auto importedSheet = [&](const QString &id) {
         EXPECT_TRUE(importer.importFlow(file).done);
         return flows.getFlow(id)->getFlowObject(transform.getId()).getFieldAsString("XSLTStylesheet");
@@ -130,7 +130,7 @@ TEST_F(Exchange, TheImportTellsThatAFileOfThisMachineDiffers)
     maker.element("XSLTTransform", "Transform").getField("XSLTStylesheet").setValue(sheet);
     tools.addBuiltIn("XSLTTransform", std::make_shared<NamedPlugin>("XSLTTransform"));
     writeFile(sheet, "new");
-    ASSERT_EQ(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()), QString());
+    ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()));
     const QString finding = "The package has another version of the file '" + sheet + '\'';
     EXPECT_FALSE(importer.importFlow(file).resultXml.contains(finding));
     writeFile(sheet, "old");
@@ -152,7 +152,7 @@ TEST_F(Exchange, AFlowFromSomebodyElseTakesNoneOfOurFilesBackToHim)
         maker.element("XSLTTransform", "Transform").getField("XSLTStylesheet").setValue(path);
     }
     const QString file = place.path() + "/flow.sflow";
-    ASSERT_EQ(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()), QString());
+    ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()));
     ASSERT_TRUE(QDir().mkdir(place.path() + "/out") && ZipHelper::extractFiles(file, place.path() + "/out"));
     const QStringList packed = FileHandler::getFileList(place.path() + "/out/Property Sets");
     ASSERT_EQ(packed.size(), 1);
@@ -322,7 +322,7 @@ TEST_F(Exchange, AScriptElementKeepsItsPackageAndTheFieldsThatItDeclares)
     FlowMaker maker("3", "Scripts");
     const FlowObject element = maker.element("ScriptElement", "Stamp");
     setFields(element, {{"ScriptPackage", script}, {"Ink", "blue"}});
-    ASSERT_EQ(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()), QString());
+    ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()));
     ASSERT_TRUE(QFile::remove(script));
 
     const SubmitAnswer answer = importer.importFlow(file);
