@@ -9,6 +9,7 @@
 #include "corekit/log/log_manager.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
+#include "env/xml_key.h"
 #include "platform/folder_handle.h"
 #include "platform/mounts.h"
 
@@ -166,19 +167,24 @@ void ProblemJobManager::forceProcessingQueuedJobs()
     m_retry.setInterval(m_queued.isEmpty() ? usualPause : pauseWhileClaimed);
 }
 
-// True when no element takes jobs from the place in which this one failed: its element has been removed, or it came from a
-// script's temporary folder.
-bool ProblemJobManager::hasNoWayBack(const IJT &ticket) const
+// The folder in which the job goes on: the one in which it failed, or that of its element, which may have another one by now.
+// Empty when the element has been removed, or the job came from a script's temporary folder.
+QString ProblemJobManager::wayBack(const IJT &ticket) const
 {
-    const QString path = ticket.getProblem().jobPath;
+    const ProblemJobInfo problem = ticket.getProblem();
+    const QString folder = folderOf(problem.jobPath);
     {
         const std::lock_guard lock(m_mutex);
-        if (platform::isWithin(path, m_folder)) // A flow may take its jobs from there, too.
-            return false;
+        if (platform::isWithin(problem.jobPath, m_folder)) // A flow may take its jobs from there, too.
+            return folder;
     }
     const IFlowManager *flows = IFlowManager::instance();
     const FlowPtr flow = flows->getFlow(ticket.getFlowId());
-    return flow && flow->findFolderObjectId(path).isEmpty() && !flows->isFolderOfElement(folderOf(path));
+    if (!flow || !flow->findFolderObjectId(problem.jobPath).isEmpty() || flows->isFolderOfElement(folder))
+        return folder;
+    const QString connection = problem.connectionId;
+    const QString holder = connection.isEmpty() ? problem.elementId : flow->getFlowObject(connection).sourceId();
+    return flow->getFlowObject(holder).getFolderPath();
 }
 
 // The dashboard and the log say what to do.
@@ -208,7 +214,7 @@ static FlowObject holderOf(const IJT &failed)
 // The job may have been the last one in its subfolder, which has been removed since.
 static bool bringBackFolder(const QString &folder, const IJT &failed)
 {
-    return QFileInfo::exists(folder) ||
+    return FileHandler::isReachable(folder) ||
            (FileHandler::isReachable(holderOf(failed).getFolderPath()) && platform::makeFolder(folder).isOpen());
 }
 
@@ -222,6 +228,12 @@ static void chooseWay(IJT &again, const IJT &failed)
         again.setNextAction(holder.getId(), holder.getId(), holder.getType());
     again.setCopiedForConnection(isAtCheckpoint ? QString() : failed.getProblem().connectionId);
     again.setState(again.getCopiedForConnection().isEmpty() ? IJTState::New : IJTState::Waiting);
+    if (again.getState() == IJTState::New)
+        return;
+    // A connection counts only in the folder in which it was chosen.
+    IJTAction way = again.getActiveAction();
+    way.setProperty(XMLKey::SOURCEFILENAME, again.getActiveFileName());
+    again.setActiveAction(way);
 }
 
 // Returns false when the job is claimed just now and must stay in the queue.
@@ -234,8 +246,8 @@ bool ProblemJobManager::sendBack(const QString &jobId)
     if (ticket.isNull() || ticket.getState() != IJTState::EndedBadly)
         return true;
     const auto log = LogManager::instance().createLogInterface(u"Problem jobs"_s, &ticket);
-    const QString folder = folderOf(ticket.getProblem().jobPath);
-    if (hasNoWayBack(ticket)) {
+    const QString folder = wayBack(ticket);
+    if (folder.isEmpty()) {
         explainStay(claim, *log);
         return true;
     }

@@ -56,7 +56,7 @@ public:
 private:
     ProblemJobManager();
     void followRenamedJobs() const;
-    bool hasNoWayBack(const IJT &) const;
+    QString wayBack(const IJT &) const;
     bool sendBack(const QString &jobId);
 
     mutable std::mutex m_mutex;

@@ -106,6 +106,8 @@ TEST_F(Relocation, AFileThatCameToTheFormerFolderOfAnElementIsTakenFromThere)
     ASSERT_TRUE(QDir().mkpath(server.root() + "/between"));
     submitAndStart(flow->toXmlString());
     expectResults({"b.pdf"});
+    EXPECT_TRUE(retry(dashboardItem().attribute("ID"))) << "a job that has failed there";
+    expectResults({"a.pdf", "b.pdf"});
 
     Designer{server}(soap_call_ostrelservice__StopFlow, "1", done);
     ASSERT_TRUE(reaches("Ready"));
