@@ -1,5 +1,6 @@
 #include "corekit/log/log_export.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/log/log_fields.h"
 #include "corekit/log/message_text.h"
@@ -63,6 +64,8 @@ QString LogExport::writeDay(const LogDatabase &log, const QDate &day) const
 {
     if (KnownMounts::isUnmounted(folder))
         return u"the share is not mounted"_s;
+    if (!FileHandler::answers(folder))
+        return u"the share does not answer"_s;
     if (!platform::makeFolder(folder).isOpen())
         return qt_error_string();
     KnownMounts::note(folder);

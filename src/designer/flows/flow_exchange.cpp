@@ -77,7 +77,8 @@ QString copyForServer(const QString &package, ZECore::FileAutoCleaner &places)
     const SharedFolder shared = makeSharedFolder(S_IRWXU, places);
     const QString name = QFileInfo(package).fileName();
     const QString copy = shared.path + u'/' + name;
-    const bool isReadable = shared.folder.isOpen() && ZECore::FileHandler::copy(package, copy) &&
+    const bool isReadable = shared.folder.isOpen() && ZECore::FileHandler::isReachable(package) &&
+                            ZECore::FileHandler::copy(package, copy) &&
                             ::fchmodat(shared.folder.number(), QFile::encodeName(name), readableByAll, 0) == 0 &&
                             shared.folder.setRights(readableByAll | S_IXUSR | S_IXGRP | S_IXOTH);
     return isReadable ? copy : package;

@@ -229,7 +229,10 @@ SubmitAnswer FlowImport::importFlow(const QString &package)
     const FileAutoCleaner cleaner(unpacked);
     if (unpacked.isEmpty())
         return fail(u"Can't create a temporary folder"_s);
-    if (!QFileInfo::exists(package))
+    const std::optional<bool> isThere = FileHandler::exists(package);
+    if (!isThere)
+        return fail(u"The share that holds the file does not answer"_s);
+    if (!*isThere)
         return fail(u"Invalid flow syntax"_s);
     if (const ArchiveResult result = ZipHelper::extractFiles(package, unpacked, {}, largestFlowPackage); !result)
         return fail(result.lacksSpace ? u"There is not enough free disk space"_s : u"Input file is not a valid archive"_s);

@@ -1,6 +1,7 @@
 #include "server/requests/job_info.h"
 
 #include "corekit/base/time_text.h"
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_interface.h"
@@ -49,7 +50,9 @@ JobInfoRecord getJobInfo(const QString &path, const QList<JobInfoPair> &columns)
 {
     const FileManager &files = FileManager::instance();
     JobInfoRecord record{.jobPath = path, .jobPrefix = JobName::getPrefix(QFileInfo(path).fileName())};
-    const auto ticket = record.jobPrefix.isEmpty() || files.isIgnoredFile(path) ? std::nullopt : files.getFileIJT(path);
+    if (record.jobPrefix.isEmpty() || FileHandler::presenceOf(path) != Presence::There || files.isIgnoredFile(path))
+        return record;
+    const std::optional<IJT> ticket = files.getFileIJT(path);
     if (!ticket || QFileInfo(ticket->getActiveFileName()) != QFileInfo(path))
         return record;
     record.jobTicketIsValid = true;
