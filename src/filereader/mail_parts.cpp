@@ -143,7 +143,7 @@ private:
         if (hasType(GMIME_OBJECT(part), "text", "html")) {
             const QString html = decode(part, data);
             notePictures(html);
-            return {ZECore::textOfHtml(takesLong(html) ? withoutTags(html) : html), true};
+            return {ZECore::textOfHtml(html), true};
         }
         for (const UuencodedFile &file : takeUuencodedFiles(data))
             m_parts.files.push_back({.textPiece = file});
@@ -157,23 +157,6 @@ private:
         const bool tellsNothing = charset.isEmpty() || charset.toLower().contains("ascii");
         const QString text = tellsNothing ? QString() : Helmfern::Encode::decodeWith(charset, data);
         return text.isEmpty() ? decodeUnmarked(data) : text;
-    }
-
-    // The library compares each attribute of an element with all others. Several hundred thousand would keep it busy until its
-    // time is over, and nobody else's mail is received meanwhile. There is a blank or "=" between two attributes.
-    bool takesLong(const QString &html)
-    {
-        constexpr qsizetype mostWords = 100'000;
-        const auto isGap = [](QChar c) { return c.isSpace() || c == u'='; };
-        for (qsizetype i = 1; i < html.size(); ++i)
-            m_wordsInHtml += isGap(html[i]) && !isGap(html[i - 1]);
-        return m_wordsInHtml > mostWords;
-    }
-
-    static QString withoutTags(QString html)
-    {
-        static const QRegularExpression tag(u"<[^>]*+(?:>|$)"_s);
-        return html.replace(tag, u" "_s);
     }
 
     // HTML names the pictures that come with it by their ids.
@@ -198,7 +181,6 @@ private:
 
     MailParts m_parts;
     QSet<QString> m_shownIds;
-    qsizetype m_wordsInHtml = 0;
 };
 
 } // namespace

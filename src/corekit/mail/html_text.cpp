@@ -1,10 +1,13 @@
 #include "corekit/mail/html_text.h"
 
+#include <QRegularExpression>
 #include <QSet>
 
 #include <libxml/HTMLparser.h>
 
 #include <memory>
+
+using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
@@ -37,11 +40,20 @@ void addText(const xmlNode *node, QString &text)
         text += u'\n';
 }
 
+// The text doesn't depend on them, and the library compares each attribute of an element with all others: a hundred thousand in
+// a customer's mail would keep it busy for half a minute.
+QString withoutAttributes(QString html)
+{
+    static const QRegularExpression tag(uR"((</?[a-z][a-z0-9]*+)(?:[^>=]++|=\s*+(?:"[^"]*+"|'[^']*+')|=)*+(?:>|$))"_s,
+                                        QRegularExpression::CaseInsensitiveOption);
+    return html.replace(tag, u"\\1>"_s);
+}
+
 } // namespace
 
 QString textOfHtml(const QString &html)
 {
-    const QByteArray bytes = html.toUtf8();
+    const QByteArray bytes = withoutAttributes(html).toUtf8();
     const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(
         htmlReadMemory(bytes, int(bytes.size()), nullptr, "UTF-8", HTML_PARSE_NOERROR | HTML_PARSE_NOWARNING | HTML_PARSE_NONET),
         xmlFreeDoc);

@@ -246,9 +246,9 @@ TEST_F(MailReader, HostileAndBrokenMailsDoNoHarm)
     QByteArray attributes;
     for (int i = 0; i < 400'000; ++i)
         attributes += " a" + QByteArray::number(i);
-    const auto crowded = read(html("<a" + attributes + ">500</a> more"));
+    const auto crowded = read(html("<a title='more > less'" + attributes + ">500</a> more"));
     ASSERT_TRUE(crowded) << m_problem.text;
-    EXPECT_TRUE(crowded->data.text.contains("500 more")) << crowded->data.text;
+    EXPECT_EQ(crowded->data.text, "500 more");
 
     constexpr int files = 1000;
     const auto equal = read("Subject: Job\n" + together("mixed", QByteArrayList(files, file("a.pdf"))));
