@@ -128,8 +128,10 @@ bool ImapMailbox::fetchMessage(int message, const QString &path)
 {
     const QByteArray uid = m_uids.value(message - 1);
     FetchedFile file(path);
-    if (uid.isEmpty() || !file.open(QIODevice::WriteOnly))
-        return fail(u"Can't write file '%1': %2"_s.arg(path, file.errorString()));
+    if (uid.isEmpty() || !file.open(QIODevice::WriteOnly)) {
+        fail(u"Can't write file '%1': %2"_s.arg(path, file.errorString()));
+        return discard(file);
+    }
     m_connection.allow(std::chrono::seconds(m_account.secondsPerMessage), MailConnection::anyBytes);
     bool isHere = false;
     const bool isDone = command("UID FETCH " + uid + " (BODY.PEEK[])", [&](const QByteArray &line) {
@@ -148,8 +150,7 @@ bool ImapMailbox::fetchMessage(int message, const QString &path)
         fail(u"The message is no longer on the server"_s);
     if (isDone && isHere && (file.flush() || fail(file.errorString())))
         return true;
-    file.remove();
-    return false;
+    return discard(file);
 }
 
 bool ImapMailbox::deleteMessage(int message)

@@ -1,5 +1,6 @@
 #include "corekit/mail/mail_protocol_manager.h"
 
+#include "corekit/files/disk_room.h"
 #include "corekit/mail/mailboxes.h"
 #include "env/xml_values.h"
 
@@ -17,6 +18,13 @@ std::unique_ptr<MailProtocolManager> MailProtocolManager::create(const QString &
 bool MailProtocolManager::fail(const QString &reason)
 {
     m_error = reason;
+    return false;
+}
+
+bool MailProtocolManager::discard(FetchedFile &file)
+{
+    m_sizeWithoutRoom = file.hasLackedRoom() ? file.size() + 1 : 0;
+    file.remove();
     return false;
 }
 

@@ -7,6 +7,8 @@
 
 namespace ZECore {
 
+class FetchedFile;
+
 struct MailboxLogin
 {
     // The server's name may include a port: "mail.example:1143".
@@ -53,6 +55,9 @@ public:
     // A failure leaves no file behind.
     [[nodiscard]] virtual bool fetchMessage(int message, const QString &file) = 0;
 
+    // The least size of the message for which the disk had no room when it was fetched last. 0 when that was not the problem.
+    qint64 sizeWithoutRoom() const { return m_sizeWithoutRoom; }
+
     // Marks the message. It is removed by disconnectFromHost.
     [[nodiscard]] virtual bool deleteMessage(int message) = 0;
 
@@ -65,7 +70,13 @@ protected:
     // Records the reason and returns false.
     bool fail(const QString &reason);
 
+    // Removes what has come of a message, and returns false.
+    bool discard(FetchedFile &);
+
     QString m_error;
+
+private:
+    qint64 m_sizeWithoutRoom = 0;
 };
 
 } // namespace ZECore

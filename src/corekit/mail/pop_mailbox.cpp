@@ -106,13 +106,14 @@ qint64 PopMailbox::getMessageSize(int message)
 bool PopMailbox::fetchMessage(int message, const QString &path)
 {
     FetchedFile file(path);
-    if (!file.open(QIODevice::WriteOnly))
-        return fail(u"Can't write file '%1': %2"_s.arg(path, file.errorString()));
+    if (!file.open(QIODevice::WriteOnly)) {
+        fail(u"Can't write file '%1': %2"_s.arg(path, file.errorString()));
+        return discard(file);
+    }
     m_connection.allow(std::chrono::seconds(m_account.secondsPerMessage), MailConnection::anyBytes);
     if (command("RETR " + QByteArray::number(message)) && readText(file) && (file.flush() || fail(file.errorString())))
         return true;
-    file.remove();
-    return false;
+    return discard(file);
 }
 
 bool PopMailbox::deleteMessage(int message)

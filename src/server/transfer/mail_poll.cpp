@@ -184,7 +184,7 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
              mail.title);
         return Taken::No;
     }
-    const qint64 size = m_server->getMessageSize(message);
+    const qint64 size = std::max(m_server->getMessageSize(message), m_unreadable.value(key).size);
     if (!hasRoomFor(size, key))
         return Taken::No;
     for (const LogType type : {LogType::Started, LogType::Progress})
@@ -199,7 +199,10 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
     }
     m_log.log(LogType::Started, u"Starting mail transfer operation..."_s, QString::number(size));
     if (!m_server->fetchMessage(message, file)) {
-        if (!m_stop.stop_requested())
+        const qint64 leastSize = m_server->sizeWithoutRoom();
+        if (leastSize > 0)
+            m_unreadable[key].size = leastSize;
+        if (!m_stop.stop_requested() && hasRoomFor(leastSize, key))
             fail(u"Failed to receive message; error message: %1"_s, m_server->getLastError());
         return m_server->isReady() ? Taken::No : Taken::ConnectionLost;
     }

@@ -27,6 +27,9 @@ struct UnreadableMail
 
     // The log has told that the disk has no room for it.
     bool waitsForRoom = false;
+
+    // It has at least this size, whatever the server tells.
+    qint64 size = 0;
 };
 
 // One poll of all mailboxes of an element. Each message first becomes jobs, then is removed from the server, and last from the

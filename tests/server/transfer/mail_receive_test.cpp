@@ -152,7 +152,7 @@ static FlowObject mailReceiver(FlowMaker &maker, const QString &protocol, const 
     return receiver;
 }
 
-TEST(MailPoll, AMessageThatIsTooLargeForTheDiskIsToldOnce)
+TEST(MailPoll, AMessageThatIsTooLargeForTheDiskIsToldOnceAlsoWhenTheServerTellsNoSizes)
 {
     struct ErrorCount : ILogInterface
     {
@@ -164,20 +164,22 @@ TEST(MailPoll, AMessageThatIsTooLargeForTheDiskIsToldOnce)
     };
     const QTemporaryDir folder;
     writeFile(folder.filePath("box/1"), "Subject: Film\r\n\r\n");
-    const TestServer server("mail/mail_server.py", {"imap", folder.filePath("box")});
-    FlowMaker maker("1", "Films");
-    const FlowObject receiver = mailReceiver(maker, "IMAP4", server);
-    const auto originals = LeaveOriginalsList::create(folder.filePath("originals"), "box");
-    SettingsValues settings;
-    settings.temp = folder.path();
-    SilentSites silentSites;
-    QHash<QString, UnreadableMail> unreadable;
-    ErrorCount log;
     const DiskShortage shortage;
-    for (int poll = 0; poll < 2; ++poll)
-        MailPoll(receiver, settings, silentSites, originals, unreadable, log, {}).run();
-    EXPECT_EQ(log.errors, 1);
-    EXPECT_TRUE(originals->getStoredFilesPath().isEmpty());
+    for (const auto &[protocol, argument] : {std::pair("IMAP4", "imap"), std::pair("POP3", "pop3")}) {
+        const TestServer server("mail/mail_server.py", {argument, folder.filePath("box")});
+        FlowMaker maker("1", "Films");
+        const FlowObject receiver = mailReceiver(maker, protocol, server);
+        const auto originals = LeaveOriginalsList::create(folder.filePath("originals"), "box");
+        SettingsValues settings;
+        settings.temp = folder.path();
+        SilentSites silentSites;
+        QHash<QString, UnreadableMail> unreadable;
+        ErrorCount log;
+        for (int poll = 0; poll < 2; ++poll)
+            MailPoll(receiver, settings, silentSites, originals, unreadable, log, {}).run();
+        EXPECT_EQ(log.errors, 1) << protocol;
+        EXPECT_TRUE(originals->getStoredFilesPath().isEmpty());
+    }
 }
 
 // It may look so while the disk with the mails is away. But what is given to new messages must be forgotten.
