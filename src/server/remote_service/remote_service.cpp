@@ -121,7 +121,7 @@ bool RemoteService::prepare(soap *context)
 void RemoteService::checkCertificates() const
 {
     if (m_tls)
-        m_tls->checkFiles();
+        m_tls->check();
 }
 
 void RemoteService::stop()

@@ -90,11 +90,11 @@ QString fullHostName()
     return QString::fromUtf8(found->ai_canonname);
 }
 
-// Every name and address under which clients may reach the server: those that the machine has today, and those that its operator
-// has written into a file, such as its public name behind a router.
+// Every name and address under which clients may reach the server: those that the machine knows itself, and those that its
+// operator has written into a file, such as its public name behind a router.
 QStringList namesOfServer(const QString &folder)
 {
-    QStringList names{u"localhost"_s, u"127.0.0.1"_s, QHostInfo::localHostName(), fullHostName()};
+    QStringList names{u"localhost"_s, u"127.0.0.1"_s, QHostInfo::localHostName()};
     for (const QHostAddress &address : QNetworkInterface::allAddresses()) {
         if (address.protocol() == QAbstractSocket::IPv4Protocol)
             names << address.toString();
@@ -211,16 +211,15 @@ bool makeTlsKeys(const QString &folder)
     return ZECore::FileHandler::flush(draft.path()) && QDir().rename(draft.path(), folder);
 }
 
-bool renewOwnCertificate(const QString &folder, const QString &keyPassword)
+Renewal renewOwnCertificate(const QString &folder, const QString &keyPassword)
 {
     const QString serverFile = folder + u"/server.pem"_s;
-    const QStringList names = namesOfServer(folder);
     const auto present = readCertificates(serverFile);
     auto authorities = readCertificates(folder + u"/cacert.pem"_s);
+    if (present.size() != 1 || authorities.size() != 1)
+        return Renewal::NotNeeded;
     TlsIdentity authority;
     authority.key = readKey(folder + u"/cakey.pem"_s, keyPassword.toUtf8());
-    if (present.size() != 1 || authorities.size() != 1 || !authority.key)
-        return false;
     authority.certificate = std::move(authorities.front());
     X509 *const certificate = present.front().get();
     // One that the operator has made with our authority has another subject, and stays.
@@ -228,14 +227,21 @@ bool renewOwnCertificate(const QString &folder, const QString &keyPassword)
     X509_NAME_get_text_by_NID(X509_get_subject_name(certificate), NID_commonName, subject, sizeof subject);
     const bool isOurs =
         std::strcmp(subject, serverName) == 0 && X509_check_issued(authority.certificate.get(), certificate) == X509_V_OK;
-    const bool isComplete = std::ranges::all_of(names, [&](const QString &name) { return holdsName(certificate, name); });
+    if (!isOurs)
+        return Renewal::NotNeeded;
+    QStringList names = namesOfServer(folder);
+    if (const QString fullName = fullHostName(); !fullName.isEmpty() && !names.contains(fullName))
+        names << fullName;
+    if (std::ranges::all_of(names, [&](const QString &name) { return holdsName(certificate, name); }))
+        return Renewal::NotNeeded;
     const TlsIdentity server;
-    if (!isOurs || isComplete || !certifyServer(server, authority, names))
-        return false;
+    if (!authority.key || !certifyServer(server, authority, names))
+        return Renewal::Failed;
     QSaveFile file(serverFile);
     const QByteArray content = certificatePem(server) + keyPem(server, {});
-    return file.open(QIODevice::WriteOnly) && file.setPermissions(QFile::ReadOwner | QFile::WriteOwner) &&
-           file.write(content) == content.size() && file.commit();
+    const bool isWritten = file.open(QIODevice::WriteOnly) && file.setPermissions(QFile::ReadOwner | QFile::WriteOwner) &&
+                           file.write(content) == content.size() && file.commit();
+    return isWritten ? Renewal::Done : Renewal::Failed;
 }
 
 QDateTime firstExpiryIn(const QString &file)

@@ -54,20 +54,14 @@ std::unique_ptr<const TlsContext> TlsSetUp::readFiles(QString &error)
 {
     const auto settings = m_settings.values();
     m_folder = QCoreApplication::applicationDirPath() + u"/ssl_server"_s;
-    const bool isOurs = !QFileInfo::exists(m_folder);
-    if (isOurs) {
+    if (!QFileInfo::exists(m_folder))
         m_folder = settings->settings + u"/ssl_server"_s;
-        if (!QFileInfo::exists(m_folder)) {
-            if (!makeTlsKeys(m_folder)) {
-                error = u"the keys in '%1' can't be created"_s.arg(m_folder);
-                return nullptr;
-            }
-            Logging::instance().log(LogType::Info, u"Created the keys for secure communication in folder '%1'"_s, m_folder);
+    if (!QFileInfo::exists(m_folder)) {
+        if (!makeTlsKeys(m_folder)) {
+            error = u"the keys in '%1' can't be created"_s.arg(m_folder);
+            return nullptr;
         }
-        if (renewOwnCertificate(m_folder, settings->sslKeyPassword))
-            Logging::instance().log(LogType::Info,
-                                    u"Made a new certificate for the names and addresses that this machine has now: '%1'"_s,
-                                    m_folder + tlsFiles[0]);
+        Logging::instance().log(LogType::Info, u"Created the keys for secure communication in folder '%1'"_s, m_folder);
     }
     m_loadedChanges = changesOfFiles();
     return TlsContext::load(m_folder, settings->sslKeyPassword, error);
@@ -121,6 +115,21 @@ bool TlsSetUp::mayReport(const QString &address)
         return false;
     m_reported.insert(address, now);
     return true;
+}
+
+void TlsSetUp::check() const
+{
+    checkFiles();
+    const Renewal renewal = renewOwnCertificate(m_folder, m_settings.values()->sslKeyPassword);
+    const QString file = m_folder + tlsFiles[0];
+    if (renewal == Renewal::Done)
+        Logging::instance().log(LogType::Info,
+                                u"Made a new certificate for the names and addresses that this machine has now: '%1'"_s, file);
+    if (renewal == Renewal::Failed)
+        tellAdministrator({LogType::Warning,
+                           u"Remote users can't reach the server under all of its names and addresses, because its certificate "
+                           "lacks some and can't be renewed: '%1'"_s,
+                           file});
 }
 
 void TlsSetUp::checkFiles() const

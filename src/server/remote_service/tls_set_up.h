@@ -23,10 +23,12 @@ public:
     // Carries out the handshake on the context's connection. The log says who is refused for a certificate.
     [[nodiscard]] bool accept(soap *context);
 
-    // Log, alert and dashboard say when the files can't be used any more, or a certificate has expired or will soon.
-    void checkFiles() const;
+    // Makes a new certificate when the machine has got other names or addresses. Log, alert and dashboard say when that fails,
+    // when the files can't be used any more, and when a certificate has expired or will soon. It may wait for the DNS.
+    void check() const;
 
 private:
+    void checkFiles() const;
     std::unique_ptr<const TlsContext> readFiles(QString &error);
     QList<QDateTime> changesOfFiles() const;
     std::shared_ptr<const TlsContext> presentContext();

@@ -1,5 +1,6 @@
 // The real server, called by a client that shares no code with it (remote_client.py) and by curl.
 #include "corekit/users/user_db.h"
+#include "server/remote_service/tls_keys.h"
 #include "server/support/flow_maker.h"
 #include "server/support/server_process.h"
 #include "support/files.h"
@@ -244,10 +245,13 @@ TEST(RemoteService, WithTlsOnlyTheHoldersOfItsCertificateAreServed)
 
     const QString serverFile = keysOf(installation) + u"server.pem"_s;
     writeFile(keysOf(installation) + u"names.txt"_s, "print.example.com\n");
-    ASSERT_TRUE(installation.server.stop());
-    installation.start();
+    EXPECT_EQ(renewOwnCertificate(keysOf(installation), {}), Renewal::Done);
+    EXPECT_EQ(renewOwnCertificate(keysOf(installation), {}), Renewal::NotNeeded);
     EXPECT_EQ(submitPointsByCurl(url, certificateOf(installation)).count("<submitPoints>"), 2);
     EXPECT_TRUE(QSslCertificate(contentOf(serverFile)).subjectAlternativeNames().contains(QSsl::DnsEntry, "print.example.com"));
+    writeFile(keysOf(installation) + u"names.txt"_s, "another.example.com\n");
+    ASSERT_TRUE(QFile::remove(keysOf(installation) + u"cakey.pem"_s));
+    EXPECT_EQ(renewOwnCertificate(keysOf(installation), {}), Renewal::Failed);
     writeFile(serverFile, "damaged");
     EXPECT_EQ(submitPointsByCurl(url, certificateOf(installation)).count("<submitPoints>"), 2) << "the former one counts";
     writeFile(serverFile, contentOf(keysOf(foreign) + u"server.pem"_s));
