@@ -24,7 +24,7 @@ enum class ExecutionMode {
 };
 
 // The kind of work that a job is. Each kind has its own limit of running jobs and its own timeout.
-enum class TaskCategory { Internal = 0, FileTransfer = 1, ExternalProcess = 2, ShortProcess = 3 };
+enum class TaskCategory { Internal = 0, FileTransfer = 1, ExternalProcess = 2, ShortProcess = 3, Packing = 4 };
 
 // The implementation of one type of flow element: a built-in tool, a configurator or the adaptor of a script.
 //

@@ -233,7 +233,7 @@ std::chrono::seconds Dispatcher::timeOutFor(const IDawnlitPlugin &tool) const
     std::chrono::minutes limit = 0min;
     if (tool.getTaskCategory() == TaskCategory::FileTransfer)
         limit = std::chrono::minutes(m_settings.values()->abortTransfersMinutes);
-    else if (tool.getTaskCategory() == TaskCategory::ExternalProcess)
+    else if (tool.getTaskCategory() == TaskCategory::ExternalProcess || tool.getTaskCategory() == TaskCategory::Packing)
         limit = std::chrono::minutes(m_settings.values()->abortProcessesMinutes);
     return limit > 0min ? limit : longestRun;
 }

@@ -9,6 +9,7 @@
 #include <QFile>
 #include <QFileInfo>
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace ZECore;
@@ -18,9 +19,10 @@ namespace {
 
 constexpr int mostRuns = 50;
 
+constexpr int mostLongRuns = 256;
+
 // Jobs that are under way together share their flushes, so there are more of these than of places for moves.
 constexpr int copiesOfOneRoute = 16;
-constexpr int copiesOfAllRoutes = 256;
 
 int placesFor(TaskCategory category, const SettingsValues &settings)
 {
@@ -33,6 +35,7 @@ int placesFor(TaskCategory category, const SettingsValues &settings)
     case TaskCategory::FileTransfer:
         return std::max(1, settings.fileTransfers);
     case TaskCategory::ExternalProcess:
+    case TaskCategory::Packing:
         return std::max(1, settings.externalProcesses);
     case TaskCategory::ShortProcess:
         return std::max(settings.externalProcesses + shortBeyondExternal, fewestShort);
@@ -43,6 +46,33 @@ int placesFor(TaskCategory category, const SettingsValues &settings)
 bool isBuiltInWork(TaskCategory category)
 {
     return category == TaskCategory::Internal || category == TaskCategory::ShortProcess;
+}
+
+// Large jobs of these kinds keep their places for minutes or hours, so there is one more that they can't have.
+bool letsSmallJobsPass(TaskCategory category)
+{
+    return category == TaskCategory::FileTransfer || category == TaskCategory::Packing;
+}
+
+// No share is asked and no folder is searched, so what is there counts as large.
+bool isSmall(const IJT &job)
+{
+    constexpr qint64 mostOfSmallJob = 100 << 20;
+    const QString path = job.getActiveFileName();
+    struct stat file;
+    return KnownMounts::mountOf(folderOf(path)).isLocal && ::lstat(QFile::encodeName(path), &file) == 0 &&
+           S_ISREG(file.st_mode) && file.st_size <= mostOfSmallJob;
+}
+
+Need threadForJob()
+{
+    return {.name = u"thread"_s, .places = mostRuns};
+}
+
+// There are more of these, since whoever has one may keep it for long.
+Need threadForLongJob()
+{
+    return {.name = u"long thread"_s, .places = mostLongRuns, .isOfJob = true};
 }
 
 // An element without a folder of its own puts its results into those behind its connections.
@@ -67,14 +97,11 @@ bool isClosedFolder(const QString &path)
 
 } // namespace
 
-Need slotFor(TaskCategory category, const SettingsValues &settings)
+Need slotFor(TaskCategory category, const SettingsValues &settings, const QString &flowId)
 {
-    return {.name = "slot "_L1 + QString::number(int(category)), .places = placesFor(category, settings)};
-}
-
-Need threadForJob()
-{
-    return {.name = u"thread"_s, .places = mostRuns};
+    const QString flow = category == TaskCategory::Packing ? u" of flow "_s + flowId : QString();
+    return {.name = "slot "_L1 + QString::number(int(category)) + flow,
+            .places = placesFor(category, settings) + int(letsSmallJobsPass(category))};
 }
 
 // What all jobs of an element need comes first: it is asked only once for them.
@@ -82,14 +109,16 @@ Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, cons
 {
     const TaskCategory category = tool.getTaskCategory();
     const QString route = isBuiltInWork(category) ? copyRouteOf(job, flow) : QString();
-    Needs needs;
+    const Need slot = slotFor(category, settings, flow.getId());
+    Needs needs{category == TaskCategory::Packing || !route.isEmpty() ? threadForLongJob() : threadForJob()};
     if (route.isEmpty())
-        needs << threadForJob() << slotFor(category, settings);
+        needs << slot;
     needs << tool.needs(flow.getFlowObject(job.getActiveAction().elementId()), &job);
     needs << InHand::needs(InHand::keyOf(job));
     if (!route.isEmpty())
-        needs << Need{.name = u"copy"_s, .places = copiesOfAllRoutes, .isOfJob = true}
-              << Need{.name = "copy "_L1 + route, .places = copiesOfOneRoute, .isOfJob = true};
+        needs << Need{.name = "copy "_L1 + route, .places = copiesOfOneRoute, .isOfJob = true};
+    if (letsSmallJobsPass(category) && !isSmall(job))
+        needs << Need{.name = slot.name + " for large jobs"_L1, .places = slot.places - 1, .isOfJob = true};
     return needs;
 }
 

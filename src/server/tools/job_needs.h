@@ -4,11 +4,8 @@
 
 struct SettingsValues;
 
-// One of the places for a kind of work, so that moves never wait for a transformation.
-ZECore::Need slotFor(ZECore::TaskCategory, const SettingsValues &);
-
-// One of the threads for jobs that need no copy place.
-ZECore::Need threadForJob();
+// One of the places for a kind of work, so that moves never wait for a transformation. Packing has places in each flow.
+ZECore::Need slotFor(ZECore::TaskCategory, const SettingsValues &, const QString &flowId = {});
 
 // All that has to be free before the job's next action can begin. No share is asked.
 ZECore::Needs needsOf(const ZECore::IJT &, const ZECore::Flow &, const IDawnlitPlugin &tool, const SettingsValues &);

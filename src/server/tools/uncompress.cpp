@@ -116,7 +116,7 @@ QString unpackedJob(const QString &folder, bool removeRedundantFolders)
 
 } // namespace
 
-UnCompress::UnCompress() : BuiltInTool("Uncompress", "Uncompress", TaskCategory::ExternalProcess) {}
+UnCompress::UnCompress() : BuiltInTool("Uncompress", "Uncompress", TaskCategory::Packing) {}
 
 JobResult UnCompress::executeJobImpl(JobRun &run)
 {

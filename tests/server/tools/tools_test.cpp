@@ -5,12 +5,14 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/values/value_document.h"
+#include "server/settings/settings_values.h"
 #include "server/support/designer_caller.h"
 #include "server/support/flow_bench.h"
 #include "server/tools/bin_contents.h"
 #include "server/tools/compress.h"
 #include "server/tools/dismantle_job.h"
 #include "server/tools/file_type.h"
+#include "server/tools/job_needs.h"
 #include "server/tools/uncompress.h"
 #include "server/tools/xslt_transform.h"
 #include "support/files.h"
@@ -432,6 +434,26 @@ TEST_F(ToolFlow, RecycleBinKeepsItsNumberOfJobsAndAllThatIsNoJob)
 }
 
 using StoppedRun = ElementRun;
+
+TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorOtherFlows)
+{
+    const QTemporaryDir dir;
+    writeFile(dir.filePath("small.tif"));
+    writeFile(dir.filePath("zeros.tif"));
+    ASSERT_TRUE(QFile::resize(dir.filePath("zeros.tif"), 2LL << 40));
+    const Compress compress;
+    const SettingsValues settings;
+    std::vector<Lease> places;
+    const auto begins = [&](const char *file, const QString &flowId) {
+        FlowMaker maker(flowId, "Flow");
+        const IJT job = IJT::createIJT(dir.filePath(file), flowId, "Flow");
+        return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), compress, settings))));
+    };
+    EXPECT_TRUE(begins("zeros.tif", "1"));
+    EXPECT_FALSE(begins("zeros.tif", "1"));
+    EXPECT_TRUE(begins("small.tif", "1"));
+    EXPECT_TRUE(begins("zeros.tif", "2"));
+}
 
 TEST_F(StoppedRun, UncompressBlamesNoArchiveForIt)
 {
