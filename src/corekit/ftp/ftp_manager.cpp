@@ -249,14 +249,16 @@ std::optional<QByteArray> FtpManager::fetchPlainListing(const QString &folder)
     return lines;
 }
 
-std::optional<FtpTree> FtpManager::listTree(const QString &folder)
+std::optional<FtpTree> FtpManager::listTree(const QString &folder, const std::function<bool()> &beforeEach)
 {
     FtpTree tree;
-    return addToTree(withoutTrailingSlashes(folder), 0, tree) ? std::optional(tree) : std::nullopt;
+    return addToTree(withoutTrailingSlashes(folder), 0, tree, beforeEach) ? std::optional(tree) : std::nullopt;
 }
 
-bool FtpManager::addToTree(const QString &folder, int depth, FtpTree &tree)
+bool FtpManager::addToTree(const QString &folder, int depth, FtpTree &tree, const std::function<bool()> &beforeEach)
 {
+    if (beforeEach && !beforeEach())
+        return false;
     if (depth > deepestFtpFolder)
         return m_connection->refuse(u"Folders are nested too deeply"_s);
     QList<FtpItem> items;
@@ -267,7 +269,7 @@ bool FtpManager::addToTree(const QString &folder, int depth, FtpTree &tree)
     for (const FtpItem &item : std::as_const(items)) {
         const QString path = childPath(folder, item.name);
         tree.insert(path, item);
-        if (item.isDir && !addToTree(path, depth + 1, tree))
+        if (item.isDir && !addToTree(path, depth + 1, tree, beforeEach))
             return false;
     }
     return true;

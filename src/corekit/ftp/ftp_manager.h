@@ -10,6 +10,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -94,8 +95,9 @@ public:
     // True when the times of a listing have seconds.
     bool listsExactTimes() const { return m_knowsMlsd; }
 
-    // Everything below the folder, or nothing.
-    std::optional<FtpTree> listTree(const QString &folder);
+    // Everything below the folder, or nothing. `beforeEach` is called before each listing, and ends the search with false. It may
+    // use this client.
+    std::optional<FtpTree> listTree(const QString &folder, const std::function<bool()> &beforeEach = {});
 
     // The size and time of one file, as exact as the server can tell them. Listings often give the time only to the minute.
     std::optional<FtpItem> statFile(const QString &path);
@@ -180,7 +182,7 @@ private:
     bool openLocalFile(const std::filesystem::path &, QFile &);
     std::optional<QByteArray> fetchListing(const QString &folder);
     std::optional<QByteArray> fetchPlainListing(const QString &folder);
-    bool addToTree(const QString &folder, int depth, FtpTree &tree);
+    bool addToTree(const QString &folder, int depth, FtpTree &tree, const std::function<bool()> &beforeEach);
     bool isWholeDespiteFailure(const QIODevice &file, const QString &path);
     bool hasKeptAll(const QIODevice &file, const QString &path);
 

@@ -158,67 +158,48 @@ void FtpWatchFolder::scan(std::stop_token stop)
     const std::stop_callback abortOnStop(stop, [&] { server.abort(); });
     std::optional<LogMessage> problem = logInToFtp(server, m_access, FtpDirection::Receive);
     if (!problem)
-        problem = scanWith(server, stop);
+        problem = scanWith(server);
     if (!stop.stop_requested())
         tell(problem);
 }
 
 // Returns the error that has ended the scan, or else the first warning.
-std::optional<LogMessage> FtpWatchFolder::scanWith(FtpManager &server, std::stop_token stop)
+std::optional<LogMessage> FtpWatchFolder::scanWith(FtpManager &server)
 {
-    // These may be removed by their download, and unmarked, while they still stand in our listing.
-    const QSet<QString> inWork = [this] {
-        const std::lock_guard lock(m_mutex);
-        return m_marked;
-    }();
     Findings found;
     const bool isComplete = search(server, getFolder(), 1, found);
     m_emptySince = found.emptySince;
     if (!isComplete)
         return cannotList(LogType::Error, getFolder(), server.getLastError());
     forgetRemoved(found);
-    const std::chrono::seconds rest = restOfUploads();
-    const QHash<QString, Upload> known = std::exchange(m_uploads, {});
-    for (const auto &[path, upload] : known.asKeyValueRange()) {
-        if (upload.isTooLarge && !found.isThere(path))
-            ElementProblems::instance().remove(flowId(), flowObjectId(), readableRemotePath(path));
-    }
-    for (auto item = found.items.cbegin(); item != found.items.cend() && !stop.stop_requested(); ++item) {
-        if (inWork.contains(item.key()) || isDone(item.key(), *item))
-            continue;
-        const auto now = std::chrono::steady_clock::now();
-        const auto earlier = known.constFind(item.key());
-        const bool isUnchanged = earlier != known.cend() && earlier->item == *item;
-        const auto unchangedSince = isUnchanged ? earlier->unchangedSince : now;
-        if (isUnchanged && now - unchangedSince >= rest) {
-            if (const auto warning = announce(server, item.key(), *earlier))
-                found.warn(*warning);
-        } else {
-            m_uploads.insert(item.key(), {*item, unchangedSince});
-            // Without a rest, the site would be scanned all the time while an upload grows.
-            const auto shortest = earlier == known.cend() ? 0ms : shortestFtpInterval;
-            scanAgainWithin(std::max(shortest, ceil<std::chrono::milliseconds>(unchangedSince + rest - now)));
-        }
-    }
     return found.firstWarning;
 }
 
 // False when the connection has failed.
 bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level, Findings &found)
 {
+    const auto listedAt = std::chrono::steady_clock::now();
     QList<FtpItem> entries;
     if (!server.listDir(folder, entries))
         return level > 1 && found.skipRefused(folder, server);
     if (server.isListingCut()) // What is not listed may still be there.
         found.skip(folder, FtpManager::listedInPartText.toString());
     for (const FtpItem &entry : std::as_const(entries)) {
-        if (isIgnoredName(entry.name))
-            continue;
-        const QString path = FtpManager::childPath(folder, entry.name);
-        const bool isSearched = entry.isDir && level <= std::min(m_levels, deepestFtpSearch);
-        if (isSearched && !search(server, path, level + 1, found))
+        if (server.isAborted())
             return false;
-        if (!isSearched && !addItem(server, path, entry, found))
+        const QString path = FtpManager::childPath(folder, entry.name);
+        if (isIgnoredName(entry.name) || found.slowFolders.contains(path))
+            continue;
+        if (!entry.isDir) {
+            addItem(server, path, entry, listedAt, found);
+            continue;
+        }
+        found.visits.push_back({path, std::chrono::steady_clock::now()});
+        const bool isSearched = level <= std::min(m_levels, deepestFtpSearch);
+        const bool isDone = letOthersPass(server, found) &&
+                            (isSearched ? search(server, path, level + 1, found) : addFolder(server, path, entry, found));
+        found.visits.pop_back();
+        if (!isDone)
             return false;
     }
     if (m_cleanUpFromLevel && level > *m_cleanUpFromLevel && entries.isEmpty())
@@ -226,21 +207,72 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
     return true;
 }
 
-bool FtpWatchFolder::addItem(FtpManager &server, const QString &path, FtpItem item, Findings &found)
+// One customer's thousands of folders take minutes to list. So their listing is interrupted now and then for a look at all
+// others, and goes on for at least as long as that has taken. False when the connection has failed.
+bool FtpWatchFolder::letOthersPass(FtpManager &server, Findings &found)
 {
+    const auto began = std::chrono::steady_clock::now();
+    const auto isSlow = [&](const Visit &visit) { return began - visit.since >= found.turn; };
+    const auto slow = std::find_if(found.visits.rbegin(), found.visits.rend(), isSlow);
+    if (slow == found.visits.rend())
+        return true;
+    found.slowFolders.append(slow->folder);
+    std::vector<Visit> visits = std::exchange(found.visits, {});
+    const bool isDone = search(server, getFolder(), 1, found);
+    found.slowFolders.removeLast();
+    const auto ended = std::chrono::steady_clock::now();
+    found.turn = std::max(found.turn, ended - began);
+    for (Visit &visit : visits)
+        visit.since = ended;
+    found.visits = std::move(visits);
+    return isDone;
+}
+
+// Adds a folder that is one item, with all that is in it.
+bool FtpWatchFolder::addFolder(FtpManager &server, const QString &path, FtpItem item, Findings &found)
+{
+    const auto listedAt = std::chrono::steady_clock::now();
     if (isMarked(path)) {
         const std::lock_guard lock(m_mutex);
         item = m_items.value(path);
-    } else if (item.isDir) {
-        const auto content = server.listTree(path);
+    } else {
+        const auto content = server.listTree(path, [&] { return letOthersPass(server, found); });
         if (!content)
             return found.skipRefused(path, server);
         item.size = sizeOfContent(*content);
         for (const FtpItem &entry : *content)
             item.modified = item.modified.isValid() ? std::max(item.modified, entry.modified) : entry.modified;
     }
-    found.items.insert(path, item);
+    addItem(server, path, item, listedAt, found);
     return true;
+}
+
+// An item is announced at once when it has rested, so that it doesn't wait for the rest of the site.
+void FtpWatchFolder::addItem(FtpManager &server, const QString &path, const FtpItem &item,
+                             std::chrono::steady_clock::time_point listedAt, Findings &found)
+{
+    found.items.insert(path, item);
+    if (isDone(path, item)) {
+        m_uploads.remove(path);
+        return;
+    }
+    const auto earlier = m_uploads.constFind(path);
+    const bool isKnown = earlier != m_uploads.cend();
+    if (isKnown && earlier->unchangedSince > listedAt) // It has been looked at since.
+        return;
+    const bool isUnchanged = isKnown && earlier->item == item;
+    const Upload upload = isUnchanged ? *earlier : Upload{item, listedAt};
+    if (isUnchanged && listedAt - upload.unchangedSince >= restOfUploads()) {
+        m_uploads.remove(path);
+        if (const auto warning = announce(server, path, upload))
+            found.warn(*warning);
+        return;
+    }
+    m_uploads.insert(path, upload);
+    // Without a rest, the site would be scanned all the time while an upload grows.
+    const auto shortest = isKnown ? shortestFtpInterval : 0ms;
+    const auto left = upload.unchangedSince + restOfUploads() - std::chrono::steady_clock::now();
+    scanAgainWithin(std::max(shortest, ceil<std::chrono::milliseconds>(left)));
 }
 
 void FtpWatchFolder::removeEmpty(FtpManager &server, const QString &folder, Findings &found)
@@ -255,6 +287,12 @@ void FtpWatchFolder::removeEmpty(FtpManager &server, const QString &folder, Find
 // have been away for a while. What is back with another size or time is new all the same.
 void FtpWatchFolder::forgetRemoved(const Findings &found)
 {
+    m_uploads.removeIf([&](const auto &upload) {
+        const bool isGone = !found.isThere(upload.key());
+        if (isGone && upload->isTooLarge)
+            ElementProblems::instance().remove(flowId(), flowObjectId(), readableRemotePath(upload.key()));
+        return isGone;
+    });
     const auto goneBefore = std::exchange(m_goneSince, {});
     const auto isGoneForGood = [&](const QString &path) {
         if (found.isThere(path))
@@ -306,6 +344,7 @@ std::optional<LogMessage> FtpWatchFolder::announce(FtpManager &server, const QSt
     }
     {
         const std::lock_guard lock(m_mutex);
+        m_items.insert(path, item);
         m_marked.insert(path);
     }
     if (!report(path))

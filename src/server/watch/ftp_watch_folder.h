@@ -72,6 +72,13 @@ private:
         int times = 0;
     };
 
+    // A folder that is being listed, with all that is in it.
+    struct Visit
+    {
+        QString folder;
+        std::chrono::steady_clock::time_point since;
+    };
+
     // What a scan has found, and the folders about whose content it can't tell.
     struct Findings
     {
@@ -84,6 +91,15 @@ private:
 
         bool isThere(const QString &path) const;
 
+        // From the watched folder down to the present one.
+        std::vector<Visit> visits;
+
+        // How long a folder may keep the others waiting.
+        std::chrono::steady_clock::duration turn = std::chrono::seconds(15);
+
+        // Those that have kept the others waiting for so long, and are interrupted for them.
+        QStringList slowFolders;
+
         FtpTree items;
         QStringList skippedFolders;
         QHash<QString, std::chrono::steady_clock::time_point> emptySince;
@@ -91,9 +107,12 @@ private:
     };
 
     void scan(std::stop_token);
-    std::optional<LogMessage> scanWith(FtpManager &, std::stop_token);
+    std::optional<LogMessage> scanWith(FtpManager &);
+    bool visit(FtpManager &, const QString &path, const FtpItem &, int level, Findings &);
     bool search(FtpManager &, const QString &folder, int level, Findings &);
-    bool addItem(FtpManager &, const QString &path, FtpItem, Findings &);
+    bool letOthersPass(FtpManager &, Findings &);
+    bool addFolder(FtpManager &, const QString &path, FtpItem, Findings &);
+    void addItem(FtpManager &, const QString &path, const FtpItem &, std::chrono::steady_clock::time_point listedAt, Findings &);
     void removeEmpty(FtpManager &, const QString &folder, Findings &);
     void forgetRemoved(const Findings &);
     std::optional<LogMessage> announce(FtpManager &, const QString &path, const Upload &);

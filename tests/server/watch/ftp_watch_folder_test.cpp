@@ -113,6 +113,17 @@ TEST_F(FtpWatchFolderTest, AnnouncesEachJobOnceUntilItIsUnmarked)
     EXPECT_TRUE(waitFor([&] { return folder.hasStopped(); }));
 }
 
+TEST_F(FtpWatchFolderTest, NobodyWaitsForTheListingOfAnothersFolders)
+{
+    for (int i = 0; i < 100; ++i)
+        ASSERT_TRUE(QDir(root.path()).mkpath(u"home/anna/in/many/%1"_s.arg(i)));
+    write("zz.pdf");
+    folder.start();
+    QStringList paths;
+    EXPECT_TRUE(waitFor([&] { return !(paths += listener->takePaths()).isEmpty(); }));
+    EXPECT_FALSE(paths.contains("/in/zz.pdf")) << "it comes last";
+}
+
 TEST_F(FtpWatchFolderTest, AFileWithATabInItsNameIsRenamedWhereThatReplacesNoOther)
 {
     folder.setLeaveOriginals(originals, false, false);
