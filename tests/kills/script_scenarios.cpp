@@ -32,6 +32,8 @@ struct ScriptCase
 
     // The contents of all files in the end.
     QStringList after;
+
+    int jobs = 1;
 };
 
 const ScriptCase cases[] = {
@@ -61,7 +63,14 @@ const ScriptCase cases[] = {
      "Set jobs = s.getJobs()\nIf jobs.length = 0 Then\njob.setAutoComplete False\nElse\nSet made = s.createNewJob()\n"
      "path = made.createPathWithName(\"all\")\nFile.write path, File.read(jobs.at(0).getPath) & \", \" & File.read(job.getPath)\n"
      "made.sendToSingle path\njobs.at(0).sendToNull jobs.at(0).getPath\njob.sendToNull job.getPath\nEnd If",
-     {"found", "job, job"}},
+     {"found", "job, job"},
+     2},
+    {"sends one job, and two as one",
+     "Set jobs = s.getJobs()\nIf jobs.length < 2 Then\njob.setAutoComplete False\nElse\npath = job.createPathWithName(\"all\")\n"
+     "File.write path, File.read(jobs.at(0).getPath) & \", \" & File.read(jobs.at(1).getPath)\njobs.at(0).sendToSingle path\n"
+     "jobs.at(1).sendToNull jobs.at(1).getPath\njob.sendToSingle job.getPath\nEnd If",
+     {"found", "job", "job, job"},
+     3},
 };
 
 void writeText(const QString &path, const char *text)
@@ -191,14 +200,13 @@ private:
 Scenario scenarioOf(const ScriptCase &each, const Places &places, const QString &disk)
 {
     const auto server = std::make_shared<std::unique_ptr<ScriptServer>>();
-    const bool needsTwo = each.name == "collects two jobs"_L1;
     return {.name = "A script "_L1 + QLatin1StringView(each.name) +
                     (disk == places.root ? ", on one disk"_L1 : ", between two disks"_L1),
             .prepare =
                 [=] {
                     writeText(places.elsewhere + "/found/a.txt"_L1, "found");
                     *server = std::make_unique<ScriptServer>(places, disk);
-                    for (int job = 0; job < (needsTwo ? 2 : 1); ++job)
+                    for (int job = 0; job < each.jobs; ++job)
                         (*server)->addJob();
                 },
             .act = [=, &each] { (*server)->run(each.script); },

@@ -46,6 +46,16 @@ protected:
         }
     }
 
+    // Calls timerFired with the commands.
+    void fireTimer(const QString &commands)
+    {
+        const auto tick = std::make_shared<BaseFrameworkEnvironment>(FrameworkCall{.tickFolder = path("ticks")});
+        Tidewell s(flow, scriptId, tick, nullptr);
+        manager->callEntryPoint({"function timerFired(s) {" + commands + "}"}, QLatin1StringView("timerFired"), s,
+                                {QVariant::fromValue<QObject *>(&s)});
+        manager->finishEntryPoint(*tick);
+    }
+
     // As a server leaves it that is killed while a script moves the job.
     void noteMoveOf(const IJT &job, const QString &to)
     {
@@ -108,6 +118,14 @@ TEST_F(JobOutcomes, FollowWhatTheScriptAskedFor)
               {}},
              {"job.sendToLog(2, job.getPath(), 'report.txt'); job.failAndRetry('later')",
               "job.sendToLog 2, job.getPath, \"report.txt\"\njob.failAndRetry \"later\"",
+              JobResult::Suspend,
+              {},
+              {},
+              {}},
+             {"const p = job.createPathWithName('b'); File.write(p, 'B'); job.sendToSingle(p); File.remove(p); "
+              "job.failAndRetry('later')",
+              "p = job.createPathWithName(\"b\")\nFile.write p, \"B\"\njob.sendToSingle p\nFile.remove p\n"
+              "job.failAndRetry \"later\"",
               JobResult::Suspend,
               {},
               {},
@@ -304,6 +322,34 @@ TEST_F(JobOutcomes, AJobFailsWhenItsScriptSendsWhatCannotBeRead)
     EXPECT_EQ(result, JobResult::Discard);
     EXPECT_EQ(files("out"), (QStringList{"a.txt: A", "held.txt: H"}));
     EXPECT_EQ(manager->movedOn.size(), 1);
+
+    const QString found = write("found.txt", "F");
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    run(javaScript("s.getJobs().at(0).sendToSingle('" + found + "'); job.sendToSingle('" + path("odd") + "')"),
+        enter("b.txt", "B"));
+    EXPECT_EQ(files("out"), (QStringList{"a.txt: A", "found.txt: F", "held.txt: H"}));
+}
+
+// Another call has the job by then. It doesn't get those again that have gone on, but it makes the new ones.
+TEST_F(JobOutcomes, ACallWhoseRunIsClosedSendsNothingOfItsJob)
+{
+    for (const auto &[script, out, movedOn] :
+         {std::tuple("for (const one of [s.getJobs().at(0), job]) one.sendToSingle(one.getPath())", QStringList{"held.txt: H"},
+                     1),
+          {"s.createNewJob().sendToSingle(job.getPath()); job.sendToNull(job.getPath())", QStringList{"held.txt: H"}, 1}}) {
+        manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+        const auto jobRun = begin(enter("a.txt", "A"));
+        const auto environment = environmentFor(jobRun);
+        const auto ticket = std::make_shared<IJT>(jobRun->ticket());
+        Tidewell s(flow, scriptId, environment, ticket);
+        Job job(ticket, environment);
+        manager->callEntryPoint(javaScript(script), QLatin1StringView("jobArrived"), s,
+                                {QVariant::fromValue<QObject *>(&s), QVariant::fromValue<QObject *>(&job)});
+        ASSERT_TRUE(jobRun->close(JobResult::Suspend));
+        EXPECT_EQ(manager->finishEntryPoint(*environment), JobResult::Suspend) << script;
+        EXPECT_EQ(files("out"), out) << script;
+        EXPECT_EQ(manager->movedOn.size(), movedOn) << script;
+    }
 }
 
 // Otherwise the script would run every minute, with all that it orders elsewhere.
@@ -336,7 +382,7 @@ TEST_F(JobOutcomes, AJobAndWhatWasMadeOfItGoOnTogetherOrStay)
     const QString waitingFolder = std::exchange(manager->waitingFolder, write("no folder", ""));
     run(script, job);
     EXPECT_EQ(result, JobResult::Suspend);
-    EXPECT_EQ(files("logs") + files("in"), QStringList{"a.txt: A"});
+    EXPECT_EQ(files("logs") + files("in") + files("problems/" + flow->getFolderName()), QStringList{"a.txt: A"});
     manager->waitingFolder = waitingFolder;
     run(script, job);
     EXPECT_EQ(result, JobResult::Finalize);
@@ -420,15 +466,11 @@ TEST_F(JobOutcomes, WhatATickHasFetchedIsKeptWhenItIsNotDeliveredWithAHeldJob)
     manager->waitingFolder = write("no folder", "");
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
     manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
-    const auto tick = std::make_shared<BaseFrameworkEnvironment>(FrameworkCall{.tickFolder = path("ticks")});
-    Tidewell s(flow, scriptId, tick, nullptr);
-    manager->callEntryPoint(javaScript("}\nfunction timerFired(s) { const held = s.getJobs().at(0), made = s.createNewJob();"
-                                       "const path = made.createPathWithName('fetched.txt'); File.move('" +
-                                       path("outside.txt") +
-                                       "', path); made.sendTo(s.getOutConnections().at(0), path);"
-                                       "held.sendTo(s.getOutConnections().at(0), held.getPath())"),
-                            QLatin1StringView("timerFired"), s, {QVariant::fromValue<QObject *>(&s)});
-    manager->finishEntryPoint(*tick);
+    fireTimer("const held = s.getJobs().at(0), made = s.createNewJob(), path = made.createPathWithName('fetched.txt');"
+              "File.move('" +
+              path("outside.txt") +
+              "', path); made.sendTo(s.getOutConnections().at(0), path);"
+              "held.sendTo(s.getOutConnections().at(0), held.getPath())");
     EXPECT_EQ(files("in"), QStringList{"held.txt: H"});
     EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"fetched.txt: F"});
 }
@@ -437,13 +479,8 @@ TEST_F(JobOutcomes, OneFileThatCannotBeDeliveredHoldsUpNoOtherOfATimer)
 {
     manager->waitingFolder = write("no folder", "");
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
-    const auto tick = std::make_shared<BaseFrameworkEnvironment>(FrameworkCall{.tickFolder = path("ticks")});
-    Tidewell s(flow, scriptId, tick, nullptr);
-    manager->callEntryPoint(javaScript("}\nfunction timerFired(s) { for (const i of [0, 1]) { const made = s.createNewJob(),"
-                                       "path = made.createPathWithName('made.txt'); File.write(path, String(i));"
-                                       "made.sendTo(s.getOutConnections().at(i), path) }"),
-                            QLatin1StringView("timerFired"), s, {QVariant::fromValue<QObject *>(&s)});
-    manager->finishEntryPoint(*tick);
+    fireTimer("for (const i of [0, 1]) { const made = s.createNewJob(), path = made.createPathWithName('made.txt');"
+              "File.write(path, String(i)); made.sendTo(s.getOutConnections().at(i), path) }");
     EXPECT_EQ(files("logs"), QStringList{"made.txt: 1"});
     EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"made.txt: 0"});
 }
@@ -572,6 +609,12 @@ TEST_F(JobOutcomes, AFailureLosesNoOriginal)
                    "job.sendToSingle(all); held.sendToNull(held.getPath()); File.remove(all)"),
         enter("c.txt", "C"));
     EXPECT_EQ(files("in").size(), 5);
+
+    run(javaScript("const made = s.createNewJob(); made.sendToSingle('" + outside + "'); made.fail('no'); job.sendToNull('" +
+                   outside + "'); job.sendToSingle(job.getPath())"),
+        enter("d.txt", "D"));
+    EXPECT_EQ(files("out"), QStringList{"d.txt: D"});
+    EXPECT_TRUE(QFile::exists(outside));
 }
 
 TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
@@ -642,7 +685,7 @@ TEST_F(JobOutcomes, NothingIsRemovedThatCouldNotBePutBack)
     write("set/piece.txt", "P");
     const IJT job = enter("set");
     run(javaScript("const piece = job.getPath() + '/piece.txt'; File.remove(piece); Dir.remove(job.getPath());"
-                   "if (!File.exists(piece)) job.fail('removed'); oops()"),
+                   "if (File.move(piece, piece + '.x') || !File.exists(piece)) job.fail('removed'); oops()"),
         job);
     EXPECT_NE(log->lastRecord().text, "removed");
     EXPECT_EQ(contentOf(job.getActiveFileName() + "/piece.txt"), "P");
@@ -710,6 +753,14 @@ TEST_F(JobOutcomes, WhatAnotherJobHasTakenAlongDoesNotComeBack)
     EXPECT_EQ(files("out"), (QStringList{"y: H", "y: O"}));
 }
 
+TEST_F(JobOutcomes, AJobThatWaitsKeepsItsFileThoughANewOneTakesACopyAlong)
+{
+    run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('copy.txt'); File.move(job.getPath(), path);"
+                   "made.sendToSingle(path); job.setAutoComplete(false)"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "copy.txt: A"}));
+}
+
 // What stays there comes in as a new job, and the script runs again.
 TEST_F(JobOutcomes, AResultBesideTheJobLeavesItsFolder)
 {
@@ -731,7 +782,7 @@ TEST_F(JobOutcomes, WhatAScriptHasFetchedAndPutElsewhereStaysThere)
 {
     const QString fetched = write("outside/a.txt", "O");
     const QString other = write("other.txt", "O");
-    run(javaScript("const path = job.createPathWithName('a.txt'); File.move('" + fetched +
+    run(javaScript("const path = job.createPathWithName('a.txt'); File.copy(job.getPath(), path + '.x'); File.move('" + fetched +
                    "', path); File.write(path, 'better'); File.move(path, '" + path("logs/a.txt") + "'); File.remove('" + other +
                    "'); oops()"),
         enter("b.txt", "B"));
@@ -868,12 +919,16 @@ TEST_F(JobOutcomes, AnotherFileOnTheWayBackStaysWhereItIs)
 // The script makes them again when the job is retried.
 TEST_F(JobOutcomes, WhenOnePartFailsTheOthersAreNeitherSentNorKept)
 {
-    run(javaScript("for (const name of ['1', '2']) { const made = s.createNewJob(), path = made.createPathWithName(name);"
-                   "File.write(path, name); made.sendToSingle(path); if (name == '2') made.fail('bad page') }"
-                   "job.sendToNull(job.getPath())"),
-        enter("a.txt", "A"));
-    EXPECT_EQ(result, JobResult::Discard);
-    EXPECT_EQ(files("in") + files("out") + files("problems/" + flow->getFolderName()), QStringList{"a.txt: A"});
+    const IJT job = enter("a.txt", "A");
+    for (const char *fail : {"made.fail('bad page')", "made.failAndRetry('bad page')"}) {
+        run(javaScript("for (const name of ['1', '2']) { const made = s.createNewJob(), path = made.createPathWithName(name);"
+                       "File.write(path, name); made.sendToSingle(path); if (name == '2') " +
+                       QString(fail) + " } job.sendToNull(job.getPath())"),
+            job);
+        EXPECT_EQ(result, JobResult::Discard) << fail;
+        EXPECT_EQ(files("in") + files("out") + files("problems/" + flow->getFolderName()), QStringList{"a.txt: A"}) << fail;
+        EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{job.getJobId()}) << fail;
+    }
 }
 
 // Each job has its own fate, whatever becomes of the one that has arrived.
@@ -902,8 +957,10 @@ TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
 TEST_F(JobOutcomes, AJobThatWaitsKeepsWhatTheScriptHasChangedInIt)
 {
     const QStringList before{"changed.txt: C", "removed.txt: R"};
-    for (const auto &[end, pieces] : {std::pair("job.setAutoComplete(false)", QStringList{"changed.txt: new"}),
-                                      {"job.failProcess('The engine is off')", before}}) {
+    for (const auto &[end, expected, pieces] :
+         {std::tuple("job.setAutoComplete(false)", JobResult::Hold, QStringList{"changed.txt: new"}),
+          {"job.failProcess('The engine is off')", JobResult::Hold, before},
+          {"", JobResult::Discard, before}}) {
         write("set/removed.txt", "R");
         write("set/changed.txt", "C");
         const IJT job = enter("set");
@@ -912,7 +969,7 @@ TEST_F(JobOutcomes, AJobThatWaitsKeepsWhatTheScriptHasChangedInIt)
                        "File.move(path, piece); " +
                        QString(end)),
             job);
-        EXPECT_EQ(result, JobResult::Hold);
+        EXPECT_EQ(result, expected) << end;
         EXPECT_EQ(files("in/" + QFileInfo(job.getActiveFileName()).fileName()), pieces) << end;
         EXPECT_TRUE(QDir(path("in")).isEmpty(QDir::Files | QDir::Hidden)) << end;
     }
@@ -952,7 +1009,13 @@ TEST_F(JobOutcomes, SeveralJobsMaySendTheSameFile)
               {"a.txt: A", "copy.txt: A"}},
              {set + "job.sendToData(1, set); job.sendToData(1, set + '/piece.txt')", {"piece.txt: P"}},
              {set + "job.sendToData(1, set + '/piece.txt'); job.sendToData(1, set)", {"piece.txt: P"}},
-             {set + "s.createNewJob().sendToData(1, set + '/piece.txt'); job.sendToData(1, set)", {"piece.txt: P"}}}) {
+             {set + "s.createNewJob().sendToData(1, set + '/piece.txt'); job.sendToData(1, set)", {"piece.txt: P"}},
+             {"const held = s.getJobs().at(0), set = held.getPath(); held.sendToData(1, set); job.sendToData(1, set + "
+              "'/piece.txt')",
+              {"piece.txt: P"}}}) {
+        write("set/piece.txt", "P");
+        manager->held.clear();
+        manager->held.push_back(FileManager::instance().claim(enter("set").getJobId()));
         run(javaScript(script), enter("a.txt", "A"));
         EXPECT_EQ(result, JobResult::Finalize) << script;
         EXPECT_EQ(files("out"), out) << script;

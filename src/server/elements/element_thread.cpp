@@ -156,7 +156,7 @@ ElementThread::Result ElementThread::process(const Call &call, const std::functi
         if (call->isAborting()) {
             shared->needsCleanUp = true;
             shared->isInitialized = false;
-        } else if (!call->getRetriedFiles().isEmpty()) {
+        } else if (call->isRetried()) {
             shared->finalize(call);
         }
     });

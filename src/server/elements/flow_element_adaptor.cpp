@@ -288,7 +288,7 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
         reportAbortedTick(*call, getFullName());
     else if (done == ElementThread::Result::NotInitialized)
         log->log(LogType::Error, u"Can't initialize processing"_s);
-    if (done == ElementThread::Result::NotInitialized || (call->jobs().reasonToKeepFiles() && !call->endsWithServer()))
+    if (done == ElementThread::Result::NotInitialized || (call->reasonToKeepFiles() && !call->endsWithServer()))
         showTickProblem(element, *log);
     else
         ElementProblems::instance().remove(flow->getId(), elementId, tickName);

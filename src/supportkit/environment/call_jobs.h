@@ -41,8 +41,27 @@ struct CallJob
 
     enum class Outcome { None, End, Fail, Retry, ProblemProcess };
 
+    bool isNew() const { return origin == Origin::New; }
+    bool hasArrived() const { return origin == Origin::Arrived; }
+    bool hasFailed() const { return outcome != Outcome::None && outcome != Outcome::End; }
+
+    // Where its file lay before the call; empty for a new job.
+    QString file() const { return before.getActiveFileName(); }
+
+    // As MovedFiles knows it.
+    MovedFiles::Job asOwner() const { return {before.getJobId(), file()}; }
+
+    // True when it sends the file or folder, something in it, or a folder around it.
+    bool sends(const QString &path) const;
+
+    // For one of the outcomes that are failures. The first one that is final stands.
+    void setFailure(Outcome, const ZECore::LogMessage &);
+
     // The call's own copy of the ticket, with all that the script has changed.
     std::shared_ptr<ZECore::IJT> ticket;
+
+    // The ticket as it was before the call.
+    ZECore::IJT before;
 
     Origin origin = Origin::Arrived;
 
@@ -52,25 +71,19 @@ struct CallJob
     QList<JobOutput> outputs;
     Outcome outcome = Outcome::None;
 
+    // Why the job has failed, or why others find its files among the problem jobs.
+    ZECore::LogMessage reason{.type = ZECore::LogType::Error, .text = QStringLiteral("The script has not delivered this file")};
+
     // Other files and folders that the script has sent to null. They are removed only once the job has gone on.
     QStringList discarded;
-
-    // The reason for a failure.
-    ZECore::LogMessage reason;
 
     // When true, a job that is neither sent nor failed stays at the element.
     bool mayWait = false;
 
-    // True when the script has changed the ticket.
-    bool isChanged() const;
-
-    // The ticket as it was before the call.
-    ZECore::IJT before;
-
     // On the names that the script has given to files of the job. Until the call has ended, no newcomer is made of them.
     std::vector<ZECore::Lease> newNames;
 
-    // What has become of the job. Empty until carryOut has decided it.
+    // What has become of the job. Empty until that is decided, after the call.
     std::optional<ZECore::JobResult> result;
 };
 
@@ -81,6 +94,8 @@ class CallJobs
 public:
     explicit CallJobs(BaseFrameworkEnvironment &environment);
     CallJob &add(std::shared_ptr<ZECore::IJT> ticket, CallJob::Origin origin, ZECore::JobClaim claim = {});
+
+    // Null once the call has ended. Persistent scripts may keep its objects.
     CallJob *find(const QString &jobId);
 
     // The tickets of the held jobs, in the order of their arrival.
@@ -103,44 +118,14 @@ public:
     // Discards all that the script has asked for, because it ended with an error.
     void abandon(const ZECore::LogMessage &reason);
 
-    // Does what was asked for each job, and returns the result for the job that arrived.
+    // Does what was asked for each job, and returns the result for the job that arrived. See endCall().
     ZECore::JobResult carryOut();
 
-    // Why the call may have left files in its temporary folders that exist nowhere else; nothing when it has not. That is so
-    // when a timer has failed, or a job that is new or whose own file has been moved away.
-    const std::optional<ZECore::LogMessage> &reasonToKeepFiles() const { return m_reasonToKeepFiles; }
-
-    QStringList retriedFiles() const { return m_retried; }
-
 private:
-    using Jobs = QList<CallJob *>;
-
     CallJob *arrivedJob();
     CallJob *ownerOf(const QString &path);
     QString folderToHide(const QString &path) const;
     void failAll(const ZECore::LogMessage &reason);
-    void findOutputs();
-    bool isWrittenAnew(const QString &path) const;
-    bool isMissing(const QString &path) const;
-    void endJobsWithoutFile();
-    void sendAll();
-    bool send(const Jobs &jobs);
-    void holdBack(const Jobs &jobs, const CallJob *failed = nullptr);
-    bool commit(const Jobs &jobs, ZECore::FirstStop firstStop);
-    QStringList hiddenFilesOf(const Jobs &jobs);
-    void addOutputs(ZECore::JobStep &step, CallJob &job, ZECore::FirstStop firstStop);
-    void attachLog(ZECore::IJT &ticket, const JobOutput &log);
-    ZECore::JobStep::Take takeOf(CallJob &job, const JobOutput &output) const;
-    bool liesBesideJob(const QString &path) const;
-    bool isSentByOthers(const Jobs &jobs, const QString &path) const;
-    ZECore::JobStep stepOf(CallJob &job);
-    ZECore::JobResult stay(CallJob &job);
-    ZECore::JobResult keep(CallJob &job, ZECore::JobResult result);
-    ZECore::JobResult fail(CallJob &job, const ZECore::LogMessage &reason);
-    void settle(CallJob &job, ZECore::JobResult ofArrived);
-    bool keepsChanges(const CallJob &job) const;
-    void noteLeftFiles(const CallJob &job, ZECore::JobResult ofArrived);
-    void closeHeldJob(CallJob &job);
 
     BaseFrameworkEnvironment &m_environment;
 
@@ -151,13 +136,4 @@ private:
 
     // What the script has copied.
     QSet<QString> m_copied;
-
-    // The files of the datasets that the present step has made. Nobody needs them when it fails.
-    QStringList m_attached;
-
-    // The hidden files that go with the present step.
-    QStringList m_leaving;
-
-    QStringList m_retried;
-    std::optional<ZECore::LogMessage> m_reasonToKeepFiles;
 };

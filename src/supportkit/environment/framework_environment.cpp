@@ -106,7 +106,7 @@ ZECore::JobResult BaseFrameworkEnvironment::copyGeneratedJobs()
         m_jobs.abandon({.type = ZECore::LogType::Error, .text = u"The data that scripts share can't be written"_s});
     const ZECore::JobResult result = m_jobs.carryOut();
     const QStringList folders = std::exchange(m_temporaryFolders, {});
-    if (const auto &reason = m_jobs.reasonToKeepFiles())
+    if (const auto &reason = m_reasonToKeepFiles)
         for (const QString &folder : folders) {
             removeCopiesOfWaitingJobs(folder, m_element);
             if (!keepLeftFiles(folder, m_element, *reason, m_call.elementName, log()))
@@ -154,11 +154,6 @@ void BaseFrameworkEnvironment::markForRemoval(const QString &path)
 bool BaseFrameworkEnvironment::isTemporary(const QString &path) const
 {
     return std::ranges::any_of(m_temporaryFolders, [&](const QString &folder) { return path.startsWith(folder + u'/'); });
-}
-
-QStringList BaseFrameworkEnvironment::getRetriedFiles() const
-{
-    return m_jobs.retriedFiles();
 }
 
 // What a call holds

@@ -115,8 +115,13 @@ public:
     // True when the path lies in a folder that is removed after the call.
     bool isTemporary(const QString &path) const;
 
-    // The jobs that are to be retried. When there are any, a persistent element is finalized after the call.
-    QStringList getRetriedFiles() const;
+    // What the temporary folders hold may exist nowhere else, so it becomes problem jobs after the call.
+    void keepTemporaryFiles(const ZECore::LogMessage &reason) { m_reasonToKeepFiles = reason; }
+    const std::optional<ZECore::LogMessage> &reasonToKeepFiles() const { return m_reasonToKeepFiles; }
+
+    // A job is to be retried, so a persistent element is finalized after the call.
+    void setRetried() { m_isRetried = true; }
+    bool isRetried() const { return m_isRetried; }
 
     void activateFonts(const QString &folder);
     void deactivateFonts();
@@ -144,6 +149,8 @@ private:
     ZECore::FlowObject m_element;
     QStringList m_removed;
     QStringList m_temporaryFolders;
+    std::optional<ZECore::LogMessage> m_reasonToKeepFiles;
+    bool m_isRetried = false;
     std::list<platform::ActiveFonts> m_fonts;
     ZECore::Lease m_globalData;
     bool m_hasChangedGlobalData = false;

@@ -154,11 +154,7 @@ void JobBasic::log(int level, const QString &message, const QVariant &extra) con
 void JobBasic::failVariant(const QString &text, const QVariant &arguments)
 {
     CallJob &job = environment()->jobs().add(m_ticket, CallJob::Origin::Arrived);
-    // The first failure is the one that is reported.
-    if (job.outcome == CallJob::Outcome::Fail)
-        return;
-    job.outcome = CallJob::Outcome::Fail;
-    job.reason = scriptMessage(ZECore::LogType::Error, text, arguments);
+    job.setFailure(CallJob::Outcome::Fail, scriptMessage(ZECore::LogType::Error, text, arguments));
 }
 
 // Metadata

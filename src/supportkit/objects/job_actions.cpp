@@ -18,19 +18,6 @@
 using namespace Qt::StringLiterals;
 using ZECore::FlowObject;
 
-namespace {
-
-// The first failure tells why the job ended; sending something afterwards changes nothing.
-void setOutcome(CallJob &job, CallJob::Outcome outcome, const ZECore::LogMessage &reason = {})
-{
-    if (job.outcome == CallJob::Outcome::Fail)
-        return;
-    job.outcome = outcome;
-    job.reason = reason;
-}
-
-} // namespace
-
 Job::Job(std::shared_ptr<ZECore::IJT> ticket, std::shared_ptr<BaseFrameworkEnvironment> call)
     : JobBasic(std::move(ticket), std::move(call))
 {
@@ -130,13 +117,13 @@ void Job::fail(const QString &message, const QVariant &extra)
 void Job::failAndRetry(const QString &message, const QVariant &extra)
 {
     if (CallJob *job = environment()->jobs().find(ticket()->getJobId()))
-        setOutcome(*job, CallJob::Outcome::Retry, scriptMessage(ZECore::LogType::Error, message, extra));
+        job->setFailure(CallJob::Outcome::Retry, scriptMessage(ZECore::LogType::Error, message, extra));
 }
 
 void Job::failProcess(const QString &message, const QVariant &extra)
 {
     if (CallJob *job = environment()->jobs().find(ticket()->getJobId()))
-        setOutcome(*job, CallJob::Outcome::ProblemProcess, scriptMessage(ZECore::LogType::Error, message, extra));
+        job->setFailure(CallJob::Outcome::ProblemProcess, scriptMessage(ZECore::LogType::Error, message, extra));
 }
 
 void Job::setAutoComplete(bool flag)

@@ -1,0 +1,477 @@
+#include "supportkit/environment/call_end.h"
+
+#include "corekit/files/file_handler.h"
+#include "corekit/files/path_text.h"
+#include "corekit/flow/flow.h"
+#include "corekit/metadata/metadata_manager.h"
+#include "env/xml_key.h"
+#include "env/xml_values.h"
+#include "platform/mounts.h"
+#include "supportkit/environment/entries_manager.h"
+#include "supportkit/environment/framework_environment.h"
+#include "supportkit/environment/left_files.h"
+
+#include <QDir>
+#include <QDirIterator>
+#include <QFile>
+#include <QFileInfo>
+
+#include <algorithm>
+
+using namespace Qt::StringLiterals;
+
+using ZECore::FileHandler;
+using ZECore::FirstStop;
+using ZECore::IJT;
+using ZECore::JobResult;
+using ZECore::JobStep;
+using ZECore::LogMessage;
+using ZECore::LogType;
+using ZECore::Presence;
+
+namespace {
+
+using Jobs = QList<CallJob *>;
+
+bool becomesDataset(const JobOutput &output)
+{
+    return output.isLog && output.connection.getFieldAsString(ZECore::XMLKey::TRAFFICTYPE) == ZECore::XMLValues::DATAWITHLOG;
+}
+
+bool sendsData(const CallJob *job)
+{
+    return std::ranges::any_of(job->outputs, [](const JobOutput &output) { return !output.isLog; });
+}
+
+bool sendsMoreThanItself(const CallJob *job)
+{
+    return std::ranges::any_of(job->outputs, [&](const JobOutput &output) { return output.path != job->file(); });
+}
+
+LogMessage errorMessage(const QString &text, const QString &argument = {})
+{
+    return {.type = LogType::Error, .text = text, .argument = argument};
+}
+
+// The first item at or below the path that this user may not read, or that holds no content, as a pipe does. Empty when there is
+// none.
+QString findUnreadable(const QString &path)
+{
+    constexpr auto all = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
+    QDirIterator items(path, all, QDirIterator::Subdirectories);
+    for (QFileInfo item(path);; item = items.nextFileInfo()) {
+        // After the last one comes an item without a path.
+        if (!(item.isFile() || item.isDir()) || !item.isReadable())
+            return item.filePath();
+    }
+}
+
+// It would be tried again for ever.
+void failIfUnreadable(CallJob *job)
+{
+    for (const JobOutput &output : job->outputs)
+        if (const QString path = findUnreadable(output.path); !path.isEmpty())
+            job->setFailure(CallJob::Outcome::Fail, errorMessage(u"The script sent '%1', which can't be read"_s, path));
+}
+
+class CallEnd
+{
+public:
+    CallEnd(BaseFrameworkEnvironment &environment, std::map<QString, CallJob> &jobs, MovedFiles &files)
+        : m_environment(environment), m_jobs(jobs), m_files(files)
+    {
+    }
+
+    JobResult carryOut()
+    {
+        findOutputs();
+        endJobsWithoutFile();
+        sendAll();
+        JobResult ofArrived = JobResult::Finalize;
+        for (auto &[id, job] : m_jobs) {
+            if (!job.result)
+                job.result = stay(job);
+            if (job.hasArrived())
+                ofArrived = *job.result;
+        }
+        // All that was sent has gone by now, so the files of the others may return.
+        for (auto &[id, job] : m_jobs)
+            settle(job, ofArrived);
+        return ofArrived;
+    }
+
+private:
+    // What was sent goes on from where it lies now. When the script has put another file in the place of one of its own, that
+    // one goes; elsewhere it may come from a customer.
+    void findOutputs()
+    {
+        for (auto &[id, job] : m_jobs) {
+            for (JobOutput &output : job.outputs) {
+                const QString sent = output.path;
+                if (!isWrittenAnew(sent))
+                    output.path = m_files.placeOf(sent, output.changesBefore);
+                if (!job.hasFailed() && isMissing(output.path))
+                    job.setFailure(CallJob::Outcome::Fail, errorMessage(u"The script sent '%1', which does not exist"_s, sent));
+            }
+        }
+    }
+
+    bool isWrittenAnew(const QString &path) const
+    {
+        const auto isPartOf = [&](const auto &entry) { return holds(entry.second.file(), path); };
+        return FileHandler::presenceOf(path) == Presence::There &&
+               (m_environment.isTemporary(path) || std::ranges::any_of(m_jobs, isPartOf));
+    }
+
+    // A script may have emptied a folder before it has removed it.
+    bool isMissing(const QString &path) const
+    {
+        return FileHandler::presenceOf(path) == Presence::Gone ||
+               (m_files.isHidden(path) && FileHandler::getFileCount(path) == 0);
+    }
+
+    // A job that was waiting may have been removed, archived or sent as a new one instead of being sent to null. But a new name
+    // in its folder or a temporary one ends nothing.
+    void endJobsWithoutFile()
+    {
+        for (auto &[id, job] : m_jobs) {
+            const QString own = job.file();
+            const bool isLeftOut = job.origin == CallJob::Origin::Held && job.outcome == CallJob::Outcome::None;
+            if (!isLeftOut || FileHandler::presenceOf(own) != Presence::Gone)
+                continue;
+            const QString place = m_files.placeOf(own);
+            const bool isElsewhere = ZECore::folderOf(place) != ZECore::folderOf(own) && !m_environment.isTemporary(place);
+            if (isElsewhere || m_files.isHidden(place) || isSentByOthers({&job}, place))
+                job.outcome = CallJob::Outcome::End;
+        }
+    }
+
+    // Sending
+
+    void sendAll()
+    {
+        Jobs jobs;
+        Jobs ending;
+        const CallJob *failed = nullptr;
+        for (auto &[id, job] : m_jobs) {
+            if (job.result)
+                continue;
+            if (job.hasFailed() && (job.isNew() || sendsData(&job)))
+                failed = &job;
+            else if (sendsData(&job))
+                jobs.push_back(&job);
+            else if (job.outcome == CallJob::Outcome::End && !job.isNew())
+                ending.push_back(&job);
+        }
+        jobs += ending;
+        // What should have been sent may have been made of them.
+        if (failed && !ending.empty())
+            return holdBack(jobs, failed);
+        const qsizetype inOneStep = goOnTogether(jobs) ? jobs.size() : 1;
+        for (qsizetype i = 0; i < jobs.size(); i += inOneStep) {
+            const Jobs step = jobs.mid(i, inOneStep);
+            if (send(step))
+                continue;
+            // One of them has sent what can't be read, and the others need not wait for it.
+            if (std::ranges::any_of(step, &CallJob::hasFailed))
+                return sendAll();
+            // Nobody makes these again, so those go on that can.
+            if (std::ranges::all_of(step, &CallJob::isNew))
+                for (CallJob *job : step)
+                    (void)send({job});
+            m_environment.log().log(LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s);
+            return holdBack(jobs);
+        }
+    }
+
+    // What a script has made may hold the content of a job that ends. New jobs come into being all at once, and what others send
+    // out of a job's files has to be copied before they leave.
+    bool goOnTogether(const Jobs &jobs) const
+    {
+        const auto mayBeInOthers = [this](CallJob *job) {
+            return job->isNew() || job->outcome == CallJob::Outcome::End || isSentByOthers({job}, job->file());
+        };
+        return std::ranges::any_of(jobs, sendsMoreThanItself) && std::ranges::any_of(jobs, mayBeInOthers);
+    }
+
+    // Those that have not gone on stay for the next try. When one fails each time, the job that has arrived fails with it.
+    void holdBack(const Jobs &jobs, const CallJob *failed = nullptr)
+    {
+        for (CallJob *job : jobs) {
+            if (!job->result)
+                job->result = failed && job->hasArrived() ? fail(*job, failed->reason) : JobResult::Suspend;
+        }
+    }
+
+    // What can't reach its destination now waits at home.
+    bool send(const Jobs &jobs)
+    {
+        // The next element gets its own retry.
+        for (CallJob *job : jobs)
+            job->ticket->setFailedOnce(false);
+        return commit(jobs, FirstStop::Destination) || commit(jobs, FirstStop::Home);
+    }
+
+    // A step continues one job. Of further ones that are not new the results go on as new jobs with the same history, while they
+    // themselves end.
+    bool commit(const Jobs &jobs, FirstStop firstStop)
+    {
+        const auto known = std::ranges::find_if_not(jobs, &CallJob::isNew);
+        CallJob *const continued = known == jobs.end() ? jobs.front() : *known;
+        JobStep step = stepOf(*continued);
+        IFrameworkEntriesManager &manager = *IFrameworkEntriesManager::instance();
+        QString waitingFolder;
+        m_attached.clear();
+        m_leaving = hiddenFilesOf(jobs);
+        QStringList leaving = m_leaving;
+        Jobs ending;
+        for (CallJob *job : jobs) {
+            // Results that can't go on wait in the folder of the job's file.
+            if (job->isNew()) {
+                waitingFolder = manager.getWaitingFolder(*m_environment.element().getFlow());
+                job->ticket->setActiveFileName(waitingFolder + u'/');
+            }
+            step.setTicket(*job->ticket);
+            addOutputs(step, *job, firstStop);
+            if (const QString list = m_files.listOf(job->before.getJobId()); !list.isEmpty())
+                leaving << list;
+            std::ranges::copy_if(job->discarded, std::back_inserter(leaving),
+                                 [&](const QString &path) { return !isSentByOthers(jobs, path); });
+            if (job == continued || job->isNew())
+                continue;
+            // Otherwise a server that is killed before this job has ended would send its content once more.
+            step.removeFileOf(job->before);
+            ending.push_back(job);
+        }
+        // It may end here, and be known by this ticket only.
+        step.setTicket(*continued->ticket);
+        for (const QString &path : std::as_const(leaving))
+            step.removeWithStep(path);
+        if (!step.commit(m_environment.log())) {
+            for (const QString &dataset : std::as_const(m_attached))
+                QFile::remove(dataset);
+            if (step.failure() == JobStep::Failure::Other)
+                std::ranges::for_each(jobs, failIfUnreadable);
+            return false;
+        }
+        for (const QString &hidden : std::as_const(m_leaving))
+            m_files.forget(hidden);
+        for (CallJob *job : jobs) {
+            job->discarded.clear();
+            job->result = JobResult::Finalize;
+        }
+        for (CallJob *job : ending) {
+            job->outputs.clear();
+            job->result = commit({job}, firstStop) ? JobResult::Finalize : JobResult::Suspend;
+        }
+        // Nobody scans the waiting folder.
+        for (const IJT &ticket : step.tickets())
+            if (ZECore::folderOf(ticket.getActiveFileName()) == waitingFolder)
+                manager.jobWaits(ticket);
+        return true;
+    }
+
+    // Nobody needs these once the jobs have gone on: what was hidden for them, and what they take along although the script had
+    // fetched it for another job. Its own file such a job needs again.
+    QStringList hiddenFilesOf(const Jobs &jobs) const
+    {
+        const auto isTakenAlong = [&](const QString &place) {
+            const auto takes = [&](const JobOutput &output) { return holds(output.path, place); };
+            return std::ranges::any_of(jobs, [&](const CallJob *job) { return std::ranges::any_of(job->outputs, takes); });
+        };
+        QStringList files;
+        for (qsizetype i = 0; i < m_files.changes().size(); ++i) {
+            const FileChange &change = m_files.changes()[i];
+            if (change.original.isEmpty())
+                continue;
+            CallJob &owner = m_jobs.at(change.jobId);
+            const bool isOwnFile = overlap(change.from, owner.file());
+            if (jobs.contains(&owner) || (!isOwnFile && isTakenAlong(m_files.placeOf(change.from, i))))
+                files << change.original;
+        }
+        return files;
+    }
+
+    void addOutputs(JobStep &step, CallJob &job, FirstStop firstStop)
+    {
+        for (const JobOutput &output : job.outputs) {
+            if (becomesDataset(output))
+                continue;
+            const bool isNewJob = output.isLog || job.isNew();
+            IJT &ticket = addResult(step, output.connection, output.path, output.name, isNewJob, takeOf(job, output), firstStop);
+            for (const JobOutput &log : job.outputs)
+                if (becomesDataset(log) && log.connection == output.connection)
+                    attachLog(ticket, log);
+        }
+    }
+
+    void attachLog(IJT &ticket, const JobOutput &log)
+    {
+        const QString name = log.connection.getFieldAsString(ZECore::XMLKey::DATASETNAME);
+        ZECore::MetadataManager &datasets = ZECore::MetadataManager::instance();
+        if (datasets.createDataset(ticket, name, log.model, log.path))
+            m_attached << datasets.getDatasetPath(ticket, name);
+        else
+            m_environment.log().log(LogType::Warning, u"Can't attach the report as dataset '%1'"_s, name);
+    }
+
+    // Results are moved. What is needed once more, or belongs to somebody else, goes as a copy.
+    JobStep::Take takeOf(CallJob &job, const JobOutput &output) const
+    {
+        const QString path = output.path;
+        const bool isLeaving =
+            std::ranges::any_of(m_leaving, [&](const QString &hidden) { return platform::isWithin(path, hidden); });
+        const bool isMadeHere = m_environment.isTemporary(path) || isLeaving || liesBesideJob(path);
+        const bool isOurs = path == job.file() || (isMadeHere && !isSentByOthers({&job}, path));
+        const bool isNeededAgain = std::ranges::any_of(job.outputs, [&](const JobOutput &other) {
+            return other.path == path ? &other < &output : platform::isWithin(path, other.path);
+        });
+        return isOurs && !isNeededAgain ? JobStep::Take::Move : JobStep::Take::Copy;
+    }
+
+    // Scripts write results beside the job, such as "<path of the job>.pdf". Left there, they would come in as new jobs.
+    bool liesBesideJob(const QString &path) const
+    {
+        const QString prefix = ZECore::JobName::getPrefix(ZECore::fileNameOf(path));
+        return std::ranges::any_of(m_jobs, [&](const auto &entry) {
+            const QString own = entry.second.file();
+            const bool isNoOtherJob = prefix.isEmpty() || prefix == entry.first;
+            return path != own && ZECore::folderOf(path) == ZECore::folderOf(own) && isNoOtherJob;
+        });
+    }
+
+    bool isSentByOthers(const Jobs &jobs, const QString &path) const
+    {
+        return std::ranges::any_of(m_jobs,
+                                   [&](const auto &entry) { return !jobs.contains(&entry.second) && entry.second.sends(path); });
+    }
+
+    JobStep stepOf(CallJob &job) const
+    {
+        if (job.hasArrived())
+            return m_environment.call().run->step();
+        return job.isNew() ? JobStep(job.ticket->getFlowId(), job.ticket->getFlowName()) : JobStep(job.claim);
+    }
+
+    // Staying
+
+    JobResult stay(CallJob &job)
+    {
+        if (m_environment.endsWithServer())
+            return JobResult::Suspend;
+        switch (job.outcome) {
+        case CallJob::Outcome::Fail:
+            return fail(job, job.reason);
+        case CallJob::Outcome::Retry:
+            if (job.before.failedOnce())
+                return fail(job, job.reason);
+            job.reason.type = LogType::Warning;
+            m_environment.log().log(job.reason);
+            m_environment.setRetried();
+            job.ticket->setFailedOnce(true);
+            return keep(job, JobResult::Suspend);
+        case CallJob::Outcome::ProblemProcess:
+            m_environment.reportProblemProcess(job.reason, job.file());
+            return keep(job, JobResult::Hold);
+        case CallJob::Outcome::End:
+        case CallJob::Outcome::None:
+            break;
+        }
+        // A new job for which nothing was sent does not come into being.
+        if (job.isNew())
+            return JobResult::Finalize;
+        const JobResult kept = keep(job, JobResult::Hold);
+        if (job.mayWait || !job.hasArrived())
+            return kept;
+        return fail(job, errorMessage(u"Script did not send job '%1'"_s,
+                                      ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(job.file()))));
+    }
+
+    // The job stays where it is, with what the script has changed in its ticket and with the logs it has sent.
+    JobResult keep(CallJob &job, JobResult result)
+    {
+        const bool isChanged = job.ticket->toXml() != job.before.toXml();
+        if (job.isNew() || (job.outputs.isEmpty() && !isChanged))
+            return result;
+        for (const FirstStop firstStop : {FirstStop::Destination, FirstStop::Home}) {
+            JobStep step = stepOf(job);
+            step.setTicket(*job.ticket);
+            step.keepJob();
+            if (job.outcome == CallJob::Outcome::None)
+                addOutputs(step, job, firstStop);
+            if (step.commit(m_environment.log()))
+                return result;
+        }
+        return JobResult::Suspend;
+    }
+
+    JobResult fail(CallJob &job, const LogMessage &reason)
+    {
+        job.reason = reason;
+        job.reason.ticket = job.ticket->getJobId();
+        m_environment.log().log(job.reason, ZECore::LogWeight::Decisive);
+        return JobResult::Discard;
+    }
+
+    // Ending
+
+    void settle(CallJob &job, JobResult ofArrived)
+    {
+        if (job.result == JobResult::Finalize || keepsChanges(job))
+            m_files.accept(job.before.getJobId());
+        else
+            m_files.putBack(job.asOwner());
+        noteLeftFiles(job, ofArrived);
+        if (job.origin == CallJob::Origin::Held)
+            closeHeldJob(job);
+    }
+
+    // What the script has written into a job that waits must have reached the disk before the originals go.
+    bool keepsChanges(const CallJob &job) const
+    {
+        const bool isChanged = !m_files.listOf(job.before.getJobId()).isEmpty();
+        return job.result == JobResult::Hold && job.outcome == CallJob::Outcome::None && isChanged &&
+               FileHandler::flush(job.file());
+    }
+
+    void noteLeftFiles(const CallJob &job, JobResult ofArrived)
+    {
+        if (job.result == JobResult::Finalize) {
+            for (const QString &path : job.discarded)
+                m_environment.markForRemoval(path);
+            return;
+        }
+        // When the job that has arrived is tried again, now or by hand, its script makes the new ones again.
+        const bool comesAgain = ofArrived == JobResult::Suspend || ofArrived == JobResult::Discard;
+        const bool isLost = job.isNew() ? !comesAgain : FileHandler::presenceOf(job.file()) == Presence::Gone;
+        if (isLost)
+            m_environment.keepTemporaryFiles(job.reason);
+    }
+
+    void closeHeldJob(CallJob &job)
+    {
+        const bool hasLeft =
+            job.result == JobResult::Finalize ||
+            (job.result == JobResult::Discard && makeProblemJob(job.claim, m_environment.element(), job.reason,
+                                                                m_environment.call().elementName, m_environment.log()));
+        if (hasLeft)
+            IFrameworkEntriesManager::instance()->heldJobMovedOn(job.before);
+    }
+
+    BaseFrameworkEnvironment &m_environment;
+    std::map<QString, CallJob> &m_jobs;
+    MovedFiles &m_files;
+
+    // The files of the datasets that the present step has made. Nobody needs them when it fails.
+    QStringList m_attached;
+
+    // The hidden files that go with the present step.
+    QStringList m_leaving;
+};
+
+} // namespace
+
+JobResult endCall(BaseFrameworkEnvironment &environment, std::map<QString, CallJob> &jobs, MovedFiles &files)
+{
+    return CallEnd(environment, jobs, files).carryOut();
+}
