@@ -2,6 +2,7 @@
 
 #include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/path_text.h"
 #include "corekit/files/readable_names.h"
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/job_step.h"
@@ -61,6 +62,14 @@ bool haveSameBytes(const QString &one, const QString &other)
     }
 }
 
+// Both may be folders.
+bool haveSameContent(const QString &one, const QString &other)
+{
+    return std::ranges::equal(filesOf(one), filesOf(other), [&](const QString &file, const QString &otherFile) {
+        return file.mid(one.size()) == otherFile.mid(other.size()) && haveSameBytes(file, otherFile);
+    });
+}
+
 std::multimap<Mark, QString> filesOfWaitingJobs(const ZECore::Flow &flow, const QString &elementId)
 {
     std::multimap<Mark, QString> files;
@@ -74,6 +83,18 @@ std::multimap<Mark, QString> filesOfWaitingJobs(const ZECore::Flow &flow, const 
         }
     }
     return files;
+}
+
+// A timer may leave the same file at each tick.
+bool isProblemJob(const QString &item, const ZECore::FlowObject &element)
+{
+    const auto repeats = [&](const ZECore::ProblemJobDetails &job) {
+        const QString kept = job.pathInProblemFolder;
+        return job.flowId == element.getFlow()->getId() && job.elementId == element.getId() &&
+               ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(kept)) == ZECore::fileNameOf(item) &&
+               haveSameContent(kept, item);
+    };
+    return std::ranges::any_of(ProblemJobManager::instance().getDisplayData(), repeats);
 }
 
 // The item gets its ticket where it lies.
@@ -108,7 +129,7 @@ bool keepLeftFiles(const QString &folder, const ZECore::FlowObject &element, con
     return false;
 }
 
-void removeCopiesOfWaitingJobs(const QString &folder, const ZECore::FlowObject &element)
+void removeKnownFiles(const QString &folder, const ZECore::FlowObject &element)
 {
     const ZECore::FlowPtr flow = element.getFlow();
     FileHandler::removeUnfinished(folder);
@@ -122,7 +143,7 @@ void removeCopiesOfWaitingJobs(const QString &folder, const ZECore::FlowObject &
         return std::any_of(first, last, [&](const auto &candidate) { return haveSameBytes(file, candidate.second); });
     };
     for (const QFileInfo &item : items) {
-        if (std::ranges::all_of(filesOf(item.filePath()), isCopy))
+        if (std::ranges::all_of(filesOf(item.filePath()), isCopy) || isProblemJob(item.filePath(), element))
             (void)FileHandler::remove(item.filePath());
     }
 }
