@@ -104,11 +104,6 @@ bool hasBytes(int file, qint64 bytes)
     return ::fstat(file, &status) == 0 && status.st_size >= bytes;
 }
 
-bool leadsDown(const QByteArray &linkTarget)
-{
-    return !linkTarget.startsWith('/') && !linkTarget.split('/').contains("..");
-}
-
 bool isWithinItself(const QByteArray &from, const QByteArray &to)
 {
     const QFileInfo source(QFile::decodeName(from));
@@ -123,6 +118,11 @@ void copyTimes(int to, const struct stat &status)
 }
 
 } // namespace
+
+bool leadsDown(const QByteArray &linkTarget)
+{
+    return !linkTarget.startsWith('/') && !linkTarget.split('/').contains("..");
+}
 
 CopyObserver::CopyObserver(std::function<bool(qint64)> pieceWritten)
 {
@@ -241,7 +241,9 @@ bool TreeCopy::copyLink(const Item &from, const Item &to)
         return fail(from, errno);
     QByteArray target(text, length);
     const bool isCopiedByItself = m_level == 0;
-    if (!platform::isOurLink(from.folder, link) && (isCopiedByItself || !leadsDown(target)))
+    const bool isOurs = platform::isOurLink(from.folder, link);
+    const bool isSafe = isCopiedByItself ? isOurs && !leadsDown(target) : isOurs || leadsDown(target);
+    if (!isSafe)
         return fail(from, ELOOP);
     if (isCopiedByItself && !target.startsWith('/'))
         target.prepend(from.path.left(from.path.lastIndexOf('/') + 1));

@@ -11,8 +11,8 @@ namespace ZECore {
 // attributes. What is copied has reached the disk when it returns.
 //
 // Links are copied, never followed; one that is copied by itself still leads to the same place. The copy belongs to this
-// process's user, whose links the server trusts. So a link that somebody else has made is only copied when it leads further down
-// in the folder, as those in Mac bundles do.
+// process's user, whose links the server trusts. So a link that somebody else has made is only copied with its folder, and when
+// it leads further down there, as those in Mac bundles do.
 class TreeCopy
 {
 public:
@@ -50,6 +50,10 @@ private:
     QString m_problem;
     int m_error = 0;
 };
+
+// True for links such as "Versions/Current". They belong to their folder and are never copied by themselves, whoever has made
+// them: the folder may be a copy of somebody else's, who could put something in the place where it was.
+bool leadsDown(const QByteArray &linkTarget);
 
 // While it lives, every copy on its thread tells it the size of each piece that has been written. When the function answers
 // false, the copy fails, and leaves nothing behind.

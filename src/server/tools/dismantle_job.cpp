@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_types.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/files/tree_copy.h"
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
 #include "server/flows/hidden_fields.h"
@@ -37,7 +38,7 @@ public:
         if (!entries)
             return fail(place);
         for (const FolderEntry &entry : *entries) {
-            if (entry.name.startsWith(u'.'))
+            if (entry.name.startsWith(u'.') || leadsToOtherPiece(entry))
                 continue;
             const QString name = makeNameUtf8(entry);
             if (name.isEmpty())
@@ -55,6 +56,13 @@ public:
     QString failedPath() const { return m_failedPath; }
 
 private:
+    static bool leadsToOtherPiece(const FolderEntry &entry)
+    {
+        std::error_code noLink;
+        const auto target = std::filesystem::read_symlink(entry.path, noLink);
+        return !noLink && leadsDown(QByteArray::fromStdString(target.string()));
+    }
+
     // A ticket can only hold a path that is text, so an entry whose name has another encoding is renamed where it lies. Returns
     // the name that it has then, or nothing when it cannot be renamed.
     static QString makeNameUtf8(const FolderEntry &entry)

@@ -416,6 +416,8 @@ TEST(TreeCopy, OfTheLinksOfOthersOnlyThoseAreCopiedThatLeadDown)
         const QString link = dir.filePath("job/link");
         ASSERT_TRUE(QDir(dir.path()).mkdir("job") && QFile::link(target, link));
         EXPECT_TRUE(TreeCopy().copy(dir.filePath("job"), dir.filePath("ours"))) << target;
+        // The folder may be a copy of theirs.
+        EXPECT_EQ(TreeCopy().copy(link, dir.filePath("ours alone")), !isCopied) << target;
         ASSERT_EQ(::lchown(QFile::encodeName(link), stranger, stranger), 0);
         EXPECT_EQ(TreeCopy().copy(dir.filePath("job"), dir.filePath("theirs")), isCopied) << target;
         EXPECT_FALSE(TreeCopy().copy(link, dir.filePath("alone"))) << target;

@@ -155,6 +155,8 @@ TEST_F(JobFilesFlow, AJobThatWasTakenApartIsNotMissed)
     build("JobDismantler", {{"InjectedPath", server.dataFolder("backing/Bench/internal/Pieces")}});
     openToAll(in());
     writeFile(server.root() + "/job/a.pdf");
+    // It leads nowhere without its folder, and what it leads to there is a job anyway.
+    link("a.pdf", server.root() + "/job/current.pdf");
     start();
     ASSERT_TRUE(QDir().rename(server.root() + "/job", in() + "/job"));
     expectResults({"a.pdf"});
