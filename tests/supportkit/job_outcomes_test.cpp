@@ -352,6 +352,14 @@ TEST_F(JobOutcomes, ACallWhoseRunIsClosedSendsNothingOfItsJob)
     }
 }
 
+TEST_F(JobOutcomes, AJobFailsWhenItsScriptSendsALinkOutOfItsFolder)
+{
+    ASSERT_TRUE(QDir().mkdir(path("odd")) && QFile::link("file", path("odd/link")));
+    writeFile(path("odd/file"), "content");
+    run(javaScript("job.sendToSingle('" + path("odd/link") + "')"), enter("a.txt", "A"));
+    EXPECT_EQ(result, JobResult::Discard);
+}
+
 // Otherwise the script would run every minute, with all that it orders elsewhere.
 TEST_F(JobOutcomes, AJobThatWasSentWaitsForItsDestination)
 {

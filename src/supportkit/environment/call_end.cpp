@@ -54,9 +54,11 @@ LogMessage errorMessage(const QString &text, const QString &argument = {})
 }
 
 // The first item at or below the path that this user may not read, or that holds no content, as a pipe does. Empty when there is
-// none.
+// none. A link can't go on without its folder.
 QString findUnreadable(const QString &path)
 {
+    if (QFileInfo(path).isSymLink())
+        return path;
     constexpr auto all = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
     QDirIterator items(path, all, QDirIterator::Subdirectories);
     for (QFileInfo item(path);; item = items.nextFileInfo()) {
