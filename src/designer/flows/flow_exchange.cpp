@@ -50,23 +50,25 @@ QString packageFilter()
     return FlowExchange::tr("%1 flows").arg(EnvManager::displayName()) + u" (*.sflow)"_s;
 }
 
-// A folder that this user and the server can reach. It is not open when the server runs as this user, who needs none.
+// A folder that this user and the server can reach.
 struct SharedFolder
 {
     QString path;
     platform::FolderHandle folder;
 };
 
+QString serverTemporaryFolder()
+{
+    return serverDataRoot() + u"/temp"_s;
+}
+
 // A server that runs as a service cannot reach the folders of this user, so packages pass through its folder for temporary files,
 // which is open to all who use the designer, and to nobody else. A script of the server can put something else there at any time.
 SharedFolder makeSharedFolder(mode_t rights, ZECore::FileAutoCleaner &places)
 {
-    const QFileInfo temporary(serverDataRoot() + u"/temp"_s);
-    if (!temporary.isDir() || temporary.ownerId() == ::geteuid())
-        return {};
     const QByteArray name = QUuid::createUuid().toByteArray(QUuid::Id128);
-    const platform::FolderHandle parent(QFile::encodeName(temporary.filePath()));
-    SharedFolder made{temporary.filePath() + u'/' + QLatin1StringView(name), parent.makeInner(name, rights)};
+    const platform::FolderHandle parent(QFile::encodeName(serverTemporaryFolder()));
+    SharedFolder made{serverTemporaryFolder() + u'/' + QLatin1StringView(name), parent.makeInner(name, rights)};
     places.add(made.path);
     return made;
 }
@@ -74,6 +76,9 @@ SharedFolder makeSharedFolder(mode_t rights, ZECore::FileAutoCleaner &places)
 // The folder is closed until the copy has its rights.
 QString copyForServer(const QString &package, ZECore::FileAutoCleaner &places)
 {
+    const bool isOurServer = QFileInfo(serverTemporaryFolder()).ownerId() == ::geteuid();
+    if (isOurServer)
+        return package;
     const SharedFolder shared = makeSharedFolder(S_IRWXU, places);
     const QString name = QFileInfo(package).fileName();
     const QString copy = shared.path + u'/' + name;
@@ -92,10 +97,13 @@ QStringList readableByServer(const QStringList &packages, const std::shared_ptr<
     return readable;
 }
 
+// The server writes there, and we bring the package to its place: so we know what fails. Only where this user may not write, the
+// server tries it itself.
 QString writableByServer(const QString &package, const std::shared_ptr<ZECore::FileAutoCleaner> &places)
 {
     const auto target = ZECore::FileHandler::infoOf(ZECore::folderOf(package));
-    const SharedFolder shared = target && target->isWritable() ? makeSharedFolder(ACCESSPERMS, *places) : SharedFolder();
+    const bool isClosed = target && !target->isWritable();
+    const SharedFolder shared = isClosed ? SharedFolder() : makeSharedFolder(ACCESSPERMS, *places);
     return shared.folder.isOpen() ? shared.path + u'/' + ZECore::fileNameOf(package) : package;
 }
 

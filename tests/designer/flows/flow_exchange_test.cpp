@@ -121,8 +121,10 @@ TEST(FlowExchange, WhatTheServerRefusesIsNotExportedAndNoNewFlowIsThrownAway)
     EXPECT_EQ(flows.server.timesAsked(u"ExportFlow"_s), 0);
 
     flows.server.heal();
+    serverSettings()->setValue("SettingsFolder", flows.folder.filePath(u"settings"_s));
+    ASSERT_TRUE(QDir(flows.folder.path()).mkdir(u"temp"_s));
     flows.finish(flows.exchange().exportFlows({flows.id(u"A"_s)}, flows.folder.filePath(u"gone/A.sflow"_s)));
-    reasonUnder(u"Flow export failed"_s, u"the server's log says why"_s);
+    reasonUnder(u"Flow export failed"_s, u"its folder does not exist"_s);
     flows.server.refuse(u"SubmitFlow"_s, {}, {}, u"Folder with the same name exists"_s);
 
     flows.finish(flows.exchange().duplicateFlows({flows.id(u"A"_s)}));
