@@ -125,7 +125,8 @@ QString FileHandler::canonicalPath(const QString &path)
 
 std::optional<QFileInfo> FileHandler::infoOf(const QString &path)
 {
-    const std::optional<QFileInfo> info = KnownMounts::isUnmounted(path) ? std::nullopt : ask(lookAt, path);
+    const bool canBeThere = !path.isEmpty() && !KnownMounts::isUnmounted(path);
+    const std::optional<QFileInfo> info = canBeThere ? ask(lookAt, path) : std::nullopt;
     return info && info->exists() ? info : std::nullopt;
 }
 

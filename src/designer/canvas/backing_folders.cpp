@@ -54,7 +54,8 @@ QString backingFolder(const FlowObject &element, bool whereJobsArrive)
 QString existingBackingFolder(const FlowObject &element)
 {
     const QString path = element.isNull() ? QString() : backingFolder(element);
-    return ZECore::FileHandler::isReachable(path) && QFileInfo(path).isDir() ? path : QString();
+    const auto folder = ZECore::FileHandler::infoOf(path);
+    return folder && folder->isDir() ? path : QString();
 }
 
 QString problemJobsFolder()

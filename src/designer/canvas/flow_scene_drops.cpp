@@ -1,4 +1,5 @@
 // What can be dropped on the canvas: element types, one folder, files.
+#include "corekit/files/file_handler.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/canvas_edits.h"
@@ -11,7 +12,6 @@
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 
-#include <QFileInfo>
 #include <QGraphicsSceneDragDropEvent>
 #include <QGraphicsView>
 #include <QMimeData>
@@ -32,6 +32,13 @@ QStringList localPaths(const QMimeData &data)
         if (url.isLocalFile())
             paths << url.toLocalFile();
     return paths;
+}
+
+// Without links. Empty when it is anything else that is dropped.
+QString onlyFolderIn(const QStringList &paths)
+{
+    const auto item = paths.size() == 1 ? ZECore::FileHandler::infoOf(paths.first()) : std::nullopt;
+    return item && item->isDir() ? item->canonicalFilePath() : QString();
 }
 
 QString typeIn(const QMimeData &data)
@@ -65,7 +72,7 @@ void FlowScene::dragMoveEvent(QGraphicsSceneDragDropEvent *event)
     if (m_view.isEditable()) {
         // Only a running flow takes jobs out of our own panes.
         const bool isOurs = data.hasFormat(formats::fromOurPanes);
-        if (paths.size() == 1 && QFileInfo(paths.first()).isDir())
+        if (!onlyFolderIn(paths).isEmpty())
             accepted = under.isEmpty() || namesFolder(m_view.flow()->getFlowObject(under));
         accepted = isConnectionTool(type) ? ConnectionRules::acceptsOutgoingConnection(*m_view.flow(), under)
                                           : data.hasFormat(formats::elementType) || (!isOurs && accepted);
@@ -106,17 +113,16 @@ void FlowScene::dropEvent(QGraphicsSceneDragDropEvent *event)
     const QString type = typeIn(*event->mimeData());
     const QStringList paths = localPaths(*event->mimeData());
     const QPoint corner = ElementItem::cornerAround(event->scenePos());
-    const bool isFolder = paths.size() == 1 && QFileInfo(paths.first()).isDir();
+    const QString folder = onlyFolderIn(paths);
     const QString onConnection = connectionFor(type.isEmpty() ? XMLValues::FOLDER : type, event->scenePos());
 
     if (m_view.isEditable() && isConnectionTool(type)) {
         startConnection(under);
     } else if (m_view.isEditable() && !type.isEmpty()) {
         m_commands->addElement(type, corner, onConnection);
-    } else if (m_view.isEditable() && isFolder && under.isEmpty()) {
-        edits::addElement(m_view, XMLValues::FOLDER, corner, {{XMLKey::PATH, QFileInfo(paths.first()).canonicalFilePath()}},
-                          onConnection);
-    } else if (m_view.isEditable() && isFolder && namesFolder(m_view.flow()->getFlowObject(under))) {
+    } else if (m_view.isEditable() && !folder.isEmpty() && under.isEmpty()) {
+        edits::addElement(m_view, XMLValues::FOLDER, corner, {{XMLKey::PATH, folder}}, onConnection);
+    } else if (m_view.isEditable() && !folder.isEmpty() && namesFolder(m_view.flow()->getFlowObject(under))) {
         edits::changeFields(m_view, {under}, {{XMLKey::PATH, paths.first(), XMLValues::EDITOR_CHOOSEFOLDER}});
     } else if (!paths.isEmpty() && !under.isEmpty()) {
         event->setDropAction(Qt::CopyAction);

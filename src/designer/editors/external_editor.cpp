@@ -69,9 +69,10 @@ QString newSetFolder()
     return platform::makeFolder(folder).isOpen() ? folder : QString();
 }
 
+// Empty when the copy cannot be made, also because the source's share does not answer. There is none of a missing source.
 QString copyFor(const QString &source)
 {
-    const QString folder = newSetFolder();
+    const QString folder = ZECore::FileHandler::exists(source) ? newSetFolder() : QString();
     if (folder.isEmpty())
         return {};
     const QString name = QFileInfo(source).fileName();
@@ -128,13 +129,12 @@ QFuture<QString> runExternalEditor(QWidget &parent, EditorRequest request)
             co_return request.value;
         writeDesignerSetting(trustedKey, trusted << program);
     }
-    const QString copy = copyFor(request.value);
+    const QString copy = (co_await inBackground(copyFor, request.value)).value_or(QString());
     if (copy.isEmpty()) {
         tell(title, ProgramTexts::tr("The file cannot be copied for editing."));
         co_return request.value;
     }
-    const QString arguments =
-        attribute(QFileInfo(request.value).isFile() ? XMLKey::EXTERNALARGFOREDIT : XMLKey::EXTERNALARGFORNEW);
+    const QString arguments = attribute(QFileInfo(copy).isFile() ? XMLKey::EXTERNALARGFOREDIT : XMLKey::EXTERNALARGFORNEW);
     QStringList given;
     if (arguments.contains("%1"_L1))
         given << copy;

@@ -28,8 +28,10 @@ struct FileCommands
 
 bool areAllFolders(const QStringList &paths)
 {
-    return std::all_of(paths.begin(), paths.end(),
-                       [](const QString &path) { return ZECore::FileHandler::isReachable(path) && QFileInfo(path).isDir(); });
+    return std::ranges::all_of(paths, [](const QString &path) {
+        const auto item = ZECore::FileHandler::infoOf(path);
+        return item && item->isDir();
+    });
 }
 
 enum class NewFolder { Made, IsTaken, Failed };

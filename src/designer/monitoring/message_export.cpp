@@ -3,7 +3,6 @@
 #include "corekit/log/localize_manager.h"
 #include "corekit/log/log_fields.h"
 #include "designer/monitoring/message_model.h"
-#include "platform/file_replacement.h"
 
 using namespace Qt::StringLiterals;
 using ZECore::XmlNode;
@@ -25,14 +24,13 @@ void add(XmlNode &list, const LogLine &line)
 
 } // namespace
 
-bool exportMessages(const MessageRows &rows, const QString &path)
+QByteArray messagesAsXml(const MessageRows &rows)
 {
     XmlNode list{.name = u"message-list"_s};
     for (int row = 0; row < rows.rowCount(); ++row)
         add(list, rows.line(row));
     constexpr int indentation = 4;
-    const QByteArray xml = list.toXml(indentation);
-    return platform::replaceFile(path, xml);
+    return list.toXml(indentation);
 }
 
 } // namespace GuiLib

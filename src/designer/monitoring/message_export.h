@@ -1,12 +1,12 @@
 #pragma once
 
-class QString;
+class QByteArray;
 
 namespace GuiLib {
 
 class MessageRows;
 
-// Writes the rows as they are shown: <message-list><message time=... type=... ...>text</message></message-list>.
-[[nodiscard]] bool exportMessages(const MessageRows &rows, const QString &path);
+// The rows as they are shown: <message-list><message time=... type=... ...>text</message></message-list>.
+QByteArray messagesAsXml(const MessageRows &rows);
 
 } // namespace GuiLib

@@ -3,8 +3,10 @@
 #include "designer/monitoring/filter_header.h"
 #include "designer/monitoring/message_export.h"
 #include "designer/monitoring/message_table.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
+#include "designer/widgets/exported_file.h"
 #include "designer/widgets/fitted_columns.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/languages.h"
@@ -163,8 +165,11 @@ QFuture<void> MessagePane::exportLogs()
     const QString lastPathKey = m_key + u"/ExportPath"_s;
     const auto chosen =
         co_await choose(Choose::SaveFile, title, filter, lastPathKey, readDesignerSetting(lastPathKey).toString());
-    if (chosen && !chosen->isEmpty() && !exportMessages(*m_rows, chosen->first()))
-        tell(title, tr("The file cannot be written."), *chosen);
+    if (!chosen || chosen->isEmpty())
+        co_return;
+    const auto problem = co_await inBackground(writeExport, chosen->first(), messagesAsXml(*m_rows), std::nullopt);
+    if (!problem || !problem->isEmpty())
+        tell(title, tr("The file cannot be written: %1").arg(problem.value_or(QString())), *chosen);
 }
 
 void MessagePane::contextMenuEvent(QContextMenuEvent *event)

@@ -1,5 +1,6 @@
 #include "designer/shell/workspace_core.h"
 
+#include "corekit/files/file_handler.h"
 #include "designer/canvas/flow_design_area.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/shell/preferences.h"
@@ -29,8 +30,8 @@ QStringList packagesIn(const QStringList &paths)
 {
     QStringList packages;
     for (const QString &path : paths)
-        if (const QFileInfo file(path); file.isFile() && file.suffix() == "sflow"_L1)
-            packages << file.absoluteFilePath();
+        if (const auto file = ZECore::FileHandler::infoOf(path); file && file->isFile() && file->suffix() == "sflow"_L1)
+            packages << file->absoluteFilePath();
     return packages;
 }
 

@@ -1,7 +1,7 @@
 #include "designer/users/users_file.h"
 
 #include "corekit/xml/xml_node.h"
-#include "platform/file_replacement.h"
+#include "designer/widgets/exported_file.h"
 
 #include <QFile>
 #include <QRegularExpression>
@@ -76,16 +76,11 @@ QByteArray asText(const QList<UserEntry> &users)
 
 } // namespace
 
-bool writeUsers(const QString &path, const QList<UserEntry> &users)
+// Only the owner may read the file, since the passwords are barely hidden.
+QString writeUsers(const QString &path, const QList<UserEntry> &users)
 {
-    const QByteArray content = path.endsWith(".txt"_L1) ? asText(users) : asXml(users);
-    platform::FileReplacement file(path);
-    if (!file.open(QIODevice::WriteOnly))
-        return false;
-    // Only the owner may read the file, since the passwords are barely hidden. The result is ignored: a USB stick has no
-    // permissions, and the export is to work there too.
-    file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
-    return file.write(content) == content.size() && file.flush() && file.commit();
+    return GuiLib::writeExport(path, path.endsWith(".txt"_L1) ? asText(users) : asXml(users),
+                               QFile::ReadOwner | QFile::WriteOwner);
 }
 
 std::optional<QList<UserEntry>> readUsers(const QString &path)

@@ -20,8 +20,8 @@ struct UserEntry
     QString password;
 };
 
-// As XML, or as UTF-16 text when the name ends in ".txt".
-[[nodiscard]] bool writeUsers(const QString &path, const QList<UserEntry> &users);
+// As XML, or as UTF-16 text when the name ends in ".txt". Returns the reason when that fails. It may wait for a share.
+[[nodiscard]] QString writeUsers(const QString &path, const QList<UserEntry> &users);
 
 // The users that have a name. None when the file cannot be read.
 std::optional<QList<UserEntry>> readUsers(const QString &path);

@@ -3,6 +3,7 @@
 #include "designer/users/groups_section.h"
 #include "designer/users/users_file.h"
 #include "designer/users/users_section.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/designer_settings.h"
 #include "designer/widgets/dialogs.h"
 #include "designer/widgets/tones.h"
@@ -134,8 +135,9 @@ QFuture<void> UsersPane::exportUsers()
         users.append({each.userName, each.fullName, each.email, roleWords.value(int(each.role)),
                       usersGroup ? usersGroup->getGroupName() : QString(), each.getUserPassword()});
     }
-    if (!writeUsers(chosen->first(), users))
-        GuiLib::tell(tr("Export users"), tr("The file cannot be written."), *chosen);
+    const auto problem = co_await GuiLib::inBackground(writeUsers, chosen->first(), users);
+    if (!problem || !problem->isEmpty())
+        GuiLib::tell(tr("Export users"), tr("The file cannot be written: %1").arg(problem.value_or(QString())), *chosen);
 }
 
 QFuture<void> UsersPane::importUsers()

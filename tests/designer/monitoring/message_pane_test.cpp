@@ -267,12 +267,7 @@ TEST(MessageExport, WritesWhatIsShownAsItIsShown)
     typed.back() = u"moved"_s;
     messages.setFilter(GuiLib::LogFilter(typed));
     ASSERT_TRUE(waitFor([&] { return rows.rowCount() == 2; }));
-    QTemporaryDir folder;
-    EXPECT_FALSE(GuiLib::exportMessages(rows, folder.filePath(u"missing/log.xml"_s)));
-    ASSERT_TRUE(GuiLib::exportMessages(rows, folder.filePath(u"log.xml"_s)));
-    QFile file(folder.filePath(u"log.xml"_s));
-    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
-    const auto list = ZECore::XmlNode::parse(file.readAll());
+    const auto list = ZECore::XmlNode::parse(GuiLib::messagesAsXml(rows));
     ASSERT_TRUE(list && list->name == u"message-list"_s && list->children.size() == 2);
     const ZECore::XmlNode &moved = list->children[1];
     EXPECT_EQ(moved.text, u"Moved <job>\nto Done"_s);

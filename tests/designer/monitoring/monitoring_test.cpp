@@ -586,7 +586,7 @@ TEST(Users, AreWrittenAndReadWithTheirPasswords)
     QTemporaryDir folder;
     const QList<UserEntry> users{{u"anna"_s, u"Anna Ä"_s, u"a@x.example"_s, u"Operator"_s, u"Ads"_s, u"geheim;ü"_s}};
     for (const QString &name : {u"users.xml"_s, u"users.txt"_s}) {
-        ASSERT_TRUE(writeUsers(folder.filePath(name), users));
+        ASSERT_EQ(writeUsers(folder.filePath(name), users), "");
         const auto read = readUsers(folder.filePath(name));
         ASSERT_TRUE(read && read->size() == 1) << qPrintable(name);
         EXPECT_EQ(read->first().password, users.first().password);
