@@ -108,7 +108,6 @@ private:
 
     void scan(std::stop_token);
     std::optional<LogMessage> scanWith(FtpManager &);
-    bool visit(FtpManager &, const QString &path, const FtpItem &, int level, Findings &);
     bool search(FtpManager &, const QString &folder, int level, Findings &);
     bool letOthersPass(FtpManager &, Findings &);
     bool addFolder(FtpManager &, const QString &path, FtpItem, Findings &);
