@@ -245,8 +245,23 @@ TEST_F(JobOutcomes, HeldJobsAreCollectedAndSentOn)
         trigger);
     EXPECT_EQ(files("out"), QStringList{"all.txt: AB"});
     EXPECT_EQ(files("in"), QStringList{"c.txt: C"});
+    EXPECT_TRUE(manager->waiting.isEmpty());
+    EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{trigger.getJobId()});
     EXPECT_EQ(manager->movedOn.size(), 2);
     EXPECT_FALSE(FileManager::instance().isClaimed(first.getJobId()));
+}
+
+// Whoever follows a job goes by its id.
+TEST_F(JobOutcomes, JobsThatAreSentTogetherKeepTheirIds)
+{
+    const QList<IJT> jobs{enter("held.txt", "H"), enter("a.txt", "A")};
+    manager->held.push_back(FileManager::instance().claim(jobs.first().getJobId()));
+    run(javaScript("for (const one of [job, s.getJobs().at(0)]) { const path = one.createPathWithName('new ' + one.getName());"
+                   "File.copy(one.getPath(), path); one.sendToSingle(path) }"),
+        jobs.last());
+    EXPECT_EQ(files("out"), (QStringList{"new a.txt: A", "new held.txt: H"}));
+    for (const IJT &job : jobs)
+        EXPECT_TRUE(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getActiveFileName().startsWith(path("out")));
 }
 
 TEST_F(JobOutcomes, HeldJobsAreFoundByTheirConnectionThoughItWasDrawnAnew)
@@ -645,18 +660,26 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
     const QString piece = own + " + '/piece.txt'";
     QDir(root.path()).mkpath("archive");
     for (const QString &script :
-         {"File.move(" + own + ", path)", "File.move(" + own + ", path); Dir.remove(path)", "File.move(" + outside + ", path)",
-          "File.move(" + piece + ", path)", "File.remove(" + piece + ")", "Dir.remove(" + own + ")",
+         {"File.move(" + own + ", path)",
+          "File.move(" + own + ", path); Dir.remove(path)",
+          "File.move(" + outside + ", path)",
+          "File.move(" + piece + ", path)",
+          "File.remove(" + piece + ")",
+          "Dir.remove(" + own + ")",
           "File.write(path, 'X'); File.move(" + piece + ", path)",
           "File.move(" + piece + ", path + '/x'); Dir.create(path); File.write(path + '/x', 'X')",
           "File.move(" + piece + ", path); Dir.remove(" + own + "); Dir.create(" + own + "); Dir.remove(" + own + ")",
-          "File.move(" + own + ", " + own + " + '.x')", "File.move(" + own + ", beside)",
-          "File.move(" + own + ", beside); File.move(beside, beside + '.x')", "File.move(" + own + ", path); Dir.remove(folder)",
+          "File.move(" + own + ", " + own + " + '.x')",
+          "File.move(" + own + ", beside)",
+          "File.move(" + own + ", beside); File.move(beside, beside + '.x')",
+          "File.move(" + own + ", path); Dir.remove(folder)",
           "File.move(" + outside + ", path); Dir.remove(folder)",
           "File.copy(" + outside + ", path); File.remove(" + outside + ")",
           "File.move(" + piece + ", path); File.write(path, 'X')",
           "File.move(" + piece + ", path); File.move(path, " + piece + "); File.write(path, 'X')",
-          "File.move(" + own + ", archive)", "File.move(" + own + ", archive); File.move(archive, archive + '.x')"}) {
+          "File.move(" + own + ", archive)",
+          "File.move(" + own + ", archive); File.move(archive, archive + '.x')",
+          "File.move(" + own + ", archive); File.write(path, 'X'); File.move(path, archive + '/x'); Dir.remove(archive)"}) {
         write("outside.txt", "O");
         write("set/piece.txt", "P");
         const IJT job = enter("set");
@@ -860,9 +883,13 @@ TEST_F(JobOutcomes, AStartPutsBackWhatWasMovedForJobsThatHaveNotGoneOn)
     const IJT job = enter("a.txt", "A");
     const MovedFiles::Job killed{job.getJobId(), job.getActiveFileName()};
     const MovedFiles::Job sent{job.getJobId(), path("before/a.txt")};
-    for (const auto &[owner, name] : {std::pair(killed, "killed.txt"), std::pair(sent, "sent.txt")})
+    const IJT ended = enter("ended.txt", "E");
+    run(javaScript("job.sendToNull(job.getPath())"), ended);
+    const MovedFiles::Job gone{ended.getJobId(), ended.getActiveFileName()};
+    for (const auto &[owner, name] : {std::pair(killed, "killed.txt"), {sent, "sent.txt"}, {gone, "ended.txt"}})
         ASSERT_TRUE(MovedFiles(lists).hide(owner, write(QString("outside/") + name, "O"), path("outside")));
-    ASSERT_TRUE(MovedFiles(lists).rename(killed, killed.path, path("archived.txt")));
+    MovedFiles moved(lists);
+    ASSERT_TRUE(moved.rename(killed, killed.path, path("b.txt")) && moved.rename(killed, path("b.txt"), path("archived.txt")));
     const IJT removed = enter("removed.txt", "R");
     noteMoveOf(removed, path("removed.txt"));
     QFile::remove(removed.getActiveFileName());

@@ -146,12 +146,11 @@ std::optional<qint64> MovedFiles::note(const FileChange &change, const QString &
     if (path.isEmpty())
         path = m_listFolder + u'/' + change.jobId + u'.' + uniqueName() + listSuffix;
     QFile list(path);
-    if (!QDir().mkpath(m_listFolder) || !list.open(QIODevice::Append))
+    if (!QDir().mkpath(m_listFolder) || !list.open(QIODevice::Append | QIODevice::Unbuffered))
         return std::nullopt;
     const qint64 size = list.size();
     const QByteArray entry = (size == 0 ? beginningOfList(jobPath) : QByteArray()) + entryOf(change);
-    const bool isWritten = list.write(entry) == entry.size() && list.flush() && platform::flushFile(list.handle());
-    if (isWritten && platform::flushFolder(m_listFolder))
+    if (list.write(entry) == entry.size() && platform::flushFile(list.handle()) && platform::flushFolder(m_listFolder))
         return size;
     list.resize(size);
     return std::nullopt;
@@ -256,9 +255,9 @@ void MovedFiles::putBack(const Job &job)
 
 void MovedFiles::keepRest(const QString &list, const Job &job, const QList<FileChange> &rest) const
 {
-    const bool isKnown = list.endsWith(unfinishedSuffix);
-    const QString unfinished = isKnown ? list : list + unfinishedSuffix;
-    if (!isKnown) {
+    QString unfinished = list;
+    if (!list.endsWith(unfinishedSuffix)) {
+        unfinished += unfinishedSuffix;
         (void)FileHandler::rename(list, unfinished);
         ZECore::Logging::instance().log(
             {.type = ZECore::LogType::Warning,
