@@ -75,6 +75,17 @@ bool DeliveredJob::isStill(const QString &path) const
     return arrival > 0 && fingerprintOf(extentOf(path), fileNameOf(path)) == fingerprint;
 }
 
+QString DeliveredJob::distinctPath(const QString &path) const
+{
+    const QString name = fileNameOf(path);
+    return folderOf(path) + u'/' + JobName::withChecksum(name, (wholeName.isEmpty() ? name : wholeName).toUtf8());
+}
+
+DeliveredJob DeliveredJob::renamed(const QString &file, const QString &name) const
+{
+    return {.arrival = arrival, .fingerprint = fingerprintOf(extentOf(file), name), .wholeName = wholeName};
+}
+
 bool DeliveredJob::writeTo(const QString &file) const
 {
     return platform::setNote(file, toText().toUtf8());

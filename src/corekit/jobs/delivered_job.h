@@ -25,6 +25,12 @@ struct DeliveredJob
     // True while the item at this path is what the job has left there.
     bool isStill(const QString &path) const;
 
+    // For a path that another job has, the one with a checksum that tells the two apart.
+    QString distinctPath(const QString &path) const;
+
+    // The same job, as this file that is to get this name.
+    DeliveredJob renamed(const QString &file, const QString &name) const;
+
     // False where the disk has no place for it.
     [[nodiscard]] bool writeTo(const QString &file) const;
 

@@ -224,9 +224,9 @@ void JobStep::noteDelivery(Item &item, const QString &file)
     DeliveredJob job = DeliveredJob::of(item.ticket, file);
     if (job.writeTo(file))
         return;
-    if (const QString cutName = std::exchange(job.wholeName, {}); !cutName.isEmpty()) {
-        const QString path = item.ticket.getActiveFileName();
-        item.ticket.setActiveFileName(folderOf(path) + u'/' + JobName::withChecksum(fileNameOf(path), cutName.toUtf8()));
+    if (!job.wholeName.isEmpty()) {
+        item.ticket.setActiveFileName(job.distinctPath(item.ticket.getActiveFileName()));
+        job = DeliveredJob::of(item.ticket, file);
     }
     item.delivered = job.toText();
 }

@@ -89,6 +89,20 @@ protected:
         return step.tickets().first();
     }
 
+    // Brings the file, or the folder with it, into a last folder as a job that came under this name.
+    void deliverBrown(const QString &file, const QString &originalName = {})
+    {
+        writeFile(path(file), file.toUtf8());
+        JobStep entry(u"1"_s, u"Jobs"_s);
+        entry.putNewJob(path("new/Brown"), path("in"), {}).setOriginalName(originalName);
+        ASSERT_TRUE(entry.commit(Logging::instance()));
+        JobClaim claim = FileManager::instance().claim(entry.tickets().first().getJobId());
+        JobStep step(claim);
+        const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+        step.putJob(claim.ticket().getActiveFileName(), path("end"), {}, lastFolder(*flow));
+        ASSERT_TRUE(step.commit(Logging::instance()));
+    }
+
     QTemporaryDir m_root;
 };
 
@@ -623,18 +637,6 @@ TEST_F(JobSteps, AnOldJobDoesNotReplaceItsCorrection)
 // "Overwrite" replaces what jobs have left, and nothing that people have put there or made of it.
 TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
 {
-    const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
-    const FlowObject end = lastFolder(*flow);
-    const auto deliver = [&](const QString &file) {
-        writeFile(path(file), file.toUtf8());
-        JobStep entry(u"1"_s, u"Jobs"_s);
-        entry.putNewJob(path("new/Brown"), path("in"), {});
-        ASSERT_TRUE(entry.commit(Logging::instance()));
-        JobClaim claim = FileManager::instance().claim(entry.tickets().first().getJobId());
-        JobStep step(claim);
-        step.putJob(claim.ticket().getActiveFileName(), path("end"), {}, end);
-        ASSERT_TRUE(step.commit(Logging::instance()));
-    };
     const auto nothing = [](const QString &) {};
     const auto addFile = [](const QString &brown) { writeFile(brown + "/years of work", "people's"); };
     const auto changeFile = [](const QString &brown) { writeFile(brown, "people's"); };
@@ -677,14 +679,32 @@ TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
                 if (!hasNotes)
                     refuseCalls({{SYS_lsetxattr, ENOTSUP}, {SYS_lgetxattr, ENOTSUP}});
                 if (row.earlier)
-                    deliver(row.earlier);
+                    deliverBrown(row.earlier);
                 row.peopleDo(path("end/Brown"));
-                deliver(row.job);
+                deliverBrown(row.job);
             }).join();
             const QStringList expected = row.isReplaced ? QStringList{"Brown"} : QStringList{"Brown", "Brown2"};
             EXPECT_EQ(QDir(path("end")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Name), expected);
             ASSERT_TRUE(QDir(path("end")).removeRecursively());
         }
+    }
+}
+
+// An element has cut off what told them apart, so one of them has a checksum in its name.
+TEST_F(JobSteps, AJobFolderUnderADistinctNameIsReplacedWhenItComesAgain)
+{
+    for (const bool hasNotes : {true, false}) {
+        ASSERT_TRUE(QDir(m_root.path()).mkpath("end"));
+        std::thread([&] {
+            if (!hasNotes)
+                refuseCalls({{SYS_lsetxattr, ENOTSUP}, {SYS_lgetxattr, ENOTSUP}});
+            deliverBrown("new/Brown/a", u"Brown.Bell"_s);
+            for (const char *file : {"new/Brown/b", "new/Brown/c"})
+                deliverBrown(file, u"Brown.Cook"_s);
+        }).join();
+        const QStringList delivered = QDir(path("end")).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+        EXPECT_EQ(delivered.size(), 2) << delivered.join('|') << (hasNotes ? "" : " on a disk without notes");
+        ASSERT_TRUE(QDir(path("end")).removeRecursively());
     }
 }
 
