@@ -147,7 +147,7 @@ public:
 private:
     void call(const ScriptCodeAndLangStruct &code, const IJT &ticket)
     {
-        const auto run = std::make_shared<JobRun>(FileManager::instance().claim(ticket.getJobId()), ticket, nullptr);
+        const auto run = std::make_shared<JobRun>(FileManager::instance().claim(ticket.getJobId()), ticket);
         const std::shared_ptr<ILogInterface> log(std::shared_ptr<void>(), &Logging::instance());
         run->prepare(m_flow, log, std::chrono::minutes(1), m_places.root + "/temporary"_L1);
         const auto environment = std::make_shared<BaseFrameworkEnvironment>(

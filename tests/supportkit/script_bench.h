@@ -92,7 +92,7 @@ protected:
 
     std::shared_ptr<ZECore::JobRun> begin(const ZECore::IJT &ticket, std::chrono::seconds timeOut = std::chrono::seconds(60))
     {
-        auto run = std::make_shared<ZECore::JobRun>(ZECore::FileManager::instance().claim(ticket.getJobId()), ticket, nullptr);
+        auto run = std::make_shared<ZECore::JobRun>(ZECore::FileManager::instance().claim(ticket.getJobId()), ticket);
         log = ZECore::LogManager::instance().createLogInterface("Script", &ticket, flow.get());
         run->prepare(flow, log, timeOut, path("temp"));
         return run;

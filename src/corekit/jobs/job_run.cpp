@@ -46,6 +46,11 @@ void JobRun::prepare(FlowPtr flow, std::shared_ptr<ILogInterface> log, seconds t
     m_tempFolder = tempServerFolder;
 }
 
+void JobRun::takeBackPreparation()
+{
+    m_flow.reset();
+}
+
 QString JobRun::jobPath() const
 {
     return m_hasFile ? ticket().getActiveFileName() : ticket().getActiveAction().getProperty(XMLKey::SOURCEFILENAME);
@@ -68,12 +73,12 @@ QString JobRun::elementId() const
 
 FlowObject JobRun::element() const
 {
-    return m_flow ? m_flow->getFlowObject(elementId()) : FlowObject();
+    return m_flow->getFlowObject(elementId());
 }
 
 ILogInterface &JobRun::log() const
 {
-    return m_log ? *m_log : Logging::instance();
+    return *m_log;
 }
 
 QString JobRun::workFolder() const
@@ -140,12 +145,8 @@ bool JobRun::close(JobResult result, const std::function<bool(JobClaim &)> &last
     lock.unlock();
     if (!workFolder.isEmpty())
         (void)FileHandler::remove(workFolder);
-    if (m_ended)
-        m_ended({.began = ticket(),
-                 .claim = m_claim,
-                 .result = result,
-                 .started = m_flow != nullptr,
-                 .isProblem = bool(tellProblem)});
+    m_ended(
+        {.began = ticket(), .claim = m_claim, .result = result, .started = m_flow != nullptr, .isProblem = bool(tellProblem)});
     m_claim.release();
     while (!leases.empty())
         leases.pop_back();

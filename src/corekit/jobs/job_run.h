@@ -48,7 +48,7 @@ public:
     using Ended = std::function<void(const End &)>;
 
     // IJTQueue makes the runs.
-    JobRun(JobClaim, const IJT &, Ended);
+    JobRun(JobClaim, const IJT &, Ended = [](const End &) {});
     ~JobRun();
 
     // The ticket as it was when the run began. Stays valid as long as the run, also for whoever gives up on it while its thread
@@ -62,8 +62,11 @@ public:
     // The ticket as the run's steps have left it; null for a job without one, and when the run is closed.
     IJT presentTicket() const;
 
-    // For the dispatcher, before the run starts.
+    // For the dispatcher, before the run starts. Before that, the run has no flow, element and log.
     void prepare(FlowPtr, std::shared_ptr<ILogInterface>, std::chrono::seconds timeOut, const QString &tempServerFolder);
+
+    // For a run that gets no thread: when it is dropped, its job goes back to its place.
+    void takeBackPreparation();
 
     QString jobPath() const;
 

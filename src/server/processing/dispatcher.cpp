@@ -201,7 +201,7 @@ bool Dispatcher::begin(const IJT &ticket)
         return true;
     m_active.pop_back();
     lock.unlock();
-    run->prepare({}, {}, longestRun, {}); // As one that was dropped before it was prepared, its job goes back to its place.
+    run->takeBackPreparation();
     m_threadsLackUntil = Clock::now() + askForThreadsAgainAfter;
     reportLackOfThreads();
     return false;

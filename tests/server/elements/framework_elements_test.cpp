@@ -179,7 +179,7 @@ TEST_F(FrameworkElements, AJobThatTakesTooLongSaysSo)
     FlowElementAdaptor adaptor(scripted("function jobArrived(s, job) { s.sleep(60); }"), parts.settings);
     IJT ticket = IJT::createIJT("/a", "1", "Jobs");
     ticket.setNextAction({}, element, "ScriptElement");
-    const auto run = std::make_shared<JobRun>(JobClaim(), ticket, nullptr);
+    const auto run = std::make_shared<JobRun>(JobClaim(), ticket);
     const FlowPtr flow = parts.flows.getFlow("1");
     const auto log = LogManager::instance().createLogInterface("Script", &ticket, flow.get());
     run->prepare(flow, log, 0s, parts.settings.values()->temp);
@@ -206,7 +206,7 @@ TEST_F(FrameworkElements, ValuesWorkedOutForAJobAreChecked)
         IJT ticket = IJT::createIJT("/a", "1", "Jobs");
         ticket.setPrivateData("note", "see [draft.b]");
         ticket.setNextAction({}, element.getId(), "ScriptElement");
-        const auto run = std::make_shared<JobRun>(JobClaim(), ticket, nullptr);
+        const auto run = std::make_shared<JobRun>(JobClaim(), ticket);
         const FlowPtr flow = own.flow().freeze();
         const auto log = LogManager::instance().createLogInterface("Script", &ticket, flow.get());
         run->prepare(flow, log, 60s, parts.settings.values()->temp);
@@ -286,7 +286,7 @@ TEST_F(FrameworkElements, PersistentOnesCleanUpAfterAnAbort)
     for (const char *calls : {"begin", "begin clean begin job", "begin clean begin job clean begin job"}) {
         IJT ticket = IJT::createIJT("/a", "1", "Jobs");
         ticket.setNextAction({}, element, "ScriptElement");
-        const auto run = std::make_shared<JobRun>(JobClaim(), ticket, nullptr);
+        const auto run = std::make_shared<JobRun>(JobClaim(), ticket);
         run->prepare(flow, LogManager::instance().createLogInterface("Script", &ticket, flow.get()), 60s,
                      parts.settings.values()->temp);
         const std::jthread aborting([&] {
