@@ -19,8 +19,8 @@ class IFtpMailManager
 {
 public:
     virtual ~IFtpMailManager() = default;
-    virtual bool checkFtpNow(const QString &flowId, const QString &elementId) = 0;
-    virtual bool checkMailNow(const QString &flowId, const QString &elementId) = 0;
+    virtual void checkFtpNow(const QString &flowId, const QString &elementId) = 0;
+    virtual void checkMailNow(const QString &flowId, const QString &elementId) = 0;
 };
 
 // What has failed. It decides when that is tried again, and how. The order counts: there are three groups.

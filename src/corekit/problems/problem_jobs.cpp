@@ -63,8 +63,7 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
         ProblemJobInfo problem = info;
         problem.jobPath = failedAt;
         problem.connectionId = ticket.getState() == IJTState::Waiting ? ticket.getCopiedForConnection() : QString();
-        if (problem.time.isEmpty())
-            problem.time = ticketTime();
+        problem.time = ticketTime();
         ticket.setProblem(problem);
         ticket.setState(IJTState::EndedBadly);
         ticket.setCopiedForConnection({});

@@ -333,26 +333,21 @@ std::shared_ptr<FtpWatchFolder> FlowProcessor::getFtpWatchFolder(const QString &
     return nullptr;
 }
 
-bool FlowProcessor::checkFtpNow(const QString &flowId, const QString &elementId)
+void FlowProcessor::checkFtpNow(const QString &flowId, const QString &elementId)
 {
-    const auto folder = getFtpWatchFolder(flowId, elementId);
-    if (folder)
+    if (const auto folder = getFtpWatchFolder(flowId, elementId))
         folder->forceUpdate();
-    return folder != nullptr;
 }
 
-bool FlowProcessor::checkMailNow(const QString &flowId, const QString &elementId)
+void FlowProcessor::checkMailNow(const QString &flowId, const QString &elementId)
 {
     if (!findActive(flowId))
         log_assert(noSuchFlow, "FlowProcessor::getPlugin");
     for (const auto &runnable : runnablesOf(flowId)) {
         const auto receiver = std::dynamic_pointer_cast<MailReceive>(runnable);
-        if (!receiver || receiver->elementId() != elementId)
-            continue;
-        receiver->wakeNow();
-        return true;
+        if (receiver && receiver->elementId() == elementId)
+            receiver->wakeNow();
     }
-    return false;
 }
 
 void FlowProcessor::stopWatching()

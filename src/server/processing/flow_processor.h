@@ -45,8 +45,8 @@ public:
     // An empty element id means all folders of the flow.
     void scanFoldersNow(const QString &flowId, const QString &elementId);
 
-    bool checkFtpNow(const QString &flowId, const QString &elementId) override;
-    bool checkMailNow(const QString &flowId, const QString &elementId) override;
+    void checkFtpNow(const QString &flowId, const QString &elementId) override;
+    void checkMailNow(const QString &flowId, const QString &elementId) override;
     std::shared_ptr<ZECore::FtpWatchFolder> getFtpWatchFolder(const QString &flowId, const QString &elementId) const;
 
     // Makes the watched folders scan, and tells whether their last scan found anything.
