@@ -72,7 +72,7 @@ DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) 
 
 bool DeliveredJob::isStill(const QString &path) const
 {
-    return arrival > 0 && fingerprintOf(extentOf(path), fileNameOf(path)) == fingerprint;
+    return fingerprintOf(extentOf(path), fileNameOf(path)) == fingerprint;
 }
 
 QString DeliveredJob::distinctPath(const QString &path) const

@@ -204,7 +204,9 @@ void FileManager::postponeStep(JobClaim decider, const QList<IJT> &tickets)
 {
     const IJT ticket = decider.ticket();
     UnfinishedStep step{std::move(decider)};
-    if (ticket.openStep().puts.size() > 1 || !ticket.openStep().drops.isEmpty() || ticket.needsFlush()) {
+    // A ticket keeps a lone rename after that was done, so such a job has probably nothing to wait for. It has made no others.
+    const bool isLoneRename = ticket.openStep().puts.size() == 1 && ticket.openStep().drops.isEmpty() && !ticket.needsFlush();
+    if (!isLoneRename) {
         claimFurtherJobs(step, tickets);
         Logging::instance().log({.type = LogType::Warning,
                                  .text = u"The job waits until folder '%1' can be reached"_s,
@@ -305,8 +307,7 @@ Newcomer FileManager::identify(const QString &path, const std::optional<IJT> &ti
     }
     if (isReplaced(*ticket))
         return Newcomer::NewJob;
-    const bool isDecided = ticket->getState() == IJTState::Waiting && !ticket->hasLeftFlow();
-    return isDecided && IFlowManager::instance()->getFlow(ticket->getFlowId()) ? Newcomer::Ignore : Newcomer::KnownJob;
+    return ticket->isWaiting() && IFlowManager::instance()->getFlow(ticket->getFlowId()) ? Newcomer::Ignore : Newcomer::KnownJob;
 }
 
 bool FileManager::isIgnoredFile(const QString &path) const
@@ -340,7 +341,7 @@ bool FileManager::hasVanished(const IJT &ticket) const
 
 bool FileManager::hasLeftovers(const IJT &ticket) const
 {
-    return std::ranges::any_of(ticket.openStep().drops, StepWork::isLeftover);
+    return !StepWork::leftoversOf(ticket.openStep()).isEmpty();
 }
 
 bool FileManager::renameFolder(const QString &from, const QString &to)

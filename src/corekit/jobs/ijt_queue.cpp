@@ -22,8 +22,7 @@ bool isStillNext(const IJT &waiting, const IJT &now)
         return waiting.getActiveActionType() == elementTypeText(ElementType::FTPReceive);
     const int stepsAhead = waiting.getActiveAction().number() - now.getActiveAction().number();
     const bool hasFailedSince = now.getState() == IJTState::EndedBadly && waiting.getState() != IJTState::EndedBadly;
-    const bool stillWaits = waiting.getState() == IJTState::Waiting && now.getState() == IJTState::Waiting && !now.hasLeftFlow();
-    return !hasFailedSince && (stepsAhead == 1 || (stepsAhead == 0 && stillWaits));
+    return !hasFailedSince && (stepsAhead == 1 || (stepsAhead == 0 && waiting.isWaiting() && now.isWaiting()));
 }
 
 // False for a job that has just arrived, and for one that still lies on an FTP server.
@@ -345,11 +344,12 @@ void IJTQueue::runEnded(const JobRun::End &end)
         queueWaitingResult(end.began, left);
 }
 
-// A result that waits for its connection may be the job's own file, which no folder reports again.
+// A result that waits for its connection may be the job's own file, which no folder reports again. A job whose file was gone has
+// still the same action, and would find no file again.
 void IJTQueue::queueWaitingResult(const IJT &began, const IJT &left)
 {
     const bool hasGoneOn = left.getActiveAction().number() > began.getActiveAction().number();
-    if (hasGoneOn && left.getState() == IJTState::Waiting && !left.hasLeftFlow())
+    if (hasGoneOn && left.isWaiting())
         requeue(left.getJobId());
 }
 

@@ -2,6 +2,7 @@
 
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/file_manager.h"
+#include "corekit/jobs/step_work.h"
 #include "corekit/jobs/ticket_store.h"
 
 namespace ZECore {
@@ -31,7 +32,7 @@ JobClaim::~JobClaim()
 
 bool JobClaim::save(const IJT &ticket)
 {
-    if (!*this || ticket.getJobId() != m_jobId || !TicketStore::instance().write(ticket, TicketStore::Flush::Yes))
+    if (!*this || !TicketStore::instance().write(ticket, TicketStore::Flush::Yes))
         return false;
     m_ticket = ticket;
     return true;
@@ -43,9 +44,8 @@ void JobClaim::noteMovedTo(const QString &path)
     if (m_ticket.getState() == IJTState::Waiting && folderOf(path) != folderOf(m_ticket.getActiveFileName()))
         m_ticket.setState(IJTState::New);
     m_ticket.setActiveFileName(path);
-    // The ticket of a finished job may still list its last step, which must not be repeated.
-    if (!FileManager::instance().hasLeftovers(m_ticket))
-        m_ticket.setOpenStep({});
+    // The ticket may still list the renames of its last step. To repeat them could bring the job back to where it was.
+    m_ticket.setOpenStep(StepWork::leftoversOf(m_ticket.openStep()));
 }
 
 bool JobClaim::removeTicket()

@@ -138,7 +138,7 @@ void JobStep::keepWholeName(IJT &result) const
 {
     const QString present = JobName::fileNameWithoutPrefix(fileNameOf(presentFile()));
     const QString name = JobName::fileNameWithoutPrefix(fileNameOf(result.getActiveFileName()));
-    if (name != present && result.getOriginalName().isEmpty() && JobName::isCut(name, present, QFileInfo(presentFile()).isDir()))
+    if (result.getOriginalName().isEmpty() && JobName::isCut(name, present, QFileInfo(presentFile()).isDir()))
         result.setOriginalName(present);
 }
 
@@ -199,7 +199,8 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
     if (fileName != wanted)
         item.ticket.setOriginalName(wanted);
     // Page numbers may stand in what was cut off.
-    if (fileName.size() < wanted.normalized(QString::NormalizationForm_C).size())
+    const bool wasTooLong = fileName.size() < wanted.normalized(QString::NormalizationForm_C).size();
+    if (wasTooLong)
         fileName = JobName::withChecksum(fileName, wanted.toUtf8());
     if (item.ticket.hasLeftFlow() && destination.getFieldAsBool(XMLKey::STRIPUNIKNAME)) {
         item.duplicates = StepWork::duplicateRule(destination.getFieldAsString(XMLKey::DUPLICATELOGIC), item.ticket.getJobId());
@@ -211,6 +212,7 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
     } else {
         fileName = JobName::make(item.ticket.getJobId(), fileName);
     }
+    // An element without a folder has none at all, and the step refuses to go there.
     item.ticket.setActiveFileName(folder.isEmpty() ? QString() : QDir::cleanPath(folder) + u'/' + fileName);
 }
 
@@ -219,7 +221,9 @@ void JobStep::nameItem(Item &item, const QString &folder, const QString &name, c
 // tells these apart, however long that ago was.
 void JobStep::noteDelivery(Item &item, const QString &file)
 {
-    if (!item.ticket.hasLeftFlow() || item.duplicates != StepWork::overwrite)
+    // A result that takes the place of its own job overwrites, too.
+    const bool isDelivery = item.ticket.hasLeftFlow() && item.duplicates == StepWork::overwrite;
+    if (!isDelivery)
         return;
     DeliveredJob job = DeliveredJob::of(item.ticket, file);
     if (job.writeTo(file))
@@ -397,7 +401,7 @@ void JobStep::dropWhatIsLeft()
     if (!present.isEmpty() && !stays && !isRenamed) {
         drops.removeIf([&](const QString &drop) { return platform::isWithin(drop, present); });
         drops << present;
-        if (m_listed && m_listed->isFolder)
+        if (m_listed)
             m_step.copied.insert(present, extentWithoutPieces());
         if (const QString companion = AppleDouble::getDotUnderScore(present); !companion.isEmpty())
             drops << companion;
@@ -409,14 +413,9 @@ void JobStep::dropWhatIsLeft()
             m_step.copied.insert(path, *extent);
     }
     // What an earlier step could not remove is still to be removed.
-    const OpenStep earlier = m_claim ? m_claim->ticket().openStep() : OpenStep();
-    for (const QString &drop : earlier.drops) {
-        if (!StepWork::isLeftover(drop))
-            continue;
-        drops << drop;
-        if (earlier.copied.contains(drop))
-            m_step.copied.insert(drop, earlier.copied[drop]);
-    }
+    const OpenStep earlier = m_claim ? StepWork::leftoversOf(m_claim->ticket().openStep()) : OpenStep();
+    drops << earlier.drops;
+    m_step.copied.insert(earlier.copied);
     drops.removeDuplicates();
     // A result may take the place of the job, and a job may come back to where it was.
     for (const OpenStep::Put &put : std::as_const(m_step.puts))
@@ -431,6 +430,7 @@ Extent JobStep::extentWithoutPieces() const
     for (const OpenStep::Put &put : m_step.puts) {
         if (!platform::isWithin(put.from, present))
             continue;
+        // Otherwise this would count what it leads to.
         if (QFileInfo(put.from).isSymLink())
             --rest.entries;
         else
@@ -446,7 +446,7 @@ bool JobStep::makesSomethingNew() const
 
 bool JobStep::mustFlush() const
 {
-    if (makesSomethingNew() || !m_step.drops.isEmpty() || !m_step.originals.isEmpty())
+    if (makesSomethingNew() || !m_step.drops.isEmpty())
         return true;
     const IJT &next = m_items.front().ticket;
     // No folder reports a job that was taken in, so its ticket must tell where it is, whatever a power cut brings back.
@@ -545,7 +545,8 @@ void JobStep::close(const OpenStep &rest)
     } else {
         m_decider.setOpenStep(rest);
     }
-    // A lone rename may stay in the file, and so may all that a finished job has done: no start repeats either.
+    // A lone rename may stay in the file, and so may all that a finished job has done: no start repeats either, and each write
+    // takes time.
     const bool couldBeRepeated = m_isFlushed && !m_decider.isFinished() && !m_step.isEmpty();
     if ((hasOtherName || couldBeRepeated) && !TicketStore::instance().write(m_decider, flushIf(couldBeRepeated)))
         reportUnsaved(m_decider);
@@ -601,12 +602,13 @@ bool JobStep::withdraw()
     }
     IJT ticket = hadTicket ? m_claim->ticket() : m_decider;
     if (!m_stranded.isEmpty()) {
-        OpenStep rest{.drops = ticket.openStep().drops + m_stranded.drops, .copied = ticket.openStep().copied};
-        rest.drops.removeIf([](const QString &drop) { return !StepWork::isLeftover(drop); });
+        OpenStep rest = ticket.openStep();
+        rest.drops << m_stranded.drops;
         rest.copied.insert(m_stranded.copied);
-        ticket.setOpenStep(rest);
+        ticket.setOpenStep(StepWork::leftoversOf(rest));
         ticket.setLeftFlow(!hadTicket || ticket.hasLeftFlow());
     }
+    // It is unchanged when the decision could not be written, as on a full disk. That must not fail a second time.
     const bool isUnchanged = store.find(ticket.getJobId()).value_or(IJT()).toXml() == ticket.toXml();
     if (!isUnchanged && !store.write(ticket, flushIf(m_isFlushed)))
         return false;

@@ -16,8 +16,7 @@ namespace {
 bool hasChosenConnection(const IJT &ticket)
 {
     const QString decidedAt = ticket.getActiveAction().getProperty(XMLKey::SOURCEFILENAME);
-    return ticket.getState() == IJTState::Waiting && !ticket.hasLeftFlow() &&
-           folderOf(decidedAt) == folderOf(ticket.getHomePath());
+    return ticket.isWaiting() && folderOf(decidedAt) == folderOf(ticket.getHomePath());
 }
 
 // Null when the way is gone. A connection that its user has drawn anew between the same elements takes over the jobs of the one

@@ -126,20 +126,20 @@ MoveResult renameToNextVersion(OpenStep::Put &put)
     return result;
 }
 
-MoveResult renameOver(const OpenStep::Put &put, ILogInterface &log)
+MoveResult replaceDelivery(const OpenStep::Put &put, ILogInterface &log)
 {
-    if (!replacesItsJob(put) && !setReplacedAside(put))
+    if (!setReplacedAside(put))
         return MoveResult::Failed;
     if (!FileHandler::replace(put.from, put.to)) {
         settleReplaced(put);
         return MoveResult::Failed;
     }
-    if (!replacesItsJob(put) && !AppleDouble::isDotUnderScore(fileNameOf(put.to)))
+    if (!AppleDouble::isDotUnderScore(fileNameOf(put.to)))
         log.log(LogType::Warning, u"Replaced a job of the same name in folder '%1'"_s, fileNameOf(folderOf(put.to)));
     return MoveResult::Moved;
 }
 
-MoveResult replaceEarlierJob(OpenStep::Put &put, ILogInterface &log)
+MoveResult settleWithEarlierJob(OpenStep::Put &put, ILogInterface &log)
 {
     using Answer = DeliveredJob::Answer;
     const bool isFolder = QFileInfo(put.from).isDir();
@@ -156,7 +156,7 @@ MoveResult replaceEarlierJob(OpenStep::Put &put, ILogInterface &log)
         answer = job.answerAt(put.to, isFolder);
     }
     if (answer == Answer::Replaces)
-        return renameOver(put, log);
+        return replaceDelivery(put, log);
     log.log(LogType::Warning, u"'%1' stays, since it is not just an earlier job; the new one gets a version number"_s, put.to);
     // It replaces nothing, so if the step fails, this file is what has to go.
     put.duplicates = StepWork::addVersion;
@@ -169,10 +169,12 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
     const MoveResult result = moveOverLeftover(put.from, put.to);
     if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
         return result;
+    if (replacesItsJob(put))
+        return FileHandler::replace(put.from, put.to) ? MoveResult::Moved : MoveResult::Failed;
+    if (put.duplicates == StepWork::overwrite)
+        return settleWithEarlierJob(put, log);
     if (put.duplicates == StepWork::addVersion)
         return renameToNextVersion(put);
-    if (put.duplicates == StepWork::overwrite)
-        return replacesItsJob(put) ? renameOver(put, log) : replaceEarlierJob(put, log);
     put.to = folderOf(put.to) + u'/' + JobName::make(put.duplicates.section(u':', 1), fileNameOf(put.to));
     return moveOverLeftover(put.from, put.to);
 }
@@ -259,7 +261,7 @@ StepWork::Renames renameOrUndo(OpenStep &step, StepWork::Flush flush, ILogInterf
         if (result != MoveResult::Moved && !isCompanionPut(step.puts, i)) {
             const OpenStep::Put &failed = step.puts[i];
             StepWork::Renames renames = undo(failureOf(result, failed));
-            if (result == MoveResult::FailedHalfway && renames.failure != JobStep::Failure::None) {
+            if (result == MoveResult::FailedHalfway) {
                 renames.stranded.drops << failed.to;
                 renames.stranded.copied.insert(failed.to, emptyItem);
             }
@@ -441,6 +443,19 @@ OpenStep StepWork::remove(const OpenStep &step, ILogInterface &log)
 bool StepWork::isLeftover(const QString &path)
 {
     return Leftovers::instance().contains(path);
+}
+
+OpenStep StepWork::leftoversOf(const OpenStep &step)
+{
+    OpenStep rest;
+    for (const QString &path : step.drops) {
+        if (!isLeftover(path))
+            continue;
+        rest.drops << path;
+        if (step.copied.contains(path))
+            rest.copied.insert(path, step.copied[path]);
+    }
+    return rest;
 }
 
 bool StepWork::complete(IJT &ticket)

@@ -47,6 +47,9 @@ struct StepWork
 
     static bool isLeftover(const QString &path);
 
+    // What a step was to remove and could not, and is still to be removed. Its renames have been done.
+    static OpenStep leftoversOf(const OpenStep &);
+
     // Completes the step of a ticket that was found at a start, and takes it out of the ticket. Repeating it is safe. False: a
     // folder can't be reached, so the step stays open and nothing was removed.
     static bool complete(IJT &);

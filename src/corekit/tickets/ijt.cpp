@@ -501,6 +501,11 @@ bool IJT::updatePath(const QString &from, const QString &to)
     return isChanged;
 }
 
+bool IJT::isWaiting() const
+{
+    return getState() == IJTState::Waiting && !hasLeftFlow();
+}
+
 bool IJT::hasLeftFlow() const
 {
     return m_data->leftFlow;

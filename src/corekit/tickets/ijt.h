@@ -133,6 +133,9 @@ public:
     IJTState getState() const;
     void setState(IJTState);
 
+    // True while the job waits on the connection that it has chosen. One that has ended behind it keeps that state.
+    bool isWaiting() const;
+
     QString getFlowId() const;
     QString getFlowName() const;
     void setFlowInfo(const QString &id, const QString &name);

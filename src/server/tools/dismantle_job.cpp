@@ -141,7 +141,8 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
     const bool isFolder = job.isDir() && !job.isSymLink();
     const QString jobName = isFolder ? JobName::fileNameWithoutPrefix(job.fileName()) : QString();
     JobStep step = run.step();
-    step.keepLateAdditions();
+    if (isFolder)
+        step.keepLateAdditions();
     PieceCollector collector(run.jobPath(), dismantler.getFieldAsInt(XMLKey::SUBFOLDERLEVELS));
     if (isFolder && !collector.collect()) {
         run.log().log(LogType::Error, u"Job can't be dismantled: no access to '%1'"_s, collector.failedPath(),

@@ -143,6 +143,17 @@ TEST_F(JobSteps, AStepThatFailsChangesNothing)
         EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable);
     }
     EXPECT_EQ(list("in").size(), 1);
+
+    ASSERT_TRUE(QDir().rename(path("tickets"), path("lost")));
+    {
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(job.getActiveFileName(), path("out"), {}, {}, JobStep::Take::Copy);
+        EXPECT_FALSE(step.commit(Logging::instance())) << "its decision can't be written";
+    }
+    EXPECT_TRUE(list("out").isEmpty());
+    ASSERT_TRUE(QDir().rename(path("lost"), path("tickets")));
+
     restart();
     EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{job.getJobId()});
     EXPECT_TRUE(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getPrivateData("half").isEmpty());
@@ -881,6 +892,7 @@ TEST_F(JobSteps, AJobFolderThatIsTakenApartStaysOnlyWhenSomethingWasAddedMeanwhi
         writeFile(path("old.pdf"), "older than the job");
         writeFile(path("in/job/pages/a.pdf"), "a");
         writeFile(path("in/job/.hidden"), "");
+        ASSERT_TRUE(QFile::link(path("settings"), path("in/job/link")));
         JobStep entry(u"1"_s, u"Jobs"_s);
         entry.putNewJob(path("in/job"), path("in"));
         ASSERT_TRUE(entry.commit(Logging::instance()));
@@ -890,6 +902,7 @@ TEST_F(JobSteps, AJobFolderThatIsTakenApartStaysOnlyWhenSomethingWasAddedMeanwhi
         JobStep step(claim);
         step.keepLateAdditions();
         step.putNewJob(job + "/pages", path("out"));
+        step.putNewJob(job + "/link", path("out"));
         if (getsMore) {
             ASSERT_TRUE(QFile::rename(path("old.pdf"), job + "/late.pdf"));
         }
