@@ -133,6 +133,13 @@ class TheWholeWay(Scenario):
                     return None
             return wait_for(reply)
 
+    def finished(self, job):
+        """None while the server still has the job in hand, which may be a moment after it lies in its last folder."""
+        try:
+            return anna.download("DownloadFile09", jobId=job["jobId"])[1]
+        except Fault:
+            return None
+
     def runTest(self):
         self.assertIn(self.discover(), [("127.0.0.1", "false"), "port is taken"])
         status = anna.call("GetStatus")
@@ -163,7 +170,7 @@ class TheWholeWay(Scenario):
 
         self.assertEqual(anna.call("GetProgressData", lastHours=1).findtext("logs/jobName"), "Köln 😀.tif")
         wait_for(lambda: not len(anna.call("GetProgressData", lastHours=0)))
-        self.assertEqual(list(unstream(anna.download("DownloadFile09", jobId=job["jobId"])[1]).values()), [b"second"])
+        self.assertEqual(list(unstream(wait_for(lambda: self.finished(job))).values()), [b"second"])
         self.assertEqual(os.listdir(ROOT / "Proof"), [])
         self.assertNothingTemporary()
 
