@@ -72,7 +72,7 @@ QString newSetFolder()
 // Empty when the copy cannot be made, also because the source's share does not answer. There is none of a missing source.
 QString copyFor(const QString &source)
 {
-    const QString folder = ZECore::FileHandler::exists(source) ? newSetFolder() : QString();
+    const QString folder = ZECore::FileHandler::exists(source).has_value() ? newSetFolder() : QString();
     if (folder.isEmpty())
         return {};
     const QString name = QFileInfo(source).fileName();
