@@ -1,10 +1,9 @@
 #include "configurators/frame/configurator.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/path_field.h"
 #include "corekit/xml/xml_node.h"
 #include "platform/installed_programs.h"
-
-#include <QFileInfo>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -38,11 +37,14 @@ QString PathConfigurator::getApplicationPath() const
     return m_path;
 }
 
+// A program on a share that is silent for now counts as found.
 void PathConfigurator::setApplicationPath(const QString &path)
 {
+    const bool isSilent = !FileHandler::exists(path).has_value();
+    const std::optional<QFileInfo> program = FileHandler::infoOf(path);
     const std::lock_guard lock(m_mutex);
     m_path = path;
-    applicationFound = QFileInfo(path).isFile() && QFileInfo(path).isExecutable();
+    applicationFound = isSilent || (program && program->isFile() && program->isExecutable());
 }
 
 QString propertyFor(const JobRun &run, const QString &name)

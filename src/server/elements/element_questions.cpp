@@ -1,5 +1,6 @@
 #include "server/elements/element_questions.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/xml/xml_node.h"
@@ -7,8 +8,6 @@
 #include "env/xml_values.h"
 #include "server/settings/plugin_info.h"
 #include "server/tools/tool_registry.h"
-
-#include <QFileInfo>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -64,7 +63,7 @@ bool ElementQuestions::setApplicationPath(const QString &plugin, const QString &
 {
     IDawnlitPlugin *tool = m_tools.findPlugin(plugin);
     if (tool && tool->isSettableAppPath()) {
-        const auto state = QFileInfo::exists(path) ? PluginInfo::State::Present : PluginInfo::State::Absent;
+        const auto state = FileHandler::exists(path) == false ? PluginInfo::State::Absent : PluginInfo::State::Present;
         PluginInfo::setApplicationPath(plugin, path, state);
         tool->setApplicationPath(path);
     }

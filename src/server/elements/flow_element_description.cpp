@@ -1,4 +1,5 @@
 // What the designer shows of a framework element, and where its application is.
+#include "corekit/files/file_handler.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/xml/xml_node.h"
 #include "env/xml_key.h"
@@ -8,8 +9,6 @@
 #include "server/settings/plugin_info.h"
 #include "supportkit/element/framework_constants.h"
 #include "supportkit/objects/environment.h"
-
-#include <QFileInfo>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -93,9 +92,10 @@ QString FlowElementAdaptor::getApplicationPath() const
     return PluginInfo::getApplicationPath(getName());
 }
 
+// A program on a share that is silent for now counts as found.
 void FlowElementAdaptor::setApplicationPath(const QString &path)
 {
-    if (QFileInfo::exists(path))
+    if (FileHandler::exists(path) != false)
         applicationFound = true;
 }
 
@@ -105,7 +105,7 @@ void FlowElementAdaptor::findApplicationPath()
         return;
     const PluginInfo::State state = PluginInfo::getApplicationPathState(getName());
     const bool isKnown = state == PluginInfo::State::ExtResource ||
-                         (state == PluginInfo::State::Present && QFileInfo::exists(getApplicationPath()));
+                         (state == PluginInfo::State::Present && FileHandler::exists(getApplicationPath()) != false);
     applicationFound = isKnown;
     m_isSearching = !isKnown;
     if (!isKnown)

@@ -58,7 +58,7 @@ void GAInputFolder::killExternalApp()
 
 void GAInputFolder::notifyOutput(const QString &jobId)
 {
-    if (!m_cleanUp || m_afterOutputs <= 0 || jobId.isEmpty())
+    if (!m_cleanUp || m_afterOutputs <= 0 || jobId.isEmpty() || !FileHandler::isReachable(m_folder))
         return;
     const QStringList names = QDir(m_folder).entryList({u'_' + jobId + u"_*"_s}, QDir::AllEntries);
     {
