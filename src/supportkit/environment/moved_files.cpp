@@ -105,7 +105,8 @@ QString undo(const FileChange &change, const QString &jobPath)
     const Presence source = FileHandler::presenceOf(change.from);
     if (source == Presence::Unknown || leftovers.contains(change.from))
         return place;
-    // The server was killed before the file had left. When that goes to another disk, there may be a copy.
+    // The server was killed before the file had left. When that goes to another disk, there may be a copy, which stays while that
+    // disk is away.
     if (change.identity == platform::identityOf(change.from)) {
         if (presence == Presence::There && isCopyOf(place, change.from))
             (void)FileHandler::remove(place);
@@ -197,6 +198,7 @@ QString MovedFiles::placeOf(const QString &path, qsizetype changesBefore) const
 
 QString MovedFiles::jobOf(const QString &path) const
 {
+    // What has no job may have been put into a folder that has one.
     const auto holds = [&](const FileChange &change) { return !change.jobId.isEmpty() && overlap(change.place(), path); };
     const auto latest = std::find_if(m_changes.rbegin(), m_changes.rend(), holds);
     return latest == m_changes.rend() ? QString() : latest->jobId;
