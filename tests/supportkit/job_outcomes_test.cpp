@@ -222,6 +222,14 @@ TEST_F(JobOutcomes, AReportTravelsWithTheDataAndAlone)
     EXPECT_EQ(files("datasets").size(), 2) << "the delivery that failed has left one more";
 }
 
+TEST_F(JobOutcomes, ANewJobMayBeNothingButAReport)
+{
+    run(javaScript("const made = s.createNewJob(), report = made.createPathWithName('report.txt'); File.write(report, 'R');"
+                   "made.sendToLog(1, report, 'report.txt'); job.sendToSingle(job.getPath())"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("out") + files("logs"), (QStringList{"a.txt: A", "report.txt: R"}));
+}
+
 TEST_F(JobOutcomes, HeldJobsAreCollectedAndSentOn)
 {
     const IJT first = enter("a.txt", "A");

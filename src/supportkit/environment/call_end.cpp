@@ -38,9 +38,11 @@ bool becomesDataset(const JobOutput &output)
     return output.isLog && output.connection.getFieldAsString(ZECore::XMLKey::TRAFFICTYPE) == ZECore::XMLValues::DATAWITHLOG;
 }
 
-bool sendsData(const CallJob *job)
+// A job stays when only reports of it are sent. A new one may be nothing but a report.
+bool goesOn(const CallJob *job)
 {
-    return std::ranges::any_of(job->outputs, [](const JobOutput &output) { return !output.isLog; });
+    const auto takesJobAlong = [&](const JobOutput &output) { return job->isNew() ? !becomesDataset(output) : !output.isLog; };
+    return std::ranges::any_of(job->outputs, takesJobAlong);
 }
 
 bool sendsMoreThanItself(const CallJob *job)
@@ -158,15 +160,15 @@ private:
         for (auto &[id, job] : m_jobs) {
             if (job.result)
                 continue;
-            if (job.hasFailed() && (job.isNew() || sendsData(&job)))
+            if (job.hasFailed() && (job.isNew() || goesOn(&job)))
                 failed = &job;
-            else if (sendsData(&job))
+            else if (goesOn(&job))
                 jobs.push_back(&job);
             else if (job.outcome == CallJob::Outcome::End && !job.isNew())
                 ending.push_back(&job);
         }
         jobs += ending;
-        // What should have been sent may have been made of them.
+        // What the failed one should have sent may have been made of those that end.
         if (failed && !ending.empty())
             return holdBack(jobs, failed);
         const qsizetype inOneStep = goOnTogether(jobs) ? jobs.size() : 1;
@@ -237,6 +239,7 @@ private:
             addOutputs(step, *job, firstStop);
             if (const QString list = m_files.listOf(job->before.getJobId()); !list.isEmpty())
                 leaving << list;
+            // A job that stays may have sent the same file.
             std::ranges::copy_if(job->discarded, std::back_inserter(leaving),
                                  [&](const QString &path) { return !isSentByOthers(jobs, path); });
             if (job == continued || job->isNew())
