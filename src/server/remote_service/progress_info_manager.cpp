@@ -3,7 +3,6 @@
 
 #include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
-#include "corekit/files/path_text.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/ticket_store.h"
 #include "corekit/users/user_db.h"
@@ -35,11 +34,6 @@ void logGaps(const IJT &ticket, const FlowPtr &flow)
         log_debug(u"Job submit time is empty: "_s + ticket.getJobId(), place);
     if (!flow)
         log_debug(u"Flow can't be found: "_s + ticket.getFlowId(), place);
-}
-
-bool isThere(const QString &path)
-{
-    return FileHandler::answers(folderOf(path)) && QFileInfo::exists(path);
 }
 
 bool wasSubmittedWithin(int hours, const QString &submitTime, const QDateTime &now)
@@ -82,7 +76,8 @@ QList<ClientProgressEntry> ProgressInfoManager::getProgress(const QString &user,
 // A finished job is looked up again when its file has come or gone: somebody may have put it back into a flow.
 std::optional<ProgressInfoManager::Item> ProgressInfoManager::getItem(const QString &jobId)
 {
-    if (const std::optional<Item> cached = cachedItem(jobId); cached && cached->fileExisted == isThere(cached->filePath))
+    if (const std::optional<Item> cached = cachedItem(jobId);
+        cached && cached->fileExisted == FileHandler::isReachable(cached->filePath))
         return cached;
 
     // While a ticket moves to the finished ones it is in neither place for a moment, but its job is claimed.
@@ -136,7 +131,7 @@ ProgressInfoManager::Item ProgressInfoManager::itemOf(const IJT &ticket)
             .mobile = flow && (isMoving || files.fileIsMobile(ticket, *flow)),
             .flowId = ticket.getFlowId(),
             .filePath = ticket.getActiveFileName(),
-            .fileExisted = isThere(ticket.getActiveFileName())};
+            .fileExisted = FileHandler::isReachable(ticket.getActiveFileName())};
 }
 
 void ProgressInfoManager::removeItems(const QStringList &jobIds)
