@@ -134,10 +134,10 @@ public:
         : m_step(step), m_firstStop(firstStop), m_occurrence(data.occurrence), m_level(data.level),
           m_files(filesOf(data.dataPaths, data.dataNames)), m_logs(filesOf(data.logPaths, data.logNames))
     {
-        if (m_level < ResultLevel::Error && m_files.isEmpty())
+        if (m_files.isEmpty()) {
             m_level = ResultLevel::Error;
-        if (m_files.isEmpty())
             m_files = filesOf({data.inputPath}, {});
+        }
         if (m_logs.isEmpty() && !data.logText.isEmpty())
             writeLogFile(data);
         m_attached = data.logPath;
@@ -158,6 +158,7 @@ public:
                 sendAll(connection, m_logs, true);
                 continue;
             }
+            // Only lights send one result over several connections.
             if (!isLight && dataTaken)
                 continue;
             const QString dataset =

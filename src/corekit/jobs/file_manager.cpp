@@ -430,6 +430,8 @@ bool FileManager::settleStagedCopy(const QString &path)
 }
 
 // Empty unless a step has decided that the copy is to become a job. That it is still there means that its share lost the rename.
+// The ticket of a further job does not tell, because it is written before the decision. Nor does that of a delivered job: people
+// have fetched its file.
 QString FileManager::targetOfStagedCopy(const QString &path, const IJT &ticket) const
 {
     const bool hasDecidedItself = !ticket.isNull() && ticket.getMakerId().isEmpty();

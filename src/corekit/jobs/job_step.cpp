@@ -313,9 +313,9 @@ bool JobStep::stageRename(Item &item, const QString &companion)
 {
     noteDelivery(item, item.source);
     addPut(item, item.source, companion);
-    const bool isTheJob = !presentFile().isEmpty() && platform::isWithin(item.source, presentFile());
+    const bool isPartOfJob = !presentFile().isEmpty() && platform::isWithin(item.source, presentFile());
     const bool onlyGetsItsPrefix = !m_claim && folderOf(item.source) == folderOf(item.ticket.getActiveFileName());
-    if (isTheJob || onlyGetsItsPrefix)
+    if (isPartOfJob || onlyGetsItsPrefix)
         return true;
     // Somebody has just written this file, and what it was made from goes with this step or after it.
     m_bringsNewContent = true;

@@ -73,6 +73,7 @@ void settleReplaced(const OpenStep::Put &put)
 bool setReplacedAside(const OpenStep::Put &put)
 {
     const QString replaced = placeOfReplaced(put);
+    // An earlier try may have left one there, when its share broke off.
     settleReplaced(put);
     return platform::addName(put.to, fileNameOf(replaced)) ||
            platform::moveWithoutReplacing(put.to, replaced) == MoveResult::Moved;

@@ -263,11 +263,10 @@ FtpWatchFolderObserver::FtpWatchFolderObserver(IJTQueue &queue) : m_queue(queue)
 
 bool FtpWatchFolderObserver::update(BasicWatchFolder &folder, const QString &remotePath)
 {
-    const auto *remote = dynamic_cast<FtpWatchFolder *>(&folder);
+    const auto &site = dynamic_cast<FtpWatchFolder &>(folder);
     const FlowPtr flow = IFlowManager::instance()->getFlow(folder.flowId());
     const FlowObject element = flow ? flow->getFlowObject(folder.flowObjectId()) : FlowObject();
-    if (!remote || element.isNull() ||
-        !element.canTransmitFile(placeBelow(folder.getFolder(), remotePath).mid(1), remote->isDir(remotePath)))
+    if (element.isNull() || !element.canTransmitFile(placeBelow(folder.getFolder(), remotePath).mid(1), site.isDir(remotePath)))
         return true;
     IJT ticket = IJT::createIJT(remotePath, flow->getId(), flow->getFlowName());
     ticket.setState(IJTState::Waiting);

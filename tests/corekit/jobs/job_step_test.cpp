@@ -9,6 +9,7 @@
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/step_work.h"
+#include "corekit/jobs/ticket_store.h"
 #include "corekit/tickets/count_manager.h"
 #include "support/files.h"
 #include "support/handle_shortage.h"
@@ -286,6 +287,15 @@ TEST_F(JobSteps, AHiddenCopyIsCompletedIfItsTicketKnowsItAndRemovedOtherwise)
     writeFile(path("in/." + cutShort.getJobId() + ".part"), "wh");
     writeFile(path("in/." + JobName::prefixFor(999) + ".part"), "wh");
     writeFile(path("in/." + QString(32, 'f') + ".part"), "replaced");
+    IJT undecided = lostRename.createRelated();
+    undecided.setMakerId(lostRename.getJobId());
+    IJT fetched = lostRename.createRelated();
+    fetched.setLeftFlow(true);
+    for (IJT job : {undecided, fetched}) {
+        job.setActiveFileName(path("in/_" + job.getJobId() + "_c.pdf"));
+        ASSERT_TRUE(TicketStore::instance().create(job, TicketStore::Flush::No));
+        writeFile(path("in/." + job.getJobId() + ".part"), "wh");
+    }
     restart();
     {
         const HandleShortage shortage;

@@ -683,6 +683,7 @@ TEST_F(Intake, AProblemJobThatIsPutBackByHandKeepsItsLocationAndMails)
     ASSERT_TRUE(run);
     ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
     const QString job = firstFileIn("problems");
+    EXPECT_TRUE(m_observer->waitsForScan(job)) << "it may fail again at once";
     ASSERT_TRUE(QFile::rename(job, path("in/" + fileNameOf(job))));
     passThrough();
     run = takeRun("Compress");
@@ -958,7 +959,8 @@ TEST_F(Intake, AJobThatHasEndedWhereItWasTakenInLosesItsTicket)
     EXPECT_EQ(cleanUpAfter(2h), 1);
 }
 
-// Somebody has fetched the job from its last folder. The next file with its prefix may come from another customer.
+// Somebody has fetched the job from its last folder. The next file with its prefix may come from another customer. But problem
+// jobs are corrected, and put back where they began.
 TEST_F(Intake, OnlyTheJobsOwnFileGetsItsTicketAgain)
 {
     const auto putElsewhere = [&](const QString &from, const QString &to) { ASSERT_TRUE(QFile::rename(from, to)); };
@@ -978,8 +980,9 @@ TEST_F(Intake, OnlyTheJobsOwnFileGetsItsTicketAgain)
         std::function<void(const QString &, const QString &)> bring;
         QString folder;
         bool isOldJob;
-    } cases[] = {
-        {putElsewhere, "other", true}, {copyElsewhere, "other", true}, {writeAnew, "other", false}, {writeAnew, "in", false}};
+        bool hasFailed = false;
+    } cases[] = {{putElsewhere, "other", true}, {copyElsewhere, "other", true},    {writeAnew, "other", false},
+                 {writeAnew, "in", false},      {writeAnew, "other", false, true}, {writeAnew, "in", true, true}};
     m_maker.connect(m_in, m_out);
     FlowMaker second("2", "Second");
     const FlowObject entrance = second.folder("Other", path("other"));
@@ -988,10 +991,14 @@ TEST_F(Intake, OnlyTheJobsOwnFileGetsItsTicketAgain)
     activate(second);
     watch(otherFolder, "2", entrance);
     start();
-    for (const auto &[bring, folder, isOldJob] : cases) {
+    for (const auto &[bring, folder, isOldJob, hasFailed] : cases) {
         writeFile(path("in/a.pdf"));
-        passThrough();
-        const QString delivered = firstFileIn("out");
+        scan(m_inFolder);
+        if (hasFailed) {
+            ASSERT_TRUE(m_arrival.finalizeJobExecution(*takeRun("Arrival"), JobResult::Discard));
+        }
+        runArrivalsAndMoves();
+        const QString delivered = firstFileIn(hasFailed ? "problems" : "out");
         bring(delivered, path(folder + '/' + fileNameOf(delivered)));
         scan(folder == "in" ? m_inFolder : otherFolder);
         EXPECT_EQ(fileNameOf(firstFileIn(folder)) == fileNameOf(delivered), isOldJob) << folder;

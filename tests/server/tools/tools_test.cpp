@@ -265,12 +265,13 @@ TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArrive)
 {
     build("FileType", {{"FileType", "PDF document (*.pdf)"}});
     overwriteLastFolder();
-    for (const char *name : {"Flyer 4.12.2026.eps", "Flyer 4.11.2026.eps", "Flyer 4.eps", "page.001", "page.002"})
+    for (const char *name :
+         {"Flyer 4.12.2026.eps", "Flyer 4.11.2026.eps", "Flyer 4.eps", "page.001", "page.002", "Ad: 4.1.eps", "Ad? 4.1.eps"})
         writeFile(in() + '/' + name, name);
     for (const char *name : {"Order A.Bell/a", "Order A.Cook/b", "Order A/c"})
         writeFile(in() + '/' + name, name);
     start();
-    ASSERT_TRUE(waitFor([&] { return results().size() == 8; })) << results().join('|');
+    ASSERT_TRUE(waitFor([&] { return results().size() == 10; })) << results().join('|');
     EXPECT_TRUE(QFile::exists(out() + "/Flyer 4.pdf"));
 
     writeFile(in() + "/Flyer 4.11.2026.eps", "corrected");
@@ -281,8 +282,8 @@ TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArrive)
         texts.sort();
         return texts;
     };
-    const QStringList wanted{"Flyer 4.12.2026.eps", "Flyer 4.eps", "Order A.Bell/a", "Order A.Cook/b",
-                             "Order A/c",           "corrected",   "page.001",       "page.002"};
+    const QStringList wanted{"Ad: 4.1.eps",    "Ad? 4.1.eps", "Flyer 4.12.2026.eps", "Flyer 4.eps", "Order A.Bell/a",
+                             "Order A.Cook/b", "Order A/c",   "corrected",           "page.001",    "page.002"};
     EXPECT_TRUE(waitFor([&] { return contents() == wanted; })) << contents().join('|');
 }
 
