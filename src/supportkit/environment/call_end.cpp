@@ -50,11 +50,6 @@ bool sendsMoreThanItself(const CallJob *job)
     return std::ranges::any_of(job->outputs, [&](const JobOutput &output) { return output.path != job->file(); });
 }
 
-LogMessage errorMessage(const QString &text, const QString &argument = {})
-{
-    return {.type = LogType::Error, .text = text, .argument = argument};
-}
-
 // The first item at or below the path that this user may not read, or that holds no content, as a pipe does. Empty when there is
 // none. A link can't go on without its folder.
 QString findUnreadable(const QString &path)
@@ -75,16 +70,20 @@ void failIfUnreadable(CallJob *job)
 {
     for (const JobOutput &output : job->outputs)
         if (const QString path = findUnreadable(output.path); !path.isEmpty())
-            job->setFailure(CallJob::Outcome::Fail, errorMessage(u"The script sent '%1', which can't be read"_s, path));
+            job->setFailure(CallJob::Outcome::Fail, {LogType::Error, u"The script sent '%1', which can't be read"_s, path});
 }
 
-class CallEnd
+struct CallEnd
 {
-public:
-    CallEnd(BaseFrameworkEnvironment &environment, std::map<QString, CallJob> &jobs, MovedFiles &files)
-        : m_environment(environment), m_jobs(jobs), m_files(files)
-    {
-    }
+    BaseFrameworkEnvironment &m_environment;
+    std::map<QString, CallJob> &m_jobs;
+    MovedFiles &m_files;
+
+    // The files of the datasets that the present step has made. Nobody needs them when it fails.
+    QStringList m_attached;
+
+    // The hidden files that go with the present step.
+    QStringList m_leaving;
 
     JobResult carryOut()
     {
@@ -104,7 +103,6 @@ public:
         return ofArrived;
     }
 
-private:
     // What was sent goes on from where it lies now. When the script has put another file in the place of one of its own, that
     // one goes; elsewhere it may come from a customer.
     void findOutputs()
@@ -115,7 +113,8 @@ private:
                 if (!isWrittenAnew(sent))
                     output.path = m_files.placeOf(sent, output.changesBefore);
                 if (!job.hasFailed() && isMissing(output.path))
-                    job.setFailure(CallJob::Outcome::Fail, errorMessage(u"The script sent '%1', which does not exist"_s, sent));
+                    job.setFailure(CallJob::Outcome::Fail,
+                                   {LogType::Error, u"The script sent '%1', which does not exist"_s, sent});
             }
         }
     }
@@ -388,8 +387,8 @@ private:
         const JobResult kept = keep(job, JobResult::Hold);
         if (job.mayWait || !job.hasArrived())
             return kept;
-        return fail(job, errorMessage(u"Script did not send job '%1'"_s,
-                                      ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(job.file()))));
+        const QString name = ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(job.file()));
+        return fail(job, {LogType::Error, u"Script did not send job '%1'"_s, name});
     }
 
     // The job stays where it is, with what the script has changed in its ticket and with the logs it has sent.
@@ -462,21 +461,11 @@ private:
         if (hasLeft)
             IFrameworkEntriesManager::instance()->heldJobMovedOn(job.before);
     }
-
-    BaseFrameworkEnvironment &m_environment;
-    std::map<QString, CallJob> &m_jobs;
-    MovedFiles &m_files;
-
-    // The files of the datasets that the present step has made. Nobody needs them when it fails.
-    QStringList m_attached;
-
-    // The hidden files that go with the present step.
-    QStringList m_leaving;
 };
 
 } // namespace
 
 JobResult endCall(BaseFrameworkEnvironment &environment, std::map<QString, CallJob> &jobs, MovedFiles &files)
 {
-    return CallEnd(environment, jobs, files).carryOut();
+    return CallEnd{environment, jobs, files}.carryOut();
 }
