@@ -4,6 +4,8 @@
 
 #include <QStringList>
 
+#include <sys/socket.h>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -93,13 +95,25 @@ MailSession::MailSession(MailProtocol protocol) : m_protocol(protocol), m_curl(m
 
 MailSession::~MailSession()
 {
+    cutIfSilent();
     curl_easy_cleanup(m_curl);
 }
 
 void MailSession::close()
 {
+    cutIfSilent();
     curl_easy_cleanup(m_curl);
     m_curl = makeHandle();
+}
+
+// libcurl says goodbye before it closes a connection, and waits for the answer for as long as for any other: ten minutes.
+void MailSession::cutIfSilent() const
+{
+    curl_socket_t socket = CURL_SOCKET_BAD;
+    if (m_result == CURLE_OPERATION_TIMEDOUT || m_result == CURLE_ABORTED_BY_CALLBACK)
+        curl_easy_getinfo(m_curl, CURLINFO_ACTIVESOCKET, &socket);
+    if (socket != CURL_SOCKET_BAD)
+        ::shutdown(socket, SHUT_RDWR);
 }
 
 void MailSession::setServer(const QString &server, int port, bool isSecure)

@@ -45,6 +45,7 @@ public:
     bool isAborted() const { return m_aborted; }
 
 private:
+    void cutIfSilent() const;
     CURLcode run(const Request &);
     void prepareConnection(CURL *) const;
     void describeRefusedCertificate() const;

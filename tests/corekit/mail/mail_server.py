@@ -75,6 +75,8 @@ class Session(socketserver.StreamRequestHandler):
                 self.reply("354 go on")
                 while (text := self.line()) != b".":
                     envelope.append(text)
+                if any(b"unanswered" in text for text in envelope):
+                    return self.rfile.read()  # until the sender gives up
                 with SAVING:  # who sees a file finds it whole
                     with open(FOLDER + ".draft", "wb") as file:
                         file.write(b"\n".join(envelope))

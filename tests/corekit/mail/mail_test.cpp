@@ -12,7 +12,10 @@
 #include <QDir>
 #include <QTemporaryDir>
 
+#include <thread>
+
 using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 
 using namespace ZECore;
 
@@ -78,6 +81,23 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
         EXPECT_FALSE(mailer.send(mail)) << path;
         EXPECT_TRUE(mailer.getLastError().contains(path)) << mailer.getLastError();
     }
+}
+
+TEST(FileMailer, AnAbortDoesNotWaitForAServerThatHasFallenSilent)
+{
+    const QTemporaryDir sent;
+    const TestServer server("mail/mail_server.py", {"smtp", sent.path()});
+    const auto began = std::chrono::steady_clock::now();
+    {
+        FileMailerManager mailer;
+        ASSERT_TRUE(mailer.connectToHost("127.0.0.1", "anna", "secret", {}, {}, true, server.port, true, false));
+        const std::jthread user([&] {
+            std::this_thread::sleep_for(500ms);
+            mailer.abort();
+        });
+        EXPECT_FALSE(mailer.send({.subject = "unanswered", .to = "a@x.example"}));
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - began, 20s);
 }
 
 TEST(FileMailer, NeverSendsAReadablePasswordWhenItMustBeSecure)
