@@ -104,6 +104,11 @@ Need slotFor(TaskCategory category, const SettingsValues &settings, const QStrin
             .places = placesFor(category, settings) + int(letsSmallJobsPass(category))};
 }
 
+Need mailServerNeed(const QString &server, const SettingsValues &settings)
+{
+    return {.name = "mail server "_L1 + server.trimmed().toLower(), .places = placesFor(TaskCategory::FileTransfer, settings)};
+}
+
 // What all jobs of an element need comes first: it is asked only once for them.
 Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, const SettingsValues &settings)
 {

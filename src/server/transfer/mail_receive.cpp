@@ -3,6 +3,7 @@
 #include "corekit/flow/flow.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_manager.h"
+#include "env/xml_key.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/job_needs.h"
 
@@ -49,9 +50,14 @@ void MailReceive::poll(std::stop_token stop)
         !element.isNull() && element.hasNonHoldOutgoingConnection() && m_window.accordWithTime(QDateTime::currentDateTime());
     if (!mayBegin)
         return m_timer.setInterval(std::min(m_interval, whileClosed));
-    // In line, or a queue of uploads would take each slot that gets free. The number of slots may change meanwhile.
-    const Need transfer = slotFor(TaskCategory::FileTransfer, *m_settings.values());
-    const Lease slot = Capacity::instance().waitFor({transfer}, stop, Capacity::Clock::now() + longestWaitForSlot);
+    // In line, or a queue of uploads would take each slot that gets free. The number of slots may change meanwhile. Whoever waits
+    // for a busy server must not keep a slot from others.
+    const auto values = m_settings.values();
+    const auto until = Capacity::Clock::now() + longestWaitForSlot;
+    const Need server = mailServerNeed(element.getFieldAsString(XMLKey::POP3SERVER), *values);
+    const Lease connection = Capacity::instance().waitFor({server}, stop, until);
+    const Lease slot =
+        connection ? Capacity::instance().waitFor({slotFor(TaskCategory::FileTransfer, *values)}, stop, until) : Lease();
     m_timer.setInterval(slot ? m_interval : std::chrono::milliseconds(0));
     if (!slot)
         return;

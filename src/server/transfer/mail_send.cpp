@@ -6,6 +6,7 @@
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "server/settings/ostrel_settings.h"
+#include "server/tools/job_needs.h"
 #include "server/transfer/mail_text.h"
 #include "server/transfer/sent_job.h"
 #include "server/watch/silent_sites.h"
@@ -117,6 +118,12 @@ bool sendMail(const AlertSettings &account, SilentSites &silentSites, const JobR
 MailSend::MailSend(const OstrelSettings &settings, SilentSites &silentSites)
     : BuiltInTool("MailSend", "Mail send", TaskCategory::FileTransfer), m_settings(settings), m_silentSites(silentSites)
 {
+}
+
+Needs MailSend::needs(const FlowObject &, const IJT *) const
+{
+    const auto values = m_settings.values();
+    return {mailServerNeed(values->mail.smtpServer, *values)};
 }
 
 JobResult MailSend::executeJobImpl(JobRun &run)

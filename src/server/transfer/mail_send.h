@@ -13,6 +13,7 @@ class MailSend : public BuiltInTool
 {
 public:
     MailSend(const OstrelSettings &, ZECore::SilentSites &);
+    ZECore::Needs needs(const ZECore::FlowObject &, const ZECore::IJT *) const override;
 
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
