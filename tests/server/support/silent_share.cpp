@@ -13,6 +13,9 @@
 
 namespace {
 
+// FUSE_STATX, which older headers lack. When it is refused, the kernel uses FUSE_GETATTR.
+constexpr uint32_t newerGetAttributes = 52;
+
 constexpr fuse_attr folder{.ino = 2, .mode = S_IFDIR | 0755, .nlink = 2};
 
 template<typename Content>
@@ -70,7 +73,9 @@ void SilentShare::answer(int calls) const
         if (!wantsAnswer)
             continue;
         const QByteArray content = contentFor(header.opcode);
-        const fuse_out_header result{.len = uint32_t(sizeof(fuse_out_header) + content.size()), .unique = header.unique};
+        const fuse_out_header result{.len = uint32_t(sizeof(fuse_out_header) + content.size()),
+                                     .error = header.opcode == newerGetAttributes ? -ENOSYS : 0,
+                                     .unique = header.unique};
         const QByteArray text = bytesOf(result) + content;
         if (::write(m_device, text, size_t(text.size())) < 0)
             return;
