@@ -10,6 +10,7 @@
 #include <QSet>
 
 #include <condition_variable>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <sys/stat.h>
@@ -22,6 +23,7 @@ namespace {
 using namespace std::chrono_literals;
 
 thread_local std::chrono::milliseconds patience = 10s;
+constexpr auto idleThreadEndsAfter = 10s;
 
 // Without links. Empty when the path does not exist. That must be asked, too: to resolve the path of a mount point, the system
 // needs no answer from the share.
@@ -46,39 +48,65 @@ int errorOf(const QString &path)
     return ::lstat(QFile::encodeName(path), &status) == 0 ? 0 : errno;
 }
 
-// Asks shares on threads of their own, and knows which of them hang.
+// Asks shares on threads of their own, and knows which of them hang. A thread that has its answer takes the next question: to
+// start one for each would take longer than most answers.
 class ShareProbe
 {
 public:
     // False when the share does not answer in time, or has not yet answered an earlier question.
-    bool ask(const std::function<void()> &question, const QString &mountPoint)
+    bool ask(const std::function<void()> &text, const QString &mountPoint)
     {
         std::unique_lock lock(m_mutex);
         if (m_hanging.contains(mountPoint))
             return false;
-        const auto isAnswered = std::make_shared<bool>(false);
+        const auto question = std::make_shared<Question>(text, mountPoint);
+        m_waiting.push_back(question);
         try {
-            std::thread([=, this] { askAndTell(question, mountPoint, *isAnswered); }).detach();
+            if (m_waiting.size() > m_idleThreads)
+                std::thread([this] { work(); }).detach();
         } catch (const std::system_error &) { // The system has no thread to spare.
+            m_waiting.pop_back();
             return false;
         }
-        if (!m_answered.wait_for(lock, patience, [&] { return *isAnswered; }))
+        m_asked.notify_one();
+        if (!m_answered.wait_for(lock, patience, [&] { return question->isAnswered; }))
             m_hanging.insert(mountPoint);
-        return *isAnswered;
+        return question->isAnswered;
     }
 
 private:
-    void askAndTell(const std::function<void()> &question, const QString &mountPoint, bool &isAnswered)
+    struct Question
     {
-        question();
-        const std::lock_guard lock(m_mutex);
-        isAnswered = true;
-        m_hanging.remove(mountPoint);
-        m_answered.notify_all();
+        std::function<void()> text;
+        QString mountPoint;
+        bool isAnswered = false;
+    };
+
+    void work()
+    {
+        std::unique_lock lock(m_mutex);
+        for (;;) {
+            ++m_idleThreads;
+            const bool isAsked = m_asked.wait_for(lock, idleThreadEndsAfter, [this] { return !m_waiting.empty(); });
+            --m_idleThreads;
+            if (!isAsked)
+                return;
+            const std::shared_ptr<Question> question = m_waiting.front();
+            m_waiting.pop_front();
+            lock.unlock();
+            question->text();
+            lock.lock();
+            question->isAnswered = true;
+            m_hanging.remove(question->mountPoint);
+            m_answered.notify_all();
+        }
     }
 
     std::mutex m_mutex;
+    std::condition_variable m_asked;
     std::condition_variable m_answered;
+    std::deque<std::shared_ptr<Question>> m_waiting;
+    size_t m_idleThreads = 0;
     QSet<QString> m_hanging;
 };
 
@@ -142,7 +170,7 @@ bool FileHandler::isReachable(const QString &folder)
 
 bool FileHandler::answers(const QString &folder)
 {
-    return KnownMounts::mountOf(folder).isLocal || ask(existingPath, folder);
+    return KnownMounts::mountOf(folder).isLocal || ask<bool>(QFileInfo::exists, folder);
 }
 
 bool FileHandler::isAway(const QString &path)
