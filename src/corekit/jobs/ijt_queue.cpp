@@ -264,8 +264,8 @@ bool IJTQueue::passOver(const IJT &ticket, const Need &lacks)
     Line &line = element.lines[lacks.name];
     line.lacks = lacks;
     if (job->line != lacks.name) {
-        line.jobs.insert(Place::of(job->ticket));
         leaveLine(*job);
+        line.jobs.insert(Place::of(job->ticket));
         job->line = lacks.name;
     }
     return isNews;

@@ -475,6 +475,7 @@ bool JobStep::prepareDecision()
         const QString file = item.put ? m_step.puts[*item.put].from : item.ticket.getActiveFileName();
         item.ticket.setFileOwner(platform::ownerOf(file));
         item.ticket.setFileIdentity(platform::identityOf(file));
+        // One that has just arrived may be taken for a newcomer: it begins where it lies in either case.
         item.ticket.setNeedsFlush(m_isFlushed && item.ticket.getState() != IJTState::New);
         item.ticket.setMakerId(isFurtherJob ? deciderId : QString());
         if (isFurtherJob && !TicketStore::instance().create(item.ticket, TicketStore::Flush::Yes))

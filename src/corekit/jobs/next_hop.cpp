@@ -54,7 +54,7 @@ void arriveAt(IJT &ticket, const Flow &flow, const QString &elementId, const QSt
 }
 
 // The element whose folder this is. Where several elements of a flow have one folder, a job that was sent to one of them arrives
-// there, whichever has found it.
+// there, whichever has found it. Only a last folder has no use for it: what lies there is for the finder.
 FlowObject reachedElement(const IJT &ticket, const Flow &flow, const FlowObject &finder)
 {
     const FlowObject goal = flow.getFlowObject(ticket.getActiveAction().elementId());
@@ -63,6 +63,7 @@ FlowObject reachedElement(const IJT &ticket, const Flow &flow, const FlowObject 
     return wasSentThere && !goal.isEndFolder() ? goal : finder;
 }
 
+// The history names the element that has made the job, if that was sent nowhere yet.
 QString lastReachedElement(const IJT &ticket)
 {
     const QList<OccurrenceFullInfo> history = ticket.getOccurrences();
@@ -83,6 +84,7 @@ IJT withNextAction(IJT ticket, const Flow &flow, const FlowObject &finder)
         return ticket;
     }
     const FlowObject holder = flow.getFlowObject(flow.findFolderObjectId(ticket.getHomePath()));
+    const bool isReportedByFolder = !holder.isNull() && !ticket.isTakenIn();
     if (hasChosen) {
         if (holder.is(ElementType::Checkpoint))
             return {};
@@ -92,7 +94,7 @@ IJT withNextAction(IJT ticket, const Flow &flow, const FlowObject &finder)
     } else if (!finder.isNull()) {
         const FlowObject reached = reachedElement(ticket, flow, finder);
         arriveAt(ticket, flow, reached.getId(), reached.is(ElementType::ProblemFilesFolder) ? reached.getType() : QString());
-    } else if ((holder.isNull() || ticket.isTakenIn()) && ticket.getState() == IJTState::New) {
+    } else if (!isReportedByFolder && ticket.getState() == IJTState::New) {
         arriveAt(ticket, flow, lastReachedElement(ticket));
     } else {
         return {};
