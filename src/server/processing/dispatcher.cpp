@@ -139,9 +139,10 @@ void Dispatcher::work(std::stop_token stop)
         if (Clock::now() >= nextFullScan) {
             nextFullScan = lookAgain = Clock::now() + fullScanEvery;
             const quint64 offered = m_queue.offerAgain();
-            const bool isQuiet = offered == std::exchange(known, offered) + 1;
+            const bool isOnlyChange = offered == known + 1;
+            known = offered;
             const QString found = beginJobs(stop, lookAgain);
-            if (isQuiet && !found.isEmpty() && m_capacity.lastChange() == known)
+            if (isOnlyChange && !found.isEmpty() && m_capacity.lastChange() == known)
                 log_debug("This job was overlooked: "_L1 + found, "Dispatcher::work");
         }
         if (Clock::now() < m_threadsLackUntil)
