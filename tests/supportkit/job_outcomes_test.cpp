@@ -516,19 +516,6 @@ TEST_F(JobOutcomes, OneFileThatCannotBeDeliveredHoldsUpNoOtherOfATimer)
     EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"made.txt: 0"});
 }
 
-// A night would fill the dashboard.
-TEST_F(JobOutcomes, ATimerThatFailsWithTheSameFileAgainLeavesOneProblemJob)
-{
-    for (const char *content : {"1", "1", "2"})
-        fireTimer(
-            "const made = s.createNewJob(), set = made.createPathWithName('set', true), path = made.createPathWithName('a');"
-            "for (const each of [path, set + '/piece']) File.write(each, '" +
-            QString(content) + "'); made.sendToSingle(path); made.fail('no')");
-    EXPECT_EQ(files("problems/" + flow->getFolderName()), (QStringList{"a: 1", "a: 2"}));
-    EXPECT_EQ(ProblemJobManager::instance().getDisplayData().size(), 4);
-    EXPECT_TRUE(QDir(path("ticks")).isEmpty());
-}
-
 // Otherwise a timer would find it again at its next tick.
 TEST_F(JobOutcomes, AFolderThatWasSentAndSentToNullIsRemoved)
 {

@@ -46,7 +46,7 @@ void keepFilesOfUnfinishedTicks(const QDir &tickFolder, const FlowObject &elemen
 {
     const LogMessage reason = scriptMessage(LogType::Error, u"The server ended while timerFired was running"_s, {});
     for (const QFileInfo &folder : tickFolder.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-        removeKnownFiles(folder.filePath(), element);
+        removeCopiesOfWaitingJobs(folder.filePath(), element);
         if (keepLeftFiles(folder.filePath(), element, reason, module, log) && !FileHandler::remove(folder.filePath()))
             log.log(LogType::Warning, u"Can't remove file '%1'"_s, folder.filePath());
     }

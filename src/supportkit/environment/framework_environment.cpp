@@ -108,7 +108,7 @@ ZECore::JobResult BaseFrameworkEnvironment::copyGeneratedJobs()
     const QStringList folders = std::exchange(m_temporaryFolders, {});
     if (const auto &reason = m_reasonToKeepFiles)
         for (const QString &folder : folders) {
-            removeKnownFiles(folder, m_element);
+            removeCopiesOfWaitingJobs(folder, m_element);
             if (!keepLeftFiles(folder, m_element, *reason, m_call.elementName, log()))
                 m_removed.removeAll(folder);
         }

@@ -2,7 +2,6 @@
 
 #include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
-#include "corekit/files/path_text.h"
 #include "corekit/files/readable_names.h"
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/job_step.h"
@@ -62,14 +61,6 @@ bool haveSameBytes(const QString &one, const QString &other)
     }
 }
 
-// Both may be folders.
-bool haveSameContent(const QString &one, const QString &other)
-{
-    return std::ranges::equal(filesOf(one), filesOf(other), [&](const QString &file, const QString &otherFile) {
-        return file.mid(one.size()) == otherFile.mid(other.size()) && haveSameBytes(file, otherFile);
-    });
-}
-
 std::multimap<Mark, QString> filesOfWaitingJobs(const ZECore::Flow &flow, const QString &elementId)
 {
     std::multimap<Mark, QString> files;
@@ -83,18 +74,6 @@ std::multimap<Mark, QString> filesOfWaitingJobs(const ZECore::Flow &flow, const 
         }
     }
     return files;
-}
-
-// A timer may leave the same file at each tick.
-bool isProblemJob(const QString &item, const ZECore::FlowObject &element)
-{
-    const auto repeats = [&](const ZECore::ProblemJobDetails &job) {
-        const QString kept = job.pathInProblemFolder;
-        return job.flowId == element.getFlow()->getId() && job.elementId == element.getId() &&
-               ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(kept)) == ZECore::fileNameOf(item) &&
-               haveSameContent(kept, item);
-    };
-    return std::ranges::any_of(ProblemJobManager::instance().getDisplayData(), repeats);
 }
 
 // The item gets its ticket where it lies.
@@ -129,7 +108,7 @@ bool keepLeftFiles(const QString &folder, const ZECore::FlowObject &element, con
     return false;
 }
 
-void removeKnownFiles(const QString &folder, const ZECore::FlowObject &element)
+void removeCopiesOfWaitingJobs(const QString &folder, const ZECore::FlowObject &element)
 {
     const ZECore::FlowPtr flow = element.getFlow();
     FileHandler::removeUnfinished(folder);
@@ -143,7 +122,7 @@ void removeKnownFiles(const QString &folder, const ZECore::FlowObject &element)
         return std::any_of(first, last, [&](const auto &candidate) { return haveSameBytes(file, candidate.second); });
     };
     for (const QFileInfo &item : items) {
-        if (std::ranges::all_of(filesOf(item.filePath()), isCopy) || isProblemJob(item.filePath(), element))
+        if (std::ranges::all_of(filesOf(item.filePath()), isCopy))
             (void)FileHandler::remove(item.filePath());
     }
 }

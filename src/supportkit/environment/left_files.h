@@ -12,9 +12,8 @@ class JobClaim;
 [[nodiscard]] bool keepLeftFiles(const QString &folder, const ZECore::FlowObject &element, const ZECore::LogMessage &reason,
                                  const QString &module, ZECore::ILogInterface &log);
 
-// Removes from such a folder what only repeats files of jobs that still wait at the element, because its script will use them
-// again, and what a call of the element has left before: one problem job of the same name and content is enough.
-void removeKnownFiles(const QString &folder, const ZECore::FlowObject &element);
+// Removes from such a folder what only repeats files of jobs that still wait at the element: its script will use them again.
+void removeCopiesOfWaitingJobs(const QString &folder, const ZECore::FlowObject &element);
 
 // Makes a problem job of a claimed one. False when its ticket can't be changed.
 [[nodiscard]] bool makeProblemJob(ZECore::JobClaim &claim, const ZECore::FlowObject &element, const ZECore::LogMessage &reason,
