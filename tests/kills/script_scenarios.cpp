@@ -65,6 +65,13 @@ const ScriptCase cases[] = {
      "made.sendToSingle path\njobs.at(0).sendToNull jobs.at(0).getPath\njob.sendToNull job.getPath\nEnd If",
      {"found", "job, job"},
      2},
+    {"puts two jobs in the place of one",
+     "Set jobs = s.getJobs()\nIf jobs.length = 0 Then\njob.setAutoComplete False\nElse\n"
+     "moved = job.createPathWithName(\"moved\")\nFile.move job.getPath, moved\n"
+     "File.write job.getPath, File.read(jobs.at(0).getPath) & \", \" & File.read(moved)\njob.sendToSingle job.getPath\n"
+     "jobs.at(0).sendToNull jobs.at(0).getPath\nEnd If",
+     {"found", "job, job"},
+     2},
     {"sends one job, and two as one",
      "Set jobs = s.getJobs()\nIf jobs.length < 2 Then\njob.setAutoComplete False\nElse\npath = job.createPathWithName(\"all\")\n"
      "File.write path, File.read(jobs.at(0).getPath) & \", \" & File.read(jobs.at(1).getPath)\njobs.at(0).sendToSingle path\n"

@@ -166,13 +166,17 @@ struct CallEnd
             else if (job.outcome == CallJob::Outcome::End && !job.isNew())
                 ending.push_back(&job);
         }
+        const qsizetype goingOn = jobs.size();
         jobs += ending;
         // What the failed one should have sent may have been made of those that end.
         if (failed && !ending.empty())
             return holdBack(jobs, failed);
-        const qsizetype inOneStep = goOnTogether(jobs) ? jobs.size() : 1;
-        for (qsizetype i = 0; i < jobs.size(); i += inOneStep) {
-            const Jobs step = jobs.mid(i, inOneStep);
+        const bool isOneStep = goOnTogether(jobs);
+        Jobs step;
+        for (qsizetype i = 0; i < jobs.size(); i += step.size()) {
+            // The script may have put the content of those that end into the file of the last one that goes on.
+            const bool isLast = isOneStep || i + 1 >= goingOn;
+            step = jobs.mid(i, isLast ? -1 : 1);
             if (send(step))
                 continue;
             // One of them has sent what can't be read, and the others need not wait for it.
