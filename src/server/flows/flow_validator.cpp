@@ -47,13 +47,6 @@ QString titleOf(const FlowObject &object)
 
 } // namespace
 
-bool needsTool(const FlowObject &element)
-{
-    constexpr ElementType withoutTool[] = {ElementType::SubmitHierarchy, ElementType::MailReceive, ElementType::SubmitPoint,
-                                           ElementType::ProblemFilesFolder, ElementType::Application};
-    return !element.isConnection() && std::ranges::none_of(withoutTool, [&](ElementType type) { return element.is(type); });
-}
-
 FlowValidator::FlowValidator(const Flow &flow, const ToolRegistry &tools, const ElementQuestions &questions,
                              const AlertSettings &mail, Progress progress)
     : m_flow(flow), m_tools(tools), m_questions(questions), m_mail(mail),
@@ -90,11 +83,13 @@ QList<Finding> FlowValidator::findings() const
 void FlowValidator::checkElement(const FlowObject &element)
 {
     checkConnections(element);
+    constexpr ElementType withoutTool[] = {ElementType::SubmitHierarchy, ElementType::MailReceive, ElementType::SubmitPoint,
+                                           ElementType::ProblemFilesFolder, ElementType::Application};
     if (element.is(ElementType::ProblemFilesFolder) && ++m_problemFolders > 1)
         add(element, u"There is more than one problem files folder in the flow"_s);
     if (element.is(ElementType::MailSend) || element.is(ElementType::CheckpointViaMail))
         checkMailSettings(element);
-    if (!needsTool(element))
+    if (std::ranges::any_of(withoutTool, [&](ElementType type) { return element.is(type); }))
         return;
     checkTool(element);
     checkApplicationFields(element);

@@ -15,9 +15,6 @@ class IDawnlitPlugin;
 
 using Progress = std::function<void(const QString &)>;
 
-// False for elements whose work the server does without a tool, and for connections.
-bool needsTool(const ZECore::FlowObject &);
-
 // Checks one flow before it is stored or started. One object per check: findings belong to the caller.
 class FlowValidator
 {

@@ -8,7 +8,6 @@
 #include "corekit/problems/alert_manager.h"
 #include "server/elements/element_timer.h"
 #include "server/elements/flow_element_adaptor.h"
-#include "server/flows/flow_validator.h"
 #include "server/points/checkpoint.h"
 #include "server/processing/folder_check.h"
 #include "server/processing/intake.h"
@@ -178,7 +177,7 @@ void FlowProcessor::warnOfRival(const Flow &flow, const BasicWatchFolder &folder
 void FlowProcessor::tellOfMissingTools(const Flow &flow) const
 {
     for (const FlowObject &element : flow.getFlowObjects()) {
-        if (!needsTool(element) || m_tools.findTool(element.getType()))
+        if (m_tools.isKnownElementType(element.getType()))
             continue;
         const LogMessage record{
             .type = LogType::Error,

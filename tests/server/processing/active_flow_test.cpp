@@ -57,7 +57,9 @@ TEST(ActiveFlow, AnElementWhosePackageIsGoneIsNamedOnTheDashboard)
 {
     IdleServer server;
     FlowMaker maker(u"1"_s, u"Ads"_s);
-    maker.connect(maker.element(u"Compress"_s, u"Newsletter"_s), maker.element(u"Folder"_s, u"Out"_s));
+    const FlowObject element = maker.element(u"Compress"_s, u"Newsletter"_s);
+    maker.connect(element, maker.element(u"Folder"_s, u"Out"_s));
+    setFields(element, {{"Type", "Ticker"}});
     ASSERT_TRUE(server.processor.process(maker.flow().freeze()));
     const QList<ElementProblem> problems = ElementProblems::instance().all();
     ASSERT_EQ(problems.size(), 1);
