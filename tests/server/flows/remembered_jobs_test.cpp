@@ -96,7 +96,8 @@ TEST_F(RememberedJobs, ProblemJobsLeaveTheDashboardWithTheirFlow)
         return isDone;
     }));
     EXPECT_TRUE(problemFiles().isEmpty());
-    EXPECT_TRUE(dashboard().children.empty()) << dashboard().toXml().constData();
+    // An answer of the dashboard counts for a while.
+    EXPECT_TRUE(waitFor([&] { return dashboard().children.empty(); })) << dashboard().toXml().constData();
 }
 
 TEST_F(RememberedJobs, StatisticsCountAJobOnceAndKnowItsLastState)
