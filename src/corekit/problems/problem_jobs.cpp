@@ -181,9 +181,12 @@ QString ProblemJobManager::wayBack(const IJT &ticket) const
     const FlowPtr flow = flows->getFlow(ticket.getFlowId());
     if (!flow || !flow->findFolderObjectId(problem.jobPath).isEmpty() || flows->isFolderOfElement(folder))
         return folder;
-    const QString connection = problem.connectionId;
-    const QString holder = connection.isEmpty() ? problem.elementId : flow->getFlowObject(connection).sourceId();
-    return flow->getFlowObject(holder).getFolderPath();
+    // The connection itself may begin at another customer's folder by now.
+    const FlowObject holder =
+        flow->getFlowObject(problem.connectionId.isEmpty() ? problem.elementId : ticket.getActiveAction().sourceId());
+    // Others may have a path, too, such as a script with a property of that name.
+    const bool holdsJobs = holder.isWatchedFolder() || holder.is(ElementType::Checkpoint);
+    return holdsJobs ? holder.getFolderPath() : QString();
 }
 
 // The dashboard and the log say what to do.

@@ -672,6 +672,41 @@ TEST_F(Intake, ARetriedJobStaysWhenItsElementHasBeenRemoved)
     EXPECT_TRUE(problems[0].message.contains(file)) << "its user has to move it";
 }
 
+// That may begin at another customer's folder by now.
+TEST_F(Intake, ARetriedJobStaysWhenOnlyItsConnectionIsLeft)
+{
+    const FlowObject toZip = m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    const FlowObject other = m_maker.folder("Other customer", path("other"));
+    start();
+    const auto run = enterAndFail("Compress");
+    ASSERT_TRUE(run);
+    change([&](Flow &flow) { setFields(flow.getFlowObject(toZip.getId()), {{"Sourceobject", other.getId()}}); });
+    change([&](Flow &flow) { flow.removeFlowObject(m_in.getId()); });
+    retry(run->ticket().getJobId());
+    EXPECT_EQ(filesIn("other"), QStringList());
+}
+
+// Its property is no folder of the flow.
+TEST_F(Intake, AFileThatAScriptHasLeftIsNotRetriedInAFolderThatTheScriptUses)
+{
+    const FlowObject script = m_maker.element("ScriptElement", "Script");
+    setFields(script, {{"Path", path("archive")}});
+    start();
+    ASSERT_TRUE(QDir().mkpath(path("archive")));
+    writeFile(path("temporary/left.pdf"));
+    JobStep step("1", "Flow");
+    step.putNewJob(path("temporary/left.pdf"), path("temporary"));
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    const QString jobId = step.tickets().first().getJobId();
+    JobClaim claim = FileManager::instance().claim(jobId);
+    ASSERT_TRUE(ProblemJobManager::instance().moveProblemFile(claim, {.flowId = "1", .elementId = script.getId()},
+                                                              *m_flows.getFlow("1"), Logging::instance()));
+    claim.release();
+    retry(jobId);
+    EXPECT_EQ(filesIn("archive"), QStringList());
+    EXPECT_EQ(filesIn("problems").size(), 1);
+}
+
 TEST_F(Intake, AProblemJobThatIsPutBackByHandKeepsItsLocationAndMails)
 {
     m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
