@@ -104,6 +104,11 @@ const StepKind kinds[] = {
      },
      0,
      {"one"}},
+    {"joins an earlier delivery of the same name",
+     [](JobStep &step, const QString &disk) {
+         // An element has cut off the rest.
+         step.putJob(presentFile(step), disk + "/last"_L1, earlier, lastFolder()).setOriginalName(earlier + ".2.pdf"_L1);
+     }},
     {"replaces an earlier delivery",
      [](JobStep &step, const QString &disk) { step.putJob(presentFile(step), disk + "/last"_L1, earlier, lastFolder()); }},
 };
