@@ -359,7 +359,9 @@ TEST_F(JobOutcomes, ACallWhoseRunIsClosedSendsNothingOfItsJob)
     for (const auto &[script, out, movedOn] :
          {std::tuple("for (const one of [s.getJobs().at(0), job]) one.sendToSingle(one.getPath())", QStringList{"held.txt: H"},
                      1),
-          {"s.createNewJob().sendToSingle(job.getPath()); job.sendToNull(job.getPath())", QStringList{"held.txt: H"}, 1}}) {
+          {"s.createNewJob().sendToSingle(job.getPath()); job.sendToNull(job.getPath())", QStringList{"held.txt: H"}, 1},
+          {"const held = s.getJobs().at(0); held.sendToSingle(held.getPath()); job.sendToNull(job.getPath())",
+           QStringList{"held.txt: H"}, 1}}) {
         manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
         const auto jobRun = begin(enter("a.txt", "A"));
         const auto environment = environmentFor(jobRun);
@@ -372,6 +374,7 @@ TEST_F(JobOutcomes, ACallWhoseRunIsClosedSendsNothingOfItsJob)
         EXPECT_EQ(manager->finishEntryPoint(*environment), JobResult::Suspend) << script;
         EXPECT_EQ(files("out"), out) << script;
         EXPECT_EQ(manager->movedOn.size(), movedOn) << script;
+        EXPECT_TRUE(QFile::exists(jobRun->ticket().getActiveFileName())) << script;
     }
 }
 

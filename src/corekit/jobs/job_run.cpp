@@ -117,6 +117,11 @@ JobStep JobRun::step()
     return JobStep(m_claim, ticket(), m_gate);
 }
 
+JobStep JobRun::stepOf(JobClaim &other)
+{
+    return JobStep(other, other.ticket(), m_gate);
+}
+
 void JobRun::abort()
 {
     m_stop.request_stop();

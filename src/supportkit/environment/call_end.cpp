@@ -225,7 +225,8 @@ struct CallEnd
     {
         const auto known = std::ranges::find_if_not(jobs, &CallJob::isNew);
         CallJob *const continued = known == jobs.end() ? jobs.front() : *known;
-        JobStep step = stepOf(*continued);
+        const bool takesArrivedAlong = !continued->hasArrived() && std::ranges::any_of(jobs, &CallJob::hasArrived);
+        JobStep step = takesArrivedAlong ? m_environment.call().run->stepOf(continued->claim) : stepOf(*continued);
         IFrameworkEntriesManager &manager = *IFrameworkEntriesManager::instance();
         QString waitingFolder;
         m_attached.clear();
