@@ -465,6 +465,7 @@ TEST_F(JobOutcomes, OnlyWhatATickHasFetchedIsKeptWhenItGoesWrong)
     for (const auto &[rest, problems] :
          std::initializer_list<std::pair<QString, QStringList>>{{"job.sendToSingle(path); oops()", kept},
                                                                 {"job.fail('no')", kept},
+                                                                {"job.failAndRetry('no')", kept},
                                                                 {"String({toString: String.prototype.trim})", kept},
                                                                 {"s.setGlobalData('tick', 'hangs', 'yes'); for (;;);", kept},
                                                                 {"const other = '" + path("other.txt") +
@@ -486,6 +487,8 @@ TEST_F(JobOutcomes, OnlyWhatATickHasFetchedIsKeptWhenItGoesWrong)
                                 {QVariant::fromValue<QObject *>(&s)});
         manager->finishEntryPoint(*tick);
         EXPECT_EQ(files("problems/" + flow->getFolderName()), problems) << rest;
+        for (const ProblemJobDetails &problem : ProblemJobManager::instance().getDisplayData())
+            EXPECT_EQ(problem.logMessage.type, LogType::Error) << rest;
         EXPECT_TRUE(QDir(path("ticks")).isEmpty()) << rest;
         EXPECT_TRUE(QDir(root.path()).isEmpty(QDir::Files | QDir::Hidden)) << rest;
         QDir(path("problems")).removeRecursively();

@@ -73,6 +73,12 @@ void failIfUnreadable(CallJob *job)
             job->setFailure(CallJob::Outcome::Fail, {LogType::Error, u"The script sent '%1', which can't be read"_s, path});
 }
 
+LogMessage asWarning(LogMessage message)
+{
+    message.type = LogType::Warning;
+    return message;
+}
+
 struct CallEnd
 {
     BaseFrameworkEnvironment &m_environment;
@@ -374,8 +380,7 @@ struct CallEnd
         case CallJob::Outcome::Retry:
             if (job.before.failedOnce())
                 return fail(job, job.reason);
-            job.reason.type = LogType::Warning;
-            m_environment.log().log(job.reason);
+            m_environment.log().log(asWarning(job.reason));
             m_environment.setRetried();
             job.ticket->setFailedOnce(true);
             return keep(job, JobResult::Suspend);
