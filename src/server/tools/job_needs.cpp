@@ -48,8 +48,8 @@ bool isBuiltInWork(TaskCategory category)
     return category == TaskCategory::Internal || category == TaskCategory::ShortProcess;
 }
 
-// Large jobs of these kinds keep their places for minutes or hours, so there is one more that they can't have.
-bool letsSmallJobsPass(TaskCategory category)
+// Large jobs of these kinds keep their places for minutes or hours. So there is one more, and those of one owner leave one free.
+bool leavesOnePlace(TaskCategory category)
 {
     return category == TaskCategory::FileTransfer || category == TaskCategory::Packing;
 }
@@ -101,7 +101,7 @@ Need slotFor(TaskCategory category, const SettingsValues &settings, const QStrin
 {
     const QString flow = category == TaskCategory::Packing ? u" of flow "_s + flowId : QString();
     return {.name = "slot "_L1 + QString::number(int(category)) + flow,
-            .places = placesFor(category, settings) + int(letsSmallJobsPass(category))};
+            .places = placesFor(category, settings) + int(leavesOnePlace(category))};
 }
 
 Need mailServerNeed(const QString &server, const SettingsValues &settings)
@@ -122,8 +122,9 @@ Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, cons
     needs << InHand::needs(InHand::keyOf(job));
     if (!route.isEmpty())
         needs << Need{.name = "copy "_L1 + route, .places = copiesOfOneRoute, .isOfJob = true};
-    if (letsSmallJobsPass(category) && !isSmall(job))
-        needs << Need{.name = slot.name + " for large jobs"_L1, .places = slot.places - 1, .isOfJob = true};
+    if (leavesOnePlace(category) && !isSmall(job))
+        needs << Need{
+            .name = slot.name + " for large jobs of "_L1 + job.getFileOwner(), .places = slot.places - 1, .isOfJob = true};
     return needs;
 }
 

@@ -436,7 +436,7 @@ TEST_F(ToolFlow, RecycleBinKeepsItsNumberOfJobsAndAllThatIsNoJob)
 
 using StoppedRun = ElementRun;
 
-TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorOtherFlows)
+TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorThoseOfOthers)
 {
     const QTemporaryDir dir;
     writeFile(dir.filePath("small.tif"));
@@ -445,15 +445,19 @@ TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorOtherFlows)
     const Compress compress;
     const SettingsValues settings;
     std::vector<Lease> places;
-    const auto begins = [&](const char *file, const QString &flowId) {
+    const auto begins = [&](const char *file, const QString &flowId, const QString &owner) {
         FlowMaker maker(flowId, "Flow");
-        const IJT job = IJT::createIJT(dir.filePath(file), flowId, "Flow");
+        IJT job = IJT::createIJT(dir.filePath(file), flowId, "Flow");
+        job.setFileOwner(owner);
         return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), compress, settings))));
     };
-    EXPECT_TRUE(begins("zeros.tif", "1"));
-    EXPECT_FALSE(begins("zeros.tif", "1"));
-    EXPECT_TRUE(begins("small.tif", "1"));
-    EXPECT_TRUE(begins("zeros.tif", "2"));
+    EXPECT_TRUE(begins("zeros.tif", "1", "1001"));
+    EXPECT_FALSE(begins("zeros.tif", "1", "1001"));
+    for (const auto &[file, owner] : {std::pair("small.tif", "1001"), std::pair("zeros.tif", "1002")}) {
+        EXPECT_TRUE(begins(file, "1", owner));
+        places.pop_back();
+    }
+    EXPECT_TRUE(begins("zeros.tif", "2", "1001"));
 }
 
 TEST_F(StoppedRun, UncompressBlamesNoArchiveForIt)
