@@ -44,9 +44,10 @@ void addText(const xmlNode *node, QString &text)
 // a customer's mail would keep it busy for half a minute.
 QString withoutAttributes(QString html)
 {
-    static const QRegularExpression tag(uR"((</?[a-z][a-z0-9]*+)(?:[^>=]++|=\s*+(?:"[^"]*+"|'[^']*+')|=)*+(?:>|$))"_s,
-                                        QRegularExpression::CaseInsensitiveOption);
-    return html.replace(tag, u"\\1>"_s);
+    static const QRegularExpression tag(
+        uR"((</?[a-z][^\s/>=]*+)(?:[^/>=]++|=\s*+(?:"[^"]*+"|'[^']*+')|=|/(?!>))*+(/?+)(?:>|$))"_s,
+        QRegularExpression::CaseInsensitiveOption);
+    return html.replace(tag, u"\\1\\2>"_s);
 }
 
 } // namespace

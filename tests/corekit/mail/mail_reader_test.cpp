@@ -108,6 +108,7 @@ INSTANTIATE_TEST_SUITE_P(
         MailRow{"BothForms", together("alternative", {plain("Hello"), html("<b>Hello</b>")}), "Hello", {}},
         MailRow{"BlankPlainForm", together("alternative", {plain(" \n"), html(order)}), order, {}},
         MailRow{"PlainFormAsksForAnotherReader", together("alternative", {plain("See HTML"), html(order)}), order, {}},
+        MailRow{"EmptyElements", html("<script src='x'/>" + order + "<o:p id='1'>!</o:p>"), order + "!", {}},
         MailRow{"ScannerAddsALine", together("mixed", {html(order), plain("No virus found")}), order + "\nNo virus found", {}},
         MailRow{"FilesWithinOneForm",
                 together("alternative", {plain("Hello"), together("mixed", {html("Hello"), file("a.pdf"), html("Bea")})}),
