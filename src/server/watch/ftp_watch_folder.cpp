@@ -29,7 +29,9 @@ LogMessage cannotList(LogType type, const QString &folder, const QString &reason
     return {type, u"Can't list the folder on the FTP server; error message: %1"_s, readableRemotePath(folder) + ": "_L1 + reason};
 }
 
-bool isAtOrBelowAny(QString path, const FtpTree &items)
+// `Paths` is a tree, a list or a set.
+template<class Paths>
+bool isAtOrBelowAny(QString path, const Paths &items)
 {
     while (!path.isEmpty() && !items.contains(path))
         path.truncate(path.lastIndexOf(u'/'));
@@ -84,6 +86,11 @@ void FtpWatchFolder::allowCleanUp(bool allow, int startingLevel, std::chrono::mi
 {
     m_emptyFor = emptyFor;
     m_cleanUpFromLevel = allow ? std::optional(std::max(1, startingLevel)) : std::nullopt;
+}
+
+void FtpWatchFolder::setLongestTurn(std::chrono::milliseconds longest)
+{
+    m_longestTurn = longest;
 }
 
 bool FtpWatchFolder::setDownloadFolder(const QString &folder)
@@ -185,10 +192,12 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
     if (server.isListingCut()) // What is not listed may still be there.
         found.skip(folder, FtpManager::listedInPartText.toString());
     for (const FtpItem &entry : std::as_const(entries)) {
-        if (server.isAborted())
+        if (!letOthersPass(server, found) || server.isAborted())
             return false;
         const QString path = FtpManager::childPath(folder, entry.name);
-        if (isIgnoredName(entry.name) || found.slowFolders.contains(path))
+        // It may even be gone by now.
+        const bool isSeenSince = listedAt < found.lastLook && found.items.contains(path);
+        if (isIgnoredName(entry.name) || isSeenSince || found.leaves(path))
             continue;
         if (!entry.isDir) {
             addItem(server, path, entry, listedAt, found);
@@ -196,34 +205,38 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
         }
         found.visits.push_back({path, std::chrono::steady_clock::now()});
         const bool isSearched = level <= std::min(m_levels, deepestFtpSearch);
-        const bool isDone = letOthersPass(server, found) &&
-                            (isSearched ? search(server, path, level + 1, found) : addFolder(server, path, entry, found));
+        const bool isDone = isSearched ? search(server, path, level + 1, found) : addFolder(server, path, entry, found);
         found.visits.pop_back();
         if (!isDone)
             return false;
     }
-    if (m_cleanUpFromLevel && level > *m_cleanUpFromLevel && entries.isEmpty())
+    if (m_cleanUpFromLevel && level > *m_cleanUpFromLevel && entries.isEmpty() && !found.isLookingAtOthers)
         removeEmpty(server, folder, found);
     return true;
 }
 
 // One customer's thousands of folders take minutes to list. So their listing is interrupted now and then for a look at all
-// others, and goes on for at least as long as that has taken. False when the connection has failed.
+// others, and goes on for at least as long as that has taken. A look leaves each folder that turns out to be slow, too, or it
+// would take longer than the whole site. False when the connection has failed.
 bool FtpWatchFolder::letOthersPass(FtpManager &server, Findings &found)
 {
     const auto began = std::chrono::steady_clock::now();
-    const auto isSlow = [&](const Visit &visit) { return began - visit.since >= found.turn; };
+    const auto isSlow = [&](const Visit &visit) { return began - visit.since >= m_longestTurn; };
     const auto slow = std::find_if(found.visits.rbegin(), found.visits.rend(), isSlow);
     if (slow == found.visits.rend())
         return true;
-    found.slowFolders.append(slow->folder);
+    found.slowFolders.insert(slow->folder);
+    if (found.isLookingAtOthers || began < found.nextLook)
+        return true;
     std::vector<Visit> visits = std::exchange(found.visits, {});
+    found.isLookingAtOthers = true;
     const bool isDone = search(server, getFolder(), 1, found);
-    found.slowFolders.removeLast();
-    const auto ended = std::chrono::steady_clock::now();
-    found.turn = std::max(found.turn, ended - began);
+    found.isLookingAtOthers = false;
+    found.lastLook = std::chrono::steady_clock::now();
+    const auto duration = found.lastLook - began;
+    found.nextLook = found.lastLook + std::max<std::chrono::steady_clock::duration>(duration, m_longestTurn);
     for (Visit &visit : visits)
-        visit.since = ended;
+        visit.since += duration;
     found.visits = std::move(visits);
     return isDone;
 }
@@ -236,9 +249,9 @@ bool FtpWatchFolder::addFolder(FtpManager &server, const QString &path, FtpItem 
         const std::lock_guard lock(m_mutex);
         item = m_items.value(path);
     } else {
-        const auto content = server.listTree(path, [&] { return letOthersPass(server, found); });
+        const auto content = server.listTree(path, [&] { return letOthersPass(server, found) && !found.leaves(path); });
         if (!content)
-            return found.skipRefused(path, server);
+            return found.leaves(path) || found.skipRefused(path, server);
         item.size = sizeOfContent(*content);
         for (const FtpItem &entry : *content)
             item.modified = item.modified.isValid() ? std::max(item.modified, entry.modified) : entry.modified;
@@ -256,23 +269,24 @@ void FtpWatchFolder::addItem(FtpManager &server, const QString &path, const FtpI
         m_uploads.remove(path);
         return;
     }
-    const auto earlier = m_uploads.constFind(path);
-    const bool isKnown = earlier != m_uploads.cend();
-    if (isKnown && earlier->unchangedSince > listedAt) // It has been looked at since.
-        return;
-    const bool isUnchanged = isKnown && earlier->item == item;
-    const Upload upload = isUnchanged ? *earlier : Upload{item, listedAt};
-    if (isUnchanged && listedAt - upload.unchangedSince >= restOfUploads()) {
-        m_uploads.remove(path);
+    const bool isKnown = m_uploads.contains(path);
+    Upload upload = m_uploads.take(path);
+    const bool isUnchanged = isKnown && upload.item == item;
+    if (!isUnchanged) {
+        upload.item = item;
+        upload.unchangedSince = listedAt;
+    }
+    const auto restLeft = upload.unchangedSince + restOfUploads() - listedAt;
+    if (isUnchanged && restLeft <= 0s) {
         if (const auto warning = announce(server, path, upload))
             found.warn(*warning);
         return;
     }
     m_uploads.insert(path, upload);
-    // Without a rest, the site would be scanned all the time while an upload grows.
+    // Without a rest, the site would be scanned all the time while an upload grows. It counts from the end of this scan, so that
+    // downloads get the connection meanwhile.
     const auto shortest = isKnown ? shortestFtpInterval : 0ms;
-    const auto left = upload.unchangedSince + restOfUploads() - std::chrono::steady_clock::now();
-    scanAgainWithin(std::max(shortest, ceil<std::chrono::milliseconds>(left)));
+    scanAgainWithin(std::max(shortest, ceil<std::chrono::milliseconds>(restLeft)));
 }
 
 void FtpWatchFolder::removeEmpty(FtpManager &server, const QString &folder, Findings &found)
@@ -428,8 +442,12 @@ bool FtpWatchFolder::Findings::skipRefused(const QString &folder, const FtpManag
 
 bool FtpWatchFolder::Findings::isThere(const QString &path) const
 {
-    const auto mayHoldIt = [&](const QString &folder) { return path == folder || path.startsWith(folder + u'/'); };
-    return isAtOrBelowAny(path, items) || std::ranges::any_of(skippedFolders, mayHoldIt);
+    return isAtOrBelowAny(path, items) || isAtOrBelowAny(path, skippedFolders);
+}
+
+bool FtpWatchFolder::Findings::leaves(const QString &path) const
+{
+    return isLookingAtOthers && isAtOrBelowAny(path, slowFolders);
 }
 
 } // namespace ZECore

@@ -37,6 +37,9 @@ public:
     // order to fill it.
     void allowCleanUp(bool allow, int startingLevel, std::chrono::milliseconds emptyFor = std::chrono::minutes(1));
 
+    // How long the listing of a subfolder may keep the others waiting.
+    void setLongestTurn(std::chrono::milliseconds);
+
     // Creates the folder when it is missing.
     bool setDownloadFolder(const QString &folder);
 
@@ -91,14 +94,20 @@ private:
 
         bool isThere(const QString &path) const;
 
+        // True while this looks at the others, for what is in a folder that has kept them waiting.
+        bool leaves(const QString &path) const;
+
         // From the watched folder down to the present one.
         std::vector<Visit> visits;
 
-        // How long a folder may keep the others waiting.
-        std::chrono::steady_clock::duration turn = std::chrono::seconds(15);
+        // Those that have kept the others waiting.
+        QSet<QString> slowFolders;
 
-        // Those that have kept the others waiting for so long, and are interrupted for them.
-        QStringList slowFolders;
+        bool isLookingAtOthers = false;
+
+        // When the last look at the others ended, and when the next one may begin.
+        std::chrono::steady_clock::time_point lastLook;
+        std::chrono::steady_clock::time_point nextLook;
 
         FtpTree items;
         QStringList skippedFolders;
@@ -130,6 +139,7 @@ private:
     const std::shared_ptr<ILogInterface> m_log;
     std::optional<int> m_cleanUpFromLevel;
     std::chrono::milliseconds m_emptyFor = {};
+    std::chrono::milliseconds m_longestTurn = std::chrono::seconds(15);
     QString m_downloadFolder;
 
     // These belong to the scanning thread. The uploads are those that must rest before they are announced, or wait for room.

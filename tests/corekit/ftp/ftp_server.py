@@ -1,9 +1,9 @@
-"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [old] [windows] [falters] [impatient] [cuts] [full]
+"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [old] [windows] [falters] [impatient] [cuts] [full] [counts]
 
 FOLDER is its root; "anna" with the password "secret" lands in /home/anna. With "old" it knows no MLSD and no EPSV.
 With "falters" it breaks off at the first PASV, and with "impatient" after three idle seconds. With "windows" it does not tell
 upper from lower case in the last part of a path. With "cuts" it lists only the first entry of a folder, and says so. With
-"full" it has no place for the first login.
+"full" it has no place for the first login. With "counts" the file "listings" in FOLDER grows by a byte with each listing.
 Prints its port and serves until its input ends.
 """
 import os
@@ -136,6 +136,9 @@ class Session(socketserver.StreamRequestHandler):
     def entries(self, path):
         if path.strip(b"/").endswith(b"lost+found"):
             raise PermissionError(13, "Permission denied")
+        if "counts" in sys.argv[2:]:
+            with open(ROOT + b"/listings", "ab") as listings:
+                listings.write(b".")
         for name in sorted(os.listdir(self.disk(path)))[:1 if CUTS else None]:
             try:
                 yield name, os.stat(os.path.join(self.disk(path), name))

@@ -124,6 +124,28 @@ TEST_F(FtpWatchFolderTest, NobodyWaitsForTheListingOfAnothersFolders)
     EXPECT_FALSE(paths.contains("/in/zz.pdf")) << "it comes last";
 }
 
+TEST_F(FtpWatchFolderTest, ManySlowFoldersAreNotListedAgainAndAgain)
+{
+    constexpr int customers = 30;
+    constexpr int folders = 4 * customers;
+    const TestServer counter("ftp/ftp_server.py", {root.path(), "counts"});
+    FtpAccess site = access;
+    site.port = counter.port;
+    FtpWatchFolder slow(site, 2, std::chrono::hours(1), nullptr);
+    slow.setLongestTurn(1ms);
+    slow.setLeaveOriginals(originals, true, false);
+    slow.addObserver(listener);
+    for (int i = 0; i < customers; ++i) {
+        for (const char *name : {"a/first", "b/second", "c/third"})
+            write(u"customer %1/%2.pdf"_s.arg(i).arg(QLatin1String(name)));
+    }
+    slow.start();
+    QStringList paths;
+    EXPECT_TRUE(waitFor([&] { return (paths += listener->takePaths()).filter("customer").size() == 3 * customers; }, 60s));
+    EXPECT_EQ(paths.removeDuplicates(), 0);
+    EXPECT_LT(QFileInfo(root.filePath("listings")).size(), 10 * folders) << "two scans";
+}
+
 TEST_F(FtpWatchFolderTest, AFileWithATabInItsNameIsRenamedWhereThatReplacesNoOther)
 {
     folder.setLeaveOriginals(originals, false, false);
