@@ -35,7 +35,7 @@ bool isAtOrBelowAny(QString path, const Paths &items)
 {
     while (!path.isEmpty() && !items.contains(path))
         path.truncate(path.lastIndexOf(u'/'));
-    return !path.isEmpty();
+    return items.contains(path);
 }
 
 } // namespace
@@ -430,7 +430,7 @@ void FtpWatchFolder::Findings::warn(const LogMessage &warning)
 void FtpWatchFolder::Findings::skip(const QString &folder, const QString &reason)
 {
     warn(cannotList(LogType::Warning, folder, reason));
-    skippedFolders.append(folder);
+    skippedFolders.append(folder.endsWith(u'/') ? folder.chopped(1) : folder);
 }
 
 bool FtpWatchFolder::Findings::skipRefused(const QString &folder, const FtpManager &server)
