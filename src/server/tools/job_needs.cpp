@@ -8,6 +8,7 @@
 
 #include <QFile>
 #include <QFileInfo>
+#include <QThread>
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -75,6 +76,15 @@ Need threadForLongJob()
     return {.name = u"long thread"_s, .places = mostLongRuns, .isOfJob = true};
 }
 
+// Of all flows together: more at once would only make each so slow that it runs out of time.
+Need placeForLargePacking(const SettingsValues &settings)
+{
+    constexpr int jobsOfOneCore = 2;
+    return {.name = u"packing of large jobs"_s,
+            .places = std::max(jobsOfOneCore * QThread::idealThreadCount(), settings.externalProcesses),
+            .isOfJob = true};
+}
+
 // An element without a folder of its own puts its results into those behind its connections.
 QStringList foldersWrittenBy(const FlowObject &element, const Flow &flow)
 {
@@ -122,9 +132,12 @@ Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, cons
     needs << InHand::needs(InHand::keyOf(job));
     if (!route.isEmpty())
         needs << Need{.name = "copy "_L1 + route, .places = copiesOfOneRoute, .isOfJob = true};
-    if (leavesOnePlace(category) && !isSmall(job))
+    const bool isLarge = leavesOnePlace(category) && !isSmall(job);
+    if (isLarge)
         needs << Need{
             .name = slot.name + " for large jobs of "_L1 + job.getFileOwner(), .places = slot.places - 1, .isOfJob = true};
+    if (isLarge && category == TaskCategory::Packing)
+        needs << placeForLargePacking(settings);
     return needs;
 }
 

@@ -23,6 +23,7 @@
 
 #include <QDir>
 #include <QTemporaryDir>
+#include <QThread>
 
 #include <fstream>
 #include <thread>
@@ -458,6 +459,12 @@ TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorThoseOfOthers)
         places.pop_back();
     }
     EXPECT_TRUE(begins("zeros.tif", "2", "1001"));
+
+    int flows = 2;
+    while (flows < 200 && begins("zeros.tif", QString::number(flows + 1), "1001"))
+        ++flows;
+    EXPECT_EQ(flows, 2 * QThread::idealThreadCount()) << "more at once would all run out of time";
+    EXPECT_TRUE(begins("small.tif", "200", "1001"));
 }
 
 TEST_F(StoppedRun, UncompressBlamesNoArchiveForIt)
