@@ -214,6 +214,7 @@ bool makeTlsKeys(const QString &folder)
 Renewal renewOwnCertificate(const QString &folder, const QString &keyPassword)
 {
     const QString serverFile = folder + u"/server.pem"_s;
+    const auto known = ZECore::FileHandler::readFile(serverFile);
     const auto present = readCertificates(serverFile);
     auto authorities = readCertificates(folder + u"/cacert.pem"_s);
     if (present.size() != 1 || authorities.size() != 1)
@@ -237,6 +238,9 @@ Renewal renewOwnCertificate(const QString &folder, const QString &keyPassword)
     const TlsIdentity server;
     if (!authority.key || !certifyServer(server, authority, names))
         return Renewal::Failed;
+    // While the DNS was asked, the operator may have put his own certificate there.
+    if (ZECore::FileHandler::readFile(serverFile) != known)
+        return Renewal::NotNeeded;
     QSaveFile file(serverFile);
     const QByteArray content = certificatePem(server) + keyPem(server, {});
     const bool isWritten = file.open(QIODevice::WriteOnly) && file.setPermissions(QFile::ReadOwner | QFile::WriteOwner) &&
