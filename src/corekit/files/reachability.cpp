@@ -32,13 +32,13 @@ QString existingPath(const QString &path)
     return QFileInfo::exists(path) ? QFileInfo(path).canonicalFilePath() : QString();
 }
 
-// It remembers all that it was asked for here.
+// It remembers all that it was asked for here, but would ask again for what does not exist.
 QFileInfo lookAt(const QString &path)
 {
     QFileInfo info(path);
     info.stat();
     (void)info.canonicalFilePath();
-    return info;
+    return info.exists() ? info : QFileInfo();
 }
 
 // 0 when there is an item of that name.

@@ -95,6 +95,7 @@ TEST(FolderCheck, NobodyWaitsForAShareThatFallsSilent)
         {"a start with a home folder on the share", 30, [&] { (void)findForbiddenFolders(local.flow(), SettingsValues()); }},
         {"a look for a job", 5, [&] { (void)FileHandler::presenceOf(point + "/in/a.pdf"); }},
         {"a look for an application", 10, [&] { (void)FileHandler::infoOf(point + "/app"); }},
+        {"a look for a lost one", 10, [&] { (void)FileHandler::infoOf(point + "/lost"); }},
     };
     for (const auto &[name, calls, look] : looks) {
         for (int answers = 1; answers <= calls; ++answers) {

@@ -41,6 +41,13 @@ QByteArray contentFor(uint32_t call)
     }
 }
 
+int errorFor(uint32_t call, const char *argument)
+{
+    if (call == newerGetAttributes)
+        return ENOSYS;
+    return call == FUSE_LOOKUP && qstrcmp(argument, "lost") == 0 ? EHOSTDOWN : 0;
+}
+
 } // namespace
 
 SilentShare::SilentShare(const QString &mountPoint, int answers)
@@ -72,10 +79,10 @@ void SilentShare::answer(int calls) const
         const bool wantsAnswer = header.opcode != FUSE_FORGET && header.opcode != FUSE_BATCH_FORGET;
         if (!wantsAnswer)
             continue;
-        const QByteArray content = contentFor(header.opcode);
-        const fuse_out_header result{.len = uint32_t(sizeof(fuse_out_header) + content.size()),
-                                     .error = header.opcode == newerGetAttributes ? -ENOSYS : 0,
-                                     .unique = header.unique};
+        const int error = errorFor(header.opcode, call.constData() + sizeof header);
+        const QByteArray content = error == 0 ? contentFor(header.opcode) : QByteArray();
+        const fuse_out_header result{
+            .len = uint32_t(sizeof(fuse_out_header) + content.size()), .error = -error, .unique = header.unique};
         const QByteArray text = bytesOf(result) + content;
         if (::write(m_device, text, size_t(text.size())) < 0)
             return;

@@ -10,6 +10,7 @@ class SilentShare
 {
 public:
     // Until it falls silent it answers so many calls of the kernel. It then seems to hold each folder that is asked for, empty.
+    // Only "lost" is behind a broken line.
     explicit SilentShare(const QString &mountPoint, int answers = 0);
     ~SilentShare();
     SilentShare(const SilentShare &) = delete;
