@@ -76,13 +76,6 @@ bool isSurelyFree(const Place &place)
     return ::fstatat(place.folder, place.name, &found, AT_SYMLINK_NOFOLLOW) != 0 && errno == ENOENT;
 }
 
-// What the server of a share was asked for may have been done: only its answer is missing.
-bool meansNoAnswer(int error)
-{
-    constexpr int errors[] = {EIO, EAGAIN, EINTR, ETIMEDOUT, EHOSTDOWN, ENOTCONN, ECONNABORTED, ECONNRESET};
-    return std::ranges::count(errors, error) > 0;
-}
-
 MoveResult moveResultOf(int error)
 {
     if (error == EEXIST || error == ENOTEMPTY)
@@ -200,6 +193,12 @@ std::shared_ptr<SharedFlush> sharedFlushOf(const QString &folder)
 }
 
 } // namespace
+
+bool meansNoAnswer(int error)
+{
+    constexpr int errors[] = {EIO, EAGAIN, EINTR, ETIMEDOUT, EHOSTDOWN, ENOTCONN, ECONNABORTED, ECONNRESET};
+    return std::ranges::count(errors, error) > 0;
+}
 
 MoveResult moveWithoutReplacing(const QString &from, const QString &to)
 {

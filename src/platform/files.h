@@ -22,6 +22,10 @@ enum class MoveResult {
 // link leads to one of the two folders.
 [[nodiscard]] MoveResult moveWithoutReplacing(const QString &from, const QString &to);
 
+// For errors after which nothing is known of an item: the line to its share broke, or its disk failed. What the server of the
+// share was asked for may have been done.
+bool meansNoAnswer(int error);
+
 // Gives a file a second name in its folder. Fails for folders, where the disk has no hard links, and when somebody else's link
 // leads there: in a folder of his, he could otherwise get hold of any file of ours.
 [[nodiscard]] bool addName(const QString &file, const QString &name);

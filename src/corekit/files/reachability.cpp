@@ -4,6 +4,7 @@
 
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
+#include "platform/files.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -46,6 +47,13 @@ int errorOf(const QString &path)
 {
     struct stat status;
     return ::lstat(QFile::encodeName(path), &status) == 0 ? 0 : errno;
+}
+
+// As errorOf(), for what a link leads to.
+int errorBehindLinks(const QString &path)
+{
+    struct stat status;
+    return ::stat(QFile::encodeName(path), &status) == 0 ? 0 : errno;
 }
 
 // Asks shares on threads of their own, and knows which of them hang. A thread that has its answer takes the next question: to
@@ -137,13 +145,13 @@ std::optional<bool> FileHandler::exists(const QString &path)
     const platform::Mount mount = KnownMounts::mountOf(path);
     if (mount.isLocal)
         return QFileInfo::exists(path);
-    const std::optional<QString> answer = ask(existingPath, path);
-    if (!answer)
+    const std::optional<int> error = ask(errorBehindLinks, path);
+    if (!error || platform::meansNoAnswer(*error))
         return std::nullopt;
     // When the line has broken, not even the mount point seems to exist.
-    if (answer->isEmpty() && ask(existingPath, mount.point).value_or(QString()).isEmpty())
+    if (*error != 0 && !ask<bool>(QFileInfo::exists, mount.point).value_or(false))
         return std::nullopt;
-    return !answer->isEmpty();
+    return *error == 0;
 }
 
 QString FileHandler::canonicalPath(const QString &path)

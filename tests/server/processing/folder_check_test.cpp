@@ -60,6 +60,20 @@ TEST(FolderCheck, TheDashboardNamesWhatIsAway)
     IFlowManager::setInstance(nullptr);
 }
 
+// A job that seems gone leaves its flow.
+TEST(FolderCheck, NothingIsGoneBecauseALineIsBroken)
+{
+    if (!enterMountNamespace())
+        GTEST_SKIP() << "This user may not mount file systems.";
+    const QTemporaryDir root;
+    const QString point = root.path();
+    const SilentShare share(point, 20);
+    if (!share.isMounted() || platform::mountOf(point, platform::MountsAsOf::Now).isLocal)
+        GTEST_SKIP() << "This machine can't do it, or an earlier test of this process has opened the list of mounts";
+    EXPECT_EQ(FileHandler::exists(point + "/in"), true);
+    EXPECT_EQ(FileHandler::exists(point + "/lost"), std::nullopt);
+}
+
 // The housekeeping checks folders, and also starts flows again and cleans up. Everybody waits for the start of a flow, and for
 // the dashboard, which looks for problem jobs.
 TEST(FolderCheck, NobodyWaitsForAShareThatFallsSilent)
