@@ -8,7 +8,7 @@
 
 #include <QFile>
 #include <QFileInfo>
-#include <QSet>
+#include <QHash>
 
 #include <condition_variable>
 #include <deque>
@@ -61,11 +61,13 @@ int errorBehindLinks(const QString &path)
 class ShareProbe
 {
 public:
-    // False when the share does not answer in time, or has not yet answered an earlier question.
+    // False when the share does not answer in time. That counts from the question with which it fell silent, so a share is not
+    // waited for again and again, and who has more time than others still gets his answer.
     bool ask(const std::function<void()> &text, const QString &mountPoint)
     {
         std::unique_lock lock(m_mutex);
-        if (m_hanging.contains(mountPoint))
+        const Clock::time_point asked = m_silentSince.value(mountPoint, Clock::now());
+        if (Clock::now() - asked >= patience)
             return false;
         const auto question = std::make_shared<Question>(text, mountPoint);
         m_waiting.push_back(question);
@@ -77,12 +79,14 @@ public:
             return false;
         }
         m_asked.notify_one();
-        if (!m_answered.wait_for(lock, patience, [&] { return question->isAnswered; }))
-            m_hanging.insert(mountPoint);
+        if (!m_answered.wait_until(lock, asked + patience, [&] { return question->isAnswered; }))
+            m_silentSince.insert(mountPoint, asked);
         return question->isAnswered;
     }
 
 private:
+    using Clock = std::chrono::steady_clock;
+
     struct Question
     {
         std::function<void()> text;
@@ -105,7 +109,7 @@ private:
             question->text();
             lock.lock();
             question->isAnswered = true;
-            m_hanging.remove(question->mountPoint);
+            m_silentSince.remove(question->mountPoint);
             m_answered.notify_all();
         }
     }
@@ -115,7 +119,7 @@ private:
     std::condition_variable m_answered;
     std::deque<std::shared_ptr<Question>> m_waiting;
     size_t m_idleThreads = 0;
-    QSet<QString> m_hanging;
+    QHash<QString, Clock::time_point> m_silentSince;
 };
 
 ShareProbe &shareProbe()

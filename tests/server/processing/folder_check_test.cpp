@@ -61,17 +61,28 @@ TEST(FolderCheck, TheDashboardNamesWhatIsAway)
 }
 
 // A job that seems gone leaves its flow.
-TEST(FolderCheck, NothingIsGoneBecauseALineIsBroken)
+TEST(FolderCheck, NothingIsGoneBecauseALineIsBrokenOrSomebodyElseHasLittleTime)
 {
     if (!enterMountNamespace())
         GTEST_SKIP() << "This user may not mount file systems.";
     const QTemporaryDir root;
     const QString point = root.path();
-    const SilentShare share(point, 20);
-    if (!share.isMounted() || platform::mountOf(point, platform::MountsAsOf::Now).isLocal)
+    std::optional<SilentShare> share(std::in_place, point, 20);
+    if (!share->isMounted() || platform::mountOf(point, platform::MountsAsOf::Now).isLocal)
         GTEST_SKIP() << "This machine can't do it, or an earlier test of this process has opened the list of mounts";
     EXPECT_EQ(FileHandler::exists(point + "/in"), true);
     EXPECT_EQ(FileHandler::exists(point + "/lost"), std::nullopt);
+    share.reset();
+
+    share.emplace(point);
+    std::thread([&] {
+        FileHandler::setPatience(1ms);
+        EXPECT_EQ(FileHandler::exists(point + "/in"), std::nullopt);
+        FileHandler::setPatience(300ms);
+        const auto begin = std::chrono::steady_clock::now();
+        EXPECT_EQ(FileHandler::exists(point + "/in"), std::nullopt);
+        EXPECT_GE(std::chrono::steady_clock::now() - begin, 100ms);
+    }).join();
 }
 
 // The housekeeping checks folders, and also starts flows again and cleans up. Everybody waits for the start of a flow, and for
