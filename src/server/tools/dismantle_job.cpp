@@ -38,8 +38,14 @@ public:
         if (!entries)
             return fail(place);
         for (const FolderEntry &entry : *entries) {
-            if (entry.name.startsWith(u'.') || leadsToOtherPiece(entry))
+            if (entry.name.startsWith(u'.'))
                 continue;
+            if (const QByteArray target = linkTargetOf(entry); !target.isEmpty() && leadsDown(target)) {
+                // What it leads to is a piece of its own, unless it is hidden and would be removed.
+                if (target.startsWith('.') || target.contains("/."))
+                    return fail(place + u'/' + entry.name);
+                continue;
+            }
             const QString name = makeNameUtf8(entry);
             if (name.isEmpty())
                 return fail(place + u'/' + entry.name);
@@ -56,11 +62,11 @@ public:
     QString failedPath() const { return m_failedPath; }
 
 private:
-    static bool leadsToOtherPiece(const FolderEntry &entry)
+    // Empty for what is no link.
+    static QByteArray linkTargetOf(const FolderEntry &entry)
     {
         std::error_code noLink;
-        const auto target = std::filesystem::read_symlink(entry.path, noLink);
-        return !noLink && leadsDown(QByteArray::fromStdString(target.string()));
+        return QByteArray::fromStdString(std::filesystem::read_symlink(entry.path, noLink).lexically_normal().string());
     }
 
     // A ticket can only hold a path that is text, so an entry whose name has another encoding is renamed where it lies. Returns

@@ -410,6 +410,20 @@ TEST_F(ToolFlow, DismantlerFailsAJobWithAClosedFolder)
     EXPECT_EQ(problemFiles().size(), 2);
 }
 
+TEST_F(ToolFlow, DismantlerFailsAJobWhoseContentIsHidden)
+{
+    build("JobDismantler");
+    writeFile(server.root() + "/job/.store/1.pdf");
+    writeFile(server.root() + "/job/a.pdf");
+    ASSERT_TRUE(QFile::link("./a.pdf", server.root() + "/job/also a.pdf"));
+    ASSERT_TRUE(QFile::link(".store/1.pdf", server.root() + "/job/b.pdf"));
+    ASSERT_TRUE(QDir().rename(server.root() + "/job", in() + "/job"));
+    start();
+    const XmlNode problem = dashboardItem();
+    EXPECT_TRUE(problem.attribute("Message").endsWith("b.pdf'")) << problem.attribute("Message");
+    EXPECT_TRUE(QFile::exists(problem.attribute("PathInProblemJobsFolder") + "/b.pdf")) << "with what it leads to";
+}
+
 TEST_F(ToolFlow, ManySmallFilesArePackedQuickly)
 {
     build("Compress");
