@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
 #include "platform/file_replacement.h"
+#include "platform/files.h"
 
 #include <QDir>
 
@@ -27,12 +28,16 @@ QString putPackage(const QString &archive, const QString &package)
         return u"its folder does not exist or does not answer"_s;
     if (const auto present = FileHandler::infoOf(package); present && present->isDir())
         return u"this is no place for a file"_s;
-    QFile from(archive);
+    // The archive may lie in a folder where all who use the designer can put a link in its place.
+    const platform::ItemPlace place(archive);
+    const int archiveNumber = platform::openDespiteLease(place.folder.number(), place.name);
+    QFile from;
+    if (archiveNumber < 0 || !from.open(archiveNumber, QIODevice::ReadOnly, QFile::AutoCloseHandle))
+        return qt_error_string();
     platform::FileReplacement to(package);
-    if (!from.open(QIODevice::ReadOnly))
-        return from.errorString();
-    if (!to.open(QIODevice::WriteOnly) || !to.setPermissions(ownerAndGroup))
+    if (!to.open(QIODevice::WriteOnly))
         return to.errorString();
+    to.setPermissions(ownerAndGroup); // Where the disk has none, that is no failure.
     while (!from.atEnd() && to.write(from.read(bytesAtOnce)) > 0) {
     }
     return from.atEnd() && to.commit() ? QString() : to.errorString();

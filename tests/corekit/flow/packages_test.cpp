@@ -1,11 +1,16 @@
 #include "corekit/flow/flow.h"
+#include "corekit/flow/flow_package.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/manifest.h"
 #include "corekit/flow/script_package.h"
+#include "support/files.h"
+#include "support/refused_calls.h"
 
 #include <gtest/gtest.h>
 
 #include <QTemporaryDir>
+
+#include <thread>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -107,4 +112,21 @@ TEST(Manifest, ComesBackAsItWas)
     EXPECT_EQ(set.path, u"Property Sets/1/a.icc"_s);
     EXPECT_EQ(set.elementType, u"Distiller"_s);
     EXPECT_TRUE(Manifest::read(folder.filePath(u"none.xml"_s)).getPropertySets().isEmpty());
+}
+
+TEST(FlowPackage, ReachesADiskWithoutPermissionsButNotThroughALink)
+{
+    const QTemporaryDir folder;
+    const QString archive = folder.filePath(u"archive"_s);
+    const QString package = folder.filePath(u"Ads.sflow"_s);
+    const QString link = folder.filePath(u"link"_s);
+    writeFile(archive, "zip");
+    ASSERT_TRUE(QFile::link(archive, link));
+    EXPECT_NE(putPackage(link, package), QString());
+    EXPECT_FALSE(QFile::exists(package));
+    std::thread([&] {
+        refuseCalls({{SYS_fchmod, EPERM}});
+        EXPECT_EQ(putPackage(archive, package), QString());
+    }).join();
+    EXPECT_EQ(contentOf(package), "zip");
 }
