@@ -114,9 +114,9 @@ Need slotFor(TaskCategory category, const SettingsValues &settings, const QStrin
             .places = placesFor(category, settings) + int(leavesOnePlace(category))};
 }
 
-Need mailServerNeed(const QString &server, const SettingsValues &settings)
+Need placeForMail(const SettingsValues &settings)
 {
-    return {.name = "mail server "_L1 + server.trimmed().toLower(), .places = placesFor(TaskCategory::FileTransfer, settings)};
+    return {.name = u"mail"_s, .places = placesFor(TaskCategory::FileTransfer, settings)};
 }
 
 // What all jobs of an element need comes first: it is asked only once for them.

@@ -7,8 +7,9 @@ struct SettingsValues;
 // One of the places for a kind of work, so that moves never wait for a transformation. Packing has places in each flow.
 ZECore::Need slotFor(ZECore::TaskCategory, const SettingsValues &, const QString &flowId = {});
 
-// A place for mails to or from this server. There are fewer than for all transfers, so one that has fallen silent leaves some.
-ZECore::Need mailServerNeed(const QString &server, const SettingsValues &);
+// A place for a mail that is sent or fetched. There are fewer than for all transfers, so mail servers that have fallen silent
+// leave some to files.
+ZECore::Need placeForMail(const SettingsValues &);
 
 // All that has to be free before the job's next action can begin. No share is asked.
 ZECore::Needs needsOf(const ZECore::IJT &, const ZECore::Flow &, const IDawnlitPlugin &tool, const SettingsValues &);

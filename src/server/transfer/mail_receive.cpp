@@ -3,7 +3,6 @@
 #include "corekit/flow/flow.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_manager.h"
-#include "env/xml_key.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/job_needs.h"
 
@@ -51,13 +50,11 @@ void MailReceive::poll(std::stop_token stop)
     if (!mayBegin)
         return m_timer.setInterval(std::min(m_interval, whileClosed));
     // In line, or a queue of uploads would take each slot that gets free. The number of slots may change meanwhile. Whoever waits
-    // for a busy server must not keep a slot from others.
+    // for other mails must not keep a slot from files.
     const auto values = m_settings.values();
     const auto until = Capacity::Clock::now() + longestWaitForSlot;
-    const Need server = mailServerNeed(element.getFieldAsString(XMLKey::POP3SERVER), *values);
-    const Lease connection = Capacity::instance().waitFor({server}, stop, until);
-    const Lease slot =
-        connection ? Capacity::instance().waitFor({slotFor(TaskCategory::FileTransfer, *values)}, stop, until) : Lease();
+    const Lease mail = Capacity::instance().waitFor({placeForMail(*values)}, stop, until);
+    const Lease slot = mail ? Capacity::instance().waitFor({slotFor(TaskCategory::FileTransfer, *values)}, stop, until) : Lease();
     m_timer.setInterval(slot ? m_interval : std::chrono::milliseconds(0));
     if (!slot)
         return;

@@ -122,8 +122,7 @@ MailSend::MailSend(const OstrelSettings &settings, SilentSites &silentSites)
 
 Needs MailSend::needs(const FlowObject &, const IJT *) const
 {
-    const auto values = m_settings.values();
-    return {mailServerNeed(values->mail.smtpServer, *values)};
+    return {placeForMail(*m_settings.values())};
 }
 
 JobResult MailSend::executeJobImpl(JobRun &run)

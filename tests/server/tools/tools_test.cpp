@@ -481,6 +481,17 @@ TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorThoseOfOthers)
     EXPECT_TRUE(begins("small.tif", "200", "1001"));
 }
 
+TEST(JobNeeds, MailsLeaveATransferToFiles)
+{
+    const SettingsValues settings;
+    const Need transfer = slotFor(TaskCategory::FileTransfer, settings);
+    std::vector<Lease> mails;
+    while (Lease mail = Capacity::instance().take({placeForMail(settings), transfer}))
+        mails.push_back(std::move(mail));
+    EXPECT_EQ(mails.size(), settings.fileTransfers);
+    EXPECT_TRUE(Capacity::instance().isFree(transfer));
+}
+
 TEST_F(StoppedRun, UncompressBlamesNoArchiveForIt)
 {
     addElement("Uncompress");
