@@ -45,10 +45,11 @@ QDateTime parseListTime(const QString &month, int day, const QString &yearOrTime
 }
 
 // drwxr-xr-x  2 anna  press  4096 May  2 10:15 name
+// The size begins where its digits begin, and no blank is given back: otherwise a long line of digits or blanks takes for ever.
 std::optional<FtpItem> parseUnixLine(const QString &line)
 {
     static const QRegularExpression pattern(
-        uR"(^(?<kind>[-dlbcps])[-rwxsStTl+.@]{9,11}\s+\d+\s+.*?(?<size>\d+)\s+(?<month>[A-Za-z]{3})\s+(?<day>\d{1,2})\s+)"
+        uR"(^(?<kind>[-dlbcps])[-rwxsStTl+.@]{9,11}\s+\d+\s++.*?(?<!\d)(?<size>\d++)\s+(?<month>[A-Za-z]{3})\s+(?<day>\d{1,2})\s+)"
         uR"((?<yearOrTime>\d{4}|\d{1,2}:\d{2}) (?<name>.+)$)"_s);
     const QRegularExpressionMatch match = pattern.match(line);
     if (!match.hasMatch())

@@ -367,6 +367,7 @@ TEST(FtpListing, ReadsWhatServersPrint)
         {"drwxr-xr-x   2 anna press     4096 May  2  2023 my folder", "my folder", true, 4096},
         {"-rw-r--r--   1 ftp      ftp        123 Jan 12 10:30  a.pdf", " a.pdf", false, 123},
         {"-rw-r--r--   1 ftp      ftp        123 Feb 29 10:30 leap.pdf", "leap.pdf", false, 123},
+        {"-rw-r--r--   1 anna12 press4711 Jan 12 10:30 a.pdf", "a.pdf", false, 4711},
         {"lrwxrwxrwx   1 0 0 5 Jan 12 10:30 in -> /data/in", "in", false, -1},
         {"05-02-24  10:15AM       <DIR>          Jobs", "Jobs", true, -1},
         {"05-02-2024  10:15PM            4711 a b.pdf", "a b.pdf", false, 4711},
@@ -384,6 +385,9 @@ TEST(FtpListing, ReadsWhatServersPrint)
     EXPECT_EQ(parseListLine("05-02-24  12:15AM  1 a.pdf")->modified.time(), QTime(0, 15));
     for (const char *link : {"type=OS.unix=slink:/data/a.pdf;size=11; a.pdf", "Type=OS.UNIX=symlink;Size=11; a.pdf"})
         EXPECT_EQ(parseMlsdLine(link)->size, FtpItem::unknownSize) << link;
+    const QByteArray permissions = "-rw-r--r-- 1 ";
+    for (const char *piece : {"1", " ", "1 "})
+        EXPECT_FALSE(parseListLine(permissions + QByteArray(piece).repeated(1'000'000))) << "and does not take minutes";
     for (const char *total : {"total 12", "Total of 3 files, 12 blocks"})
         EXPECT_FALSE(parseListLine(total) || isEntryLine(total)) << total;
     for (const char *entry : {"02.05.2024  10:15    4711 a.pdf", "- [RWCEAFMS] anna  214059 Oct 20 15:27 a.pdf",
