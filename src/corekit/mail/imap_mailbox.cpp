@@ -86,9 +86,13 @@ bool ImapMailbox::search(const QByteArray &criteria, QList<QByteArray> &found)
 {
     static const QByteArray start = "* SEARCH";
     return command("UID SEARCH " + criteria, [&](const QByteArray &line) {
-        if (line.startsWith(start))
-            found += line.mid(start.size()).simplified().split(' ');
-        found.removeAll(QByteArray());
+        if (!line.startsWith(start))
+            return true;
+        if (found.size() + line.count(' ') > mostMessagesListed)
+            return fail(u"The mail server lists messages without end"_s);
+        QList<QByteArray> uids = line.mid(start.size()).simplified().split(' ');
+        uids.removeAll(QByteArray());
+        found += uids;
         return true;
     });
 }

@@ -10,6 +10,9 @@
 
 namespace ZECore {
 
+// More than any mailbox holds. A server that lists messages without end would take all the memory.
+constexpr qsizetype mostMessagesListed = 1'000'000;
+
 class ImapMailbox final : public MailProtocolManager
 {
 public:

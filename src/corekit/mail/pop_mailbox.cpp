@@ -57,6 +57,8 @@ bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
         return m_connection.isReady(); // An old server has no ids; makeId() then makes some.
     if (!readText(buffer))
         return false;
+    if (list.count('\n') > mostMessagesListed)
+        return fail(u"The mail server lists messages without end"_s);
     QSet<QByteArray> ids;
     for (const QByteArray &line : list.split('\n')) {
         const QByteArray id = line.mid(line.indexOf(' ') + 1).trimmed();

@@ -3,8 +3,8 @@
 "anna" has the password "secret"; CRAM-MD5 is offered, with "plain" only readable passwords. SMTP writes each message with
 its envelope into FOLDER as "sent-N"; the others serve the files of FOLDER in the order of their names, and remove what is
 deleted. A folder whose name ends in "without ids" is served by POP3 without UIDL, and by IMAP without UID EXPUNGE; there somebody
-has marked the messages as deleted whose names end in "marked". POP3 gives "1" and "1 too" the same id. Prints its port and serves
-until its input ends.
+has marked the messages as deleted whose names end in "marked". POP3 gives "1" and "1 too" the same id. A folder whose name
+ends in "without end" is listed again and again. Prints its port and serves until its input ends.
 """
 import base64
 import hmac
@@ -20,6 +20,7 @@ PLAIN = "plain" in sys.argv[3:]
 CHALLENGE = b"<1.2@test>"
 LONGEST_COMMAND = 3000
 BROKEN_OFF = set()
+LISTINGS = 1_000_001 if FOLDER.endswith("without end") else 1
 
 
 class Session(socketserver.StreamRequestHandler):
@@ -126,7 +127,7 @@ class Session(socketserver.StreamRequestHandler):
                 self.reply(".")
             elif command == b"UIDL" and not FOLDER.endswith("without ids"):
                 ids = ["%d id-%s\r\n" % (i + 1, m[0].removesuffix(" too")) for i, m in enumerate(messages)]
-                self.reply("+OK\r\n" + "".join(ids) + ".")
+                self.reply("+OK\r\n" + "".join(ids) * LISTINGS + ".")
             elif command == b"RETR":
                 self.reply("+OK")
                 for text in messages[number][1].removesuffix(b"\r\n").split(b"\r\n"):
@@ -161,7 +162,7 @@ class Session(socketserver.StreamRequestHandler):
                 self.reply("* OK [UIDNEXT %d] next" % (100 + len(messages)))
             elif command == "UID SEARCH":
                 found = range(len(messages)) if words[2] == "ALL" else deleted
-                self.reply("* SEARCH " + " ".join(str(100 + i) for i in found))
+                self.reply("* SEARCH" + "".join(" %d" % (100 + i) for i in found) * LISTINGS)
             elif command == "UID FETCH" and "SIZE" in text:
                 self.reply("* 1 FETCH (UID %s RFC822.SIZE %d)" % (words[2], len(messages[int(words[2]) - 100][1])))
             elif command == "UID FETCH":

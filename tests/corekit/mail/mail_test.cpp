@@ -199,6 +199,17 @@ TEST(ImapMailbox, WhatOthersHaveMarkedStaysWhereOnlyAllCanBeExpunged)
     EXPECT_EQ(QDir(box).entryList(QDir::Files), QStringList{"2 marked"});
 }
 
+TEST_P(MailboxTest, AListWithoutEndDoesNotTakeTheMemory)
+{
+    const QTemporaryDir dir;
+    const QString box = dir.filePath("without end");
+    writeFile(box + "/1", "Subject: one\r\n\r\n");
+    const TestServer server("mail/mail_server.py", {QString(GetParam()).left(4).toLower(), box});
+    const auto mailbox = MailProtocolManager::create(GetParam());
+    EXPECT_FALSE(mailbox->connectToHost({.server = serverAt(server), .login = "anna", .password = "secret"}, {}));
+    EXPECT_EQ(mailbox->getLastError(), "The mail server lists messages without end");
+}
+
 TEST_P(MailboxTest, ThousandsOfMessagesGoAtOnce)
 {
     constexpr int messages = 1200;
