@@ -184,6 +184,8 @@ bool FtpManager::listDir(const QString &folder, QList<FtpItem> &items)
     const auto lines = checkPath(folder) ? fetchListing(folder) : std::nullopt;
     if (!lines)
         return false;
+    if (lines->count('\n') > mostFiles)
+        return m_connection->refuse(tooManyFilesText.toString());
     m_isListingCut = m_connection->lastReply().contains("truncated");
     bool isUnixStyle = false;
     bool isNameBroken = false;
@@ -261,6 +263,8 @@ bool FtpManager::addToTree(const QString &folder, int depth, FtpTree &tree, cons
         return false;
     if (depth > deepestFtpFolder)
         return m_connection->refuse(u"Folders are nested too deeply"_s);
+    if (tree.size() > mostFiles)
+        return m_connection->refuse(tooManyFilesText.toString());
     QList<FtpItem> items;
     if (!listDir(folder, items))
         return false;

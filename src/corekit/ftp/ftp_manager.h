@@ -84,6 +84,10 @@ public:
     // Lists hidden entries too, but never "." and "..".
     [[nodiscard]] bool listDir(const QString &folder, QList<FtpItem> &items);
 
+    // More than anybody keeps on a site. One that lists files without end would take all the memory.
+    static constexpr qsizetype mostFiles = 1'000'000;
+    static constexpr QStringView tooManyFilesText = u"The server lists more than a million files";
+
     // Says why a folder whose listing is cut can't be received whole.
     static constexpr QStringView listedInPartText =
         u"The server lists only a part of the folder, or a name in it holds a line break";

@@ -185,6 +185,10 @@ std::optional<LogMessage> FtpWatchFolder::scanWith(FtpManager &server)
 // False when the connection has failed.
 bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level, Findings &found)
 {
+    if (found.items.size() > FtpManager::mostFiles) {
+        found.skip(folder, FtpManager::tooManyFilesText.toString());
+        return true;
+    }
     const auto listedAt = std::chrono::steady_clock::now();
     QList<FtpItem> entries;
     if (!server.listDir(folder, entries))

@@ -193,6 +193,16 @@ TEST_F(FtpRoute, ANameWithALineBreakDoesNotHideTheOthers)
     EXPECT_EQ(items.first().name + items.last().name, "a.pdfz.pdf");
 }
 
+TEST_F(FtpManagerTest, AListingWithoutEndDoesNotTakeTheMemory)
+{
+    const TestServer server("ftp/ftp_server.py", {root.path()});
+    Client client(server);
+    QDir().mkpath(home + "/without end");
+    QList<FtpItem> items;
+    EXPECT_FALSE(client.listDir("without end", items));
+    EXPECT_TRUE(client.wasRefused()) << client.getLastError();
+}
+
 TEST_F(FtpManagerTest, NoMoreIsReceivedThanWasAnnounced)
 {
     const TestServer server("ftp/ftp_server.py", {root.path()});

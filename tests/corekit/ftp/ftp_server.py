@@ -4,7 +4,7 @@ FOLDER is its root; "anna" with the password "secret" lands in /home/anna. With 
 With "falters" it breaks off at the first PASV, and with "impatient" after three idle seconds. With "windows" it does not tell
 upper from lower case in the last part of a path. With "cuts" it lists only the first entry of a folder, and says so. With
 "full" it has no place for the first login. With "counts" the file "listings" in FOLDER grows by a byte with each listing.
-Prints its port and serves until its input ends.
+The folder "without end" is listed again and again. Prints its port and serves until its input ends.
 """
 import os
 import socket
@@ -151,6 +151,8 @@ class Session(socketserver.StreamRequestHandler):
             kind = b"dir" if os.path.isdir(os.path.join(self.disk(path), name)) else b"file"
             when = time.strftime("%Y%m%d%H%M%S", time.gmtime(status.st_mtime)).encode()
             facts.append(b"type=%s;size=%d;modify=%s; %s" % (kind, status.st_size, when, name))
+        if path.strip(b"/").endswith(b"without end"):
+            facts *= 1_000_001
         self.send(b"\r\n".join(facts) + b"\r\n")
 
     def do_LIST(self, path):
