@@ -1,5 +1,6 @@
 #include "designer/flows/flow_renewal.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/users/user_db.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/connection/server_operation_dialog.h"
@@ -98,10 +99,17 @@ QString makeBackupFolder()
     return {};
 }
 
-// Counts problem jobs too, and jobs that were received but not yet passed on.
+bool isEmpty(const QString &folder)
+{
+    return QDir(folder).isEmpty();
+}
+
+// Counts problem jobs too, and jobs that were received but not yet passed on. A folder that does not answer may hold some.
 bool hasJobs(const FlowView &view)
 {
-    const auto isFilled = [](const BackingFolderInfo &folder) { return !QDir(folder.folderPath).isEmpty(); };
+    const auto isFilled = [](const BackingFolderInfo &folder) {
+        return ZECore::FileHandler::ask(isEmpty, folder.folderPath) != true;
+    };
     return std::ranges::any_of(view.backingFolders(), isFilled) || countFilesOf({view.flow()}) > 0;
 }
 
