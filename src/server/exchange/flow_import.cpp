@@ -101,19 +101,9 @@ public:
     {
         for (FlowObjectField field : object.getFields()) {
             const auto set = m_sets.find(field.getValue());
-            if (set == m_sets.end() || !field.isOpaque())
-                continue;
-            const QString file = insidePackage(m_package, set->path);
-            if (file.isEmpty())
-                Logging::instance().log(LogType::Warning, u"Can't import property set '%1'"_s, field.getValue());
-            else if (set->kind == u"plugin")
-                giveToPlugin(object, field, *set, file);
-            else if (field.getName() == originalsListField)
-                copyOriginalsList(file, field);
-            else if (!isHere(field.getValue(), file))
-                copy(file, field);
-            else if (!isSame(field.getValue(), file))
-                tellOfOtherVersion(object, field, field.getValue());
+            const bool isBrought = set != m_sets.end() && field.isOpaque() && bring(object, field, *set);
+            if (!isBrought && field.getName() != originalsListField && isInPropertySet(field.getValue()))
+                dropForeignFile(object, field);
         }
     }
     void takeBack() const
@@ -123,11 +113,40 @@ public:
     }
 
 private:
+    // False when the field does not name a file of the package afterwards.
+    bool bring(const FlowObject &object, FlowObjectField &field, const PropertySet &set)
+    {
+        const QString file = insidePackage(m_package, set.path);
+        if (file.isEmpty()) {
+            Logging::instance().log(LogType::Warning, u"Can't import property set '%1'"_s, field.getValue());
+            return false;
+        }
+        if (set.kind == u"plugin") {
+            giveToPlugin(object, field, set, file);
+            return false;
+        }
+        if (field.getName() == originalsListField)
+            copyOriginalsList(file, field);
+        else if (!isHere(field.getValue(), file))
+            return copy(file, field);
+        else if (!isSame(field.getValue(), file))
+            tellOfOtherVersion(object, field, field.getValue());
+        return true;
+    }
     // Servers number their property sets alike, so the file of that name may be another flow's.
     bool isHere(const QString &path, const QString &packed) const
     {
-        const bool isInPropertySet = QDir::cleanPath(path).startsWith(m_target.path() + '/');
-        return FileHandler::isReachable(path) && (!isInPropertySet || isSame(path, packed));
+        return FileHandler::isReachable(path) && (!isInPropertySet(path) || isSame(path, packed));
+    }
+    bool isInPropertySet(const QString &path) const { return QDir::cleanPath(path).startsWith(m_target.path() + '/'); }
+    void dropForeignFile(const FlowObject &object, FlowObjectField &field)
+    {
+        m_findings.append({.text = u"The package lacks the file '%1'; choose another one"_s,
+                           .arguments = {field.getValue()},
+                           .objectId = object.getId(),
+                           .fieldName = field.getName(),
+                           .kind = XMLKey::ALERT});
+        field.setValue({});
     }
     // The package decides which path is read here, and it may name a device without end.
     static bool isSame(const QString &path, const QString &packed)
@@ -175,17 +194,20 @@ private:
         if (isSamePlace && present != copied && !copied->addAll(*present))
             Logging::instance().log(LogType::Error, "Failed save file: %1", field.getValue());
     }
-    void copy(const QString &file, FlowObjectField &field)
+    bool copy(const QString &file, FlowObjectField &field)
     {
         const QString folder = newPropertySet(m_target);
         const QString copied = folder + '/' + QFileInfo(file).fileName();
         if (!folder.isEmpty())
             m_created.append(folder);
-        if (folder.isEmpty() || !FileHandler::copy(file, copied))
-            return Logging::instance().log(LogType::Warning, u"Can't import property set '%1'"_s, field.getValue());
+        if (folder.isEmpty() || !FileHandler::copy(file, copied)) {
+            Logging::instance().log(LogType::Warning, u"Can't import property set '%1'"_s, field.getValue());
+            return false;
+        }
         field.setValue(copied);
         if (field.getSubType() == XMLValues::EDITOR_ASKPLUGIN)
             field.setProperty(XMLKey::SUBTYPE, u"choosefile"_s);
+        return true;
     }
 
     const QString m_package;

@@ -120,6 +120,9 @@ TEST_F(Exchange, AFileOfAnotherFlowIsNotTakenForTheOneInThePackage)
     EXPECT_EQ(importedSheet("1"), sheet) << "the same file";
     writeFile(sheet, "ours"); // as on another server, where another flow has this number
     EXPECT_EQ(contentOf(importedSheet("2")), "theirs");
+    const QString withoutSheet = package(maker.flow().toXmlString().toUtf8());
+    EXPECT_TRUE(importer.importFlow(withoutSheet).resultXml.contains("The package lacks the file '" + sheet + '\''));
+    EXPECT_EQ(flows.getFlow("3")->getFlowObject(transform.getId()).getFieldAsString("XSLTStylesheet"), "");
 }
 
 TEST_F(Exchange, TheImportTellsThatAFileOfThisMachineDiffers)
