@@ -1,5 +1,6 @@
 #include "configurators/acrobat/merge_order.h"
 #include "configurators/configurator_run.h"
+#include "corekit/files/known_mounts.h"
 
 #include <QScopeGuard>
 
@@ -154,6 +155,20 @@ TEST_F(AutoOptimizer, FlattensWithTheChosenSetting)
     element.getField("OptimizerSetting").setValue("Other");
     EXPECT_EQ(process("a.pdf"), JobResult::Discard);
     EXPECT_EQ(reason(), "Script execution error: %1 <- ERROR: Invalid optimizer setting 'Other'");
+}
+
+TEST_F(AutoOptimizer, ItsResultWaitsForAShareThatIsNotMounted)
+{
+    use("pdfAutoOptimizer");
+    const QString list = root.filePath("mounts.list");
+    writeFile(list, QString("<Mounts><Mount Folder=\"%1\" Point=\"%1\"/></Mounts>").arg(root.filePath("Success")).toUtf8());
+    KnownMounts::open(list);
+    prepare({{"a.pdf", pdfWithWords({"one"})}});
+    EXPECT_EQ(plugin->executeJob(*run), JobResult::Finalize) << reason();
+    EXPECT_TRUE(run->close(JobResult::Finalize));
+    EXPECT_EQ(results(), Files());
+    EXPECT_TRUE(contentOf(run->jobPath()).startsWith("%PDF-1.3")) << "It waits where the job lay.";
+    KnownMounts::open({});
 }
 
 TEST_F(AutoOptimizer, AsksAcrobatForChoicesOnlyWhileNoJobHasIt)

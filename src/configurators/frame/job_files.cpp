@@ -223,7 +223,8 @@ void requireOutputFolder(const JobRun &run)
     const FlowObject destination = run.flow().getFlowObject(connections.first().destinationId());
     if (destination.isNull())
         failJob(u"Flow definition is corrupt: missing output folder for configurator"_s);
-    if (!FileHandler::isReachable(destination.getFolderPath()))
+    // The result waits for a share that is away.
+    if (FileHandler::exists(destination.getFolderPath()) == false)
         failJob(u"Backing folder '%1' for outgoing connection does not exist"_s, destination.getFolderPath());
 }
 
