@@ -77,8 +77,11 @@ void collect(const FlowObject &object, FlowObjectField field, IDawnlitPlugin *pl
     QString value = field.getValue();
     QString file;
     bool isPlainFile = false;
-    if (const auto info = QDir::isAbsolutePath(value) ? FileHandler::infoOf(value) : std::nullopt; info && info->isFile())
+    const bool isPath = QDir::isAbsolutePath(value);
+    if (const auto info = isPath ? FileHandler::infoOf(value) : std::nullopt; info && info->isFile())
         sets.insert(value, {.path = value, .value = value});
+    else if (isPath && !FileHandler::exists(value).has_value()) // Its share does not answer.
+        Logging::instance().log(LogType::Warning, u"Export error: can't copy property set '%1'"_s, value);
     else if (!value.isEmpty() && plugin && plugin->hasProperty(value, {}) &&
              plugin->exportProperty(value, folder, file, isPlainFile)) {
         sets.insert(
