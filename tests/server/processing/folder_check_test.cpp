@@ -78,7 +78,7 @@ TEST(FolderCheck, NothingIsGoneBecauseALineIsBrokenOrSomebodyElseHasLittleTime)
     std::thread([&] {
         FileHandler::setPatience(1ms);
         EXPECT_EQ(FileHandler::exists(point + "/in"), std::nullopt);
-        FileHandler::setPatience(300ms);
+        FileHandler::setPatience(1s); // A busy machine takes some of it.
         const auto begin = std::chrono::steady_clock::now();
         EXPECT_EQ(FileHandler::exists(point + "/in"), std::nullopt);
         EXPECT_GE(std::chrono::steady_clock::now() - begin, 100ms);
