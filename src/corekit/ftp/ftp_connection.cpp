@@ -57,6 +57,20 @@ void receiveInto(CURL *handle, FtpIntake &intake)
     curl_easy_setopt(handle, CURLOPT_WRITEDATA, &intake);
 }
 
+// libcurl makes a line end of each carriage return in a listing, also of one in a name. So whoever may upload could add entries
+// to it by a name. What libcurl shows for debugging is as the server has sent it.
+int takeListing(CURL *, curl_infotype type, char *data, size_t size, void *intake)
+{
+    if (type == CURLINFO_DATA_IN)
+        writeToIntake(data, 1, size, intake);
+    return 0;
+}
+
+size_t goOnWithListing(char *, size_t size, size_t count, void *intake)
+{
+    return static_cast<FtpIntake *>(intake)->isOverrun ? 0 : size * count;
+}
+
 // Notes the sockets that are open, so that they can be shut.
 curl_socket_t openSocket(void *sockets, curlsocktype, curl_sockaddr *address)
 {
@@ -371,7 +385,11 @@ std::optional<QByteArray> FtpConnection::receiveListing(const char *command, con
     lines.open(QIODevice::WriteOnly);
     FtpIntake intake{lines, longestListing};
     prepare(m_handle, url);
-    receiveInto(m_handle, intake);
+    curl_easy_setopt(m_handle, CURLOPT_VERBOSE, 1L);
+    curl_easy_setopt(m_handle, CURLOPT_DEBUGFUNCTION, takeListing);
+    curl_easy_setopt(m_handle, CURLOPT_DEBUGDATA, &intake);
+    curl_easy_setopt(m_handle, CURLOPT_WRITEFUNCTION, goOnWithListing);
+    curl_easy_setopt(m_handle, CURLOPT_WRITEDATA, &intake);
     curl_easy_setopt(m_handle, CURLOPT_QUOTE, before.get());
     curl_easy_setopt(m_handle, CURLOPT_CUSTOMREQUEST, command);
     if (perform([&] { return lines.pos() == 0; }))

@@ -126,12 +126,6 @@ std::optional<FtpItem> parseListLine(const QByteArray &line)
     return std::nullopt;
 }
 
-bool beginsWithPermissions(const QByteArray &line)
-{
-    static const QRegularExpression pattern(u"^[-dlbcps][-rwxsStTl]{9}"_s);
-    return pattern.match(QString::fromLatin1(line.left(10))).hasMatch();
-}
-
 bool isEntryLine(const QByteArray &line)
 {
     if (line.startsWith('+') && line.contains('\t')) // EPLF: "+i8388621.48594,m825718503,r,s280,\ta.pdf"

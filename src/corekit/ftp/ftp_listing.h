@@ -15,9 +15,6 @@ std::optional<FtpItem> parseMlsdLine(const QByteArray &line);
 // The same for a line as "ls -l" or "dir" print it.
 std::optional<FtpItem> parseListLine(const QByteArray &line);
 
-// True for a line that begins as those of "ls -l" do, with the kind and the permissions of an entry.
-bool beginsWithPermissions(const QByteArray &line);
-
 // True for a line that seems to stand for an entry other than "." and "..", whether or not parseListLine can read it.
 bool isEntryLine(const QByteArray &line);
 

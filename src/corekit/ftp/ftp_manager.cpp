@@ -34,6 +34,23 @@ QByteArray ftpCommand(const char *verb, const QString &path)
     return verb + (' ' + FtpConnection::commandPath(path));
 }
 
+// Where lines end with two characters, a line feed alone belongs to a name. So whoever may upload can't add entries by a name.
+QByteArray withoutLineFeedsInNames(QByteArray listing)
+{
+    const bool hasLongLineEnds = listing.contains("\r\n");
+    for (qsizetype at = listing.indexOf('\n'); hasLongLineEnds && at >= 0; at = listing.indexOf('\n', at + 1)) {
+        if (at == 0 || listing[at - 1] != '\r')
+            listing[at] = '\v';
+    }
+    return listing;
+}
+
+// A tab can be replaced on the server.
+bool canBeAskedFor(const QString &name)
+{
+    return std::ranges::none_of(name, [](QChar c) { return c < u' ' && c != u'\t'; });
+}
+
 QString withoutTrailingSlashes(QString path)
 {
     while (path.endsWith(u'/') && path != u"//" && path != u"/")
@@ -187,26 +204,17 @@ bool FtpManager::listDir(const QString &folder, QList<FtpItem> &items)
     if (lines->count('\n') > mostFiles)
         return m_connection->refuse(tooManyFilesText.toString());
     m_isListingCut = m_connection->lastReply().contains("truncated");
-    bool isUnixStyle = false;
-    bool isNameBroken = false;
-    for (QByteArray line : lines->split('\n')) {
-        if (line.endsWith('\r'))
+    for (QByteArray line : withoutLineFeedsInNames(*lines).split('\n')) {
+        while (line.endsWith('\r'))
             line.chop(1);
-        if (const auto item = m_knowsMlsd ? parseMlsdLine(line) : parseListLine(line)) {
+        if (const auto item = m_knowsMlsd ? parseMlsdLine(line) : parseListLine(line))
             items.append(*item);
-            isUnixStyle = beginsWithPermissions(line);
-            isNameBroken = false;
-        } else if (!m_knowsMlsd && isEntryLine(line)) {
-            // Without it, a folder would be taken for complete although it is not.
-            if (!isUnixStyle || beginsWithPermissions(line))
-                return m_connection->refuse(
-                    u"A line of the listing can't be read: %1"_s.arg(QString::fromLatin1(line.left(mostOfLineQuoted))));
-            // It is the rest of a name with a line break in it, which can't be asked for.
-            if (!std::exchange(isNameBroken, true))
-                items.removeLast();
-            m_isListingCut = true;
-        }
+        else if (!m_knowsMlsd && isEntryLine(line)) // Without it, a folder would be taken for complete although it is not.
+            return m_connection->refuse(
+                u"A line of the listing can't be read: %1"_s.arg(QString::fromLatin1(line.left(mostOfLineQuoted))));
     }
+    if (items.removeIf([](const FtpItem &item) { return !canBeAskedFor(item.name); }) > 0)
+        m_isListingCut = true;
     return true;
 }
 

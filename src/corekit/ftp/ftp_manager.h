@@ -90,10 +90,10 @@ public:
 
     // Says why a folder whose listing is cut can't be received whole.
     static constexpr QStringView listedInPartText =
-        u"The server lists only a part of the folder, or a name in it holds a line break";
+        u"The server lists only a part of the folder, or a name in it holds a control character";
 
     // True when something is missing from the last listing. pure-ftpd lists only 10,000 files, and nobody can ask for a name with
-    // a line break.
+    // a control character.
     bool isListingCut() const { return m_isListingCut; }
 
     // True when the times of a listing have seconds.

@@ -193,6 +193,22 @@ TEST_F(FtpRoute, ANameWithALineBreakDoesNotHideTheOthers)
     EXPECT_EQ(items.first().name + items.last().name, "a.pdfz.pdf");
 }
 
+TEST_F(FtpRoute, ANameCannotAddEntriesToAListing)
+{
+    writeFile(home + "/a\rtype=file;size=3;modify=20200101000000; z.pdf");
+    writeFile(home + "/a\ntype=file;size=3;modify=20200101000000; z.pdf");
+    writeFile(home + "/b\r-rw-r--r-- 1 anna press 3 Jan 12  2020 z.pdf");
+    writeFile(home + "/z.pdf", "plates");
+    for (const char *kind : {"pyftpdlib", "vsftpd"}) {
+        logIn(kind);
+        QList<FtpItem> items;
+        ASSERT_TRUE(client.listDir("/", items)) << client.getLastError();
+        EXPECT_TRUE(client.isListingCut());
+        ASSERT_EQ(items.size(), 1) << kind;
+        EXPECT_EQ(items.first().size, 6);
+    }
+}
+
 TEST_F(FtpManagerTest, AListingWithoutEndDoesNotTakeTheMemory)
 {
     const TestServer server("ftp/ftp_server.py", {root.path()});
