@@ -126,9 +126,12 @@ QString write(Flow &flow, const QString &package, const ToolRegistry &tools, con
         if (object.is(ElementType::SubmitHierarchy))
             storeHierarchy(object);
         IDawnlitPlugin *plugin = object.uses3rdPartyApplication() ? tools.findPlugin(object.getType()) : nullptr;
-        for (const FlowObjectField &field : object.getFields())
+        for (FlowObjectField field : object.getFields()) {
+            if (field.getValue().startsWith(settings.propertySets + '/')) // An import drops such a path without its file.
+                field.setOpaque();
             if (field.isOpaque())
                 collect(object, field, plugin, exported.path(), sets);
+        }
     }
 
     sets.removeIf([&](const auto &set) {

@@ -125,6 +125,21 @@ TEST_F(Exchange, AFileOfAnotherFlowIsNotTakenForTheOneInThePackage)
     EXPECT_EQ(flows.getFlow("3")->getFlowObject(transform.getId()).getFieldAsString("XSLTStylesheet"), "");
 }
 
+// Elements may name a file in the property sets by any field.
+TEST_F(Exchange, ABackupKeepsTheFilesOfItsFlowWhateverFieldNamesThem)
+{
+    const QString file = place.path() + "/flow.sflow";
+    const QString sheet = settings.values()->propertySets + "/1/sheet.xsl";
+    FlowMaker maker("1", "Jobs");
+    const FlowObject transform = maker.element("XSLTTransform", "Transform");
+    transform.getField("XSLTStylesheet").setValue(sheet);
+    transform.getField("XSLTStylesheet").setOpaque(false);
+    writeFile(sheet, "mine");
+    ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()));
+    EXPECT_TRUE(importer.importFlow(file).done);
+    EXPECT_EQ(flows.getFlow("1")->getFlowObject(transform.getId()).getFieldAsString("XSLTStylesheet"), sheet);
+}
+
 TEST_F(Exchange, TheImportTellsThatAFileOfThisMachineDiffers)
 {
     const QString file = place.path() + "/flow.sflow";
