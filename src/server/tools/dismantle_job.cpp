@@ -42,7 +42,7 @@ public:
                 continue;
             if (const QByteArray target = linkTargetOf(entry); !target.isEmpty() && leadsDown(target)) {
                 // What it leads to is a piece of its own, unless it is hidden and would be removed.
-                if (target.startsWith('.') || target.contains("/."))
+                if (target != "." && (target.startsWith('.') || target.contains("/.")))
                     return fail(place + u'/' + entry.name);
                 continue;
             }

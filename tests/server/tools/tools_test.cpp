@@ -424,6 +424,16 @@ TEST_F(ToolFlow, DismantlerFailsAJobWhoseContentIsHidden)
     EXPECT_TRUE(QFile::exists(problem.attribute("PathInProblemJobsFolder") + "/b.pdf")) << "with what it leads to";
 }
 
+TEST_F(ToolFlow, DismantlerLeavesOutALinkToTheJobItself)
+{
+    build("JobDismantler");
+    writeFile(server.root() + "/job/a.pdf");
+    ASSERT_TRUE(QFile::link(".", server.root() + "/job/self"));
+    ASSERT_TRUE(QDir().rename(server.root() + "/job", in() + "/job"));
+    start();
+    expectResults({"a.pdf"});
+}
+
 TEST_F(ToolFlow, ManySmallFilesArePackedQuickly)
 {
     build("Compress");
