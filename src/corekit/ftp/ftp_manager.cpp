@@ -205,7 +205,7 @@ bool FtpManager::listDir(const QString &folder, QList<FtpItem> &items)
         return m_connection->refuse(tooManyFilesText.toString());
     m_isListingCut = m_connection->lastReply().contains("truncated");
     for (QByteArray line : withoutLineFeedsInNames(*lines).split('\n')) {
-        while (line.endsWith('\r'))
+        if (line.endsWith('\r'))
             line.chop(1);
         if (const auto item = m_knowsMlsd ? parseMlsdLine(line) : parseListLine(line))
             items.append(*item);

@@ -198,6 +198,7 @@ TEST_F(FtpRoute, ANameCannotAddEntriesToAListing)
     writeFile(home + "/a\rtype=file;size=3;modify=20200101000000; z.pdf");
     writeFile(home + "/a\ntype=file;size=3;modify=20200101000000; z.pdf");
     writeFile(home + "/b\r-rw-r--r-- 1 anna press 3 Jan 12  2020 z.pdf");
+    writeFile(home + "/z.pdf\r", "x");
     writeFile(home + "/z.pdf", "plates");
     for (const char *kind : {"pyftpdlib", "vsftpd"}) {
         logIn(kind);
