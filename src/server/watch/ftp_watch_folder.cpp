@@ -229,6 +229,8 @@ bool FtpWatchFolder::letOthersPass(FtpManager &server, Findings &found)
     const auto slow = std::find_if(found.visits.rbegin(), found.visits.rend(), isSlow);
     if (slow == found.visits.rend())
         return true;
+    for (const Visit &visit : found.visits) // Those above are slow because of this one.
+        found.slowFolders.remove(visit.folder);
     found.slowFolders.insert(slow->folder);
     if (found.isLookingAtOthers || began < found.nextLook)
         return true;
