@@ -257,7 +257,10 @@ FolderHandle makeFolder(const QString &path)
     FolderHandle folder(QFile::encodeName(item.filePath()));
     if (folder.isOpen() || errno != ENOENT)
         return folder;
-    return makeFolder(item.path()).makeInner(QFile::encodeName(item.fileName()));
+    FolderHandle above = makeFolder(item.path());
+    if (!above.isOpen())
+        return above;
+    return above.makeInner(QFile::encodeName(item.fileName()));
 }
 
 bool isOurLink(int folder, int link)

@@ -135,6 +135,8 @@ TEST(NewFolder, IsMadeWithThoseAboveItButBehindNoLinkOfOthers)
         EXPECT_EQ(makeFolder(dir.filePath(folder)).isOpen(), isMade) << folder;
     EXPECT_TRUE(QFileInfo(dir.filePath("a/b/c")).isDir() && QFileInfo(dir.filePath("open/d")).isDir());
     EXPECT_FALSE(QFileInfo::exists(dir.filePath("e")));
+    EXPECT_FALSE(makeFolder("/proc/missing/logs").isOpen());
+    EXPECT_EQ(errno, ENOENT);
 }
 
 // Whoever may write in a folder can exchange one in it for a link at any moment, also between two looks at one path.
