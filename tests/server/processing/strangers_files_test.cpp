@@ -10,29 +10,35 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <vector>
+
 class StrangersFilesInFlow : public testing::Test, protected FlowBench
 {
 };
 
-// The kernel lets a reader wait for 45 seconds, and there is one slot for all that pack.
-TEST_F(StrangersFilesInFlow, ALeaseOnOneJobDelaysNoOther)
+// The kernel lets a reader wait for 45 seconds, and a flow packs two small jobs at a time.
+TEST_F(StrangersFilesInFlow, LeasesOnTwoJobsDelayNoOther)
 {
     constexpr uid_t stranger = 65534;
     if (::geteuid() != 0)
         GTEST_SKIP() << "Only root can make a file that belongs to another user.";
     build("Compress");
-    const QByteArray leased = QFile::encodeName(in() + "/a.txt");
-    writeFile(in() + "/a.txt");
-    writeFile(in() + "/b.txt");
-    ASSERT_EQ(::chown(leased, stranger, stranger), 0);
-    const int file = ::open(leased, O_RDONLY | O_CLOEXEC);
-    // The signal that asks for the lease is ignored.
-    ASSERT_EQ(::fcntl(file, F_SETSIG, SIGURG), 0);
-    ASSERT_EQ(::fcntl(file, F_SETLEASE, F_WRLCK), 0);
+    std::vector<int> leased;
+    for (const char *name : {"/a.txt", "/b.txt"}) {
+        writeFile(in() + name);
+        const QByteArray path = QFile::encodeName(in() + name);
+        ASSERT_EQ(::chown(path, stranger, stranger), 0);
+        leased.push_back(::open(path, O_RDONLY | O_CLOEXEC));
+        // The signal that asks for the lease is ignored.
+        ASSERT_EQ(::fcntl(leased.back(), F_SETSIG, SIGURG), 0);
+        ASSERT_EQ(::fcntl(leased.back(), F_SETLEASE, F_WRLCK), 0);
+    }
+    writeFile(in() + "/c.txt");
     QElapsedTimer time;
     time.start();
     start();
-    expectResults({"b.txt.zip"});
+    expectResults({"c.txt.zip"});
     EXPECT_LT(time.elapsed(), 30'000);
-    ::close(file);
+    for (const int file : leased)
+        ::close(file);
 }
