@@ -46,22 +46,26 @@ inline void refuseNewNames(int error)
     obeyFilter(steps);
 }
 
+// As refuseCalls(), for one call with this value as its argument.
+inline void refuseCall(int number, std::size_t argument, int value, int error)
+{
+    const std::size_t place = offsetof(seccomp_data, args) + argument * sizeof(seccomp_data::args[0]);
+    std::vector<sock_filter> steps{BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                                   BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, unsigned(number), 0, 3),
+                                   BPF_STMT(BPF_LD | BPF_W | BPF_ABS, unsigned(place)),
+                                   BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, unsigned(value), 0, 1),
+                                   BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | unsigned(error))};
+    obeyFilter(steps);
+}
+
 // From now on the system has no IPv6 for this thread.
 inline void refuseIpv6()
 {
-    std::vector<sock_filter> steps{
-        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)), BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_socket, 0, 3),
-        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[0])), BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, AF_INET6, 0, 1),
-        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EAFNOSUPPORT)};
-    obeyFilter(steps);
+    refuseCall(SYS_socket, 0, AF_INET6, EAFNOSUPPORT);
 }
 
 // From now on access() tells this thread that it may read nothing, even when root runs the test.
 inline void refuseReading()
 {
-    std::vector<sock_filter> steps{
-        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)), BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_access, 0, 3),
-        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[1])), BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, R_OK, 0, 1),
-        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EACCES)};
-    obeyFilter(steps);
+    refuseCall(SYS_access, 1, R_OK, EACCES);
 }
