@@ -41,13 +41,15 @@ void addText(const xmlNode *node, QString &text)
 }
 
 // The text doesn't depend on them, and the library compares each attribute of an element with all others: a hundred thousand in
-// a customer's mail would keep it busy for half a minute.
+// a customer's mail would keep it busy for half a minute. Comments, scripts and style sheets go whole, since what looks like an
+// element there is none: "i<n" would take the mail's text for its attributes.
 QString withoutAttributes(QString html)
 {
-    static const QRegularExpression tag(
-        uR"((</?[a-z][^\s/>=]*+)(?:[^/>=]++|=\s*+(?:"[^"]*+"|'[^']*+')|=|/(?!>))*+(/?+)(?:>|$))"_s,
-        QRegularExpression::CaseInsensitiveOption);
-    return html.replace(tag, u"\\1\\2>"_s);
+    static const QRegularExpression markup(
+        uR"(<!--.*?(?:-->|\z)|<(script|style)(?=[\s>])(?&attributes)>.*?(?=</\1|\z)|)"
+        uR"((</?[a-z][^\s/>=]*+)(?<attributes>(?:[^/>=]++|=\s*+(?:"[^"]*+"|'[^']*+')|=|/(?!>))*+)(/?+)(>|\z))"_s,
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    return html.replace(markup, u"\\2\\4\\5"_s);
 }
 
 } // namespace
