@@ -174,8 +174,6 @@ bool WatchFolderObserver::waitsForScan(const QString &path) const
 WatchFolderObserver::Obstacle WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flow, const QString &path,
                                                                 IJT ticket)
 {
-    if (folder.leavesOriginals())
-        return takeNewJob(folder, flow, path, ticket);
     if (ticket.getActiveFileName() != path) {
         if (auto *output = dynamic_cast<GAOutputFolder *>(&folder))
             return takeOutputOfApplication(*output, flow, path);
@@ -185,6 +183,8 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeKnownJob(BasicWatchFolder
         log_debug(u"Inconsistent file names: %1 : %2"_s.arg(ticket.getActiveFileName(), path), intakeSource);
         ticket.setActiveFileName(path);
     }
+    if (folder.leavesOriginals())
+        return takeNewJob(folder, flow, path, ticket);
     if (ticket.getFlowId() != flow.getId())
         log_debug(u"IJT is coming from another flow. Old flow Id: %1 New flow Id: %2"_s.arg(ticket.getFlowId(), flow.getId()),
                   intakeSource);

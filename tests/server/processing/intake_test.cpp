@@ -1043,3 +1043,29 @@ TEST_F(Intake, OnlyTheJobsOwnFileGetsItsTicketAgain)
         ASSERT_TRUE(QDir().mkpath(path("out")) && QDir().mkpath(path("done")));
     }
 }
+
+// The copy of an original inherits the data of its ticket, such as the addresses of a customer.
+TEST_F(Intake, AnOriginalInheritsNothingFromAnotherFileWithItsPrefix)
+{
+    m_maker.connect(m_in, m_out);
+    FlowMaker second("2", "Second");
+    const FlowObject entrance = second.folder("Kept", path("kept"));
+    setFields(entrance, {{"InjectedPath", path("copies")}});
+    ASSERT_TRUE(QDir().mkpath(path("copies")));
+    second.connect(entrance, second.folder("Done", path("done")));
+    WatchFolder kept(path("kept"), 10);
+    kept.setLeaveOriginals(LeaveOriginalsList::create(path("originals.xml"), path("kept")), true, false);
+    activate(second);
+    watch(kept, "2", entrance);
+    start();
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    const QString delivered = firstFileIn("out");
+    ASSERT_TRUE(QFile::remove(delivered));
+    writeFile(path("kept/" + fileNameOf(delivered)), "another customer's");
+    scan(kept);
+    runArrivalsAndMoves();
+    const auto copy = FileManager::instance().getFileIJT(firstFileIn("done"));
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(copy->getOccurrences().value(0).flow, "Second");
+}
