@@ -49,20 +49,10 @@ bool isBuiltInWork(TaskCategory category)
     return category == TaskCategory::Internal || category == TaskCategory::ShortProcess;
 }
 
-// Large jobs of these kinds keep their places for minutes or hours. So there is one more, and those of one owner leave one free.
-bool leavesOnePlace(TaskCategory category)
+// One of the places for these kinds of work is for small jobs, and one for large jobs of another owner than the rest.
+int placesForOthers(TaskCategory category)
 {
-    return category == TaskCategory::FileTransfer || category == TaskCategory::Packing;
-}
-
-// No share is asked and no folder is searched, so what is there counts as large.
-bool isSmall(const IJT &job)
-{
-    constexpr qint64 mostOfSmallJob = 100 << 20;
-    const QString path = job.getActiveFileName();
-    struct stat file;
-    return KnownMounts::mountOf(folderOf(path)).isLocal && ::lstat(QFile::encodeName(path), &file) == 0 &&
-           S_ISREG(file.st_mode) && file.st_size <= mostOfSmallJob;
+    return category == TaskCategory::FileTransfer || category == TaskCategory::Packing ? 2 : 0;
 }
 
 Need threadForJob()
@@ -111,12 +101,28 @@ Need slotFor(TaskCategory category, const SettingsValues &settings, const QStrin
 {
     const QString flow = category == TaskCategory::Packing ? u" of flow "_s + flowId : QString();
     return {.name = "slot "_L1 + QString::number(int(category)) + flow,
-            .places = placesFor(category, settings) + int(leavesOnePlace(category))};
+            .places = placesFor(category, settings) + placesForOthers(category)};
 }
 
 Need placeForMail(const SettingsValues &settings)
 {
     return {.name = u"mail"_s, .places = placesFor(TaskCategory::FileTransfer, settings)};
+}
+
+bool isSmall(const IJT &job)
+{
+    const QString path = job.getActiveFileName();
+    struct stat file;
+    return KnownMounts::mountOf(folderOf(path)).isLocal && ::lstat(QFile::encodeName(path), &file) == 0 &&
+           S_ISREG(file.st_mode) && file.st_size <= mostOfSmallJob;
+}
+
+Needs oneOf(const Need &places, const IJT *largeJob)
+{
+    if (!largeJob)
+        return {places};
+    const QString name = places.name + " for large jobs of owner "_L1 + largeJob->getFileOwner();
+    return {places, {.name = name, .places = std::max(1, places.places - 1), .isOfJob = true}};
 }
 
 // What all jobs of an element need comes first: it is asked only once for them.
@@ -132,11 +138,11 @@ Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, cons
     needs << InHand::needs(InHand::keyOf(job));
     if (!route.isEmpty())
         needs << Need{.name = "copy "_L1 + route, .places = copiesOfOneRoute, .isOfJob = true};
-    const bool isLarge = leavesOnePlace(category) && !isSmall(job);
-    if (isLarge)
-        needs << Need{
-            .name = slot.name + " for large jobs of "_L1 + job.getFileOwner(), .places = slot.places - 1, .isOfJob = true};
-    if (isLarge && category == TaskCategory::Packing)
+    if (placesForOthers(category) == 0 || isSmall(job))
+        return needs;
+    const Need amongLarge{.name = slot.name + " beside small jobs"_L1, .places = slot.places - 1, .isOfJob = true};
+    needs << oneOf(amongLarge, &job);
+    if (category == TaskCategory::Packing)
         needs << placeForLargePacking(settings);
     return needs;
 }

@@ -1,6 +1,7 @@
 #include "server/transfer/ftp_receive.h"
 
 #include "server/settings/ostrel_settings.h"
+#include "server/tools/job_needs.h"
 #include "server/transfer/ftp_access.h"
 #include "server/transfer/ftp_download.h"
 
@@ -15,7 +16,9 @@ FTPReceive::FTPReceive(const OstrelSettings &settings, SilentSites &silentSites,
 
 Needs FTPReceive::needs(const FlowObject &element, const IJT *ticket) const
 {
-    return needsOfFtp(element, ticket);
+    const auto folder = ticket ? m_findFolder(ticket->getFlowId(), element.getId()) : nullptr;
+    const bool isLarge = folder && folder->getItemSize(ticket->getActiveFileName()).value_or(0) > mostOfSmallJob;
+    return needsOfFtp(element, ticket, isLarge);
 }
 
 // The result is always Finalize: until the item is fetched there is no job that could fail, and the next scan finds the item

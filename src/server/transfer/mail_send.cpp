@@ -120,9 +120,9 @@ MailSend::MailSend(const OstrelSettings &settings, SilentSites &silentSites)
 {
 }
 
-Needs MailSend::needs(const FlowObject &, const IJT *) const
+Needs MailSend::needs(const FlowObject &, const IJT *ticket) const
 {
-    return {placeForMail(*m_settings.values())};
+    return oneOf(placeForMail(*m_settings.values()), ticket && !isSmall(*ticket) ? ticket : nullptr);
 }
 
 JobResult MailSend::executeJobImpl(JobRun &run)

@@ -3,8 +3,10 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/ftp/ftp_connections.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/values/value_document.h"
+#include "server/settings/ostrel_settings.h"
 #include "server/settings/settings_values.h"
 #include "server/support/designer_caller.h"
 #include "server/support/flow_bench.h"
@@ -15,6 +17,8 @@
 #include "server/tools/job_needs.h"
 #include "server/tools/uncompress.h"
 #include "server/tools/xslt_transform.h"
+#include "server/transfer/ftp_send.h"
+#include "server/watch/silent_sites.h"
 #include "support/files.h"
 #include "support/handle_shortage.h"
 #include "support/wait.h"
@@ -478,17 +482,40 @@ TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorThoseOfOthers)
     };
     EXPECT_TRUE(begins("zeros.tif", "1", "1001"));
     EXPECT_FALSE(begins("zeros.tif", "1", "1001"));
-    for (const auto &[file, owner] : {std::pair("small.tif", "1001"), std::pair("zeros.tif", "1002")}) {
-        EXPECT_TRUE(begins(file, "1", owner));
-        places.pop_back();
-    }
-    EXPECT_TRUE(begins("zeros.tif", "2", "1001"));
+    EXPECT_TRUE(begins("zeros.tif", "1", "1002"));
+    EXPECT_FALSE(begins("zeros.tif", "1", "1003"));
+    EXPECT_TRUE(begins("small.tif", "1", "1003"));
 
-    int flows = 2;
-    while (flows < 200 && begins("zeros.tif", QString::number(flows + 1), "1001"))
-        ++flows;
-    EXPECT_EQ(flows, 2 * QThread::idealThreadCount()) << "more at once would all run out of time";
+    int large = 2;
+    while (large < 200 && begins("zeros.tif", QString::number(large), "1001"))
+        ++large;
+    EXPECT_EQ(large, 2 * QThread::idealThreadCount()) << "more at once would all run out of time";
     EXPECT_TRUE(begins("small.tif", "200", "1001"));
+}
+
+TEST(JobNeeds, LargeJobsOfOneOwnerLeaveAConnectionOfTheirSiteToOthers)
+{
+    const QTemporaryDir dir;
+    writeFile(dir.filePath("film.mov"));
+    ASSERT_TRUE(QFile::resize(dir.filePath("film.mov"), 2LL << 40));
+    writeFile(dir.filePath("proof.pdf"));
+    setMostFtpConnections(2);
+    const OstrelSettings settings;
+    SilentSites sites;
+    const FTPSend send(settings, sites);
+    FlowMaker maker("1", "Flow");
+    const FlowObject element = maker.element("FTPSend", "Press");
+    setFields(element, {{"FTPServer", "press.example"}});
+    std::vector<Lease> places;
+    const auto begins = [&](const char *file) {
+        const IJT job = IJT::createIJT(dir.filePath(file), "1", "Flow");
+        return bool(places.emplace_back(Capacity::instance().take(send.needs(element, &job))));
+    };
+    EXPECT_TRUE(begins("film.mov"));
+    EXPECT_FALSE(begins("film.mov"));
+    EXPECT_TRUE(begins("proof.pdf"));
+    EXPECT_FALSE(begins("proof.pdf"));
+    setMostFtpConnections(0);
 }
 
 TEST(JobNeeds, MailsLeaveATransferToFiles)
