@@ -175,8 +175,9 @@ void VariablesConditionDialog::check()
     if (Condition stored; error.isEmpty() && !VariableManager::getConditionFromXML(value(), stored))
         error = tr("Condition is not valid");
     m_precedenceSection->setVisible(junctions.size() > 1);
-    const bool hasText = std::ranges::any_of(m_rows, [](const ConditionRow *row) { return row->comparesText(); });
-    setNotice(hasText ? tr("\"PDF\" is not equal to \"pdf\". To accept both, set Case to \"lower\".") : QString());
+    const bool mindsCase = std::ranges::any_of(m_rows, [](const ConditionRow *row) { return row->mindsLetterCase(); });
+    setNotice(mindsCase ? tr("\"PDF\" is not equal to \"pdf\". To accept both, set Case to \"lower\" and enter \"pdf\".")
+                        : QString());
     showState(error, used, fault);
 }
 

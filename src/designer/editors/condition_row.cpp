@@ -237,9 +237,12 @@ ConditionTerm ConditionRow::term() const
     return term;
 }
 
-bool ConditionRow::comparesText() const
+bool ConditionRow::mindsLetterCase() const
 {
-    return operationsFor(m_term.valueType).contains(Op::Contains);
+    const bool comparesText = operationsFor(m_term.valueType).contains(Op::Contains);
+    const bool isInSmallLetters =
+        variableArgument(m_term.variable, u"Case"_s) == u"lower"_s && m_term.value == m_term.value.toLower();
+    return comparesText && !isInSmallLetters;
 }
 
 Combination ConditionRow::junction() const

@@ -30,8 +30,8 @@ public:
     // The first row has no junction, and the only row cannot be removed.
     void setPlace(bool isFirst, bool isOnly);
 
-    // Letters then have to be equal in their case, too.
-    bool comparesText() const;
+    // Whether a text in capitals is another one for this term than the same text in small letters.
+    bool mindsLetterCase() const;
 
     // Why the term can never work. Empty when it can.
     QString error() const;

@@ -93,6 +93,19 @@ TEST(VariablesCondition, RefusesValuesThatCanNeverBeCompared)
     EXPECT_TRUE(canPressOk(*editing)) << "It is in the variable's own form.";
 }
 
+TEST(VariablesCondition, SaysThatLetterCaseCountsUntilItDoesNot)
+{
+    Editing editing("conditionwithvar");
+    const auto &notice = *(*editing).findChild<QLabel *>(u"notice"_s);
+    pick(*editing, "variable", u"Extension"_s);
+    type(*editing, "value", u"PDF"_s);
+    EXPECT_TRUE(notice.isVisible());
+    pick(*editing, "Case", u"lower"_s);
+    EXPECT_TRUE(notice.isVisible()) << "Nothing in small letters equals PDF.";
+    type(*editing, "value", u"pdf"_s);
+    EXPECT_FALSE(notice.isVisible());
+}
+
 TEST(VariablesCondition, TheSelectedRowAndTheViewFollowEachOther)
 {
     const ZECore::ConditionTerm unknown{
