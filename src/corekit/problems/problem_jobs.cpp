@@ -10,11 +10,14 @@
 #include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
 #include "env/xml_key.h"
+#include "platform/files.h"
 #include "platform/folder_handle.h"
 #include "platform/mounts.h"
 
 #include <QDir>
 #include <QFileInfo>
+
+#include <algorithm>
 
 using namespace Qt::StringLiterals;
 
@@ -108,13 +111,24 @@ void ProblemJobManager::queueJobForRetry(const QString &id)
     m_retry.wake();
 }
 
-// The files in a folder by the jobs whose prefixes they have.
-static QHash<QString, QString> jobFilesIn(const QString &folder)
+// The files in a folder by the jobs whose prefixes they have, and those without a prefix under an empty one.
+static QMultiHash<QString, QString> jobFilesIn(const QString &folder)
 {
-    QHash<QString, QString> files;
+    QMultiHash<QString, QString> files;
     for (const FolderEntry &entry : listFolder(diskPath(folder)).value_or(std::vector<FolderEntry>()))
         files.insert(JobName::getPrefix(entry.name), folder + u'/' + entry.name);
     return files;
+}
+
+// Whoever types a whole new name drops the prefix, too. Then only the file itself tells which job it is.
+static QString renamedFileOf(const IJT &ticket, const QMultiHash<QString, QString> &files)
+{
+    const QString path = files.value(ticket.getJobId());
+    if (!path.isEmpty() && FileManager::instance().identify(path, ticket) == Newcomer::KnownJob)
+        return path;
+    const QStringList withoutPrefix = ticket.getFileIdentity().isEmpty() ? QStringList() : files.values(QString());
+    const auto file = std::ranges::find(withoutPrefix, ticket.getFileIdentity(), platform::identityOf);
+    return file == withoutPrefix.end() ? QString() : *file;
 }
 
 // A job may have failed because of its name, and people put that right where it lies. No folder reports it there, so its ticket
@@ -122,15 +136,15 @@ static QHash<QString, QString> jobFilesIn(const QString &folder)
 void ProblemJobManager::followRenamedJobs() const
 {
     FileManager &jobs = FileManager::instance();
-    QHash<QString, QHash<QString, QString>> filesByFolder;
+    QHash<QString, QMultiHash<QString, QString>> filesByFolder;
     for (const IJT &ticket : TicketStore::instance().failed()) {
         if (!jobs.hasVanished(ticket))
             continue;
         const QString folder = folderOf(ticket.getActiveFileName());
         if (!filesByFolder.contains(folder))
             filesByFolder.insert(folder, jobFilesIn(folder));
-        const QString path = filesByFolder[folder].value(ticket.getJobId());
-        if (path.isEmpty() || jobs.identify(path, ticket) != Newcomer::KnownJob)
+        const QString path = renamedFileOf(ticket, filesByFolder[folder]);
+        if (path.isEmpty())
             continue;
         JobClaim claim = jobs.claim(ticket.getJobId());
         if (claim.ticket().getActiveFileName() != ticket.getActiveFileName())

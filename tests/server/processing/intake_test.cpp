@@ -560,14 +560,17 @@ TEST_F(Intake, AProblemJobKeepsItsPlaceOnTheDashboardWhenItIsRenamed)
     start();
     const auto run = enterAndFail("Compress");
     ASSERT_TRUE(run);
-    const QString right = path("problems/Jobs/" + JobName::make(run->ticket().getJobId(), "right.pdf"));
-    ASSERT_TRUE(QFile::rename(firstFileIn("problems"), right));
-    const QList<ProblemJobDetails> problems = ProblemJobManager::instance().getDisplayData();
-    ASSERT_EQ(problems.size(), 1);
-    EXPECT_EQ(problems[0].pathInProblemFolder, right);
-    EXPECT_EQ(fileNameOf(problems[0].jobPath), fileNameOf(right)) << "this name is shown";
+    const QString withPrefix = JobName::make(run->ticket().getJobId(), "right.pdf");
+    for (const QString &name : {withPrefix, u"right.pdf"_s}) {
+        const QString right = path("problems/Jobs/" + name);
+        ASSERT_TRUE(QFile::rename(firstFileIn("problems"), right));
+        const QList<ProblemJobDetails> problems = ProblemJobManager::instance().getDisplayData();
+        ASSERT_EQ(problems.size(), 1) << name;
+        EXPECT_EQ(problems[0].pathInProblemFolder, right);
+        EXPECT_EQ(fileNameOf(problems[0].jobPath), name) << "this name is shown";
+    }
     retry(run->ticket().getJobId());
-    EXPECT_EQ(fileNameOf(firstFileIn("in")), fileNameOf(right));
+    EXPECT_EQ(fileNameOf(firstFileIn("in")), withPrefix);
 }
 
 // It was the only one there, so the subfolder has been cleaned up.
