@@ -12,7 +12,6 @@
 #include "env/xml_key.h"
 #include "platform/files.h"
 #include "platform/folder_handle.h"
-#include "platform/mounts.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -68,6 +67,7 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
         problem.connectionId = ticket.getState() == IJTState::Waiting ? ticket.getCopiedForConnection() : QString();
         problem.time = ticketTime();
         ticket.setProblem(problem);
+        ticket.setFlowInfo(flow.getId(), flow.getFlowName()); // It may have come from another one just now.
         ticket.setState(IJTState::EndedBadly);
         ticket.setCopiedForConnection({});
         ticket.setTimeStamp({}, {}); // The folder's statistics have counted it.
@@ -180,24 +180,21 @@ void ProblemJobManager::forceProcessingQueuedJobs()
     m_retry.setInterval(m_queued.isEmpty() ? usualPause : pauseWhileClaimed);
 }
 
-// The folder in which the job goes on: the one in which it failed, or that of its element, which may have another one by now.
-// Empty when the element has been removed, or the job came from a script's temporary folder.
-QString ProblemJobManager::wayBack(const IJT &ticket) const
+// The folder in which the job goes on: the one in which it failed, or that of its element, which may have another one by now. The
+// former one may belong to another customer. Empty when the element has been removed, or the job came from a script's temporary
+// folder.
+static QString wayBack(const IJT &ticket)
 {
+    const FlowPtr flow = IFlowManager::instance()->getFlow(ticket.getFlowId());
+    if (!flow)
+        return {};
     const ProblemJobInfo problem = ticket.getProblem();
-    const QString folder = folderOf(problem.jobPath);
-    {
-        const std::lock_guard lock(m_mutex);
-        if (platform::isWithin(problem.jobPath, m_folder)) // A flow may take its jobs from there, too.
-            return folder;
-    }
-    const IFlowManager *flows = IFlowManager::instance();
-    const FlowPtr flow = flows->getFlow(ticket.getFlowId());
-    if (!flow || !flow->findFolderObjectId(problem.jobPath).isEmpty() || flows->isFolderOfElement(folder))
-        return folder;
     // The connection itself may begin at another customer's folder by now.
     const FlowObject holder =
         flow->getFlowObject(problem.connectionId.isEmpty() ? problem.elementId : ticket.getActiveAction().sourceId());
+    // An element "Problem jobs" takes its jobs from the problem folder, which is in no flow.
+    if (holder.is(ElementType::ProblemFilesFolder) || !flow->findFolderObjectId(problem.jobPath).isEmpty())
+        return folderOf(problem.jobPath);
     // Others may have a path, too, such as a script with a property of that name.
     const bool holdsJobs = holder.isWatchedFolder() || holder.is(ElementType::Checkpoint);
     return holdsJobs ? holder.getFolderPath() : QString();

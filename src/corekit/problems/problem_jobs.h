@@ -56,7 +56,6 @@ public:
 private:
     ProblemJobManager();
     void followRenamedJobs() const;
-    QString wayBack(const IJT &) const;
     bool sendBack(const QString &jobId);
 
     mutable std::mutex m_mutex;

@@ -129,6 +129,7 @@ TEST_F(Points, AJobFromAWrongClockWaitsFromNow)
 TEST_F(Points, AnOverdueJobThatIsRetriedWaitsFromNow)
 {
     setFields(element, {{"FailJobsAfterTimeout", "Yes"}, {"TimeoutDelay", "1"}, {"Unit", "Hours"}});
+    parts.flows.put(maker.flow().freeze());
     const QString jobId = addJob(u"a.pdf"_s);
     const QString entered = FileManager::instance().getFileIJTByPrefix(jobId)->getCheckpointEnterTime();
     sendOverdueJobs(maker.flow(), parts.queue, {}, QDateTime::currentDateTime().addDays(1));

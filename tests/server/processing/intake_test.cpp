@@ -673,6 +673,61 @@ TEST_F(Intake, ARetriedJobStaysWhenItsElementHasBeenRemoved)
     ASSERT_EQ(problems.size(), 1);
     EXPECT_TRUE(QFile::exists(file));
     EXPECT_TRUE(problems[0].message.contains(file)) << "its user has to move it";
+    m_flows.forget("1");
+    retry(run->ticket().getJobId());
+    EXPECT_TRUE(QFile::exists(file));
+}
+
+// Otherwise it would lie there for good, and on no dashboard.
+TEST_F(Intake, AJobFromTheProblemFolderIsRetriedThereOnlyWhileAnElementTakesIt)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    const FlowObject again = m_maker.element("ProblemFilesFolder", "Again");
+    m_maker.connect(again, m_maker.element("Uncompress", "Unzip"));
+    start();
+    ASSERT_TRUE(enterAndFail("Compress"));
+    WatchFolder folder(path("problems/Jobs"), 10);
+    watch(folder, "1", again);
+    scan(folder);
+    runArrivalsAndMoves();
+    for (const bool isRemoved : {false, true}) {
+        const auto run = takeRun("Uncompress");
+        ASSERT_TRUE(run);
+        ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
+        if (isRemoved)
+            change([&](Flow &flow) { flow.removeFlowObject(again.getId()); });
+        retry(run->ticket().getJobId());
+        EXPECT_EQ(ProblemJobManager::instance().getDisplayData().size(), isRemoved ? 1 : 0);
+        m_queue.requeue(run->ticket().getJobId());
+    }
+}
+
+TEST_F(Intake, AProblemJobBelongsToTheFlowInWhichItHasFailed)
+{
+    m_maker.connect(m_in, m_out);
+    start();
+    FlowMaker second("2", "Second");
+    const FlowObject entrance = second.folder("Entrance", path("out"));
+    const FlowObject way = second.connect(entrance, second.folder("Done", path("done")));
+    setFields(way, {{"ExcludeMask", XMLValueProcessor::generateXMLValue("regexp", {".*"})}});
+    activate(second);
+    WatchFolder folder(path("out"), 10);
+    watch(folder, "2", entrance);
+    writeFile(path("in/a.pdf"));
+    passThrough();
+    scan(folder);
+    runArrivalsAndMoves();
+    const QList<ProblemJobDetails> problems = ProblemJobManager::instance().getDisplayData();
+    ASSERT_EQ(problems.size(), 1);
+    EXPECT_EQ(problems[0].flowId, "2");
+
+    // The folder has gone to another customer since.
+    const auto changed = m_flows.getFlow("2")->clone();
+    setFields(changed->getFlowObject(entrance.getId()), {{"Path", path("new")}});
+    m_flows.put(changed->freeze());
+    ASSERT_TRUE(QDir().mkpath(path("new")));
+    retry(problems[0].jobId);
+    EXPECT_EQ(filesIn("new").size(), 1);
 }
 
 // That may begin at another customer's folder by now.
