@@ -23,7 +23,8 @@ namespace GuiLib {
 
 namespace {
 
-constexpr double usualNameShare = 0.54;
+// Leaves none of the usual names cut beside a scroll bar.
+constexpr double usualNameShare = 0.57;
 
 // Hairlines between the rows, and room for the cell that edits.
 class RowPainter : public QStyledItemDelegate
