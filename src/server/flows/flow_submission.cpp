@@ -7,6 +7,7 @@
 #include "corekit/jobs/leave_originals_list.h"
 #include "corekit/jobs/ticket_store.h"
 #include "corekit/log/log_interface.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/text/name_text.h"
 #include "corekit/tickets/count_manager.h"
 #include "corekit/users/user_db.h"
@@ -452,6 +453,7 @@ bool FlowSubmission::removeFlow(const QString &id)
         return false;
     }
     m_flows.forget(id);
+    ElementProblems::instance().resetFlow(id);
     QStringList folders{flow->getFlowBaseFolder(values->backing), flow->getFlowBaseFolder(values->problemFiles)};
     // Another flow may take its jobs from a folder of this one.
     folders.removeIf([this](const QString &folder) { return m_flows.isFolderOfElement(folder); });

@@ -3,7 +3,9 @@
 #include "corekit/base/in_parallel.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/log/log_interface.h"
+#include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
+#include "corekit/problems/element_problems.h"
 #include "env/env_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -29,6 +31,18 @@ void reportFlow(LogType type, const char *text, const QString &argument, const Q
     LogMessage record{type, QLatin1String(text), argument};
     record.flow = flowName;
     Logging::instance().log(record);
+}
+
+// Nobody may be looking when a flow that was active stays off. So the dashboard shows it until somebody starts or removes it.
+void reportThatItStaysOff(const QString &flowId, const LogMessage &reason, const QString &elementId = {})
+{
+    Logging::instance().log(reason);
+    ElementProblems::instance().add({.flowId = flowId,
+                                     .elementId = elementId,
+                                     .kind = ProblemKind::Server,
+                                     .module = Logging::instance().moduleName(),
+                                     .message = fillMessage(reason),
+                                     .logMessage = reason});
 }
 
 std::unique_ptr<QSettings> openFlowMemory()
@@ -97,19 +111,20 @@ bool FlowSchedule::mayStart(const Flow &flow) const
 }
 
 // The flow was checked when it was submitted, but the server's data may have moved into one of its folders since, or an update
-// has brought a stricter rule. Nobody may be looking when it stays off.
+// has brought a stricter rule.
 bool FlowSchedule::mayUseItsFolders(const Flow &flow) const
 {
     const QList<Finding> forbidden = findForbiddenFolders(flow, *m_settings.values());
     for (const Finding &finding : forbidden) {
         const FlowObject element = flow.getFlowObject(finding.objectId);
-        Logging::instance().log({.type = LogType::Error,
-                                 .text = finding.text,
-                                 .flow = flow.getFlowName(),
-                                 .element = element.getName(),
-                                 .folder = element.getFolderPath()});
-        AlertManager::instance().addMessage(
-            u"Flow '%1' stays off because of folder '%2': %3"_s.arg(flow.getFlowName(), element.getFolderPath(), finding.text));
+        const LogMessage reason{.type = LogType::Error,
+                                .text = u"Flow '%1' stays off because of folder '%2': "_s + finding.text,
+                                .argument = flow.getFlowName(),
+                                .flow = flow.getFlowName(),
+                                .element = element.getName(),
+                                .folder = element.getFolderPath()};
+        reportThatItStaysOff(flow.getId(), reason, element.getId());
+        AlertManager::instance().addMessage(fillMessage(reason));
     }
     return forbidden.isEmpty();
 }
@@ -358,8 +373,11 @@ QStringList FlowSchedule::recallFlows(bool lastRunWasKilled)
         if (!flow && m_flows.unreadFiles().isEmpty()) {
             reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is no longer registered", id);
         } else if (lastRunWasKilled && heldUpTheStop.contains(id)) {
-            reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since the server was terminated unexpectedly",
-                       name, name);
+            reportThatItStaysOff(
+                id, {.type = LogType::Warning,
+                     .text = u"Flow %1 is not automatically reactivated since the server was terminated unexpectedly"_s,
+                     .argument = name,
+                     .flow = name});
             staysOff << name;
         } else {
             const std::lock_guard lock(m_mutex);
@@ -393,8 +411,10 @@ void FlowSchedule::reactivateWhenReady(const QString &id, const Check &check)
     if (readiness == Readiness::Later)
         return tellToWait(*flow);
     if (flow && readiness == Readiness::Invalid)
-        reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is invalid", flow->getFlowName(),
-                   flow->getFlowName());
+        reportThatItStaysOff(id, {.type = LogType::Warning,
+                                  .text = u"Flow %1 is not automatically reactivated since it is invalid"_s,
+                                  .argument = flow->getFlowName(),
+                                  .flow = flow->getFlowName()});
     if (readiness == Readiness::Ready && reactivate(*flow))
         return;
     if (forgetRecalled(id))

@@ -68,7 +68,8 @@ XmlNode toXml(const DashboardEntry &item)
     if (const FlowPtr flow = IFlowManager::instance()->getFlow(item.flowId)) {
         const FlowObject element = flow->getFlowObject(item.elementId);
         node.setAttribute(XMLKey::DASHBOARD_FLOWNAME, flow->getFlowName());
-        node.setAttribute(XMLKey::DASHBOARD_ELEMENTNAME, element.isNull() ? "<missing>" : element.getName());
+        if (!item.elementId.isEmpty()) // Otherwise it concerns the whole flow.
+            node.setAttribute(XMLKey::DASHBOARD_ELEMENTNAME, element.isNull() ? "<missing>" : element.getName());
     }
     node.setAttribute(XMLKey::DASHBOARD_ELEMENTID, item.elementId)
         .setAttribute(XMLKey::DASHBOARD_TIMESTAMP, item.time)

@@ -103,6 +103,9 @@ TEST_F(Schedule, NoFlowTakesTheServersDataWhoeverComesFirst)
     in.getField("Path").setValue(settings.values()->root);
     ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done) << "nobody checks it now";
     EXPECT_FALSE(schedule.startFlowById("1"));
+    EXPECT_EQ(ElementProblems::instance().all().size(), 1) << "the dashboard says why";
+    EXPECT_TRUE(submission.removeFlow("1"));
+    EXPECT_TRUE(ElementProblems::instance().all().isEmpty());
 }
 
 TEST_F(Schedule, AShutdownForgetsNoFlowWhileTheActiveOnesAreBeingStored)
@@ -152,6 +155,17 @@ TEST_F(Schedule, AFlowThatIsStoppedWhileItsFoldersAreCheckedDoesNotStart)
         return FlowSchedule::Readiness::Ready;
     });
     EXPECT_EQ(flows.getFlowState("1"), FlowState::Ready);
+}
+
+TEST_F(Schedule, TheDashboardNamesAFlowThatStaysOffUntilSomebodyStartsIt)
+{
+    submit("1");
+    memory()->setValue(memoryKey, "1");
+    memory()->setValue(u"FlowsToSkip"_s, "1");
+    schedule.recallFlows(true);
+    EXPECT_EQ(ElementProblems::instance().all().size(), 1);
+    EXPECT_TRUE(processor.process(flows.getFlow("1")));
+    EXPECT_TRUE(ElementProblems::instance().all().isEmpty());
 }
 
 TEST_F(Schedule, AFlowThatCannotStartOnAFullDiskIsTriedAgain)
