@@ -33,8 +33,11 @@ QFuture<FolderChanges> changesIn(const QString &folder, const FolderListing &bef
         FolderChanges changes;
         changes.listing.reserve(before.size());
         for (QDirIterator entries(folder, QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot); entries.hasNext();) {
-            const QFileInfo file = entries.nextFileInfo();
+            // The server may have renamed or moved the job since its name was read. nextFileInfo() would not notice that.
+            const QFileInfo file(entries.next());
             const FileState state{file.isDir(), file.size(), file.lastModified().toMSecsSinceEpoch()};
+            if (!file.exists() && FileHandler::presenceOf(file.filePath()) == ZECore::Presence::Gone)
+                continue;
             const auto known = before.find(file.fileName());
             if (known == before.end() || *known != state)
                 changes.changed << file.fileName();

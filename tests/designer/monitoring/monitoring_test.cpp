@@ -31,6 +31,7 @@
 
 #include <cstdio>
 #include <fcntl.h>
+#include <thread>
 
 using namespace Qt::StringLiterals;
 using namespace Pictora;
@@ -255,6 +256,22 @@ TEST(Files, StayWhileTheirFolderCannotBeRead)
     QFuture<GuiLib::FolderChanges> changes = GuiLib::changesIn(folder.filePath(u"a.pdf"_s), known);
     changes.waitForFinished();
     EXPECT_EQ(changes.resultCount(), 0);
+}
+
+// The server renames each job that it takes in.
+TEST(Files, AFileThatIsRenamedMeanwhileIsNotListedAsAnEmptyOne)
+{
+    const QTemporaryDir folder;
+    constexpr int files = 1000;
+    for (int i = 0; i < files; ++i)
+        writeFile(folder.filePath(QString::number(i)));
+    const std::jthread server([&] {
+        for (int i = 0; i < files; ++i)
+            QFile::rename(folder.filePath(QString::number(i)), folder.filePath(u"_%1"_s.arg(i)));
+    });
+    while (!QFile::exists(folder.filePath(u"_%1"_s.arg(files - 1))))
+        for (const GuiLib::FileState &file : GuiLib::changesIn(folder.path(), {}).result().listing)
+            ASSERT_GT(file.size, 0);
 }
 
 TEST(Files, KeysActOnTheFilesAndNotOnTheWindow)
