@@ -57,18 +57,16 @@ std::optional<Volume> volumeOfFolder(const QString &folder)
     return volumeOf(QFile::encodeName(folder + "/."_L1), 0);
 }
 
-// A folder that this user may not write can't be moved to another one, and nothing can be moved out of it.
-bool isClosedFolder(const QByteArray &path)
+// A folder that this user may not write can't be moved to another one, and nothing can be moved out of it. A relative link leads
+// elsewhere when its folder changes.
+bool isBoundToPlace(const QByteArray &path)
 {
     struct stat status;
-    return ::lstat(path, &status) == 0 && S_ISDIR(status.st_mode) && ::access(path, W_OK) != 0;
-}
-
-// A relative link leads elsewhere when its folder changes.
-bool isRelativeLink(const QByteArray &path)
-{
+    if (::lstat(path, &status) != 0)
+        return false;
     char firstLetter = 0;
-    return ::readlink(path, &firstLetter, 1) == 1 && firstLetter != '/';
+    return S_ISDIR(status.st_mode) ? ::access(path, W_OK) != 0
+                                   : S_ISLNK(status.st_mode) && ::readlink(path, &firstLetter, 1) == 1 && firstLetter != '/';
 }
 
 // Whether an item of the job can be renamed into that folder of its volume, and is the same there.
@@ -78,7 +76,7 @@ bool canBeRenamed(const QByteArray &item, const QString &targetFolder, const QSt
     if (folder == targetFolder)
         return true;
     const bool isPiece = !job.isEmpty() && platform::isWithin(folder, job);
-    return !(isPiece && isClosedFolder(QFile::encodeName(folder))) && !isClosedFolder(item) && !isRelativeLink(item);
+    return !isBoundToPlace(item) && !(isPiece && isBoundToPlace(QFile::encodeName(folder)));
 }
 
 TicketStore::Flush flushIf(bool isWanted)
