@@ -33,7 +33,7 @@ std::optional<Target> TargetNames::find()
         return target;
     const DeliveredJob earlier = DeliveredJob::recordOf(placeOf(target->path));
     // A file replaces any other. But a folder may hold what others have put there.
-    if (rule == XMLValues::OVERWRITE && (!m_isFolder || isStill(earlier, target->path))) {
+    if (rule == XMLValues::OVERWRITE && (m_isFolder ? isStill(earlier, target->path) : isNoFolder(target->path))) {
         // A small corrected job overtakes the large one that it corrects.
         target->isOutdated = earlier.arrival > m_run.ticket().getArrivalStamp() && isStill(earlier, target->path);
         target->warning =
@@ -121,18 +121,15 @@ Lease TargetNames::take(const QString &path)
     return alone;
 }
 
-// A file also finds its name taken by a folder, and the other way round, unless it is to replace what is there.
+// A file also finds its name taken by a folder, and the other way round.
 std::optional<bool> TargetNames::isTaken(const QString &path)
 {
-    const bool replaces = ruleForDuplicates() == XMLValues::OVERWRITE;
     const std::optional<bool> isSameKindThere = isThere(path);
     // An upload-only account may not list. That does not matter when the file is to be replaced anyway.
-    const bool doesNotMatter = replaces && !m_isFolder && m_server.wasRefused();
+    const bool doesNotMatter = !m_isFolder && mayReplace() && m_server.wasRefused();
     if (!isSameKindThere)
         return doesNotMatter ? std::optional(false) : std::nullopt;
-    if (*isSameKindThere || replaces)
-        return isSameKindThere;
-    return m_isFolder ? m_server.isFileExists(path) : m_server.isDirExists(path);
+    return *isSameKindThere || (m_isFolder ? m_server.isFileExists(path) : m_server.isDirExists(path));
 }
 
 std::optional<bool> TargetNames::isThere(const QString &path)
@@ -142,6 +139,12 @@ std::optional<bool> TargetNames::isThere(const QString &path)
     if (m_isFolder)
         failed = !isFound && !m_server.wasRefused();
     return failed ? std::nullopt : std::optional(isFound);
+}
+
+// For a path that is taken. Some servers tell the size of a folder, too, so only this question shows it.
+bool TargetNames::isNoFolder(const QString &path)
+{
+    return !m_server.isDirExists(path) && m_server.wasRefused();
 }
 
 // False when others have put something else there since, or made something of it.

@@ -165,27 +165,29 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
     {
         const char *rule;
         const char *file;
+        const char *theirs; // lies there before, unless it comes during the upload
         QStringList remote; // in the end
         bool isSent;
     } cases[] = {
-        {"Add version number", "overtaken.pdf", {"overtaken.pdf: theirs", "overtaken2.pdf: ours"}, true},
-        {"Fail", "overtaken.pdf", {"overtaken.pdf: theirs"}, false},
-        {"Overwrite", "overtaken.pdf", {"overtaken.pdf: ours"}, true},
-        {"Overwrite", "halved.pdf", {"halved.pdf: theirs"}, false},
-        {"Overwrite", "write once.pdf", {"write once.pdf: ours"}, true},
-        {"Overwrite", "too much.pdf", {"too much.pdf: theirs"}, false},
-        {"Overwrite", "Job/a.pdf", {"Job/old.pdf: theirs", "Job2/a.pdf: ours"}, true},
-        {"Overwrite", "Job/too much.pdf", {"Job/old.pdf: theirs"}, false},
-        {"Overwrite", "Plan 1:2.pdf", {"Plan 1_2~8FDA74EA.pdf: ours"}, true},
-        {"Overwrite", "Sent before/a.pdf", {"Sent before/a.pdf: ours"}, true},
+        {"Add version number", "overtaken.pdf", "", {"overtaken.pdf: theirs", "overtaken2.pdf: ours"}, true},
+        {"Fail", "overtaken.pdf", "", {"overtaken.pdf: theirs"}, false},
+        {"Overwrite", "overtaken.pdf", "", {"overtaken.pdf: ours"}, true},
+        {"Overwrite", "halved.pdf", "halved.pdf", {"halved.pdf: theirs"}, false},
+        {"Overwrite", "write once.pdf", "write once.pdf", {"write once.pdf: ours"}, true},
+        {"Overwrite", "too much.pdf", "too much.pdf", {"too much.pdf: theirs"}, false},
+        {"Overwrite", "Job/a.pdf", "Job/old.pdf", {"Job/old.pdf: theirs", "Job2/a.pdf: ours"}, true},
+        {"Overwrite", "Job", "Job/old.pdf", {"Job/old.pdf: theirs", "Job2: ours"}, true},
+        {"Overwrite", "Job/a.pdf", "Job", {"Job: theirs", "Job2/a.pdf: ours"}, true},
+        {"Overwrite", "Job/too much.pdf", "Job/old.pdf", {"Job/old.pdf: theirs"}, false},
+        {"Overwrite", "Plan 1:2.pdf", "", {"Plan 1_2~8FDA74EA.pdf: ours"}, true},
+        {"Overwrite", "Sent before/a.pdf", "", {"Sent before/a.pdf: ours"}, true},
     };
     for (const auto &c : cases) {
         const QString name = QString::number(&c - cases);
         addFlow(name, "FTPSend", ftp({{"FTPDirectory", "//" + name}, {"DuplicateLogic", c.rule}}), Behind::Folders);
         writeFile(in(name) + '/' + c.file, "ours");
-        const QString rival = QString(c.file).startsWith("Job/") ? "Job/old.pdf" : c.file;
-        if (!rival.startsWith("overtaken") && !rival.startsWith("Plan") && !rival.startsWith("Sent before"))
-            writeFile(m_remote.path() + '/' + name + '/' + rival, "theirs");
+        if (*c.theirs)
+            writeFile(m_remote.path() + '/' + name + '/' + c.theirs, "theirs");
     }
     start();
     for (const auto &c : cases) {
