@@ -144,7 +144,10 @@ std::optional<bool> TargetNames::isThere(const QString &path)
 // For a path that is taken. Some servers tell the size of a folder, too, so only this question shows it.
 bool TargetNames::isNoFolder(const QString &path)
 {
-    return !m_server.isDirExists(path) && m_server.wasRefused();
+    bool isFolder = m_server.isDirExists(path);
+    if (!isFolder && !m_server.wasRefused()) // A connection may have been lost.
+        isFolder = m_server.isDirExists(path);
+    return !isFolder && m_server.wasRefused();
 }
 
 // False when others have put something else there since, or made something of it.

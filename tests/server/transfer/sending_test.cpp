@@ -173,6 +173,7 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
         {"Fail", "overtaken.pdf", "", {"overtaken.pdf: theirs"}, false},
         {"Overwrite", "overtaken.pdf", "", {"overtaken.pdf: ours"}, true},
         {"Overwrite", "halved.pdf", "halved.pdf", {"halved.pdf: theirs"}, false},
+        {"Overwrite", "breaks off", "breaks off", {"breaks off: ours"}, true},
         {"Overwrite", "write once.pdf", "write once.pdf", {"write once.pdf: ours"}, true},
         {"Overwrite", "too much.pdf", "too much.pdf", {"too much.pdf: theirs"}, false},
         {"Overwrite", "Job/a.pdf", "Job/old.pdf", {"Job/old.pdf: theirs", "Job2/a.pdf: ours"}, true},
