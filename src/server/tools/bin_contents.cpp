@@ -6,6 +6,8 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
+#include "corekit/files/path_text.h"
+#include "corekit/jobs/delivered_job.h"
 #include "corekit/jobs/file_manager.h"
 #include "env/xml_key.h"
 #include "server/flows/hidden_fields.h"
@@ -75,18 +77,30 @@ void BinContents::takePresentJobs()
     m_hasTakenPresentJobs = present.has_value();
     std::multimap<std::optional<QDateTime>, QString> names; // Those of one age stay in this order.
     for (const QString &name : present.value_or(QStringList())) {
-        if (m_isOwnFolder || !JobName::getPrefix(name).isEmpty())
+        if (m_isOwnFolder || isOurs(name))
             names.emplace(arrivalInBin(QFileInfo(m_folder + u'/' + name)), name);
     }
     for (const auto &[arrival, name] : names)
         add(name, Clock::now() - ageOf(arrival));
 }
 
-void BinContents::addArrived(const QString &name)
+// Last folders note only the jobs that they keep without a prefix.
+bool BinContents::isOurs(const QString &name) const
 {
+    const QString path = m_folder + u'/' + name;
+    const DeliveredJob job = DeliveredJob::at(path);
+    return !JobName::getPrefix(name).isEmpty() && job.arrival > 0 && job.isStill(path);
+}
+
+void BinContents::addArrived(const IJT &ticket)
+{
+    const QString path = ticket.getActiveFileName();
+    const DeliveredJob job = DeliveredJob::of(ticket, path); // It is still known after a restart.
+    if (!job.writeTo(path))
+        job.record(path);
     {
         const std::lock_guard lock(m_mutex);
-        add(name, Clock::now());
+        add(fileNameOf(path), Clock::now());
     }
     applyLimits();
 }

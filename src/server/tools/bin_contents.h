@@ -2,6 +2,7 @@
 
 #include "corekit/flow/flow_object.h"
 #include "corekit/log/log_interface.h"
+#include "corekit/tickets/ijt.h"
 
 #include <QHash>
 
@@ -10,7 +11,8 @@
 #include <mutex>
 
 // The jobs in the folder of one recycle bin. It disposes of the oldest ones when there are too many, when they are too large
-// together, or when they are too old. In a folder that the user has chosen, only jobs are ever touched. Any thread.
+// together, or when they are too old. In a folder that the user has chosen, it touches only what recycle bins have put there:
+// other flows may keep their jobs in it. Any thread.
 class BinContents
 {
 public:
@@ -18,7 +20,7 @@ public:
     QString folder() const { return m_folder; }
 
     // Enters a job that has just been moved into the folder, and applies the limits.
-    void addArrived(const QString &name);
+    void addArrived(const ZECore::IJT &);
 
     void applyLimits();
 
@@ -35,6 +37,7 @@ private:
 
     // The jobs that lay in the folder before the flow was started.
     void takePresentJobs();
+    bool isOurs(const QString &name) const;
 
     void add(const QString &name, Clock::time_point arrival);
     Jobs::iterator forget(Jobs::iterator);

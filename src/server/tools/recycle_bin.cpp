@@ -79,12 +79,13 @@ JobResult RecycleBins::acceptJob(JobRun &run)
     ticket.setLeftFlow(true);
     if (!step.commit(run.log()))
         return explainFailedMove(run, step, bin->folder());
-    const QFileInfo job(step.tickets().first().getActiveFileName());
+    const IJT arrived = step.tickets().first();
+    const QFileInfo job(arrived.getActiveFileName());
     LogMessage record{LogType::Info, u"Job '%4' was moved to the recycle bin's backing folder"_s};
     record.file = job.fileName();
     record.folder = job.path();
     run.log().log(record);
-    bin->addArrived(job.fileName());
+    bin->addArrived(arrived);
     return JobResult::Finalize;
 }
 

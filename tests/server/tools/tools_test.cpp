@@ -452,15 +452,23 @@ TEST_F(ToolFlow, ManySmallFilesArePackedQuickly)
     EXPECT_LT(server.processorSeconds(), 5 * forTheStart);
 }
 
-TEST_F(ToolFlow, RecycleBinKeepsItsNumberOfJobsAndAllThatIsNoJob)
+TEST_F(ToolFlow, RecycleBinKeepsItsNumberOfJobsAndAllThatOthersHaveThere)
 {
     build("RecycleBin", {{"SaveNrOfJobs", "1"}, {"SaveHoursOfJobs", "24"}});
+    const QString archived = JobName::make(JobName::prefixFor(12345), "archived.txt");
     writeFile(out() + "/letter.txt");
+    writeFile(out() + '/' + archived);
+    const auto keepsOnly = [&](const QString &name) {
+        return QDir(in()).isEmpty() && results().size() == 3 && results().join(' ').contains(name);
+    };
     writeFile(in() + "/one.txt");
-    writeFile(in() + "/two.txt");
     start();
-    EXPECT_TRUE(waitFor([&] { return QDir(in()).isEmpty() && results().size() == 2; })) << results().join(' ');
-    EXPECT_TRUE(results().contains("letter.txt"));
+    EXPECT_TRUE(waitFor([&] { return keepsOnly("one.txt"); })) << results().join(' ');
+    server.kill();
+    ASSERT_TRUE(server.start());
+    writeFile(in() + "/two.txt");
+    EXPECT_TRUE(waitFor([&] { return keepsOnly("two.txt"); })) << results().join(' ');
+    EXPECT_TRUE(results().contains("letter.txt") && results().contains(archived));
 }
 
 using StoppedRun = ElementRun;
@@ -565,15 +573,22 @@ TEST_F(StoppedRun, XsltTransformEndsHoweverLongItsStylesheetTakes)
     EXPECT_EQ(XsltTransform().executeJob(*run), JobResult::Suspend);
 }
 
+// All that lies in such a folder is the bin's.
+static FlowObject binWithOwnFolder(FlowMaker &maker, const QString &folder)
+{
+    const FlowObject bin = maker.element("RecycleBin", "Bin");
+    setFields(bin, {{"SaveNrOfJobs", "1"}});
+    bin.getField("Path").setProperty("AutomanagedPath", folder);
+    return bin;
+}
+
 TEST(BinContents, KeepsItsLimitsAfterItsFolderCouldNotBeListed)
 {
     const QTemporaryDir folder;
     for (const quint32 number : {1, 2})
         writeFile(folder.filePath(JobName::make(JobName::prefixFor(number), "a.txt")));
     FlowMaker maker("1", "Bench");
-    FlowObject element = maker.element("RecycleBin", "Bin", folder.path());
-    setFields(element, {{"SaveNrOfJobs", "1"}});
-    BinContents bin(element, LogManager::instance().createLogInterface("Recycle bin"));
+    BinContents bin(binWithOwnFolder(maker, folder.path()), LogManager::instance().createLogInterface("Recycle bin"));
     {
         const HandleShortage shortage;
         bin.applyLimits();
@@ -586,10 +601,7 @@ TEST(BinContents, TakesTheJobsOfAFolderThatComesBackLater)
 {
     const QTemporaryDir share;
     FlowMaker maker("1", "Bench");
-    FlowObject element = maker.element("RecycleBin", "Bin", share.filePath("bin"));
-    setFields(element, {{"SaveNrOfJobs", "1"}});
-    (void)QDir().rmdir(share.filePath("bin"));
-    BinContents bin(element, LogManager::instance().createLogInterface("Recycle bin"));
+    BinContents bin(binWithOwnFolder(maker, share.filePath("bin")), LogManager::instance().createLogInterface("Recycle bin"));
     for (const quint32 number : {1, 2})
         writeFile(share.filePath("bin/" + JobName::make(JobName::prefixFor(number), "a.txt")));
     bin.applyLimits();
