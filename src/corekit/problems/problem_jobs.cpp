@@ -56,14 +56,16 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
         const std::lock_guard lock(m_mutex);
         folder = m_folder + u'/' + flow.getFolderName();
     }
-    const QString path = info.jobPath.isEmpty() ? claim.ticket().getActiveFileName() : info.jobPath;
-    if (claim.ticket().isNull() || !QFileInfo::exists(path))
+    const IJT job = claim.ticket();
+    const QString path = job.getActiveFileName();
+    // A run that is given up may have sent the job on just before.
+    const bool hasGoneOn = !info.jobPath.isEmpty() && info.jobPath != path;
+    if (hasGoneOn || !QFileInfo::exists(path))
         return false;
-    // A job that was taken in is retried where its users see it.
-    const QString failedAt = path == claim.ticket().getActiveFileName() ? claim.ticket().getHomePath() : path;
     const auto fill = [&](IJT &ticket) {
         ProblemJobInfo problem = info;
-        problem.jobPath = failedAt;
+        problem.jobPath = job.getHomePath(); // A job that was taken in is retried where its users see it.
+        // One that has arrived still names the connection over which it came.
         problem.connectionId = ticket.getState() == IJTState::Waiting ? ticket.getCopiedForConnection() : QString();
         problem.time = ticketTime();
         ticket.setProblem(problem);
@@ -102,6 +104,7 @@ static QString jobIdIn(const QString &idOrPath)
 void ProblemJobManager::queueJobForRetry(const QString &id)
 {
     const QString jobId = jobIdIn(id);
+    // Whatever else was selected can't be claimed, and would be tried again for ever.
     if (!FileManager::instance().getFileIJTByPrefix(jobId))
         return;
     {
@@ -147,6 +150,7 @@ void ProblemJobManager::followRenamedJobs() const
         if (path.isEmpty())
             continue;
         JobClaim claim = jobs.claim(ticket.getJobId());
+        // Somebody works on it, or has just done so.
         if (claim.ticket().getActiveFileName() != ticket.getActiveFileName())
             continue;
         claim.noteMovedTo(path);
@@ -196,8 +200,7 @@ static QString wayBack(const IJT &ticket)
     if (holder.is(ElementType::ProblemFilesFolder) || !flow->findFolderObjectId(problem.jobPath).isEmpty())
         return folderOf(problem.jobPath);
     // Others may have a path, too, such as a script with a property of that name.
-    const bool holdsJobs = holder.isWatchedFolder() || holder.is(ElementType::Checkpoint);
-    return holdsJobs ? holder.getFolderPath() : QString();
+    return holder.isWatchedFolder() ? holder.getFolderPath() : QString();
 }
 
 // The dashboard and the log say what to do.
@@ -256,7 +259,8 @@ bool ProblemJobManager::sendBack(const QString &jobId)
     if (!claim)
         return false;
     const IJT ticket = claim.ticket();
-    if (ticket.isNull() || ticket.getState() != IJTState::EndedBadly)
+    // Somebody may have asked for the retry twice.
+    if (ticket.getState() != IJTState::EndedBadly)
         return true;
     const auto log = LogManager::instance().createLogInterface(u"Problem jobs"_s, &ticket);
     const QString folder = wayBack(ticket);

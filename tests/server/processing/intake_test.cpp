@@ -707,6 +707,7 @@ TEST_F(Intake, AProblemJobBelongsToTheFlowInWhichItHasFailed)
     m_maker.connect(m_in, m_out);
     start();
     FlowMaker second("2", "Second");
+    (void)second.folder("Another customer", path("other"));
     const FlowObject entrance = second.folder("Entrance", path("out"));
     const FlowObject way = second.connect(entrance, second.folder("Done", path("done")));
     setFields(way, {{"ExcludeMask", XMLValueProcessor::generateXMLValue("regexp", {".*"})}});
@@ -721,13 +722,32 @@ TEST_F(Intake, AProblemJobBelongsToTheFlowInWhichItHasFailed)
     ASSERT_EQ(problems.size(), 1);
     EXPECT_EQ(problems[0].flowId, "2");
 
-    // The folder has gone to another customer since.
+    // Its folder has gone to another customer since.
     const auto changed = m_flows.getFlow("2")->clone();
     setFields(changed->getFlowObject(entrance.getId()), {{"Path", path("new")}});
+    setFields(changed->getFlowObject(way.getId()), {{"ExcludeMask", "No Files"}});
     m_flows.put(changed->freeze());
     ASSERT_TRUE(QDir().mkpath(path("new")));
     retry(problems[0].jobId);
-    EXPECT_EQ(filesIn("new").size(), 1);
+    WatchFolder present(path("new"), 10);
+    watch(present, "2", entrance);
+    scan(present);
+    runArrivalsAndMoves();
+    EXPECT_EQ(filesIn("done").size(), 1);
+}
+
+// The time of its run may end just when the job has gone on.
+TEST_F(Intake, AJobThatHasGoneOnBecomesNoProblemJob)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    const auto run = enterAndTakeRun("Compress");
+    ASSERT_TRUE(run);
+    JobStep step = run->step();
+    step.putJob(run->jobPath(), path("out"));
+    ASSERT_TRUE(step.commit(run->log()));
+    ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
+    EXPECT_EQ(filesIn("out").size(), 1);
 }
 
 // That may begin at another customer's folder by now.
