@@ -224,6 +224,11 @@ QFuture<QString> OstrelConnection::getFlowStatus(QString id)
     return ask<QString>(Patience::Poll, soap_call_ostrelservice__GetFlowStatus, id);
 }
 
+QFuture<QStringList> OstrelConnection::getFlowsStatus(QStringList ids)
+{
+    return ask<QStringList>(Patience::Poll, soap_call_ostrelservice__GetFlowsStatus, ids);
+}
+
 QFuture<bool> OstrelConnection::startFlow(QString id)
 {
     return ask<bool>(Patience::Work, soap_call_ostrelservice__StartFlow, id);

@@ -66,6 +66,10 @@ public:
     QFuture<QStringList> getAllFlows();
     QFuture<QString> getFlowById(QString id);
     QFuture<QString> getFlowStatus(QString id);
+
+    // One for each flow, in their order.
+    QFuture<QStringList> getFlowsStatus(QStringList ids);
+
     QFuture<bool> startFlow(QString id);
     QFuture<bool> stopFlow(QString id);
     QFuture<bool> removeFlow(QString id);

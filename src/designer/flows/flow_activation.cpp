@@ -240,12 +240,13 @@ QFuture<void> FlowActivation::askStates()
     const QStringList ids = m_unsettled.values();
     // These were accepted but then failed to start, which only their state shows.
     QStringList notStarted;
-    for (const QString &id : ids) {
-        const auto text = co_await m_connection.getFlowStatus(id);
-        const FlowState state = ZECore::flowStateFromText(text.value_or(QString()));
+    const auto texts = co_await m_connection.getFlowsStatus(ids);
+    for (qsizetype i = 0; i < ids.size(); ++i) {
+        const QString &id = ids[i];
+        const FlowState state = ZECore::flowStateFromText(texts.value_or(QStringList()).value(i));
         FlowView *view = m_flows.flow(id);
         // A flow that was handed over comes back with the server's answer, which may follow after it has started there.
-        if (view && (!text || view->isHandedOver()))
+        if (view && (!texts || view->isHandedOver()))
             continue;
         if (view && view->state() == FlowState::Starting && state == FlowState::Ready)
             notStarted << view->flowName();
@@ -285,14 +286,9 @@ QFuture<bool> FlowActivation::isAnyFlowActiveNow()
         co_return true;
     // Another designer may have made one that we have not seen yet.
     const auto ids = co_await m_connection.getFlowList();
-    for (const QString &id : ids.value_or(QStringList())) {
-        const auto text = co_await m_connection.getFlowStatus(id);
-        if (!text)
-            co_return false;
-        if (ZECore::isActive(ZECore::flowStateFromText(*text)))
-            co_return true;
-    }
-    co_return false;
+    const auto texts = co_await m_connection.getFlowsStatus(ids.value_or(QStringList()));
+    co_return std::ranges::any_of(texts.value_or(QStringList()),
+                                  [](const QString &text) { return ZECore::isActive(ZECore::flowStateFromText(text)); });
 }
 
 } // namespace Pictora

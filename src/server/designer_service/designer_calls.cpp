@@ -230,6 +230,14 @@ int ostrelservice__GetFlowStatus(soap *s, std::string id, std::string &status)
     return designerCall(s, [&](DesignerCall &c) { status = toWire(flowStateText(c.server.schedule.stateOf(fromWire(id)))); });
 }
 
+int ostrelservice__GetFlowsStatus(soap *s, Texts ids, ostrelservice__GetFlowsStatusResponse &r)
+{
+    return designerCall(s, [&](DesignerCall &c) {
+        for (const std::string &id : ids)
+            r.values.push_back(toWire(flowStateText(c.server.schedule.stateOf(fromWire(id)))));
+    });
+}
+
 int ostrelservice__SetHoldProperty(soap *s, std::string holdXml, bool &result)
 {
     return designerCall(s, [&](DesignerCall &c) { result = c.server.submission.setHoldProperty(fromWire(holdXml)); });

@@ -174,6 +174,14 @@ int ostrelservice__GetFlowStatus(soap *context, string id, string &status)
     return serve(context, "GetFlowStatus", {text(id)}, [&](StandIn &server) { status = server.state(text(id)).toStdString(); });
 }
 
+int ostrelservice__GetFlowsStatus(soap *context, Texts ids, ostrelservice__GetFlowsStatusResponse &answer)
+{
+    return serve(context, "GetFlowsStatus", {}, [&](StandIn &server) {
+        for (const string &id : ids)
+            answer.values.push_back(server.state(text(id)).toStdString());
+    });
+}
+
 int ostrelservice__SetHoldProperty(soap *context, string holdXml, bool &done)
 {
     serveOrder(context, "SetHoldProperty", done, {text(holdXml)});

@@ -90,6 +90,9 @@ TEST_F(DesignerCalls, AFlowIsSubmittedStartedAndCarriesJobs)
                answer.find("<Status State=\"4\">activating flow") != std::string::npos;
     })) << answer;
     ASSERT_TRUE(waitFor([&] { return stateOf(id.c_str()) == "Running"; })) << answer;
+    ostrelservice__GetFlowsStatusResponse states;
+    ASSERT_EQ(designer(soap_call_ostrelservice__GetFlowsStatus, std::vector<std::string>{"unknown", id}, states), SOAP_OK);
+    EXPECT_EQ(states.values, (std::vector<std::string>{"Ready", "Running"}));
 
     QFile job(in + "/a.pdf");
     ASSERT_TRUE(job.open(QIODevice::WriteOnly));
