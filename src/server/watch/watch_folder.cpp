@@ -344,6 +344,10 @@ void WatchFolder::check(Candidate &candidate)
     }
     if (FileManager::instance().getFileIJT(path))
         return checkJob(candidate);
+    // Thousands of files may lie for good where the server can't rename them. A try takes far longer than this question.
+    const bool wasRefused = candidate.retryPause > 0s;
+    if (wasRefused && !leavesOriginals() && ::access(QFile::encodeName(folderOf(path)), W_OK) != 0)
+        return postpone(candidate);
     const std::optional<Extent> extent = Extent::of(pathOnDisk(path));
     if (!extent)
         return passOver(candidate);
@@ -440,6 +444,11 @@ void WatchFolder::offer(Candidate &candidate)
         candidate.state = staysUnderItsName(candidate.name) ? Candidate::State::Settled : Candidate::State::Forgotten;
         return;
     }
+    postpone(candidate);
+}
+
+void WatchFolder::postpone(Candidate &candidate)
+{
     candidate.retryPause = std::clamp<seconds>(2 * candidate.retryPause, 1s, longestRetryPause);
     candidate.nextCheck = Clock::now() + candidate.retryPause;
 }

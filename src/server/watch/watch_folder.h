@@ -100,6 +100,7 @@ private:
     Clock::duration timeUntilComplete(Candidate &);
     platform::Writing writingStateOf(const QByteArray &path, bool isFolder) const;
     void offer(Candidate &);
+    static void postpone(Candidate &);
     bool staysUnderItsName(const QString &name) const;
     bool isOpenFor(const QString &path) const;
     bool wouldList(const QString &name) const;

@@ -6,6 +6,7 @@
 #include "server/watch/submit_hierarchy.h"
 #include "server/watch/watch_folder_manager.h"
 #include "support/files.h"
+#include "support/refused_calls.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -14,6 +15,8 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QTemporaryDir>
+
+#include <thread>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -32,6 +35,17 @@ public:
         return true;
     }
     std::atomic<int> taken{0};
+};
+
+class Refuser : public Observer
+{
+public:
+    bool update(BasicWatchFolder &, const QString &) override
+    {
+        ++asked;
+        return false;
+    }
+    int asked = 0;
 };
 
 class WatchFolders : public testing::Test
@@ -84,6 +98,28 @@ TEST_F(WatchFolders, TakeOneFileAfterTheOtherUnderTheSameName)
         folder.scan();
         EXPECT_EQ(m_taker->taken, number);
     }
+    BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
+}
+
+TEST_F(WatchFolders, TryARefusedFileAgainOnceItMayBeRenamed)
+{
+    const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
+    BasicWatchFolder::setCheckSizeThenMovePeriod(0);
+    const auto refuser = std::make_shared<Refuser>();
+    WatchFolder folder(m_root.path(), 1);
+    folder.addObserver(refuser);
+    folder.start();
+    drop("a.pdf");
+    std::this_thread::sleep_for(folder.scan());
+    std::thread([&] {
+        refuseCall(SYS_access, 1, W_OK, EACCES);
+        folder.scan();
+    }).join();
+    EXPECT_EQ(refuser->asked, 1);
+    EXPECT_TRUE(waitFor([&] {
+        folder.scan();
+        return refuser->asked == 2;
+    }));
     BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
 }
 
