@@ -4,8 +4,8 @@
 #include "corekit/metadata/older_texts.h"
 #include "corekit/metadata/xmp_packet.h"
 #include "platform/process.h"
+#include "platform/regular_file.h"
 
-#include <QFile>
 #include <QStringDecoder>
 
 #include <algorithm>
@@ -119,7 +119,7 @@ std::optional<QByteArray> packetOfPicture(const QString &path)
 
 std::optional<QByteArray> packetIn(const QString &path)
 {
-    QFile file(path);
+    platform::RegularFile file(path);
     if (!file.open(QIODevice::ReadOnly))
         return std::nullopt;
     return beginsAsPdf(file) ? packetOfPdf(path) : packetOfPicture(path);

@@ -32,16 +32,17 @@ constexpr int mostLevels = 200;
 constexpr int mostRounds = 500;
 constexpr auto pauseBetweenRounds = 10ms;
 
-// What can't be opened counts as one.
-bool isStrangersLink(const FolderHandle &folder, const QByteArray &name)
+// False for somebody else's link, for what can't be opened, and for a pipe, a socket or a device.
+bool isSafeToRead(const FolderHandle &folder, const QByteArray &name)
 {
     const int item = ::openat(folder.number(), name, O_PATH | O_NOFOLLOW | O_CLOEXEC);
     struct stat status;
-    const bool isForeign =
-        item < 0 || ::fstat(item, &status) != 0 || (S_ISLNK(status.st_mode) && !platform::isOurLink(folder.number(), item));
+    const bool isKnown = item >= 0 && ::fstat(item, &status) == 0;
+    const bool isSafe =
+        isKnown && (S_ISLNK(status.st_mode) ? platform::isOurLink(folder.number(), item) : S_ISREG(status.st_mode));
     if (item >= 0)
         ::close(item);
-    return isForeign;
+    return isSafe;
 }
 
 // In a sticky folder that is not ours, only what belongs to us.
@@ -66,7 +67,7 @@ void inspect(FolderRights &rights, const FolderHandle &folder, int level)
             continue;
         if (const FolderHandle inner = folder.inner(entry.name); inner.isOpen())
             inspect(rights, inner, level + 1);
-        else if (isStrangersLink(folder, entry.name))
+        else if (!isSafeToRead(folder, entry.name))
             rights.isOwn = false;
     }
 }
@@ -268,12 +269,11 @@ FolderRights FolderRights::of(const QString &path)
 {
     FolderRights rights;
     const ItemPlace job(path);
-    if (platform::followsNoLinks(job.folder))
-        return rights;
-    if (const FolderHandle folder = job.folder.inner(job.name); folder.isOpen())
+    const FolderHandle folder = job.folder.inner(job.name);
+    if (!folder.isOpen())
+        rights.isOwn = isSafeToRead(job.folder, job.name);
+    else if (!platform::followsNoLinks(job.folder))
         inspect(rights, folder, 0);
-    else
-        rights.isOwn = !isStrangersLink(job.folder, job.name);
     return rights;
 }
 

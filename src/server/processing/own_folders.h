@@ -11,8 +11,8 @@ struct FolderRights
     // Looks at a file, a link, or a folder with all folders in it.
     static FolderRights of(const QString &path);
 
-    // True when nobody but root, this process's user and its group can change a name in there, and none of the links is a
-    // stranger's.
+    // True when nobody but root, this process's user and its group can change a name in there, none of the links is a stranger's,
+    // and there are no pipes, sockets and devices.
     bool isOwn = true;
 
     // True when the files can't all be renamed out of their folders, only copied.

@@ -1,10 +1,9 @@
 #pragma once
 
 #include "corekit/base/lease.h"
+#include "platform/regular_file.h"
 #include "server/remote_service/attachments.h"
 #include "server/remote_service/files_streamer.h"
-
-#include <QFile>
 
 #include <atomic>
 #include <optional>
@@ -47,7 +46,7 @@ private:
     PromisedBytes &m_promised;
     const QString m_user;
     TransferFolder m_folder;
-    QFile m_file;
+    platform::RegularFile m_file;
     std::optional<FilesStreamer> m_stream;
     qint64 m_size = 0;
 };

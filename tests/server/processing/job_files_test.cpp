@@ -121,6 +121,7 @@ TEST_F(OwnFolders, APipeIsNotLeftForAnElement)
 {
     const QString pipe = m_place.path() + "/pipe.pdf";
     ASSERT_EQ(::mkfifo(QFile::encodeName(pipe), 0666), 0);
+    EXPECT_FALSE(FolderRights::of(pipe).isOwn) << "the job would be read where it lies";
     EXPECT_NE(takeOverFolders(pipe), QString());
     ASSERT_TRUE(QFile::rename(pipe, job() + "/pages/pipe.pdf"));
     EXPECT_NE(takeOverFolders(job()), QString());
