@@ -226,16 +226,29 @@ bool addName(const QString &file, const QString &name)
 
 // Number, time of birth, time of the last change, size. The number of a removed file may be given to the next one, so the times
 // belong to the identity. Some file systems know no time of birth. The size of a folder says nothing.
-QString identityOf(const QString &path)
+ItemMarks marksOf(const QString &path)
 {
     struct statx status = {};
-    constexpr auto wanted = STATX_TYPE | STATX_INO | STATX_BTIME | STATX_MTIME | STATX_SIZE;
+    constexpr auto wanted = STATX_TYPE | STATX_UID | STATX_INO | STATX_BTIME | STATX_MTIME | STATX_SIZE;
     if (::statx(AT_FDCWD, QFile::encodeName(path), AT_SYMLINK_NOFOLLOW, wanted, &status) != 0)
         return {};
-    const auto textOf = [](const statx_timestamp &time) { return u"%1.%2"_s.arg(time.tv_sec).arg(time.tv_nsec); };
-    return u"%1 %2 %3 %4"_s.arg(status.stx_ino)
-        .arg(textOf(status.stx_btime), textOf(status.stx_mtime))
-        .arg(S_ISDIR(status.stx_mode) ? 0 : status.stx_size);
+    const auto textOf = [](const statx_timestamp &time) {
+        return QString::number(time.tv_sec) + u'.' + QString::number(time.tv_nsec);
+    };
+    const QString size = QString::number(S_ISDIR(status.stx_mode) ? 0 : status.stx_size);
+    return {.identity =
+                QString::number(status.stx_ino) + u' ' + textOf(status.stx_btime) + u' ' + textOf(status.stx_mtime) + u' ' + size,
+            .owner = QString::number(status.stx_uid)};
+}
+
+QString identityOf(const QString &path)
+{
+    return marksOf(path).identity;
+}
+
+QString ownerOf(const QString &path)
+{
+    return marksOf(path).owner;
 }
 
 bool hasIdentity(const QString &path, const QString &identity)
@@ -250,12 +263,6 @@ bool hasIdentity(const QString &path, const QString &identity)
     const bool hasItsTime = std::abs(secondsOf(known[2]) - secondsOf(found[2])) <= coarsestTime;
     // Earlier versions noted no size.
     return isItself || (hasItsTime && known.value(3, found[3]) == found[3]);
-}
-
-QString ownerOf(const QString &path)
-{
-    struct stat status;
-    return ::lstat(QFile::encodeName(path), &status) == 0 ? QString::number(status.st_uid) : QString();
 }
 
 bool mayHaveReplaced(const QString &path, const QString &owner)

@@ -41,6 +41,14 @@ bool meansNoAnswer(int error);
 // The number of the user to whom the file, folder or link itself belongs. Empty when there is no such item.
 [[nodiscard]] QString ownerOf(const QString &path);
 
+// Both of them, by one question to the disk.
+struct ItemMarks
+{
+    QString identity;
+    QString owner;
+};
+[[nodiscard]] ItemMarks marksOf(const QString &path);
+
 // Whether an item of that owner could have been replaced by the one that now has its path. In a sticky folder only root and the
 // folder's owner can do that to others.
 [[nodiscard]] bool mayHaveReplaced(const QString &path, const QString &owner);

@@ -471,8 +471,9 @@ bool JobStep::prepareDecision()
     for (Item &item : m_items) {
         const bool isFurtherJob = &item != deciding;
         const QString file = item.put ? m_step.puts[*item.put].from : item.ticket.getActiveFileName();
-        item.ticket.setFileOwner(platform::ownerOf(file));
-        item.ticket.setFileIdentity(platform::identityOf(file));
+        const platform::ItemMarks marks = platform::marksOf(file);
+        item.ticket.setFileOwner(marks.owner);
+        item.ticket.setFileIdentity(marks.identity);
         // One that has just arrived may be taken for a newcomer: it begins where it lies in either case.
         item.ticket.setNeedsFlush(m_isFlushed && item.ticket.getState() != IJTState::New);
         item.ticket.setMakerId(isFurtherJob ? deciderId : QString());
