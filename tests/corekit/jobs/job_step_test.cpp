@@ -11,6 +11,7 @@
 #include "corekit/jobs/step_work.h"
 #include "corekit/jobs/ticket_store.h"
 #include "corekit/tickets/count_manager.h"
+#include "support/disk_shortage.h"
 #include "support/files.h"
 #include "support/handle_shortage.h"
 #include "support/refused_calls.h"
@@ -144,6 +145,14 @@ TEST_F(JobSteps, AStepThatFailsChangesNothing)
         EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable);
     }
     EXPECT_EQ(list("in").size(), 1);
+    {
+        const DiskShortage shortage;
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(job.getActiveFileName(), path("out"), {}, {}, JobStep::Take::Copy);
+        EXPECT_FALSE(step.commit(Logging::instance()));
+        EXPECT_EQ(step.failure(), JobStep::Failure::NoSpace);
+    }
 
     ASSERT_TRUE(QDir().rename(path("tickets"), path("lost")));
     {
