@@ -83,6 +83,11 @@ Needs IDawnlitPlugin::needs(const FlowObject &, const IJT *) const
     return {{group.isEmpty() ? "tool "_L1 + getName() : "group "_L1 + group}};
 }
 
+std::optional<qint64> IDawnlitPlugin::remoteSizeOf(const IJT &) const
+{
+    return std::nullopt;
+}
+
 QString IDawnlitPlugin::getUIXml() const
 {
     const auto definition = definitionOf(getName());

@@ -130,6 +130,9 @@ public:
     // timer or a question of the designer. It is a question without effects. By default it follows from the execution mode.
     virtual Needs needs(const FlowObject &element, const IJT *job) const;
 
+    // The size of a job that still lies on another machine, else nothing.
+    virtual std::optional<qint64> remoteSizeOf(const IJT &job) const;
+
     // False when the element only moves or fetches this job, and neither it nor a variable in its fields looks at the job's
     // files. True by default: the files are then brought to where nobody else can exchange them.
     virtual bool readsJob(const JobRun &run) const;

@@ -55,6 +55,26 @@ int placesForOthers(TaskCategory category)
     return category == TaskCategory::FileTransfer || category == TaskCategory::Packing ? 2 : 0;
 }
 
+// Others keep their places for minutes or hours. No share is asked and no folder is searched, so what is there counts as large.
+bool isSmall(const IJT &job, const IDawnlitPlugin &tool)
+{
+    constexpr qint64 mostOfSmallJob = 100 << 20;
+    if (const std::optional<qint64> size = tool.remoteSizeOf(job))
+        return *size <= mostOfSmallJob;
+    const QString path = job.getActiveFileName();
+    struct stat file;
+    return KnownMounts::mountOf(folderOf(path)).isLocal && ::lstat(QFile::encodeName(path), &file) == 0 &&
+           S_ISREG(file.st_mode) && file.st_size <= mostOfSmallJob;
+}
+
+// Of several places, the large jobs of one owner leave one to others.
+Need shareOfOwner(const Need &places, const IJT &job)
+{
+    return {.name = places.name + " for large jobs of owner "_L1 + job.getFileOwner(),
+            .places = std::max(1, places.places - 1),
+            .isOfJob = true};
+}
+
 Need threadForJob()
 {
     return {.name = u"thread"_s, .places = mostRuns};
@@ -109,22 +129,6 @@ Need placeForMail(const SettingsValues &settings)
     return {.name = u"mail"_s, .places = placesFor(TaskCategory::FileTransfer, settings)};
 }
 
-bool isSmall(const IJT &job)
-{
-    const QString path = job.getActiveFileName();
-    struct stat file;
-    return KnownMounts::mountOf(folderOf(path)).isLocal && ::lstat(QFile::encodeName(path), &file) == 0 &&
-           S_ISREG(file.st_mode) && file.st_size <= mostOfSmallJob;
-}
-
-Needs oneOf(const Need &places, const IJT *largeJob)
-{
-    if (!largeJob)
-        return {places};
-    const QString name = places.name + " for large jobs of owner "_L1 + largeJob->getFileOwner();
-    return {places, {.name = name, .places = std::max(1, places.places - 1), .isOfJob = true}};
-}
-
 // What all jobs of an element need comes first: it is asked only once for them.
 Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, const SettingsValues &settings)
 {
@@ -134,14 +138,17 @@ Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, cons
     Needs needs{category == TaskCategory::Packing || !route.isEmpty() ? threadForLongJob() : threadForJob()};
     if (route.isEmpty())
         needs << slot;
-    needs << tool.needs(flow.getFlowObject(job.getActiveAction().elementId()), &job);
+    const Needs ofTool = tool.needs(flow.getFlowObject(job.getActiveAction().elementId()), &job);
+    needs << ofTool;
     needs << InHand::needs(InHand::keyOf(job));
     if (!route.isEmpty())
         needs << Need{.name = "copy "_L1 + route, .places = copiesOfOneRoute, .isOfJob = true};
-    if (placesForOthers(category) == 0 || isSmall(job))
+    if (placesForOthers(category) == 0 || isSmall(job, tool))
         return needs;
     const Need amongLarge{.name = slot.name + " beside small jobs"_L1, .places = slot.places - 1, .isOfJob = true};
-    needs << oneOf(amongLarge, &job);
+    needs << amongLarge << shareOfOwner(amongLarge, job);
+    for (const Need &places : ofTool)
+        needs << shareOfOwner(places, job);
     if (category == TaskCategory::Packing)
         needs << placeForLargePacking(settings);
     return needs;

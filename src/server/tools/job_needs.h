@@ -11,15 +11,6 @@ ZECore::Need slotFor(ZECore::TaskCategory, const SettingsValues &, const QString
 // leave some to files.
 ZECore::Need placeForMail(const SettingsValues &);
 
-// Files of more bytes keep their places for minutes or hours.
-constexpr qint64 mostOfSmallJob = 100 << 20;
-
-// No share is asked and no folder is searched, so what is there counts as large.
-bool isSmall(const ZECore::IJT &);
-
-// One of several places, for a job that is small when no ticket is given. The large jobs of one owner leave a place to others.
-ZECore::Needs oneOf(const ZECore::Need &places, const ZECore::IJT *largeJob);
-
 // All that has to be free before the job's next action can begin. No share is asked.
 ZECore::Needs needsOf(const ZECore::IJT &, const ZECore::Flow &, const IDawnlitPlugin &tool, const SettingsValues &);
 

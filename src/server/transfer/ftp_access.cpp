@@ -5,7 +5,6 @@
 #include "corekit/log/silent_log.h"
 #include "env/xml_key.h"
 #include "server/settings/settings_values.h"
-#include "server/tools/job_needs.h"
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -41,10 +40,10 @@ FtpAccess ftpAccessOf(const FlowObject &element, const SettingsValues &settings,
             .silentSites = &silentSites};
 }
 
-Needs needsOfFtp(const FlowObject &element, const IJT *ticket, bool isLarge)
+Needs needsOfFtp(const FlowObject &element, const IJT *ticket)
 {
     const QString server = element.getFieldAsString(XMLKey::FTPSERVER, ticket);
-    return server.isEmpty() ? Needs() : oneOf(ftpConnectionTo(server), isLarge ? ticket : nullptr);
+    return server.isEmpty() ? Needs() : Needs{ftpConnectionTo(server)};
 }
 
 bool logInForJob(FtpManager &server, const FtpAccess &access, FtpDirection direction, ILogInterface &log)

@@ -12,8 +12,8 @@ struct SettingsValues;
 ZECore::FtpAccess ftpAccessOf(const ZECore::FlowObject &element, const SettingsValues &, ZECore::SilentSites &,
                               const ZECore::IJT * = nullptr, ZECore::ILogInterface * = nullptr);
 
-// One of the connections that the element's server gets at once. Only jobs can be large.
-ZECore::Needs needsOfFtp(const ZECore::FlowObject &element, const ZECore::IJT *, bool isLarge);
+// One of the connections that the element's server gets at once.
+ZECore::Needs needsOfFtp(const ZECore::FlowObject &element, const ZECore::IJT *);
 
 // Logs in for a job. A failure goes to the job's log, unless the client was aborted.
 [[nodiscard]] bool logInForJob(ZECore::FtpManager &, const ZECore::FtpAccess &, ZECore::FtpDirection, ZECore::ILogInterface &);

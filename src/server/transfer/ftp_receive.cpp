@@ -1,7 +1,6 @@
 #include "server/transfer/ftp_receive.h"
 
 #include "server/settings/ostrel_settings.h"
-#include "server/tools/job_needs.h"
 #include "server/transfer/ftp_access.h"
 #include "server/transfer/ftp_download.h"
 
@@ -16,9 +15,14 @@ FTPReceive::FTPReceive(const OstrelSettings &settings, SilentSites &silentSites,
 
 Needs FTPReceive::needs(const FlowObject &element, const IJT *ticket) const
 {
-    const auto folder = ticket ? m_findFolder(ticket->getFlowId(), element.getId()) : nullptr;
-    const bool isLarge = folder && folder->getItemSize(ticket->getActiveFileName()).value_or(0) > mostOfSmallJob;
-    return needsOfFtp(element, ticket, isLarge);
+    return needsOfFtp(element, ticket);
+}
+
+// A size that the server doesn't tell counts as small.
+std::optional<qint64> FTPReceive::remoteSizeOf(const IJT &job) const
+{
+    const auto folder = m_findFolder(job.getFlowId(), job.getActiveAction().elementId());
+    return folder ? folder->getItemSize(job.getActiveFileName()).value_or(0) : 0;
 }
 
 // The result is always Finalize: until the item is fetched there is no job that could fail, and the next scan finds the item

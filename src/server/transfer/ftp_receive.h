@@ -15,6 +15,7 @@ public:
     using FindFolder = std::function<std::shared_ptr<ZECore::FtpWatchFolder>(const QString &flowId, const QString &elementId)>;
     FTPReceive(const OstrelSettings &, ZECore::SilentSites &, FindFolder);
     ZECore::Needs needs(const ZECore::FlowObject &element, const ZECore::IJT *) const override;
+    std::optional<qint64> remoteSizeOf(const ZECore::IJT &) const override;
     bool readsJob(const ZECore::JobRun &) const override { return false; }
 
 protected:

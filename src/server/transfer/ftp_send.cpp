@@ -4,7 +4,6 @@
 #include "corekit/variables/variable_manager.h"
 #include "env/xml_key.h"
 #include "server/settings/ostrel_settings.h"
-#include "server/tools/job_needs.h"
 #include "server/transfer/ftp_access.h"
 #include "server/transfer/ftp_upload.h"
 #include "server/transfer/sent_job.h"
@@ -36,7 +35,7 @@ FTPSend::FTPSend(const OstrelSettings &settings, SilentSites &silentSites)
 
 Needs FTPSend::needs(const FlowObject &element, const IJT *ticket) const
 {
-    return needsOfFtp(element, ticket, ticket && !isSmall(*ticket));
+    return needsOfFtp(element, ticket);
 }
 
 JobResult FTPSend::executeJobImpl(JobRun &run)

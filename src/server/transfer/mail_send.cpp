@@ -120,9 +120,9 @@ MailSend::MailSend(const OstrelSettings &settings, SilentSites &silentSites)
 {
 }
 
-Needs MailSend::needs(const FlowObject &, const IJT *ticket) const
+Needs MailSend::needs(const FlowObject &, const IJT *) const
 {
-    return oneOf(placeForMail(*m_settings.values()), ticket && !isSmall(*ticket) ? ticket : nullptr);
+    return {placeForMail(*m_settings.values())};
 }
 
 JobResult MailSend::executeJobImpl(JobRun &run)

@@ -17,6 +17,7 @@
 #include "server/tools/job_needs.h"
 #include "server/tools/uncompress.h"
 #include "server/tools/xslt_transform.h"
+#include "server/transfer/ftp_receive.h"
 #include "server/transfer/ftp_send.h"
 #include "server/watch/silent_sites.h"
 #include "support/files.h"
@@ -516,14 +517,29 @@ TEST(JobNeeds, LargeJobsOfOneOwnerLeaveAConnectionOfTheirSiteToOthers)
     setFields(element, {{"FTPServer", "press.example"}});
     std::vector<Lease> places;
     const auto begins = [&](const char *file) {
-        const IJT job = IJT::createIJT(dir.filePath(file), "1", "Flow");
-        return bool(places.emplace_back(Capacity::instance().take(send.needs(element, &job))));
+        IJT job = IJT::createIJT(dir.filePath(file), "1", "Flow");
+        job.setNextAction(element.getId(), element.getId(), element.getType());
+        return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), send, *settings.values()))));
     };
     EXPECT_TRUE(begins("film.mov"));
     EXPECT_FALSE(begins("film.mov"));
     EXPECT_TRUE(begins("proof.pdf"));
     EXPECT_FALSE(begins("proof.pdf"));
     setMostFtpConnections(0);
+}
+
+// Their paths are those on the site.
+TEST(JobNeeds, SmallDownloadsGetThePlacesForSmallJobs)
+{
+    const OstrelSettings settings;
+    SilentSites sites;
+    const FTPReceive receive(settings, sites, [](const QString &, const QString &) { return nullptr; });
+    FlowMaker maker("1", "Flow");
+    const IJT job = IJT::createIJT("/in/proof.pdf", "1", "Flow");
+    std::vector<Lease> places;
+    while (Lease place = Capacity::instance().take(needsOf(job, maker.flow(), receive, *settings.values())))
+        places.push_back(std::move(place));
+    EXPECT_EQ(places.size(), slotFor(TaskCategory::FileTransfer, *settings.values()).places);
 }
 
 TEST(JobNeeds, MailsLeaveATransferToFiles)
