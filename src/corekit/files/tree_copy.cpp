@@ -1,5 +1,6 @@
 #include "corekit/files/tree_copy.h"
 
+#include "corekit/files/disk_room.h"
 #include "corekit/files/extent.h"
 #include "corekit/files/leftovers.h"
 #include "platform/files.h"
@@ -257,8 +258,9 @@ bool TreeCopy::hasRoom(int target)
     // Some shares tell nothing. That is no reason to stop.
     if (m_hasRoom || ::fstatvfs(target, &space) != 0 || space.f_blocks == 0)
         return true;
-    const auto free = quint64(space.f_bavail) * space.f_frsize;
-    m_hasRoom = free >= quint64(Extent::of(m_source).value_or(Extent()).bytes);
+    const qint64 room = m_leaves == Leaves::RoomForFlows ? DiskRoom::in(u"/proc/self/fd/%1"_s.arg(target))
+                                                         : qint64(space.f_bavail * space.f_frsize);
+    m_hasRoom = room >= Extent::of(m_source).value_or(Extent()).bytes;
     errno = ENOSPC;
     return m_hasRoom;
 }

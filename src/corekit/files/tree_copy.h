@@ -16,6 +16,11 @@ namespace ZECore {
 class TreeCopy
 {
 public:
+    // A copy may fill its disk, or leave the flows what they need to go on; see DiskRoom.
+    enum class Leaves { Nothing, RoomForFlows };
+
+    explicit TreeCopy(Leaves leaves = Leaves::Nothing) : m_leaves(leaves) {}
+
     // Both are names as they are on disk, and `to` must not exist. A failure removes what was made. It fails at once when the
     // target has too little space.
     [[nodiscard]] bool copy(const QByteArray &from, const QByteArray &to);
@@ -44,6 +49,7 @@ private:
     bool hasRoom(int target);
     bool fail(const Item &item, int error);
 
+    const Leaves m_leaves;
     QByteArray m_source;
     bool m_hasRoom = false;
     int m_level = 0;

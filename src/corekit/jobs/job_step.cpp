@@ -2,7 +2,6 @@
 
 #include "corekit/base/lease.h"
 #include "corekit/files/apple_double.h"
-#include "corekit/files/disk_room.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
@@ -329,9 +328,6 @@ bool JobStep::stageCopy(Item &item, const QString &companion)
     const QString staged = StepWork::stagedPath(folderOf(target), item.ticket.getJobId());
     const QString stagedCompanion = companion.isEmpty() ? QString() : AppleDouble::companionOf(staged);
     const Extent before = Extent::of(item.sourceOnDisk).value_or(Extent());
-    // Otherwise one large file stops all flows.
-    if (before.bytes > DiskRoom::in(folderOf(target)))
-        return refuse(Failure::NoSpace);
     item.isStaged = true;
     m_bringsNewContent = true;
     if (!copyTo(item.sourceOnDisk, staged))
@@ -359,7 +355,8 @@ bool JobStep::copyTo(const QByteArray &source, const QString &staged)
 {
     // A step that was killed may have left one.
     (void)FileHandler::remove(staged);
-    TreeCopy copy;
+    // Otherwise one large file stops all flows.
+    TreeCopy copy(TreeCopy::Leaves::RoomForFlows);
     if (copy.copy(source, staged))
         return true;
     log_debug("Failed to copy "_L1 + copy.problem(), "JobStep::commit");

@@ -18,6 +18,7 @@
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
+#include <linux/fs.h>
 #include <sys/syscall.h>
 
 #include <QDir>
@@ -145,14 +146,15 @@ TEST_F(JobSteps, AStepThatFailsChangesNothing)
         EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable);
     }
     EXPECT_EQ(list("in").size(), 1);
-    {
+    std::thread([&] {
+        refuseCall(SYS_ioctl, 1, int(FICLONE), EOPNOTSUPP); // Copies that share their blocks take no space.
         const DiskShortage shortage;
         JobClaim claim = FileManager::instance().claim(job.getJobId());
         JobStep step(claim);
         step.putJob(job.getActiveFileName(), path("out"), {}, {}, JobStep::Take::Copy);
         EXPECT_FALSE(step.commit(Logging::instance()));
         EXPECT_EQ(step.failure(), JobStep::Failure::NoSpace);
-    }
+    }).join();
 
     ASSERT_TRUE(QDir().rename(path("tickets"), path("lost")));
     {
