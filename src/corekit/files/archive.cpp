@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/files/path_text.h"
 #include "corekit/files/unpacking.h"
 #include "corekit/files/utf8_locale.h"
 #include "corekit/text/name_text.h"
@@ -36,7 +37,7 @@ class ZipWriter
 {
 public:
     ZipWriter(const QString &path, const QString &password, int level, const std::stop_token &stop)
-        : m_writer(archive_write_new(), archive_write_free), m_stop(stop)
+        : m_writer(archive_write_new(), archive_write_free), m_stop(stop), m_room(folderOf(path))
     {
         archive_write_set_format_zip(m_writer.get());
         m_isGood = archive_write_set_options(m_writer.get(), optionsFor(password, level)) == ARCHIVE_OK;
@@ -78,7 +79,7 @@ public:
 
     ArchiveResult finish()
     {
-        const auto lacksSpace = [&] { return platform::meansNoSpace(archive_errno(m_writer.get())); };
+        const auto lacksSpace = [&] { return !m_hasRoom || platform::meansNoSpace(archive_errno(m_writer.get())); };
         ArchiveResult result{.isDone = m_isGood, .lacksSpace = !m_isGood && lacksSpace()};
         if (archive_write_close(m_writer.get()) != ARCHIVE_OK)
             result = {.isDone = false, .lacksSpace = result.lacksSpace || lacksSpace()};
@@ -118,7 +119,8 @@ private:
             bytesLeft -= piece.size();
             if (piece.isEmpty())
                 break;
-            m_isGood = !m_stop.stop_requested() && bytesLeft >= 0 &&
+            m_hasRoom = m_room.take(piece.size());
+            m_isGood = m_hasRoom && !m_stop.stop_requested() && bytesLeft >= 0 &&
                        archive_write_data(m_writer.get(), piece.constData(), size_t(piece.size())) == piece.size();
         }
         m_isGood = m_isGood && bytesLeft == 0;
@@ -126,6 +128,8 @@ private:
 
     const std::unique_ptr<::archive, decltype(&archive_write_free)> m_writer;
     const std::stop_token m_stop;
+    DiskRoom m_room;
+    bool m_hasRoom = true;
     bool m_isGood = false;
 };
 

@@ -1,6 +1,7 @@
 #include "corekit/files/apple_double.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
+#include "support/disk_shortage.h"
 #include "support/files.h"
 
 #include <gtest/gtest.h>
@@ -161,6 +162,10 @@ TEST(ZipHelper, WhatCannotBePackedWholeGivesNoArchive)
     EXPECT_EQ(FileHandler::getFileCount(dir.filePath("out")), 1) << "no name is passed over";
     ASSERT_EQ(::mkfifo(QFile::encodeName(dir.filePath("job/pipe")), 0600), 0);
     EXPECT_FALSE(ZipHelper::compressItem(dir.filePath("job"), dir.filePath("b.zip")));
+    {
+        const DiskShortage shortage;
+        EXPECT_TRUE(ZipHelper::compressItem(dir.filePath("a.zip"), dir.filePath("b.zip")).lacksSpace);
+    }
     EXPECT_EQ(QDir(dir.path()).entryList(QDir::Files | QDir::Hidden), QStringList{"a.zip"});
     FileHandler::cleanupFolder(dir.path());
 }
