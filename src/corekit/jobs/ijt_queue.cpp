@@ -53,20 +53,28 @@ void IJTQueue::addFlowIJT(const QString &flowId)
     m_flows.try_emplace(flowId);
 }
 
+// Other flows may have many thousands of jobs, so only those of this one are looked through.
 bool IJTQueue::clearFlowIJT(const QString &flowId)
 {
     const std::lock_guard lock(m_mutex);
-    bool wasWaiting = false;
-    m_jobs.removeIf([&](const auto &entry) {
-        const WaitingJob &job = entry.value();
-        if (job.ticket.getFlowId() != flowId)
-            return false;
-        wasWaiting |= job.state != State::Held;
-        m_resting.erase({job.restsUntil, entry.key()});
-        return true;
+    const auto flow = m_flows.find(flowId);
+    if (flow == m_flows.end())
+        return false;
+    QStringList waiting;
+    for (const auto &[key, element] : flow->second.elements) {
+        for (const auto &[name, line] : element.lines)
+            std::ranges::transform(line.jobs, std::back_inserter(waiting), &Place::jobId);
+    }
+    std::erase_if(m_resting, [&](const auto &rest) {
+        const bool isOfFlow = m_jobs.value(rest.second).ticket.getFlowId() == flowId;
+        if (isOfFlow)
+            waiting << rest.second;
+        return isOfFlow;
     });
-    m_flows.erase(flowId);
-    return wasWaiting;
+    for (const QString &jobId : waiting + flow->second.held.values())
+        m_jobs.remove(jobId);
+    m_flows.erase(flow);
+    return !waiting.isEmpty();
 }
 
 IJTQueue::ElementKey IJTQueue::elementOf(const IJT &ticket)

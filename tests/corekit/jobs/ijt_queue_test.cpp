@@ -187,6 +187,23 @@ TEST_F(IJTQueues, AJobThatSomebodyElseHasClaimedWaitsForThat)
     EXPECT_TRUE(waitFor([&] { return startAll() == QStringList{job.getJobId()}; }));
 }
 
+TEST_F(IJTQueues, AFlowThatStopsTakesItsJobsAlong)
+{
+    m_queue.addFlowIJT("2");
+    const IJT inLine = addJob("1");
+    const IJT resting = addJob("1");
+    const IJT held = addJob("1");
+    const IJT ofOther = addJob("1", 0, "2");
+    const JobClaim claim = FileManager::instance().claim(resting.getJobId());
+    EXPECT_FALSE(m_queue.start(resting));
+    m_queue.addHeldIJT(held);
+    EXPECT_TRUE(m_queue.clearFlowIJT("1"));
+    for (const IJT &job : {inLine, resting, held})
+        EXPECT_FALSE(m_queue.has(job.getJobId()));
+    EXPECT_EQ(startAll(), QStringList{ofOther.getJobId()});
+    EXPECT_TRUE(m_queue.isEmpty());
+}
+
 // Its user has deleted its file days ago, while its element was on hold.
 TEST_F(IJTQueues, AJobWhoseTicketIsGoneDoesNotRun)
 {
