@@ -33,7 +33,7 @@ std::optional<Target> TargetNames::find()
         return target;
     const DeliveredJob earlier = DeliveredJob::recordOf(placeOf(target->path));
     // A file replaces any other. But a folder may hold what others have put there.
-    if (rule == XMLValues::OVERWRITE && (m_isFolder ? isStill(earlier, target->path) : isNoFolder(target->path))) {
+    if (rule == XMLValues::OVERWRITE && (m_isFolder ? isStill(earlier, target->path) : isFolderThere(target->path) == false)) {
         // A small corrected job overtakes the large one that it corrects.
         target->isOutdated = earlier.arrival > m_run.ticket().getArrivalStamp() && isStill(earlier, target->path);
         target->warning =
@@ -129,7 +129,7 @@ std::optional<bool> TargetNames::isTaken(const QString &path)
     const bool doesNotMatter = !m_isFolder && mayReplace() && m_server.wasRefused();
     if (!isSameKindThere)
         return doesNotMatter ? std::optional(false) : std::nullopt;
-    return *isSameKindThere || (m_isFolder ? m_server.isFileExists(path) : m_server.isDirExists(path));
+    return *isSameKindThere || (m_isFolder ? m_server.isFileExists(path) : isFolderThere(path) == true);
 }
 
 std::optional<bool> TargetNames::isThere(const QString &path)
@@ -141,13 +141,14 @@ std::optional<bool> TargetNames::isThere(const QString &path)
     return failed ? std::nullopt : std::optional(isFound);
 }
 
-// For a path that is taken. Some servers tell the size of a folder, too, so only this question shows it.
-bool TargetNames::isNoFolder(const QString &path)
+// For a file that wants the name. Some servers tell the size of a folder, too, so only this question shows it. Others, such as
+// those in printers, let us enter whatever we name, also the uploaded part, which is a file.
+std::optional<bool> TargetNames::isFolderThere(const QString &path)
 {
-    bool isFolder = m_server.isDirExists(path);
-    if (!isFolder && !m_server.wasRefused()) // A connection may have been lost.
-        isFolder = m_server.isDirExists(path);
-    return !isFolder && m_server.wasRefused();
+    const auto canBeEntered = [&] { return m_server.isDirExists(path); };
+    if (canBeEntered() || (!m_server.wasRefused() && canBeEntered())) // A connection may have been lost.
+        return !m_server.isDirExists(partPath());
+    return m_server.wasRefused() ? std::optional(false) : std::nullopt;
 }
 
 // False when others have put something else there since, or made something of it.

@@ -67,7 +67,7 @@ private:
     std::optional<Target> findFreeName(const QString &name, int version, const char *warning);
     std::optional<Target> lookAt(const QString &name);
     std::optional<bool> isTaken(const QString &path);
-    bool isNoFolder(const QString &path);
+    std::optional<bool> isFolderThere(const QString &path);
     bool isStill(const ZECore::DeliveredJob &earlier, const QString &path);
     std::optional<quint64> fingerprintOfFolder(const QString &path);
 

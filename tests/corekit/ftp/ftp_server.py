@@ -1,9 +1,10 @@
-"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [old] [windows] [falters] [impatient] [cuts] [full] [counts]
+"""A small FTP server on loopback for the tests: ftp_server.py FOLDER [option ...]
 
 FOLDER is its root; "anna" with the password "secret" lands in /home/anna. With "old" it knows no MLSD and no EPSV.
 With "falters" it breaks off at the first PASV, and with "impatient" after three idle seconds. With "windows" it does not tell
 upper from lower case in the last part of a path. With "cuts" it lists only the first entry of a folder, and says so. With
 "full" it has no place for the first login. With "counts" the file "listings" in FOLDER grows by a byte with each listing.
+With "agrees" any folder can be entered, whether it is there or not.
 The folder "without end" is listed again and again. Prints its port and serves until its input ends.
 """
 import os
@@ -84,7 +85,8 @@ class Session(socketserver.StreamRequestHandler):
         if path.endswith(b"breaks off") and path not in BROKEN_OFF:  # the first time
             BROKEN_OFF.add(path)
             return self.connection.shutdown(socket.SHUT_RDWR)
-        os.listdir(self.disk(path))
+        if "agrees" not in sys.argv[2:]:
+            os.listdir(self.disk(path))
         self.folder = self.place(path)
         self.reply("250 there")
 

@@ -222,6 +222,18 @@ TEST_F(Sending, NoFolderIsReplacedThatTheFtpServerListsOnlyInPart)
     EXPECT_TRUE(waitFor([&] { return remote() == wanted; })) << remote().join('|');
 }
 
+TEST_F(Sending, AServerThatAcceptsAnyFolderGetsItsFiles)
+{
+    const TestServer server("ftp/ftp_server.py", {m_remote.path(), "agrees"});
+    for (const char *rule : {"Overwrite", "Add version number"})
+        addFlow(rule, "FTPSend", ftp({{"FTPPort", QString::number(server.port)}, {"DuplicateLogic", rule}}), Behind::Folders);
+    writeFile(in("Overwrite") + "/a.pdf", "ours");
+    writeFile(in("Add version number") + "/b.pdf", "ours");
+    start();
+    const QStringList wanted{"home/anna/a.pdf", "home/anna/b.pdf"};
+    EXPECT_TRUE(waitFor([&] { return remote() == wanted; })) << remote().join('|');
+}
+
 TEST_F(Sending, MailsTellOfTheJobAndBringIt)
 {
     addFlow("Plain", "MailSend",
