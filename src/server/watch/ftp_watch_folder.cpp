@@ -214,7 +214,8 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
         if (!isDone)
             return false;
     }
-    if (m_cleanUpFromLevel && level > *m_cleanUpFromLevel && entries.isEmpty() && !found.isLookingAtOthers)
+    const bool isEmpty = entries.isEmpty() && !server.isListingCut();
+    if (m_cleanUpFromLevel && level > *m_cleanUpFromLevel && isEmpty && !found.isLookingAtOthers)
         removeEmpty(server, folder, found);
     return true;
 }

@@ -8,6 +8,7 @@ With "agrees" any folder can be entered, whether it is there or not.
 The folder "without end" is listed again and again. Prints its port and serves until its input ends.
 """
 import os
+import shutil
 import socket
 import socketserver
 import sys
@@ -239,7 +240,10 @@ class Session(socketserver.StreamRequestHandler):
         self.reply("257 made")
 
     def do_RMD(self, path):
-        os.rmdir(self.disk(path))
+        if path.endswith(b"careless"):  # some servers take the content along
+            shutil.rmtree(self.disk(path))
+        else:
+            os.rmdir(self.disk(path))
         self.reply("250 gone")
 
     def do_RNFR(self, path):

@@ -164,6 +164,7 @@ TEST_F(FtpWatchFolderTest, AnEmptyFolderIsRemovedOnlyAfterAWhile)
     folder.allowCleanUp(true, 1, emptyFor);
     const QDir site(root.path() + "/home/anna/in");
     ASSERT_TRUE(site.mkpath("New folder"));
+    write("careless/Logo\a"); // We can't ask for such a name.
     nextPaths();
     ASSERT_TRUE(QDir(site).rename("New folder", "acme"));
     nextPaths();
@@ -175,6 +176,7 @@ TEST_F(FtpWatchFolderTest, AnEmptyFolderIsRemovedOnlyAfterAWhile)
         nextPaths();
         return !exists("New folder");
     }));
+    EXPECT_TRUE(exists("careless/Logo\a"));
 }
 
 TEST_F(FtpWatchFolderTest, AnUploadMayPause)
