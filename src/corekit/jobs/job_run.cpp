@@ -117,9 +117,10 @@ JobStep JobRun::step()
     return JobStep(m_claim, ticket(), m_gate);
 }
 
-JobStep JobRun::stepOf(JobClaim &other)
+JobStep JobRun::within(JobStep step) const
 {
-    return JobStep(other, other.ticket(), m_gate);
+    step.m_gate = m_gate;
+    return step;
 }
 
 void JobRun::abort()

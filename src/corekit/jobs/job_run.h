@@ -90,8 +90,8 @@ public:
     // The step can't be committed once the run is closed.
     JobStep step();
 
-    // The same for a step of another job in which this run's job ends.
-    JobStep stepOf(JobClaim &other);
+    // The same for a step of other jobs, which the run's element has made or finishes along with this one.
+    JobStep within(JobStep) const;
 
     // Every blocking call of an element watches this token.
     std::stop_token stopToken() const { return m_stop.get_token(); }

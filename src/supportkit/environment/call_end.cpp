@@ -232,7 +232,7 @@ struct CallEnd
         const auto known = std::ranges::find_if_not(jobs, &CallJob::isNew);
         CallJob *const continued = known == jobs.end() ? jobs.front() : *known;
         const bool takesArrivedAlong = !continued->hasArrived() && std::ranges::any_of(jobs, &CallJob::hasArrived);
-        JobStep step = takesArrivedAlong ? m_environment.call().run->stepOf(continued->claim) : stepOf(*continued);
+        JobStep step = takesArrivedAlong ? m_environment.call().run->within(JobStep(continued->claim)) : stepOf(*continued);
         IFrameworkEntriesManager &manager = *IFrameworkEntriesManager::instance();
         QString waitingFolder;
         m_attached.clear();
@@ -363,9 +363,14 @@ struct CallEnd
 
     JobStep stepOf(CallJob &job) const
     {
+        const auto &run = m_environment.call().run;
         if (job.hasArrived())
-            return m_environment.call().run->step();
-        return job.isNew() ? JobStep(job.ticket->getFlowId(), job.ticket->getFlowName()) : JobStep(job.claim);
+            return run->step();
+        if (!job.isNew())
+            return JobStep(job.claim);
+        // When the run is given up, the script is called again for its job, and makes the new ones again.
+        JobStep step(job.ticket->getFlowId(), job.ticket->getFlowName());
+        return run ? run->within(std::move(step)) : step;
     }
 
     // Staying
