@@ -64,6 +64,7 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
         return false;
     const auto fill = [&](IJT &ticket) {
         ProblemJobInfo problem = info;
+        problem.flowId = flow.getId();
         problem.jobPath = job.getHomePath(); // A job that was taken in is retried where its users see it.
         // One that has arrived still names the connection over which it came.
         problem.connectionId = ticket.getState() == IJTState::Waiting ? ticket.getCopiedForConnection() : QString();
@@ -184,12 +185,18 @@ void ProblemJobManager::forceProcessingQueuedJobs()
     m_retry.setInterval(m_queued.isEmpty() ? usualPause : pauseWhileClaimed);
 }
 
+// The flow in which the job has failed. Tickets of earlier versions otherwise name the one from which it had come.
+static FlowPtr flowOf(const IJT &failed)
+{
+    return IFlowManager::instance()->getFlow(failed.getProblem().flowId);
+}
+
 // The folder in which the job goes on: the one in which it failed, or that of its element, which may have another one by now. The
 // former one may belong to another customer. Empty when the element has been removed, or the job came from a script's temporary
 // folder.
 static QString wayBack(const IJT &ticket)
 {
-    const FlowPtr flow = IFlowManager::instance()->getFlow(ticket.getFlowId());
+    const FlowPtr flow = flowOf(ticket);
     if (!flow)
         return {};
     const ProblemJobInfo problem = ticket.getProblem();
@@ -223,7 +230,7 @@ static void explainStay(JobClaim &claim, ILogInterface &log)
 // The element in whose folder the job lay when it failed.
 static FlowObject holderOf(const IJT &failed)
 {
-    const FlowPtr flow = IFlowManager::instance()->getFlow(failed.getFlowId());
+    const FlowPtr flow = flowOf(failed);
     return flow ? flow->getFlowObject(flow->findFolderObjectId(failed.getProblem().jobPath)) : FlowObject();
 }
 
@@ -299,7 +306,7 @@ QList<ProblemJobDetails> ProblemJobManager::getDisplayData() const
             continue;
         const ProblemJobInfo problem = ticket.getProblem();
         jobs << ProblemJobDetails{ticket.getJobId(),
-                                  ticket.getFlowId(),
+                                  problem.flowId,
                                   problem.elementId,
                                   problem.time,
                                   problem.module,

@@ -722,6 +722,13 @@ TEST_F(Intake, AProblemJobBelongsToTheFlowInWhichItHasFailed)
     ASSERT_EQ(problems.size(), 1);
     EXPECT_EQ(problems[0].flowId, "2");
 
+    // Earlier versions left the flow from which it had come in its ticket.
+    JobClaim claim = FileManager::instance().claim(problems[0].jobId);
+    IJT ticket = claim.ticket();
+    ticket.setFlowInfo("1", "Jobs");
+    ASSERT_TRUE(claim.save(ticket));
+    claim.release();
+
     // Its folder has gone to another customer since.
     const auto changed = m_flows.getFlow("2")->clone();
     setFields(changed->getFlowObject(entrance.getId()), {{"Path", path("new")}});
