@@ -121,7 +121,7 @@ bool retryItem(const QString &id)
 // Whoever asks while an answer is being made waits for that one.
 std::string Dashboard::data()
 {
-    constexpr int timesLonger = 20;
+    constexpr int timesLonger = 40;
     constexpr auto longestKept = std::chrono::seconds(3); // Problem jobs on a slow share take longer, but no processor.
     const std::lock_guard lock(m_mutex);
     const auto began = Clock::now();

@@ -7,7 +7,7 @@
 #include <string>
 
 // What is in trouble, for all designers. Each of them asks every few seconds, and there may be thousands of problem jobs. So an
-// answer serves all who ask soon after it: within twenty times as long as it took to make, which is a twentieth of a core. Any
+// answer serves all who ask soon after it: within forty times as long as it took to make, which is a fortieth of a core. Any
 // thread.
 class Dashboard
 {
