@@ -46,6 +46,9 @@ public:
         m_isGood = m_isGood && archive_write_open_filename(m_writer.get(), QFile::encodeName(path)) == ARCHIVE_OK;
     }
 
+    // For jobs: a large one would otherwise stop all flows.
+    void leaveRoomForFlows() { m_leavesRoom = true; }
+
     void add(const fs::path &item, const QString &name)
     {
         struct stat status;
@@ -119,7 +122,7 @@ private:
             bytesLeft -= piece.size();
             if (piece.isEmpty())
                 break;
-            m_hasRoom = m_room.take(piece.size());
+            m_hasRoom = !m_leavesRoom || m_room.take(piece.size());
             m_isGood = m_hasRoom && !m_stop.stop_requested() && bytesLeft >= 0 &&
                        archive_write_data(m_writer.get(), piece.constData(), size_t(piece.size())) == piece.size();
         }
@@ -129,6 +132,7 @@ private:
     const std::unique_ptr<::archive, decltype(&archive_write_free)> m_writer;
     const std::stop_token m_stop;
     DiskRoom m_room;
+    bool m_leavesRoom = false;
     bool m_hasRoom = true;
     bool m_isGood = false;
 };
@@ -155,7 +159,10 @@ ArchiveResult ZipHelper::compressItem(const QString &item, const QString &archiv
     const QString name = innerName.isEmpty() ? QFileInfo(item).fileName() : innerName;
     if (!QFileInfo::exists(item))
         return {};
-    return writeZip(archive, password, level, stop, [&](ZipWriter &writer) { writer.add(diskPath(item), name); });
+    return writeZip(archive, password, level, stop, [&](ZipWriter &writer) {
+        writer.leaveRoomForFlows();
+        writer.add(diskPath(item), name);
+    });
 }
 
 ArchiveResult ZipHelper::compressFolderContents(const QString &folder, const QString &archive, const QString &password, int level)

@@ -163,8 +163,10 @@ TEST(ZipHelper, WhatCannotBePackedWholeGivesNoArchive)
     ASSERT_EQ(::mkfifo(QFile::encodeName(dir.filePath("job/pipe")), 0600), 0);
     EXPECT_FALSE(ZipHelper::compressItem(dir.filePath("job"), dir.filePath("b.zip")));
     {
+        writeFile(dir.filePath("out/flow.xml"), "small");
         const DiskShortage shortage;
         EXPECT_TRUE(ZipHelper::compressItem(dir.filePath("a.zip"), dir.filePath("b.zip")).lacksSpace);
+        EXPECT_TRUE(ZipHelper::compressFolderContents(dir.filePath("out"), dir.filePath("job/flow.sflow")));
     }
     EXPECT_EQ(QDir(dir.path()).entryList(QDir::Files | QDir::Hidden), QStringList{"a.zip"});
     FileHandler::cleanupFolder(dir.path());
