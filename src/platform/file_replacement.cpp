@@ -5,43 +5,12 @@
 #include <QUuid>
 
 #include <cerrno>
-#include <climits>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
 
 namespace platform {
-
-namespace {
-
-// Where one of our links leads. Empty when the name is no link, or somebody else's.
-QByteArray targetOfOurLink(const ItemPlace &place)
-{
-    char target[PATH_MAX];
-    const int link = ::openat(place.folder.number(), place.name, O_PATH | O_NOFOLLOW | O_CLOEXEC);
-    const ssize_t length = ::readlinkat(link, "", target, sizeof target);
-    const bool isOurs = length > 0 && isOurLink(place.folder.number(), link);
-    if (link >= 0)
-        ::close(link);
-    return isOurs ? QByteArray(target, length) : QByteArray();
-}
-
-ItemPlace placeBehindOurLinks(QByteArray path)
-{
-    constexpr int mostLinks = 40;
-    ItemPlace place(path);
-    for (int links = 0; links < mostLinks && place.folder.isOpen(); ++links) {
-        const QByteArray target = targetOfOurLink(place);
-        if (target.isEmpty())
-            break;
-        path = target.startsWith('/') ? target : path.left(path.lastIndexOf('/') + 1) + target;
-        place = ItemPlace(path);
-    }
-    return place;
-}
-
-} // namespace
 
 FileReplacement::~FileReplacement()
 {
@@ -52,7 +21,7 @@ FileReplacement::~FileReplacement()
 // The name is the one of unfinished copies, which the server removes after a crash.
 bool FileReplacement::open(OpenMode mode)
 {
-    m_target = placeBehindOurLinks(QFile::encodeName(m_path));
+    m_target = ItemPlace::behindOurLinks(QFile::encodeName(m_path));
     if (!m_target->folder.isOpen())
         return fail();
     const int folder = m_target->folder.number();
@@ -91,7 +60,7 @@ bool FileReplacement::fail()
 
 bool openForWriting(QFile &file, QIODevice::OpenMode mode)
 {
-    const ItemPlace place = placeBehindOurLinks(QFile::encodeName(file.fileName()));
+    const ItemPlace place = ItemPlace::behindOurLinks(QFile::encodeName(file.fileName()));
     const int start = mode & QIODevice::Append ? O_APPEND : O_TRUNC;
     const int number = openDespiteLease(place.folder.number(), place.name, O_WRONLY | O_CREAT | O_NOFOLLOW | start);
     struct stat status;

@@ -251,6 +251,43 @@ ItemPlace::ItemPlace(const QByteArray &path)
 
 ItemPlace::ItemPlace(const QString &path) : ItemPlace(QFile::encodeName(path)) {}
 
+// Where one of our links leads. Empty when the name is no link, or somebody else's.
+static QByteArray targetOfOurLink(const ItemPlace &place)
+{
+    char target[PATH_MAX];
+    const int link = ::openat(place.folder.number(), place.name, O_PATH | O_NOFOLLOW | O_CLOEXEC);
+    const ssize_t length = ::readlinkat(link, "", target, sizeof target);
+    const bool isOurs = length > 0 && isOurLink(place.folder.number(), link);
+    if (link >= 0)
+        ::close(link);
+    return isOurs ? QByteArray(target, length) : QByteArray();
+}
+
+ItemPlace ItemPlace::behindOurLinks(QByteArray path)
+{
+    ItemPlace place(path);
+    for (int links = 0; links < mostLinks && place.folder.isOpen(); ++links) {
+        const QByteArray target = targetOfOurLink(place);
+        if (target.isEmpty())
+            break;
+        path = target.startsWith('/') ? target : path.left(path.lastIndexOf('/') + 1) + target;
+        place = ItemPlace(path);
+    }
+    return place;
+}
+
+bool isOursBehindTheirLink(const QByteArray &path, int file)
+{
+    struct stat status;
+    struct statfs system;
+    if (::fstat(file, &status) != 0 || status.st_uid != ::geteuid() || ::fstatfs(file, &system) != 0 || isShare(system))
+        return false;
+    const ItemPlace place = ItemPlace::behindOurLinks(path);
+    struct stat found;
+    return ::fstatat(place.folder.number(), place.name, &found, AT_SYMLINK_NOFOLLOW) != 0 || found.st_dev != status.st_dev ||
+           found.st_ino != status.st_ino;
+}
+
 FolderHandle makeFolder(const QString &path)
 {
     const QFileInfo item(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));

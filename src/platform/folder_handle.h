@@ -60,9 +60,16 @@ struct ItemPlace
     explicit ItemPlace(const QByteArray &path);
     explicit ItemPlace(const QString &path);
 
+    // Where the item itself lies when its name is a link for which isOurLink() holds. Any other link is the item.
+    static ItemPlace behindOurLinks(QByteArray path);
+
     FolderHandle folder;
     QByteArray name;
 };
+
+// True when the open file belongs to this process's user and lies on a disk of this machine, but the path led there through a
+// link for which isOurLink() doesn't hold. Whoever has made that may not be allowed to read the file.
+bool isOursBehindTheirLink(const QByteArray &path, int file);
 
 // Opens the folder, and makes those that are missing on the way to it. QDir::mkpath() would make them wherever somebody else's
 // link leads.

@@ -1,6 +1,7 @@
 #include "platform/regular_file.h"
 
 #include "platform/files.h"
+#include "platform/folder_handle.h"
 
 #include <cerrno>
 #include <fcntl.h>
@@ -17,7 +18,10 @@ bool RegularFile::open(OpenMode mode)
     const int item = ::open(QFile::encodeName(fileName()), O_PATH | O_CLOEXEC);
     struct stat status;
     int file = -1;
-    if (item >= 0 && ::fstat(item, &status) == 0 && S_ISREG(status.st_mode))
+    const bool isRegular = item >= 0 && ::fstat(item, &status) == 0 && S_ISREG(status.st_mode);
+    if (isRegular && isOursBehindTheirLink(QFile::encodeName(fileName()), item))
+        errno = ELOOP;
+    else if (isRegular)
         file = openDespiteLease(AT_FDCWD, "/proc/self/fd/" + QByteArray::number(item), O_RDONLY);
     else if (item >= 0)
         errno = EINVAL;

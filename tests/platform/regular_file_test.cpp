@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QTemporaryDir>
 
 #include <csignal>
@@ -12,16 +13,24 @@
 
 using namespace platform;
 
-TEST(RegularFile, OpensNothingThatCouldKeepTheReaderWaiting)
+TEST(RegularFile, OpensNothingThatCouldWaitOrThatAStrangersLinkLeadsTo)
 {
     const QTemporaryDir dir;
     writeFile(dir.filePath("file"), "content");
     ASSERT_EQ(::mkfifo(QFile::encodeName(dir.filePath("pipe")), 0600), 0);
     ASSERT_TRUE(QFile::link("file", dir.filePath("link")) && QFile::link("pipe", dir.filePath("link to pipe")));
-    const std::pair<QString, bool> cases[] = {{dir.filePath("file"), true},  {dir.filePath("link"), true},
-                                              {dir.filePath("pipe"), false}, {dir.filePath("link to pipe"), false},
-                                              {"/dev/ptmx", false},          {dir.path(), false},
-                                              {"/proc/self/stat", true},     {dir.filePath("missing"), false}};
+    // Anybody could have put that one there.
+    ASSERT_TRUE(QDir(dir.path()).mkdir("open") && ::chmod(QFile::encodeName(dir.filePath("open")), 0777) == 0);
+    ASSERT_TRUE(QFile::link("../file", dir.filePath("open/link")));
+    const std::pair<QString, bool> cases[] = {{dir.filePath("file"), true},
+                                              {dir.filePath("link"), true},
+                                              {dir.filePath("open/link"), false},
+                                              {dir.filePath("pipe"), false},
+                                              {dir.filePath("link to pipe"), false},
+                                              {"/dev/ptmx", false},
+                                              {dir.path(), false},
+                                              {"/proc/self/stat", true},
+                                              {dir.filePath("missing"), false}};
     for (const auto &[path, isOpened] : cases) {
         RegularFile file(path);
         EXPECT_EQ(file.open(QIODevice::ReadOnly), isOpened) << path;
