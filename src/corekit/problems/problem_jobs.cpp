@@ -135,15 +135,18 @@ static QString renamedFileOf(const IJT &ticket, const QMultiHash<QString, QStrin
     return file == withoutPrefix.end() ? QString() : *file;
 }
 
-// A job may have failed because of its name, and people put that right where it lies. No folder reports it there, so its ticket
-// learns the new name here.
-void ProblemJobManager::followRenamedJobs() const
+// The failed jobs whose files are there. A job may have failed because of its name, and people put that right where it lies. No
+// folder reports it there, so its ticket learns the new name here.
+static QList<IJT> presentJobs()
 {
     FileManager &jobs = FileManager::instance();
+    QList<IJT> present;
     QHash<QString, QMultiHash<QString, QString>> filesByFolder;
     for (const IJT &ticket : TicketStore::instance().failed()) {
-        if (!jobs.hasVanished(ticket))
+        if (!jobs.hasVanished(ticket)) {
+            present << ticket;
             continue;
+        }
         const QString folder = folderOf(ticket.getActiveFileName());
         if (!filesByFolder.contains(folder))
             filesByFolder.insert(folder, jobFilesIn(folder));
@@ -160,13 +163,15 @@ void ProblemJobManager::followRenamedJobs() const
         problem.jobPath = folderOf(problem.jobPath) + u'/' + fileNameOf(path);
         renamed.setProblem(problem);
         if (!claim.save(renamed))
-            log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "ProblemJobManager::followRenamedJobs");
+            log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "ProblemJobManager");
+        present << renamed;
     }
+    return present;
 }
 
 void ProblemJobManager::forceProcessingQueuedJobs()
 {
-    followRenamedJobs();
+    (void)presentJobs(); // They go on under the names that people have given them.
     QStringList queued;
     {
         const std::lock_guard lock(m_mutex);
@@ -294,16 +299,13 @@ bool ProblemJobManager::sendBack(const QString &jobId)
 
 QList<ProblemJobDetails> ProblemJobManager::getDisplayData() const
 {
-    followRenamedJobs();
     QSet<QString> queued;
     {
         const std::lock_guard lock(m_mutex);
         queued = m_queued;
     }
     QList<ProblemJobDetails> jobs;
-    for (const IJT &ticket : TicketStore::instance().failed()) {
-        if (FileManager::instance().hasVanished(ticket))
-            continue;
+    for (const IJT &ticket : presentJobs()) {
         const ProblemJobInfo problem = ticket.getProblem();
         jobs << ProblemJobDetails{ticket.getJobId(),
                                   problem.flowId,

@@ -55,7 +55,6 @@ public:
 
 private:
     ProblemJobManager();
-    void followRenamedJobs() const;
     bool sendBack(const QString &jobId);
 
     mutable std::mutex m_mutex;
