@@ -18,6 +18,9 @@
 
 namespace {
 
+// Enough for all but the stack of a new thread, which takes 8 MB.
+constexpr qint64 lessThanStack = 8'000'000;
+
 qint64 addressSpaceOf(qint64 process)
 {
     QFile file(QStringLiteral("/proc/%1/statm").arg(process));
@@ -51,8 +54,6 @@ TEST(Limits, JobsGoOnWhenTheSystemHasThreadsAgain)
     dropJobs(path("in"), 0, 1);
     ASSERT_TRUE(waitFor([&] { return filesIn(path("out")).size() == 1 && server.answers(); }));
 
-    // Enough for all but the stack of a new thread.
-    constexpr qint64 lessThanStack = 6 << 20;
     limitAddressSpace(server.processId(), rlim_t(addressSpaceOf(server.processId()) + lessThanStack));
     dropJobs(path("in"), 1, 30);
     EXPECT_TRUE(waitFor([&] { return QDir(path("in")).entryList({"job*"}).isEmpty(); }));
@@ -66,7 +67,6 @@ TEST(Limits, AServerWithoutFurtherThreadsStopsInGoodOrder)
     ServerProcess server;
     ASSERT_TRUE(server.start());
     ASSERT_TRUE(waitFor([&] { return server.answers(); }));
-    constexpr qint64 lessThanStack = 6 << 20;
     limitAddressSpace(server.processId(), rlim_t(addressSpaceOf(server.processId()) + lessThanStack));
     ASSERT_TRUE(server.stop());
     ASSERT_TRUE(server.start());
