@@ -276,16 +276,11 @@ ItemPlace ItemPlace::behindOurLinks(QByteArray path)
     return place;
 }
 
-bool isOursBehindTheirLink(const QByteArray &path, int file)
+bool isOursOnThisMachine(int file)
 {
     struct stat status;
     struct statfs system;
-    if (::fstat(file, &status) != 0 || status.st_uid != ::geteuid() || ::fstatfs(file, &system) != 0 || isShare(system))
-        return false;
-    const ItemPlace place = ItemPlace::behindOurLinks(path);
-    struct stat found;
-    return ::fstatat(place.folder.number(), place.name, &found, AT_SYMLINK_NOFOLLOW) != 0 || found.st_dev != status.st_dev ||
-           found.st_ino != status.st_ino;
+    return ::fstat(file, &status) == 0 && status.st_uid == ::geteuid() && ::fstatfs(file, &system) == 0 && !isShare(system);
 }
 
 FolderHandle makeFolder(const QString &path)

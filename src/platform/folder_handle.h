@@ -67,9 +67,9 @@ struct ItemPlace
     QByteArray name;
 };
 
-// True when the open file belongs to this process's user and lies on a disk of this machine, but the path led there through a
-// link for which isOurLink() doesn't hold. Whoever has made that may not be allowed to read the file.
-bool isOursBehindTheirLink(const QByteArray &path, int file);
+// True when the open file belongs to this process's user and lies on a disk of this machine. On shares everything may seem to be
+// ours.
+bool isOursOnThisMachine(int file);
 
 // Opens the folder, and makes those that are missing on the way to it. QDir::mkpath() would make them wherever somebody else's
 // link leads.

@@ -7,8 +7,10 @@
 #include <QTemporaryDir>
 
 #include <csignal>
+#include <cstdio>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace platform;
@@ -37,6 +39,25 @@ TEST(RegularFile, OpensNothingThatCouldWaitOrThatAStrangersLinkLeadsTo)
         EXPECT_EQ(file.readAll().isEmpty(), !isOpened) << path;
         EXPECT_EQ(contentOf(QString::fromLatin1(file.pathForLibraries())) == "missing", !isOpened) << path;
     }
+}
+
+TEST(RegularFile, IsReadWhileSomebodyReplacesIt)
+{
+    const QTemporaryDir dir;
+    const QByteArray path = QFile::encodeName(dir.filePath("file"));
+    const auto replace = [&] {
+        writeFile(dir.filePath("new"), "content");
+        std::rename(QFile::encodeName(dir.filePath("new")), path);
+    };
+    replace();
+    const std::jthread writer([&](const std::stop_token &stop) {
+        while (!stop.stop_requested())
+            replace();
+    });
+    int read = 0;
+    for (int i = 0; i < 1000; ++i)
+        read += RegularFile(dir.filePath("file")).open(QIODevice::ReadOnly);
+    EXPECT_EQ(read, 1000);
 }
 
 TEST(RegularFile, DoesNotWaitForWhoeverHoldsALeaseOnIt)
