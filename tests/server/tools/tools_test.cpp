@@ -494,6 +494,7 @@ TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorThoseOfOthers)
     EXPECT_TRUE(begins("zeros.tif", "1", "1002"));
     EXPECT_FALSE(begins("zeros.tif", "1", "1003"));
     EXPECT_TRUE(begins("small.tif", "1", "1003"));
+    EXPECT_FALSE(begins("small.tif", "1", "1003"));
 
     int large = 2;
     while (large < 200 && begins("zeros.tif", QString::number(large), "1001"))
@@ -529,7 +530,7 @@ TEST(JobNeeds, LargeJobsOfOneOwnerLeaveAConnectionOfTheirSiteToOthers)
 }
 
 // Their paths are those on the site.
-TEST(JobNeeds, SmallDownloadsGetThePlacesForSmallJobs)
+TEST(JobNeeds, SmallDownloadsCountAsSmall)
 {
     const OstrelSettings settings;
     SilentSites sites;
@@ -539,7 +540,7 @@ TEST(JobNeeds, SmallDownloadsGetThePlacesForSmallJobs)
     std::vector<Lease> places;
     while (Lease place = Capacity::instance().take(needsOf(job, maker.flow(), receive, *settings.values())))
         places.push_back(std::move(place));
-    EXPECT_EQ(places.size(), slotFor(TaskCategory::FileTransfer, *settings.values()).places);
+    EXPECT_EQ(places.size(), slotFor(TaskCategory::FileTransfer, *settings.values()).places - 1) << "one is for large jobs";
 }
 
 TEST(JobNeeds, MailsLeaveATransferToFiles)
