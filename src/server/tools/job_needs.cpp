@@ -49,7 +49,7 @@ bool isBuiltInWork(TaskCategory category)
     return category == TaskCategory::Internal || category == TaskCategory::ShortProcess;
 }
 
-// Large and small jobs leave each other a place, and the large ones of one owner another one to those of others.
+// One of the places for these kinds of work is for small jobs, and one for large jobs of another owner than the rest.
 int placesForOthers(TaskCategory category)
 {
     return category == TaskCategory::FileTransfer || category == TaskCategory::Packing ? 2 : 0;
@@ -70,8 +70,9 @@ bool isSmall(const IJT &job, const IDawnlitPlugin &tool)
 // Of several places, the large jobs of one owner leave one to others.
 Need shareOfOwner(const Need &places, const IJT &job)
 {
-    return {
-        .name = places.name + " of owner "_L1 + job.getFileOwner(), .places = std::max(1, places.places - 1), .isOfJob = true};
+    return {.name = places.name + " for large jobs of owner "_L1 + job.getFileOwner(),
+            .places = std::max(1, places.places - 1),
+            .isOfJob = true};
 }
 
 Need threadForJob()
@@ -142,15 +143,13 @@ Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, cons
     needs << InHand::needs(InHand::keyOf(job));
     if (!route.isEmpty())
         needs << Need{.name = "copy "_L1 + route, .places = copiesOfOneRoute, .isOfJob = true};
-    if (placesForOthers(category) == 0)
+    // Thousands of small jobs may wait. With a limit of their own they would lack now that, now a connection to their FTP site,
+    // so that the queue would try them all each time.
+    if (placesForOthers(category) == 0 || isSmall(job, tool))
         return needs;
-    const bool isLarge = !isSmall(job, tool);
-    const Need ofItsSize{
-        .name = slot.name + (isLarge ? " for large jobs"_L1 : " for small jobs"_L1), .places = slot.places - 1, .isOfJob = true};
-    needs << ofItsSize;
-    if (!isLarge)
-        return needs;
-    for (const Need &places : Needs{ofItsSize} + ofTool)
+    const Need amongLarge{.name = slot.name + " beside small jobs"_L1, .places = slot.places - 1, .isOfJob = true};
+    needs << amongLarge << shareOfOwner(amongLarge, job);
+    for (const Need &places : ofTool)
         needs << shareOfOwner(places, job);
     if (category == TaskCategory::Packing)
         needs << placeForLargePacking(settings);

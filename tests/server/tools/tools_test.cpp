@@ -494,7 +494,6 @@ TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorThoseOfOthers)
     EXPECT_TRUE(begins("zeros.tif", "1", "1002"));
     EXPECT_FALSE(begins("zeros.tif", "1", "1003"));
     EXPECT_TRUE(begins("small.tif", "1", "1003"));
-    EXPECT_FALSE(begins("small.tif", "1", "1003"));
 
     int large = 2;
     while (large < 200 && begins("zeros.tif", QString::number(large), "1001"))
@@ -530,7 +529,7 @@ TEST(JobNeeds, LargeJobsOfOneOwnerLeaveAConnectionOfTheirSiteToOthers)
 }
 
 // Their paths are those on the site.
-TEST(JobNeeds, SmallDownloadsCountAsSmall)
+TEST(JobNeeds, SmallDownloadsGetThePlacesForSmallJobs)
 {
     const OstrelSettings settings;
     SilentSites sites;
@@ -540,7 +539,7 @@ TEST(JobNeeds, SmallDownloadsCountAsSmall)
     std::vector<Lease> places;
     while (Lease place = Capacity::instance().take(needsOf(job, maker.flow(), receive, *settings.values())))
         places.push_back(std::move(place));
-    EXPECT_EQ(places.size(), slotFor(TaskCategory::FileTransfer, *settings.values()).places - 1) << "one is for large jobs";
+    EXPECT_EQ(places.size(), slotFor(TaskCategory::FileTransfer, *settings.values()).places);
 }
 
 TEST(JobNeeds, MailsLeaveATransferToFiles)
