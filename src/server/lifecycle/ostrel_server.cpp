@@ -331,7 +331,8 @@ bool OstrelServer::addTools()
     for (const ToolRegistry::ToolPtr &tool :
          {ToolRegistry::ToolPtr(std::make_shared<ActionDismantleJob>(m_settings)),
           ToolRegistry::ToolPtr(std::make_shared<Ostrel::FileType>()), ToolRegistry::ToolPtr(std::make_shared<Compress>()),
-          ToolRegistry::ToolPtr(std::make_shared<UnCompress>()), ToolRegistry::ToolPtr(std::make_shared<XsltTransform>()),
+          ToolRegistry::ToolPtr(std::make_shared<UnCompress>()),
+          ToolRegistry::ToolPtr(std::make_shared<XsltTransform>(m_settings)),
           ToolRegistry::ToolPtr(std::make_shared<FTPSend>(m_settings, m_silentSites)),
           ToolRegistry::ToolPtr(std::make_shared<MailSend>(m_settings, m_silentSites)),
           ToolRegistry::ToolPtr(std::make_shared<FTPReceive>(m_settings, m_silentSites, findFtpFolder))})

@@ -1,5 +1,9 @@
 #include "server/tools/xslt_file_access.h"
 
+#include "platform/mounts.h"
+#include "platform/paths.h"
+#include "server/settings/settings_values.h"
+
 #include <QDir>
 #include <QRegularExpression>
 #include <QUrl>
@@ -77,8 +81,10 @@ QSet<QString> filesNamedIn(const xsltStylesheet &stylesheet)
 
 } // namespace
 
-XsltFileAccess::XsltFileAccess(const QString &stylesheetPath)
-    : m_stylesheetFolder(QFileInfo(stylesheetPath).dir().canonicalPath())
+XsltFileAccess::XsltFileAccess(const QString &stylesheetPath, const SettingsValues &settings)
+    : m_stylesheetFolder(QFileInfo(stylesheetPath).dir().canonicalPath()),
+      m_closedFolders{platform::specialFolderPath(platform::SpecialFolder::MachineData) + u"/secrets"_s, settings.flows,
+                      settings.settings, settings.tickets}
 {
     static std::once_flag once;
     std::call_once(once, [] {
@@ -112,8 +118,13 @@ bool XsltFileAccess::mayRead(const char *address)
 {
     const QString text = QString::fromUtf8(address);
     const QFileInfo file(localPathOf(text));
-    if (file.isFile() &&
-        (!m_isRestricted || file.canonicalFilePath().startsWith(m_stylesheetFolder + u'/') || isSpeltOut(file.filePath())))
+    const QString place = file.canonicalFilePath();
+    const auto isInside = [&](const QString &folder) {
+        const QString closed = QFileInfo(folder).canonicalFilePath(); // empty while it is missing
+        return !closed.isEmpty() && platform::isWithin(place, closed);
+    };
+    const bool isAllowed = !m_isRestricted || place.startsWith(m_stylesheetFolder + u'/') || isSpeltOut(file.filePath());
+    if (file.isFile() && isAllowed && std::ranges::none_of(m_closedFolders, isInside))
         return true;
     noteRefused(file.filePath().isEmpty() ? text : file.filePath());
     return false;

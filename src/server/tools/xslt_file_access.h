@@ -7,17 +7,22 @@
 
 #include <optional>
 
+struct SettingsValues;
+
 // Decides which files libxml2 and libxslt may read on this thread while the object exists. Other users of these libraries are not
 // affected.
 //
 // The stylesheet is the flow author's own, so it may import any local file and read any whose address it spells out. The job is
 // foreign: an address that the stylesheet takes from it may only name a file in or below the stylesheet's folder, and so may that
 // of its DTD. Its own entities bring no file into its text, because that could be another customer's.
+//
+// Colleagues may have the right to write in the stylesheet's folder, but none to read the server's passwords. So nobody's
+// stylesheet reads them.
 class XsltFileAccess
 {
 public:
     // Any local file may be read at first, for the parsing of the stylesheet.
-    explicit XsltFileAccess(const QString &stylesheetPath);
+    XsltFileAccess(const QString &stylesheetPath, const SettingsValues &);
 
     ~XsltFileAccess();
     XsltFileAccess(const XsltFileAccess &) = delete;
@@ -47,6 +52,10 @@ private:
     void noteRefused(const QString &address);
 
     const QString m_stylesheetFolder;
+
+    // Those with the server's passwords and those of others.
+    const QStringList m_closedFolders;
+
     bool m_isRestricted = false;
     bool m_hasEntityFailed = false;
     const xsltStylesheet *m_stylesheet = nullptr;

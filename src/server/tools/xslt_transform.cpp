@@ -7,6 +7,7 @@
 #include "corekit/xml/xpath_stop.h"
 #include "env/xml_key.h"
 #include "platform/files.h"
+#include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
 #include "server/tools/xslt_file_access.h"
 
@@ -192,7 +193,8 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
 
 } // namespace
 
-XsltTransform::XsltTransform() : BuiltInTool("XSLTTransform", "XSLT transform", TaskCategory::ShortProcess, fewAtOnce)
+XsltTransform::XsltTransform(const OstrelSettings &settings)
+    : BuiltInTool("XSLTTransform", "XSLT transform", TaskCategory::ShortProcess, fewAtOnce), m_settings(settings)
 {
     xsltSetLoaderFunc(loadDocument);
 }
@@ -209,7 +211,7 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
         log_debug(u"Missing XSLT output file type"_s, "XsltTransform::executeJobImpl");
     const QFileInfo job(run.jobPath());
     const QString output = run.workFolder() + u"/result"_s;
-    XsltFileAccess access(*stylesheet);
+    XsltFileAccess access(*stylesheet, *m_settings.values());
     const XPathStop stop(run.stopToken());
     const auto failure = QFileInfo(*stylesheet).isFile() ? transform(run.jobPath(), *stylesheet, output, access)
                                                          : Failure{u"XSLT stylesheet '%1' does not exist"_s, *stylesheet};

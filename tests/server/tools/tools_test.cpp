@@ -160,6 +160,15 @@ const ToolCase toolCases[] = {
      {},
      "Error while applying stylesheet to file '/",
      "secret.xml"},
+    {"XsltReadsNoPasswordsOfTheServer",
+     "XSLTTransform",
+     {},
+     {{"my style%20/s.xsl", stylesheet(printing("document('../machine/secrets/login.xml')"))},
+      {"machine/secrets/login.xml", "<login>42</login>"},
+      {"in/a.xml", "<job/>"}},
+     {},
+     "Error while applying stylesheet to file '/",
+     "login.xml"},
     {"XsltRefusesInstructionsOfLaterVersions",
      "XSLTTransform",
      {},
@@ -586,7 +595,8 @@ TEST_F(StoppedRun, XsltTransformEndsHoweverLongItsStylesheetTakes)
         std::this_thread::sleep_for(std::chrono::milliseconds(100)); // so that it is at work
         run->abort();
     });
-    EXPECT_EQ(XsltTransform().executeJob(*run), JobResult::Suspend);
+    const OstrelSettings settings;
+    EXPECT_EQ(XsltTransform(settings).executeJob(*run), JobResult::Suspend);
 }
 
 // All that lies in such a folder is the bin's.
