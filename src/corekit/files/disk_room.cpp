@@ -3,6 +3,7 @@
 #include "corekit/files/path_text.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 
 #include <atomic>
@@ -19,8 +20,15 @@ constexpr fsfilcnt_t inodesKeptFree = 20'000;
 
 std::atomic<qint64> keptFree = 256 << 20;
 
-// By the id of its file system. 0 stands for all disks.
-std::atomic<unsigned long> guardedDisk = 0;
+// 0 stands for all disks.
+std::atomic<dev_t> guardedDisk = 0;
+
+// Not the id that statvfs() tells: that is 0 for many shares and all that FUSE mounts.
+dev_t diskOf(const QString &folder)
+{
+    struct stat status;
+    return ::stat(QFile::encodeName(folder), &status) == 0 ? status.st_dev : 0;
+}
 
 // All zeros when there is no answer.
 struct statvfs askDisk(const QString &folder)
@@ -36,7 +44,7 @@ struct statvfs askDisk(const QString &folder)
 void DiskRoom::keepFree(qint64 bytes, const QString &folder)
 {
     keptFree = bytes;
-    guardedDisk = askDisk(folder).f_fsid;
+    guardedDisk = diskOf(folder);
 }
 
 qint64 DiskRoom::bytesKeptFree()
@@ -51,7 +59,7 @@ qint64 DiskRoom::in(const QString &folder)
     if (disk.f_blocks == 0)
         return std::numeric_limits<qint64>::max();
     const auto free = qint64(disk.f_bavail * disk.f_frsize);
-    if (guardedDisk != 0 && disk.f_fsid != guardedDisk)
+    if (guardedDisk != 0 && diskOf(folder) != guardedDisk)
         return free;
     // Some file systems have no fixed number of inodes and report none, and a small one has fewer than we would keep free.
     if (disk.f_favail < std::min(inodesKeptFree, disk.f_files / 2))
