@@ -1,5 +1,6 @@
 #include "corekit/files/disk_room.h"
 
+#include "corekit/base/capacity.h"
 #include "corekit/files/path_text.h"
 
 #include <fcntl.h>
@@ -8,6 +9,7 @@
 
 #include <atomic>
 #include <limits>
+#include <thread>
 
 using namespace Qt::StringLiterals;
 
@@ -67,22 +69,36 @@ qint64 DiskRoom::in(const QString &folder)
     return std::max<qint64>(free - keptFree, 0);
 }
 
+qint64 DiskRoom::waitForOthers(qint64 bytes)
+{
+    constexpr auto longestWait = std::chrono::seconds(3);
+    constexpr auto pause = std::chrono::milliseconds(50);
+    if (!m_turn)
+        m_turn = Capacity::instance().take({{.name = u"last room on disk %1"_s.arg(diskOf(m_folder))}});
+    const auto until = std::chrono::steady_clock::now() + longestWait;
+    while (m_turn && in(m_folder) < bytes && std::chrono::steady_clock::now() < until)
+        std::this_thread::sleep_for(pause);
+    return in(m_folder);
+}
+
 bool DiskRoom::take(qint64 bytes)
 {
-    if (bytes > m_granted)
-        m_granted = std::min(in(m_folder), std::max(bytes, bytesBetweenQuestions));
+    if (bytes > m_granted) {
+        const qint64 room = in(m_folder);
+        m_granted = std::min(room >= bytes ? room : waitForOthers(bytes), std::max(bytes, bytesBetweenQuestions));
+    }
     if (bytes > m_granted)
         return false;
     m_granted -= bytes;
     return true;
 }
 
-bool DiskRoom::reserve(const QFileDevice &file, qint64 bytes)
+bool DiskRoom::reserve(int file, qint64 bytes)
 {
     if (bytes > in(m_folder))
         return false;
     // Not every file system can do this. There each write is checked instead, as for small files.
-    if (bytes > bytesBetweenQuestions && ::fallocate(file.handle(), FALLOC_FL_KEEP_SIZE, 0, bytes) == 0)
+    if (bytes > bytesBetweenQuestions && ::fallocate(file, FALLOC_FL_KEEP_SIZE, 0, bytes) == 0)
         m_granted = bytes;
     return true;
 }
@@ -91,7 +107,7 @@ FetchedFile::FetchedFile(const QString &path) : QFile(path), m_room(folderOf(pat
 
 bool FetchedFile::expect(qint64 bytes)
 {
-    return check(m_room.reserve(*this, bytes));
+    return check(m_room.reserve(handle(), bytes));
 }
 
 qint64 FetchedFile::writeData(const char *data, qint64 size)

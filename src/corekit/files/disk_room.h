@@ -1,5 +1,7 @@
 #pragma once
 
+#include "corekit/base/lease.h"
+
 #include <QFile>
 
 namespace ZECore {
@@ -20,17 +22,23 @@ public:
     // Counts what is written into this folder.
     explicit DiskRoom(const QString &folder) : m_folder(folder) {}
 
-    // False when there is no room for so many more bytes. Ask before each write.
+    // False when there is no room for so many more bytes. Ask before each write. Several writers may use up the room that each
+    // would have had alone. Then one of them waits here for a moment, until the others have given up.
     [[nodiscard]] bool take(qint64 bytes);
 
     // Takes all the space that the open file needs, so that whoever fetches something else meanwhile sees what is left.
-    [[nodiscard]] bool reserve(const QFileDevice &file, qint64 bytes);
+    [[nodiscard]] bool reserve(int file, qint64 bytes);
 
 private:
+    qint64 waitForOthers(qint64 bytes);
+
     const QString m_folder;
 
     // What may be written before the disk is asked again.
     qint64 m_granted = 0;
+
+    // Held by the one who waits, until it has finished.
+    Lease m_turn;
 };
 
 // A file for what others send. Writing fails when there is no room for it.

@@ -258,9 +258,12 @@ bool TreeCopy::hasRoom(int target)
     // Some shares tell nothing. That is no reason to stop.
     if (m_hasRoom || ::fstatvfs(target, &space) != 0 || space.f_blocks == 0)
         return true;
-    const qint64 room = m_leaves == Leaves::RoomForFlows ? DiskRoom::in(u"/proc/self/fd/%1"_s.arg(target))
-                                                         : qint64(space.f_bavail * space.f_frsize);
-    m_hasRoom = room >= Extent::of(m_source).value_or(Extent()).bytes;
+    const qint64 bytes = Extent::of(m_source).value_or(Extent()).bytes;
+    const QString folder = u"/proc/self/fd/%1"_s.arg(target);
+    if (m_leaves == Leaves::Nothing)
+        m_hasRoom = bytes <= qint64(space.f_bavail * space.f_frsize);
+    else // One file takes all its room at once, so that the next one doesn't count on it, too.
+        m_hasRoom = m_level == 0 ? DiskRoom(folder).reserve(target, bytes) : bytes <= DiskRoom::in(folder);
     errno = ENOSPC;
     return m_hasRoom;
 }
