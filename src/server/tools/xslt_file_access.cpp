@@ -8,6 +8,7 @@
 #include <QRegularExpression>
 #include <QUrl>
 
+#include <libxml/catalog.h>
 #include <libxml/parser.h>
 
 #include <mutex>
@@ -90,6 +91,8 @@ XsltFileAccess::XsltFileAccess(const QString &stylesheetPath, const SettingsValu
     std::call_once(once, [] {
         usualEntityLoader = xmlGetExternalEntityLoader();
         xmlSetExternalEntityLoader(loadEntity);
+        // A job may name a catalog of its own, which would give the library another file than the one that was allowed.
+        xmlCatalogSetDefaults(XML_CATA_ALLOW_NONE);
     });
     accessOfThread = this;
 }

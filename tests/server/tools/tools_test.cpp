@@ -276,6 +276,29 @@ TEST_F(ToolFlow, CompressFailsAJobWithALinkAndNamesIt)
     EXPECT_EQ(problemFiles().size(), 1);
 }
 
+TEST_F(ToolFlow, XsltGivesAJobNoFileThatItsOwnCatalogNames)
+{
+    const FlowObject tool = build("XSLTTransform");
+    setFields(tool, {{"XSLTStylesheet", server.root() + "/styles/s.xsl"}, {"FileType", "txt"}});
+    const QByteArray root = "file://" + QFile::encodeName(server.root());
+    const QByteArray allowed = root + "/styles/empty.dtd?"; // Jobs may read the file, but none has this name on disk.
+    const auto entry = [&](const char *query, const char *file) {
+        return "<system systemId='" + allowed + query + "' uri='" + root + file + "'/>";
+    };
+    writeFile(server.root() + "/styles/s.xsl", stylesheet(printing("/job")));
+    writeFile(server.root() + "/styles/empty.dtd", "");
+    writeFile(server.root() + "/other/order.txt", "42");
+    writeFile(server.root() + "/own/job.dtd", "<!ENTITY % order SYSTEM '" + allowed + "order'><!ENTITY x '%order;'>");
+    writeFile(server.root() + "/own/catalog.xml", "<catalog xmlns='urn:oasis:names:tc:entity:xmlns:xml:catalog'>" +
+                                                      entry("dtd", "/own/job.dtd") + entry("order", "/other/order.txt") +
+                                                      "</catalog>");
+    writeFile(in() + "/a.xml", "<?oasis-xml-catalog catalog='" + root + "/own/catalog.xml'?><!DOCTYPE job SYSTEM '" + allowed +
+                                   "dtd'><job>&x;</job>");
+    start();
+    expectResults({"a.txt"});
+    EXPECT_EQ(contentOf(out() + "/a.txt"), "");
+}
+
 TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArrive)
 {
     build("FileType", {{"FileType", "PDF document (*.pdf)"}});
