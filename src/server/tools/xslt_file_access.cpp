@@ -1,5 +1,6 @@
 #include "server/tools/xslt_file_access.h"
 
+#include "corekit/base/lease.h"
 #include "platform/mounts.h"
 #include "platform/paths.h"
 #include "server/settings/settings_values.h"
@@ -10,8 +11,11 @@
 
 #include <libxml/catalog.h>
 #include <libxml/parser.h>
+#include <libxml/uri.h>
 
+#include <fcntl.h>
 #include <mutex>
+#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 
@@ -122,15 +126,19 @@ bool XsltFileAccess::mayRead(const char *address)
     const QString text = QString::fromUtf8(address);
     const QFileInfo file(localPathOf(text));
     const QString place = file.canonicalFilePath();
-    const auto isInside = [&](const QString &folder) {
-        const QString closed = QFileInfo(folder).canonicalFilePath(); // empty while it is missing
-        return !closed.isEmpty() && platform::isWithin(place, closed);
-    };
     const bool isAllowed = !m_isRestricted || place.startsWith(m_stylesheetFolder + u'/') || isSpeltOut(file.filePath());
-    if (file.isFile() && isAllowed && std::ranges::none_of(m_closedFolders, isInside))
+    if (file.isFile() && isAllowed && !isInClosedFolder(place))
         return true;
     noteRefused(file.filePath().isEmpty() ? text : file.filePath());
     return false;
+}
+
+bool XsltFileAccess::isInClosedFolder(const QString &path) const
+{
+    return std::ranges::any_of(m_closedFolders, [&](const QString &folder) {
+        const QString closed = QFileInfo(folder).canonicalFilePath(); // empty while it is missing
+        return !closed.isEmpty() && platform::isWithin(path, closed);
+    });
 }
 
 void XsltFileAccess::noteRefused(const QString &address)
@@ -155,8 +163,25 @@ xmlParserInputPtr XsltFileAccess::loadEntity(const char *address, const char *id
     if (isTextOfJob)
         access->noteRefused(textOfXml(BAD_CAST address));
     const bool mayLoad = !isTextOfJob && access->mayRead(address);
-    const xmlParserInputPtr input = mayLoad ? usualEntityLoader(address, id, parser) : nullptr;
+    const xmlParserInputPtr input = mayLoad ? access->open(address, parser) : nullptr;
     access->m_hasEntityFailed |= !input && !isDtd;
+    return input;
+}
+
+// Whoever may write in the stylesheet's folder can put a link in the file's place after mayRead() has looked at it. So the file
+// is opened first, and the library reads that one.
+xmlParserInputPtr XsltFileAccess::open(const char *address, xmlParserCtxtPtr parser) const
+{
+    const int item = ::open(QFile::encodeName(localPathOf(QString::fromUtf8(address))), O_PATH | O_CLOEXEC);
+    const ZECore::Lease closing([item] { ::close(item); });
+    const QString handle = u"/proc/self/fd/%1"_s.arg(item);
+    if (!QFileInfo(handle).isFile() || isInClosedFolder(QFile::symLinkTarget(handle)))
+        return nullptr;
+    const xmlParserInputPtr input = usualEntityLoader(handle.toUtf8(), nullptr, parser);
+    if (input) { // Relative addresses in the file begin at its own.
+        xmlFree(const_cast<char *>(input->filename));
+        input->filename = reinterpret_cast<char *>(xmlCanonicPath(BAD_CAST address));
+    }
     return input;
 }
 

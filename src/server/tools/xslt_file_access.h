@@ -49,6 +49,8 @@ public:
 private:
     static xmlParserInputPtr loadEntity(const char *address, const char *id, xmlParserCtxtPtr parser);
     bool isSpeltOut(const QString &path);
+    bool isInClosedFolder(const QString &path) const;
+    xmlParserInputPtr open(const char *address, xmlParserCtxtPtr) const;
     void noteRefused(const QString &address);
 
     const QString m_stylesheetFolder;
