@@ -6,9 +6,9 @@
 
 namespace ZECore {
 
-// The space for what others send: downloads, mails, uploads and archives. The server stops its flows when a disk has less free
-// space than its limit, so whatever is fetched leaves more than that, however large it was announced. Any thread may call the
-// static functions.
+// The space for what others send (downloads, mails, uploads and archives) and for jobs that are copied or packed. The server
+// stops its flows when the disk with its data has less free space than a limit, so all of these leave more than that free. Any
+// thread may call the static functions.
 class DiskRoom
 {
 public:

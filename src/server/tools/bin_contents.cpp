@@ -84,7 +84,7 @@ void BinContents::takePresentJobs()
         add(name, Clock::now() - ageOf(arrival));
 }
 
-// Last folders note only the jobs that they keep without a prefix.
+// Last folders make such notes, too, but only for jobs that they keep without a prefix.
 bool BinContents::isOurs(const QString &name) const
 {
     const QString path = m_folder + u'/' + name;

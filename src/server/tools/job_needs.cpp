@@ -55,7 +55,8 @@ int placesForOthers(TaskCategory category)
     return category == TaskCategory::FileTransfer || category == TaskCategory::Packing ? 2 : 0;
 }
 
-// Others keep their places for minutes or hours. No share is asked and no folder is searched, so what is there counts as large.
+// Large jobs keep their places for minutes or hours. No share is asked and no folder is searched here, so a job on a share and a
+// job folder count as large.
 bool isSmall(const IJT &job, const IDawnlitPlugin &tool)
 {
     constexpr qint64 mostOfSmallJob = 100 << 20;
