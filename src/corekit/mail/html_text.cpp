@@ -46,9 +46,9 @@ void addText(const xmlNode *node, QString &text)
 QString withoutAttributes(QString html)
 {
     static const QRegularExpression markup(
-        uR"(<!--.*?(?:-->|\z)|<(script|style)(?=[\s>])(?&attributes)>.*?(?=</\1|\z)|)"
+        uR"(<!--(?:[^-]++|-(?!->))*+(?:-->|\z)|<(script|style)(?=[\s>])(?&attributes)>(?:[^<]++|<(?!/\1))*+|)"
         uR"((</?[a-z][^\s/>=]*+)(?<attributes>(?:[^/>=]++|=\s*+(?:"[^"]*+"|'[^']*+')|=|/(?!>))*+)(/?+)(>|\z))"_s,
-        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+        QRegularExpression::CaseInsensitiveOption);
     return html.replace(markup, u"\\2\\4\\5"_s);
 }
 
