@@ -19,6 +19,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -37,7 +38,7 @@ class ZipWriter
 {
 public:
     ZipWriter(const QString &path, const QString &password, int level, const std::stop_token &stop)
-        : m_writer(archive_write_new(), archive_write_free), m_stop(stop), m_room(folderOf(path))
+        : m_writer(archive_write_new(), archive_write_free), m_stop(stop)
     {
         archive_write_set_format_zip(m_writer.get());
         m_isGood = archive_write_set_options(m_writer.get(), optionsFor(password, level)) == ARCHIVE_OK;
@@ -47,7 +48,7 @@ public:
     }
 
     // For jobs: a large one would otherwise stop all flows.
-    void leaveRoomForFlows() { m_leavesRoom = true; }
+    void leaveRoomForFlows(const QString &folder) { m_room.emplace(folder); }
 
     void add(const fs::path &item, const QString &name)
     {
@@ -122,7 +123,7 @@ private:
             bytesLeft -= piece.size();
             if (piece.isEmpty())
                 break;
-            m_hasRoom = !m_leavesRoom || m_room.take(piece.size());
+            m_hasRoom = !m_room || m_room->take(piece.size());
             m_isGood = m_hasRoom && !m_stop.stop_requested() && bytesLeft >= 0 &&
                        archive_write_data(m_writer.get(), piece.constData(), size_t(piece.size())) == piece.size();
         }
@@ -131,8 +132,7 @@ private:
 
     const std::unique_ptr<::archive, decltype(&archive_write_free)> m_writer;
     const std::stop_token m_stop;
-    DiskRoom m_room;
-    bool m_leavesRoom = false;
+    std::optional<DiskRoom> m_room;
     bool m_hasRoom = true;
     bool m_isGood = false;
 };
@@ -160,7 +160,7 @@ ArchiveResult ZipHelper::compressItem(const QString &item, const QString &archiv
     if (!QFileInfo::exists(item))
         return {};
     return writeZip(archive, password, level, stop, [&](ZipWriter &writer) {
-        writer.leaveRoomForFlows();
+        writer.leaveRoomForFlows(folderOf(archive));
         writer.add(diskPath(item), name);
     });
 }
