@@ -26,6 +26,14 @@ class Exchange : public testing::Test, protected SubmissionParts
 protected:
     QTemporaryDir place;
     FlowImport importer{submission, tools, settings};
+    const QString sheet = settings.values()->propertySets + "/1/sheet.xsl";
+
+    FlowObject transformBySheet(FlowMaker &maker) const
+    {
+        const FlowObject transform = maker.element("XSLTTransform", "Transform");
+        transform.getField("XSLTStylesheet").setValue(sheet);
+        return transform;
+    }
 
     // A package as another release, or somebody with bad intentions, could have made it.
     QString package(const QByteArray &flowXml, const QByteArray &manifest = {})
@@ -106,10 +114,8 @@ TEST_F(Exchange, OriginalsThatCameAfterTheExportStayKnownWhenAFlowIsRestored)
 TEST_F(Exchange, AFileOfAnotherFlowIsNotTakenForTheOneInThePackage)
 {
     const QString file = place.path() + "/flow.sflow";
-    const QString sheet = settings.values()->propertySets + "/1/sheet.xsl";
     FlowMaker maker("1", "Jobs");
-    const FlowObject transform = maker.element("XSLTTransform", "Transform");
-    transform.getField("XSLTStylesheet").setValue(sheet);
+    const FlowObject transform = transformBySheet(maker);
     tools.addBuiltIn("XSLTTransform", std::make_shared<NamedPlugin>("XSLTTransform"));
     writeFile(sheet, "theirs");
     ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()));
@@ -129,10 +135,8 @@ TEST_F(Exchange, AFileOfAnotherFlowIsNotTakenForTheOneInThePackage)
 TEST_F(Exchange, ABackupKeepsTheFilesOfItsFlowWhateverFieldNamesThem)
 {
     const QString file = place.path() + "/flow.sflow";
-    const QString sheet = settings.values()->propertySets + "/1/sheet.xsl";
     FlowMaker maker("1", "Jobs");
-    const FlowObject transform = maker.element("XSLTTransform", "Transform");
-    transform.getField("XSLTStylesheet").setValue(sheet);
+    const FlowObject transform = transformBySheet(maker);
     transform.getField("XSLTStylesheet").setOpaque(false);
     writeFile(sheet, "mine");
     ASSERT_TRUE(FlowExport::exportFlow(maker.flow().clone()->freeze(), file, tools, *settings.values()));

@@ -71,6 +71,19 @@ protected:
         folder.start();
     }
 
+    // Makes a second flow that leaves the originals in this folder, and moves copies of them to "done".
+    void copyOriginals(WatchFolder &folder, const QString &name)
+    {
+        FlowMaker second("2", "Second");
+        const FlowObject entrance = second.folder("Originals", path(name));
+        setFields(entrance, {{"InjectedPath", path("copies")}});
+        ASSERT_TRUE(QDir().mkpath(path("copies")));
+        second.connect(entrance, second.folder("Done", path("done")));
+        folder.setLeaveOriginals(LeaveOriginalsList::create(path("originals.xml"), path(name)), true, false);
+        activate(second);
+        watch(folder, "2", entrance);
+    }
+
     void start()
     {
         activate(m_maker);
@@ -432,15 +445,8 @@ TEST_F(Intake, AJobThatIsCopiedBackToItsPlaceIsTakenOnlyWhenItIsClosed)
 TEST_F(Intake, AnOriginalThatAnotherFlowHasDeliveredStaysInPlace)
 {
     m_maker.connect(m_in, m_out);
-    FlowMaker second("2", "Second");
-    const FlowObject entrance = second.folder("Delivered", path("out"));
-    setFields(entrance, {{"InjectedPath", path("copies")}});
-    ASSERT_TRUE(QDir().mkpath(path("copies")));
-    second.connect(entrance, second.folder("Done", path("done")));
     WatchFolder delivered(path("out"), 10);
-    delivered.setLeaveOriginals(LeaveOriginalsList::create(path("originals.xml"), path("out")), true, false);
-    activate(second);
-    watch(delivered, "2", entrance);
+    copyOriginals(delivered, "out");
     start();
     writeFile(path("in/a.pdf"));
     passThrough();
@@ -1133,15 +1139,8 @@ TEST_F(Intake, OnlyTheJobsOwnFileGetsItsTicketAgain)
 TEST_F(Intake, AnOriginalInheritsNothingFromAnotherFileWithItsPrefix)
 {
     m_maker.connect(m_in, m_out);
-    FlowMaker second("2", "Second");
-    const FlowObject entrance = second.folder("Kept", path("kept"));
-    setFields(entrance, {{"InjectedPath", path("copies")}});
-    ASSERT_TRUE(QDir().mkpath(path("copies")));
-    second.connect(entrance, second.folder("Done", path("done")));
     WatchFolder kept(path("kept"), 10);
-    kept.setLeaveOriginals(LeaveOriginalsList::create(path("originals.xml"), path("kept")), true, false);
-    activate(second);
-    watch(kept, "2", entrance);
+    copyOriginals(kept, "kept");
     start();
     writeFile(path("in/a.pdf"));
     passThrough();
