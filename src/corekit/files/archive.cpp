@@ -1,5 +1,6 @@
 #include "corekit/files/archive.h"
 
+#include "corekit/files/disk_room.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/path_text.h"
@@ -47,8 +48,12 @@ public:
         m_isGood = m_isGood && archive_write_open_filename(m_writer.get(), QFile::encodeName(path)) == ARCHIVE_OK;
     }
 
-    // For jobs: a large one would otherwise stop all flows.
-    void leaveRoomForFlows(const QString &folder) { m_room.emplace(folder); }
+    // For jobs: a large one would otherwise stop all flows. Nobody knows before how small it gets.
+    void leaveRoomForFlows(const QString &folder, qint64 bytesToPack)
+    {
+        m_room.emplace(folder);
+        m_room->reserveUpTo(bytesToPack);
+    }
 
     void add(const fs::path &item, const QString &name)
     {
@@ -160,7 +165,7 @@ ArchiveResult ZipHelper::compressItem(const QString &item, const QString &archiv
     if (!QFileInfo::exists(item))
         return {};
     return writeZip(archive, password, level, stop, [&](ZipWriter &writer) {
-        writer.leaveRoomForFlows(folderOf(archive));
+        writer.leaveRoomForFlows(folderOf(archive), FileHandler::getByteCount(item));
         writer.add(diskPath(item), name);
     });
 }

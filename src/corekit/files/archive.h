@@ -1,7 +1,5 @@
 #pragma once
 
-#include "corekit/files/disk_room.h"
-
 #include <QString>
 
 #include <stop_token>
@@ -15,9 +13,6 @@ struct ArchiveLimits
 
     // The parts of an entry's name. Removing a tree takes a file handle for each of its levels.
     int depth = 100;
-
-    // Unpacking fails when less than this is left on the disk, whoever has taken the rest.
-    qint64 bytesKeptFree = DiskRoom::bytesKeptFree();
 
     // Unpacking fails soon after a stop is requested.
     std::stop_token stop = {};

@@ -1,15 +1,16 @@
 #include "corekit/files/disk_room.h"
 
-#include "corekit/base/capacity.h"
 #include "corekit/files/path_text.h"
 
-#include <fcntl.h>
+#include <QHash>
+
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 
 #include <atomic>
 #include <limits>
-#include <thread>
+#include <mutex>
+#include <tuple>
 
 using namespace Qt::StringLiterals;
 
@@ -17,13 +18,19 @@ namespace ZECore {
 
 namespace {
 
-constexpr qint64 bytesBetweenQuestions = 4 << 20;
+// What a writer without a reservation takes at once, so that it doesn't ask for each small piece.
+constexpr qint64 bytesAhead = 1 << 20;
+
 constexpr fsfilcnt_t inodesKeptFree = 20'000;
 
 std::atomic<qint64> keptFree = 256 << 20;
 
 // 0 stands for all disks.
 std::atomic<dev_t> guardedDisk = 0;
+
+// What is reserved on each disk, and not yet written.
+std::mutex reservedMutex;
+QHash<dev_t, qint64> reserved;
 
 // Not the id that statvfs() tells: that is 0 for many shares and all that FUSE mounts.
 dev_t diskOf(const QString &folder)
@@ -32,13 +39,20 @@ dev_t diskOf(const QString &folder)
     return ::stat(QFile::encodeName(folder), &status) == 0 ? status.st_dev : 0;
 }
 
-// All zeros when there is no answer.
-struct statvfs askDisk(const QString &folder)
+// As DiskRoom::in(), but with what is reserved.
+qint64 roomIn(const QString &folder, dev_t disk)
 {
-    struct statvfs disk = {};
-    if (::statvfs(QFile::encodeName(folder), &disk) != 0)
-        disk = {};
-    return disk;
+    struct statvfs space;
+    // Some shares tell nothing. That is no reason to refuse everything.
+    if (::statvfs(QFile::encodeName(folder), &space) != 0 || space.f_blocks == 0)
+        return std::numeric_limits<qint64>::max();
+    const auto free = qint64(space.f_bavail * space.f_frsize);
+    if (guardedDisk != 0 && disk != guardedDisk)
+        return free;
+    // Some file systems have no fixed number of inodes and report none, and a small one has fewer than we would keep free.
+    if (space.f_favail < std::min(inodesKeptFree, space.f_files / 2))
+        return 0;
+    return free - keptFree;
 }
 
 } // namespace
@@ -56,58 +70,51 @@ qint64 DiskRoom::bytesKeptFree()
 
 qint64 DiskRoom::in(const QString &folder)
 {
-    const struct statvfs disk = askDisk(folder);
-    // Some shares tell nothing. That is no reason to refuse everything.
-    if (disk.f_blocks == 0)
-        return std::numeric_limits<qint64>::max();
-    const auto free = qint64(disk.f_bavail * disk.f_frsize);
-    if (guardedDisk != 0 && diskOf(folder) != guardedDisk)
-        return free;
-    // Some file systems have no fixed number of inodes and report none, and a small one has fewer than we would keep free.
-    if (disk.f_favail < std::min(inodesKeptFree, disk.f_files / 2))
-        return 0;
-    return std::max<qint64>(free - keptFree, 0);
+    const dev_t disk = diskOf(folder);
+    const qint64 room = roomIn(folder, disk);
+    const std::lock_guard lock(reservedMutex);
+    return std::max<qint64>(room - reserved.value(disk), 0);
 }
 
-qint64 DiskRoom::waitForOthers(qint64 bytes)
+bool DiskRoom::reserve(qint64 bytes)
 {
-    constexpr auto longestWait = std::chrono::seconds(3);
-    constexpr auto pause = std::chrono::milliseconds(50);
-    if (!m_turn)
-        m_turn = Capacity::instance().take({{.name = u"last room on disk %1"_s.arg(diskOf(m_folder))}});
-    const auto until = std::chrono::steady_clock::now() + longestWait;
-    while (m_turn && in(m_folder) < bytes && std::chrono::steady_clock::now() < until)
-        std::this_thread::sleep_for(pause);
-    return in(m_folder);
+    if (m_disk == 0)
+        m_disk = diskOf(m_folder);
+    const qint64 room = roomIn(m_folder, m_disk);
+    const std::lock_guard lock(reservedMutex);
+    if (bytes > std::max<qint64>(room - reserved.value(m_disk), 0))
+        return false;
+    reserved[m_disk] += bytes;
+    m_reserved += bytes;
+    return true;
+}
+
+void DiskRoom::reserveUpTo(qint64 bytes)
+{
+    std::ignore = reserve(bytes) || reserve(in(m_folder));
 }
 
 bool DiskRoom::take(qint64 bytes)
 {
-    if (bytes > m_granted) {
-        const qint64 room = in(m_folder);
-        m_granted = std::min(room >= bytes ? room : waitForOthers(bytes), std::max(bytes, bytesBetweenQuestions));
-    }
-    if (bytes > m_granted)
+    const qint64 missing = bytes - m_reserved;
+    if (missing > 0 && !reserve(missing + bytesAhead) && !reserve(missing))
         return false;
-    m_granted -= bytes;
+    release(bytes);
     return true;
 }
 
-bool DiskRoom::reserve(int file, qint64 bytes)
+void DiskRoom::release(qint64 bytes)
 {
-    if (bytes > in(m_folder))
-        return false;
-    // Not every file system can do this. There each write is checked instead, as for small files.
-    if (bytes > bytesBetweenQuestions && ::fallocate(file, FALLOC_FL_KEEP_SIZE, 0, bytes) == 0)
-        m_granted = bytes;
-    return true;
+    const std::lock_guard lock(reservedMutex);
+    reserved[m_disk] -= bytes;
+    m_reserved -= bytes;
 }
 
 FetchedFile::FetchedFile(const QString &path) : QFile(path), m_room(folderOf(path)) {}
 
 bool FetchedFile::expect(qint64 bytes)
 {
-    return check(m_room.reserve(handle(), bytes));
+    return check(m_room.reserve(bytes));
 }
 
 qint64 FetchedFile::writeData(const char *data, qint64 size)

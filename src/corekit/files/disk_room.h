@@ -1,14 +1,16 @@
 #pragma once
 
-#include "corekit/base/lease.h"
-
 #include <QFile>
+
+#include <sys/types.h>
 
 namespace ZECore {
 
 // The space for what others send (downloads, mails, uploads and archives) and for jobs that are copied or packed. The server
-// stops its flows when the disk with its data has less free space than a limit, so all of these leave more than that free. Any
-// thread may call the static functions.
+// stops its flows when the disk with its data has less free space than a limit, so all of these leave more than that free.
+//
+// Whoever begins reserves all that he will need. So of two films for which there is room alone, the second one waits, instead of
+// both filling the disk and failing, at each try again. Any thread may call the static functions.
 class DiskRoom
 {
 public:
@@ -16,29 +18,37 @@ public:
     static void keepFree(qint64 bytes, const QString &folder = {});
     static qint64 bytesKeptFree();
 
-    // How many bytes may still be fetched into the folder: none when its disk takes hardly any more files.
+    // How many bytes may still be written into the folder, beside what others have reserved: none when its disk takes hardly any
+    // more files.
     static qint64 in(const QString &folder);
 
-    // Counts what is written into this folder.
+    // For what is written into this folder.
     explicit DiskRoom(const QString &folder) : m_folder(folder) {}
 
-    // False when there is no room for so many more bytes. Ask before each write. Several writers may use up the room that each
-    // would have had alone. Then one of them waits here for a moment, until the others have given up.
+    ~DiskRoom() { giveBack(); }
+    DiskRoom(const DiskRoom &) = delete;
+    DiskRoom &operator=(const DiskRoom &) = delete;
+
+    // False when there is no room for so many bytes.
+    [[nodiscard]] bool reserve(qint64 bytes);
+
+    // For work that may need less than that: what there is, if it is not as much.
+    void reserveUpTo(qint64 bytes);
+
+    // Ask before each write. What was not reserved is taken from what is left; false when that is too little.
     [[nodiscard]] bool take(qint64 bytes);
 
-    // Takes all the space that the open file needs, so that whoever fetches something else meanwhile sees what is left.
-    [[nodiscard]] bool reserve(int file, qint64 bytes);
+    // Gives back what was reserved and not taken.
+    void giveBack() { release(m_reserved); }
 
 private:
-    qint64 waitForOthers(qint64 bytes);
+    void release(qint64 bytes);
 
     const QString m_folder;
+    qint64 m_reserved = 0;
 
-    // What may be written before the disk is asked again.
-    qint64 m_granted = 0;
-
-    // Held by the one who waits, until it has finished.
-    Lease m_turn;
+    // Known as soon as something is reserved.
+    dev_t m_disk = 0;
 };
 
 // A file for what others send. Writing fails when there is no room for it.

@@ -1,6 +1,7 @@
 // The archive library does not open protected and solid RAR archives, nor all that Windows packs; the program unar does.
 #include "corekit/base/timer_thread.h"
 #include "corekit/files/archive.h"
+#include "corekit/files/disk_room.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/rar_index.h"
 #include "corekit/files/unpacking.h"
@@ -11,6 +12,7 @@
 #include <QFile>
 #include <QFileInfo>
 
+#include <atomic>
 #include <filesystem>
 
 namespace fs = std::filesystem;
@@ -20,15 +22,21 @@ namespace ZECore {
 
 namespace {
 
-// Names and sizes may be encrypted, too: the program is ended when it has written more than it may. Quiet, it would not ask for
-// the password.
-bool runUnpacker(const QString &archive, const QString &folder, const QString &password, const ArchiveLimits &limits)
+// Names and sizes may be encrypted, too: the program is ended when it has written more than it may, or than there is room for.
+// Quiet, it would not ask for the password.
+ArchiveResult runUnpacker(const QString &archive, const QString &folder, const QString &password, const ArchiveLimits &limits,
+                          DiskRoom &room)
 {
     QStringList arguments{u"-force-skip"_s, u"-no-directory"_s, u"-no-recursion"_s, u"-forks"_s, u"hidden"_s};
     arguments << u"-output-directory"_s << folder << QFileInfo(archive).absoluteFilePath();
     std::stop_source end;
+    qint64 bytesSeen = 0;
+    std::atomic<bool> lacksSpace = false;
     TimerThread watch(std::chrono::milliseconds(200), [&](std::stop_token) {
-        if (limits.stop.stop_requested() || FileHandler::getByteCount(folder) > limits.bytes)
+        const qint64 bytes = FileHandler::getByteCount(folder);
+        lacksSpace = lacksSpace || !room.take(std::max<qint64>(bytes - bytesSeen, 0));
+        bytesSeen = bytes;
+        if (limits.stop.stop_requested() || bytes > limits.bytes || lacksSpace)
             end.request_stop();
     });
     watch.start();
@@ -36,7 +44,7 @@ bool runUnpacker(const QString &archive, const QString &folder, const QString &p
         platform::runProgram(u"unar"_s, arguments, {.stop = end.get_token(), .password = password.toUtf8(), .attempts = 1});
     if (run.end == platform::RunResult::NotStarted)
         Logging::instance().log(LogType::Error, u"This archive can only be unpacked by the program '%1'"_s, u"unar"_s);
-    return run.end == platform::RunResult::Finished && run.exitCode == 0;
+    return {.isDone = run.end == platform::RunResult::Finished && run.exitCode == 0, .lacksSpace = lacksSpace};
 }
 
 // Only plain files and folders within the limits. They get the rights of new ones, not those that the archive asks for.
@@ -66,14 +74,17 @@ fs::perms rightsOf(const QString &folder)
 
 } // namespace
 
-ArchiveResult unpackByProgram(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
+ArchiveResult unpackByProgram(const QString &archive, const QString &folder, const QString &password, const ArchiveLimits &limits,
+                              qint64 listedBytes)
 {
+    DiskRoom room(folder);
+    if (!room.reserve(listedBytes))
+        return {.lacksSpace = true};
     return unpackBeside(folder, [&](const QString &fresh) {
-        const bool isDone = runUnpacker(archive, fresh, password, limits) && adoptEntries(fresh, rightsOf(folder), limits) &&
-                            !QDir(fresh).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
-        // Not all archives tell before how much they hold.
-        const quint64 space = FileHandler::getFreeSpace(folder).value_or(limits.bytesKeptFree);
-        return ArchiveResult{.isDone = isDone, .lacksSpace = !isDone && space < quint64(limits.bytesKeptFree)};
+        ArchiveResult result = runUnpacker(archive, fresh, password, limits, room);
+        result.isDone = result.isDone && adoptEntries(fresh, rightsOf(folder), limits) &&
+                        !QDir(fresh).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+        return result;
     });
 }
 

@@ -73,24 +73,30 @@ Block readOldBlock(QFile &file, RarIndex &index)
         return Block::Last;
     header.skip(blockStartSize);
     quint64 dataSize = flags & HasData ? header.fixed(4) : 0;
-    // Skips the unpacked size and the operating system.
-    header.skip(5);
+    quint64 unpackedSize = header.fixed(4);
+    // Skips the operating system.
+    header.skip(1);
     const auto checksum = quint32(header.fixed(4));
     // Skips the time, the version, the method, the length of the name and the attributes.
     header.skip(12);
-    if ((type == Entry || type == Service) && flags & Large)
+    if ((type == Entry || type == Service) && flags & Large) {
         dataSize |= header.fixed(4) << 32;
-    if (type == Entry)
+        unpackedSize |= header.fixed(4) << 32;
+    }
+    if (type == Entry) {
         index.checksums << ((flags & Folder) == Folder ? std::nullopt : std::optional(checksum));
+        index.bytes += unpackedSize;
+    }
     return skipData(file, dataSize);
 }
 
 void readNewEntry(Numbers &header, RarIndex &index)
 {
-    enum Flag { Folder = 1, HasTime = 2, HasChecksum = 4 };
+    enum Flag { Folder = 1, HasTime = 2, HasChecksum = 4, HasNoSize = 8 };
     constexpr quint64 encryption = 1;
     const quint64 flags = header.variable();
-    [[maybe_unused]] const quint64 unpackedSize = header.variable();
+    const quint64 unpackedSize = header.variable();
+    index.bytes += flags & HasNoSize ? 0 : unpackedSize;
     [[maybe_unused]] const quint64 attributes = header.variable();
     header.skip(flags & HasTime ? 4 : 0);
     const auto checksum = quint32(header.fixed(flags & HasChecksum ? 4 : 0));

@@ -19,6 +19,9 @@ struct RarIndex
 
     // The CRC-32 of each entry, in order. A folder has none, nor has an entry with another kind of checksum.
     QList<std::optional<quint32>> checksums;
+
+    // What all entries take when they are unpacked, as far as the headers tell it.
+    quint64 bytes = 0;
 };
 
 } // namespace ZECore

@@ -1,8 +1,8 @@
 #include "corekit/files/tree_copy.h"
 
-#include "corekit/files/disk_room.h"
 #include "corekit/files/extent.h"
 #include "corekit/files/leftovers.h"
+#include "corekit/files/path_text.h"
 #include "platform/files.h"
 #include "platform/folder_handle.h"
 #include "platform/mounts.h"
@@ -15,6 +15,7 @@
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
+#include <limits>
 #include <linux/fs.h>
 #include <memory>
 #include <sys/ioctl.h>
@@ -81,21 +82,12 @@ bool shareContent(int from, int to)
     return ::ioctl(to, FICLONE, from) == 0 && ::fstat(to, &status) == 0 && mayGoOnAfter(status.st_size);
 }
 
-// The kernel copies what it can. The rest is read and written here.
-bool copyContent(int from, int to)
+qint64 freeSpaceFor(int file)
 {
-    const size_t mostAtOnce = copyObserver ? 1 << 23 : 1 << 30;
-    for (ssize_t size = 0; (size = ::copy_file_range(from, nullptr, to, nullptr, mostAtOnce, 0)) > 0;)
-        if (!mayGoOnAfter(size))
-            return false;
-    thread_local std::vector<char> piece(1 << 18);
-    while (true) {
-        const ssize_t size = ::read(from, piece.data(), piece.size());
-        if (size == 0)
-            return true;
-        if ((size < 0 && errno != EINTR) || !writeAll(to, piece.data(), size) || !mayGoOnAfter(std::max<ssize_t>(size, 0)))
-            return false;
-    }
+    struct statvfs space;
+    // Some shares tell nothing. That is no reason to stop.
+    const bool isKnown = ::fstatvfs(file, &space) == 0 && space.f_blocks > 0;
+    return isKnown ? qint64(space.f_bavail * space.f_frsize) : std::numeric_limits<qint64>::max();
 }
 
 // When the line to a share breaks, a file there may end early, without an error. So may one that somebody cuts just now.
@@ -157,6 +149,9 @@ bool TreeCopy::copy(const QByteArray &from, const QByteArray &to)
     }
     m_source = from;
     m_hasRoom = false;
+    m_room.reset();
+    if (m_leaves == Leaves::RoomForFlows)
+        m_room.emplace(folderOf(QFile::decodeName(to)));
     m_level = 0;
     // From now on, what has the name must not be removed.
     Leftovers::instance().forget(QFile::decodeName(to));
@@ -200,6 +195,27 @@ bool TreeCopy::copyFile(const Item &from, const Item &to)
     platform::copyAttributes(source, target);
     copyTimes(target, status);
     return platform::flushFile(target) || fail(to, errno);
+}
+
+// The kernel copies what it can. The rest is read and written here.
+bool TreeCopy::copyContent(int from, int to)
+{
+    constexpr size_t mostAtOnce = 1 << 23;
+    const auto mayGoOn = [this](ssize_t size) {
+        errno = ENOSPC;
+        return (!m_room || m_room->take(size)) && mayGoOnAfter(size);
+    };
+    for (ssize_t size = 0; (size = ::copy_file_range(from, nullptr, to, nullptr, mostAtOnce, 0)) > 0;)
+        if (!mayGoOn(size))
+            return false;
+    thread_local std::vector<char> piece(1 << 18);
+    while (true) {
+        const ssize_t size = ::read(from, piece.data(), piece.size());
+        if (size == 0)
+            return true;
+        if ((size < 0 && errno != EINTR) || !writeAll(to, piece.data(), size) || !mayGoOn(std::max<ssize_t>(size, 0)))
+            return false;
+    }
 }
 
 bool TreeCopy::copyFolder(const Item &from, const Item &to)
@@ -254,16 +270,10 @@ bool TreeCopy::copyLink(const Item &from, const Item &to)
 // Asked before the first byte is written: what can't be copied whole must not use up the disk that other jobs need.
 bool TreeCopy::hasRoom(int target)
 {
-    struct statvfs space;
-    // Some shares tell nothing. That is no reason to stop.
-    if (m_hasRoom || ::fstatvfs(target, &space) != 0 || space.f_blocks == 0)
+    if (m_hasRoom)
         return true;
     const qint64 bytes = Extent::of(m_source).value_or(Extent()).bytes;
-    const QString folder = u"/proc/self/fd/%1"_s.arg(target);
-    if (m_leaves == Leaves::Nothing)
-        m_hasRoom = bytes <= qint64(space.f_bavail * space.f_frsize);
-    else // One file takes all its room at once, so that the next one doesn't count on it, too.
-        m_hasRoom = m_level == 0 ? DiskRoom(folder).reserve(target, bytes) : bytes <= DiskRoom::in(folder);
+    m_hasRoom = m_room ? m_room->reserve(bytes) : bytes <= freeSpaceFor(target);
     errno = ENOSPC;
     return m_hasRoom;
 }

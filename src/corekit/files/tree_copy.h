@@ -1,9 +1,12 @@
 #pragma once
 
+#include "corekit/files/disk_room.h"
+
 #include <QByteArray>
 #include <QString>
 
 #include <functional>
+#include <optional>
 
 namespace ZECore {
 
@@ -47,11 +50,15 @@ private:
     bool copyFolder(const Item &from, const Item &to);
     bool copyLink(const Item &from, const Item &to);
     bool hasRoom(int target);
+    bool copyContent(int from, int to);
     bool fail(const Item &item, int error);
 
     const Leaves m_leaves;
     QByteArray m_source;
     bool m_hasRoom = false;
+
+    // Only for a copy that leaves room for the flows.
+    std::optional<DiskRoom> m_room;
     int m_level = 0;
     QString m_problem;
     int m_error = 0;

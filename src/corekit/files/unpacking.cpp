@@ -1,5 +1,6 @@
 #include "corekit/files/unpacking.h"
 
+#include "corekit/files/disk_room.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
@@ -31,7 +32,9 @@ namespace ZECore {
 namespace {
 
 constexpr size_t readBlockSize = 1 << 20;
-constexpr qint64 bytesBetweenSpaceChecks = 4 << 20;
+
+// A folder or an empty file takes space, too.
+constexpr qint64 bytesOfEntry = 4096;
 
 // What the archive library answers about content that it can't make out: it is damaged, or packed by a method that the library
 // lacks.
@@ -78,16 +81,17 @@ bool isPlain(archive_entry *entry)
 class Unpacking
 {
 public:
-    Unpacking(::archive *reader, const QString &folder, ArchiveLimits limits, const RarIndex *index = nullptr,
-              QHash<QString, QStringList> spellings = {})
-        : m_reader(reader), m_folder(folder), m_limits(withinFreeSpace(limits, folder)), m_index(index),
-          m_spellings(std::move(spellings)), m_isLimitedByDisk(this->m_limits.bytes < limits.bytes)
+    Unpacking(::archive *reader, const QString &folder, const ArchiveLimits &limits, const RarIndex *index,
+              QHash<QString, QStringList> spellings)
+        : m_reader(reader), m_folder(folder), m_limits(limits), m_index(index), m_spellings(std::move(spellings)), m_room(folder)
     {
     }
 
-    ArchiveResult takeAll()
+    // The archive tells how many bytes it holds, which may be wrong.
+    ArchiveResult takeAll(quint64 toldBytes)
     {
-        m_result.isDone = takeEntries();
+        const qint64 bytes = toldBytes <= quint64(m_limits.bytes) ? qint64(toldBytes) : 0;
+        m_result.isDone = m_room.reserve(bytes) ? takeEntries() : failToWrite(ENOSPC);
         return m_result;
     }
 
@@ -119,7 +123,7 @@ private:
             return refuseEntry(u"The archive holds a link: '%1'"_s, entry);
         if (safeName(entry).count(u'/') >= m_limits.depth)
             return refuseEntry(u"The archive holds too many folders in each other: '%1'"_s, entry);
-        if (!hasSpaceLeft())
+        if (!m_room.take(bytesOfEntry))
             return failToWrite(ENOSPC);
         const auto type = archive_entry_filetype(entry);
         const QString path = m_folder + u'/' + withFittingNames(spelledName(entry));
@@ -163,9 +167,8 @@ private:
             if (result != ARCHIVE_OK)
                 return failToRead();
             if (m_limits.bytes < 0)
-                return failToWrite(m_isLimitedByDisk ? ENOSPC : 0);
-            m_uncheckedBytes += qint64(size);
-            if (m_uncheckedBytes >= bytesBetweenSpaceChecks && !hasSpaceLeft())
+                return false;
+            if (!m_room.take(qint64(size)))
                 return failToWrite(ENOSPC);
             if (!file.seek(offset) || file.write(static_cast<const char *>(data), qint64(size)) != qint64(size))
                 return failToWrite(errno);
@@ -173,14 +176,6 @@ private:
                 m_checksum = quint32(crc32_z(m_checksum, static_cast<const Bytef *>(data), size));
         }
         return false;
-    }
-
-    // Folders take space too, and other archives may be unpacked at the same time.
-    bool hasSpaceLeft()
-    {
-        m_uncheckedBytes = 0;
-        const std::optional<quint64> space = FileHandler::getFreeSpace(m_folder);
-        return !space || qint64(*space) >= m_limits.bytesKeptFree;
     }
 
     bool failToRead()
@@ -215,10 +210,7 @@ private:
     // What is left of findSpellings().
     QHash<QString, QStringList> m_spellings;
 
-    const bool m_isLimitedByDisk;
-
-    // What has been written since the free space was last asked for.
-    qint64 m_uncheckedBytes = 0;
+    DiskRoom m_room;
 
     // The checksum of the current entry so far.
     quint32 m_checksum = 0;
@@ -283,8 +275,7 @@ ArchiveResult checkAndUnpack(ArchiveFormat format, const QString &archive, const
     const std::optional<qint64> bytes = measureEntries(format, archive, limits);
     if (!bytes)
         return {};
-    const ArchiveLimits available = withinFreeSpace(limits, folder);
-    return *bytes <= available.bytes ? unpackByProgram(archive, folder, password, available) : ArchiveResult{.lacksSpace = true};
+    return unpackByProgram(archive, folder, password, limits, *bytes);
 }
 
 // All of them or none.
@@ -324,7 +315,8 @@ Attempt tryLibrary(ArchiveFormat format, const QString &archive, const QString &
             return ArchiveResult();
         Unpacking unpacking(reader.get(), fresh, limits, index,
                             format == ArchiveFormat::Zip ? findSpellings(archive) : QHash<QString, QStringList>());
-        const ArchiveResult taken = unpacking.takeAll();
+        const ArchiveResult taken =
+            unpacking.takeAll(index ? index->bytes : measureEntries(ArchiveFormat::ZipIndex, archive, limits).value_or(0));
         attempt.lacksMethod = unpacking.lacksMethod();
         return taken;
     });
@@ -353,13 +345,6 @@ ArchiveResult unpackRar(const QString &archive, const QString &folder, const Rar
 ArchiveResult unpackRarByProgram(const QString &archive, const QString &folder, const QString &password, ArchiveLimits limits)
 {
     return checkAndUnpack(ArchiveFormat::Rar, archive, folder, password, limits);
-}
-
-ArchiveLimits withinFreeSpace(ArchiveLimits limits, const QString &folder)
-{
-    if (const auto space = FileHandler::getFreeSpace(folder))
-        limits.bytes = std::min<qint64>(limits.bytes, std::max<qint64>(qint64(*space) - limits.bytesKeptFree, 0));
-    return limits;
 }
 
 bool ZipHelper::isProtected(const QString &archive)

@@ -16,12 +16,10 @@ struct RarIndex;
 [[nodiscard]] ArchiveResult unpackRarByProgram(const QString &archive, const QString &folder, const QString &password,
                                                ArchiveLimits);
 
-// For archives that the archive library can't read. The caller has checked their entries as far as they can be listed.
+// For archives that the archive library can't read. The caller has checked their entries as far as they can be listed, and knows
+// how many bytes these need.
 [[nodiscard]] ArchiveResult unpackByProgram(const QString &archive, const QString &folder, const QString &password,
-                                            ArchiveLimits);
-
-// Lowers the limit on bytes to what the disk of `folder` can spare.
-ArchiveLimits withinFreeSpace(ArchiveLimits, const QString &folder);
+                                            const ArchiveLimits &, qint64 listedBytes);
 
 // Lets `unpack` fill a hidden new folder, then moves what is there into `folder`: all of it or nothing.
 [[nodiscard]] ArchiveResult unpackBeside(const QString &folder, const std::function<ArchiveResult(const QString &)> &unpack);

@@ -34,7 +34,8 @@ static QString describeFailure(const platform::RunResult &result)
 std::optional<MailContent> readMail(const QString &path, const QString &folder, MailProblem &problem, std::stop_token stop)
 {
     // The files in a mail are smaller than the mail itself.
-    if (QFileInfo(path).size() > DiskRoom::in(folder)) {
+    DiskRoom room(folder);
+    if (!room.reserve(QFileInfo(path).size())) {
         problem = {.text = u"There is not enough free disk space"_s, .lacksRoom = true};
         return std::nullopt;
     }

@@ -1,8 +1,8 @@
 #include "server/processing/job_files.h"
 
-#include "corekit/files/disk_room.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/path_text.h"
+#include "corekit/files/tree_copy.h"
 #include "server/processing/own_folders.h"
 #include "server/tools/move_failure.h"
 
@@ -84,8 +84,7 @@ QString JobFiles::readable(const QString &job, const QString &temporaryFolder)
     if (platform::whatOthersRenameIn(folderOf(job)) == Renaming::Nothing && FolderRights::of(job).isOwn)
         return job;
     const QString copy = temporaryFolder + u'/' + fileNameOf(job);
-    const bool hasRoom = !temporaryFolder.isEmpty() && QFileInfo(job).size() <= DiskRoom::in(temporaryFolder);
-    return hasRoom && FileHandler::copy(job, copy) ? copy : QString();
+    return !temporaryFolder.isEmpty() && TreeCopy(TreeCopy::Leaves::RoomForFlows).copy(job, copy) ? copy : QString();
 }
 
 QString JobFiles::makePlace(Renaming inItsFolder) const

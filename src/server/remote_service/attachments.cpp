@@ -1,6 +1,5 @@
 #include "server/remote_service/attachments.h"
 
-#include "corekit/files/disk_room.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/log/log_interface.h"
 #include "server/points/remote_point.h"
@@ -52,9 +51,4 @@ QString TransferFolder::makeFolder(const QString &name)
 {
     const QString path = filePath(name);
     return !path.isEmpty() && QDir().mkdir(path) ? path : QString();
-}
-
-qint64 TransferFolder::room() const
-{
-    return DiskRoom::in(m_parent);
 }

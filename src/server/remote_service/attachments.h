@@ -1,6 +1,7 @@
 // What uploads and downloads share.
 #pragma once
 
+#include "corekit/files/disk_room.h"
 #include "corekit/log/log_message.h"
 
 #include <QString>
@@ -36,8 +37,8 @@ public:
     // Makes a subfolder and returns its path, which is empty after a failure.
     QString makeFolder(const QString &name);
 
-    // How many bytes may still be written, see DiskRoom.
-    qint64 room() const;
+    // For what is written into the folder.
+    ZECore::DiskRoom room() const { return ZECore::DiskRoom(m_parent); }
 
 private:
     const QString m_parent;

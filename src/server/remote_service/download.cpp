@@ -18,10 +18,7 @@ const QString downloadArchiveName = u"DownloadingFile.dwl.tmp"_s;
 
 } // namespace
 
-Download::Download(const SettingsValues &settings, PromisedBytes &promised, const QString &user)
-    : m_promised(promised), m_user(user), m_folder(settings)
-{
-}
+Download::Download(const SettingsValues &settings, const QString &user) : m_user(user), m_folder(settings) {}
 
 // The file is opened now, so the job may move on while it is sent.
 bool Download::setFile(const QString &path)
@@ -37,18 +34,19 @@ bool Download::setFile(const QString &path)
 
 bool Download::setArchiveOfContents(const QString &folder)
 {
-    const Lease room = reserveRoomFor(folder);
+    DiskRoom room = m_folder.room();
     const QString archive = m_folder.filePath(downloadArchiveName);
-    return room && !archive.isEmpty() && ZipHelper::compressFolderContents(folder, archive) && setFile(archive);
+    return reserve(room, folder) && !archive.isEmpty() && ZipHelper::compressFolderContents(folder, archive) && setFile(archive);
 }
 
 bool Download::setArchive(const QString &path)
 {
-    const Lease room = reserveRoomFor(path);
-    if (!room)
+    DiskRoom room = m_folder.room();
+    if (!reserve(room, path))
         return false;
     if (AppleDouble::getDotUnderScore(path).isEmpty()) {
         const QString archive = m_folder.filePath(downloadArchiveName);
+        room.giveBack(); // Packing reserves it for itself.
         return !archive.isEmpty() && ZipHelper::compressItem(path, archive) && setFile(archive);
     }
     const QString assembly = m_folder.makeFolder(u"quidownlfld"_s);
@@ -66,21 +64,18 @@ bool Download::setStream(const QString &path)
 
 bool Download::setStreamOfCopy(const QString &path, const QString &name)
 {
-    const Lease room = reserveRoomFor(path);
+    DiskRoom room = m_folder.room();
     const QString copy = m_folder.filePath(name);
-    return room && !copy.isEmpty() && FileHandler::copy(path, copy) && setStream(copy);
+    return reserve(room, path) && !copy.isEmpty() && FileHandler::copy(path, copy) && setStream(copy);
 }
 
-// Without the reservation, many downloads that begin at once would each find the same room.
-Lease Download::reserveRoomFor(const QString &path)
+bool Download::reserve(DiskRoom &room, const QString &path) const
 {
     const qint64 bytes = FileHandler::getByteCount(path);
-    const qint64 promisedToAll = m_promised += bytes;
-    Lease reservation([this, bytes] { m_promised -= bytes; });
-    if (bytes <= largestDownload && promisedToAll <= m_folder.room())
-        return reservation;
+    if (bytes <= largestDownload && room.reserve(bytes))
+        return true;
     reportFailure(u"'%1' is too large, or there is not enough free disk space for a copy"_s.arg(path));
-    return {};
+    return false;
 }
 
 void Download::reportFailure(const QString &reason) const

@@ -1,22 +1,18 @@
 #pragma once
 
-#include "corekit/base/lease.h"
+#include "corekit/files/disk_room.h"
 #include "platform/regular_file.h"
 #include "server/remote_service/attachments.h"
 #include "server/remote_service/files_streamer.h"
 
-#include <atomic>
 #include <optional>
-
-// The disk space that the running downloads are about to take for their archives and copies.
-using PromisedBytes = std::atomic<qint64>;
 
 // The attachment of an answer, read from disk while it is sent. Archives and copies that were made for it are removed with this
 // object. Exactly one of the set functions is called. Each fails when the attachment would have 2 GiB or more.
 class Download
 {
 public:
-    Download(const SettingsValues &settings, PromisedBytes &promised, const QString &user);
+    Download(const SettingsValues &settings, const QString &user);
 
     // The file as it is.
     [[nodiscard]] bool setFile(const QString &path);
@@ -40,10 +36,9 @@ public:
     qint64 read(char *buffer, qint64 size);
 
 private:
-    ZECore::Lease reserveRoomFor(const QString &path);
+    bool reserve(ZECore::DiskRoom &, const QString &path) const;
     void reportFailure(const QString &reason) const;
 
-    PromisedBytes &m_promised;
     const QString m_user;
     TransferFolder m_folder;
     platform::RegularFile m_file;

@@ -103,7 +103,7 @@ Upload *RemoteCall::upload(AttachmentKind kind) const
 Download &RemoteCall::download()
 {
     if (!m_download)
-        m_download = std::make_unique<Download>(*settings(), parts().promisedToDownloads, m_user);
+        m_download = std::make_unique<Download>(*settings(), m_user);
     return *m_download;
 }
 

@@ -25,6 +25,5 @@ struct RemoteParts
     JobInfoManager jobInfo{jobDb};
     ProgressInfoManager progress{jobDb};
     JobLocks locks;
-    PromisedBytes promisedToDownloads = 0;
     ClientRequests requests{server};
 };

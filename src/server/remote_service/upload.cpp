@@ -18,14 +18,15 @@ const QString noRoomText = u"There is not enough free disk space"_s;
 } // namespace
 
 Upload::Upload(AttachmentKind kind, const SettingsValues &settings, const QString &user)
-    : m_kind(kind), m_user(user), m_folder(settings)
+    : m_kind(kind), m_user(user), m_folder(settings), m_room(m_folder.room())
 {
 }
 
 bool Upload::begin(qint64 announcedBytes)
 {
-    if (announcedBytes > m_folder.room())
+    if (!m_room.reserve(announcedBytes))
         return fail(noRoomText);
+    m_room.giveBack(); // Who announces much and sends nothing would keep it from others.
     m_content = m_folder.makeFolder(u"content"_s);
     if (m_content.isEmpty())
         return fail(u"Can't create a temporary folder"_s);
@@ -42,7 +43,7 @@ bool Upload::write(const char *data, qint64 size)
 {
     if (m_hasFailed)
         return false;
-    if (size > m_folder.room())
+    if (!m_room.take(size))
         return fail(noRoomText);
     if (!m_stream)
         return m_archive.write(data, size) == size || fail(u"Can't write to file %1"_s.arg(m_archive.fileName()));
@@ -90,8 +91,7 @@ QString Upload::unpacked(const QString &name)
 
 bool Upload::extractArchive()
 {
-    const ArchiveLimits limits{.bytes = m_folder.room(), .entries = FilesStreamerW::mostEntries};
-    if (!ZipHelper::extractFiles(m_archive.fileName(), m_content, {}, limits))
+    if (!ZipHelper::extractFiles(m_archive.fileName(), m_content, {}, {.entries = FilesStreamerW::mostEntries}))
         return fail(u"The archive is damaged, too large or too deep, or holds links or names that lead out of it"_s);
     m_archive.remove();
     return AppleDouble::dismantle__MACOSXFolder(m_content) || fail(u"The folder '__MACOSX' of the archive can't be read"_s);

@@ -39,6 +39,7 @@ private:
     const AttachmentKind m_kind;
     const QString m_user;
     TransferFolder m_folder;
+    ZECore::DiskRoom m_room;
 
     // The folder that receives the stream or the content of the archive.
     QString m_content;

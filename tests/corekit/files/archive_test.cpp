@@ -241,8 +241,8 @@ TEST(RarHelper, DeliversOnlyWhatIsSoundAndPlain)
         EXPECT_EQ(FileHandler::getFileList(out), file ? QStringList{file} : QStringList()) << what;
         if (file) {
             EXPECT_EQ(FileHandler::readFile(out + '/' + file), QByteArray(content)) << what;
-            const ArchiveLimits noSpace{.bytesKeptFree = 1ll << 60};
-            EXPECT_TRUE(RarHelper::extractFiles(archive, out, password, noSpace).lacksSpace) << what;
+            const DiskShortage shortage;
+            EXPECT_TRUE(RarHelper::extractFiles(archive, out, password).lacksSpace) << what;
         }
     }
 }

@@ -1,31 +1,35 @@
-#include "corekit/files/disk_room.h"
+#include "corekit/files/tree_copy.h"
 #include "support/files.h"
 
 #include <gtest/gtest.h>
 
 #include <QTemporaryDir>
 
-#include <fcntl.h>
-
-#include <thread>
-
 using namespace ZECore;
 
-// Two films that are packed at a time would otherwise fail together, and so at each retry.
-TEST(DiskRooms, OfTwoThatUseUpTheRoomOneGoesOn)
+// Two films that begin together would otherwise both fill the disk and fail, and so at each try again.
+TEST(DiskRooms, WhoBeginsHasRoomForAllOfIt)
 {
     constexpr qint64 gigabyte = 1 << 30; // Others use the disk, too.
     const QTemporaryDir dir;
+    const QString film = dir.filePath("job/film.mov");
+    writeFile(film);
+    ASSERT_TRUE(QFile::resize(film, 4 * gigabyte));
+    const auto copies = [&] { return TreeCopy(TreeCopy::Leaves::RoomForFlows).copy(dir.filePath("job"), dir.filePath("copy")); };
     const qint64 keptFree = DiskRoom::bytesKeptFree();
     DiskRoom::keepFree(0);
-    DiskRoom::keepFree(DiskRoom::in(dir.path()) - 2 * gigabyte);
-    writeFile(dir.filePath("half"));
-    QFile half(dir.filePath("half"));
-    ASSERT_TRUE(half.open(QIODevice::ReadWrite) && ::fallocate(half.handle(), 0, 0, 3 * gigabyte / 2) == 0);
-    std::jthread first([&] { EXPECT_TRUE(DiskRoom(dir.path()).take(gigabyte)); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(500));
-    EXPECT_FALSE(DiskRoom(dir.path()).take(gigabyte));
-    EXPECT_TRUE(half.resize(0)) << "its writer gives up";
-    first.join();
+    DiskRoom::keepFree(DiskRoom::in(dir.path()) - 4 * gigabyte);
+    {
+        DiskRoom other(dir.path());
+        EXPECT_FALSE(other.reserve(6 * gigabyte));
+        ASSERT_TRUE(other.reserve(2 * gigabyte));
+        EXPECT_FALSE(copies());
+        DiskRoom packing(dir.path());
+        packing.reserveUpTo(6 * gigabyte);
+        EXPECT_FALSE(DiskRoom(dir.path()).take(2 * gigabyte)) << "it has all that was left";
+        EXPECT_TRUE(other.take(2 * gigabyte));
+    }
+    ASSERT_TRUE(QFile::resize(film, 1000));
+    EXPECT_TRUE(copies());
     DiskRoom::keepFree(keptFree);
 }
