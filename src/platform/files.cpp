@@ -251,18 +251,24 @@ QString ownerOf(const QString &path)
     return marksOf(path).owner;
 }
 
+QString lastingPartOf(const QString &identity)
+{
+    const bool knowsBirth = identity.section(u' ', 1, 1) != "0.0"_L1;
+    return knowsBirth ? identity.section(u' ', 0, 1) : identity;
+}
+
 bool hasIdentity(const QString &path, const QString &identity)
 {
     constexpr qint64 coarsestTime = 2;
+    const QString present = identityOf(path);
     const QStringList known = identity.split(u' ');
-    const QStringList found = identityOf(path).split(u' ');
+    const QStringList found = present.split(u' ');
     if (known.size() < 3 || found.size() < 4)
         return false;
-    const bool isItself = known[0] == found[0] && known[1] == found[1] && found[1] != "0.0"_L1;
     const auto secondsOf = [](const QString &time) { return time.section(u'.', 0, 0).toLongLong(); };
     const bool hasItsTime = std::abs(secondsOf(known[2]) - secondsOf(found[2])) <= coarsestTime;
     // Earlier versions noted no size.
-    return isItself || (hasItsTime && known.value(3, found[3]) == found[3]);
+    return lastingPartOf(identity) == lastingPartOf(present) || (hasItsTime && known.value(3, found[3]) == found[3]);
 }
 
 bool mayHaveReplaced(const QString &path, const QString &owner)

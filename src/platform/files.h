@@ -34,6 +34,10 @@ bool meansNoAnswer(int error);
 // changes it. Empty when there is no such item.
 [[nodiscard]] QString identityOf(const QString &path);
 
+// What writing to the item doesn't change of its identity. That is nothing less than all of it where the disk notes no time of
+// birth: there the next file may get the number of a removed one.
+[[nodiscard]] QString lastingPartOf(const QString &identity);
+
 // True for the item of which identityOf() said this, wherever it lies now, and also when it was written to since. A copy with its
 // size and time counts as well: that is what remains of an item that people move to another volume.
 [[nodiscard]] bool hasIdentity(const QString &path, const QString &identity);

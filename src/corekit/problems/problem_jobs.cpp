@@ -16,8 +16,6 @@
 #include <QDir>
 #include <QFileInfo>
 
-#include <algorithm>
-
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -115,24 +113,26 @@ void ProblemJobManager::queueJobForRetry(const QString &id)
     m_retry.wake();
 }
 
-// The files in a folder by the jobs whose prefixes they have, and those without a prefix under an empty one.
-static QMultiHash<QString, QString> jobFilesIn(const QString &folder)
+// The files in a folder by the jobs whose prefixes they have. Whoever types a whole new name drops the prefix, too. Then only the
+// file itself tells which job it is.
+static QHash<QString, QString> jobFilesIn(const QString &folder)
 {
-    QMultiHash<QString, QString> files;
-    for (const FolderEntry &entry : listFolder(diskPath(folder)).value_or(std::vector<FolderEntry>()))
-        files.insert(JobName::getPrefix(entry.name), folder + u'/' + entry.name);
+    QHash<QString, QString> files;
+    for (const FolderEntry &entry : listFolder(diskPath(folder)).value_or(std::vector<FolderEntry>())) {
+        const QString path = folder + u'/' + entry.name;
+        const QString prefix = JobName::getPrefix(entry.name);
+        files.insert(prefix.isEmpty() ? platform::lastingPartOf(platform::identityOf(path)) : prefix, path);
+    }
+    // A file that has just gone has no identity, and neither have the tickets of earlier versions.
+    files.remove(QString());
     return files;
 }
 
-// Whoever types a whole new name drops the prefix, too. Then only the file itself tells which job it is.
-static QString renamedFileOf(const IJT &ticket, const QMultiHash<QString, QString> &files)
+static QString renamedFileOf(const IJT &ticket, const QHash<QString, QString> &files)
 {
     const QString path = files.value(ticket.getJobId());
-    if (!path.isEmpty() && FileManager::instance().identify(path, ticket) == Newcomer::KnownJob)
-        return path;
-    const QStringList withoutPrefix = ticket.getFileIdentity().isEmpty() ? QStringList() : files.values(QString());
-    const auto file = std::ranges::find(withoutPrefix, ticket.getFileIdentity(), platform::identityOf);
-    return file == withoutPrefix.end() ? QString() : *file;
+    const bool isTheJob = !path.isEmpty() && FileManager::instance().identify(path, ticket) == Newcomer::KnownJob;
+    return isTheJob ? path : files.value(platform::lastingPartOf(ticket.getFileIdentity()));
 }
 
 // The failed jobs whose files are there. A job may have failed because of its name, and people put that right where it lies. No
@@ -141,7 +141,7 @@ static QList<IJT> presentJobs()
 {
     FileManager &jobs = FileManager::instance();
     QList<IJT> present;
-    QHash<QString, QMultiHash<QString, QString>> filesByFolder;
+    QHash<QString, QHash<QString, QString>> filesByFolder;
     for (const IJT &ticket : TicketStore::instance().failed()) {
         if (!jobs.hasVanished(ticket)) {
             present << ticket;

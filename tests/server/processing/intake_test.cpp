@@ -569,6 +569,7 @@ TEST_F(Intake, AProblemJobKeepsItsPlaceOnTheDashboardWhenItIsRenamed)
     const QString withPrefix = JobName::make(run->ticket().getJobId(), "right.pdf");
     for (const QString &name : {withPrefix, u"right.pdf"_s}) {
         const QString right = path("problems/Jobs/" + name);
+        writeFile(firstFileIn("problems"), "mended " + name.toUtf8());
         ASSERT_TRUE(QFile::rename(firstFileIn("problems"), right));
         const QList<ProblemJobDetails> problems = ProblemJobManager::instance().getDisplayData();
         ASSERT_EQ(problems.size(), 1) << name;
