@@ -357,14 +357,14 @@ TEST_F(JobOutcomes, AJobFailsWhenItsScriptSendsWhatCannotBeRead)
 TEST_F(JobOutcomes, ACallWhoseRunIsClosedSendsNothingOfItsJob)
 {
     for (const auto &[script, out, movedOn] :
-         {std::tuple<QString, QStringList, int>("for (const one of [s.getJobs().at(0), job]) one.sendToSingle(one.getPath())",
-                                                QStringList{"held.txt: H"}, 1),
+         {std::tuple("for (const one of [s.getJobs().at(0), job]) one.sendToSingle(one.getPath())", QStringList{"held.txt: H"},
+                     1),
           {"s.createNewJob().sendToSingle(job.getPath()); job.sendToNull(job.getPath())", QStringList{"held.txt: H"}, 1},
           {"const held = s.getJobs().at(0); held.sendToSingle(held.getPath()); job.sendToNull(job.getPath())",
            QStringList{"held.txt: H"}, 1},
-          {"job.setAutoComplete(false); s.createNewJob().sendToSingle('" + path("found.txt") + "')", QStringList{"held.txt: H"},
-           1}}) {
-        write("found.txt", "F");
+          {"const made = s.createNewJob(), slip = made.createPathWithName('slip.txt'); File.write(slip, 'S');"
+           "made.sendToSingle(slip); job.setAutoComplete(false)",
+           QStringList{"held.txt: H"}, 1}}) {
         manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
         const auto jobRun = begin(enter("a.txt", "A"));
         const auto environment = environmentFor(jobRun);
@@ -374,7 +374,8 @@ TEST_F(JobOutcomes, ACallWhoseRunIsClosedSendsNothingOfItsJob)
         manager->callEntryPoint(javaScript(script), QLatin1StringView("jobArrived"), s,
                                 {QVariant::fromValue<QObject *>(&s), QVariant::fromValue<QObject *>(&job)});
         ASSERT_TRUE(jobRun->close(JobResult::Suspend));
-        EXPECT_NE(manager->finishEntryPoint(*environment), JobResult::Finalize) << script;
+        EXPECT_EQ(manager->finishEntryPoint(*environment), JobResult::Suspend) << script;
+        EXPECT_TRUE(ProblemJobManager::instance().getDisplayData().isEmpty()) << script;
         EXPECT_EQ(files("out"), out) << script;
         EXPECT_EQ(manager->movedOn.size(), movedOn) << script;
         EXPECT_TRUE(QFile::exists(jobRun->ticket().getActiveFileName())) << script;

@@ -399,6 +399,9 @@ struct CallEnd
         // A new job for which nothing was sent does not come into being.
         if (job.isNew())
             return JobResult::Finalize;
+        // When the run was given up, the script is called for the job once more.
+        if (job.hasArrived() && m_environment.call().run->presentTicket().isNull())
+            return JobResult::Suspend;
         const JobResult kept = keep(job, JobResult::Hold);
         if (job.mayWait || !job.hasArrived())
             return kept;
