@@ -75,12 +75,9 @@ bool takesFolders(const QString &root)
     return QTemporaryDir(root + u"/.nevaro-XXXXXX"_s).isValid();
 }
 
-// Such a flow would take our data for jobs, or stay off.
 bool isTakenByFlow(const QString &folder)
 {
     const IFlowManager *const flows = IFlowManager::instance();
-    if (flows->isFolderOfElement(QDir::cleanPath(folder)))
-        return true;
     for (QString path = QDir::cleanPath(folder); path != QDir::rootPath(); path = QFileInfo(path).path()) {
         if (flows->takesJobsFrom(path))
             return true;

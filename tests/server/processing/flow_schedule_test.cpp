@@ -90,15 +90,15 @@ TEST_F(Schedule, NoFlowTakesTheServersDataWhoeverComesFirst)
     const QTemporaryDir place;
     FlowMaker maker("1", "Jobs");
     const FlowObject in = maker.folder("In", place.filePath("hot"));
-    maker.connect(in, maker.folder("Out", place.filePath("done")));
+    maker.connect(in, maker.element("Folder", "Out"));
     ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), true).done);
     ASSERT_TRUE(QDir(place.path()).mkpath("hot/data") && QDir(place.path()).mkpath("free"));
     IFlowManager::setInstance(&flows);
     constexpr char root[] = "ApplicationData/ApplicationDataRoot";
     EXPECT_FALSE(prefer(root, place.filePath("hot")));
     EXPECT_FALSE(prefer(root, place.filePath("hot/data")));
-    EXPECT_FALSE(prefer(root, place.filePath("done")));
     EXPECT_TRUE(prefer(root, place.filePath("free")));
+    EXPECT_TRUE(prefer(root, place.path())) << "a hot folder may lie in it";
     IFlowManager::setInstance(nullptr);
 
     in.getField("Path").setValue(settings.values()->root);
