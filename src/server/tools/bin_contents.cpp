@@ -6,6 +6,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
+#include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/delivered_job.h"
 #include "corekit/jobs/file_manager.h"
@@ -92,15 +93,22 @@ bool BinContents::isOurs(const QString &name) const
     return !JobName::getPrefix(name).isEmpty() && job.arrival > 0 && job.isStill(path);
 }
 
-void BinContents::addArrived(const IJT &ticket)
+// The disk keeps the note with the file, but another one may not take it over.
+void BinContents::expect(const IJT &ticket, const QString &file) const
 {
-    const QString path = ticket.getActiveFileName();
-    const DeliveredJob job = DeliveredJob::of(ticket, path); // It is still known after a restart.
-    if (!job.writeTo(path))
-        job.record(path);
+    if (m_isOwnFolder) // There all is the bin's.
+        return;
+    const DeliveredJob job = DeliveredJob::of(ticket, file);
+    const bool staysOnDisk = KnownMounts::mountOf(folderOf(file)).point == KnownMounts::mountOf(m_folder).point;
+    if (!job.writeTo(file) || !staysOnDisk)
+        job.record(ticket.getActiveFileName());
+}
+
+void BinContents::addArrived(const QString &name)
+{
     {
         const std::lock_guard lock(m_mutex);
-        add(fileNameOf(path), Clock::now());
+        add(name, Clock::now());
     }
     applyLimits();
 }

@@ -19,8 +19,12 @@ public:
     BinContents(const ZECore::FlowObject &element, std::shared_ptr<ZECore::ILogInterface>);
     QString folder() const { return m_folder; }
 
+    // Notes that this file, which is about to be moved into the folder, is the bin's. It is then known after a restart, even when
+    // the server is killed right after the move.
+    void expect(const ZECore::IJT &, const QString &file) const;
+
     // Enters a job that has just been moved into the folder, and applies the limits.
-    void addArrived(const ZECore::IJT &);
+    void addArrived(const QString &name);
 
     void applyLimits();
 

@@ -77,15 +77,15 @@ JobResult RecycleBins::acceptJob(JobRun &run)
     IJT &ticket = step.putJob(run.jobPath(), bin->folder());
     ticket.setState(IJTState::New);
     ticket.setLeftFlow(true);
+    bin->expect(ticket, run.jobPath());
     if (!step.commit(run.log()))
         return explainFailedMove(run, step, bin->folder());
-    const IJT arrived = step.tickets().first();
-    const QFileInfo job(arrived.getActiveFileName());
+    const QFileInfo job(step.tickets().first().getActiveFileName());
     LogMessage record{LogType::Info, u"Job '%4' was moved to the recycle bin's backing folder"_s};
     record.file = job.fileName();
     record.folder = job.path();
     run.log().log(record);
-    bin->addArrived(arrived);
+    bin->addArrived(job.fileName());
     return JobResult::Finalize;
 }
 
