@@ -246,6 +246,11 @@ QString identityOf(const QString &path)
     return marksOf(path).identity;
 }
 
+qint64 sizeIn(const QString &identity)
+{
+    return identity.section(u' ', 3).toLongLong();
+}
+
 QString ownerOf(const QString &path)
 {
     return marksOf(path).owner;

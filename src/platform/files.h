@@ -38,6 +38,9 @@ bool meansNoAnswer(int error);
 // birth: there the next file may get the number of a removed one.
 [[nodiscard]] QString lastingPartOf(const QString &identity);
 
+// The size that a file had when identityOf() said this of it. 0 for a folder, and where an earlier version said it.
+[[nodiscard]] qint64 sizeIn(const QString &identity);
+
 // True for the item of which identityOf() said this, wherever it lies now, and also when it was written to since. A copy with its
 // size and time counts as well: that is what remains of an item that people move to another volume.
 [[nodiscard]] bool hasIdentity(const QString &path, const QString &identity);

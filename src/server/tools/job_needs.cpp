@@ -4,13 +4,13 @@
 #include "corekit/files/path_text.h"
 #include "corekit/problems/in_hand.h"
 #include "env/xml_values.h"
+#include "platform/files.h"
 #include "server/settings/settings_values.h"
 
 #include <QFile>
 #include <QFileInfo>
 #include <QThread>
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace ZECore;
@@ -55,17 +55,15 @@ int placesForOthers(TaskCategory category)
     return category == TaskCategory::FileTransfer || category == TaskCategory::Packing ? 2 : 0;
 }
 
-// Large jobs keep their places for minutes or hours. No share is asked and no folder is searched here, so a job on a share and a
-// job folder count as large.
+// Large jobs keep their places for minutes or hours. No disk or share is asked here: the last step has noted the size of a file.
+// A job folder counts as large.
 bool isSmall(const IJT &job, const IDawnlitPlugin &tool)
 {
     constexpr qint64 mostOfSmallJob = 100 << 20;
     if (const std::optional<qint64> size = tool.remoteSizeOf(job))
         return *size <= mostOfSmallJob;
-    const QString path = job.getActiveFileName();
-    struct stat file;
-    return KnownMounts::mountOf(folderOf(path)).isLocal && ::lstat(QFile::encodeName(path), &file) == 0 &&
-           S_ISREG(file.st_mode) && file.st_size <= mostOfSmallJob;
+    const qint64 size = platform::sizeIn(job.getFileIdentity());
+    return size > 0 && size <= mostOfSmallJob;
 }
 
 // Of several places, the large jobs of one owner leave one to others.

@@ -6,6 +6,7 @@
 #include "corekit/ftp/ftp_connections.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/values/value_document.h"
+#include "platform/files.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/settings/settings_values.h"
 #include "server/support/designer_caller.h"
@@ -519,6 +520,7 @@ TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorThoseOfOthers)
         FlowMaker maker(flowId, "Flow");
         IJT job = IJT::createIJT(dir.filePath(file), flowId, "Flow");
         job.setFileOwner(owner);
+        job.setFileIdentity(platform::identityOf(dir.filePath(file)));
         return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), compress, settings))));
     };
     EXPECT_TRUE(begins("zeros.tif", "1", "1001"));
@@ -549,7 +551,8 @@ TEST(JobNeeds, LargeJobsOfOneOwnerLeaveAConnectionOfTheirSiteToOthers)
     setFields(element, {{"FTPServer", "press.example"}});
     std::vector<Lease> places;
     const auto begins = [&](const char *file) {
-        IJT job = IJT::createIJT(dir.filePath(file), "1", "Flow");
+        IJT job = IJT::createIJT("/mnt/share/" + QString(file), "1", "Flow"); // It may be silent, so nobody asks it.
+        job.setFileIdentity(platform::identityOf(dir.filePath(file)));
         job.setNextAction(element.getId(), element.getId(), element.getType());
         return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), send, *settings.values()))));
     };
