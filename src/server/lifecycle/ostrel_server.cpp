@@ -62,6 +62,7 @@ constexpr char flowsTask[] = "flows";
 constexpr char diskSpaceTask[] = "disk space";
 constexpr char reactivationTask[] = "reactivation";
 constexpr char foldersTask[] = "folders";
+constexpr char firstCleanUpTask[] = "first clean-up";
 constexpr char cleanUpTask[] = "clean-up";
 
 constexpr auto flowsPeriod = 1min;
@@ -230,7 +231,7 @@ bool OstrelServer::startWork()
     checkDiskSpace();
     m_maintenance.start();
     m_housekeeping.wake(reactivationTask);
-    m_housekeeping.setNext(cleanUpTask, std::chrono::system_clock::now() + firstCleanUpAfter);
+    m_housekeeping.setNext(firstCleanUpTask, std::chrono::system_clock::now() + firstCleanUpAfter);
     m_housekeeping.start();
     setStatus(XMLValues::SERVERRUNNING);
     // When the stop begins, the system may have no thread to spare.
@@ -413,7 +414,8 @@ void OstrelServer::addHousekeeping()
         sendOverdueCheckpointJobs(stop);
         m_remote.requests.dropIdle();
     });
-    m_housekeeping.add(cleanUpTask, onlyWhenAsked, [this](std::stop_token stop) { cleanUp(stop); });
+    for (const char *name : {firstCleanUpTask, cleanUpTask})
+        m_housekeeping.add(name, onlyWhenAsked, [this](std::stop_token stop) { cleanUp(stop); });
 }
 
 FlowSchedule::Readiness OstrelServer::readinessOf(const Flow &flow)
@@ -436,7 +438,7 @@ void OstrelServer::cleanUp(std::stop_token stop)
     purgeLog(*values);
     m_remoteService.checkCertificates();
     report(LogType::Info, u"Finished cleaning up internal job tickets and logs"_s);
-    m_housekeeping.setNext(cleanUpTask, nextCleanUp(*values));
+    m_housekeeping.setNext(cleanUpTask, nextCleanUp(*m_settings.values()));
 }
 
 void OstrelServer::sendOverdueCheckpointJobs(std::stop_token stop)
