@@ -34,9 +34,11 @@ bool requireClientCertificate(SSL_CTX *context, const QByteArray &authorities)
 
 QString describeTlsFailure(const QString &file)
 {
-    const char *reason = ERR_reason_error_string(ERR_get_error());
+    const QLatin1StringView reason(ERR_reason_error_string(ERR_get_error()));
     ERR_clear_error();
-    return u"'%1' can't be used (%2)"_s.arg(file, QString::fromUtf8(reason ? reason : "missing or unreadable"));
+    if (reason == "bad decrypt"_L1)
+        return u"the password of the key in '%1' is missing or wrong"_s.arg(file);
+    return u"'%1' can't be used (%2)"_s.arg(file, reason.isEmpty() ? "missing or unreadable"_L1 : reason);
 }
 
 } // namespace

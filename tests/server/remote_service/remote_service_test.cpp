@@ -258,7 +258,8 @@ TEST(RemoteService, WithTlsOnlyTheHoldersOfItsCertificateAreServed)
     EXPECT_EQ(submitPointsByCurl(url, certificateOf(installation)), "") << "curl doesn't know the new authority";
 
     ASSERT_TRUE(installation.server.stop());
-    writeFile(serverFile, "damaged");
+    writeFile(serverFile, contentOf(keysOf(installation) + u"client.pem"_s));
     installation.start();
     EXPECT_FALSE(installation.listens());
+    EXPECT_TRUE(installation.server.logHolds("the password of the key in"));
 }
