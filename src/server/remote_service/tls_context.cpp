@@ -27,6 +27,8 @@ bool requireClientCertificate(SSL_CTX *context, const QByteArray &authorities)
     if (SSL_CTX_load_verify_locations(context, authorities, nullptr) != 1)
         return false;
     SSL_CTX_set_client_CA_list(context, SSL_load_client_CA_file(authorities));
+    // An authority counts without its root, which could have certified others whose clients are not to be let in.
+    X509_VERIFY_PARAM_set_flags(SSL_CTX_get0_param(context), X509_V_FLAG_PARTIAL_CHAIN);
     SSL_CTX_set_verify(context, SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT, nullptr);
     constexpr unsigned char sessionContext[] = "sslserver";
     return SSL_CTX_set_session_id_context(context, sessionContext, sizeof sessionContext - 1) == 1;

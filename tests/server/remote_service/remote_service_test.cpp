@@ -256,6 +256,9 @@ TEST(RemoteService, WithTlsOnlyTheHoldersOfItsCertificateAreServed)
     EXPECT_EQ(submitPointsByCurl(url, certificateOf(installation)).count("<submitPoints>"), 2) << "the former one counts";
     writeFile(serverFile, contentOf(keysOf(foreign) + u"server.pem"_s));
     EXPECT_EQ(submitPointsByCurl(url, certificateOf(installation)), "") << "curl doesn't know the new authority";
+    writeFile(keysOf(installation) + u"cacert.pem"_s, contentOf(keysOf(foreign) + u"client.pem"_s));
+    EXPECT_EQ(submitPointsByCurl(url, certificateOf(foreign) + QStringList{"--insecure"}).count("<submitPoints>"), 2)
+        << "what the file holds counts without its root";
 
     ASSERT_TRUE(installation.server.stop());
     writeFile(serverFile, contentOf(keysOf(installation) + u"client.pem"_s));
