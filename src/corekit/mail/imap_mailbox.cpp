@@ -56,6 +56,8 @@ bool ImapMailbox::command(const QByteArray &text, const Answer &answer)
         if (line->startsWith(tag + ' '))
             return isGood && (line->startsWith(tag + " OK") || fail(QString::fromUtf8(line->mid(tag.size() + 1))));
         isGood = isGood && (!answer || answer(*line));
+        if (!isGood && !m_connection.isReady()) // The server has fallen silent within this line.
+            return false;
     }
     return fail(m_connection.lastError());
 }
