@@ -276,9 +276,11 @@ void MailPoll::fail(const QString &text, const QString &reason)
     showFailure(m_log.lastRecord());
 }
 
+// What fails later in the same check may only be a consequence, so the dashboard keeps the first failure.
 void MailPoll::showFailure(const LogMessage &failure)
 {
-    m_hasFailed = true;
+    if (std::exchange(m_hasFailed, true))
+        return;
     ElementProblems::instance().add({.flowId = m_element.getFlow()->getId(),
                                      .elementId = m_element.getId(),
                                      .kind = ProblemKind::MailReceive,
