@@ -54,7 +54,7 @@ bool FileReplacement::commit()
 
 bool FileReplacement::fail()
 {
-    setErrorString(qt_error_string(errno));
+    setErrorString(textOfError(errno));
     return false;
 }
 

@@ -19,6 +19,8 @@
 #include <unistd.h>
 #include <utility>
 
+using namespace Qt::StringLiterals;
+
 namespace platform {
 
 namespace {
@@ -321,6 +323,11 @@ Renaming whatOthersRenameIn(const FolderHandle &folder)
 bool followsNoLinks(const FolderHandle &folder)
 {
     return followsNoLinksIn(folder.number());
+}
+
+QString textOfError(int error)
+{
+    return error == ELOOP ? u"a link that may be another user's is not followed"_s : qt_error_string(error);
 }
 
 } // namespace platform

@@ -100,4 +100,7 @@ Renaming whatOthersRenameIn(const FolderHandle &);
 // True on a mount with the option "nosymfollow", where the kernel follows no link for any program.
 bool followsNoLinks(const FolderHandle &);
 
+// What users read for an error number of this header's functions.
+QString textOfError(int error);
+
 } // namespace platform

@@ -52,7 +52,7 @@ bool RegularFile::open(OpenMode mode)
     if (item >= 0)
         ::close(item);
     if (file < 0)
-        setErrorString(qt_error_string(error));
+        setErrorString(textOfError(error));
     return file >= 0 && QFile::open(file, mode, AutoCloseHandle);
 }
 

@@ -101,7 +101,8 @@ QString JobScript::assign(const QString &variable, const QString &text)
 
 QString readScript(const QString &path, const QString &message)
 {
-    const std::optional<QByteArray> bytes = QFileInfo(path).isFile() ? FileHandler::readFile(path) : std::nullopt;
+    const std::optional<QByteArray> bytes =
+        QFileInfo(path).isFile() ? FileHandler::readFile(path, &Logging::instance()) : std::nullopt;
     if (!bytes)
         failJob(message, path);
     return Helmfern::Encode::decode(*bytes);

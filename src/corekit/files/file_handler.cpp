@@ -402,10 +402,16 @@ std::optional<quint64> FileHandler::getFreeSpace(const QString &path)
     return platform::freeDiskSpace(path);
 }
 
-std::optional<QByteArray> FileHandler::readFile(const QString &path)
+bool FileHandler::openToRead(platform::RegularFile &file, ILogInterface &log)
+{
+    return file.open(QIODevice::ReadOnly) ||
+           (file.exists() && explain(&log, u"Failed to read %1"_s, u"'%1': %2"_s.arg(file.fileName(), file.errorString())));
+}
+
+std::optional<QByteArray> FileHandler::readFile(const QString &path, ILogInterface *log)
 {
     platform::RegularFile file(path);
-    if (path.isEmpty() || !file.open(QIODevice::ReadOnly))
+    if (path.isEmpty() || !(log ? openToRead(file, *log) : file.open(QIODevice::ReadOnly)))
         return std::nullopt;
     const QByteArray content = file.readAll();
     return file.error() == QFileDevice::NoError ? std::optional(content) : std::nullopt;

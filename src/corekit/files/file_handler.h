@@ -14,7 +14,8 @@
 
 namespace platform {
 class FolderHandle;
-}
+class RegularFile;
+} // namespace platform
 
 namespace ZECore {
 
@@ -70,8 +71,11 @@ struct FileHandler
     // Empty when the volume can't be asked; that is no reason to stop anything.
     static std::optional<quint64> getFreeSpace(const QString &path);
 
-    // Reads resources (":/...") too, but no pipes or devices.
-    static std::optional<QByteArray> readFile(const QString &path);
+    // Opens a file to read it. When something is there and can't be read, the log tells why.
+    static bool openToRead(platform::RegularFile &, ILogInterface &);
+
+    // Reads what RegularFile opens. With a log, it tells as openToRead() does.
+    static std::optional<QByteArray> readFile(const QString &path, ILogInterface * = nullptr);
 
     // Asks about a path that may lie on a share. Empty when that does not answer within ten seconds. The question goes on then,
     // so it may use nothing but the path.

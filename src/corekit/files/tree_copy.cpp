@@ -12,7 +12,6 @@
 
 #include <cerrno>
 #include <climits>
-#include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
 #include <limits>
@@ -280,10 +279,8 @@ bool TreeCopy::hasRoom(int target)
 
 bool TreeCopy::fail(const Item &item, int error)
 {
-    const QString reason =
-        error == ELOOP ? u"a link that may be another user's is not followed"_s : QString::fromLocal8Bit(std::strerror(error));
     m_error = error;
-    m_problem = u"'%1': %2"_s.arg(QFile::decodeName(item.path), reason);
+    m_problem = u"'%1': %2"_s.arg(QFile::decodeName(item.path), platform::textOfError(error));
     return false;
 }
 

@@ -7,6 +7,8 @@
 
 #include <QDir>
 
+#include <cerrno>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -33,7 +35,7 @@ QString putPackage(const QString &archive, const QString &package)
     const int archiveNumber = platform::openDespiteLease(place.folder.number(), place.name);
     QFile from;
     if (archiveNumber < 0 || !from.open(archiveNumber, QIODevice::ReadOnly, QFile::AutoCloseHandle))
-        return qt_error_string();
+        return platform::textOfError(errno);
     platform::FileReplacement to(package);
     if (!to.open(QIODevice::WriteOnly))
         return to.errorString();

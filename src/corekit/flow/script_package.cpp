@@ -145,8 +145,11 @@ ScriptPackageDeclaration ScriptPackageDeclaration::fromPackage(const QString &pa
 {
     const std::optional<QByteArray> text = readEntry(path, "declaration.xml");
     ScriptPackageDeclaration result = text ? fromXml(Helmfern::Encode::decodeUnicodeOrLocal(*text)) : ScriptPackageDeclaration();
-    if (!text)
-        result.m_error = u"declaration.xml is missing"_s;
+    if (!text) {
+        platform::RegularFile file(path);
+        const bool isRefused = FileHandler::isReachable(path) && !file.open(QIODevice::ReadOnly);
+        result.m_error = isRefused ? file.errorString() : u"declaration.xml is missing"_s;
+    }
     for (const ScriptLanguage &language : scriptLanguages) {
         if (readEntry(path, language.fileName))
             result.m_languages |= language.mark;

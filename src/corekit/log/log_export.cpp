@@ -9,6 +9,8 @@
 
 #include <QDir>
 
+#include <cerrno>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -67,7 +69,7 @@ QString LogExport::writeDay(const LogDatabase &log, const QDate &day) const
     if (!FileHandler::answers(folder))
         return u"the share does not answer"_s;
     if (!platform::makeFolder(folder).isOpen())
-        return qt_error_string();
+        return platform::textOfError(errno);
     KnownMounts::note(folder);
     platform::FileReplacement file(fileOf(day));
     if (!file.open(QIODevice::WriteOnly))

@@ -139,7 +139,7 @@ bool writeFromFile(const JobRun &run, FileMailerSendParams &mail)
     const auto path = pathForJob(run.element(), XMLKey::TEMPLATEFILE, run.ticket(), run.log());
     if (!path)
         return false;
-    const auto content = FileHandler::readFile(*path);
+    const auto content = FileHandler::readFile(*path, &run.log());
     if (!content)
         return fail(run, "Can't find template file '%1'", *path);
     return writeFromTemplate(run, *content, mail);

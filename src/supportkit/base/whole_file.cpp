@@ -1,5 +1,6 @@
 #include "supportkit/base/whole_file.h"
 
+#include "corekit/files/file_handler.h"
 #include "platform/regular_file.h"
 #include "supportkit/environment/framework_environment.h"
 
@@ -11,7 +12,7 @@ std::optional<QByteArray> readWholeFile(const QString &path, BaseFrameworkEnviro
     constexpr qint64 pieceSize = 64 * 1024;
     constexpr qint64 largestFile = 256 * 1024 * 1024;
     platform::RegularFile file(path);
-    if (!file.open(QIODevice::ReadOnly))
+    if (!ZECore::FileHandler::openToRead(file, environment.log()))
         return std::nullopt;
     QByteArray content;
     for (QByteArray piece = file.read(pieceSize); !piece.isEmpty(); piece = file.read(pieceSize)) {
