@@ -61,6 +61,24 @@ bool hasAccessList(int folder)
     return ::getxattr(path, "system.posix_acl_access", nullptr, 0) >= 0 || (errno != ENODATA && errno != ENOTSUP);
 }
 
+// The kernel knows openat2() since Linux 5.6, and a container may forbid it.
+int openWithRules(int folder, const QByteArray &path, int flags, quint64 rules)
+{
+    open_how how = {};
+    how.flags = quint64(flags | O_PATH | O_CLOEXEC);
+    how.resolve = rules;
+    return int(::syscall(SYS_openat2, folder, path.constData(), &how, sizeof how));
+}
+
+// Follows links, whoever has made them, as long as they stay in the folder and the kernel lets us follow them.
+int openWithin(int folder, const QByteArray &name)
+{
+    const int item = openWithRules(folder, name, 0, RESOLVE_BENEATH | RESOLVE_NO_MAGICLINKS);
+    if (item < 0 && errno != ENOENT && errno != ENOTDIR)
+        errno = ELOOP;
+    return item;
+}
+
 Renaming whatOthersRenameDirectlyIn(int folder)
 {
     struct stat status;
@@ -77,15 +95,15 @@ Renaming whatOthersRenameDirectlyIn(int folder)
     return status.st_mode & S_ISVTX ? Renaming::TheirOwn : Renaming::Everything;
 }
 
-// Goes to a folder name by name, because the kernel follows either all links or none.
+// Goes to an item name by name, because the kernel follows either all links or none.
 class Walk
 {
 public:
-    enum class Judging { No, Yes };
+    enum class Goal { Folder, FolderToJudge, ItemToRead };
 
-    explicit Walk(Judging judging = Judging::No) : m_isJudging(judging == Judging::Yes) {}
+    explicit Walk(Goal goal) : m_goal(goal) {}
 
-    // Returns the folder's handle, which the caller closes, or -1 with errno.
+    // Returns the item's handle, which the caller closes, or -1 with errno.
     int to(const QByteArray &path)
     {
         add(path);
@@ -112,29 +130,36 @@ private:
     void enter(const QByteArray &name)
     {
         // In a sticky folder others can't touch our names, and a folder of theirs counts as soon as it has been entered.
-        if (m_isJudging && whatOthersRenameDirectlyIn(m_folder) == Renaming::Everything)
+        if (m_goal == Goal::FolderToJudge && whatOthersRenameDirectlyIn(m_folder) == Renaming::Everything)
             m_isOpenToOthers = true;
         const int folder = ::openat(m_folder, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
         if (folder < 0 && errno == ENOTDIR)
-            follow(::openat(m_folder, name, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+            enterLinkOrFile(name);
         else
             moveTo(folder);
     }
 
-    // The link is open, so that nobody can exchange it between the question whose it is and the reading.
-    void follow(int link)
+    // It is open, so that nobody can exchange it between the question whose link it is and the reading.
+    void enterLinkOrFile(const QByteArray &name)
     {
+        const int item = ::openat(m_folder, name, O_PATH | O_NOFOLLOW | O_CLOEXEC);
         char target[PATH_MAX];
-        const ssize_t length = ::readlinkat(link, "", target, sizeof target);
-        const bool isAllowed = length > 0 && isOurLink(m_folder, link) && ++m_links <= mostLinks;
-        if (link >= 0)
-            ::close(link);
-        if (isAllowed) {
-            add(QByteArray(target, length));
+        const ssize_t length = ::readlinkat(item, "", target, sizeof target);
+        const bool isOurs = length > 0 && isOurLink(m_folder, item) && ++m_links <= mostLinks;
+        if (item >= 0 && length < 0 && m_goal == Goal::ItemToRead) {
+            moveTo(item);
             return;
         }
-        moveTo(-1);
-        errno = length > 0 ? ELOOP : ENOTDIR;
+        if (item >= 0)
+            ::close(item);
+        if (isOurs) {
+            add(QByteArray(target, length));
+        } else if (m_goal == Goal::ItemToRead) {
+            moveTo(openWithin(m_folder, name));
+        } else {
+            moveTo(-1);
+            errno = length > 0 ? ELOOP : ENOTDIR;
+        }
     }
 
     void moveTo(int folder)
@@ -146,8 +171,11 @@ private:
         errno = error;
     }
 
-    const bool m_isJudging;
+    const Goal m_goal;
+
+    // In the end it may be a file.
     int m_folder = -1;
+
     int m_links = 0;
     bool m_isOpenToOthers = false;
 
@@ -170,15 +198,18 @@ QByteArray folderOf(const QByteArray &path)
 
 } // namespace
 
-// Most paths have no link, which the kernel tells in one call. It knows openat2() since Linux 5.6, and a container may forbid it.
+// Most paths have no link, which the kernel tells in one call.
 FolderHandle::FolderHandle(const QByteArray &path)
+    : m_number(openWithRules(AT_FDCWD, path.isEmpty() ? "." : path, O_DIRECTORY, RESOLVE_NO_SYMLINKS))
 {
-    open_how how = {};
-    how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
-    how.resolve = RESOLVE_NO_SYMLINKS;
-    m_number = int(::syscall(SYS_openat2, AT_FDCWD, path.isEmpty() ? "." : path.constData(), &how, sizeof how));
     if (m_number < 0)
-        m_number = Walk().to(path);
+        m_number = Walk(Walk::Goal::Folder).to(path);
+}
+
+int openToRead(const QByteArray &path)
+{
+    const int item = openWithRules(AT_FDCWD, path, 0, RESOLVE_NO_SYMLINKS);
+    return item < 0 ? Walk(Walk::Goal::ItemToRead).to(path) : item;
 }
 
 FolderHandle FolderHandle::inner(const QByteArray &name) const
@@ -278,13 +309,6 @@ ItemPlace ItemPlace::behindOurLinks(QByteArray path)
     return place;
 }
 
-bool isOursOnThisMachine(int file)
-{
-    struct stat status;
-    struct statfs system;
-    return ::fstat(file, &status) == 0 && status.st_uid == ::geteuid() && ::fstatfs(file, &system) == 0 && !isShare(system);
-}
-
 FolderHandle makeFolder(const QString &path)
 {
     const QFileInfo item(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
@@ -306,7 +330,7 @@ bool isOurLink(int folder, int link)
 
 Renaming whatOthersRenameIn(const QString &folder)
 {
-    Walk walk(Walk::Judging::Yes);
+    Walk walk(Walk::Goal::FolderToJudge);
     const int end = walk.to(QFile::encodeName(folder));
     if (end < 0)
         return Renaming::Everything;

@@ -67,9 +67,10 @@ struct ItemPlace
     QByteArray name;
 };
 
-// True when the open file belongs to this process's user and lies on a disk of this machine. On shares everything may seem to be
-// ours.
-bool isOursOnThisMachine(int file);
+// Opens a file or folder that is only to be read, with O_PATH. Besides links for which isOurLink() holds, the way to it may lead
+// through others that stay in their folder, such as "Versions/Current"; the kernel has to know openat2() for that. Any other link
+// could lead to what its maker may not read. On failure returns -1, and errno says why: ELOOP when such a link was in the way.
+[[nodiscard]] int openToRead(const QByteArray &path);
 
 // Opens the folder, and makes those that are missing on the way to it. QDir::mkpath() would make them wherever somebody else's
 // link leads.

@@ -7,7 +7,8 @@ namespace platform {
 // For files whose names come from a flow, a package or a customer. What is no regular file isn't opened: a pipe or device could
 // keep the reader waiting for ever, and some devices do something as soon as they are opened. Resources (":/...") are.
 //
-// Nor is a file of our own opened when somebody else's link leads there: he would learn its content from what is made of it.
+// Nor is a link followed that somebody else has made and that leaves its folder; see openToRead(). He would learn from our work
+// what he may not read.
 class RegularFile : public QFile
 {
 public:

@@ -21,12 +21,17 @@ TEST(RegularFile, OpensNothingThatCouldWaitOrThatAStrangersLinkLeadsTo)
     writeFile(dir.filePath("file"), "content");
     ASSERT_EQ(::mkfifo(QFile::encodeName(dir.filePath("pipe")), 0600), 0);
     ASSERT_TRUE(QFile::link("file", dir.filePath("link")) && QFile::link("pipe", dir.filePath("link to pipe")));
-    // Anybody could have put that one there.
-    ASSERT_TRUE(QDir(dir.path()).mkdir("open") && ::chmod(QFile::encodeName(dir.filePath("open")), 0777) == 0);
-    ASSERT_TRUE(QFile::link("../file", dir.filePath("open/link")));
+    // Anybody could have put these there.
+    writeFile(dir.filePath("open/v3/file"), "content");
+    ASSERT_EQ(::chmod(QFile::encodeName(dir.filePath("open")), 0777), 0);
+    ASSERT_TRUE(QFile::link("../file", dir.filePath("open/link")) && QFile::link("..", dir.filePath("open/up")));
+    ASSERT_TRUE(QFile::link("v3/file", dir.filePath("open/inner")) && QFile::link("v3", dir.filePath("open/current")));
     const std::pair<QString, bool> cases[] = {{dir.filePath("file"), true},
                                               {dir.filePath("link"), true},
                                               {dir.filePath("open/link"), false},
+                                              {dir.filePath("open/up/file"), false},
+                                              {dir.filePath("open/inner"), true},
+                                              {dir.filePath("open/current/file"), true},
                                               {dir.filePath("pipe"), false},
                                               {dir.filePath("link to pipe"), false},
                                               {"/dev/ptmx", false},
@@ -41,23 +46,35 @@ TEST(RegularFile, OpensNothingThatCouldWaitOrThatAStrangersLinkLeadsTo)
     }
 }
 
-TEST(RegularFile, IsReadWhileSomebodyReplacesIt)
+TEST(RegularFile, IsReadWhileSomebodyReplacesItButNoLinkInItsPlace)
 {
     const QTemporaryDir dir;
-    const QByteArray path = QFile::encodeName(dir.filePath("file"));
-    const auto replace = [&] {
+    ASSERT_EQ(::chmod(QFile::encodeName(dir.path()), 0777), 0);
+    writeFile(dir.filePath("private/file"), "private");
+    const auto replace = [&](const char *name) {
         writeFile(dir.filePath("new"), "content");
-        std::rename(QFile::encodeName(dir.filePath("new")), path);
+        std::rename(QFile::encodeName(dir.filePath("new")), QFile::encodeName(dir.filePath(name)));
     };
-    replace();
+    const auto replaceBoth = [&] {
+        replace("file");
+        replace("swapped");
+        QFile::link(dir.filePath("private/file"), dir.filePath("new"));
+        std::rename(QFile::encodeName(dir.filePath("new")), QFile::encodeName(dir.filePath("swapped")));
+    };
+    replaceBoth();
     const std::jthread writer([&](const std::stop_token &stop) {
         while (!stop.stop_requested())
-            replace();
+            replaceBoth();
     });
     int read = 0;
-    for (int i = 0; i < 1000; ++i)
+    int readPrivate = 0;
+    for (int i = 0; i < 1000; ++i) {
         read += RegularFile(dir.filePath("file")).open(QIODevice::ReadOnly);
+        RegularFile swapped(dir.filePath("swapped"));
+        readPrivate += swapped.open(QIODevice::ReadOnly) && swapped.readAll() == "private";
+    }
     EXPECT_EQ(read, 1000);
+    EXPECT_EQ(readPrivate, 0);
 }
 
 TEST(RegularFile, DoesNotWaitForWhoeverHoldsALeaseOnIt)

@@ -75,9 +75,9 @@ void showPicture(QPixmap &picture, QString &shownPath, const QString &path)
     if (path == shownPath)
         return;
     const std::optional<bool> isThere = ZECore::FileHandler::exists(path);
-    platform::RegularFile file(path);
-    const bool isOpen = isThere == true && file.open(QIODevice::ReadOnly);
-    picture = isOpen ? QPixmap::fromImage(QImageReader(&file).read()) : QPixmap();
+    // Any link may lead there, because only the person who may read the picture sees it.
+    platform::RegularFile file(isThere == true ? QFileInfo(path).canonicalFilePath() : QString());
+    picture = file.open(QIODevice::ReadOnly) ? QPixmap::fromImage(QImageReader(&file).read()) : QPixmap();
     shownPath = isThere ? path : QString();
 }
 
