@@ -1,8 +1,9 @@
 #include "server/tools/xslt_file_access.h"
 
-#include "corekit/base/lease.h"
+#include "corekit/files/file_handler.h"
 #include "platform/mounts.h"
 #include "platform/paths.h"
+#include "platform/regular_file.h"
 #include "server/settings/settings_values.h"
 
 #include <QDir>
@@ -13,9 +14,7 @@
 #include <libxml/parser.h>
 #include <libxml/uri.h>
 
-#include <fcntl.h>
 #include <mutex>
-#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 
@@ -86,10 +85,11 @@ QSet<QString> filesNamedIn(const xsltStylesheet &stylesheet)
 
 } // namespace
 
-XsltFileAccess::XsltFileAccess(const QString &stylesheetPath, const SettingsValues &settings)
+XsltFileAccess::XsltFileAccess(const QString &stylesheetPath, const SettingsValues &settings, ZECore::ILogInterface &log)
     : m_stylesheetFolder(QFileInfo(stylesheetPath).dir().canonicalPath()),
       m_closedFolders{platform::specialFolderPath(platform::SpecialFolder::MachineData) + u"/secrets"_s, settings.flows,
-                      settings.settings, settings.tickets}
+                      settings.settings, settings.tickets},
+      m_log(log)
 {
     static std::once_flag once;
     std::call_once(once, [] {
@@ -121,16 +121,20 @@ void XsltFileAccess::allowAddressesIn(const xsltStylesheet &stylesheet)
     m_stylesheet = &stylesheet;
 }
 
-bool XsltFileAccess::mayRead(const char *address)
+// The file is judged when it is open, since somebody may put another one in its place at any time.
+std::unique_ptr<platform::RegularFile> XsltFileAccess::open(const char *address)
 {
     const QString text = QString::fromUtf8(address);
-    const QFileInfo file(localPathOf(text));
-    const QString place = file.canonicalFilePath();
-    const bool isAllowed = !m_isRestricted || place.startsWith(m_stylesheetFolder + u'/') || isSpeltOut(file.filePath());
-    if (file.isFile() && isAllowed && !isInClosedFolder(place))
-        return true;
-    noteRefused(file.filePath().isEmpty() ? text : file.filePath());
-    return false;
+    const QString path = localPathOf(text);
+    auto file = std::make_unique<platform::RegularFile>(path);
+    if (ZECore::FileHandler::openToRead(*file, m_log)) {
+        const QString place = QFile::symLinkTarget(QString::fromLatin1(file->pathForLibraries()));
+        const bool isAllowed = !m_isRestricted || place.startsWith(m_stylesheetFolder + u'/') || isSpeltOut(path);
+        if (isAllowed && !isInClosedFolder(place))
+            return file;
+    }
+    noteRefused(path.isEmpty() ? text : path);
+    return nullptr;
 }
 
 bool XsltFileAccess::isInClosedFolder(const QString &path) const
@@ -162,26 +166,13 @@ xmlParserInputPtr XsltFileAccess::loadEntity(const char *address, const char *id
     const bool isTextOfJob = access->m_isRestricted && !access->m_stylesheet && !isDtd;
     if (isTextOfJob)
         access->noteRefused(textOfXml(BAD_CAST address));
-    const bool mayLoad = !isTextOfJob && access->mayRead(address);
-    const xmlParserInputPtr input = mayLoad ? access->open(address, parser) : nullptr;
-    access->m_hasEntityFailed |= !input && !isDtd;
-    return input;
-}
-
-// Whoever may write in the stylesheet's folder can put a link in the file's place after mayRead() has looked at it. So the file
-// is opened first, and the library reads that one.
-xmlParserInputPtr XsltFileAccess::open(const char *address, xmlParserCtxtPtr parser) const
-{
-    const int item = ::open(QFile::encodeName(localPathOf(QString::fromUtf8(address))), O_PATH | O_CLOEXEC);
-    const ZECore::Lease closing([item] { ::close(item); });
-    const QString handle = u"/proc/self/fd/%1"_s.arg(item);
-    if (!QFileInfo(handle).isFile() || isInClosedFolder(QFile::symLinkTarget(handle)))
-        return nullptr;
-    const xmlParserInputPtr input = usualEntityLoader(handle.toUtf8(), nullptr, parser);
+    const std::unique_ptr<platform::RegularFile> file = isTextOfJob ? nullptr : access->open(address);
+    const xmlParserInputPtr input = file ? usualEntityLoader(file->pathForLibraries(), nullptr, parser) : nullptr;
     if (input) { // Relative addresses in the file begin at its own.
         xmlFree(const_cast<char *>(input->filename));
         input->filename = reinterpret_cast<char *>(xmlCanonicPath(BAD_CAST address));
     }
+    access->m_hasEntityFailed |= !input && !isDtd;
     return input;
 }
 

@@ -1,13 +1,20 @@
 #pragma once
 
+#include "platform/regular_file.h"
+
 #include <QSet>
 #include <QStringList>
 
 #include <libxslt/xsltInternals.h>
 
+#include <memory>
 #include <optional>
 
 struct SettingsValues;
+
+namespace ZECore {
+class ILogInterface;
+}
 
 // Decides which files libxml2 and libxslt may read on this thread while the object exists. Other users of these libraries are not
 // affected.
@@ -22,7 +29,7 @@ class XsltFileAccess
 {
 public:
     // Any local file may be read at first, for the parsing of the stylesheet.
-    XsltFileAccess(const QString &stylesheetPath, const SettingsValues &);
+    XsltFileAccess(const QString &stylesheetPath, const SettingsValues &, ZECore::ILogInterface &);
 
     ~XsltFileAccess();
     XsltFileAccess(const XsltFileAccess &) = delete;
@@ -35,7 +42,7 @@ public:
     void allowAddressesIn(const xsltStylesheet &);
 
     // Notes the address when it is refused.
-    bool mayRead(const char *address);
+    bool mayRead(const char *address) { return open(address) != nullptr; }
 
     // The addresses that were refused or name no file.
     QStringList refusedAddresses() const { return m_refused; }
@@ -43,20 +50,25 @@ public:
     // True when an entity could not be read since the last call. The parser goes on without its text.
     bool takeEntityFailure();
 
+    // The log of the job.
+    ZECore::ILogInterface &log() const { return m_log; }
+
     // The object of the calling thread, or null.
     static XsltFileAccess *current();
 
 private:
     static xmlParserInputPtr loadEntity(const char *address, const char *id, xmlParserCtxtPtr parser);
+    std::unique_ptr<platform::RegularFile> open(const char *address);
     bool isSpeltOut(const QString &path);
     bool isInClosedFolder(const QString &path) const;
-    xmlParserInputPtr open(const char *address, xmlParserCtxtPtr) const;
     void noteRefused(const QString &address);
 
     const QString m_stylesheetFolder;
 
     // Those with the server's passwords and those of others.
     const QStringList m_closedFolders;
+
+    ZECore::ILogInterface &m_log;
 
     bool m_isRestricted = false;
     bool m_hasEntityFailed = false;

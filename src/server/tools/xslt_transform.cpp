@@ -80,7 +80,7 @@ void beginDefinitions(void *parser, const xmlChar *name, const xmlChar *publicId
 // The file itself is read here; the loader is asked only for what it refers to.
 Document readDocument(const QString &path, XsltFileAccess &access)
 {
-    const QByteArray text = FileHandler::readFile(path).value_or(QByteArray());
+    const QByteArray text = FileHandler::readFile(path, &access.log()).value_or(QByteArray());
     const QByteArray address = QUrl::fromLocalFile(path).toEncoded();
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(), xmlFreeParserCtxt);
     parser->sax->internalSubset = beginDefinitions;
@@ -211,7 +211,7 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
         log_debug(u"Missing XSLT output file type"_s, "XsltTransform::executeJobImpl");
     const QFileInfo job(run.jobPath());
     const QString output = run.workFolder() + u"/result"_s;
-    XsltFileAccess access(*stylesheet, *m_settings.values());
+    XsltFileAccess access(*stylesheet, *m_settings.values(), run.log());
     const XPathStop stop(run.stopToken());
     const auto failure = QFileInfo(*stylesheet).isFile() ? transform(run.jobPath(), *stylesheet, output, access)
                                                          : Failure{u"XSLT stylesheet '%1' does not exist"_s, *stylesheet};

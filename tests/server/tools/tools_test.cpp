@@ -32,6 +32,7 @@
 #include <QThread>
 
 #include <fstream>
+#include <sys/stat.h>
 #include <thread>
 
 using namespace ZECore;
@@ -298,6 +299,20 @@ TEST_F(ToolFlow, XsltGivesAJobNoFileThatItsOwnCatalogNames)
     start();
     expectResults({"a.txt"});
     EXPECT_EQ(contentOf(out() + "/a.txt"), "");
+}
+
+TEST_F(ToolFlow, XsltReadsNothingBehindALinkThatAnybodyMayHaveMade)
+{
+    const FlowObject tool = build("XSLTTransform");
+    setFields(tool, {{"XSLTStylesheet", server.root() + "/styles/s.xsl"}, {"FileType", "txt"}});
+    writeFile(server.root() + "/styles/s.xsl", stylesheet(printing("document('prices.xml')")));
+    writeFile(server.root() + "/private/prices.xml", "<price>7</price>");
+    ASSERT_TRUE(QFile::link("../private/prices.xml", server.root() + "/styles/prices.xml"));
+    ASSERT_EQ(::chmod(QFile::encodeName(server.root() + "/styles"), 0777), 0);
+    writeFile(in() + "/a.xml", "<job/>");
+    start();
+    EXPECT_TRUE(dashboardItem().attribute("Message").contains("applying stylesheet"));
+    EXPECT_TRUE(waitFor([&] { return server.logHolds("a link that may be another user's is not followed"); }));
 }
 
 TEST_F(ToolFlow, JobsThatDifferOnlyInWhatIsCutOffAllArrive)
