@@ -70,10 +70,15 @@ int openWithRules(int folder, const QByteArray &path, int flags, quint64 rules)
     return int(::syscall(SYS_openat2, folder, path.constData(), &how, sizeof how));
 }
 
-// Follows links, whoever has made them, as long as they stay in the folder and the kernel lets us follow them.
-int openWithin(int folder, const QByteArray &name)
+// Follows links, whoever has made them, as long as they stay in the folder and the kernel lets us follow them. The path may also
+// begin with that of the folder, as in a link that was made by a full path.
+int openWithin(int folder, const QByteArray &path)
 {
-    const int item = openWithRules(folder, name, 0, RESOLVE_BENEATH | RESOLVE_NO_MAGICLINKS);
+    char text[PATH_MAX];
+    const ssize_t length = ::readlink("/proc/self/fd/" + QByteArray::number(folder), text, sizeof text);
+    const QByteArray above = QByteArray(text, std::max<ssize_t>(length, 0)) + '/';
+    const QByteArray inner = path.startsWith(above) ? path.mid(above.size()) : path;
+    const int item = openWithRules(folder, inner, 0, RESOLVE_BENEATH | RESOLVE_NO_MAGICLINKS);
     if (item < 0 && errno != ENOENT && errno != ENOTDIR)
         errno = ELOOP;
     return item;
@@ -155,7 +160,7 @@ private:
         if (isOurs) {
             add(QByteArray(target, length));
         } else if (m_goal == Goal::ItemToRead) {
-            moveTo(openWithin(m_folder, name));
+            moveTo(openWithin(m_folder, length > 0 ? QByteArray(target, length) : name));
         } else {
             moveTo(-1);
             errno = length > 0 ? ELOOP : ENOTDIR;

@@ -26,12 +26,14 @@ TEST(RegularFile, OpensNothingThatCouldWaitOrThatAStrangersLinkLeadsTo)
     ASSERT_EQ(::chmod(QFile::encodeName(dir.filePath("open")), 0777), 0);
     ASSERT_TRUE(QFile::link("../file", dir.filePath("open/link")) && QFile::link("..", dir.filePath("open/up")));
     ASSERT_TRUE(QFile::link("v3/file", dir.filePath("open/inner")) && QFile::link("v3", dir.filePath("open/current")));
+    ASSERT_TRUE(QFile::link(dir.filePath("open/v3"), dir.filePath("open/by full path")));
     const std::pair<QString, bool> cases[] = {{dir.filePath("file"), true},
                                               {dir.filePath("link"), true},
                                               {dir.filePath("open/link"), false},
                                               {dir.filePath("open/up/file"), false},
                                               {dir.filePath("open/inner"), true},
                                               {dir.filePath("open/current/file"), true},
+                                              {dir.filePath("open/by full path/file"), true},
                                               {dir.filePath("pipe"), false},
                                               {dir.filePath("link to pipe"), false},
                                               {"/dev/ptmx", false},
@@ -50,7 +52,8 @@ TEST(RegularFile, IsReadWhileSomebodyReplacesItButNoLinkInItsPlace)
 {
     const QTemporaryDir dir;
     ASSERT_EQ(::chmod(QFile::encodeName(dir.path()), 0777), 0);
-    writeFile(dir.filePath("private/file"), "private");
+    const QTemporaryDir elsewhere;
+    writeFile(elsewhere.filePath("file"), "private");
     const auto replace = [&](const char *name) {
         writeFile(dir.filePath("new"), "content");
         std::rename(QFile::encodeName(dir.filePath("new")), QFile::encodeName(dir.filePath(name)));
@@ -58,7 +61,7 @@ TEST(RegularFile, IsReadWhileSomebodyReplacesItButNoLinkInItsPlace)
     const auto replaceBoth = [&] {
         replace("file");
         replace("swapped");
-        QFile::link(dir.filePath("private/file"), dir.filePath("new"));
+        QFile::link(elsewhere.filePath("file"), dir.filePath("new"));
         std::rename(QFile::encodeName(dir.filePath("new")), QFile::encodeName(dir.filePath("swapped")));
     };
     replaceBoth();
