@@ -432,8 +432,7 @@ bool FtpManager::get(const QString &remote, const QString &localFile, qint64 ann
         intake.most = m_connection->options().binary ? announced : longestAsText * announced;
     const bool isReceived = m_connection->download(remote, intake);
     m_hasSentTooMuch = intake.isOverrun;
-    // A text may be shorter than announced, and must not keep the space for the rest.
-    if ((isReceived || (!m_hasSentTooMuch && isWholeDespiteFailure(file, remote))) && file.flush() && file.resize(file.size()))
+    if ((isReceived || (!m_hasSentTooMuch && isWholeDespiteFailure(file, remote))) && file.flush())
         return true;
     if (file.error() != QFile::NoError || file.hasLackedRoom())
         failToWrite();

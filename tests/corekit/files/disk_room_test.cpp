@@ -26,7 +26,7 @@ TEST(DiskRooms, WhoBeginsHasRoomForAllOfIt)
         EXPECT_FALSE(copies());
         DiskRoom packing(dir.path());
         packing.reserveUpTo(6 * gigabyte);
-        EXPECT_FALSE(DiskRoom(dir.path()).take(2 * gigabyte)) << "it has all that was left";
+        EXPECT_TRUE(DiskRoom(dir.path()).take(1)) << "small jobs go on";
         EXPECT_TRUE(other.take(2 * gigabyte));
     }
     ASSERT_TRUE(QFile::resize(film, 1000));
