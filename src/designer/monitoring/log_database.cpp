@@ -112,11 +112,18 @@ bool LogDatabase::readLines(LogPage &page, const char *condition, const QVariant
     return m_file.exec(select(condition).constData(), values, add);
 }
 
+bool LogDatabase::readAfter(int id, int most, LogPage &page)
+{
+    const auto takeNewest = [&page](const QVariantList &row) { page.newestId = row[0].toInt(); };
+    return m_file.exec("SELECT max(id) FROM logmessages", {}, takeNewest) &&
+           readLines(page, "id>? AND id<=? ORDER BY id DESC LIMIT ?", {id, page.newestId, most});
+}
+
 QFuture<LogPage> LogDatabase::newest()
 {
     return run<LogPage>([this](QPromise<LogPage> &promise) {
         LogPage page;
-        if (!openAsItIsNow() || !readLines(page, "1 ORDER BY id DESC LIMIT ?", {mostAtFirst}))
+        if (!openAsItIsNow() || !readAfter(0, mostAtFirst, page))
             page = {.error = m_file.lastError()};
         page.isAll = page.lines.size() < mostAtFirst;
         putOldestFirst(page);
@@ -130,7 +137,7 @@ QFuture<LogPage> LogDatabase::after(int id)
         LogPage page{.isReplaced = id > 0};
         const auto isThere = [&page](const QVariantList &) { page.isReplaced = false; };
         if (!openAsItIsNow() || !m_file.exec("SELECT 1 FROM logmessages WHERE id=?", {id}, isThere) ||
-            !readLines(page, "id>? ORDER BY id DESC LIMIT ?", {id, mostNew}))
+            !readAfter(id, mostNew, page))
             page = {.error = m_file.lastError()};
         putOldestFirst(page);
         promise.addResult(page);

@@ -17,6 +17,9 @@ struct LogPage
     // The oldest line comes first.
     QList<LogLine> lines;
 
+    // The newest record of the log at that time, which need not be one that is shown. The next read begins behind it.
+    int newestId = 0;
+
     // How many messages a search has checked, all its pages together.
     int checked = 0;
 
@@ -71,6 +74,7 @@ private:
     QFuture<Result> run(Read read);
     bool openAsItIsNow();
     bool readLines(LogPage &page, const char *condition, const QVariantList &values);
+    bool readAfter(int id, int most, LogPage &page);
     bool searchBetween(LogPage &page, const LogFilter &filter, int first, int last, int most);
     QFuture<QList<LogStatistic>> statistics(const char *sql);
 

@@ -145,7 +145,7 @@ QFuture<void> MessageModel::refresh()
         m_found.clear();
         m_searched = {};
         m_live = page->lines;
-        m_newestId = m_live.isEmpty() ? 0 : m_live.last().record.id;
+        m_newestId = page->newestId;
         m_isAllLive = page->isAll;
         showLines(State::Live, m_live);
     } else {
@@ -155,10 +155,10 @@ QFuture<void> MessageModel::refresh()
 
 void MessageModel::takeNew(const LogPage &page)
 {
+    m_newestId = page.newestId;
     // Even without new lines the status changes when an error has ended.
     if (page.lines.isEmpty())
         return emit stateChanged();
-    m_newestId = page.lines.last().record.id;
     emit aboutToGrow();
     const qsizetype results = m_state == State::Found ? m_found.size() : 0;
     const qsizetype later = m_lines.size() - results;

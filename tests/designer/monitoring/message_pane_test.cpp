@@ -85,8 +85,8 @@ TEST(MessagePane, ShowsTheNewestOnTopAndFollowsTheLog)
     LogFile log;
     ASSERT_TRUE(log.write(
         {{.text = u"Moved job"_s, .file = ZECore::JobName::make(ZECore::JobName::prefixFor(7), u"a.pdf"_s), .minutesAgo = 3},
-         {.text = u"half done"_s, .type = u"progress"_s}, // belongs to the progress pane
-         {.text = u"Cannot <b>read</b>"_s, .type = u"error"_s}}));
+         {.text = u"Cannot <b>read</b>"_s, .type = u"error"_s},
+         {.text = u"half done"_s, .type = u"progress"_s}})); // belongs to the progress pane
     ShownMessages pane(log.path());
     ASSERT_TRUE(waitFor([&] { return pane.rows() == 2; }));
     EXPECT_EQ(pane.text(0, messageColumn), u"Cannot <b>read</b>"_s);
