@@ -4,7 +4,25 @@
 
 #include <QDir>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
+
+const QStringList dataFolderNames{u"temp"_s,
+                                  u"backing"_s,
+                                  u"tickets"_s,
+                                  u"datasets"_s,
+                                  u"PropertySets"_s,
+                                  u"flows"_s,
+                                  u"settings"_s,
+                                  u"logs"_s,
+                                  u"ProblemFiles"_s,
+                                  u"taken"_s,
+                                  u"XML logs"_s,
+                                  u"scripted-plugins"_s,
+                                  u"third-party-plugins"_s,
+                                  u"running scripts"_s,
+                                  u"files of timers"_s};
 
 MovedData::MovedData(const QString &oldRoot, const QString &newRoot)
 {
@@ -13,8 +31,11 @@ MovedData::MovedData(const QString &oldRoot, const QString &newRoot)
         m_paths.append({oldRoot, newRoot});
         return;
     }
-    for (const QString &name : QDir(newRoot).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot))
-        m_paths.append({oldRoot + '/' + name, newRoot + '/' + name});
+    for (const QString &name : QDir(newRoot).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
+        // Another customer's hot folder may have the same name there.
+        if (dataFolderNames.contains(name) || FileHandler::exists(oldRoot + '/' + name) == false)
+            m_paths.append({oldRoot + '/' + name, newRoot + '/' + name});
+    }
 }
 
 } // namespace ZECore

@@ -1,9 +1,12 @@
 #pragma once
 
 #include <QList>
-#include <QString>
+#include <QStringList>
 
 namespace ZECore {
+
+// What the server keeps in its data folder.
+extern const QStringList dataFolderNames;
 
 // What has moved from one data folder to another. Others may keep things in the old one, such as hot folders, which stay there.
 class MovedData

@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/files/moved_data.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_message.h"
 #include "env/env_manager.h"
@@ -40,10 +41,6 @@ const std::pair<QString, QString SettingsValues::*> dataFolders[] = {
     {u"ProblemFiles"_s, &SettingsValues::problemFiles},
     {u"taken"_s, &SettingsValues::taken},
 };
-
-// What other parts of the server keep in the root.
-const QString furtherFolders[] = {exported, u"scripted-plugins"_s, u"third-party-plugins"_s, u"running scripts"_s,
-                                  u"files of timers"_s};
 
 bool isTemporary(const QString &name)
 {
@@ -88,9 +85,7 @@ bool isTakenByFlow(const QString &folder)
 // The root may hold folders of others as well, such as hot folders; they stay. Temporary files are not worth copying.
 QStringList movedNames()
 {
-    QStringList names(std::begin(furtherFolders), std::end(furtherFolders));
-    for (const auto &[name, member] : dataFolders)
-        names << name;
+    QStringList names = dataFolderNames;
     names.removeIf(isTemporary);
     return names;
 }
@@ -228,7 +223,9 @@ bool dataRoot::mayMove(const QString &from, const QString &to)
     const QString target = QDir(to).canonicalPath() + '/';
     if (source.startsWith(target) || target.startsWith(source) || !takesFolders(to) || isTakenByFlow(to))
         return false;
-    const auto isInTheWay = [&](const QString &name) { return holdsFiles(to, name); };
+    const auto isInTheWay = [&](const QString &name) {
+        return holdsFiles(to, name) || IFlowManager::instance()->isFolderOfElement(QDir(to).filePath(name));
+    };
     // A copy of ours that was given up may be overwritten. The server would empty the temporary folders.
     return isMoving(to) || std::ranges::none_of(movedNames() + temporaryFolders(to), isInTheWay);
 }

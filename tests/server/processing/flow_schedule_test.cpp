@@ -99,6 +99,10 @@ TEST_F(Schedule, NoFlowTakesTheServersDataWhoeverComesFirst)
     EXPECT_FALSE(prefer(root, place.filePath("hot/data")));
     EXPECT_TRUE(prefer(root, place.filePath("free")));
     EXPECT_TRUE(prefer(root, place.path())) << "a hot folder may lie in it";
+    in.getField("Path").setValue(place.filePath("free/temp"));
+    ASSERT_TRUE(QDir(place.path()).mkpath("free/temp"));
+    ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), true).done);
+    EXPECT_FALSE(prefer(root, place.filePath("free"))) << "the server would empty its hot folder";
     IFlowManager::setInstance(nullptr);
 
     in.getField("Path").setValue(settings.values()->root);
