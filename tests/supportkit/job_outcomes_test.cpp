@@ -354,6 +354,27 @@ TEST_F(JobOutcomes, AJobFailsWhenItsScriptSendsWhatCannotBeRead)
 }
 
 // Another call has the job by then. It doesn't get those again that have gone on, but it makes the new ones.
+TEST_F(JobOutcomes, AJobWhoseCallIsGivenUpFailsAsItCame)
+{
+    const auto jobRun = begin(enter("a.txt", "A"));
+    const auto environment = environmentFor(jobRun);
+    const auto ticket = std::make_shared<IJT>(jobRun->ticket());
+    Tidewell s(flow, scriptId, environment, ticket);
+    Job job(ticket, environment);
+    manager->callEntryPoint(javaScript("File.remove(job.getPath()); File.write(job.getPath(), 'half')"),
+                            QLatin1StringView("jobArrived"), s,
+                            {QVariant::fromValue<QObject *>(&s), QVariant::fromValue<QObject *>(&job)});
+    ASSERT_TRUE(jobRun->close(JobResult::Discard, [&](JobClaim &claim) {
+        MovedFiles::putBackAllOf(ticket->getJobId(), manager->getMovedFilesFolder());
+        return ProblemJobManager::instance().moveProblemFile(claim, {.message = "time out", .elementId = scriptId}, *flow, *log);
+    }));
+    (void)manager->finishEntryPoint(*environment);
+    const QList<ProblemJobDetails> problems = ProblemJobManager::instance().getDisplayData();
+    ASSERT_EQ(problems.size(), 1);
+    EXPECT_EQ(contentOf(problems[0].pathInProblemFolder), "A");
+    EXPECT_TRUE(QDir(path("in")).isEmpty(QDir::Files | QDir::Hidden)) << "nothing comes back later";
+}
+
 TEST_F(JobOutcomes, ACallWhoseRunIsClosedSendsNothingOfItsJob)
 {
     for (const auto &[script, out, movedOn] :

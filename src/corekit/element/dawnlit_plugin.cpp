@@ -222,6 +222,7 @@ void IDawnlitPlugin::initBeforeStart() {}
 void IDawnlitPlugin::cleanupBeforeExit() {}
 void IDawnlitPlugin::cleanupAfterCrash() {}
 void IDawnlitPlugin::cleanupAfterTermination() {}
+void IDawnlitPlugin::putBackFiles(const JobRun &) {}
 bool IDawnlitPlugin::moveProblemJobOnLogError() const
 {
     return false;
@@ -248,6 +249,7 @@ bool IDawnlitPlugin::finalizeJobExecution(JobRun &run, JobResult result)
     if (result != JobResult::Discard && !failed)
         return run.close(result);
     return run.close(JobResult::Discard, [&](JobClaim &claim) {
+        putBackFiles(run);
         return ProblemJobManager::instance().moveProblemFile(claim, problemOf(run, *this), run.flow(), run.log());
     });
 }

@@ -167,6 +167,9 @@ protected:
     virtual void cleanupAfterCrash();
     virtual void cleanupAfterTermination();
 
+    // Undoes what has been done to the files of a job that fails, unless its run has done so itself. Nothing by default.
+    virtual void putBackFiles(const JobRun &run);
+
     // True when an error in the job's log makes it a problem job although the run says Finalize. False by default.
     virtual bool moveProblemJobOnLogError() const;
 

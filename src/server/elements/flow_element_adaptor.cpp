@@ -18,6 +18,7 @@
 #include "supportkit/element/framework_constants.h"
 #include "supportkit/environment/call_watch.h"
 #include "supportkit/environment/left_files.h"
+#include "supportkit/environment/moved_files.h"
 #include "supportkit/objects/connection.h"
 #include "supportkit/objects/job.h"
 #include "supportkit/objects/tidewell.h"
@@ -293,6 +294,11 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
     else
         ElementProblems::instance().remove(flow->getId(), elementId, tickName);
     return true;
+}
+
+void FlowElementAdaptor::putBackFiles(const JobRun &run)
+{
+    MovedFiles::putBackAllOf(run.ticket().getJobId(), BaseEntriesManager::movedFilesFolder(m_settings.values()->settings));
 }
 
 bool FlowElementAdaptor::abortWork(const QString &jobPath)

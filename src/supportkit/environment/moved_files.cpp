@@ -321,6 +321,15 @@ void MovedFiles::putBackAll(const QString &listFolder, const QString &oldPlace, 
     }
 }
 
+void MovedFiles::putBackAllOf(const QString &jobId, const QString &listFolder)
+{
+    for (const QString &name : QDir(listFolder).entryList({jobId + u".*"_s + listSuffix}, QDir::Files)) {
+        const QString path = listFolder + u'/' + name;
+        if (const std::optional<List> list = readList(path))
+            putBackList(*list, path);
+    }
+}
+
 void MovedFiles::putBackRest(const QString &listFolder)
 {
     for (const QString &name : QDir(listFolder).entryList({u'*' + unfinishedSuffix}, QDir::Files)) {

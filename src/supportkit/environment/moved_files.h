@@ -107,6 +107,9 @@ public:
     // were moved from the old place to the new one, the paths follow them.
     static void putBackAll(const QString &listFolder, const QString &oldPlace = {}, const QString &newPlace = {});
 
+    // For a job whose call was given up: undoes what that has changed so far.
+    static void putBackAllOf(const QString &jobId, const QString &listFolder);
+
     // Tries again what could not be undone, because a share was away for instance.
     static void putBackRest(const QString &listFolder);
 
