@@ -298,7 +298,9 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
 
 void FlowElementAdaptor::putBackFiles(const JobRun &run)
 {
-    MovedFiles::putBackAllOf(run.ticket().getJobId(), BaseEntriesManager::movedFilesFolder(m_settings.values()->settings));
+    // Without a file the job is tried again. The call may just be bringing another one.
+    if (FileHandler::presenceOf(run.jobPath()) == Presence::There)
+        MovedFiles::putBackAllOf(run.ticket().getJobId(), BaseEntriesManager::movedFilesFolder(m_settings.values()->settings));
 }
 
 bool FlowElementAdaptor::abortWork(const QString &jobPath)
