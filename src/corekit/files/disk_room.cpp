@@ -91,7 +91,7 @@ bool DiskRoom::reserve(qint64 bytes)
 
 void DiskRoom::reserveUpTo(qint64 bytes)
 {
-    std::ignore = reserve(bytes) || reserve(in(m_folder) / 2);
+    std::ignore = reserve(bytes) || reserve(in(m_folder) / 10 * 9);
 }
 
 bool DiskRoom::take(qint64 bytes)

@@ -32,7 +32,7 @@ public:
     // False when there is no room for so many bytes.
     [[nodiscard]] bool reserve(qint64 bytes);
 
-    // For work that may need less than that. When there is not as much, half of what there is, so that small jobs still go on.
+    // For work that may need less than that. When there is not as much, most of what there is, so that small jobs still go on.
     void reserveUpTo(qint64 bytes);
 
     // Ask before each write. What was not reserved is taken from what is left; false when that is too little.
