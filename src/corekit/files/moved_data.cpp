@@ -31,9 +31,10 @@ MovedData::MovedData(const QString &oldRoot, const QString &newRoot)
         m_paths.append({oldRoot, newRoot});
         return;
     }
+    const bool isWholeInstallation = QDir(newRoot).exists(u"machine"_s);
     for (const QString &name : QDir(newRoot).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
-        // Another customer's hot folder may have the same name there.
-        if (dataFolderNames.contains(name) || FileHandler::exists(oldRoot + '/' + name) == false)
+        // Beside moved data, another customer's hot folder may have the same name.
+        if (isWholeInstallation || dataFolderNames.contains(name) || FileHandler::exists(oldRoot + '/' + name) == false)
             m_paths.append({oldRoot + '/' + name, newRoot + '/' + name});
     }
 }
