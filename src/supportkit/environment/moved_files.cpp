@@ -236,9 +236,6 @@ void MovedFiles::accept(const QString &jobId)
 void MovedFiles::putBack(const Job &job)
 {
     QList<FileChange> changes = takeChangesOf(job.id);
-    // Whoever gave up the call has undone them. What has their names now is somebody else's.
-    if (!QFile::exists(listOf(job.id)))
-        changes.clear();
     QList<FileChange> rest;
     while (!changes.isEmpty()) {
         const FileChange change = changes.takeLast();
