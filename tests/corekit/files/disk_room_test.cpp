@@ -12,10 +12,13 @@ TEST(DiskRooms, WhoBeginsHasRoomForAllOfIt)
 {
     constexpr qint64 gigabyte = 1 << 30; // Others use the disk, too.
     const QTemporaryDir dir;
-    const QString film = dir.filePath("job/film.mov");
+    const QTemporaryDir otherDisk("/dev/shm/nevaro-XXXXXX"); // On the same disk, Btrfs and XFS copy without taking any space.
+    const QString film = otherDisk.filePath("job/film.mov");
     writeFile(film);
     ASSERT_TRUE(QFile::resize(film, 4 * gigabyte));
-    const auto copies = [&] { return TreeCopy(TreeCopy::Leaves::RoomForFlows).copy(dir.filePath("job"), dir.filePath("copy")); };
+    const auto copies = [&] {
+        return TreeCopy(TreeCopy::Leaves::RoomForFlows).copy(otherDisk.filePath("job"), dir.filePath("copy"));
+    };
     const qint64 keptFree = DiskRoom::bytesKeptFree();
     DiskRoom::keepFree(0);
     DiskRoom::keepFree(DiskRoom::in(dir.path()) - 4 * gigabyte);
