@@ -73,7 +73,8 @@ SharedFolder makeSharedFolder(mode_t rights, ZECore::FileAutoCleaner &places)
     return made;
 }
 
-// The folder is closed until the copy has its rights.
+// The folder is closed until the copy has its rights. The copy of a link would be a link, too: its rights would go to the file of
+// this user, and the server would not follow it.
 QString copyForServer(const QString &package, ZECore::FileAutoCleaner &places)
 {
     const bool isOurServer = QFileInfo(serverTemporaryFolder()).ownerId() == ::geteuid();
@@ -82,8 +83,8 @@ QString copyForServer(const QString &package, ZECore::FileAutoCleaner &places)
     const SharedFolder shared = makeSharedFolder(S_IRWXU, places);
     const QString name = QFileInfo(package).fileName();
     const QString copy = shared.path + u'/' + name;
-    const bool isReadable = shared.folder.isOpen() && ZECore::FileHandler::isReachable(package) &&
-                            ZECore::FileHandler::copy(package, copy) &&
+    const bool isReadable = shared.folder.isOpen() &&
+                            ZECore::FileHandler::copy(ZECore::FileHandler::canonicalPath(package), copy) &&
                             ::fchmodat(shared.folder.number(), QFile::encodeName(name), readableByAll, 0) == 0 &&
                             shared.folder.setRights(readableByAll | S_IXUSR | S_IXGRP | S_IXOTH);
     return isReadable ? copy : package;

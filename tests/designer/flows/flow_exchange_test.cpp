@@ -23,6 +23,8 @@
 #include <QTest>
 #include <QTreeWidget>
 
+#include <unistd.h>
+
 using namespace Qt::StringLiterals;
 using namespace Pictora;
 
@@ -77,6 +79,25 @@ TEST(FlowExchange, ExportsWhatIsShownAndImportsItAgain)
     ASSERT_EQ(flows.designer.core().workspace().flows.flows().size(), 3);
     EXPECT_EQ(flows.designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Compress).size(),
               1); // shown, and it came with the edit
+}
+
+// A package holds passwords.
+TEST(FlowExchange, AServerOfAnotherUserGetsACopyOfThePackageBehindALink)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root can give a folder to another user";
+    Exchange flows;
+    serverSettings()->setValue("SettingsFolder", flows.folder.filePath(u"settings"_s));
+    const QString temporary = flows.folder.filePath(u"temp"_s);
+    ASSERT_TRUE(QDir().mkdir(temporary) && ::chown(QFile::encodeName(temporary), 65534, 65534) == 0);
+    const QString package = flows.folder.filePath(u"A.sflow"_s);
+    flows.finish(flows.exchange().exportFlows({flows.id(u"A"_s)}, package));
+    const QFile::Permissions rights = QFile::permissions(package);
+    const QString link = flows.folder.filePath(u"link.sflow"_s);
+    ASSERT_TRUE(QFile::link(package, link));
+    flows.finish(flows.exchange().importFlows({link}));
+    EXPECT_EQ(flows.designer.core().workspace().flows.flows().size(), 3);
+    EXPECT_EQ(QFile::permissions(package), rights);
 }
 
 TEST(FlowExchange, PackagesDifferInMoreThanTheCaseOfTheirNames)
