@@ -353,7 +353,6 @@ TEST_F(JobOutcomes, AJobFailsWhenItsScriptSendsWhatCannotBeRead)
     EXPECT_EQ(files("out"), (QStringList{"a.txt: A", "found.txt: F", "held.txt: H"}));
 }
 
-// Another call has the job by then. It doesn't get those again that have gone on, but it makes the new ones.
 TEST_F(JobOutcomes, AJobWhoseCallIsGivenUpFailsAsItCame)
 {
     const auto jobRun = begin(enter("a.txt", "A"));
@@ -361,20 +360,26 @@ TEST_F(JobOutcomes, AJobWhoseCallIsGivenUpFailsAsItCame)
     const auto ticket = std::make_shared<IJT>(jobRun->ticket());
     Tidewell s(flow, scriptId, environment, ticket);
     Job job(ticket, environment);
-    manager->callEntryPoint(javaScript("File.remove(job.getPath()); File.write(job.getPath(), 'half')"),
-                            QLatin1StringView("jobArrived"), s,
-                            {QVariant::fromValue<QObject *>(&s), QVariant::fromValue<QObject *>(&job)});
+    const auto runScript = [&](const QString &code) {
+        manager->callEntryPoint(javaScript(code), QLatin1StringView("jobArrived"), s,
+                                {QVariant::fromValue<QObject *>(&s), QVariant::fromValue<QObject *>(&job)});
+    };
+    runScript("File.remove(job.getPath()); File.write(job.getPath(), 'half')");
     ASSERT_TRUE(jobRun->close(JobResult::Discard, [&](JobClaim &claim) {
         MovedFiles::putBackAllOf(ticket->getJobId(), manager->getMovedFilesFolder());
         return ProblemJobManager::instance().moveProblemFile(claim, {.message = "time out", .elementId = scriptId}, *flow, *log);
     }));
+    const QString other = write("other.txt", "O");
+    runScript("File.move('" + other + "', job.getPath()); s.copy('" + other + "', job.getPath())");
     (void)manager->finishEntryPoint(*environment);
     const QList<ProblemJobDetails> problems = ProblemJobManager::instance().getDisplayData();
     ASSERT_EQ(problems.size(), 1);
     EXPECT_EQ(contentOf(problems[0].pathInProblemFolder), "A");
+    EXPECT_EQ(contentOf(other), "O");
     EXPECT_TRUE(QDir(path("in")).isEmpty(QDir::Files | QDir::Hidden)) << "nothing comes back later";
 }
 
+// Another call has the job by then. It doesn't get those again that have gone on, but it makes the new ones.
 TEST_F(JobOutcomes, ACallWhoseRunIsClosedSendsNothingOfItsJob)
 {
     for (const auto &[script, out, movedOn] :

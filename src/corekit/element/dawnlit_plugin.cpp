@@ -248,10 +248,13 @@ bool IDawnlitPlugin::finalizeJobExecution(JobRun &run, JobResult result)
         result == JobResult::Finalize && moveProblemJobOnLogError() && run.log().lastRecord().type == LogType::Error;
     if (result != JobResult::Discard && !failed)
         return run.close(result);
-    return run.close(JobResult::Discard, [&](JobClaim &claim) {
-        putBackFiles(run);
-        return ProblemJobManager::instance().moveProblemFile(claim, problemOf(run, *this), run.flow(), run.log());
-    });
+    return run.close(JobResult::Discard, [&](JobClaim &claim) { return makeProblemJob(run, claim); });
+}
+
+bool IDawnlitPlugin::makeProblemJob(JobRun &run, JobClaim &claim)
+{
+    putBackFiles(run);
+    return ProblemJobManager::instance().moveProblemFile(claim, problemOf(run, *this), run.flow(), run.log());
 }
 
 void IDawnlitPlugin::terminatePlugin(JobRun &)

@@ -144,6 +144,9 @@ public:
     // Closes the run, and moves a failed job to the problem jobs. False when somebody else has closed the run already.
     bool finalizeJobExecution(JobRun &run, JobResult result);
 
+    // For a run that is being closed: moves its job to the problem jobs, with the latest error in its log as the reason.
+    bool makeProblemJob(JobRun &run, JobClaim &claim);
+
     // Interrupts work on that job which can't watch the run's stop token. It is called from another thread than the job's.
     // True when something was interrupted.
     virtual bool abortWork(const QString &jobPath);
@@ -167,7 +170,7 @@ protected:
     virtual void cleanupAfterCrash();
     virtual void cleanupAfterTermination();
 
-    // Undoes what has been done to the files of a job that fails, unless its run has done so itself. Nothing by default.
+    // Undoes what a run has done to the files of its job when that fails, unless it has done so itself. Nothing by default.
     virtual void putBackFiles(const JobRun &run);
 
     // True when an error in the job's log makes it a problem job although the run says Finalize. False by default.

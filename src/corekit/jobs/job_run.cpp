@@ -31,11 +31,8 @@ void JobRun::setTicket(const IJT &ticket)
 
 IJT JobRun::presentTicket() const
 {
-    if (!m_gate->enter())
-        return {};
-    const IJT ticket = m_claim.ticket();
-    m_gate->leave();
-    return ticket;
+    const Lease open = keepOpen();
+    return open ? m_claim.ticket() : IJT();
 }
 
 void JobRun::prepare(FlowPtr flow, std::shared_ptr<ILogInterface> log, seconds timeOut, const QString &tempServerFolder)
@@ -110,6 +107,13 @@ bool JobRun::hasProblem() const
 {
     const std::lock_guard lock(m_mutex);
     return bool(m_tellProblem);
+}
+
+Lease JobRun::keepOpen() const
+{
+    if (!m_gate->enter())
+        return {};
+    return Lease([gate = m_gate] { gate->leave(); });
 }
 
 JobStep JobRun::step()

@@ -87,6 +87,10 @@ public:
     // Keeps the lease until the run closes; the last one taken is given back first.
     void keep(Lease);
 
+    // For an element that changes files itself: the run isn't closed while the lease lives. Empty when it is closed already. No
+    // step can be committed meanwhile.
+    Lease keepOpen() const;
+
     // The step can't be committed once the run is closed.
     JobStep step();
 
@@ -106,7 +110,7 @@ public:
     bool isTimeOver() const;
 
     // The first caller wins. A run that is never closed suspends its job, and so does one whose `last` step fails. It also
-    // answers false while a step is being committed; then try again.
+    // answers false while files are being changed; then try again.
     bool close(JobResult, const std::function<bool(JobClaim &)> &last = {});
 
 private:

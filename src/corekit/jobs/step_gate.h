@@ -4,20 +4,21 @@
 
 namespace ZECore {
 
-// Keeps a run's steps and its end apart: a closed run commits nothing, and a run does not end while it commits. Any thread.
+// Keeps apart what a run does to files and its end: a closed run changes nothing, and a run does not end while it changes
+// something. Any thread.
 class StepGate
 {
 public:
-    // False when the run is closed, or another step is being committed.
-    bool enter() { return change(State::Open, State::Committing); }
+    // False when the run is closed, or is changing files already.
+    bool enter() { return change(State::Open, State::Changing); }
 
-    void leave() { change(State::Committing, State::Open); }
+    void leave() { change(State::Changing, State::Open); }
 
-    // False when the run is closed already, or a step is being committed.
+    // False when the run is closed already, or is changing files.
     bool close() { return change(State::Open, State::Closed); }
 
 private:
-    enum class State { Open, Committing, Closed };
+    enum class State { Open, Changing, Closed };
 
     bool change(State from, State to)
     {

@@ -298,9 +298,7 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
 
 void FlowElementAdaptor::putBackFiles(const JobRun &run)
 {
-    // Without a file the job is tried again. The call may just be bringing another one.
-    if (FileHandler::presenceOf(run.jobPath()) == Presence::There)
-        MovedFiles::putBackAllOf(run.ticket().getJobId(), BaseEntriesManager::movedFilesFolder(m_settings.values()->settings));
+    MovedFiles::putBackAllOf(run.ticket().getJobId(), BaseEntriesManager::movedFilesFolder(m_settings.values()->settings));
 }
 
 bool FlowElementAdaptor::abortWork(const QString &jobPath)

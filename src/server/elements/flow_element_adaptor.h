@@ -72,7 +72,7 @@ public:
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &run) override { return runJob(run); }
 
-    // A call that was given up would do so only when it ends, or at the next start.
+    // A call that was given up doesn't do so itself.
     void putBackFiles(const ZECore::JobRun &run) override;
 
     // How many calls of the script may run at once.

@@ -5,6 +5,7 @@
 #include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/problems/alert_manager.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/problems/in_hand.h"
 #include "platform/files.h"
 #include "platform/service.h"
@@ -28,6 +29,9 @@ constexpr auto askForThreadsAgainAfter = 1s;
 constexpr auto graceTime = 30s;
 constexpr auto runsEndWithin = 10s;
 constexpr auto longestRun = 24h;
+
+const QString stillMovingText =
+    u"The time for job '%1' is over, but its files are still being moved; it can end only after that"_s;
 
 void reportTimeOut(JobRun &run)
 {
@@ -358,19 +362,33 @@ void Dispatcher::closeOverdueRuns()
         active.run->abort();
         active.tool->abortWork(active.jobPath);
     }
-    for (const Active &active : toClose)
-        abandonRun(active);
+    QSet<QString> stillMoving;
+    for (const Active &active : toClose) {
+        if (abandonRun(active))
+            continue;
+        stillMoving << active.jobPath;
+        const QString name = JobName::fileNameWithoutPrefix(fileNameOf(active.jobPath));
+        AlertManager::instance().addTrouble(active.jobPath, {LogType::Error, stillMovingText, name});
+    }
+    for (const QString &path : std::exchange(m_stillMoving, stillMoving) - stillMoving)
+        ElementProblems::instance().remove({}, path);
 }
 
-void Dispatcher::abandonRun(const Active &active)
+// False while the run is changing files, on a share that has fallen silent for instance. The next look tries again.
+bool Dispatcher::abandonRun(const Active &active)
 {
-    const QString tool = active.tool->getFullName();
-    Logging::instance().log(LogType::Debug, u"jobArrived thread for %1 is about to be terminated because of timeout"_s, tool);
-    active.tool->terminatePlugin(*active.run);
-    Logging::instance().log(LogType::Error, u"jobArrived thread for %1 has been terminated"_s, tool);
-    reportTimeOut(*active.run);
-    if (!active.tool->finalizeJobExecution(*active.run, JobResult::Discard))
-        return;
-    active.run->log().log(LogType::Finished, u"Job was finished"_s);
-    ended(*active.run);
+    JobRun &run = *active.run;
+    const bool isClosed = run.close(JobResult::Discard, [&](JobClaim &claim) {
+        const QString tool = active.tool->getFullName();
+        Logging::instance().log(LogType::Debug, u"jobArrived thread for %1 is about to be terminated because of timeout"_s, tool);
+        active.tool->terminatePlugin(run);
+        Logging::instance().log(LogType::Error, u"jobArrived thread for %1 has been terminated"_s, tool);
+        reportTimeOut(run);
+        return active.tool->makeProblemJob(run, claim);
+    });
+    if (!isClosed)
+        return false;
+    run.log().log(LogType::Finished, u"Job was finished"_s);
+    ended(run);
+    return true;
 }

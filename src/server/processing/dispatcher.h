@@ -5,6 +5,7 @@
 #include "services/worker_threads.h"
 
 #include <QList>
+#include <QSet>
 #include <QString>
 
 #include <atomic>
@@ -76,7 +77,7 @@ private:
     ZECore::JobResult execute(ZECore::JobRun &, IDawnlitPlugin &) const;
     ZECore::JobResult judge(ZECore::JobRun &, ZECore::JobResult) const;
     void ended(const ZECore::JobRun &);
-    void abandonRun(const Active &);
+    bool abandonRun(const Active &);
 
     ZECore::IJTQueue &m_queue;
     const ToolRegistry &m_tools;
@@ -87,6 +88,9 @@ private:
     mutable std::mutex m_mutex;
     std::atomic<Clock::time_point> m_lastRunEnded = Clock::time_point();
     std::vector<Active> m_active;
+
+    // The paths of the jobs that closeOverdueRuns() could not end. Only its caller's thread uses them.
+    QSet<QString> m_stillMoving;
 
     // Only the dispatcher's own thread uses these two.
     Clock::time_point m_threadsLackUntil;

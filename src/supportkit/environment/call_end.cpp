@@ -103,9 +103,12 @@ struct CallEnd
             if (job.hasArrived())
                 ofArrived = *job.result;
         }
-        // All that was sent has gone by now, so the files of the others may return.
+        // All that was sent has gone by now, so the files of the others may return. Whoever has given up the run has settled its
+        // job.
+        const ZECore::Lease open = m_environment.keepRunOpen();
         for (auto &[id, job] : m_jobs)
-            settle(job, ofArrived);
+            if (open || !job.hasArrived())
+                settle(job, ofArrived);
         return ofArrived;
     }
 

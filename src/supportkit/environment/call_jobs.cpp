@@ -144,6 +144,9 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     if (isFetched && (!owner || owner->isNew()))
         owner = arrivedJob();
     const MovedFiles::Job job = owner ? owner->asOwner() : MovedFiles::Job();
+    const ZECore::Lease open = m_environment.keepRunOpen();
+    if (!open)
+        return false;
     // A flow would take the file as soon as it has the name.
     ZECore::Lease newName = ZECore::Capacity::instance().take({{target}});
     bool isMoved = false;
@@ -163,7 +166,8 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
 
 bool CallJobs::copyFile(const QString &from, const QString &to)
 {
-    if (!ZECore::FileHandler::copy(from, to, &m_environment.log()))
+    const ZECore::Lease open = m_environment.keepRunOpen();
+    if (!open || !ZECore::FileHandler::copy(from, to, &m_environment.log()))
         return false;
     m_copied.insert(QDir::cleanPath(from));
     return true;
@@ -175,7 +179,8 @@ std::optional<bool> CallJobs::removeFile(const QString &path)
     const CallJob *owner = ownerOf(file);
     if (!owner)
         return std::nullopt;
-    return m_files.hide(owner->asOwner(), file, folderToHide(file));
+    const ZECore::Lease open = m_environment.keepRunOpen();
+    return open && m_files.hide(owner->asOwner(), file, folderToHide(file));
 }
 
 // When the whole call fails

@@ -95,6 +95,11 @@ void BaseFrameworkEnvironment::throwException(const QString &text)
 
 // Jobs and files
 
+ZECore::Lease BaseFrameworkEnvironment::keepRunOpen() const
+{
+    return m_call.run ? m_call.run->keepOpen() : ZECore::Lease([] {});
+}
+
 void BaseFrameworkEnvironment::addOutput(const ZECore::IJT &ticket, const JobOutput &output)
 {
     m_jobs.addOutput(ticket.getJobId(), output);

@@ -91,6 +91,10 @@ public:
     // Raises an error in the script that runs in this thread; without a script the text is logged as an error.
     void throwException(const QString &text);
 
+    // While the lease lives, nobody gives up on the call's run. Empty when somebody has: then the job's files are back, and
+    // another call may have it.
+    ZECore::Lease keepRunOpen() const;
+
     void addProcess(const ProcessRef &process);
     CallJobs &jobs() { return m_jobs; }
 

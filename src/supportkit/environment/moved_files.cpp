@@ -136,8 +136,7 @@ bool overlap(const QString &one, const QString &other)
 
 // Making changes
 
-// A call that was given up may still be running when the next one for its job begins, so each has a list of its own. Returns the
-// size that the list had before.
+// What an earlier call for the job has left to be undone stands on another list. Returns the size that this one had before.
 std::optional<qint64> MovedFiles::note(const FileChange &change, const QString &jobPath)
 {
     // Otherwise an empty mount point would look as if the file had been removed.

@@ -338,7 +338,11 @@ TEST_F(IJTQueues, AClosedRunChangesNothing)
 {
     const auto run = m_queue.start(addJob("1"));
     prepare(*run);
+    Lease changingFiles = run->keepOpen();
+    EXPECT_FALSE(run->close(JobResult::Discard));
+    changingFiles.release();
     EXPECT_TRUE(run->close(JobResult::Discard));
+    EXPECT_FALSE(run->keepOpen());
     JobStep late = run->step();
     late.keepJob();
     EXPECT_FALSE(late.commit(Logging::instance()));
