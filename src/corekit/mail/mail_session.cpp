@@ -15,6 +15,9 @@ namespace {
 constexpr long mailConnectSeconds = 30;
 constexpr long mailStalledSeconds = 60;
 
+// A mail server may ask others about the sender and each recipient before it answers.
+constexpr std::chrono::minutes longestSmtpAnswer(5);
+
 struct ProtocolInfo
 {
     MailProtocol protocol;
@@ -170,6 +173,10 @@ bool MailSession::perform(const Request &request)
     curl_easy_reset(m_curl);
     curl_easy_setopt(m_curl, CURLOPT_ERRORBUFFER, problem);
     m_result = run(request);
+    if (m_result == CURLE_ABORTED_BY_CALLBACK && isAnswerOverdue()) { // watch() has ended it.
+        m_result = CURLE_OPERATION_TIMEDOUT;
+        *problem = '\0';
+    }
     curl_easy_setopt(m_curl, CURLOPT_ERRORBUFFER, nullptr);
     if (m_result != CURLE_OK)
         m_error = QString::fromUtf8(*problem ? problem : curl_easy_strerror(m_result));
@@ -194,6 +201,7 @@ CURLcode MailSession::run(const Request &request)
     curl_easy_setopt(m_curl, CURLOPT_HEADERFUNCTION, takeReply);
     curl_easy_setopt(m_curl, CURLOPT_HEADERDATA, this);
     request(m_curl);
+    expectAnswer({});
     return m_aborted ? CURLE_ABORTED_BY_CALLBACK : curl_easy_perform(m_curl);
 }
 
@@ -231,17 +239,28 @@ void MailSession::describeRefusedCertificate() const
     log_debug("The following problems have been determined for this certificate: "_L1 + m_error, place);
 }
 
+// With "354" the server asks for the mail. Whoever gives up after that may send it twice, so only the request's own limits count.
+void MailSession::expectAnswer(const QByteArray &lastReply)
+{
+    using Clock = std::chrono::steady_clock;
+    const bool isBeforeMail = m_protocol == MailProtocol::Smtp && !lastReply.startsWith("354");
+    m_answerDue = isBeforeMail ? Clock::now() + longestSmtpAnswer : Clock::time_point::max();
+}
+
 size_t MailSession::takeReply(char *buffer, size_t size, size_t count, void *self)
 {
     const QByteArray line = QByteArray(buffer, qsizetype(size * count)).trimmed();
+    auto &session = *static_cast<MailSession *>(self);
     if (isRefusalByMailServer(line)) // After a refusal libcurl still says goodbye.
-        static_cast<MailSession *>(self)->m_refusal = line;
+        session.m_refusal = line;
+    session.expectAnswer(line);
     return size * count;
 }
 
 int MailSession::watch(void *self, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
 {
-    return static_cast<const MailSession *>(self)->m_aborted;
+    const auto &session = *static_cast<const MailSession *>(self);
+    return session.m_aborted || session.isAnswerOverdue();
 }
 
 } // namespace ZECore

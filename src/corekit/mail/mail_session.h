@@ -4,6 +4,7 @@
 #include <QString>
 
 #include <atomic>
+#include <chrono>
 #include <curl/curl.h>
 #include <functional>
 
@@ -47,6 +48,8 @@ public:
 private:
     void cutIfSilent() const;
     CURLcode run(const Request &);
+    void expectAnswer(const QByteArray &lastReply);
+    bool isAnswerOverdue() const { return std::chrono::steady_clock::now() > m_answerDue; }
     void prepareConnection(CURL *) const;
     void describeRefusedCertificate() const;
     static size_t takeReply(char *buffer, size_t size, size_t count, void *self);
@@ -68,6 +71,9 @@ private:
 
     // The last refusal in the last request.
     QByteArray m_refusal;
+
+    // When a silent server is given up, before it has asked for the mail.
+    std::chrono::steady_clock::time_point m_answerDue;
 
     std::atomic<bool> m_aborted = false;
 };
