@@ -124,6 +124,11 @@ bool isConnectionLoss(CURLcode result)
            result == CURLE_OPERATION_TIMEDOUT || result == CURLE_COULDNT_CONNECT;
 }
 
+bool isTimeOut(CURLcode result)
+{
+    return result == CURLE_OPERATION_TIMEDOUT || result == CURLE_FTP_ACCEPT_TIMEOUT;
+}
+
 // libcurl calls a reply weird when it reads "226" before it has accepted the data connection.
 bool isMissedDataConnection(CURLcode result)
 {
@@ -428,6 +433,7 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     const char *url = nullptr;
     curl_easy_getinfo(m_handle, CURLINFO_EFFECTIVE_URL, &url);
     m_hasUsedPathFromRoot = QByteArray(url).contains("/%2F");
+    m_hasTimedOut |= isTimeOut(result) && !m_isCleaningUp;
     if (result == CURLE_OK)
         return true;
     // libcurl would say "response reading failed (errno: 115)".

@@ -106,6 +106,9 @@ public:
     QString lastError() const { return m_lastError; }
     bool wasRefused() const { return m_wasRefused; }
 
+    // True once the server has let a request wait in vain.
+    bool hasTimedOut() const { return m_hasTimedOut; }
+
     // The last line that the server sent in the last call.
     QByteArray lastReply() const { return m_lastReply; }
 
@@ -149,6 +152,7 @@ private:
     QString m_lastError;
     QByteArray m_lastReply;
     bool m_wasRefused = false;
+    bool m_hasTimedOut = false;
     bool m_isCleaningUp = false;
     std::atomic<bool> m_aborted = false;
 

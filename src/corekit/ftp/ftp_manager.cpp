@@ -119,6 +119,11 @@ bool FtpManager::wasRefused() const
     return m_connection->wasRefused();
 }
 
+bool FtpManager::hasTimedOut() const
+{
+    return m_connection->hasTimedOut();
+}
+
 void FtpManager::setLogInterface(std::shared_ptr<ILogInterface> log)
 {
     m_connection->setLog(std::move(log));

@@ -57,6 +57,9 @@ public:
     // True when the last failure was a refusal by the server. Otherwise the server may not have heard the request.
     bool wasRefused() const;
 
+    // True once the server has let a request wait in vain.
+    bool hasTimedOut() const;
+
     // The log receives the progress of transfers.
     void setLogInterface(std::shared_ptr<ILogInterface>);
 

@@ -293,6 +293,11 @@ bool FileMailerManager::isAborted() const
     return m_private->session.isAborted();
 }
 
+bool FileMailerManager::hasTimedOut() const
+{
+    return m_private->session.hasTimedOut();
+}
+
 QString FileMailerManager::getLastError() const
 {
     return m_private->error;

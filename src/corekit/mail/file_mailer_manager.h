@@ -60,6 +60,10 @@ public:
     void abort();
 
     bool isAborted() const;
+
+    // True when the last call has failed because the server did not answer.
+    bool hasTimedOut() const;
+
     QString getLastError() const;
 
 private:

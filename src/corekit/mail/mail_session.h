@@ -42,6 +42,7 @@ public:
 
     CURL *handle() const { return m_curl; }
     QString lastError() const { return m_error; }
+    bool hasTimedOut() const { return m_result == CURLE_OPERATION_TIMEDOUT; }
     void abort() { m_aborted = true; }
     bool isAborted() const { return m_aborted; }
 

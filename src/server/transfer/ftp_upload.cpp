@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "env/xml_key.h"
 #include "server/transfer/ftp_access.h"
+#include "server/watch/silent_sites.h"
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -25,9 +26,21 @@ FtpUpload::FtpUpload(JobRun &run, const FtpAccess &access, RemoteNames &names)
 
 bool FtpUpload::send()
 {
+    // One customer's folder may be on a disk that hangs.
+    const QString account = m_access.login + u'@' + m_access.server;
+    if (!m_access.silentSites->isWorthSending(m_run.ticket(), account, m_access.port))
+        return fail(cannotUploadText, SilentSites::explanationForJobs.toString());
     if (!logInForJob(m_server, m_access, FtpDirection::Send, m_run.log()))
         return false;
     m_run.log().log(LogType::Info, u"Logged in to FTP server %1"_s, m_access.server);
+    const bool isSent = upload();
+    if (!m_server.isAborted())
+        m_access.silentSites->noteSending(m_run.ticket(), account, m_access.port, isSent || !m_server.hasTimedOut());
+    return isSent;
+}
+
+bool FtpUpload::upload()
+{
     if (!openFolder())
         return false;
     m_run.log().log(LogType::Progress,

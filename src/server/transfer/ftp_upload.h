@@ -36,6 +36,7 @@ private:
     // Whether the job is uploaded under its real name from the beginning, since the server or the account allows nothing else.
     enum class Way { ByRename, Directly };
 
+    bool upload();
     bool openFolder();
     bool makeFolder(const QString &path);
     bool transfer();

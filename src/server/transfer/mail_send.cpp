@@ -90,6 +90,9 @@ bool sendMail(const AlertSettings &account, SilentSites &silentSites, const JobR
         return false;
     };
     constexpr auto cannotConnect = "Failed to connect to mail server; error message: %1";
+    constexpr auto cannotSend = "Failed to send message; error message: %1";
+    if (!silentSites.isWorthSending(run.ticket(), account.smtpServer, account.smtpPort))
+        return fail(cannotSend, SilentSites::explanationForJobs.toString());
     run.log().log(LogType::Progress, u"Connecting to mail server %1..."_s, account.smtpServer);
     const bool isSilent = !silentSites.isWorthATry(account.smtpServer, account.smtpPort);
     if (isSilent && !leavesWhenItFails(run))
@@ -106,8 +109,11 @@ bool sendMail(const AlertSettings &account, SilentSites &silentSites, const JobR
     if (!attachJob(run, mail))
         return false;
     run.log().log(LogType::Progress, u"Started sending message to %1..."_s, addressesIn(mail.to));
-    if (!mailer.send(mail))
-        return fail("Failed to send message; error message: %1", mailer.getLastError());
+    const bool isSent = mailer.send(mail);
+    if (!mailer.isAborted())
+        silentSites.noteSending(run.ticket(), account.smtpServer, account.smtpPort, isSent || !mailer.hasTimedOut());
+    if (!isSent)
+        return fail(cannotSend, mailer.getLastError());
     mailer.disconnectFromHost();
     AlertManager::instance().setServerUp(account.smtpServer, AlertManager::Mail);
     return true;

@@ -1,5 +1,8 @@
 #include "server/watch/silent_sites.h"
 
+#include "corekit/base/time_text.h"
+#include "corekit/tickets/ijt.h"
+
 using namespace std::chrono_literals;
 
 namespace ZECore {
@@ -32,6 +35,32 @@ void SilentSites::noteTry(const QString &server, int port, Clock::time_point beg
         m_nextTry.remove(site);
     else
         m_nextTry.insert(site, Clock::now() + pauseBetweenTries);
+}
+
+bool SilentSites::isWorthSending(const IJT &job, const QString &account, int port)
+{
+    const std::lock_guard lock(m_mutex);
+    const JobsInVain inVain = m_jobsInVain.value(keyOfSite(account, port));
+    const auto since = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - inVain.latest);
+    if (inVain.ids.size() < 2 || since >= pauseBetweenTries)
+        return true;
+    return fromTicketTime(job.getActiveFileNameTime()) > QDateTime::currentDateTime().addDuration(-since);
+}
+
+// Each job counts once. Otherwise two that are to blame themselves would keep the others waiting at each retry.
+void SilentSites::noteSending(const IJT &job, const QString &account, int port, bool isAnswered)
+{
+    const std::lock_guard lock(m_mutex);
+    const QString site = keyOfSite(account, port);
+    if (isAnswered) {
+        m_jobsInVain.remove(site);
+        return;
+    }
+    JobsInVain &inVain = m_jobsInVain[site];
+    if (inVain.ids.contains(job.getJobId()))
+        return;
+    inVain.ids.insert(job.getJobId());
+    inVain.latest = Clock::now();
 }
 
 } // namespace ZECore

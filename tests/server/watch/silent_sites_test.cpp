@@ -1,5 +1,8 @@
 #include "server/watch/silent_sites.h"
 
+#include "corekit/tickets/ijt.h"
+#include "support/wait.h"
+
 #include <gtest/gtest.h>
 
 using namespace ZECore;
@@ -20,4 +23,23 @@ TEST(SilentSites, AreNotWorthATryUntilTheyAnswer)
     EXPECT_TRUE(sites.isWorthATry("other.example", 21));
     sites.noteTry("press.example", 21, longAgo, true);
     EXPECT_TRUE(sites.isWorthATry("press.example", 21));
+}
+
+TEST(SilentSites, SpareAJobWhatTwoOthersHaveDoneInVain)
+{
+    const auto newJob = [] { return IJT::createIJT("/in/a.pdf", "1", "Flow"); };
+    const IJT first = newJob();
+    const IJT second = newJob();
+    const IJT waiting = newJob();
+    SilentSites sites;
+    const auto isWorthSending = [&](const IJT &job) { return sites.isWorthSending(job, "press.example", 25); };
+    for (int attempt = 1; attempt <= 2; ++attempt)
+        sites.noteSending(first, "press.example", 25, false);
+    EXPECT_TRUE(isWorthSending(waiting)) << "the first job may be to blame itself";
+    sites.noteSending(second, "press.example", 25, false);
+    EXPECT_FALSE(isWorthSending(waiting));
+    EXPECT_TRUE(sites.isWorthSending(waiting, "anna@press.example", 25));
+    EXPECT_TRUE(waitFor([&] { return isWorthSending(newJob()); })) << "it has come since";
+    sites.noteSending(first, "press.example", 25, true);
+    EXPECT_TRUE(isWorthSending(waiting));
 }
