@@ -18,6 +18,7 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 #include <utility>
+#include <vector>
 
 using namespace Qt::StringLiterals;
 
@@ -70,18 +71,27 @@ int openWithRules(int folder, const QByteArray &path, int flags, quint64 rules)
     return int(::syscall(SYS_openat2, folder, path.constData(), &how, sizeof how));
 }
 
-// Follows links, whoever has made them, as long as they stay in the folder and the kernel lets us follow them. The path may also
-// begin with that of the folder, as in a link that was made by a full path.
-int openWithin(int folder, const QByteArray &path)
+// The target of a link as a path that leads down from the link's folder. It may have been made by a full path. Empty when it
+// leads elsewhere.
+QByteArray wayDown(int folder, const QByteArray &target)
 {
     char text[PATH_MAX];
     const ssize_t length = ::readlink("/proc/self/fd/" + QByteArray::number(folder), text, sizeof text);
     const QByteArray above = QByteArray(text, std::max<ssize_t>(length, 0)) + '/';
-    const QByteArray inner = path.startsWith(above) ? path.mid(above.size()) : path;
-    const int item = openWithRules(folder, inner, 0, RESOLVE_BENEATH | RESOLVE_NO_MAGICLINKS);
-    if (item < 0 && errno != ENOENT && errno != ENOTDIR)
-        errno = ELOOP;
-    return item;
+    const QByteArray way = target.startsWith(above) ? target.mid(above.size()) : target;
+    return way.startsWith('/') || way.split('/').contains("..") ? QByteArray() : way;
+}
+
+// True when all who may write in the folder may read the item, or enter it.
+bool isAsOpenAs(const struct stat &folder, const struct stat &item)
+{
+    const mode_t forAll = S_ISDIR(item.st_mode) ? S_IXOTH : S_IROTH;
+    const mode_t forGroup = S_ISDIR(item.st_mode) ? S_IXGRP : S_IRGRP;
+    if ((item.st_mode & forAll) || (folder.st_mode & S_IWOTH))
+        return item.st_mode & forAll;
+    if (item.st_gid == folder.st_gid && (item.st_mode & forGroup))
+        return true;
+    return item.st_uid == folder.st_uid && !(folder.st_mode & S_IWGRP);
 }
 
 Renaming whatOthersRenameDirectlyIn(int folder)
@@ -149,22 +159,30 @@ private:
     {
         const int item = ::openat(m_folder, name, O_PATH | O_NOFOLLOW | O_CLOEXEC);
         char target[PATH_MAX];
-        const ssize_t length = ::readlinkat(item, "", target, sizeof target);
-        const bool isOurs = length > 0 && isOurLink(m_folder, item) && ++m_links <= mostLinks;
-        if (item >= 0 && length < 0 && m_goal == Goal::ItemToRead) {
+        const ssize_t length = item < 0 ? -1 : ::readlinkat(item, "", target, sizeof target);
+        if (item < 0 || (length < 0 && m_goal == Goal::ItemToRead)) {
             moveTo(item);
             return;
         }
-        if (item >= 0)
-            ::close(item);
-        if (isOurs) {
-            add(QByteArray(target, length));
-        } else if (m_goal == Goal::ItemToRead) {
-            moveTo(openWithin(m_folder, length > 0 ? QByteArray(target, length) : name));
-        } else {
-            moveTo(-1);
-            errno = length > 0 ? ELOOP : ENOTDIR;
-        }
+        const bool isLink = length > 0;
+        const QByteArray way = isLink && ++m_links <= mostLinks ? wayBehind(item, QByteArray(target, length)) : QByteArray();
+        ::close(item);
+        if (way.isEmpty())
+            stop(isLink ? ELOOP : ENOTDIR);
+        else
+            add(way);
+    }
+
+    // Empty for a link that is not followed.
+    QByteArray wayBehind(int link, const QByteArray &target)
+    {
+        if (isOurLink(m_folder, link))
+            return target;
+        struct stat folder;
+        if (m_goal != Goal::ItemToRead || followsNoLinksIn(m_folder) || ::fstat(m_folder, &folder) != 0)
+            return {};
+        m_foldersOfStrangersLinks.push_back(folder);
+        return wayDown(m_folder, target);
     }
 
     void moveTo(int folder)
@@ -173,6 +191,16 @@ private:
         if (m_folder >= 0)
             ::close(m_folder);
         m_folder = folder;
+        errno = error;
+        struct stat status;
+        const auto isClosedTo = [&](const struct stat &above) { return !isAsOpenAs(above, status); };
+        if (folder >= 0 && ::fstat(folder, &status) == 0 && std::ranges::any_of(m_foldersOfStrangersLinks, isClosedTo))
+            stop(ELOOP);
+    }
+
+    void stop(int error)
+    {
+        moveTo(-1);
         errno = error;
     }
 
@@ -183,6 +211,9 @@ private:
 
     int m_links = 0;
     bool m_isOpenToOthers = false;
+
+    // Whoever may write there has chosen the way from then on. So it must not lead to what he can't read himself.
+    std::vector<struct stat> m_foldersOfStrangersLinks;
 
     // The names still to be entered, the next one last.
     QList<QByteArray> m_names;

@@ -67,9 +67,10 @@ struct ItemPlace
     QByteArray name;
 };
 
-// Opens a file or folder that is only to be read, with O_PATH. Besides links for which isOurLink() holds, the way to it may lead
-// through others that stay in their folder, such as "Versions/Current"; the kernel has to know openat2() for that. Any other link
-// could lead to what its maker may not read. On failure returns -1, and errno says why: ELOOP when such a link was in the way.
+// Opens a file or folder that is only to be read, with O_PATH. Links for which isOurLink() holds are followed. So are others that
+// lead down in their folder, such as "Versions/Current", as long as all who may write in that folder may also read what is there.
+// By any other link, its maker could learn what he may not read. On failure returns -1, and errno says why: ELOOP when such a
+// link was in the way.
 [[nodiscard]] int openToRead(const QByteArray &path);
 
 // Opens the folder, and makes those that are missing on the way to it. QDir::mkpath() would make them wherever somebody else's

@@ -7,8 +7,7 @@ namespace platform {
 // For files whose names come from a flow, a package or a customer. What is no regular file isn't opened: a pipe or device could
 // keep the reader waiting for ever, and some devices do something as soon as they are opened. Resources (":/...") are.
 //
-// Nor is a link followed that somebody else has made and that leaves its folder; see openToRead(). He would learn from our work
-// what he may not read.
+// Nor is a link followed by which somebody else would learn from our work what he may not read; see openToRead().
 class RegularFile : public QFile
 {
 public:

@@ -28,7 +28,7 @@ protected:
             GTEST_SKIP() << "Only root can make something that belongs to another user.";
     }
 
-    QByteArray path(const char *name) const { return QFile::encodeName(m_dir.filePath(name)); }
+    QByteArray path(const QByteArray &name) const { return QFile::encodeName(m_dir.filePath(name)); }
 
     void makeFolder(const char *name, mode_t mode, uid_t owner = 0, gid_t group = 0) const
     {
@@ -37,7 +37,7 @@ protected:
         ASSERT_EQ(::chmod(path(name), mode), 0);
     }
 
-    void makeLink(const char *name, const QByteArray &target, uid_t owner) const
+    void makeLink(const QByteArray &name, const QByteArray &target, uid_t owner) const
     {
         ASSERT_EQ(::symlink(target, path(name)), 0);
         ASSERT_EQ(::lchown(path(name), owner, owner), 0);
@@ -72,6 +72,43 @@ TEST_F(FolderHandleTest, FollowsOurLinksAndNobodyElses)
     EXPECT_EQ(moveWithoutReplacing(m_dir.filePath("theirs/login"), m_dir.filePath("stolen")), MoveResult::Failed);
     EXPECT_EQ(moveWithoutReplacing(m_dir.filePath("ours/login"), m_dir.filePath("moved")), MoveResult::Moved);
     EXPECT_FALSE(FolderHandle(path("")).inner("theirs").isOpen());
+}
+
+// The links that others have made, and where they lead to within their folder.
+TEST_F(FolderHandleTest, ReadsForOthersOnlyWhatTheyMayRead)
+{
+    constexpr gid_t team = 1234;
+    makeFolder("open", 0777);
+    makeFolder("open/closed", 0750, 0, team);
+    makeFolder("open/shown", 0755);
+    makeFolder("team", 02770, 0, team);
+    makeFolder("team/closed", 0700);
+    makeFolder("team/shown", 02770, 0, team);
+    makeFolder("theirs", 0750, stranger);
+    makeFolder("theirs/ours", 0700);
+    makeFolder("theirs/shown", 0700, stranger);
+    const std::pair<QByteArray, bool> folders[] = {{"open/closed", false}, {"open/shown", true},   {"team/closed", false},
+                                                   {"team/shown", true},   {"theirs/ours", false}, {"theirs/shown", true}};
+    for (const auto &[folder, isRead] : folders) {
+        const QByteArray name = folder.mid(folder.indexOf('/') + 1);
+        const QByteArray above = folder.first(folder.indexOf('/'));
+        writeFile(m_dir.filePath(folder + "/file"));
+        makeLink(above + "/to file", name + "/file", stranger);
+        makeLink(above + "/to folder", name, stranger);
+        makeLink(above + "/to link", "to file", 0);
+        for (const char *link : {"/to file", "/to folder/file", "/to link"}) {
+            const int file = openToRead(path(above + link));
+            EXPECT_EQ(file >= 0, isRead) << folder.constData() << link;
+            EXPECT_TRUE(isRead || errno == ELOOP);
+            ::close(file);
+        }
+        for (const char *link : {"/to file", "/to folder", "/to link"})
+            ::unlink(path(above + link));
+    }
+    // A file that is closed itself.
+    ASSERT_EQ(::chmod(path("open/shown/file"), 0640), 0);
+    makeLink("open/to file", "shown/file", stranger);
+    EXPECT_EQ(openToRead(path("open/to file")), -1);
 }
 
 TEST_F(FolderHandleTest, TellsWhatOthersCanRename)
