@@ -41,12 +41,14 @@ static QStringList settingsNames()
     return names;
 }
 
-static QString settingsFor(const JobRun &run)
+static QString chosenSettings(const JobRun &run)
 {
     const QString value = requiredProperty(run, XMLKey::JOBOPTION, u"PDF settings not specified in properties"_s);
     const QStringList names = settingsNames();
-    if (names.contains(value) || QFileInfo(value).isFile())
+    if (names.contains(value))
         return value;
+    if (QFileInfo(value).isFile())
+        return settingsFor(run, value);
     if (!names.contains(pdf_settings::bareName(value)))
         failJob(u"PDF settings file '%1' does not exist"_s, QFileInfo(value).absoluteFilePath());
     return pdf_settings::bareName(value);
@@ -75,7 +77,7 @@ JobResult DistillerPlugin::executeJobImplCustomPart(JobRun &run, CustomPartData 
         run.log().log(LogType::Error, u"Distiller COM object can't be created"_s, LogWeight::Decisive);
         return JobResult::Suspend;
     }
-    const QString settings = settingsFor(run);
+    const QString settings = chosenSettings(run);
     const QFileInfo job(data.inputPath);
     const QString outputName = job.completeBaseName() + ".pdf"_L1;
     const QString output = workFolderOf(run) + u'/' + sanitizeNameKeepTail("Distiller_"_L1 + outputName);

@@ -148,7 +148,8 @@ void FlightCheckJob::writeCommandFile(const QString &marker) const
 {
     QStringList lines{u'[' + commandFileHeader() + u']', u"FileCount=1"_s, "File-1="_L1 + m_mainFile};
     if (m_groundControlsFile != installedGroundControls)
-        lines << "GroundControlsFile="_L1 + m_programFolder.relativeFilePath(copyIntoFolder(followLink(m_groundControlsFile)));
+        lines << "GroundControlsFile="_L1 +
+                     m_programFolder.relativeFilePath(copyIntoFolder(settingsFor(m_run, m_groundControlsFile)));
     lines << "GroundControlsSet="_L1 + m_groundControlsSet;
     if (wantsReport())
         lines << u"SaveReport=1"_s;

@@ -7,6 +7,7 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
 #include "corekit/text/name_text.h"
+#include "platform/file_replacement.h"
 #include "platform/files.h"
 #include "platform/mounts.h"
 
@@ -86,6 +87,18 @@ QFileInfoList listCopiedFolder(const QString &folder)
         files.append(QFileInfo(path));
     }
     return files;
+}
+
+QString settingsFor(const JobRun &run, const QString &value)
+{
+    const QFileInfo file(value);
+    if (!file.isFile())
+        return value;
+    const std::optional<QByteArray> content = FileHandler::readFile(value, &run.log());
+    const QString copy = FileHandler::createTempFolderForFile(file.fileName(), workFolderOf(run)) + u'/' + file.fileName();
+    if (!content || !platform::replaceFile(copy, *content))
+        failJob(u"Failed to copy file '%1'"_s, value);
+    return copy;
 }
 
 QString workingNameOf(const QString &path)

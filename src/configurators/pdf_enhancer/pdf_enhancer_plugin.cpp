@@ -42,7 +42,8 @@ ProgramRun PDFEnhancerPlugin::prepare(JobRun &run)
         return workFolderOf(run) + u'/' + sanitizeNameKeepTail("PDFEnhancer_"_L1 + name);
     };
     const QString logName = job.completeBaseName() + ".log"_L1;
-    return {.arguments = {u"-o"_s, pathFor(job.fileName()), u"-f"_s, target, u"-log"_s, pathFor(logName), job.filePath()},
+    return {.arguments = {u"-o"_s, pathFor(job.fileName()), u"-f"_s, settingsFor(run, target), u"-log"_s, pathFor(logName),
+                          job.filePath()},
             .folder = QFileInfo(getApplicationPath()).path(),
             .resultPath = pathFor(job.fileName()),
             .resultName = job.fileName(),
