@@ -9,6 +9,7 @@
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "platform/file_replacement.h"
+#include "platform/regular_file.h"
 
 #include <QDir>
 #include <QFile>
@@ -114,7 +115,8 @@ bool MetadataManager::createDataset(IJT &ijt, const QString &name, const QString
     if (path.isEmpty())
         return false;
     QFile::remove(path);
-    if (!QFile::copy(source, path)) {
+    platform::RegularFile original(source);
+    if (!original.open(QIODevice::ReadOnly) || !QFile::copy(QString::fromLatin1(original.pathForLibraries()), path)) {
         QFile::remove(path);
         return false;
     }

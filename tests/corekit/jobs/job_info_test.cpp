@@ -9,8 +9,11 @@
 
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
+
+#include <sys/stat.h>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -72,6 +75,14 @@ TEST_F(JobInfo, DatasetsComeBackWholeAfterThePacketOfTheJob)
     EXPECT_EQ(datasets[1].body, binary);
     EXPECT_TRUE(manager.getDatasetPath(job, u"../x"_s).startsWith(root.filePath(u"datasets"_s)));
     EXPECT_EQ(XmlNode::parse(datasets[2].body)->child(u"Subject"_s)->text, u"a < b"_s);
+
+    // A script may attach any file. Anybody could have put this link in its place.
+    const QString notes = write(u"notes.txt"_s, "notes");
+    ASSERT_TRUE(QDir(root.path()).mkdir(u"open"_s) && QFile::link(notes, root.filePath(u"open/notes.txt"_s)));
+    ASSERT_EQ(::chmod(QFile::encodeName(root.filePath(u"open"_s)), ACCESSPERMS), 0);
+    EXPECT_TRUE(manager.createDataset(job, u"Notes"_s, u"Opaque"_s, notes));
+    EXPECT_EQ(contentOf(manager.getDatasetPath(job, u"Notes"_s)), "notes");
+    EXPECT_FALSE(manager.createDataset(job, u"Notes"_s, u"Opaque"_s, root.filePath(u"open/notes.txt"_s)));
 
     ASSERT_TRUE(QFile::remove(manager.getDatasetPath(job, u"Email"_s)));
     EXPECT_FALSE(manager.getJobDatasets(job)[2].error.isEmpty());
