@@ -309,11 +309,14 @@ RunResult runProgram(const QString &program, const QStringList &arguments, const
     if (!options.password.isEmpty())
         terminal.emplace(process, options.password);
     process.setWorkingDirectory(options.folder);
+    process.setStandardInputFile(options.inputFile);
     if (!SystemProcess::repeatingStart(process, program, arguments, options.attempts))
         return result;
     const ProcessRef reference = SystemProcess::of(process);
-    process.write(options.input);
-    process.closeWriteChannel();
+    if (options.inputFile.isEmpty()) {
+        process.write(options.input);
+        process.closeWriteChannel();
+    }
     result.end = followProgram(process, options, terminal ? &*terminal : nullptr, result);
     // What a crashed program had started ends with it.
     if (result.end != RunResult::Finished) {

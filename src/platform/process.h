@@ -70,6 +70,9 @@ public:
 
 namespace platform {
 
+// Each program finds its own standard input there.
+inline constexpr QLatin1StringView standardInput("/proc/self/fd/0");
+
 struct RunOptions
 {
     // Zero means no limit.
@@ -78,6 +81,9 @@ struct RunOptions
     // The program's working directory.
     QString folder;
     QByteArray input;
+    // Its standard input, in place of `input`. Programs that want a path get `standardInput`, which leads to the file that was
+    // opened here, whatever has its name by now.
+    QString inputFile;
     // For a program that asks for a password on its terminal. It gets one in place of its pipes, and its output is not kept.
     QByteArray password;
     // How often to try to start the program.

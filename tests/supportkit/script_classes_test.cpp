@@ -77,6 +77,11 @@ TEST_F(ScriptClasses, WorkTogether)
         "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; sleep 0.2; echo \"\"got $x\"\"\"))\np.start\n"
         "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
         "got a0");
+    expectBoth(
+        "const type = path => new FileStatistics(path).getString('FileType'); return type(job.getPath()) + '|' + type('/')",
+        "Set file = CreateObject(\"FileStatistics\", job.getPath)\nSet folder = CreateObject(\"FileStatistics\", \"/\")\n"
+        "test = file.getString(\"FileType\") & \"|\" & folder.getString(\"FileType\")",
+        "plain text document|folder");
     // The two bytes of the letter come one after the other.
     expectBoth(
         "const p = new Process('sh', ['-c', 'printf \"a\\\\303\"; read x; printf \"\\\\244\"']); p.start(); let text = '';\n"

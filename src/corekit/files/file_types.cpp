@@ -3,6 +3,7 @@
 #include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/values/value_document.h"
+#include "platform/regular_file.h"
 
 #include <QFileInfo>
 #include <QMimeDatabase>
@@ -74,7 +75,8 @@ QString FileExtensionManager::getExtension(const QString &path)
     if (!file.suffix().isEmpty())
         return u'.' + file.suffix();
     static const QMimeDatabase database;
-    const QMimeType type = database.mimeTypeForFile(path, QMimeDatabase::MatchContent);
+    platform::RegularFile content(path);
+    const QMimeType type = content.open(QIODevice::ReadOnly) ? database.mimeTypeForData(&content) : QMimeType();
     return type.isDefault() || type.preferredSuffix().isEmpty() ? QString() : u'.' + type.preferredSuffix();
 }
 

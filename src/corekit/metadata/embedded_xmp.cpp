@@ -36,12 +36,11 @@ struct FileState
     Clock::time_point changed;
     bool operator==(const FileState &) const = default;
 
-    static std::optional<FileState> of(const QString &path)
+    static FileState of(const QFile &open)
     {
-        struct stat file;
-        if (::stat(QFile::encodeName(path), &file) != 0)
-            return std::nullopt;
-        return FileState{file.st_dev, file.st_ino, file.st_size, timeOf(file.st_mtim), timeOf(file.st_ctim)};
+        struct stat file = {};
+        (void)::fstat(open.handle(), &file);
+        return {file.st_dev, file.st_ino, file.st_size, timeOf(file.st_mtim), timeOf(file.st_ctim)};
     }
 
     // A change that follows at once could get the same time; on some shares all changes of two seconds do.
@@ -102,10 +101,10 @@ QByteArray inUtf8(const QByteArray &packet)
 
 // A separate program reads the file, so that a broken PDF cannot crash the server. Returns nothing when that program
 // has not run to its end.
-std::optional<QByteArray> packetOfPdf(const QString &path)
+std::optional<QByteArray> packetOfPdf(const QString &file)
 {
-    const platform::RunResult result =
-        platform::runOwnProgram(u"NevaroPdfReader"_s, {u"metadata"_s, path}, {.timeout = timeToReadPdf});
+    const platform::RunResult result = platform::runOwnProgram(u"NevaroPdfReader"_s, {u"metadata"_s, platform::standardInput},
+                                                               {.timeout = timeToReadPdf, .inputFile = file});
     if (result.end != platform::RunResult::Finished)
         return std::nullopt;
     return result.exitCode == 0 ? inUtf8(result.output).trimmed() : QByteArray();
@@ -117,11 +116,10 @@ std::optional<QByteArray> packetOfPicture(const QString &path)
     return bytes ? std::optional(withOlderTexts(*bytes, PictureTags::of(path))) : std::nullopt;
 }
 
-std::optional<QByteArray> packetIn(const QString &path)
+// Nobody can put something else in the place of the open file.
+std::optional<QByteArray> packetIn(platform::RegularFile &file)
 {
-    platform::RegularFile file(path);
-    if (!file.open(QIODevice::ReadOnly))
-        return std::nullopt;
+    const QString path = QString::fromLatin1(file.pathForLibraries());
     return beginsAsPdf(file) ? packetOfPdf(path) : packetOfPicture(path);
 }
 
@@ -130,14 +128,15 @@ std::optional<QByteArray> packetIn(const QString &path)
 QByteArray readXmpPacket(const QString &path)
 {
     static auto &known = *new KnownPackets;
-    const auto file = FileState::of(path);
-    if (!file)
+    platform::RegularFile file(path);
+    if (!file.open(QIODevice::ReadOnly))
         return {};
-    if (const auto packet = known.find(*file))
+    const FileState state = FileState::of(file);
+    if (const auto packet = known.find(state))
         return *packet;
-    const std::optional<QByteArray> packet = packetIn(path);
-    if (packet && file->isSettled() && FileState::of(path) == file)
-        known.add(*file, *packet);
+    const std::optional<QByteArray> packet = packetIn(file);
+    if (packet && state.isSettled() && FileState::of(file) == state)
+        known.add(state, *packet);
     return packet.value_or(QByteArray());
 }
 

@@ -1,9 +1,8 @@
 #include "corekit/metadata/job_measures.h"
 
 #include "platform/process.h"
+#include "platform/regular_file.h"
 
-#include <QFile>
-#include <QFileInfo>
 #include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
@@ -13,19 +12,21 @@ namespace ZECore {
 constexpr std::chrono::seconds timeForPdfTool{60};
 constexpr std::chrono::minutes timeForPicture{5};
 
-static QByteArray runPdfTool(const QString &program, const QStringList &arguments, const std::stop_token &stop)
+static QByteArray runPdfTool(const QString &program, const QStringList &arguments, const QString &file,
+                             const std::stop_token &stop)
 {
-    const platform::RunResult result = platform::runProgram(program, arguments, {.timeout = timeForPdfTool, .stop = stop});
+    const platform::RunResult result = platform::runProgram(program, arguments + QStringList(platform::standardInput),
+                                                            {.timeout = timeForPdfTool, .stop = stop, .inputFile = file});
     return result.end == platform::RunResult::Finished && result.exitCode == 0 ? result.output : QByteArray();
 }
 
 // Separate programs read the file, so that a broken PDF cannot crash this one.
-static std::optional<JobMeasures> measurePdf(const QString &path, int thumbnailSize, const std::stop_token &stop)
+static std::optional<JobMeasures> measurePdf(const QString &file, int thumbnailSize, const std::stop_token &stop)
 {
     static const QRegularExpression pages(u"^Pages:\\s+(\\d+)"_s, QRegularExpression::MultilineOption);
     static const QRegularExpression size(u"^Page size:\\s+([\\d.]+) x ([\\d.]+)"_s, QRegularExpression::MultilineOption);
     static const QRegularExpression turn(u"^Page rot:\\s+(90|270)"_s, QRegularExpression::MultilineOption);
-    const QString facts = QString::fromUtf8(runPdfTool(u"pdfinfo"_s, {path}, stop));
+    const QString facts = QString::fromUtf8(runPdfTool(u"pdfinfo"_s, {}, file, stop));
     const QRegularExpressionMatch count = pages.match(facts);
     const QRegularExpressionMatch extent = size.match(facts);
     if (!count.hasMatch())
@@ -35,8 +36,8 @@ static std::optional<JobMeasures> measurePdf(const QString &path, int thumbnailS
     data.width = qRound64(extent.captured(1).toDouble());
     data.height = qRound64(extent.captured(2).toDouble());
     // Pages above five meters can only be written in larger units, which pdfinfo doesn't tell.
-    const auto unitInPoints =
-        platform::runOwnProgram(u"NevaroPdfReader"_s, {u"unit"_s, path}, {.timeout = timeForPdfTool, .stop = stop});
+    const auto unitInPoints = platform::runOwnProgram(u"NevaroPdfReader"_s, {u"unit"_s, platform::standardInput},
+                                                      {.timeout = timeForPdfTool, .stop = stop, .inputFile = file});
     if (const double unit = unitInPoints.output.toDouble(); unit > 0) {
         data.width = qRound64(extent.captured(1).toDouble() * unit);
         data.height = qRound64(extent.captured(2).toDouble() * unit);
@@ -45,16 +46,17 @@ static std::optional<JobMeasures> measurePdf(const QString &path, int thumbnailS
         std::swap(data.width, data.height);
     if (thumbnailSize > 0)
         data.thumbnail =
-            runPdfTool(u"pdftoppm"_s, {u"-png"_s, u"-singlefile"_s, u"-scale-to"_s, QString::number(thumbnailSize), path}, stop);
+            runPdfTool(u"pdftoppm"_s, {u"-png"_s, u"-singlefile"_s, u"-scale-to"_s, QString::number(thumbnailSize)}, file, stop);
     return data;
 }
 
 // The pixels of a poster may take gigabytes, so they are read there, too. Its measures are told before the thumbnail is made.
-static std::optional<JobMeasures> measurePicture(const QString &path, int thumbnailSize, const std::stop_token &stop)
+static std::optional<JobMeasures> measurePicture(const QString &file, int thumbnailSize, const std::stop_token &stop)
 {
-    const QStringList arguments{u"picture"_s, path, QString::number(thumbnailSize)};
+    const QStringList arguments{u"picture"_s, platform::standardInput, QString::number(thumbnailSize)};
     const QByteArray output =
-        platform::runOwnProgram(u"NevaroFileReader"_s, arguments, {.timeout = timeForPicture, .stop = stop}).output;
+        platform::runOwnProgram(u"NevaroFileReader"_s, arguments, {.timeout = timeForPicture, .stop = stop, .inputFile = file})
+            .output;
     const qsizetype endOfLine = output.indexOf('\n');
     if (endOfLine < 0)
         return std::nullopt;
@@ -73,12 +75,13 @@ bool beginsAsPdf(QIODevice &file)
 
 std::optional<JobMeasures> measureJob(const QString &path, int thumbnailSize, std::stop_token stop)
 {
-    QFile file(path);
-    if (!QFileInfo(path).isFile() || !file.open(QIODevice::ReadOnly))
+    platform::RegularFile file(path);
+    if (!file.open(QIODevice::ReadOnly))
         return std::nullopt;
+    const QString openFile = QString::fromLatin1(file.pathForLibraries());
     if (beginsAsPdf(file))
-        return measurePdf(path, thumbnailSize, stop);
-    return measurePicture(path, thumbnailSize, stop);
+        return measurePdf(openFile, thumbnailSize, stop);
+    return measurePicture(openFile, thumbnailSize, stop);
 }
 
 } // namespace ZECore

@@ -140,7 +140,8 @@ bool readOutline(const QByteArray &packet, SMap &prefixes)
 
 std::optional<QByteArray> readInOtherProcess(const QString &path)
 {
-    const platform::RunResult result = platform::runOwnProgram(u"NevaroXmpReader"_s, {path}, {.timeout = timeToReadFile});
+    const platform::RunResult result =
+        platform::runOwnProgram(u"NevaroXmpReader"_s, {platform::standardInput}, {.timeout = timeToReadFile, .inputFile = path});
     if (result.end != platform::RunResult::Finished || result.exitCode != 0)
         return std::nullopt;
     return result.output;

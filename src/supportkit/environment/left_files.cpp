@@ -7,6 +7,7 @@
 #include "corekit/jobs/job_step.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/problem_jobs.h"
+#include "platform/regular_file.h"
 
 #include <QDir>
 
@@ -48,8 +49,8 @@ std::optional<Mark> markOf(const QString &file)
 bool haveSameBytes(const QString &one, const QString &other)
 {
     constexpr qint64 block = 1 << 20;
-    QFile first(one);
-    QFile second(other);
+    platform::RegularFile first(one);
+    platform::RegularFile second(other);
     if (!first.open(QIODevice::ReadOnly) || !second.open(QIODevice::ReadOnly))
         return false;
     while (true) {

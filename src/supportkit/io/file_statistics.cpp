@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/metadata/job_measures.h"
+#include "platform/regular_file.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -32,7 +33,12 @@ FileStatistics::FileStatistics(std::shared_ptr<BaseFrameworkEnvironment> environ
 {
     if (!QFileInfo::exists(path))
         return;
-    m_values.insert(u"FileType"_s, englishNameOf(QMimeDatabase().mimeTypeForFile(path)));
+    const QMimeDatabase types;
+    platform::RegularFile file(path);
+    const bool isReadable = file.open(QIODevice::ReadOnly);
+    m_values.insert(u"FileType"_s,
+                    englishNameOf(isReadable ? types.mimeTypeForFileNameAndData(path, &file)
+                                             : types.mimeTypeForFile(QFileInfo(path), QMimeDatabase::MatchExtension)));
     m_values.insert(u"ByteCount"_s, double(ZECore::FileHandler::getByteCount(path)));
     if (const auto measured = ZECore::measureJob(path)) {
         m_values.insert(u"NumberOfPages"_s, double(measured->pages));

@@ -1,12 +1,12 @@
 #include "supportkit/objects/job.h"
 
+#include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "supportkit/base/lists.h"
 #include "supportkit/base/typed_text.h"
 #include "supportkit/datasets/dataset.h"
 #include "supportkit/environment/framework_environment.h"
-#include "supportkit/objects/finder_info.h"
 #include "supportkit/objects/job_variables.h"
 #include "supportkit/objects/occurrence.h"
 #include "supportkit/objects/tidewell.h"
@@ -72,14 +72,18 @@ double JobBasic::getByteCount() const
     return double(ZECore::FileHandler::getByteCount(getPath()));
 }
 
+// The Finder's information begins with both codes.
+static constexpr int bytesOfMacCode = 4;
+
 QString JobBasic::getMacType() const
 {
-    return FinderInfo::of(getPath()).type;
+    return QString::fromLatin1(ZECore::AppleDouble::read(getPath(), ZECore::AppleDouble::FinderInfo, bytesOfMacCode));
 }
 
 QString JobBasic::getMacCreator() const
 {
-    return FinderInfo::of(getPath()).creator;
+    return QString::fromLatin1(
+        ZECore::AppleDouble::read(getPath(), ZECore::AppleDouble::FinderInfo, 2 * bytesOfMacCode).mid(bytesOfMacCode));
 }
 
 // The ticket

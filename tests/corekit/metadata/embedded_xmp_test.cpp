@@ -1,4 +1,6 @@
 #include "corekit/metadata/embedded_xmp.h"
+
+#include "corekit/files/file_types.h"
 #include "corekit/metadata/picture_tags.h"
 #include "corekit/metadata/xmp_packet.h"
 #include "support/files.h"
@@ -10,6 +12,11 @@
 #include <QImage>
 #include <QStringEncoder>
 #include <QTemporaryDir>
+
+#include <cstdio>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <thread>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -94,6 +101,29 @@ TEST(EmbeddedXmp, PacketsOfPdfFilesMayHaveWideLetters)
         writeFile(file,
                   QByteArray(twoPagePdf).replace("/Pages 2 0 R", "/Pages 2 0 R/Metadata 5 0 R").replace("trailer", metadata));
         EXPECT_EQ(XmpPacket(readXmpPacket(file)).texts(u"ns1:Customer"_s), QStringList(u"Zürich"_s)) << encoding;
+    }
+}
+
+// Whoever may write in a hot folder can do that.
+TEST(EmbeddedXmp, ReadsOnWhileSomebodySwapsTheFileWithAPipe)
+{
+    const QTemporaryDir folder;
+    const QString photo = folder.filePath(u"photo"_s);
+    const QByteArray file = QFile::encodeName(photo);
+    const QByteArray pipe = QFile::encodeName(folder.filePath(u"pipe"_s));
+    writePhoto(folder.filePath(u"photo.jpg"_s), iptcText(90, "Ulm"));
+    ASSERT_TRUE(QFile::rename(folder.filePath(u"photo.jpg"_s), photo));
+    ASSERT_EQ(::mkfifo(pipe, S_IRWXU), 0);
+    const std::jthread writer([&](const std::stop_token &stop) {
+        while (!stop.stop_requested())
+            ::renameat2(AT_FDCWD, file, AT_FDCWD, pipe, RENAME_EXCHANGE);
+    });
+    constexpr int readings = 300;
+    for (int i = 0; i < readings; ++i) {
+        const QByteArray packet = readXmpPacket(photo);
+        EXPECT_TRUE(packet.isEmpty() || packet.contains("Ulm")) << packet.constData();
+        const QString extension = FileExtensionManager::getExtension(photo);
+        EXPECT_TRUE(extension.isEmpty() || extension == u".jpg"_s) << extension;
     }
 }
 

@@ -5,9 +5,12 @@
 
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QImage>
 #include <QImageWriter>
 #include <QTemporaryDir>
+
+#include <sys/stat.h>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -48,7 +51,10 @@ TEST(JobMeasures, PagesAndPicturesAreMeasuredInPoints)
 
     writeFile(root.filePath(u"c.pdf"_s), "%PDF-broken");
     writeFile(root.filePath(u"d.png"_s), "x");
-    for (const QString &other : {u"c.pdf"_s, u"d.png"_s, u"."_s, u"nowhere"_s})
+    // Anybody could have put this link there.
+    ASSERT_TRUE(QDir(root.path()).mkdir(u"open"_s) && QFile::link(u"../a.pdf"_s, root.filePath(u"open/e.pdf"_s)));
+    ASSERT_EQ(::chmod(QFile::encodeName(root.filePath(u"open"_s)), ACCESSPERMS), 0);
+    for (const QString &other : {u"c.pdf"_s, u"d.png"_s, u"open/e.pdf"_s, u"."_s, u"nowhere"_s})
         EXPECT_FALSE(measureJob(root.filePath(other), 64)) << other;
 }
 
