@@ -1,6 +1,7 @@
 #include "corekit/files/zip_spellings.h"
 
-#include <QFile>
+#include "platform/regular_file.h"
+
 #include <QSet>
 #include <QtEndian>
 
@@ -28,7 +29,7 @@ Number numberAt(const QByteArray &data, qsizetype place)
 
 QByteArray readIndex(const QString &archive)
 {
-    QFile file(archive);
+    platform::RegularFile file(archive);
     if (!file.open(QIODevice::ReadOnly) || !file.seek(std::max<qint64>(0, file.size() - endSize - longestComment)))
         return {};
     const QByteArray tail = file.readAll();
