@@ -122,9 +122,9 @@ void AlertManager::addMessage(const QString &text)
     write(text);
 }
 
-void AlertManager::addTrouble(const QString &name, const LogMessage &record)
+void AlertManager::addTrouble(const QString &name, const LogMessage &record, const QString &flowId)
 {
-    if (!ElementProblems::instance().add(name, ProblemKind::Server, record))
+    if (!ElementProblems::instance().add(name, ProblemKind::Server, record, flowId))
         return;
     Logging::instance().log(record);
     addMessage(fillMessage(record));

@@ -63,8 +63,9 @@ public:
     void addMessage(const QString &text);
 
     // Tells of trouble that the server has itself: log and mail say it once, and the dashboard shows it under this name until the
-    // caller removes it from the ElementProblems.
-    void addTrouble(const QString &name, const LogMessage &);
+    // caller removes it from the ElementProblems. In a flow, the name is an element's id, or empty for the whole flow, and the
+    // trouble also ends when somebody starts, stops or removes the flow.
+    void addTrouble(const QString &name, const LogMessage &, const QString &flowId = {});
 
     void setServerDown(const QString &server, ServerKind);
     void setServerUp(const QString &server, ServerKind);

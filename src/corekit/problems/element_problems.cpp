@@ -95,9 +95,10 @@ bool ElementProblems::add(ElementProblem problem)
     return isNew;
 }
 
-bool ElementProblems::add(const QString &name, ProblemKind kind, const LogMessage &record)
+bool ElementProblems::add(const QString &name, ProblemKind kind, const LogMessage &record, const QString &flowId)
 {
-    return add({.elementId = name,
+    return add({.flowId = flowId,
+                .elementId = name,
                 .kind = kind,
                 .module = Logging::instance().moduleName(),
                 .message = fillMessage(record),

@@ -85,8 +85,8 @@ public:
     // Replaces a problem with the same key. True when there was none, so that the log need not tell it again.
     bool add(ElementProblem);
 
-    // The same for what belongs to no flow, under a name of its own.
-    bool add(const QString &name, ProblemKind, const LogMessage &);
+    // The same for an element, or for what belongs to no flow, under a name of its own.
+    bool add(const QString &name, ProblemKind, const LogMessage &, const QString &flowId = {});
 
     // An empty path stands for the element as a whole.
     void remove(const QString &flowId, const QString &elementId, const QString &jobPath = {});

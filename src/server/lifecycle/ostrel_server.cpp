@@ -120,20 +120,6 @@ void alert(const char *text, const QString &argument)
     AlertManager::instance().addMessage(translated.arg(argument));
 }
 
-void alertOfKill(const QStringList &flowsThatStayOff)
-{
-    const auto translated = [](const char *text) {
-        return LocalizeManager::instance().translate(QLatin1String(text), u"Alert"_s);
-    };
-    QString text = translated("Execution log was not properly finalized; probably the server was terminated unexpectedly\n"
-                              "The problem was detected during server startup at: %1\n")
-                       .arg(QDateTime::currentDateTime().toString(u"yyyy-MM-dd hh:mm:ss"_s));
-    if (!flowsThatStayOff.isEmpty())
-        text += translated("These flows had unfinished jobs then and stay off until you activate them: %1\n")
-                    .arg(flowsThatStayOff.join(u"; "_s));
-    AlertManager::instance().addMessage(text);
-}
-
 void purgeLog(const SettingsValues &values)
 {
     LogManager::instance().deleteLogItems(std::chrono::seconds(std::chrono::hours(values.keepLogHours)).count());
@@ -217,9 +203,11 @@ bool OstrelServer::startWork()
     m_settings.setChanged([this](const SettingsValues &values) { applySettings(values); });
     if (m_lastRunWasKilled)
         report(LogType::Warning, u"Execution log was not properly finalized; probably the server was terminated unexpectedly"_s);
-    const QStringList staysOff = m_schedule.recallFlows(m_lastRunWasKilled);
     if (m_lastRunWasKilled && AlertManager::instance().acceptNotFinalizedMessage())
-        alertOfKill(staysOff);
+        alert("Execution log was not properly finalized; probably the server was terminated unexpectedly\n"
+              "The problem was detected during server startup at: %1\n",
+              QDateTime::currentDateTime().toString(u"yyyy-MM-dd hh:mm:ss"_s));
+    m_schedule.recallFlows(m_lastRunWasKilled);
     m_schedule.startRemembering();
     if (const QStringList files = m_flows.unreadFiles(); !files.isEmpty())
         alert("These flow files can't be read, so their flows don't run: %1", files.join(u"; "_s));

@@ -4,7 +4,6 @@
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_interface.h"
-#include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
 #include "server/elements/element_timer.h"
 #include "server/elements/flow_element_adaptor.h"
@@ -186,14 +185,7 @@ void FlowProcessor::tellOfMissingTools(const Flow &flow) const
             .argument = conv(element.getName()) + u',' + conv(flow.getFlowName()),
             .flow = flow.getFlowName(),
             .element = element.getName()};
-        ElementProblems::instance().add({.flowId = flow.getId(),
-                                         .elementId = element.getId(),
-                                         .kind = ProblemKind::Server,
-                                         .module = Logging::instance().moduleName(),
-                                         .message = fillMessage(record),
-                                         .logMessage = record});
-        Logging::instance().log(record);
-        AlertManager::instance().addMessage(fillMessage(record));
+        AlertManager::instance().addTrouble(element.getId(), record, flow.getId());
     }
 }
 

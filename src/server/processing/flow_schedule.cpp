@@ -3,7 +3,6 @@
 #include "corekit/base/in_parallel.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/log/log_interface.h"
-#include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/element_problems.h"
 #include "env/env_manager.h"
@@ -25,24 +24,14 @@ using namespace std::chrono_literals;
 
 const QString toReactivate = u"FlowsToReactivate"_s;
 const QString toSkip = u"FlowsToSkip"_s;
+const QString notStartedText =
+    u"Flow '%1' was active, but has not started again with the server; it stays off until you activate it"_s;
 
 void reportFlow(LogType type, const char *text, const QString &argument, const QString &flowName = {})
 {
     LogMessage record{type, QLatin1String(text), argument};
     record.flow = flowName;
     Logging::instance().log(record);
-}
-
-// Nobody may be looking when a flow that was active stays off. So the dashboard shows it until somebody starts or removes it.
-void reportThatItStaysOff(const QString &flowId, const LogMessage &reason, const QString &elementId = {})
-{
-    Logging::instance().log(reason);
-    ElementProblems::instance().add({.flowId = flowId,
-                                     .elementId = elementId,
-                                     .kind = ProblemKind::Server,
-                                     .module = Logging::instance().moduleName(),
-                                     .message = fillMessage(reason),
-                                     .logMessage = reason});
 }
 
 std::unique_ptr<QSettings> openFlowMemory()
@@ -123,8 +112,7 @@ bool FlowSchedule::mayUseItsFolders(const Flow &flow) const
                                 .flow = flow.getFlowName(),
                                 .element = element.getName(),
                                 .folder = element.getFolderPath()};
-        reportThatItStaysOff(flow.getId(), reason, element.getId());
-        AlertManager::instance().addMessage(fillMessage(reason));
+        AlertManager::instance().addTrouble(element.getId(), reason, flow.getId());
     }
     return forbidden.isEmpty();
 }
@@ -153,8 +141,8 @@ bool FlowSchedule::startFlowById(const QString &id)
     {
         const std::lock_guard lock(m_mutex);
         m_starting << id;
-        m_recalled.removeOne(id);
     }
+    forgetRecalled(id);
     log_debug(u"Flow has been scheduled for starting: "_s + id, "FlowSchedule::startFlowById");
     remember();
     m_wakeUp();
@@ -169,6 +157,7 @@ bool FlowSchedule::stopFlowById(const QString &id)
         return false;
     }
     if (forgetRecalled(id)) {
+        ElementProblems::instance().resetFlow(id);
         remember();
         const FlowState state = m_flows.getFlowState(id);
         if (state == FlowState::Ready || state == FlowState::Stopping)
@@ -332,6 +321,12 @@ QStringList FlowSchedule::flowsToReactivate() const
     return ids;
 }
 
+QStringList FlowSchedule::flowsThatStayOff() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_staysOff;
+}
+
 void FlowSchedule::remember()
 {
     if (!m_remembers)
@@ -345,7 +340,7 @@ void FlowSchedule::remember()
     auto settings = openFlowMemory();
     const QString file = settings->fileName();
     settings->setValue(toReactivate, ids);
-    settings->setValue(toSkip, QString());
+    settings->setValue(toSkip, flowsThatStayOff().join(u';'));
     settings.reset();
     const bool isForgotten = !platform::isStored(file, toReactivate, ids);
     if (isForgotten && !m_isForgotten.exchange(true))
@@ -357,34 +352,32 @@ void FlowSchedule::remember()
 
 void FlowSchedule::rememberToSkip(const QStringList &ids) const
 {
-    openFlowMemory()->setValue(toSkip, ids.join(u';'));
+    openFlowMemory()->setValue(toSkip, (ids + flowsThatStayOff()).join(u';'));
 }
 
-QStringList FlowSchedule::recallFlows(bool lastRunWasKilled)
+void FlowSchedule::recallFlows(bool lastRunWasKilled)
 {
-    QStringList staysOff;
     if (!m_settings.values()->reactivateFlows)
-        return staysOff;
+        return;
     const auto settings = openFlowMemory();
-    const QStringList heldUpTheStop = settings->value(toSkip).toString().split(u';', Qt::SkipEmptyParts);
-    for (const QString &id : settings->value(toReactivate).toString().split(u';', Qt::SkipEmptyParts)) {
-        const FlowPtr flow = m_flows.getFlow(id);
-        const QString name = flow ? flow->getFlowName() : id;
-        if (!flow && m_flows.unreadFiles().isEmpty()) {
+    const auto idsAt = [&](const QString &key) { return settings->value(key).toString().split(u';', Qt::SkipEmptyParts); };
+    const QStringList wereActive = idsAt(toReactivate);
+    const QStringList skipped = idsAt(toSkip);
+    for (const QString &id : wereActive) {
+        if (!m_flows.getFlow(id) && m_flows.unreadFiles().isEmpty()) {
             reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is no longer registered", id);
-        } else if (lastRunWasKilled && heldUpTheStop.contains(id)) {
-            reportThatItStaysOff(
-                id, {.type = LogType::Warning,
-                     .text = u"Flow %1 is not automatically reactivated since the server was terminated unexpectedly"_s,
-                     .argument = name,
-                     .flow = name});
-            staysOff << name;
+        } else if (lastRunWasKilled && skipped.contains(id)) {
+            leaveOff(id, u"Flow %1 is not automatically reactivated since the server was terminated unexpectedly"_s);
         } else {
             const std::lock_guard lock(m_mutex);
             m_recalled << id;
         }
     }
-    return staysOff;
+    // The others have stayed off since an earlier start.
+    for (const QString &id : skipped) {
+        if (!wereActive.contains(id) && m_flows.getFlow(id))
+            leaveOff(id, notStartedText);
+    }
 }
 
 // A silent share is asked for ten seconds, and no flow is to wait for another one's.
@@ -410,15 +403,28 @@ void FlowSchedule::reactivateWhenReady(const QString &id, const Check &check)
         return;
     if (readiness == Readiness::Later)
         return tellToWait(*flow);
-    if (flow && readiness == Readiness::Invalid)
-        reportThatItStaysOff(id, {.type = LogType::Warning,
-                                  .text = u"Flow %1 is not automatically reactivated since it is invalid"_s,
-                                  .argument = flow->getFlowName(),
-                                  .flow = flow->getFlowName()});
     if (readiness == Readiness::Ready && reactivate(*flow))
         return;
-    if (forgetRecalled(id))
-        remember();
+    // Somebody may have started it meanwhile, or stopped the server.
+    if (m_refuses || !forgetRecalled(id))
+        return;
+    if (flow)
+        leaveOff(id, readiness == Readiness::Invalid ? u"Flow %1 is not automatically reactivated since it is invalid"_s
+                                                     : notStartedText);
+    remember();
+}
+
+void FlowSchedule::leaveOff(const QString &id, const QString &reason)
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        m_staysOff << id;
+    }
+    const FlowPtr flow = m_flows.getFlow(id);
+    const QString name = flow ? flow->getFlowName() : id;
+    // What has kept it from starting may have told more.
+    if (std::ranges::count(ElementProblems::instance().all(), id, &ElementProblem::flowId) == 0)
+        AlertManager::instance().addTrouble({}, {.type = LogType::Warning, .text = reason, .argument = name, .flow = name}, id);
 }
 
 void FlowSchedule::tellToWait(const Flow &flow)
@@ -447,7 +453,7 @@ bool FlowSchedule::reactivate(const Flow &flow)
 bool FlowSchedule::forgetRecalled(const QString &id)
 {
     const std::lock_guard lock(m_mutex);
-    return m_recalled.removeOne(id);
+    return m_recalled.removeOne(id) || m_staysOff.removeOne(id);
 }
 
 QStringList FlowSchedule::recalledFlows() const

@@ -47,8 +47,8 @@ public:
     // Is called for several flows at once.
     using Check = std::function<Readiness(const ZECore::Flow &)>;
 
-    // Answers the names of the flows that stay off, because they held up the end of a server that was killed then.
-    QStringList recallFlows(bool lastRunWasKilled);
+    // After a kill, those that held up the shutdown stay off.
+    void recallFlows(bool lastRunWasKilled);
     void reactivateFlows(const Check &);
 
     // As users see it: a flow that waits for its reactivation is Waiting, while the registry has it as Ready.
@@ -82,11 +82,13 @@ private:
     void reactivateWhenReady(const QString &id, const Check &);
     void tellToWait(const ZECore::Flow &);
     bool reactivate(const ZECore::Flow &);
+    void leaveOff(const QString &id, const QString &reason);
 
-    // False when the flow no longer waits for its reactivation.
+    // False when the flow neither waits for its reactivation nor stays off.
     bool forgetRecalled(const QString &id);
 
     QStringList flowsToReactivate() const;
+    QStringList flowsThatStayOff() const;
     void remember();
     bool activeWithGlobalFolder() const;
 
@@ -113,6 +115,9 @@ private:
 
     // Those of them of which the log says that they wait.
     QSet<QString> m_toldToWait;
+
+    // Those that did not start again. Each start of the server tells of them, until somebody starts, stops or removes them.
+    QStringList m_staysOff;
 
     bool m_waitingIsReported = false;
     std::atomic<bool> m_refuses{false};

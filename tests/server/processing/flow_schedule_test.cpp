@@ -162,15 +162,39 @@ TEST_F(Schedule, AFlowThatIsStoppedWhileItsFoldersAreCheckedDoesNotStart)
     EXPECT_EQ(flows.getFlowState("1"), FlowState::Ready);
 }
 
-TEST_F(Schedule, TheDashboardNamesAFlowThatStaysOffUntilSomebodyStartsIt)
+TEST_F(Schedule, EachStartTellsOfAFlowThatStaysOffUntilSomebodyDecidesAboutIt)
 {
-    submit("1");
-    memory()->setValue(memoryKey, "1");
+    const auto flowsInTrouble = [] {
+        QStringList ids;
+        for (const ElementProblem &problem : ElementProblems::instance().all())
+            ids << problem.flowId;
+        ids.sort();
+        return ids.join(u';');
+    };
+    for (const char *id : {"1", "2", "3"})
+        submit(id);
+    memory()->setValue(memoryKey, "1;2;3");
     memory()->setValue(u"FlowsToSkip"_s, "1");
-    schedule.recallFlows(true);
-    EXPECT_EQ(ElementProblems::instance().all().size(), 1);
-    EXPECT_TRUE(processor.process(flows.getFlow("1")));
-    EXPECT_TRUE(ElementProblems::instance().all().isEmpty());
+    for (const bool wasKilled : {true, false, true}) {
+        for (const char *id : {"1", "2", "3"})
+            ElementProblems::instance().resetFlow(id);
+        FlowSchedule started(flows, processor, queue, dispatcher, settings);
+        started.recallFlows(wasKilled);
+        started.startRemembering();
+        started.reactivateFlows([](const Flow &flow) {
+            return flow.getId() == u"2" ? FlowSchedule::Readiness::Invalid : FlowSchedule::Readiness::Later;
+        });
+        EXPECT_EQ(flowsInTrouble(), "1;2");
+        EXPECT_EQ(started.recalledFlows(), QStringList{"3"});
+    }
+    schedule.recallFlows(false);
+    schedule.startRemembering();
+    EXPECT_TRUE(schedule.stopFlowById("1"));
+    EXPECT_EQ(flowsInTrouble(), "2");
+    EXPECT_TRUE(schedule.startFlowById("2"));
+    schedule.processScheduledFlows();
+    EXPECT_EQ(flowsInTrouble(), "");
+    EXPECT_EQ(memory()->value(u"FlowsToSkip"_s).toString(), "");
 }
 
 TEST_F(Schedule, AFlowThatCannotStartOnAFullDiskIsTriedAgain)
