@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <linux/capability.h>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <sys/prctl.h>
@@ -64,8 +65,10 @@ inline void refuseIpv6()
     refuseCall(SYS_socket, 0, AF_INET6, EAFNOSUPPORT);
 }
 
-// From now on access() tells this thread that it may read nothing, even when root runs the test.
-inline void refuseReading()
+// From now on closed files and folders are closed to this thread, even when root runs the test.
+inline void obeyFilePermissions()
 {
-    refuseCall(SYS_access, 1, R_OK, EACCES);
+    __user_cap_header_struct header{.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
+    __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3] = {};
+    ASSERT_EQ(::syscall(SYS_capset, &header, rights), 0);
 }

@@ -395,7 +395,7 @@ void OstrelServer::addHousekeeping()
     m_housekeeping.add(foldersTask, onlyWhenAsked, [this](std::stop_token stop) {
         MovedFiles::putBackRest(BaseEntriesManager::movedFilesFolder(m_settings.values()->settings));
         returnJobsOfRemovedFlows(stop);
-        m_folderCheck.check(m_processor.getActiveFlowIds() + m_schedule.recalledFlows());
+        m_folderCheck.check(m_processor.getActiveFlowIds() + m_schedule.recalledFlows(), m_processor.closedFolders());
     });
     m_housekeeping.add("log", logPurgePeriod, [this](std::stop_token) { purgeLog(*m_settings.values()); });
     m_housekeeping.add("checkpoints", checkpointsPeriod, [this](std::stop_token stop) {

@@ -300,6 +300,18 @@ bool FlowProcessor::hasWaitingItems()
     return found;
 }
 
+QStringList FlowProcessor::closedFolders() const
+{
+    QStringList closed;
+    for (const QString &flowId : getActiveFlowIds()) {
+        for (const auto &runnable : runnablesOf(flowId)) {
+            if (const auto folder = std::dynamic_pointer_cast<WatchFolder>(runnable))
+                closed << folder->closedFolders();
+        }
+    }
+    return closed;
+}
+
 void FlowProcessor::scanFoldersNow(const QString &flowId, const QString &elementId)
 {
     const auto runnables = runnablesOf(flowId);

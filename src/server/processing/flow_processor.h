@@ -54,6 +54,9 @@ public:
 
     void endOverdueApplications();
 
+    // Those from which the server lacks the rights to take jobs.
+    QStringList closedFolders() const;
+
     // For the end of the server: no folder is scanned after this.
     void stopWatching();
 

@@ -8,7 +8,6 @@
 #include "corekit/log/log_interface.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/element_problems.h"
-#include "env/xml_key.h"
 
 #include <mutex>
 #include <set>
@@ -41,18 +40,6 @@ QString showOnDashboard(const QString &folder)
 }
 
 const QString closedText = u"The server can't take jobs from folder '%1'; give its user the rights to read and write there"_s;
-
-// Without these rights the jobs in a hot folder just stay there.
-bool mayTakeJobsFrom(const FlowObject &element)
-{
-    if (!element.is(ElementType::Folder) || element.isEndFolder())
-        return true;
-    const std::optional<QFileInfo> folder = FileHandler::infoOf(element.getFolderPath());
-    if (!folder) // Its share has just fallen silent. The next check tells that.
-        return true;
-    return folder->isReadable() && folder->isExecutable() &&
-           (folder->isWritable() || element.getFieldAsBool(XMLKey::LEAVEORIGINALS));
-}
 
 QList<FlowObject> elementsWithFolder(const Flow &flow)
 {
@@ -105,7 +92,7 @@ void noteMountsOf(const Flow &flow)
     }
 }
 
-void FolderCheck::check(const QStringList &flowIds)
+void FolderCheck::check(const QStringList &flowIds, const QStringList &closedFolders)
 {
     QMap<QString, FlowObject> elementOfFolder;
     for (const QString &flowId : flowIds) {
@@ -117,15 +104,14 @@ void FolderCheck::check(const QStringList &flowIds)
     for (const FlowObject &element : std::as_const(elementOfFolder)) {
         if (FileHandler::isReachable(element.getFolderPath())) {
             sawReachable(element);
-            if (!mayTakeJobsFrom(element)) {
-                away << element.getFolderPath();
-                AlertManager::instance().addTrouble(element.getFolderPath(),
-                                                    {LogType::Error, closedText, element.getFolderPath()});
-            }
             continue;
         }
         sawMissing(element);
         away << showOnDashboard(element.getFolderPath());
+    }
+    for (const QString &folder : closedFolders) {
+        away << folder;
+        AlertManager::instance().addTrouble(folder, {LogType::Error, closedText, folder});
     }
     for (const QString &place : std::exchange(m_away, away) - away)
         ElementProblems::instance().remove({}, place);

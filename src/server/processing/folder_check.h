@@ -18,8 +18,9 @@ class FolderCheck
 public:
     FolderCheck();
 
-    // Checks all folders of these flows. It returns even when a share falls silent meanwhile.
-    void check(const QStringList &flowIds);
+    // Checks all folders of these flows. The closed ones are those from which the server may take no jobs. It returns even when a
+    // share falls silent meanwhile.
+    void check(const QStringList &flowIds, const QStringList &closedFolders);
 
 private:
     // Those without hidden copies, and those that are being cleared of them. Shared with the threads that do it.
@@ -31,7 +32,7 @@ private:
 
     QSet<QString> m_missing;
 
-    // The dashboard names these shares, and folders that lie on none or are closed to the server.
+    // The dashboard names these shares, folders that lie on none, and closed ones.
     QSet<QString> m_away;
     const std::shared_ptr<ClearedFolders> m_cleared;
 };

@@ -50,6 +50,9 @@ constexpr auto restWhenWriterIsUnknown = 30s;
 constexpr size_t candidatesPerThread = 200;
 constexpr size_t mostIntakeThreads = 4;
 
+// After a backup was restored for the wrong user, each of thousands of folders may be closed.
+constexpr qsizetype mostClosedNamed = 20;
+
 qint64 modifiedOf(const struct stat &status)
 {
     return qint64(status.st_mtim.tv_sec) * 1'000'000'000 + status.st_mtim.tv_nsec;
@@ -59,6 +62,11 @@ bool existsOnDisk(const QByteArray &path)
 {
     struct stat status;
     return ::lstat(path, &status) == 0;
+}
+
+bool isRefused(const QByteArray &path, int rights)
+{
+    return ::access(path, rights) != 0 && (errno == EACCES || errno == EROFS);
 }
 
 bool isLink(const QByteArray &path)
@@ -116,9 +124,35 @@ bool WatchFolder::takes(const QString &, bool) const
 
 void WatchFolder::sawEmptyFolder(const QString &, int, qint64) {}
 
+QStringList WatchFolder::closedFolders() const
+{
+    const std::lock_guard lock(m_closedMutex);
+    return m_closedFolders;
+}
+
 milliseconds WatchFolder::scan()
 {
     const std::lock_guard lock(m_mutex);
+    const milliseconds pause = scanIfReachable();
+    noteClosedFolders();
+    return pause;
+}
+
+void WatchFolder::noteClosedFolders()
+{
+    QStringList closed = m_closedWhenListed;
+    for (const Candidate &candidate : std::as_const(m_candidates)) {
+        if (candidate.isClosed)
+            closed << folderOf(pathOf(candidate.name));
+    }
+    closed.removeDuplicates();
+    closed.sort();
+    const std::lock_guard lock(m_closedMutex);
+    m_closedFolders = closed.first(std::min(closed.size(), mostClosedNamed));
+}
+
+milliseconds WatchFolder::scanIfReachable()
+{
     if (isStopping())
         return m_period;
     if (m_clock.jump() > 0s)
@@ -127,8 +161,10 @@ milliseconds WatchFolder::scan()
     // Whatever else asks a silent share never returns, and keeps this thread from all other folders.
     if (KnownMounts::isUnmounted(getFolder()) || !FileHandler::answers(getFolder()))
         disconnect();
-    if (!m_isConnected && !connect())
+    if (!m_isConnected && !connect()) {
+        m_closedWhenListed.clear();
         return m_period;
+    }
     if (m_writers && m_isLocal && !m_followedWriters)
         m_followedWriters = m_writers->follow(QFile::encodeName(getFolder()));
     if (!isOpenNow())
@@ -137,6 +173,7 @@ milliseconds WatchFolder::scan()
         Listing listing;
         m_listedAt = system_clock::now();
         list(QFile::encodeName(getFolder()), {}, 1, listing);
+        m_closedWhenListed = listing.closed;
         if (listing.folderTimes.isEmpty()) {
             disconnect();
             return m_period;
@@ -183,8 +220,12 @@ bool WatchFolder::isListingCurrent() const
 
 void WatchFolder::list(const QByteArray &folder, const QString &relative, int level, Listing &listing)
 {
+    // One whose subfolders are searched may only be there to hold these. Jobs in it are refused one by one.
+    const int rights = leavesOriginals() || searches(level) ? X_OK : X_OK | W_OK;
     struct stat status;
     const std::unique_ptr<DIR, int (*)(DIR *)> entries(::opendir(folder), ::closedir);
+    if (entries ? isRefused(folder, rights) : errno == EACCES)
+        listing.closed << (relative.isEmpty() ? getFolder() : pathOf(relative));
     if (!entries || ::fstat(::dirfd(entries.get()), &status) != 0)
         return;
     listing.folderTimes.insert(folder, modifiedOf(status));
@@ -344,9 +385,10 @@ void WatchFolder::check(Candidate &candidate)
     }
     if (FileManager::instance().getFileIJT(path))
         return checkJob(candidate);
-    // Thousands of files may lie for good where the server can't rename them. A try takes far longer than this question.
+    // Thousands of files may lie for good where the server can't take them. A try takes far longer than this question.
     const bool wasRefused = candidate.retryPause > 0s;
-    if (wasRefused && !leavesOriginals() && ::access(QFile::encodeName(folderOf(path)), W_OK) != 0)
+    candidate.isClosed = wasRefused && !mayTake(path);
+    if (candidate.isClosed)
         return postpone(candidate);
     const std::optional<Extent> extent = Extent::of(pathOnDisk(path));
     if (!extent)
@@ -357,6 +399,21 @@ void WatchFolder::check(Candidate &candidate)
         candidate.nextCheck = Clock::now() + wait;
     else
         offer(candidate);
+}
+
+// Taking an item renames it, unless originals stay. In a sticky folder of others that needs a file of our own.
+bool WatchFolder::mayTake(const QString &path) const
+{
+    if (leavesOriginals())
+        return !isRefused(pathOnDisk(path), R_OK);
+    const QByteArray folder = QFile::encodeName(folderOf(path));
+    if (isRefused(folder, W_OK))
+        return false;
+    const uid_t user = ::geteuid();
+    struct stat place;
+    struct stat item;
+    const bool isGuarded = user != 0 && ::stat(folder, &place) == 0 && (place.st_mode & S_ISVTX) && place.st_uid != user;
+    return !isGuarded || ::lstat(pathOnDisk(path), &item) != 0 || item.st_uid == user;
 }
 
 // A step brings a job complete, so it need not rest. But somebody may have taken it away and be copying it back.

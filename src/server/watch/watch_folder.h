@@ -34,6 +34,10 @@ public:
     int getNumberOfItems() const override { return m_itemCount; }
     QByteArray pathOnDisk(const QString &path) const override;
 
+    // Where the server lacked the rights to take jobs at the last scan: in this folder, or in subfolders. Of many, it names the
+    // first. It does not wait for a scan.
+    QStringList closedFolders() const;
+
     // Reports the items that have come to rest, and tells how long it is until the next scan.
     std::chrono::milliseconds scan();
 
@@ -61,6 +65,8 @@ private:
 
         // When each folder was last changed, in nanoseconds.
         QHash<QByteArray, qint64> folderTimes;
+
+        QStringList closed;
     };
 
     // An item that has not been reported yet.
@@ -75,10 +81,15 @@ private:
         Clock::time_point nextCheck;
         bool isLoggedAsBusy = false;
 
+        // The server was refused, and still lacks the rights to take it.
+        bool isClosed = false;
+
         // It grows with each refusal.
         std::chrono::seconds retryPause{0};
     };
 
+    std::chrono::milliseconds scanIfReachable();
+    void noteClosedFolders();
     bool connect();
     void disconnect();
     bool isListingCurrent() const;
@@ -96,6 +107,7 @@ private:
     void check(Candidate &);
     void checkJob(Candidate &);
     void passOver(Candidate &);
+    bool mayTake(const QString &path) const;
     Clock::duration restLeft(const Candidate &, std::chrono::seconds rest) const;
     Clock::duration timeUntilComplete(Candidate &);
     platform::Writing writingStateOf(const QByteArray &path, bool isFolder) const;
@@ -114,6 +126,9 @@ private:
     std::atomic<int> m_itemCount = 0;
     std::atomic<bool> m_hasToldOfUnknownWriters = false;
 
+    mutable std::mutex m_closedMutex;
+    QStringList m_closedFolders;
+
     // Held during a scan or an arrival; it guards all below.
     std::mutex m_mutex;
     bool m_isConnected = false;
@@ -126,6 +141,7 @@ private:
     int m_scans = 0;
     QHash<QByteArray, qint64> m_folderTimes;
     QHash<QString, QByteArray> m_pathsOnDisk;
+    QStringList m_closedWhenListed;
     std::chrono::system_clock::time_point m_listedAt;
 
     // Items that were reported and are still there.

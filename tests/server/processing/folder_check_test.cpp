@@ -10,7 +10,6 @@
 #include "server/support/scratch_volume.h"
 #include "server/support/silent_share.h"
 #include "support/files.h"
-#include "support/refused_calls.h"
 
 #include <gtest/gtest.h>
 
@@ -37,7 +36,7 @@ TEST(FolderCheck, TheDashboardNamesWhatIsAway)
     FolderCheck folders;
     for (const int named : {1, 0}) {
         KnownMounts::open(named ? list : QString());
-        folders.check({"1"});
+        folders.check({"1"}, {});
         const QList<ElementProblem> problems = ElementProblems::instance().all();
         ASSERT_EQ(problems.size(), named);
         if (named)
@@ -48,13 +47,10 @@ TEST(FolderCheck, TheDashboardNamesWhatIsAway)
         ASSERT_EQ(problems.size(), 1);
         EXPECT_TRUE(problems.first().message.contains(text.arg(share + "/in"))) << problems.first().message;
     };
-    std::thread([&] {
-        refuseReading();
-        folders.check({"1"});
-    }).join();
+    folders.check({"1"}, {share + "/in"});
     expectProblem("can't take jobs from folder '%1'");
     ASSERT_TRUE(QDir(share + "/in").removeRecursively());
-    folders.check({"1"});
+    folders.check({"1"}, {});
     expectProblem("'%1' does not exist");
     ElementProblems::instance().remove({}, share + "/in");
     IFlowManager::setInstance(nullptr);
@@ -116,7 +112,7 @@ TEST(FolderCheck, NobodyWaitsForAShareThatFallsSilent)
         int calls;
         std::function<void()> look;
     } looks[] = {
-        {"a check of folders", 40, [] { FolderCheck().check({"1"}); }},
+        {"a check of folders", 40, [] { FolderCheck().check({"1"}, {}); }},
         {"a start with a home folder on the share", 30, [&] { (void)findForbiddenFolders(local.flow(), SettingsValues()); }},
         {"a look for a job", 5, [&] { (void)FileHandler::presenceOf(point + "/in/a.pdf"); }},
         {"a look for an application", 10, [&] { (void)FileHandler::infoOf(point + "/app"); }},

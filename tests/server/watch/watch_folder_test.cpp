@@ -16,6 +16,7 @@
 #include <QFileInfo>
 #include <QTemporaryDir>
 
+#include <sys/stat.h>
 #include <thread>
 
 using namespace ZECore;
@@ -120,6 +121,40 @@ TEST_F(WatchFolders, TryARefusedFileAgainOnceItMayBeRenamed)
         folder.scan();
         return refuser->asked == 2;
     }));
+    BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
+}
+
+TEST_F(WatchFolders, NameThoseFromWhichTheServerMayTakeNoJobs)
+{
+    const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
+    BasicWatchFolder::setCheckSizeThenMovePeriod(0);
+    for (const char *name : {"in/open/a.pdf", "in/unreadable/a.pdf", "in/unwritable/a.pdf"})
+        drop(name);
+    const auto allow = [this](const char *name, int rights) { return ::chmod(QFile::encodeName(m_root.filePath(name)), rights); };
+    ASSERT_EQ(allow("in/unreadable", 0300) + allow("in/unwritable", 0500) + allow("in", 0500), 0);
+    SubmitHierarchy folder(m_root.filePath("in"), FlowObject(), 1, 1);
+    folder.addObserver(std::make_shared<Refuser>());
+    folder.start();
+    std::thread([&] {
+        obeyFilePermissions();
+        const QString in = m_root.filePath("in");
+        folder.scan();
+        EXPECT_EQ(folder.closedFolders(), QStringList({in + "/unreadable", in + "/unwritable"})) << "the first only leads there";
+        ASSERT_EQ(allow("in", 0700), 0);
+        drop("in/top.pdf");
+        ASSERT_EQ(allow("in", 0500) + allow("in/unreadable", 0700) + allow("in/unwritable", 0700), 0);
+        EXPECT_TRUE(waitFor([&] {
+            folder.forceUpdate();
+            folder.scan();
+            return folder.closedFolders() == QStringList{in};
+        }));
+        ASSERT_EQ(allow("in", 0), 0);
+        folder.scan();
+        EXPECT_EQ(folder.closedFolders(), QStringList{in});
+        ASSERT_EQ(allow("in", 0700), 0);
+        folder.scan();
+        EXPECT_TRUE(folder.closedFolders().isEmpty());
+    }).join();
     BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
 }
 
