@@ -37,6 +37,7 @@ namespace {
 struct Service
 {
     std::vector<std::string> reports;
+    std::atomic<bool> isOpen = false;
     SoapListener listener;
 
     explicit Service(int port = 0)
@@ -44,6 +45,11 @@ struct Service
                     .port = port,
                     .namespaces = krp::namespaces,
                     .serve = krp::soap_serve,
+                    .opened =
+                        [this](bool isOpenNow) {
+                            isOpen = isOpenNow;
+                            isOpen.notify_all();
+                        },
                     .report = [this](const std::string &text) { reports.push_back(text); }})
     {
     }
@@ -327,7 +333,7 @@ TEST(SoapListener, ServesEverybodyWhereTheSystemHasNoIpv6)
     }).join();
 }
 
-TEST(SoapListener, ReportsATakenPort)
+TEST(SoapListener, ReportsATakenPortUntilItIsFree)
 {
     Service first;
     ASSERT_TRUE(first.listener.start());
@@ -335,6 +341,10 @@ TEST(SoapListener, ReportsATakenPort)
     EXPECT_FALSE(second.listener.start());
     EXPECT_EQ(second.reports.size(), 1u);
     EXPECT_EQ(ping(first), 0);
+    EXPECT_TRUE(first.isOpen && !second.isOpen);
+    first.listener.stop();
+    second.isOpen.wait(false);
+    EXPECT_EQ(ping(second), 0);
 }
 
 // Some answers are a record alone. A client that expects it in the service's namespace can't read it.

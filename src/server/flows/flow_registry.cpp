@@ -5,6 +5,8 @@
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_interface.h"
+#include "corekit/problems/alert_manager.h"
+#include "corekit/problems/element_problems.h"
 #include "env/xml_key.h"
 
 #include <QDir>
@@ -60,12 +62,22 @@ void add(QHash<QString, int> &sources, const QString &folder, int levels)
     sources[folder] = std::max(sources.value(folder), levels);
 }
 
+bool isFlowFile(const QString &name)
+{
+    return name.endsWith(u".xml"_s);
+}
+
+// The designer doesn't show a flow that was not read.
 void reportUnreadable(const QString &name, const QDir &folder)
 {
-    Logging::instance().log({.type = LogType::Warning,
-                             .text = u"Flow file '%1' from folder '%2' can't be opened"_s,
-                             .argument = name,
-                             .folder = folder.absolutePath()});
+    const LogMessage record{.type = LogType::Warning,
+                            .text = u"Flow file '%1' from folder '%2' can't be opened"_s,
+                            .argument = name,
+                            .folder = folder.absolutePath()};
+    if (isFlowFile(name))
+        AlertManager::instance().addTrouble(folder.absoluteFilePath(name), record);
+    else
+        Logging::instance().log(record);
 }
 
 } // namespace
@@ -120,7 +132,7 @@ std::optional<FlowRegistry::Loaded> FlowRegistry::loadFlows(const QString &path)
     }
     collectSources();
     for (const QString &name : std::as_const(loaded.unreadable))
-        if (name.endsWith(u".xml"_s))
+        if (isFlowFile(name))
             m_unreadFiles << folder.absoluteFilePath(name);
     lock.unlock();
     for (const QString &name : loaded.unreadable)
@@ -151,6 +163,8 @@ bool FlowRegistry::readAgain()
         collectSources();
         lock.unlock();
         isAnyAdded |= isAdded;
+        if (flow || !content)
+            ElementProblems::instance().remove({}, path);
         if (flow)
             Logging::instance().log(LogType::Info,
                                     isAdded ? u"Loaded flows: %1"_s : u"Following duplicate flows can't be loaded: %1"_s,

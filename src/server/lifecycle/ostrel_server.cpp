@@ -209,8 +209,6 @@ bool OstrelServer::startWork()
               QDateTime::currentDateTime().toString(u"yyyy-MM-dd hh:mm:ss"_s));
     m_schedule.recallFlows(m_lastRunWasKilled);
     m_schedule.startRemembering();
-    if (const QStringList files = m_flows.unreadFiles(); !files.isEmpty())
-        alert("These flow files can't be read, so their flows don't run: %1", files.join(u"; "_s));
     if (const auto [text, type] = m_settings.loadNotice(); !text.isEmpty())
         report(type, u"Server settings notification: %1"_s, text);
     AlertManager::instance().start(m_settings.values()->serverName); // The name is the subject of its mails.

@@ -4,6 +4,7 @@
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/mail/mail_protocol_manager.h"
+#include "corekit/problems/alert_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "server/flows/chosen_folders.h"
@@ -30,20 +31,16 @@ int inputPeriod(const ActiveFlow &active, const FlowObject &element)
     return own > 0 ? own : active.settings->values()->scanInputSeconds;
 }
 
-void warn(const Flow &flow, const FlowObject &element, LogType type, const char *text, const QString &folder)
+// The flow runs without this element, and nobody would notice that no jobs come from there.
+void reportFailure(const Flow &flow, const FlowObject &element, const char *text, const QString &folder)
 {
-    LogMessage record{type, QLatin1String(text), folder};
-    record.flow = flow.getFlowName();
-    record.element = element.getName();
-    Logging::instance().log(record);
-}
-
-void reportMissingProblemFolder(const Flow &flow, const char *text, const QString &folder)
-{
-    LogMessage record{LogType::Error, QLatin1String(text)};
-    record.flow = flow.getFlowName();
-    record.folder = folder;
-    Logging::instance().log(record);
+    const LogMessage record{.type = LogType::Error,
+                            .text = QLatin1String(text),
+                            .argument = folder,
+                            .flow = flow.getFlowName(),
+                            .element = element.getName(),
+                            .folder = folder};
+    AlertManager::instance().addTrouble(element.getId(), record, flow.getId());
 }
 
 // The folder that the server keeps for an element: jobs arrive there from outside, or as copies of originals left in place.
@@ -51,8 +48,7 @@ bool addHiddenFolder(ActiveFlow &active, const FlowObject &element)
 {
     const QString folder = internalFolderOf(element, *active.settings->values());
     if (folder.isEmpty() || !QDir().mkpath(folder)) {
-        warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created",
-             element.getFieldAsString(internalFolderField));
+        reportFailure(*active.flow, element, "Folder '%1' can't be created", element.getFieldAsString(internalFolderField));
         return false;
     }
     FileManager::instance().removeForeignFiles(folder);
@@ -66,14 +62,15 @@ std::shared_ptr<LeaveOriginalsList> originalsOf(const ActiveFlow &active, const 
     const QString file = originalsListOf(element, *active.settings->values());
     const auto list = file.isEmpty() ? nullptr : LeaveOriginalsList::openOrCreate(file, watched);
     if (!list && QFileInfo::exists(file)) {
-        warn(*active.flow, element, LogType::Error,
-             "The list of the originals that have been taken, '%1', can't be read, so no more are taken. To process all of them "
-             "again, choose \"Reprocess originals\" and restart the flow",
-             file);
+        reportFailure(
+            *active.flow, element,
+            "The list of the originals that have been taken, '%1', can't be read, so no more are taken. To process all of them "
+            "again, choose \"Reprocess originals\" and restart the flow",
+            file);
     } else if (!list) {
         log_assert(u"Can't create or open leaveOriginals list"_s, "originalsOf");
-        warn(*active.flow, element, LogType::Error, "Folder '%1' can't be created",
-             QFileInfo(element.getFieldAsString(originalsListField)).path());
+        reportFailure(*active.flow, element, "Folder '%1' can't be created",
+                      QFileInfo(element.getFieldAsString(originalsListField)).path());
     }
     return list;
 }
@@ -96,9 +93,13 @@ void followFolder(const ActiveFlow &active, const FlowObject &element)
     // A folder that is still there has not moved: the flow is to watch another one.
     const bool hasMoved = QDir::cleanPath(former) != QDir::cleanPath(present) && !FileHandler::isReachable(former);
     if (list && hasMoved && list->moveTo(present))
-        warn(*active.flow, element, LogType::Info,
-             "Files that were processed in folder '%1' are not processed again, unless you choose \"Reprocess originals\"",
-             former);
+        Logging::instance().log(
+            {.type = LogType::Info,
+             .text =
+                 u"Files that were processed in folder '%1' are not processed again, unless you choose \"Reprocess originals\""_s,
+             .argument = former,
+             .flow = active.flow->getFlowName(),
+             .element = element.getName()});
 }
 
 bool leaveOriginals(ActiveFlow &active, const FlowObject &element, BasicWatchFolder &folder)
@@ -136,7 +137,7 @@ void launch(const ActiveFlow &active, const FlowObject &application, GAInputFold
     const QString program = application.getFieldAsString(XMLKey::PATH);
     const auto process = FileHandler::isReachable(program) ? startOnce(program) : std::nullopt;
     if (!process) {
-        warn(*active.flow, application, LogType::Error, "Failed to start generic application: %1", program);
+        reportFailure(*active.flow, application, "Failed to start generic application: %1", program);
         return;
     }
     if (input && application.getFieldAsBool(XMLKey::GENAPPABORT))
@@ -204,9 +205,9 @@ void addDismantlers(ActiveFlow &active)
     for (const FlowObject &element : active.flow->getFlowObjects(ElementType::JobDismantler)) {
         const QString folder = internalFolderOf(element, *active.settings->values());
         if (folder.isEmpty())
-            warn(*active.flow, element, LogType::Error, "Job dismantler backing folder path is empty", {});
+            reportFailure(*active.flow, element, "Job dismantler backing folder path is empty", {});
         else if (!QDir().mkpath(folder))
-            warn(*active.flow, element, LogType::Error, "Job dismantler backing folder '%1' does not exist", folder);
+            reportFailure(*active.flow, element, "Job dismantler backing folder '%1' does not exist", folder);
         else
             addHiddenFolder(active, element);
     }
@@ -289,17 +290,17 @@ void addProblemFolder(ActiveFlow &active)
         const bool allFlows = element.getFieldAsString(XMLKey::PROBLEMFILESFOLDERSCOPE) == XMLValues::GLOBAL;
         const QString own = settings->problemFiles + u'/' + active.flow->getFolderName();
         if (!QDir().mkpath(settings->problemFiles)) {
-            reportMissingProblemFolder(*active.flow,
-                                       allFlows ? "Global problem jobs folder '%2' does not exist"
-                                                : "Global problem jobs folder does not exist",
-                                       settings->problemFiles);
+            reportFailure(*active.flow, element,
+                          allFlows ? "Global problem jobs folder '%2' does not exist"
+                                   : "Global problem jobs folder does not exist",
+                          settings->problemFiles);
         } else if (allFlows) {
             active.addWatchFolder(
                 std::make_shared<SubmitHierarchy>(settings->problemFiles, FlowObject(), 1, settings->scanInputSeconds), element);
         } else if (QDir().mkpath(own)) {
             active.addWatchFolder(std::make_shared<WatchFolder>(own, settings->scanInputSeconds), element);
         } else {
-            reportMissingProblemFolder(*active.flow, "Problem jobs folder '%2' for this flow does not exist", own);
+            reportFailure(*active.flow, element, "Problem jobs folder '%2' for this flow does not exist", own);
         }
         return;
     }
@@ -334,7 +335,7 @@ void addMailReceivers(ActiveFlow &active)
     for (const FlowObject &element : active.flow->getFlowObjects(ElementType::MailReceive)) {
         const QString serverType = element.getFieldAsString(XMLKey::SERVERTYPE);
         if (!MailProtocolManager::create(serverType)) {
-            warn(*active.flow, element, LogType::Error, "Unknown type of mail server '%1'", serverType);
+            reportFailure(*active.flow, element, "Unknown type of mail server '%1'", serverType);
             continue;
         }
         const auto list = takenList(active, element, u"unnecessary"_s);

@@ -342,12 +342,12 @@ void FlowSchedule::remember()
     settings->setValue(toReactivate, ids);
     settings->setValue(toSkip, flowsThatStayOff().join(u';'));
     settings.reset();
-    const bool isForgotten = !platform::isStored(file, toReactivate, ids);
-    if (isForgotten && !m_isForgotten.exchange(true))
-        reportFlow(LogType::Error,
-                   "File '%1' can't be written; until it can, the next start of the server doesn't know which flows are active",
-                   file);
-    m_isForgotten = isForgotten;
+    m_isForgotten = !platform::isStored(file, toReactivate, ids);
+    if (!m_isForgotten)
+        return ElementProblems::instance().remove({}, file);
+    const QString text =
+        u"File '%1' can't be written; until it can, the next start of the server doesn't know which flows are active"_s;
+    AlertManager::instance().addTrouble(file, {LogType::Error, text, file});
 }
 
 void FlowSchedule::rememberToSkip(const QStringList &ids) const

@@ -1,6 +1,8 @@
 #include "server/remote_service/remote_service.h"
 
 #include "corekit/log/log_interface.h"
+#include "corekit/problems/alert_manager.h"
+#include "corekit/problems/element_problems.h"
 #include "server/remote_service/references.h"
 #include "server/remote_service/remote_call.h"
 #include "server/settings/ostrel_settings.h"
@@ -50,6 +52,17 @@ void switchOffReferences(soap *context)
     };
 }
 
+// The listener opens a port that another program has as soon as it is free.
+void tellOfPort(int port, bool isOpen)
+{
+    const QString name = u"Port for clients"_s;
+    if (isOpen)
+        ElementProblems::instance().remove({}, name);
+    else
+        AlertManager::instance().addTrouble(name,
+                                            {LogType::Error, u"Port %1 for clients can't be opened"_s, QString::number(port)});
+}
+
 // The call, and with it every temporary file that it made, lives until the answer has been sent.
 int serveRemoteCall(soap *context)
 {
@@ -78,6 +91,7 @@ bool RemoteService::start(int port, bool secure)
         .connections = remoteConnections,
         .newcomersPerAddress = remoteNewcomersPerAddress,
         .connectionsPerCaller = remoteConnectionsPerCaller,
+        .opened = [port](bool isOpen) { tellOfPort(port, isOpen); },
         .loginDeadline = remoteLoginDeadline,
         .stopGrace = remoteStopGrace,
         .prepare = [this](soap *context) { return prepare(context); },
@@ -95,11 +109,8 @@ bool RemoteService::start(int port, bool secure)
                               std::string_view content) { return RemoteCall::of(context).continueUpload(content); },
         .endAttachment = [](soap *context) { RemoteCall::of(context).endUpload(); },
         .finishWork = [this] { waitForUploads(); }});
-    // It is opened as soon as it is free.
     if (m_listener->start())
         log_debug(u"Started listening port %1 for a client requests"_s.arg(port), "RemoteService::start");
-    else
-        Logging::instance().log(LogType::Error, u"Port %1 for clients can't be opened"_s, QString::number(port));
     if (!secure)
         Logging::instance().log(LogType::Warning,
                                 u"Secure communication is off: the passwords and jobs of clients travel unencrypted on port %1"_s,

@@ -2,6 +2,7 @@
 
 #include "server/support/flow_maker.h"
 #include "server/support/idle_server.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
@@ -52,18 +53,24 @@ TEST(ActiveFlow, ItsFirstConnectedProblemElementTakesTheProblemJobs)
     }
 }
 
-// Its script may have a timer, and nobody would notice that this never runs.
-TEST(ActiveFlow, AnElementWhosePackageIsGoneIsNamedOnTheDashboard)
+// Nobody would notice that a timer never runs, or that no more files are taken.
+TEST(ActiveFlow, ElementsThatCannotWorkAreNamedOnTheDashboard)
 {
     IdleServer server;
     FlowMaker maker(u"1"_s, u"Ads"_s);
     const FlowObject element = maker.element(u"Compress"_s, u"Newsletter"_s);
     maker.connect(element, maker.element(u"Folder"_s, u"Out"_s));
     setFields(element, {{"Type", "Ticker"}});
+    const QString list = server.settings.values()->propertySets + "/1/leaveOriginalsList.xml";
+    writeFile(list, "damaged");
+    const FlowObject photos = maker.folder(u"Photos"_s, server.settings.values()->root + "/photos");
+    setFields(photos, {{"LeaveOriginals", "Yes"}, {"LeaveOriginalsListPathExported", list}});
+    maker.connect(photos, maker.element(u"Folder"_s, u"Copies"_s));
     ASSERT_TRUE(server.processor.process(maker.flow().freeze()));
     const QList<ElementProblem> problems = ElementProblems::instance().all();
-    ASSERT_EQ(problems.size(), 1);
-    EXPECT_TRUE(problems.first().message.contains("'Newsletter' of flow 'Ads' does nothing"_L1)) << problems.first().message;
+    ASSERT_EQ(problems.size(), 2);
+    EXPECT_TRUE(problems[0].message.contains("'Newsletter' of flow 'Ads' does nothing"_L1)) << problems[0].message;
+    EXPECT_TRUE(problems[1].message.contains(list)) << problems[1].message;
     EXPECT_TRUE(server.processor.deactivateFlow(u"1"_s));
     EXPECT_TRUE(ElementProblems::instance().all().isEmpty());
 }
