@@ -1,5 +1,7 @@
 #include "server/remote_service/tls_context.h"
 
+#include "server/remote_service/tls_keys.h"
+
 #include <QFile>
 
 #include <openssl/err.h>
@@ -38,9 +40,14 @@ QString describeTlsFailure(const QString &file)
 {
     const QLatin1StringView reason(ERR_reason_error_string(ERR_get_error()));
     ERR_clear_error();
-    if (reason == "bad decrypt"_L1)
-        return u"the password of the key in '%1' is missing or wrong"_s.arg(file);
     return u"'%1' can't be used (%2)"_s.arg(file, reason.isEmpty() ? "missing or unreadable"_L1 : reason);
+}
+
+// With a wrong password OpenSSL sometimes gets a key out that makes no sense, and only says that it can't read it.
+QString describeKeyFailure(const QString &file, const QString &password)
+{
+    const QString failure = describeTlsFailure(file);
+    return isKeyLocked(file, password) ? u"the password of the key in '%1' is missing or wrong"_s.arg(file) : failure;
 }
 
 } // namespace
@@ -55,7 +62,7 @@ std::unique_ptr<const TlsContext> TlsContext::load(const QString &folder, const 
     if (!tls->m_context || SSL_CTX_set_min_proto_version(tls->m_context, TLS1_2_VERSION) != 1)
         error = u"TLS 1.2 is not available"_s;
     else if (!loadServerKey(tls->m_context, QFile::encodeName(keyFile), keyPassword.toUtf8()))
-        error = describeTlsFailure(keyFile);
+        error = describeKeyFailure(keyFile, keyPassword);
     else if (!requireClientCertificate(tls->m_context, QFile::encodeName(authorityFile)))
         error = describeTlsFailure(authorityFile);
     else

@@ -261,3 +261,8 @@ QDateTime firstExpiryIn(const QString &file)
     }
     return first;
 }
+
+bool isKeyLocked(const QString &file, const QString &password)
+{
+    return ZECore::FileHandler::readFile(file).value_or(QByteArray()).contains("ENCRYPTED") && !readKey(file, password.toUtf8());
+}

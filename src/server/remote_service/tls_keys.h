@@ -17,3 +17,6 @@ enum class Renewal { NotNeeded, Done, Failed };
 
 // When the first of the certificates in the file expires. Invalid when it holds none.
 QDateTime firstExpiryIn(const QString &file);
+
+// True when the key in the file is encrypted, and not with this password.
+bool isKeyLocked(const QString &file, const QString &password);
