@@ -1,5 +1,6 @@
 #include "designer/canvas/flow_changes.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/text/name_text.h"
 #include "designer/canvas/connection_rules.h"
@@ -12,6 +13,7 @@
 #include <QFileInfo>
 
 using namespace Qt::StringLiterals;
+using ZECore::FileHandler;
 using ZECore::Flow;
 using ZECore::FlowObject;
 using ZECore::FlowObjectField;
@@ -57,9 +59,10 @@ void settleConnection(const Flow &flow, const FlowObject &connection)
         connection.getField(XMLKey::TRAFFICTYPE).setValue(data ? XMLValues::DATA : XMLValues::LOG);
 }
 
+// Any link may lead to a script package, because only the person who may read that sees its fields. The server has its own rule.
 void takeConnectionFields(FlowObject connection, const QString &package)
 {
-    if (!package.isEmpty() && !connection.injectScriptConnectProp(package))
+    if (!package.isEmpty() && !connection.injectScriptConnectProp(FileHandler::canonicalPath(package)))
         qWarning("The connection fields of '%s' cannot be read", qPrintable(package));
 }
 
@@ -88,7 +91,7 @@ void takeScriptFields(FlowObject element, const QString &package)
     const FlowObject definition = ZECore::FlowStaticInfoManager::instance().getStaticObject(XMLValues::SCRIPTELEMENT);
     const FlowObject before = element.copy();
     FlowObject declared = definition.copy();
-    if (!package.isEmpty() && !declared.injectScriptProperties(package))
+    if (!package.isEmpty() && !declared.injectScriptProperties(FileHandler::canonicalPath(package)))
         return;
     for (const FlowObjectField &field : before.getFields())
         if (!definition.hasField(field.getName()))

@@ -1,10 +1,12 @@
 #include "designer/elements/new_objects.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 
 using namespace Qt::StringLiterals;
+using ZECore::FileHandler;
 using ZECore::Flow;
 using ZECore::FlowObject;
 using ZECore::FlowObjectField;
@@ -55,15 +57,15 @@ FlowObject definitionOf(const FlowObject &object)
     if (isElement(object)) {
         FlowObject definition = definitions.getStaticObject(object.getType());
         if (const QString package = object.getFieldAsString(XMLKey::SCRIPTPACKAGE); !package.isEmpty() && !definition.isNull())
-            // A package that cannot be read adds no fields.
-            (void)definition.injectScriptProperties(package);
+            // Behind any link, as when it is chosen. A package that cannot be read adds no fields.
+            (void)definition.injectScriptProperties(FileHandler::canonicalPath(package));
         return definition;
     }
     const ZECore::FlowPtr flow = object.getFlow();
     const FlowObject source = flow ? flow->getFlowObject(object.sourceId()) : FlowObject();
     FlowObject definition = definitions.getStaticConnection(source.getType(), object.getType());
     if (const QString package = source.getFieldAsString(XMLKey::SCRIPTPACKAGE); !package.isEmpty() && !definition.isNull())
-        (void)definition.injectScriptConnectProp(package);
+        (void)definition.injectScriptConnectProp(FileHandler::canonicalPath(package));
     return definition;
 }
 

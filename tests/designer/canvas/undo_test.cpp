@@ -16,6 +16,8 @@
 #include <QRandomGenerator>
 #include <QRegularExpression>
 
+#include <sys/stat.h>
+
 using namespace Qt::StringLiterals;
 using namespace Pictora;
 using ZECore::FlowObject;
@@ -265,11 +267,15 @@ TEST(Undo, StepsThatJoinKeepTheFoldersMadeBetweenThem)
 TEST(Undo, AScriptPackageBringsItsFieldsAndTakesThemAlong)
 {
     const QTemporaryDir folder;
+    const QTemporaryDir store;
     const QString package = folder.filePath(u"Sort.sscript"_s);
     const QString declaration = uR"(<Object><ElementFields><Name Editor="hide">Sort</Name>
  <ConnectionType Editor="hide">Move</ConnectionType><Limit Type="number" Editor="inline">7</Limit>
 </ElementFields><ConnectionFields><Sorted Type="bool" Editor="inline">Yes</Sorted></ConnectionFields></Object>)"_s;
-    ASSERT_TRUE(ZECore::ScriptPackageManager::create(package, declaration, u"function jobArrived(s, job) {}"_s, true, {}));
+    const QString stored = store.filePath(u"Sort 3.sscript"_s);
+    ASSERT_TRUE(ZECore::ScriptPackageManager::create(stored, declaration, u"function jobArrived(s, job) {}"_s, true, {}));
+    ASSERT_TRUE(QFile::link(stored, package));
+    ASSERT_EQ(::chmod(QFile::encodeName(folder.path()), ACCESSPERMS), 0); // Anybody may have made the link.
     StandIn server({twoFolders(u"Jobs"_s)});
     OstrelConnection connection;
     FlowView view(server.flow(u"1"_s), {}, connection);
