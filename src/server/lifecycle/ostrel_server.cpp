@@ -368,8 +368,7 @@ void OstrelServer::addMaintenance()
         else
             m_housekeeping.wake(foldersTask); // So folders are checked after each start of a flow, and every minute.
     });
-    m_maintenance.add("overdue runs", overdueRunsPeriod, [this](std::stop_token) {
-        m_dispatcher.closeOverdueRuns();
+    m_maintenance.add("overdue applications", overdueRunsPeriod, [this](std::stop_token) {
         m_processor.endOverdueApplications();
         m_processor.startRest();
     });
@@ -395,6 +394,8 @@ void OstrelServer::addHousekeeping()
         returnJobsOfRemovedFlows(stop);
         m_folderCheck.check(m_processor.getActiveFlowIds() + m_schedule.recalledFlows(), m_processor.closedFolders());
     });
+    // The job of such a run, and what its script has moved, may have to be copied to another disk.
+    m_housekeeping.add("overdue runs", overdueRunsPeriod, [this](std::stop_token) { m_dispatcher.closeOverdueRuns(); });
     m_housekeeping.add("log", logPurgePeriod, [this](std::stop_token) { purgeLog(*m_settings.values()); });
     m_housekeeping.add("checkpoints", checkpointsPeriod, [this](std::stop_token stop) {
         sendOverdueCheckpointJobs(stop);
