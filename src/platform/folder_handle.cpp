@@ -181,6 +181,8 @@ private:
         struct stat folder;
         if (m_goal != Goal::ItemToRead || followsNoLinksIn(m_folder) || ::fstat(m_folder, &folder) != 0)
             return {};
+        if (hasAccessList(m_folder)) // It may name anybody.
+            folder.st_mode |= S_IWOTH;
         m_foldersOfStrangersLinks.push_back(folder);
         return wayDown(m_folder, target);
     }
@@ -192,10 +194,19 @@ private:
             ::close(m_folder);
         m_folder = folder;
         errno = error;
-        struct stat status;
-        const auto isClosedTo = [&](const struct stat &above) { return !isAsOpenAs(above, status); };
-        if (folder >= 0 && ::fstat(folder, &status) == 0 && std::ranges::any_of(m_foldersOfStrangersLinks, isClosedTo))
+        if (folder >= 0 && !m_foldersOfStrangersLinks.empty() && isClosedToStrangers())
             stop(ELOOP);
+    }
+
+    // True when somebody who may have chosen the way to this item can't read or enter it himself.
+    bool isClosedToStrangers() const
+    {
+        struct stat item;
+        if (::fstat(m_folder, &item) != 0)
+            return true;
+        if (hasAccessList(m_folder)) // Then the mode doesn't tell what the group may do.
+            item.st_mode &= ~mode_t(S_IRWXG);
+        return !std::ranges::all_of(m_foldersOfStrangersLinks, [&](const auto &folder) { return isAsOpenAs(folder, item); });
     }
 
     void stop(int error)

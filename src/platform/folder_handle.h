@@ -68,9 +68,9 @@ struct ItemPlace
 };
 
 // Opens a file or folder that is only to be read, with O_PATH. Links for which isOurLink() holds are followed. So are others that
-// lead down in their folder, such as "Versions/Current", as long as all who may write in that folder may also read what is there.
-// By any other link, its maker could learn what he may not read. On failure returns -1, and errno says why: ELOOP when such a
-// link was in the way.
+// lead down in their folder, such as "Versions/Current", as long as all who may write in that folder may also read what is there;
+// where an access list has a say in that, everybody. By any other link, its maker could learn what he may not read. On failure
+// returns -1, and errno says why: ELOOP when such a link was in the way.
 [[nodiscard]] int openToRead(const QByteArray &path);
 
 // Opens the folder, and makes those that are missing on the way to it. QDir::mkpath() would make them wherever somebody else's

@@ -9,7 +9,10 @@
 #include <QTemporaryDir>
 
 #include <fcntl.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <thread>
 #include <unistd.h>
 
@@ -35,6 +38,21 @@ protected:
         ASSERT_EQ(::mkdir(path(name), 0700), 0);
         ASSERT_EQ(::chown(path(name), owner, group), 0);
         ASSERT_EQ(::chmod(path(name), mode), 0);
+    }
+
+    // An access list gives a stranger these rights, too. The mode then shows them as the group's, which has none.
+    void lendFolder(const char *name, quint16 rights) const
+    {
+        const struct
+        {
+            posix_acl_xattr_header header{POSIX_ACL_XATTR_VERSION};
+            posix_acl_xattr_entry entries[5];
+        } list{.entries = {{ACL_USER_OBJ, ACL_READ | ACL_WRITE | ACL_EXECUTE, quint32(ACL_UNDEFINED_ID)},
+                           {ACL_USER, rights, stranger},
+                           {ACL_GROUP_OBJ, 0, quint32(ACL_UNDEFINED_ID)},
+                           {ACL_MASK, rights, quint32(ACL_UNDEFINED_ID)},
+                           {ACL_OTHER, 0, quint32(ACL_UNDEFINED_ID)}}};
+        ASSERT_EQ(::setxattr(path(name), "system.posix_acl_access", &list, sizeof list, 0), 0);
     }
 
     void makeLink(const QByteArray &name, const QByteArray &target, uid_t owner) const
@@ -84,11 +102,19 @@ TEST_F(FolderHandleTest, ReadsForOthersOnlyWhatTheyMayRead)
     makeFolder("team", 02770, 0, team);
     makeFolder("team/closed", 0700);
     makeFolder("team/shown", 02770, 0, team);
+    makeFolder("team/lent", 0700, 0, team);
+    lendFolder("team/lent", ACL_READ | ACL_EXECUTE);
     makeFolder("theirs", 0750, stranger);
     makeFolder("theirs/ours", 0700);
     makeFolder("theirs/shown", 0700, stranger);
-    const std::pair<QByteArray, bool> folders[] = {{"open/closed", false}, {"open/shown", true},   {"team/closed", false},
-                                                   {"team/shown", true},   {"theirs/ours", false}, {"theirs/shown", true}};
+    makeFolder("lent", 0700);
+    lendFolder("lent", ACL_READ | ACL_WRITE | ACL_EXECUTE);
+    makeFolder("lent/closed", 0750);
+    makeFolder("lent/shown", 0755);
+    const std::pair<QByteArray, bool> folders[] = {
+        {"open/closed", false}, {"open/shown", true},   {"team/closed", false}, {"team/shown", true}, {"team/lent", false},
+        {"theirs/ours", false}, {"theirs/shown", true}, {"lent/closed", false}, {"lent/shown", true},
+    };
     for (const auto &[folder, isRead] : folders) {
         const QByteArray name = folder.mid(folder.indexOf('/') + 1);
         const QByteArray above = folder.first(folder.indexOf('/'));
