@@ -97,6 +97,15 @@ void JobRun::keep(Lease lease)
     m_leases.push_back(std::move(lease));
 }
 
+void JobRun::giveBackLeases()
+{
+    std::unique_lock lock(m_mutex);
+    std::vector<Lease> leases = std::exchange(m_leases, {});
+    lock.unlock();
+    while (!leases.empty())
+        leases.pop_back();
+}
+
 void JobRun::setProblem(std::function<void()> tell)
 {
     const std::lock_guard lock(m_mutex);
@@ -150,7 +159,6 @@ bool JobRun::close(JobResult result, const std::function<bool(JobClaim &)> &last
         result = JobResult::Suspend;
     std::unique_lock lock(m_mutex);
     const QString workFolder = std::exchange(m_workFolder, {});
-    std::vector<Lease> leases = std::exchange(m_leases, {});
     const auto tellProblem = std::exchange(m_tellProblem, {});
     lock.unlock();
     if (!workFolder.isEmpty())
@@ -158,8 +166,7 @@ bool JobRun::close(JobResult result, const std::function<bool(JobClaim &)> &last
     m_ended(
         {.began = ticket(), .claim = m_claim, .result = result, .started = m_flow != nullptr, .isProblem = bool(tellProblem)});
     m_claim.release();
-    while (!leases.empty())
-        leases.pop_back();
+    giveBackLeases();
     if (tellProblem)
         tellProblem();
     return true;

@@ -87,6 +87,9 @@ public:
     // Keeps the lease until the run closes; the last one taken is given back first.
     void keep(Lease);
 
+    // For a run that is overdue and can't be closed yet, so that others don't have to wait for it.
+    void giveBackLeases();
+
     // For an element that changes files itself: the run isn't closed while the lease lives. Empty when it is closed already. No
     // step can be committed meanwhile.
     Lease keepOpen() const;

@@ -295,7 +295,9 @@ JobResult Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
     const Lease alert =
         AlertManager::instance().setLongProcessStart(tool.getShortName(), run.flow().getFlowName(), run.element().getName());
     const std::optional<JobResult> refusal = readsJob ? files.takeIn() : std::nullopt;
-    const JobResult result = judge(run, refusal ? *refusal : tool.executeJob(run));
+    // A run that was stopped meanwhile may have lost its places to others.
+    const bool mayBegin = !refusal && !run.stopToken().stop_requested();
+    const JobResult result = judge(run, mayBegin ? tool.executeJob(run) : refusal.value_or(JobResult::Suspend));
     files.putBack(result);
     return result;
 }
@@ -374,7 +376,8 @@ void Dispatcher::closeOverdueRuns()
         ElementProblems::instance().remove({}, path);
 }
 
-// False while the run is changing files, on a share that has fallen silent for instance. The next look tries again.
+// False while the run is changing files, on a share that has fallen silent for instance. The next look tries again; until then
+// the jobs of others can have its places.
 bool Dispatcher::abandonRun(const Active &active)
 {
     JobRun &run = *active.run;
@@ -386,8 +389,10 @@ bool Dispatcher::abandonRun(const Active &active)
         reportTimeOut(run);
         return active.tool->makeProblemJob(run, claim);
     });
-    if (!isClosed)
+    if (!isClosed) {
+        run.giveBackLeases();
         return false;
+    }
     run.log().log(LogType::Finished, u"Job was finished"_s);
     ended(run);
     return true;

@@ -338,8 +338,12 @@ TEST_F(IJTQueues, AClosedRunChangesNothing)
 {
     const auto run = m_queue.start(addJob("1"));
     prepare(*run);
+    bool holdsUpOthers = true;
+    run->keep(Lease([&] { holdsUpOthers = false; }));
     Lease changingFiles = run->keepOpen();
     EXPECT_FALSE(run->close(JobResult::Discard));
+    run->giveBackLeases();
+    EXPECT_FALSE(holdsUpOthers);
     changingFiles.release();
     EXPECT_TRUE(run->close(JobResult::Discard));
     EXPECT_FALSE(run->keepOpen());
