@@ -39,6 +39,11 @@ std::unique_ptr<QSettings> openFlowMemory()
     return platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());
 }
 
+QStringList flowsIn(const QSettings &memory, const QString &key)
+{
+    return memory.value(key).toString().split(u';', Qt::SkipEmptyParts);
+}
+
 } // namespace
 
 FlowSchedule::FlowSchedule(FlowRegistry &flows, FlowProcessor &processor, IJTQueue &queue, Dispatcher &dispatcher,
@@ -352,7 +357,11 @@ void FlowSchedule::remember()
 
 void FlowSchedule::rememberToSkip(const QStringList &ids) const
 {
-    openFlowMemory()->setValue(toSkip, (ids + flowsThatStayOff()).join(u';'));
+    const auto settings = openFlowMemory();
+    const QStringList wereActive = flowsIn(*settings, toReactivate);
+    QStringList skipped = ids;
+    skipped.removeIf([&](const QString &id) { return !wereActive.contains(id); });
+    settings->setValue(toSkip, (skipped + flowsThatStayOff()).join(u';'));
 }
 
 void FlowSchedule::recallFlows(bool lastRunWasKilled)
@@ -360,9 +369,8 @@ void FlowSchedule::recallFlows(bool lastRunWasKilled)
     if (!m_settings.values()->reactivateFlows)
         return;
     const auto settings = openFlowMemory();
-    const auto idsAt = [&](const QString &key) { return settings->value(key).toString().split(u';', Qt::SkipEmptyParts); };
-    const QStringList wereActive = idsAt(toReactivate);
-    const QStringList skipped = idsAt(toSkip);
+    const QStringList wereActive = flowsIn(*settings, toReactivate);
+    const QStringList skipped = flowsIn(*settings, toSkip);
     for (const QString &id : wereActive) {
         if (!m_flows.getFlow(id) && m_flows.unreadFiles().isEmpty()) {
             reportFlow(LogType::Warning, "Flow %1 is not automatically reactivated since it is no longer registered", id);

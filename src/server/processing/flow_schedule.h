@@ -57,7 +57,8 @@ public:
     // The flows that still wait for their reactivation. While there are any, reactivateFlows must be called again.
     QStringList recalledFlows() const;
 
-    // Notes the flows that hold up a shutdown. After a kill they are not reactivated.
+    // Notes the flows that hold up a shutdown. After a kill they are not reactivated. One that somebody had stopped before isn't
+    // noted: its last jobs may still run, but nobody expects it to start again.
     void rememberToSkip(const QStringList &ids) const;
 
     // Call this when the shutdown begins.

@@ -195,6 +195,9 @@ TEST_F(Schedule, EachStartTellsOfAFlowThatStaysOffUntilSomebodyDecidesAboutIt)
     schedule.processScheduledFlows();
     EXPECT_EQ(flowsInTrouble(), "");
     EXPECT_EQ(memory()->value(u"FlowsToSkip"_s).toString(), "");
+    // A shutdown may have to wait for the last jobs of a flow that somebody has stopped before.
+    schedule.rememberToSkip({"1", "3"});
+    EXPECT_EQ(memory()->value(u"FlowsToSkip"_s).toString(), "3");
 }
 
 TEST_F(Schedule, AFlowThatCannotStartOnAFullDiskIsTriedAgain)
