@@ -33,9 +33,10 @@ bool FtpUpload::send()
     if (!logInForJob(m_server, m_access, FtpDirection::Send, m_run.log()))
         return false;
     m_run.log().log(LogType::Info, u"Logged in to FTP server %1"_s, m_access.server);
+    const auto began = SilentSites::Clock::now();
     const bool isSent = upload();
     if (!m_server.isAborted())
-        m_access.silentSites->noteSending(m_run.ticket(), account, m_access.port, isSent || !m_server.hasTimedOut());
+        m_access.silentSites->noteSending(m_run.ticket(), account, m_access.port, began, isSent || !m_server.hasTimedOut());
     return isSent;
 }
 

@@ -109,9 +109,11 @@ bool sendMail(const AlertSettings &account, SilentSites &silentSites, const JobR
     if (!attachJob(run, mail))
         return false;
     run.log().log(LogType::Progress, u"Started sending message to %1..."_s, addressesIn(mail.to));
+    const auto sendingBegan = SilentSites::Clock::now();
     const bool isSent = mailer.send(mail);
     if (!mailer.isAborted())
-        silentSites.noteSending(run.ticket(), account.smtpServer, account.smtpPort, isSent || !mailer.hasTimedOut());
+        silentSites.noteSending(run.ticket(), account.smtpServer, account.smtpPort, sendingBegan,
+                                isSent || !mailer.hasTimedOut());
     if (!isSent)
         return fail(cannotSend, mailer.getLastError());
     mailer.disconnectFromHost();

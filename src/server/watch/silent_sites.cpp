@@ -47,17 +47,17 @@ bool SilentSites::isWorthSending(const IJT &job, const QString &account, int por
     return fromTicketTime(job.getActiveFileNameTime()) > QDateTime::currentDateTime().addDuration(-since);
 }
 
-// Each job counts once. Otherwise two that are to blame themselves would keep the others waiting at each retry.
-void SilentSites::noteSending(const IJT &job, const QString &account, int port, bool isAnswered)
+// Each job counts once. Otherwise two that are to blame themselves would keep the others waiting at each retry. Nor do two count
+// that were under way together: they may have had all connections, so that no other job could get an answer.
+void SilentSites::noteSending(const IJT &job, const QString &account, int port, Clock::time_point began, bool isAnswered)
 {
     const std::lock_guard lock(m_mutex);
-    const QString site = keyOfSite(account, port);
+    JobsInVain &inVain = m_jobsInVain[keyOfSite(account, port)];
     if (isAnswered) {
-        m_jobsInVain.remove(site);
+        inVain = {.latest = Clock::now()};
         return;
     }
-    JobsInVain &inVain = m_jobsInVain[site];
-    if (inVain.ids.contains(job.getJobId()))
+    if (began < inVain.latest || inVain.ids.contains(job.getJobId()))
         return;
     inVain.ids.insert(job.getJobId());
     inVain.latest = Clock::now();

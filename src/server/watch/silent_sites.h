@@ -36,18 +36,20 @@ public:
     static constexpr QStringView explanationForJobs = u"The server has just let two other jobs wait in vain";
 
     // A server may let us in and fall silent when it gets a job, which takes up to ten minutes to show. So once two jobs have
-    // waited in vain, this is false for all that lay here by then. One alone may be to blame itself, such as a file that the
-    // server can't check. Jobs that come later, or two minutes after that, try again.
+    // waited in vain, one after the other, this is false for all that lay here by then. One alone may be to blame itself, such as
+    // a file that the server can't check. Jobs that come later, or two minutes after that, try again.
     bool isWorthSending(const IJT &, const QString &account, int port);
 
-    // Says how sending a job has ended after the login. A refusal is an answer.
-    void noteSending(const IJT &, const QString &account, int port, bool isAnswered);
+    // Says how sending a job has ended that began at that moment, after the login. A refusal is an answer.
+    void noteSending(const IJT &, const QString &account, int port, Clock::time_point began, bool isAnswered);
 
 private:
     // Those that have waited in vain since the last answer.
     struct JobsInVain
     {
         QSet<QString> ids;
+
+        // When the latest of them gave up, or that answer came.
         Clock::time_point latest;
     };
 

@@ -33,13 +33,19 @@ TEST(SilentSites, SpareAJobWhatTwoOthersHaveDoneInVain)
     const IJT waiting = newJob();
     SilentSites sites;
     const auto isWorthSending = [&](const IJT &job) { return sites.isWorthSending(job, "press.example", 25); };
-    for (int attempt = 1; attempt <= 2; ++attempt)
-        sites.noteSending(first, "press.example", 25, false);
+    const auto note = [&](const IJT &job, SilentSites::Clock::time_point began, bool isAnswered) {
+        sites.noteSending(job, "press.example", 25, began, isAnswered);
+    };
+    const auto atFirst = SilentSites::Clock::now();
+    note(first, atFirst, false);
+    note(first, SilentSites::Clock::now(), false);
     EXPECT_TRUE(isWorthSending(waiting)) << "the first job may be to blame itself";
-    sites.noteSending(second, "press.example", 25, false);
+    note(second, atFirst, false);
+    EXPECT_TRUE(isWorthSending(waiting)) << "both may have been to blame, and no other job had a chance";
+    note(second, SilentSites::Clock::now(), false);
     EXPECT_FALSE(isWorthSending(waiting));
     EXPECT_TRUE(sites.isWorthSending(waiting, "anna@press.example", 25));
     EXPECT_TRUE(waitFor([&] { return isWorthSending(newJob()); })) << "it has come since";
-    sites.noteSending(first, "press.example", 25, true);
+    note(first, atFirst, true);
     EXPECT_TRUE(isWorthSending(waiting));
 }
