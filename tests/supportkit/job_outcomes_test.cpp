@@ -222,6 +222,27 @@ TEST_F(JobOutcomes, AReportTravelsWithTheDataAndAlone)
     EXPECT_EQ(files("datasets").size(), 2) << "the delivery that failed has left one more";
 }
 
+// It may wait for its connection, or for the script, or become a problem job.
+TEST_F(JobOutcomes, AJobThatIsItsOwnReportKeepsItsFileWhenItStays)
+{
+    const auto onHold = flow->clone();
+    FlowObject data = onHold->getOutgoingConnections(scriptId).first();
+    data.getField("TrafficType").setValue("Data");
+    data.getField("Hold").setValue("Yes");
+    flow = onHold->freeze();
+    for (const auto &[end, expected] : {std::pair("job.sendToData(1, job.getPath())", JobResult::Finalize),
+                                        {"job.setAutoComplete(false)", JobResult::Hold},
+                                        {"", JobResult::Discard}}) {
+        const IJT job = enter("a.txt", "A");
+        run(javaScript(QString("job.sendToLog(1, job.getPath(), 'report.txt');") + end), job);
+        EXPECT_EQ(result, expected) << end;
+        EXPECT_EQ(files("in") + files("logs"), (QStringList{"a.txt: A", "report.txt: A"})) << end;
+        QFile::remove(job.getActiveFileName());
+        QDir(path("logs")).removeRecursively();
+        QDir(root.path()).mkpath("logs");
+    }
+}
+
 TEST_F(JobOutcomes, ANewJobMayBeNothingButAReport)
 {
     run(javaScript("const made = s.createNewJob(), report = made.createPathWithName('report.txt'); File.write(report, 'R');"

@@ -275,8 +275,12 @@ bool JobStep::stage()
         const bool isTheJob = item->take == Take::Move && item->source == presentFile();
         return !isTheJob && item->ticket.getActiveFileName() != presentFile();
     };
+    const bool jobStays = std::ranges::any_of(m_items, &Item::staysInPlace);
     std::vector<Item *> moving;
     for (Item &item : m_items) {
+        // A script may have sent a job as its own report, too, while the job has to wait for its connection.
+        if (jobStays && item.source == presentFile())
+            item.take = Take::Copy;
         if (!item.staysInPlace())
             moving.push_back(&item);
     }
