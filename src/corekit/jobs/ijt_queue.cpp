@@ -336,7 +336,7 @@ void IJTQueue::runEnded(const JobRun::End &end)
         const std::lock_guard lock(m_mutex);
         endTurn(jobId, end.claim);
         const auto next = m_jobs.constFind(jobId);
-        if (end.started && end.result == JobResult::Hold) {
+        if (end.result == JobResult::Hold) {
             hold(end.began, end.isProblem);
         } else if (next != m_jobs.cend()) {
             // The job's next action was queued during this run, and could not be claimed until now.
