@@ -14,8 +14,9 @@ constexpr auto suspendedFor = std::chrono::minutes(1);
 // Whoever holds a job's claim usually ends a run with it, which brings the job forward at once.
 constexpr auto claimRetriedAfter = std::chrono::milliseconds(200);
 
-// What waits in the queue was decided when it was added. Somebody may have carried the job further since, and a failure makes no
-// new number. Only what still lies on an FTP server has no ticket; any other job without one is gone.
+// What waits in the queue was decided when it was added. An arrival is one action ahead of the ticket; a connection that the job
+// has chosen is in the ticket already, and counts while the job waits for it. Somebody may have carried the job further since,
+// and a failure makes no new number. Only what still lies on an FTP server has no ticket; any other job without one is gone.
 bool isStillNext(const IJT &waiting, const IJT &now)
 {
     if (now.isNull())

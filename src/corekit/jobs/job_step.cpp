@@ -69,7 +69,8 @@ bool isBoundToPlace(const QByteArray &path)
                                    : S_ISLNK(status.st_mode) && ::readlink(path, &firstLetter, 1) == 1 && firstLetter != '/';
 }
 
-// Whether an item of the job can be renamed into that folder of its volume, and is the same there.
+// Whether an item of the job can be renamed into that folder of its volume, and is the same there. The folder around the job is
+// not asked: it may be a link itself, and from one that is closed a copy would leave a source that can't be removed.
 bool canBeRenamed(const QByteArray &item, const QString &targetFolder, const QString &job)
 {
     const QString folder = folderOf(QFile::decodeName(item));
@@ -442,6 +443,7 @@ Extent JobStep::extentWithoutPieces() const
     return rest;
 }
 
+// Also true without any item: then the job ends.
 bool JobStep::makesSomethingNew() const
 {
     return m_bringsNewContent || m_items.size() != 1;

@@ -93,6 +93,7 @@ IJT withNextAction(IJT ticket, const Flow &flow, const FlowObject &finder)
                  isResult || ticket.hasSiblings() ? removedConnectionInfo : QString());
     } else if (!finder.isNull()) {
         const FlowObject reached = reachedElement(ticket, flow, finder);
+        // What no connection takes on from the problem folder stays a problem job, so the arrival has to know.
         arriveAt(ticket, flow, reached.getId(), reached.is(ElementType::ProblemFilesFolder) ? reached.getType() : QString());
     } else if (!isReportedByFolder && ticket.getState() == IJTState::New) {
         arriveAt(ticket, flow, lastReachedElement(ticket));

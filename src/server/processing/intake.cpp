@@ -82,7 +82,8 @@ bool isForAnotherFlow(const QString &path, const IJT &ticket, const Flow &flow)
 }
 
 // The prefix alone proves nothing: a customer's file may have that of another customer's job. But people move jobs by hand, also
-// to other volumes, and put back those that have failed after they have changed them.
+// to other volumes, and put back those that have failed after they have changed them. One that was delivered is known by its file
+// alone.
 bool isFileOf(const IJT &ticket, const QString &path, const Flow &flow, const QString &finderId)
 {
     const OccurrenceFullInfo begin = ticket.getOccurrences().value(0);

@@ -333,7 +333,8 @@ struct CallEnd
             m_environment.log().log(LogType::Warning, u"Can't attach the report as dataset '%1'"_s, name);
     }
 
-    // Results are moved. What is needed once more, or belongs to somebody else, goes as a copy.
+    // Results are moved. What is needed once more, or belongs to somebody else, goes as a copy. Of a file that is sent several
+    // times, the first output takes the file itself.
     JobStep::Take takeOf(CallJob &job, const JobOutput &output) const
     {
         const QString path = output.path;
@@ -405,6 +406,7 @@ struct CallEnd
         // When the run was given up, the script is called for the job once more.
         if (job.hasArrived() && m_environment.call().run->presentTicket().isNull())
             return JobResult::Suspend;
+        // The reports that it has sent leave in any case.
         const JobResult kept = keep(job, JobResult::Hold);
         if (job.mayWait || !job.hasArrived())
             return kept;

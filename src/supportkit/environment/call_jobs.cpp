@@ -102,7 +102,8 @@ CallJob *CallJobs::arrivedJob()
 // What the script does to files
 
 // The job that needs the file again when it fails: it is its own, or the script has moved it for that job before, or has sent it.
-// A script may also copy a file before it removes the original. Null for other files.
+// A script may also copy a file before it removes the original. Null for other files, and for those in temporary folders: the
+// script makes them again.
 CallJob *CallJobs::ownerOf(const QString &path)
 {
     if (m_environment.isTemporary(path))
@@ -140,7 +141,8 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     const QString target = QDir::cleanPath(to);
     const bool isFetched = m_environment.isTemporary(target) && !m_environment.isTemporary(source);
     CallJob *owner = ownerOf(source);
-    // A timer has no job. What it has fetched becomes a problem job when it fails, and doesn't come back as well.
+    // What was fetched, also for a new job, comes back with the job that has arrived. Where none has, as in a timer, it becomes a
+    // problem job instead.
     if (isFetched && (!owner || owner->isNew()))
         owner = arrivedJob();
     const MovedFiles::Job job = owner ? owner->asOwner() : MovedFiles::Job();

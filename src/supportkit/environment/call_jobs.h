@@ -93,6 +93,8 @@ class CallJobs
 {
 public:
     explicit CallJobs(BaseFrameworkEnvironment &environment);
+
+    // A job that is there already stays as it is: each object that a script gets for a job asks for it once more.
     CallJob &add(std::shared_ptr<ZECore::IJT> ticket, CallJob::Origin origin, ZECore::JobClaim claim = {});
 
     // Null once the call has ended. Persistent scripts may keep its objects.

@@ -37,7 +37,8 @@ bool overlap(const QString &one, const QString &other);
 
 // What one call of a script has done to files, in its order. This is what people who write scripts can count on:
 //
-// - What a script has sent goes on, also when the script then moves or removes it.
+// - What a script has sent goes on, also when the script then moves or removes it. What it removes from a temporary
+//   folder is gone, though.
 // - Once a job has gone on or ended, all that was moved and removed for it stays so.
 // - When it fails or is tried again, or when the server ends, its files come back: its own, those that it has sent, and those
 //   that it has fetched to a temporary folder.
