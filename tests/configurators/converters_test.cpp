@@ -152,17 +152,19 @@ TEST_F(Distiller, FollowsItsSettingsFile)
     EXPECT_EQ(reason(), "PDF settings file '%1' does not exist <- /missing");
 }
 
-// The job and the log would tell what is in the file, to whoever has put the link there.
+// The job and the log would tell what is in the file, to whoever has put the link there. He could also put it there after the
+// server has found something else.
 TEST_F(ConfiguratorRun, NoSettingsAreReadBehindALinkOfOthers)
 {
     writeFile(root.filePath("private"), "secret");
     writeFile(root.filePath("open/ours"), "% settings");
     ASSERT_TRUE(QFile::link("../private", root.filePath("open/link")));
+    ASSERT_TRUE(QDir().mkdir(root.filePath("open/folder")));
     QFile::setPermissions(root.filePath("open"), QFile::Permissions(0x7777));
     const std::tuple<const char *, const char *, QString> applications[] = {
         {"Distiller", "JobOption", "a.ps"}, {"PDFEnhancer", "Targets", "a.pdf"}, {"FlightCheck", "GroundControlsFile", "a.indd"}};
     for (const auto &[type, property, job] : applications) {
-        for (const QString name : {"ours", "link"}) {
+        for (const QString name : {"ours", "link", "folder"}) {
             use(type, {{property, root.filePath("open/" + name)}});
             if (element.hasField("GroundControlsSet"))
                 element.getField("GroundControlsSet").setValue("Newspaper");

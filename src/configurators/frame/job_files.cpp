@@ -91,11 +91,12 @@ QFileInfoList listCopiedFolder(const QString &folder)
 
 QString settingsFor(const JobRun &run, const QString &value)
 {
-    const QFileInfo file(value);
-    if (!file.isFile())
+    // What lies there now may be something else when the application opens it.
+    if (!QDir::isAbsolutePath(value))
         return value;
+    const QString name = QFileInfo(value).fileName();
     const std::optional<QByteArray> content = FileHandler::readFile(value, &run.log());
-    const QString copy = FileHandler::createTempFolderForFile(file.fileName(), workFolderOf(run)) + u'/' + file.fileName();
+    const QString copy = FileHandler::createTempFolderForFile(name, workFolderOf(run)) + u'/' + name;
     if (!content || !platform::replaceFile(copy, *content))
         failJob(u"Failed to copy file '%1'"_s, value);
     return copy;

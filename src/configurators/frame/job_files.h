@@ -31,7 +31,7 @@ void checkDiskSpace(const ZECore::JobRun &run);
 QFileInfoList listCopiedFolder(const QString &folder);
 
 // For a property that may name a file of settings, which the application opens by its path: a copy in the run's work folder, so
-// that the application follows no link that somebody else has put in the file's place. Any other value comes back as it is.
+// that the application follows no link that somebody else has put in the file's place. What is no full path comes back as it is.
 QString settingsFor(const ZECore::JobRun &run, const QString &value);
 
 // The file's name, shortened if need be, so that an application can add a page number and another suffix to it.
