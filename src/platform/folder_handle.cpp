@@ -181,7 +181,7 @@ private:
         struct stat folder;
         if (m_goal != Goal::ItemToRead || followsNoLinksIn(m_folder) || ::fstat(m_folder, &folder) != 0)
             return {};
-        if (hasAccessList(m_folder)) // It may name anybody.
+        if ((folder.st_mode & S_IWGRP) && hasAccessList(m_folder)) // It may let anybody write there.
             folder.st_mode |= S_IWOTH;
         m_foldersOfStrangersLinks.push_back(folder);
         return wayDown(m_folder, target);

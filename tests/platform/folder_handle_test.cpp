@@ -111,9 +111,13 @@ TEST_F(FolderHandleTest, ReadsForOthersOnlyWhatTheyMayRead)
     lendFolder("lent", ACL_READ | ACL_WRITE | ACL_EXECUTE);
     makeFolder("lent/closed", 0750);
     makeFolder("lent/shown", 0755);
+    makeFolder("shown", 0700, stranger);
+    lendFolder("shown", ACL_READ | ACL_EXECUTE);
+    makeFolder("shown/his", 0700, stranger);
+    lendFolder("shown/his", ACL_READ | ACL_EXECUTE);
     const std::pair<QByteArray, bool> folders[] = {
         {"open/closed", false}, {"open/shown", true},   {"team/closed", false}, {"team/shown", true}, {"team/lent", false},
-        {"theirs/ours", false}, {"theirs/shown", true}, {"lent/closed", false}, {"lent/shown", true},
+        {"theirs/ours", false}, {"theirs/shown", true}, {"lent/closed", false}, {"lent/shown", true}, {"shown/his", true},
     };
     for (const auto &[folder, isRead] : folders) {
         const QByteArray name = folder.mid(folder.indexOf('/') + 1);
