@@ -243,6 +243,20 @@ TEST_F(JobOutcomes, AJobThatIsItsOwnReportKeepsItsFileWhenItStays)
     }
 }
 
+TEST_F(JobOutcomes, AResultThatLiesInItsPlaceAlreadyLeavesNoJobBehind)
+{
+    const auto stripping = flow->clone();
+    FlowObject out = stripping->getFlowObject(stripping->getOutgoingConnections(scriptId).first().destinationId());
+    out.getField("StripUnikName").setValue("Yes");
+    flow = stripping->freeze();
+    const QString made = path("out/made.txt");
+    const QString send = "File.write('" + made + "', 'B'); job.sendToData(1, '" + made + "');";
+    run(javaScript(send), enter("a.txt", "A"));
+    EXPECT_EQ(files("in") + files("out"), QStringList{"made.txt: B"});
+    run(javaScript(send + "job.sendToData(1, job.getPath())"), enter("a.txt", "A"));
+    EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "made.txt: B"}));
+}
+
 TEST_F(JobOutcomes, ANewJobMayBeNothingButAReport)
 {
     run(javaScript("const made = s.createNewJob(), report = made.createPathWithName('report.txt'); File.write(report, 'R');"

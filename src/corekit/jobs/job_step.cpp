@@ -240,6 +240,14 @@ QString JobStep::presentFile() const
     return m_claim ? m_claim->ticket().getActiveFileName() : QString();
 }
 
+// Other files may stay in place, too: a script may have written its result where it is to go.
+bool JobStep::jobStays() const
+{
+    return std::ranges::any_of(m_items, [this](const Item &item) {
+        return item.kind == Item::Kept || (item.staysInPlace() && item.source == presentFile());
+    });
+}
+
 // The item whose ticket carries the decision: the job itself, or the first file that enters. Null for a job that ends here.
 JobStep::Item *JobStep::decidingItem()
 {
@@ -276,11 +284,10 @@ bool JobStep::stage()
         const bool isTheJob = item->take == Take::Move && item->source == presentFile();
         return !isTheJob && item->ticket.getActiveFileName() != presentFile();
     };
-    const bool jobStays = std::ranges::any_of(m_items, &Item::staysInPlace);
     std::vector<Item *> moving;
     for (Item &item : m_items) {
         // A script may have sent a job as its own report, too, while the job has to wait for its connection.
-        if (jobStays && item.source == presentFile())
+        if (item.source == presentFile() && jobStays())
             item.take = Take::Copy;
         if (!item.staysInPlace())
             moving.push_back(&item);
@@ -400,9 +407,8 @@ void JobStep::dropWhatIsLeft()
 {
     QStringList &drops = m_step.drops;
     const QString present = presentFile();
-    const bool stays = std::ranges::any_of(m_items, &Item::staysInPlace);
     const bool isRenamed = std::ranges::any_of(m_step.puts, [&](const OpenStep::Put &put) { return put.from == present; });
-    if (!present.isEmpty() && !stays && !isRenamed) {
+    if (!present.isEmpty() && !jobStays() && !isRenamed) {
         drops.removeIf([&](const QString &drop) { return platform::isWithin(drop, present); });
         drops << present;
         if (m_listed)

@@ -119,6 +119,7 @@ private:
     void nameItem(Item &, const QString &folder, const QString &name, const FlowObject &destination);
     void noteDelivery(Item &, const QString &file);
     QString presentFile() const;
+    bool jobStays() const;
     Item *decidingItem();
 
     bool stage();
