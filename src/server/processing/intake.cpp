@@ -217,7 +217,9 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
     if (!step.commit(Logging::instance())) {
         if (step.failure() == JobStep::Failure::SourceChanged)
             return u"it is no longer written"_s;
-        if (Extent::of(folder.pathOnDisk(path)) && !m_reported.repeats(path))
+        // Thousands of files may lie where the server lacks the rights, and one says enough.
+        const QString reported = step.failure() == JobStep::Failure::NoPermission ? folderOf(path) : path;
+        if (Extent::of(folder.pathOnDisk(path)) && !m_reported.repeats(reported))
             Logging::instance().log(recordFor(LogType::Error, "Failed to add unique name prefix", path, flow, element));
         if (step.failure() == JobStep::Failure::NoSpace && !m_reported.repeats({}))
             Logging::instance().log(LogType::Error, describeShortage());

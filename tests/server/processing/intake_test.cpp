@@ -19,6 +19,7 @@
 #include "server/watch/application_folders.h"
 #include "server/watch/submit_hierarchy.h"
 #include "support/files.h"
+#include "support/refused_calls.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -27,6 +28,8 @@
 #include <QDirIterator>
 #include <QFile>
 #include <QTemporaryDir>
+
+#include <thread>
 
 using namespace ZECore;
 using namespace std::chrono_literals;
@@ -232,6 +235,27 @@ TEST_F(Intake, AJobThatNobodyTakesKeepsItsState)
     int ended = -1;
     file.exec("SELECT count(*) FROM jobstate", {}, [&](const QVariantList &row) { ended = row[0].toInt(); });
     EXPECT_EQ(ended, 0);
+}
+
+TEST_F(Intake, OneFileTellsThatItsFolderIsClosed)
+{
+    LogManager &log = LogManager::instance();
+    ASSERT_EQ(log.setDatabaseFiles(path("logs")), LogManager::Opened::Ok);
+    start();
+    for (const char *name : {"in/a.pdf", "in/b.pdf", "in/c.pdf"})
+        writeFile(path(name));
+    ASSERT_TRUE(QFile::setPermissions(path("in"), QFile::ReadOwner | QFile::ExeOwner));
+    std::thread([&] {
+        obeyFilePermissions();
+        scan(m_inFolder);
+    }).join();
+    log.closeDatabase();
+    SqliteFile file;
+    ASSERT_TRUE(file.open(path("logs/logmessages.db"), SqliteFile::Mode::ReadOnly));
+    int errors = 0;
+    file.exec("SELECT count(*) FROM logmessages WHERE type = 'error'", {},
+              [&](const QVariantList &row) { errors = row[0].toInt(); });
+    EXPECT_EQ(errors, 1);
 }
 
 // An element's work is done once, also when the folder behind its connection is away for a while.
