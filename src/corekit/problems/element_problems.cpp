@@ -25,6 +25,13 @@ bool isRetried(ProblemKind kind)
     return kind <= ProblemKind::MailReceive;
 }
 
+// The groups of ProblemKind. A problem from another group may stay for days. With its time, a new one would be due at once, each
+// time it comes back.
+bool areOfOneGroup(ProblemKind one, ProblemKind other)
+{
+    return holdsJobs(one) == holdsJobs(other) && isRetried(one) == isRetried(other);
+}
+
 // A time far ahead was noted before the clock was set back. Its jobs must not wait until the clock is there again.
 bool isDue(const QDateTime &time, int minutes)
 {
@@ -74,7 +81,7 @@ bool ElementProblems::add(ElementProblem problem)
 {
     std::unique_lock lock(m_mutex);
     const auto first = std::ranges::find_if(m_problems, [&](const ElementProblem &other) {
-        return other.flowId == problem.flowId && other.elementId == problem.elementId;
+        return other.flowId == problem.flowId && other.elementId == problem.elementId && areOfOneGroup(other.kind, problem.kind);
     });
     if (first != m_problems.end())
         problem.time = first->time;

@@ -46,9 +46,26 @@ TEST(ElementProblems, ARetryOfOneFileLeavesTheOthersToBeRetried)
 TEST(ElementProblems, WhatNoJobHasMetStaysUntilItIsOver)
 {
     ElementProblems &problems = ElementProblems::instance();
+    const QDateTime yesterday = QDateTime::currentDateTime().addDays(-1);
+    problems.add({.elementId = "/mnt/a", .kind = ProblemKind::Share, .time = yesterday});
     problems.add({.elementId = "/mnt/a", .kind = ProblemKind::Share});
     EXPECT_TRUE(problems.retry("Transfer__/mnt/a_"));
-    EXPECT_EQ(problems.all().size(), 1);
+    ASSERT_EQ(problems.all().size(), 1);
+    EXPECT_EQ(problems.all().first().time, yesterday);
     problems.remove({}, "/mnt/a");
     EXPECT_TRUE(problems.all().isEmpty());
+}
+
+// Such as a script's timer that has failed since yesterday.
+TEST(ElementProblems, JobsWaitForTheirRetryAlsoWhereSomethingElseHasLongBeenWrong)
+{
+    ElementProblems &problems = ElementProblems::instance();
+    problems.setRetryIntervals({.folder = 60});
+    const QDateTime yesterday = QDateTime::currentDateTime().addDays(-1);
+    for (const ProblemKind kind : {ProblemKind::Server, ProblemKind::FtpReceive}) {
+        problems.add({.flowId = "1", .elementId = "2", .kind = kind, .time = yesterday});
+        problems.add({.flowId = "1", .elementId = "2", .kind = ProblemKind::Folder});
+        EXPECT_GT(problems.all().last().time, yesterday);
+        problems.resetFlow("1");
+    }
 }
