@@ -30,8 +30,8 @@ constexpr auto graceTime = 30s;
 constexpr auto runsEndWithin = 10s;
 constexpr auto longestRun = 24h;
 
-const QString stillMovingText =
-    u"The time for job '%1' is over, but its files are still being moved; it can end only after that"_s;
+const QString overdueText =
+    u"The time for job '%1' is over, but it can't end while its files are being moved or their share does not answer"_s;
 
 void reportTimeOut(JobRun &run)
 {
@@ -364,24 +364,25 @@ void Dispatcher::closeOverdueRuns()
         active.run->abort();
         active.tool->abortWork(active.jobPath);
     }
-    QSet<QString> stillMoving;
+    QSet<QString> overdue;
     for (const Active &active : toClose) {
         if (abandonRun(active))
             continue;
-        stillMoving << active.jobPath;
+        overdue << active.jobPath;
         const QString name = JobName::fileNameWithoutPrefix(fileNameOf(active.jobPath));
-        AlertManager::instance().addTrouble(active.jobPath, {LogType::Error, stillMovingText, name});
+        AlertManager::instance().addTrouble(active.jobPath, {LogType::Error, overdueText, name});
     }
-    for (const QString &path : std::exchange(m_stillMoving, stillMoving) - stillMoving)
+    for (const QString &path : std::exchange(m_overdue, overdue) - overdue)
         ElementProblems::instance().remove({}, path);
 }
 
-// False while the run is changing files, on a share that has fallen silent for instance. The next look tries again; until then
-// the jobs of others can have its places.
+// False while the run is changing files, and while the job's share doesn't answer: whoever touches the job then never returns.
+// The next look tries again; until then the jobs of others can have its places.
 bool Dispatcher::abandonRun(const Active &active)
 {
     JobRun &run = *active.run;
-    const bool isClosed = run.close(JobResult::Discard, [&](JobClaim &claim) {
+    const bool mayBeTouched = FileHandler::answers(folderOf(run.jobPath()));
+    const bool isClosed = mayBeTouched && run.close(JobResult::Discard, [&](JobClaim &claim) {
         const QString tool = active.tool->getFullName();
         Logging::instance().log(LogType::Debug, u"jobArrived thread for %1 is about to be terminated because of timeout"_s, tool);
         active.tool->terminatePlugin(run);

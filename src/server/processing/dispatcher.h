@@ -90,7 +90,7 @@ private:
     std::vector<Active> m_active;
 
     // The paths of the jobs that closeOverdueRuns() could not end. Only its caller's thread uses them.
-    QSet<QString> m_stillMoving;
+    QSet<QString> m_overdue;
 
     // Only the dispatcher's own thread uses these two.
     Clock::time_point m_threadsLackUntil;
