@@ -128,6 +128,7 @@ void FolderCheck::sawReachable(const FlowObject &element)
     if (m_missing.remove(folder)) {
         reportFolder(LogType::Info, "Folder '%1' can be reached again", element);
         AlertManager::instance().setServerUp(folder, AlertManager::Folder);
+        ElementProblems::instance().remove({}, folder); // It may be closed now, which is new trouble.
     }
     KnownMounts::note(folder);
     clear(folder);

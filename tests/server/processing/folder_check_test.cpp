@@ -47,11 +47,17 @@ TEST(FolderCheck, TheDashboardNamesWhatIsAway)
         ASSERT_EQ(problems.size(), 1);
         EXPECT_TRUE(problems.first().message.contains(text.arg(share + "/in"))) << problems.first().message;
     };
+    const auto expectMissing = [&] {
+        ASSERT_TRUE(QDir(share + "/in").removeRecursively());
+        folders.check({"1"}, {});
+        expectProblem("'%1' does not exist");
+    };
+    expectMissing();
+    ASSERT_TRUE(QDir().mkdir(share + "/in"));
     folders.check({"1"}, {share + "/in"});
     expectProblem("can't take jobs from folder '%1'");
-    ASSERT_TRUE(QDir(share + "/in").removeRecursively());
-    folders.check({"1"}, {});
-    expectProblem("'%1' does not exist");
+    EXPECT_EQ(ElementProblems::instance().all().first().kind, ProblemKind::Server) << "otherwise no log and no mail tells it";
+    expectMissing();
     ElementProblems::instance().remove({}, share + "/in");
     IFlowManager::setInstance(nullptr);
 }
