@@ -21,7 +21,6 @@ enum MountField { MountId, ParentId, Device, RootOnDevice, MountPoint };
 struct MountLine
 {
     Mount mount;
-    QByteArray id;
     QByteArray parent;
     QByteArray device;
     QString root;
@@ -40,8 +39,9 @@ MountLine parseMountLine(const QByteArray &line)
     const QByteArray separator = " - ";
     const QByteArray type = line.mid(line.indexOf(separator) + separator.size()).split(' ').first();
     const QList<QByteArray> fields = line.split(' ');
-    return {.mount = {.point = unescapedPath(fields.value(MountPoint)), .isLocal = localTypes.contains(type)},
-            .id = fields.value(MountId),
+    return {.mount = {.point = unescapedPath(fields.value(MountPoint)),
+                      .isLocal = localTypes.contains(type),
+                      .id = fields.value(MountId)},
             .parent = fields.value(ParentId),
             .device = fields.value(Device),
             .root = unescapedPath(fields.value(RootOnDevice))};
@@ -81,7 +81,7 @@ private:
         }
         m_mounts.clear();
         for (MountLine &line : lines) {
-            const auto parent = std::ranges::find(lines, line.parent, &MountLine::id);
+            const auto parent = std::ranges::find(lines, line.parent, [](const MountLine &other) { return other.mount.id; });
             line.mount.showsOwnPlace = parent != lines.end() && showsOwnPlace(line, *parent);
             m_mounts << line.mount;
         }

@@ -1,6 +1,7 @@
 // The kernel's table of mounts. No file system is asked, so nothing here waits for a share that hangs. Any thread.
 #pragma once
 
+#include <QByteArray>
 #include <QString>
 
 namespace platform {
@@ -14,6 +15,9 @@ struct Mount
 
     // True when the same folder lies there without the mount. The service manager mounts folders so to confine a service.
     bool showsOwnPlace = false;
+
+    // The kernel's number. Whatever is mounted on the same point later has another one.
+    QByteArray id;
 };
 
 // Recent: the table may be a tenth of a second old, which saves a system call under a lock.

@@ -63,13 +63,13 @@ class ShareProbe
 public:
     // False when the share does not answer in time. That counts from the question with which it fell silent, so a share is not
     // waited for again and again, and who has more time than others still gets his answer.
-    bool ask(const std::function<void()> &text, const QString &mountPoint)
+    bool ask(const std::function<void()> &text, const QByteArray &mountId)
     {
         std::unique_lock lock(m_mutex);
-        const Clock::time_point asked = m_silentSince.value(mountPoint, Clock::now());
+        const Clock::time_point asked = m_silentSince.value(mountId, Clock::now());
         if (Clock::now() - asked >= patience)
             return false;
-        const auto question = std::make_shared<Question>(text, mountPoint);
+        const auto question = std::make_shared<Question>(text, mountId);
         m_waiting.push_back(question);
         try {
             if (m_waiting.size() > m_idleThreads)
@@ -80,7 +80,7 @@ public:
         }
         m_asked.notify_one();
         if (!m_answered.wait_until(lock, asked + patience, [&] { return question->isAnswered; }))
-            m_silentSince.insert(mountPoint, asked);
+            m_silentSince.insert(mountId, asked);
         return question->isAnswered;
     }
 
@@ -90,7 +90,7 @@ private:
     struct Question
     {
         std::function<void()> text;
-        QString mountPoint;
+        QByteArray mountId;
         bool isAnswered = false;
     };
 
@@ -109,7 +109,7 @@ private:
             question->text();
             lock.lock();
             question->isAnswered = true;
-            m_silentSince.remove(question->mountPoint);
+            m_silentSince.remove(question->mountId);
             m_answered.notify_all();
         }
     }
@@ -119,7 +119,10 @@ private:
     std::condition_variable m_answered;
     std::deque<std::shared_ptr<Question>> m_waiting;
     size_t m_idleThreads = 0;
-    QHash<QString, Clock::time_point> m_silentSince;
+
+    // By the ids of the mounts. Calls to a file server that is gone for good may never end, though another one has taken its
+    // place.
+    QHash<QByteArray, Clock::time_point> m_silentSince;
 };
 
 ShareProbe &shareProbe()
@@ -135,7 +138,7 @@ bool FileHandler::returns(const QString &path, const std::function<void()> &ques
 {
     const platform::Mount mount = KnownMounts::mountOf(path);
     if (!mount.isLocal)
-        return shareProbe().ask(question, mount.point);
+        return shareProbe().ask(question, mount.id);
     question();
     return true;
 }

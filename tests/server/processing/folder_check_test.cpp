@@ -16,6 +16,7 @@
 #include <QScopeGuard>
 
 #include <future>
+#include <sys/mount.h>
 #include <thread>
 
 using namespace ZECore;
@@ -84,6 +85,11 @@ TEST(FolderCheck, NothingIsGoneBecauseALineIsBrokenOrSomebodyElseHasLittleTime)
         const auto begin = std::chrono::steady_clock::now();
         EXPECT_EQ(FileHandler::exists(point + "/in"), std::nullopt);
         EXPECT_GE(std::chrono::steady_clock::now() - begin, 100ms);
+
+        // Nobody ends the calls to a file server that has been replaced.
+        ASSERT_EQ(::umount2(QFile::encodeName(point), MNT_DETACH), 0);
+        const SilentShare replacement(point, 20);
+        EXPECT_EQ(FileHandler::exists(point + "/in"), true);
     }).join();
 }
 
