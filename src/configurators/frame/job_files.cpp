@@ -51,6 +51,15 @@ QString makeSubfolder(const JobRun &run, const QString &name)
     return path;
 }
 
+// A path for a file of this name, in a folder of its own.
+static QString makePlaceFor(const JobRun &run, const QString &name)
+{
+    const QString folder = FileHandler::createTempFolderForFile(name, workFolderOf(run));
+    if (folder.isEmpty())
+        failJob(u"Can't create folder '%1'"_s, workFolderOf(run) + u'/' + name);
+    return folder + u'/' + name;
+}
+
 QString copyJobToWorkFolder(const JobRun &run)
 {
     const QString source = followLink(run.jobPath());
@@ -94,9 +103,8 @@ QString settingsFor(const JobRun &run, const QString &value)
     // What lies there now may be something else when the application opens it.
     if (!QDir::isAbsolutePath(value))
         return value;
-    const QString name = QFileInfo(value).fileName();
     const std::optional<QByteArray> content = FileHandler::readFile(value, &run.log());
-    const QString copy = FileHandler::createTempFolderForFile(name, workFolderOf(run)) + u'/' + name;
+    const QString copy = makePlaceFor(run, QFileInfo(value).fileName());
     if (!content || !platform::replaceFile(copy, *content))
         failJob(u"Failed to copy file '%1'"_s, value);
     return copy;
@@ -200,8 +208,7 @@ QStringList keepOlderFiles(const JobRun &run, const QStringList &results, const 
             files.append(path);
             continue;
         }
-        const QString name = QFileInfo(path).fileName();
-        files.append(FileHandler::createTempFolderForFile(name, workFolderOf(run)) + u'/' + name);
+        files.append(makePlaceFor(run, QFileInfo(path).fileName()));
         if (!FileHandler::copy(path, files.last()))
             failJobAboutFiles(u"Can't copy file '%1' to file '%4' in folder '%3'"_s, path, files.last());
     }

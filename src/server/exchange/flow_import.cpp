@@ -181,7 +181,7 @@ private:
         const FileAutoCleaner cleaner(folder);
         QString present;
         bool isPlainFile = false;
-        return plugin.exportProperty(value, folder, present, isPlainFile) && isSame(present, packed);
+        return !folder.isEmpty() && plugin.exportProperty(value, folder, present, isPlainFile) && isSame(present, packed);
     }
     // The list of the flow that is restored may still be here, with what has been taken since the export.
     void copyOriginalsList(const QString &file, FlowObjectField &field)
