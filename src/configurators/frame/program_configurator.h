@@ -32,6 +32,10 @@ struct ProgramTexts
 // the program was killed, the job fails.
 class ProgramConfigurator : public PathConfigurator
 {
+public:
+    // Nothing is shared between the runs.
+    ZECore::ExecutionMode getExecutionMode() const override { return ZECore::ExecutionMode::Concurrent; }
+
 protected:
     ProgramConfigurator(const QString &name, ProgramTexts texts);
 
