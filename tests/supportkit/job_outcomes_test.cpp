@@ -265,6 +265,18 @@ TEST_F(JobOutcomes, ANewJobMayBeNothingButAReport)
     EXPECT_EQ(files("out") + files("logs"), (QStringList{"a.txt: A", "report.txt: R"}));
 }
 
+TEST_F(JobOutcomes, ANewJobBelongsToTheOwnerOfTheOneThatHasArrived)
+{
+    IJT job = enter("a.txt", "A");
+    job.setOwner("anna");
+    run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('b.txt'); File.write(path, 'B');"
+                   "made.sendToSingle(path); job.sendToNull(job.getPath())"),
+        job);
+    const QFileInfoList made = QDir(path("out")).entryInfoList(QDir::Files);
+    ASSERT_EQ(made.size(), 1);
+    EXPECT_EQ(FileManager::instance().getFileIJT(made.first().filePath()).value_or(IJT()).getOwner(), "anna");
+}
+
 TEST_F(JobOutcomes, HeldJobsAreCollectedAndSentOn)
 {
     const IJT first = enter("a.txt", "A");

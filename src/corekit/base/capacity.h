@@ -32,8 +32,10 @@ struct Need
     // How long the kind rests when this is given back. Who takes all of it doesn't wait for that.
     std::chrono::seconds rest{0};
 
-    // True when other jobs of the same element may do without it, such as the connection to a server that each job names itself.
-    bool isOfJob = false;
+    // Who else needs it: all jobs of the same element, those of the same owner there, or perhaps nobody, as with the connection
+    // to a server that each job names itself.
+    enum class Scope { Element, Owner, Job };
+    Scope scope = Scope::Element;
 };
 
 using Needs = QList<Need>;

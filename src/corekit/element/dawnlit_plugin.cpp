@@ -208,7 +208,7 @@ bool IDawnlitPlugin::importProperty(const QString &, const QString &)
     return false;
 }
 
-bool IDawnlitPlugin::readsJob(const JobRun &) const
+bool IDawnlitPlugin::readsJob(const FlowObject &) const
 {
     return true;
 }

@@ -23,8 +23,9 @@ enum class ExecutionMode {
     Persistent = 2,
 };
 
-// The kind of work that a job is. Each kind has its own limit of running jobs and its own timeout.
-enum class TaskCategory { Internal = 0, FileTransfer = 1, ExternalProcess = 2, ShortProcess = 3, Packing = 4 };
+// The kind of work that a job is. Each kind has its own limit of running jobs and its own timeout. A long process is one of the
+// server's own that reads the whole job, such as packing it.
+enum class TaskCategory { Internal = 0, FileTransfer = 1, ExternalProcess = 2, ShortProcess = 3, LongProcess = 4 };
 
 // The implementation of one type of flow element: a built-in tool, a configurator or the adaptor of a script.
 //
@@ -133,9 +134,9 @@ public:
     // The size of a job that still lies on another machine, else nothing.
     virtual std::optional<qint64> remoteSizeOf(const IJT &job) const;
 
-    // False when the element only moves or fetches this job, and neither it nor a variable in its fields looks at the job's
+    // False when the element only moves or fetches jobs, and neither it nor a variable in its fields looks at their
     // files. True by default: the files are then brought to where nobody else can exchange them.
-    virtual bool readsJob(const JobRun &run) const;
+    virtual bool readsJob(const FlowObject &element) const;
 
     // Runs executeJobImpl() between initBeforeStart() and cleanupBeforeExit(). An exception fails the job, and
     // cleanupAfterCrash() is called instead of cleanupBeforeExit().

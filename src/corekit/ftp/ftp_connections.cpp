@@ -10,7 +10,7 @@ static std::atomic<int> mostConnections = Need::all;
 
 Need ftpConnectionTo(const QString &server)
 {
-    return {.name = "connection to "_L1 + server.trimmed().toLower(), .places = mostConnections, .isOfJob = true};
+    return {.name = "connection to "_L1 + server.trimmed().toLower(), .places = mostConnections, .scope = Need::Scope::Job};
 }
 
 void setMostFtpConnections(int limit)

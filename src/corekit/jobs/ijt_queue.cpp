@@ -26,6 +26,17 @@ bool isStillNext(const IJT &waiting, const IJT &now)
     return !hasFailedSince && (stepsAhead == 1 || (stepsAhead == 0 && waiting.isWaiting() && now.isWaiting()));
 }
 
+// Of jobs that need the same.
+QString nameOfLine(const Needs &needs)
+{
+    QString name;
+    for (const Need &need : needs) {
+        if (need.scope == Need::Scope::Job)
+            name += need.name + u'\n';
+    }
+    return name;
+}
+
 // False for a job that has just arrived, and for one that still lies on an FTP server.
 bool goesOverConnection(const IJT &ticket)
 {
@@ -63,8 +74,10 @@ bool IJTQueue::clearFlowIJT(const QString &flowId)
         return false;
     QStringList waiting;
     for (const auto &[key, element] : flow->second.elements) {
-        for (const auto &[name, line] : element.lines)
-            std::ranges::transform(line.jobs, std::back_inserter(waiting), &Place::jobId);
+        for (const auto &[owner, batch] : element.batches) {
+            for (const auto &[name, line] : batch.lines)
+                std::ranges::transform(line.jobs, std::back_inserter(waiting), &Place::jobId);
+        }
     }
     std::erase_if(m_resting, [&](const auto &rest) {
         const bool isOfFlow = m_jobs.value(rest.second).ticket.getFlowId() == flowId;
@@ -96,7 +109,10 @@ void IJTQueue::enter(IJT ticket)
     leave(ticket.getJobId());
     Element &element = elements[key];
     element.inLineSince = inLineSince;
-    element.lines[QString()].jobs.insert(Place::of(ticket));
+    Batch &batch = element.batches[ticket.getOwner()];
+    if (batch.lines.empty())
+        batch.inLineSince = ++m_turns;
+    batch.lines[QString()].jobs.insert(Place::of(ticket));
     m_jobs.insert(ticket.getJobId(), {.ticket = ticket});
     m_capacity.change();
 }
@@ -137,12 +153,16 @@ void IJTQueue::leaveLine(const WaitingJob &job)
 {
     auto &elements = m_flows.at(job.ticket.getFlowId()).elements;
     const auto element = elements.find(elementOf(job.ticket));
-    auto &lines = element->second.lines;
+    auto &batches = element->second.batches;
+    const auto batch = batches.find(job.ticket.getOwner());
+    auto &lines = batch->second.lines;
     const auto line = lines.find(job.line);
     line->second.jobs.erase(Place::of(job.ticket));
     if (line->second.jobs.empty())
         lines.erase(line);
     if (lines.empty())
+        batches.erase(batch);
+    if (batches.empty())
         elements.erase(element);
 }
 
@@ -232,15 +252,14 @@ IJT IJTQueue::next(Clock::time_point &lookAgain)
         return answer == known.cend() ? *known.insert(need.name, !m_capacity.isFree(need)) : *answer;
     };
     const Place *next = nullptr;
-    std::pair<quint64, quint64> turn;
+    quint64 inLineSince = 0;
     for (const auto &[flowId, flow] : m_flows) {
         for (const auto &[key, element] : flow.elements) {
-            const std::pair ofElement(flow.latestTurn, element.inLineSince);
-            if ((next && turn < ofElement) || isLacking(element.lacks))
+            if ((next && inLineSince < element.inLineSince) || isLacking(element.lacks))
                 continue;
             if (const Place *best = bestOf(element, isLacking)) {
                 next = best;
-                turn = ofElement;
+                inLineSince = element.inLineSince;
             }
         }
     }
@@ -250,15 +269,39 @@ IJT IJTQueue::next(Clock::time_point &lookAgain)
 const IJTQueue::Place *IJTQueue::bestOf(const Element &element, const std::function<bool(const Need &)> &isLacking)
 {
     const Place *best = nullptr;
-    for (const auto &[name, line] : element.lines) {
-        const Place &first = *line.jobs.begin();
-        if ((!best || first < *best) && !isLacking(line.lacks))
-            best = &first;
+    std::tuple<qint64, quint64, quint64> rank;
+    for (const auto &[owner, batch] : element.batches) {
+        if (isLacking(batch.lacks))
+            continue;
+        for (const auto &[name, line] : batch.lines) {
+            const Place &first = *line.jobs.begin();
+            const std::tuple ofFirst(-qint64(first.priority), batch.inLineSince, first.arrival);
+            if ((!best || ofFirst < rank) && !isLacking(line.lacks)) {
+                best = &first;
+                rank = ofFirst;
+            }
+        }
     }
     return best;
 }
 
-bool IJTQueue::passOver(const IJT &ticket, const Need &lacks)
+void IJTQueue::noteTurn(const IJT &ticket)
+{
+    const auto flow = m_flows.find(ticket.getFlowId());
+    if (flow == m_flows.end())
+        return;
+    const auto element = flow->second.elements.find(elementOf(ticket));
+    if (element == flow->second.elements.end())
+        return;
+    element->second.inLineSince = ++m_turns;
+    const auto batch = element->second.batches.find(ticket.getOwner());
+    if (batch != element->second.batches.end())
+        batch->second.inLineSince = m_turns;
+}
+
+// Jobs with the same needs share a line. Were the lines by what is missing, thousands would change theirs one by one whenever
+// another of their needs runs out.
+bool IJTQueue::passOver(const IJT &ticket, const Needs &needs, const Need &lacks)
 {
     const std::lock_guard lock(m_mutex);
     const auto job = m_jobs.find(ticket.getJobId());
@@ -266,16 +309,18 @@ bool IJTQueue::passOver(const IJT &ticket, const Need &lacks)
         return false;
     const bool isNews = std::exchange(job->lacked, lacks.name) != lacks.name;
     Element &element = m_flows.at(job->ticket.getFlowId()).elements.at(elementOf(job->ticket));
-    if (!lacks.isOfJob) {
-        element.lacks = lacks;
+    Batch &batch = element.batches.at(job->ticket.getOwner());
+    if (lacks.scope != Need::Scope::Job) {
+        (lacks.scope == Need::Scope::Element ? element.lacks : batch.lacks) = lacks;
         return isNews;
     }
-    Line &line = element.lines[lacks.name];
+    const QString name = nameOfLine(needs);
+    Line &line = batch.lines[name];
     line.lacks = lacks;
-    if (job->line != lacks.name) {
+    if (job->line != name) {
         leaveLine(*job);
         line.jobs.insert(Place::of(job->ticket));
-        job->line = lacks.name;
+        job->line = name;
     }
     return isNews;
 }
@@ -315,9 +360,7 @@ bool IJTQueue::beginTurn(const IJT &wanted, const JobClaim &claim)
         rest(job->ticket, Clock::now() + claimRetriedAfter);
         return false;
     }
-    ActiveFlow &flow = m_flows.at(job->ticket.getFlowId());
-    flow.latestTurn = ++m_turns;
-    flow.elements.at(elementOf(job->ticket)).inLineSince = m_turns;
+    noteTurn(job->ticket);
     m_running.insert(wanted.getJobId(), job->ticket.getFlowId());
     leave(wanted.getJobId());
     return true;
@@ -336,6 +379,7 @@ void IJTQueue::runEnded(const JobRun::End &end)
     {
         const std::lock_guard lock(m_mutex);
         endTurn(jobId, end.claim);
+        noteTurn(end.began);
         const auto next = m_jobs.constFind(jobId);
         if (end.result == JobResult::Hold) {
             hold(end.began, end.isProblem);
@@ -368,8 +412,11 @@ quint64 IJTQueue::offerAgain()
     for (auto &[flowId, flow] : m_flows) {
         for (auto &[key, element] : flow.elements) {
             element.lacks = {};
-            for (auto &[name, line] : element.lines)
-                line.lacks = {};
+            for (auto &[owner, batch] : element.batches) {
+                batch.lacks = {};
+                for (auto &[name, line] : batch.lines)
+                    line.lacks = {};
+            }
         }
     }
     return m_capacity.change();

@@ -15,14 +15,15 @@
 #include <memory>
 #include <mutex>
 #include <set>
+#include <utility>
 
 namespace ZECore {
 
-// The jobs that wait, by flow and element. Whose turn it is: the flow whose latest turn is longest ago; in it the element that
-// has waited longest, where one that had nothing to do gets in line behind the others; there the best job, by priority, then
-// arrival. One lock guards the lists; it is never held while an element, a log or a flow is called, and no file system is asked.
-// What it hands out is claimed: until the run is closed, nobody else runs or changes that job. It tells Capacity of each job that
-// can run, before next() can name it, and outlives its runs.
+// The jobs that wait, by flow, element and owner. Whose turn it is: the element that has waited longest, where one that had
+// nothing to do gets in line behind the others; there the job with the highest priority; of several that of the owner who has
+// waited longest at this element; of his the first that arrived. One lock guards the lists; it is never held while an element, a
+// log or a flow is called, and no file system is asked. What it hands out is claimed: until the run is closed, nobody else runs
+// or changes that job. It tells Capacity of each job that can run, before next() can name it, and outlives its runs.
 class IJTQueue
 {
 public:
@@ -63,9 +64,9 @@ public:
     // to the end of the first pause among the jobs that wait, unless it is earlier already.
     IJT next(Clock::time_point &lookAgain);
 
-    // The job keeps its place, and has no turn until this is free. Unless it is the job's own need, that holds for its whole
-    // element. False when the job has lacked the same before.
-    bool passOver(const IJT &, const Need &lacks);
+    // The job keeps its place, and has no turn until the one of its needs that it lacks is free. Nor have the others at the
+    // element that are known to need this. False when the job has lacked the same before.
+    bool passOver(const IJT &, const Needs &, const Need &lacks);
 
     // Null when somebody else works on the job, or has carried it further. Whoever calls it has taken all that the job needs. A
     // run that is dropped before it is prepared goes back to its place. A job whose run suspended waits a minute, and others pass
@@ -113,7 +114,7 @@ private:
         bool isProblem = false;
     };
 
-    // Orders the jobs of one element.
+    // Orders the jobs of one owner at an element.
     struct Place
     {
         static Place of(const IJT &);
@@ -124,11 +125,25 @@ private:
         QString jobId;
     };
 
-    // The jobs of one element that lack the same thing of their own, or nothing.
+    // Jobs of one owner at an element that need the same, so all of them lack what one lacks.
     struct Line
     {
         Need lacks;
         std::set<Place> jobs;
+    };
+
+    // All jobs of one owner at an element.
+    struct Batch
+    {
+        // A number from m_turns.
+        quint64 inLineSince = 0;
+
+        // For this all of them wait.
+        Need lacks;
+
+        // By the names of what only some jobs of the element need. A job stands in the line without a name until it lacks one
+        // of these.
+        std::map<QString, Line> lines;
     };
 
     struct Element
@@ -139,8 +154,8 @@ private:
         // For this all of them wait.
         Need lacks;
 
-        // By the name of what they lack.
-        std::map<QString, Line> lines;
+        // By owner.
+        std::map<QString, Batch> batches;
     };
 
     // The type of the action and the id of the element.
@@ -148,8 +163,6 @@ private:
 
     struct ActiveFlow
     {
-        quint64 latestTurn = 0;
-
         // Those for which jobs stand in line.
         std::map<ElementKey, Element> elements;
 
@@ -171,6 +184,9 @@ private:
 
     // Null when none may run now.
     static const Place *bestOf(const Element &, const std::function<bool(const Need &)> &isLacking);
+
+    // For the begin and the end of a run: whoever had a turn gets in line behind those who have waited meanwhile.
+    void noteTurn(const IJT &);
 
     // False when the job no longer waits, or when it has to rest because somebody else has its claim.
     bool beginTurn(const IJT &, const JobClaim &);

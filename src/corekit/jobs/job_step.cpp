@@ -85,6 +85,12 @@ TicketStore::Flush flushIf(bool isWanted)
     return isWanted ? TicketStore::Flush::Yes : TicketStore::Flush::No;
 }
 
+QString senderOf(const IJT &arrived, const QString &fileOwner)
+{
+    const QString user = arrived.getSubmitInfo().value_or(IJFSubmitInfo()).userName;
+    return user.isEmpty() ? fileOwner : user;
+}
+
 void reportUnsaved(const IJT &ticket)
 {
     log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "JobStep::commit");
@@ -486,6 +492,8 @@ bool JobStep::prepareDecision()
         const QString file = item.put ? m_step.puts[*item.put].from : item.ticket.getActiveFileName();
         const platform::ItemMarks marks = platform::marksOf(file);
         item.ticket.setFileOwner(marks.owner);
+        if (item.ticket.getOwner().isEmpty())
+            item.ticket.setOwner(senderOf(item.ticket, item.isStaged ? platform::ownerOf(item.source) : marks.owner));
         item.ticket.setFileIdentity(marks.identity);
         // One that has just arrived may be taken for a newcomer: it begins where it lies in either case.
         item.ticket.setNeedsFlush(m_isFlushed && item.ticket.getState() != IJTState::New);

@@ -369,7 +369,7 @@ Needs InHand::needs(const QByteArray &key)
     const std::optional<NotedWork> work = workRecord().find(key);
     if (!work || work->charges == 0)
         return {};
-    return {{.name = u"trial"_s, .places = 1 + workRecord().countLongTrials(), .isOfJob = true}};
+    return {{.name = u"trial"_s, .places = 1 + workRecord().countLongTrials(), .scope = Need::Scope::Job}};
 }
 
 Lease InHand::waitForTrial(const QByteArray &key, std::stop_token stop)

@@ -172,6 +172,16 @@ void IJT::setFileOwner(const QString &owner)
     m_data->fileOwner = owner;
 }
 
+QString IJT::getOwner() const
+{
+    return m_data->owner;
+}
+
+void IJT::setOwner(const QString &owner)
+{
+    m_data->owner = owner;
+}
+
 void IJT::setFlowInfo(const QString &id, const QString &name)
 {
     m_data->flowId = id;

@@ -163,6 +163,11 @@ public:
     QString getFileOwner() const;
     void setFileOwner(const QString &owner);
 
+    // Whose job it is: the remote user who has submitted it, or the owner of the file that has arrived. It stays so when an
+    // element makes a new file. Empty until the first step.
+    QString getOwner() const;
+    void setOwner(const QString &owner);
+
     IJTAction getActiveAction() const;
     void setActiveAction(const IJTAction &);
     QString getActiveActionType() const;

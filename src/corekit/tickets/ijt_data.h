@@ -21,6 +21,7 @@ struct IJTData : QSharedData
     QString homeFolder;
     QString fileIdentity;
     QString fileOwner;
+    QString owner;
     QString copiedForConnection;
     QString deletionCheckTime;
     QString hiddenMark = QStringLiteral("No");

@@ -31,6 +31,7 @@ constexpr Attribute<IJTData> ticketTexts[] = {
     {"HomeFolder", &IJTData::homeFolder},
     {"FileIdentity", &IJTData::fileIdentity},
     {"FileOwner", &IJTData::fileOwner},
+    {"Owner", &IJTData::owner},
     {"CopiedForConnection", &IJTData::copiedForConnection},
     {"DeletionCheckTime", &IJTData::deletionCheckTime},
     {"HiddenFromClient", &IJTData::hiddenMark},

@@ -15,6 +15,7 @@
 #include "server/elements/dynamic_properties.h"
 #include "server/elements/scripted_flow_element.h"
 #include "server/settings/ostrel_settings.h"
+#include "server/tools/job_needs.h"
 #include "supportkit/element/framework_constants.h"
 #include "supportkit/environment/call_watch.h"
 #include "supportkit/environment/left_files.h"
@@ -140,7 +141,11 @@ Needs FlowElementAdaptor::needs(const FlowObject &element, const IJT *job) const
         const QString own = element.getFieldAsString(XMLKey::NUMBEROFSLOTS);
         const bool isDefault = own.isEmpty() || own.compare(XMLValues::DEFAULT, Qt::CaseInsensitive) == 0;
         const int most = isDefault ? m_settings.values()->slotsPerElement : own.toInt();
-        use.places = most > 0 ? most : Need::all;
+        // What the element says itself holds for all its jobs, and what the preferences say, for those of each owner.
+        if (most > 0 && !isDefault)
+            use.places = most;
+        else if (most > 0 && job)
+            needs << shareOfOwner(use, most, *job);
     }
     if (job)
         use.rest = std::chrono::seconds(element.getFieldAsInt(XMLKey::IDLEAFTERJOB));

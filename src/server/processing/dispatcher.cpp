@@ -176,7 +176,7 @@ bool Dispatcher::begin(const IJT &ticket)
 {
     const FlowPtr flow = IFlowManager::instance()->getFlow(ticket.getFlowId());
     if (!flow) {
-        if (m_queue.passOver(ticket, {.name = "flow "_L1 + ticket.getFlowId(), .places = 0}))
+        if (m_queue.passOver(ticket, {}, {.name = "flow "_L1 + ticket.getFlowId(), .places = 0}))
             reportMissingFlow(ticket);
         return false;
     }
@@ -187,10 +187,11 @@ bool Dispatcher::begin(const IJT &ticket)
     }
     IDawnlitPlugin *known = m_tools.findTool(ticket.getActiveActionType());
     IDawnlitPlugin *tool = known ? known : m_unknownTool.get();
+    const Needs needs = needsOf(ticket, *flow, *tool, *m_settings.values());
     Need lacks;
-    Lease places = m_capacity.take(needsOf(ticket, *flow, *tool, *m_settings.values()), &lacks);
+    Lease places = m_capacity.take(needs, &lacks);
     if (!places) {
-        if (m_queue.passOver(ticket, lacks))
+        if (m_queue.passOver(ticket, needs, lacks))
             tellOfWait(ticket, lacks);
         return false;
     }
@@ -238,7 +239,7 @@ std::chrono::seconds Dispatcher::timeOutFor(const IDawnlitPlugin &tool) const
     std::chrono::minutes limit = 0min;
     if (tool.getTaskCategory() == TaskCategory::FileTransfer)
         limit = std::chrono::minutes(m_settings.values()->abortTransfersMinutes);
-    else if (tool.getTaskCategory() == TaskCategory::ExternalProcess || tool.getTaskCategory() == TaskCategory::Packing)
+    else if (tool.getTaskCategory() == TaskCategory::ExternalProcess || tool.getTaskCategory() == TaskCategory::LongProcess)
         limit = std::chrono::minutes(m_settings.values()->abortProcessesMinutes);
     return limit > 0min ? limit : longestRun;
 }
@@ -281,7 +282,7 @@ bool Dispatcher::closeIfFileIsMissing(JobRun &run)
 JobResult Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
 {
     // Neither a move of the job nor its download can end the server, and moves come too often to be noted.
-    const bool readsJob = tool.readsJob(run);
+    const bool readsJob = tool.readsJob(run.element());
     JobFiles files(run, m_settings.values()->taken);
     const QByteArray work = readsJob ? InHand::keyOf(run.ticket()) : QByteArray();
     if (readsJob && InHand::refused(work)) {

@@ -144,9 +144,8 @@ void noteDuplicate(IJT &copy, const JobRun &run)
 
 ActionArrival::ActionArrival(IJTQueue &queue) : BuiltInTool("Arrival", "Folder", TaskCategory::ShortProcess), m_queue(queue) {}
 
-bool ActionArrival::readsJob(const JobRun &run) const
+bool ActionArrival::readsJob(const FlowObject &element) const
 {
-    const FlowObject element = run.element();
     const auto isWorkedOut = [](const FlowObject &object, const std::initializer_list<QString> &fields) {
         return std::ranges::any_of(fields, [&](const QString &field) { return object.getField(field).isDynamic(); });
     };
@@ -155,7 +154,8 @@ bool ActionArrival::readsJob(const JobRun &run) const
         return true;
     if (element.is(ElementType::SubmitHierarchy) && element.getFieldAsString(XMLKey::EMAILINFO).contains(u'['))
         return true;
-    const QList<FlowObject> connections = run.flow().getOutgoingConnections(element.getId());
+    const FlowPtr flow = element.getFlow();
+    const QList<FlowObject> connections = flow ? flow->getOutgoingConnections(element.getId()) : QList<FlowObject>();
     return std::ranges::any_of(connections, [&](const FlowObject &connection) {
         return isWorkedOut(connection,
                            {XMLKey::INCLUDEMASK, XMLKey::EXCLUDEMASK, XMLKey::INCLUDEFOLDERMASK, XMLKey::EXCLUDEFOLDERMASK});

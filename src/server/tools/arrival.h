@@ -11,7 +11,7 @@ public:
     explicit ActionArrival(ZECore::IJTQueue &);
 
     // True when something in the element's or its connections' fields is worked out for each job.
-    bool readsJob(const ZECore::JobRun &) const override;
+    bool readsJob(const ZECore::FlowObject &) const override;
 
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;

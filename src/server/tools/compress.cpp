@@ -14,7 +14,7 @@ using namespace ZECore;
 static constexpr int defaultCompression = -1;
 static constexpr int noCompression = 0;
 
-Compress::Compress() : BuiltInTool("Compress", "Compress", TaskCategory::Packing) {}
+Compress::Compress() : BuiltInTool("Compress", "Compress", TaskCategory::LongProcess) {}
 
 JobResult Compress::executeJobImpl(JobRun &run)
 {

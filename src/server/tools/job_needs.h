@@ -4,8 +4,12 @@
 
 struct SettingsValues;
 
-// One of the places for a kind of work, so that moves never wait for a transformation. Packing has places in each flow.
+// One of the places for a kind of work, so that moves never wait for a transformation. Long processes have
+// places in each flow.
 ZECore::Need slotFor(ZECore::TaskCategory, const SettingsValues &, const QString &flowId = {});
+
+// One of those places that the jobs of one owner may have at once.
+ZECore::Need shareOfOwner(ZECore::Need places, int most, const ZECore::IJT &);
 
 // A place for a mail that is sent or fetched. There are fewer than for all transfers, so mail servers that have fallen silent
 // leave some to files.

@@ -82,9 +82,9 @@ ActionMove::ActionMove() : ActionMove(moveToolName, moveToolShortName) {}
 
 ActionMove::ActionMove(const char *name, const char *shortName) : BuiltInTool(name, shortName, TaskCategory::Internal) {}
 
-bool ActionMove::readsJob(const JobRun &run) const
+bool ActionMove::readsJob(const FlowObject &element) const
 {
-    return run.element().is(ElementType::Checkpoint) || worksOutState(run.element());
+    return element.is(ElementType::Checkpoint) || worksOutState(element);
 }
 
 bool ActionMove::moveAtOnce(JobRun &run, const IJT &waiting)

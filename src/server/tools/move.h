@@ -18,7 +18,7 @@ public:
 
     // Only for the state that it gets in a last folder. At a checkpoint it is read later, for people who decide about it, so it
     // must be safe from then on.
-    bool readsJob(const ZECore::JobRun &) const override;
+    bool readsJob(const ZECore::FlowObject &) const override;
 
 protected:
     ActionMove(const char *name, const char *shortName);

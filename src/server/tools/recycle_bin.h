@@ -41,7 +41,7 @@ class ActionRecycle : public BuiltInTool
 public:
     explicit ActionRecycle(RecycleBins &);
 
-    bool readsJob(const ZECore::JobRun &) const override { return false; }
+    bool readsJob(const ZECore::FlowObject &) const override { return false; }
 
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;

@@ -116,7 +116,7 @@ QString unpackedJob(const QString &folder, bool removeRedundantFolders)
 
 } // namespace
 
-UnCompress::UnCompress() : BuiltInTool("Uncompress", "Uncompress", TaskCategory::Packing) {}
+UnCompress::UnCompress() : BuiltInTool("Uncompress", "Uncompress", TaskCategory::LongProcess) {}
 
 JobResult UnCompress::executeJobImpl(JobRun &run)
 {

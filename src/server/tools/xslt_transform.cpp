@@ -194,7 +194,7 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
 } // namespace
 
 XsltTransform::XsltTransform(const OstrelSettings &settings)
-    : BuiltInTool("XSLTTransform", "XSLT transform", TaskCategory::ShortProcess, fewAtOnce), m_settings(settings)
+    : BuiltInTool("XSLTTransform", "XSLT transform", TaskCategory::LongProcess), m_settings(settings)
 {
     xsltSetLoaderFunc(loadDocument);
 }

@@ -16,7 +16,7 @@ public:
     FTPReceive(const OstrelSettings &, ZECore::SilentSites &, FindFolder);
     ZECore::Needs needs(const ZECore::FlowObject &element, const ZECore::IJT *) const override;
     std::optional<qint64> remoteSizeOf(const ZECore::IJT &) const override;
-    bool readsJob(const ZECore::JobRun &) const override { return false; }
+    bool readsJob(const ZECore::FlowObject &) const override { return false; }
 
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;

@@ -126,6 +126,8 @@ Job *Tidewell::createNewJob(const QString &origin) const
     const auto ticket =
         std::make_shared<ZECore::IJT>(ZECore::IJT::createIJT({}, flow() ? flow()->getId() : QString(), getFlowName()));
     ticket->setOriginalPath(origin);
+    if (const auto &run = environment()->call().run)
+        ticket->setOwner(run->ticket().getOwner());
     environment()->jobs().add(ticket, CallJob::Origin::New);
     return new Job(ticket, environment());
 }

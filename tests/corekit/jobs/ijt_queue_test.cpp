@@ -22,7 +22,7 @@ namespace {
 
 const QString arrival = u"Arrival"_s;
 const Need busy{.name = u"busy"_s, .places = 0};
-const Need busyForJob{.name = u"busy"_s, .places = 0, .isOfJob = true};
+const Need busyForJob{.name = u"busy"_s, .places = 0, .scope = Need::Scope::Job};
 
 // Flows with the folders 1 and 2 and a connection between them.
 class Flows : public IFlowManager
@@ -70,12 +70,14 @@ protected:
     }
     ~IJTQueues() override { FileManager::finalize(); }
 
-    IJT addJob(const QString &element, int priority = 0, const QString &flowId = u"1"_s)
+    IJT addJob(const QString &element, int priority = 0, const QString &flowId = u"1"_s, const QString &owner = {})
     {
         const QString file = m_root.filePath("a.pdf");
         writeFile(file);
         JobStep step(flowId, u"Jobs"_s);
-        step.putNewJob(file, m_root.path(), {}).setPriority(priority);
+        IJT &arrived = step.putNewJob(file, m_root.path(), {});
+        arrived.setPriority(priority);
+        arrived.setOwner(owner);
         EXPECT_TRUE(step.commit(Logging::instance()));
         IJT ticket = step.tickets().first();
         ticket.setNextAction(element, element, arrival);
@@ -125,7 +127,7 @@ protected:
 
 } // namespace
 
-TEST_F(IJTQueues, FlowsAndTheirElementsTakeTurns)
+TEST_F(IJTQueues, ElementsTakeTurns)
 {
     m_queue.addFlowIJT("2");
     const QString first = addJob("1").getJobId();
@@ -134,7 +136,27 @@ TEST_F(IJTQueues, FlowsAndTheirElementsTakeTurns)
     const QString beside = addJob("2").getJobId();
     const QString other = addJob("1", 0, "2").getJobId();
     const QString otherSecond = addJob("1", 0, "2").getJobId();
-    EXPECT_EQ(startAll(), (QStringList{urgent, other, beside, otherSecond, first, second}));
+    EXPECT_EQ(startAll(), (QStringList{urgent, beside, other, first, otherSecond, second}));
+}
+
+TEST_F(IJTQueues, OwnersTakeTurnsAtAnElement)
+{
+    const auto add = [&](const QString &owner, int priority = 0) { return addJob("1", priority, "1", owner).getJobId(); };
+    add("1001");
+    add("1001");
+    const QString urgent = add("1001", 5);
+    const QString other = add("1002");
+    EXPECT_EQ(startAll().first(2), (QStringList{urgent, other}));
+}
+
+TEST_F(IJTQueues, WhoHasHadAnApplicationForLongComesAfterThoseWhoWaited)
+{
+    const auto longRun = m_queue.start(addJob("1", 0, "1", "1001"));
+    prepare(*longRun);
+    addJob("1", 0, "1", "1001");
+    const QString other = addJob("1", 0, "1", "1002").getJobId();
+    EXPECT_TRUE(longRun->close(JobResult::Finalize));
+    EXPECT_EQ(next().getJobId(), other);
 }
 
 TEST_F(IJTQueues, AJobThatLacksSomethingWaitsForThat)
@@ -143,16 +165,30 @@ TEST_F(IJTQueues, AJobThatLacksSomethingWaitsForThat)
     const IJT second = addJob("1");
     const IJT other = addJob("2");
     EXPECT_EQ(next().getJobId(), first.getJobId());
-    m_queue.passOver(first, busyForJob);
+    m_queue.passOver(first, {busyForJob}, busyForJob);
     EXPECT_EQ(next().getJobId(), second.getJobId()) << "it may do without";
-    m_queue.passOver(second, busy);
+    m_queue.passOver(second, {busy}, busy);
     EXPECT_EQ(next().getJobId(), other.getJobId()) << "no job of the first element does";
-    m_queue.passOver(other, {.name = "free"});
+    m_queue.passOver(other, {}, {.name = "free"});
     EXPECT_EQ(startAll(), QStringList{other.getJobId()});
     const quint64 known = Capacity::instance().lastChange();
     m_queue.offerAgain();
     EXPECT_GT(Capacity::instance().lastChange(), known);
     EXPECT_EQ(startAll(), (QStringList{first.getJobId(), second.getJobId()}));
+}
+
+// There may be thousands of them.
+TEST_F(IJTQueues, OfJobsThatNeedTheSameOnlyOneIsTriedAgain)
+{
+    const Need free{.name = u"free"_s, .scope = Need::Scope::Job};
+    const Needs needs{free, busyForJob};
+    const IJT first = addJob("1");
+    const IJT second = addJob("1");
+    m_queue.passOver(first, needs, free);
+    m_queue.passOver(second, needs, free);
+    EXPECT_EQ(next().getJobId(), first.getJobId());
+    m_queue.passOver(first, needs, busyForJob);
+    EXPECT_TRUE(next().isNull());
 }
 
 TEST_F(IJTQueues, ARunDroppedBeforeItStartedGoesBackToItsPlace)

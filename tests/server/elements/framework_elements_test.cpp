@@ -65,17 +65,18 @@ protected:
         return element.getId();
     }
 
-    Needs needs(const FlowElementAdaptor &adaptor, const QString &elementId, bool isForJob = true)
+    Needs needs(const FlowElementAdaptor &adaptor, const QString &elementId, bool isForJob = true, const QString &owner = {})
     {
-        const IJT job = IJT::createIJT("/a", "1", "Jobs");
+        IJT job = IJT::createIJT("/a", "1", "Jobs");
+        job.setOwner(owner);
         const FlowObject element = parts.flows.getFlow("1")->getFlowObject(elementId);
         return adaptor.needs(element, isForJob ? &job : nullptr);
     }
 
     // Takes an element for a job, or for a timer.
-    Lease take(const FlowElementAdaptor &adaptor, const QString &elementId, bool isForJob = true)
+    Lease take(const FlowElementAdaptor &adaptor, const QString &elementId, bool isForJob = true, const QString &owner = {})
     {
-        return Capacity::instance().take(needs(adaptor, elementId, isForJob));
+        return Capacity::instance().take(needs(adaptor, elementId, isForJob, owner));
     }
 
     SubmissionParts parts;
@@ -103,12 +104,16 @@ TEST_F(FrameworkElements, JobsAndTimersTakeTurns)
     EXPECT_FALSE(take(adaptor, element)) << "a job beside the timer";
 }
 
-TEST_F(FrameworkElements, AnElementWithoutSlotsOfItsOwnHasThoseOfThePreferences)
+TEST_F(FrameworkElements, ThePreferencesSayHowManySlotsEachOwnerGets)
 {
     const QString element = addFlow("NumberOfSlots", "default");
     const FlowElementAdaptor adaptor(scripted("function jobArrived(s, job) {}", "<ExecutionMode>Concurrent</ExecutionMode>"),
                                      parts.settings);
-    EXPECT_EQ(needs(adaptor, element).first().places, parts.settings.values()->slotsPerElement);
+    const Lease one = take(adaptor, element);
+    EXPECT_TRUE(one);
+    EXPECT_FALSE(take(adaptor, element));
+    const Lease ofAnother = take(adaptor, element, true, "1002");
+    EXPECT_TRUE(ofAnother);
 }
 
 TEST_F(FrameworkElements, AConversationKeepsTheScriptUntilItEnds)

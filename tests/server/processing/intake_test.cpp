@@ -131,7 +131,7 @@ protected:
             if (job.getActiveActionType() == type)
                 run = m_queue.start(job);
             else
-                m_queue.passOver(job, {.name = "another type", .places = 0});
+                m_queue.passOver(job, {}, {.name = "another type", .places = 0});
         }
         if (run)
             run->prepare(m_flows.getFlow(run->ticket().getFlowId()), LogManager::instance().createLogInterface("Test"), 1h,
@@ -1171,10 +1171,13 @@ TEST_F(Intake, AnOriginalInheritsNothingFromAnotherFileWithItsPrefix)
     passThrough();
     const QString delivered = firstFileIn("out");
     ASSERT_TRUE(QFile::remove(delivered));
-    writeFile(path("kept/" + fileNameOf(delivered)), "another customer's");
+    const QString original = path("kept/" + fileNameOf(delivered));
+    writeFile(original, "another customer's");
+    const bool isRoot = ::chown(QFile::encodeName(original), 1002, gid_t(-1)) == 0;
     scan(kept);
     runArrivalsAndMoves();
     const auto copy = FileManager::instance().getFileIJT(firstFileIn("done"));
     ASSERT_TRUE(copy);
     EXPECT_EQ(copy->getOccurrences().value(0).flow, "Second");
+    EXPECT_TRUE(!isRoot || copy->getOwner() == "1002") << copy->getOwner();
 }

@@ -11,11 +11,13 @@
 #include "server/settings/settings_values.h"
 #include "server/support/designer_caller.h"
 #include "server/support/flow_bench.h"
+#include "server/tools/arrival.h"
 #include "server/tools/bin_contents.h"
 #include "server/tools/compress.h"
 #include "server/tools/dismantle_job.h"
 #include "server/tools/file_type.h"
 #include "server/tools/job_needs.h"
+#include "server/tools/move.h"
 #include "server/tools/uncompress.h"
 #include "server/tools/xslt_transform.h"
 #include "server/transfer/ftp_receive.h"
@@ -534,21 +536,105 @@ TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorThoseOfOthers)
     const auto begins = [&](const char *file, const QString &flowId, const QString &owner) {
         FlowMaker maker(flowId, "Flow");
         IJT job = IJT::createIJT(dir.filePath(file), flowId, "Flow");
-        job.setFileOwner(owner);
+        job.setOwner(owner);
         job.setFileIdentity(platform::identityOf(dir.filePath(file)));
         return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), compress, settings))));
     };
     EXPECT_TRUE(begins("zeros.tif", "1", "1001"));
     EXPECT_FALSE(begins("zeros.tif", "1", "1001"));
     EXPECT_TRUE(begins("zeros.tif", "1", "1002"));
-    EXPECT_FALSE(begins("zeros.tif", "1", "1003"));
-    EXPECT_TRUE(begins("small.tif", "1", "1003"));
+    EXPECT_TRUE(begins("zeros.tif", "1", "1003"));
+    EXPECT_TRUE(begins("small.tif", "1", "1001"));
 
-    int large = 2;
+    // They may take long, too, as far as one can tell.
+    while (begins("small.tif", "1", "1001"))
+        continue;
+    EXPECT_TRUE(begins("small.tif", "1", "1002"));
+
+    int large = 3;
     while (large < 200 && begins("zeros.tif", QString::number(large), "1001"))
         ++large;
     EXPECT_EQ(large, 2 * QThread::idealThreadCount()) << "more at once would all run out of time";
     EXPECT_TRUE(begins("small.tif", "200", "1001"));
+}
+
+TEST(JobNeeds, AJobThatKeepsAnApplicationBusyHoldsUpNoOtherOwners)
+{
+    class Application : public BuiltInTool
+    {
+    public:
+        explicit Application(const char *name, int atOnce = 1) : BuiltInTool(name, name, TaskCategory::ExternalProcess, atOnce) {}
+
+    protected:
+        JobResult executeJobImpl(JobRun &) override { return JobResult::Finalize; }
+    };
+    const Application converter("Converter");
+    const Application printer("Printer");
+    const Application preflight("Preflight");
+    SettingsValues settings;
+    FlowMaker maker("1", "Flow");
+    std::vector<Lease> places;
+    const auto begins = [&](const IDawnlitPlugin &application, const QString &owner) {
+        IJT job = IJT::createIJT("/in/endless.ps", "1", "Flow");
+        job.setOwner(owner);
+        return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), application, settings))));
+    };
+    EXPECT_TRUE(begins(converter, "1001"));
+    EXPECT_FALSE(begins(printer, "1001"));
+    EXPECT_FALSE(begins(converter, "1002")) << "it takes one at a time";
+    EXPECT_TRUE(begins(printer, "1002"));
+    EXPECT_TRUE(begins(preflight, "1003"));
+
+    settings.externalProcesses = 100;
+    const Application script("Script", Need::all);
+    while (begins(script, "1004"))
+        continue;
+    EXPECT_TRUE(begins(ActionMove(), "1004"));
+}
+
+// The filter reads them, so they are first taken to the disk of the server.
+TEST(JobNeeds, ArrivalsThatAreCopiedHoldUpNoOthers)
+{
+    const QTemporaryDir disk("/dev/shm/nevaro-XXXXXX");
+    IJTQueue queue;
+    const ActionArrival arrival(queue);
+    SettingsValues settings;
+    settings.taken = "/";
+    FlowMaker maker("1", "Flow");
+    const FlowObject in = maker.folder("In", disk.filePath("in"));
+    const FlowObject filter = maker.connect(in, maker.folder("Out", disk.filePath("out")));
+    setFields(filter, {{"IncludeMask", XMLValueProcessor::generateXMLValue("scriptexp", {"job.getFileCount() > 9"})}});
+    std::vector<Lease> places;
+    for (int number = 0; number < 10; ++number) {
+        IJT job = IJT::createIJT(disk.filePath("in/order"), "1", "Flow");
+        job.setNextAction(in.getId(), in.getId(), IJTAction::arrivalType);
+        places.push_back(Capacity::instance().take(needsOf(job, maker.flow(), arrival, settings)));
+        EXPECT_TRUE(places.back());
+    }
+    EXPECT_TRUE(Capacity::instance().isFree(slotFor(arrival.getTaskCategory(), settings)));
+}
+
+TEST(JobNeeds, LongWorkOfOneOwnerLeavesAPlaceToOthers)
+{
+    const OstrelSettings settings;
+    const ActionMove copy;
+    const ActionDismantleJob dismantler(settings);
+    const XsltTransform transformation(settings);
+    FlowMaker maker("1", "Flow");
+    std::vector<Lease> places;
+    const auto begins = [&](const IDawnlitPlugin &tool, const QString &owner) {
+        IJT job = IJT::createIJT("/in/order", "1", "Flow");
+        job.setOwner(owner);
+        job.setNeedsFlush(&tool == &copy);
+        return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), tool, *settings.values()))));
+    };
+    for (const IDawnlitPlugin *tool : std::initializer_list<const IDawnlitPlugin *>{&copy, &dismantler, &transformation}) {
+        EXPECT_TRUE(begins(*tool, "1001"));
+        while (begins(*tool, "1001"))
+            continue;
+        EXPECT_TRUE(begins(*tool, "1002")) << tool->getName();
+    }
+    EXPECT_TRUE(Capacity::instance().isFree(slotFor(TaskCategory::ShortProcess, *settings.values()))) << "for arrivals";
 }
 
 TEST(JobNeeds, LargeJobsOfOneOwnerLeaveAConnectionOfTheirSiteToOthers)
