@@ -96,9 +96,12 @@ Need placeOnRoute(const QString &route)
 // An element that reads the job may first have to take it to the server's own disk. Empty when it lies there.
 QString routeToReader(const IJT &job, const FlowObject &element, const IDawnlitPlugin &tool, const SettingsValues &settings)
 {
+    // Few do, and each question for a mount is a system call.
+    if (!tool.readsJob(element))
+        return {};
     const QString source = KnownMounts::mountOf(folderOf(job.getActiveFileName())).point;
     const QString own = KnownMounts::mountOf(settings.taken).point;
-    return source != own && tool.readsJob(element) ? source + u'\n' + own : QString();
+    return source == own ? QString() : source + u'\n' + own;
 }
 
 // Of all flows together: more at once would only make each so slow that it runs out of time.
