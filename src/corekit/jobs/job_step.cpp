@@ -85,6 +85,7 @@ TicketStore::Flush flushIf(bool isWanted)
     return isWanted ? TicketStore::Flush::Yes : TicketStore::Flush::No;
 }
 
+// Whose job it is for good.
 QString senderOf(const IJT &arrived, const QString &fileOwner)
 {
     const QString user = arrived.getSubmitInfo().value_or(IJFSubmitInfo()).userName;

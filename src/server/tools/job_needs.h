@@ -4,8 +4,8 @@
 
 struct SettingsValues;
 
-// One of the places for a kind of work, so that moves never wait for a transformation. Long processes have
-// places in each flow.
+// One of the places for a kind of work, so that moves never wait for a transformation. Long processes have places
+// in each flow.
 ZECore::Need slotFor(ZECore::TaskCategory, const SettingsValues &, const QString &flowId = {});
 
 // One of those places that the jobs of one owner may have at once.
