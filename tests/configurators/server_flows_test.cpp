@@ -210,6 +210,22 @@ TEST_F(ServerFlows, AJobInTheMiddleOfWhichTheServerIsKilledIsDeliveredOnce)
     EXPECT_EQ(filesIn(problemJobs()).size(), 0);
 }
 
+TEST_F(ServerFlows, PostScriptWithoutAnEndHoldsUpNoOtherFiles)
+{
+    addFlow("Creator", "PDFCreator", {{"Configuration", "Default"}});
+    addFlow("Distiller", "Distiller", {{"JobOption", "Standard"}});
+    const QStringList flows{"Creator", "Distiller"};
+    for (const QString &flow : flows)
+        writeFile(path(flow + "/In/endless.ps"), "%!PS\n{} loop\n%%EOF\n");
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor([this] { return m_standIns.processIds("gs -q").size() == 2; }));
+    for (const QString &flow : flows)
+        writeFile(path(flow + "/In/a.ps"), page);
+    for (const QString &flow : flows)
+        arrival(flow + "/Success", "a.pdf");
+    m_server.kill();
+}
+
 TEST_F(ServerFlows, WhatHangsDoesNotOutliveAKilledServer)
 {
     m_standIns.installEngine(9);

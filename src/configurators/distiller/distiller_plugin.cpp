@@ -23,6 +23,8 @@ class DistillerPlugin : public QObject, public WithPdfSettings<IConfigurator>
 public:
     DistillerPlugin();
 
+    // Each run starts a bridge of its own.
+    ExecutionMode getExecutionMode() const override { return ExecutionMode::Concurrent; }
     QStringList getData(const QString &property, ILogInterface &log, const QString &argument) override;
     bool hasProperty(const QString &value, const QString &field) const override;
 

@@ -29,20 +29,21 @@ bool isBuiltInWork(TaskCategory category)
     return category == TaskCategory::Internal || category == TaskCategory::ShortProcess;
 }
 
-// How many jobs may be under way at once.
+// Places of one kind, and how many of them some jobs may have at once.
 struct Places
 {
-    int all = 1;
-    int ofOwner = all;
+    Need all;
+    int ofOwner = all.places;
 
-    // Of one owner, too.
-    int large = ofOwner;
+    // The others are for small jobs.
+    int large = all.places;
+    int largeOfOwner = std::min(ofOwner, large);
 };
 
 // Even a small file can keep a script, an application or an archiver busy for long. So these work for as many further owners as
 // there are processors. In transfers only large jobs are long under way: one place is for small jobs, and one for large jobs of
 // another owner.
-Places placesFor(TaskCategory category, const SettingsValues &settings)
+Places slotsFor(TaskCategory category, const SettingsValues &settings, const QString &flowId)
 {
     constexpr int moves = 3;
     constexpr int shortBeyondExternal = 3;
@@ -50,18 +51,25 @@ Places placesFor(TaskCategory category, const SettingsValues &settings)
     constexpr int forSmallJobs = 2;
     const int transfers = std::max(1, settings.fileTransfers);
     const int processes = std::max(1, settings.externalProcesses);
-    const int processors = QThread::idealThreadCount();
+    static const int forOtherOwners = QThread::idealThreadCount();
+    Need slot{.name = "slot "_L1 + QString::number(int(category))};
     switch (category) {
     case TaskCategory::Internal:
-        return {moves};
+        slot.places = moves;
+        return {slot};
     case TaskCategory::ShortProcess:
-        return {std::max(processes + shortBeyondExternal, fewestShort)};
+        slot.places = std::max(processes + shortBeyondExternal, fewestShort);
+        return {slot};
     case TaskCategory::FileTransfer:
-        return {transfers + forSmallJobs, transfers + forSmallJobs, transfers};
+        slot.places = transfers + forSmallJobs;
+        return {.all = slot, .large = slot.places - 1, .largeOfOwner = transfers};
     case TaskCategory::ExternalProcess:
-        return {processes + processors, processes};
+        slot.places = processes + forOtherOwners;
+        return {.all = slot, .ofOwner = processes};
     case TaskCategory::LongProcess:
-        return {processes + forSmallJobs + processors, processes + forSmallJobs, processes};
+        slot.name += " of flow "_L1 + flowId;
+        slot.places = processes + forSmallJobs + forOtherOwners;
+        return {.all = slot, .ofOwner = processes + forSmallJobs, .large = slot.places - 1, .largeOfOwner = processes};
     }
     return {};
 }
@@ -77,20 +85,18 @@ bool isSmall(const IJT &job, const IDawnlitPlugin &tool)
     return size > 0 && size <= mostOfSmallJob;
 }
 
-Need threadForJob()
+// Who works long may keep it for hours.
+Need threadFor(bool isLong)
 {
+    if (isLong)
+        return {.name = u"long thread"_s, .places = mostThreads, .scope = Need::Scope::Job};
     return {.name = u"thread"_s, .places = mostThreads};
 }
 
-// Whoever has one may keep it for long.
-Need threadForLongJob()
+Places copiesOn(const QString &route)
 {
-    return {.name = u"long thread"_s, .places = mostThreads, .scope = Need::Scope::Job};
-}
-
-Need placeOnRoute(const QString &route)
-{
-    return {.name = "copy "_L1 + route, .places = copiesOfOneRoute, .scope = Need::Scope::Job};
+    const Need copy{.name = "copy "_L1 + route, .places = copiesOfOneRoute, .scope = Need::Scope::Job};
+    return {.all = copy, .large = copy.places - 1, .largeOfOwner = copy.places - 2};
 }
 
 // An element that reads the job may first have to take it to the server's own disk. Empty when it lies there.
@@ -105,12 +111,11 @@ QString routeToReader(const IJT &job, const FlowObject &element, const IDawnlitP
 }
 
 // Of all flows together: more at once would only make each so slow that it runs out of time.
-Need placeForLargePacking(const SettingsValues &settings)
+Places packingOfLargeJobs(const SettingsValues &settings)
 {
     constexpr int jobsOfOneCore = 2;
-    return {.name = u"packing of large jobs"_s,
-            .places = std::max(jobsOfOneCore * QThread::idealThreadCount(), settings.externalProcesses),
-            .scope = Need::Scope::Job};
+    const int most = std::max(jobsOfOneCore * QThread::idealThreadCount(), settings.externalProcesses);
+    return {.all = {.name = u"packing of large jobs"_s, .places = most, .scope = Need::Scope::Job}, .largeOfOwner = most - 1};
 }
 
 // An element without a folder of its own puts its results into those behind its connections.
@@ -133,12 +138,19 @@ bool isClosedFolder(const QString &path)
     return ::access(QFile::encodeName(path), W_OK) != 0 && QFileInfo(path).isDir();
 }
 
-// Small jobs do without this.
-Need shareOfLargeJobs(const Need &places, int most, const IJT &job)
+void add(Needs &needs, const Places &places, const IJT &job, bool isLarge)
 {
-    Need share = shareOfOwner(places, most, job);
-    share.scope = Need::Scope::Job;
-    return share;
+    const Need &all = places.all;
+    needs << all;
+    if (places.ofOwner < all.places)
+        needs << shareOfOwner(all, places.ofOwner, job);
+    if (!isLarge)
+        return;
+    const Need large{.name = "large "_L1 + all.name, .places = places.large, .scope = Need::Scope::Job};
+    if (places.large < all.places)
+        needs << large;
+    if (places.largeOfOwner < places.large)
+        needs << shareOfOwner(large, places.largeOfOwner, job);
 }
 
 } // namespace
@@ -147,22 +159,20 @@ Need shareOfOwner(Need places, int most, const IJT &job)
 {
     places.name += " for owner "_L1 + job.getOwner();
     places.places = std::max(1, most);
-    places.scope = Need::Scope::Owner;
+    places.scope = std::max(places.scope, Need::Scope::Owner);
     return places;
 }
 
 Need slotFor(TaskCategory category, const SettingsValues &settings, const QString &flowId)
 {
-    const QString flow = category == TaskCategory::LongProcess ? u" of flow "_s + flowId : QString();
-    return {.name = "slot "_L1 + QString::number(int(category)) + flow, .places = placesFor(category, settings).all};
+    return slotsFor(category, settings, flowId).all;
 }
 
 Need placeForMail(const SettingsValues &settings)
 {
-    return {.name = u"mail"_s, .places = placesFor(TaskCategory::FileTransfer, settings).large};
+    return {.name = u"mail"_s, .places = slotsFor(TaskCategory::FileTransfer, settings, {}).largeOfOwner};
 }
 
-// What all jobs of an element need comes first: it is asked only once for them.
 Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, const SettingsValues &settings)
 {
     const TaskCategory category = tool.getTaskCategory();
@@ -170,29 +180,19 @@ Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, cons
     QString route = isBuiltInWork(category) ? copyRouteOf(job, flow) : QString();
     if (isBuiltInWork(category) && route.isEmpty())
         route = routeToReader(job, element, tool, settings);
-    const Need place = route.isEmpty() ? slotFor(category, settings, flow.getId()) : placeOnRoute(route);
-    const Need thread = category == TaskCategory::LongProcess || !route.isEmpty() ? threadForLongJob() : threadForJob();
-    const Needs ofTool = tool.needs(element, &job);
-    Needs needs{thread, place};
-    needs << ofTool << InHand::needs(InHand::keyOf(job));
-    const Places places = placesFor(category, settings);
-    if (places.ofOwner < places.all)
-        needs << shareOfOwner(place, places.ofOwner, job);
-    // Small jobs may also have the places that large ones leave free.
-    const bool countsSize = !route.isEmpty() || places.large < places.ofOwner;
-    if (!countsSize || isSmall(job, tool))
-        return needs;
-    const Need amongLarge{.name = place.name + " beside small jobs"_L1, .places = place.places - 1, .scope = Need::Scope::Job};
-    needs << amongLarge << shareOfLargeJobs(amongLarge, route.isEmpty() ? places.large : amongLarge.places - 1, job);
-    needs << shareOfLargeJobs(thread, thread.places - 1, job);
-    if (category == TaskCategory::FileTransfer) {
-        for (const Need &need : ofTool)
-            needs << shareOfLargeJobs(need, need.places - 1, job);
-    }
-    if (category == TaskCategory::LongProcess) {
-        const Need packing = placeForLargePacking(settings);
-        needs << packing << shareOfLargeJobs(packing, packing.places - 1, job);
-    }
+    const bool isLong = category == TaskCategory::LongProcess || !route.isEmpty();
+    const bool isTransfer = category == TaskCategory::FileTransfer;
+    const bool isLarge = (isLong || isTransfer) && !isSmall(job, tool);
+
+    Needs needs{threadFor(isLong)};
+    add(needs, route.isEmpty() ? slotsFor(category, settings, flow.getId()) : copiesOn(route), job, isLarge);
+    for (const Need &need : tool.needs(element, &job))
+        add(needs, {.all = need, .largeOfOwner = isTransfer ? need.places - 1 : need.places}, job, isLarge);
+    if (isLarge && category == TaskCategory::LongProcess)
+        add(needs, packingOfLargeJobs(settings), job, isLarge);
+    needs << InHand::needs(InHand::keyOf(job));
+    // What all jobs of an element need comes first: it is asked only once for them.
+    std::ranges::stable_sort(needs, {}, &Need::scope);
     return needs;
 }
 
