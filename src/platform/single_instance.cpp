@@ -184,8 +184,9 @@ void SingleInstance::startDelivery()
 
 void SingleInstance::listen()
 {
+    // With options for the socket's rights, Qt makes a folder beside it and removes that with all that is in it, also when the
+    // owner of the lock's folder has put a link to somebody else's files there. Strangers can't enter the lock's folder anyway.
     QLocalServer server;
-    server.setSocketOptions(QLocalServer::UserAccessOption);
     // This process holds the lock, so an existing socket was left by a crashed instance.
     QLocalServer::removeServer(m_socketPath);
     if (!server.listen(m_socketPath))

@@ -11,6 +11,7 @@
 #include <QTemporaryDir>
 
 #include <csignal>
+#include <sys/inotify.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -51,6 +52,27 @@ TEST(SingleInstance, AProcessWithTheSameNumbersAfterARestartOfTheSystemIsNotTheO
     EXPECT_GT(SingleInstance::owner("one", folder.path()).pid, 0);
     writeFile(lock, text.first(text.lastIndexOf(' ')) + " other\n");
     EXPECT_EQ(SingleInstance::owner("one", folder.path()).pid, -1);
+}
+
+// Whoever owns the folder could put a link in the place of such a folder, and all behind the link would be removed with it.
+TEST(SingleInstance, MakesNoFolderBesideItsLock)
+{
+    const QTemporaryDir folder;
+    const int watch = ::inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    ASSERT_GE(::inotify_add_watch(watch, qPrintable(folder.path()), IN_CREATE | IN_ONLYDIR), 0);
+    {
+        const SingleInstance first("one", folder.path());
+        EXPECT_TRUE(SingleInstance("one", folder.path()).sendMessage("text", 5000));
+    }
+    alignas(inotify_event) char events[4096];
+    const ssize_t size = ::read(watch, events, sizeof events);
+    ::close(watch);
+    ASSERT_GT(size, 0);
+    for (ssize_t at = 0; at < size;) {
+        const auto *event = reinterpret_cast<const inotify_event *>(events + at);
+        EXPECT_FALSE(event->mask & IN_ISDIR) << event->name;
+        at += ssize_t(sizeof(inotify_event) + event->len);
+    }
 }
 
 TEST(SingleInstance, NobodyTakesATextWhenTheFirstIsGone)
