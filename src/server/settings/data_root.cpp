@@ -13,7 +13,7 @@
 #include "server/settings/settings_values.h"
 
 #include <QDir>
-#include <QTemporaryDir>
+#include <QUuid>
 
 #include <fcntl.h>
 #include <map>
@@ -66,10 +66,12 @@ bool holdsFiles(const QDir &root, const QString &name)
     return entryAt(path).isFolder() ? FileHandler::getFileCount(path) > 0 : holds(root, name);
 }
 
-// Only an attempt tells: permissions mean little to root, and on many a share.
+// Only an attempt tells: permissions mean little to root, and on many a share. Others may write there, too, so nothing is removed
+// but an empty folder.
 bool takesFolders(const QString &root)
 {
-    return QTemporaryDir(root + u"/.nevaro-XXXXXX"_s).isValid();
+    const QString trial = ".nevaro-"_L1 + QUuid::createUuid().toString(QUuid::Id128);
+    return QDir(root).mkdir(trial) && QDir(root).rmdir(trial);
 }
 
 bool isTakenByFlow(const QString &folder)
