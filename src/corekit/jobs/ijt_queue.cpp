@@ -26,7 +26,7 @@ bool isStillNext(const IJT &waiting, const IJT &now)
     return !hasFailedSince && (stepsAhead == 1 || (stepsAhead == 0 && waiting.isWaiting() && now.isWaiting()));
 }
 
-// Of jobs that need the same.
+// The same for all jobs with these needs. What the others of their element or owner need, too, makes no difference.
 QString nameOfLine(const Needs &needs)
 {
     QString name;
@@ -96,22 +96,29 @@ IJTQueue::ElementKey IJTQueue::elementOf(const IJT &ticket)
     return {ticket.getActiveActionType(), ticket.getActiveAction().elementId()};
 }
 
-// One that is queued again keeps its element's place in line.
+IJTQueue::Batch *IJTQueue::findBatch(const IJT &ticket)
+{
+    const auto flow = m_flows.find(ticket.getFlowId());
+    if (flow == m_flows.end())
+        return nullptr;
+    const auto element = flow->second.elements.find(elementOf(ticket));
+    if (element == flow->second.elements.end())
+        return nullptr;
+    const auto batch = element->second.batches.find(ticket.getOwner());
+    return batch == element->second.batches.end() ? nullptr : &batch->second;
+}
+
+// An owner whose only job there is queued again keeps his turn.
 void IJTQueue::enter(IJT ticket)
 {
     const auto flow = m_flows.find(ticket.getFlowId());
     if (flow == m_flows.end())
         return;
-    auto &elements = flow->second.elements;
-    const ElementKey key = elementOf(ticket);
-    const auto present = elements.find(key);
-    const quint64 inLineSince = present == elements.end() ? ++m_turns : present->second.inLineSince;
+    const Batch *present = findBatch(ticket);
+    const Turn turn = present ? present->turn : Turn{.inLineSince = ++m_turns};
     leave(ticket.getJobId());
-    Element &element = elements[key];
-    element.inLineSince = inLineSince;
-    Batch &batch = element.batches[ticket.getOwner()];
-    if (batch.lines.empty())
-        batch.inLineSince = ++m_turns;
+    Batch &batch = flow->second.elements[elementOf(ticket)].batches[ticket.getOwner()];
+    batch.turn = turn;
     batch.lines[QString()].jobs.insert(Place::of(ticket));
     m_jobs.insert(ticket.getJobId(), {.ticket = ticket});
     m_capacity.change();
@@ -251,52 +258,47 @@ IJT IJTQueue::next(Clock::time_point &lookAgain)
         const auto answer = known.constFind(need.name);
         return answer == known.cend() ? *known.insert(need.name, !m_capacity.isFree(need)) : *answer;
     };
-    const Place *next = nullptr;
-    quint64 inLineSince = 0;
-    for (const auto &[flowId, flow] : m_flows) {
-        for (const auto &[key, element] : flow.elements) {
-            if ((next && inLineSince < element.inLineSince) || isLacking(element.lacks))
+    Candidate next;
+    for (auto &[flowId, flow] : m_flows) {
+        for (auto &[key, element] : flow.elements) {
+            const Candidate best = isLacking(element.lacks) ? Candidate() : bestOf(element, isLacking);
+            if (!best.job)
                 continue;
-            if (const Place *best = bestOf(element, isLacking)) {
+            Turn &turn = best.batch->turn;
+            if (turn.nextSince == 0)
+                turn.nextSince = m_turns;
+            if (!next.job || turn < next.batch->turn)
                 next = best;
-                inLineSince = element.inLineSince;
-            }
         }
     }
-    return next ? m_jobs.value(next->jobId).ticket : IJT();
+    return next.job ? m_jobs.value(next.job->jobId).ticket : IJT();
 }
 
-const IJTQueue::Place *IJTQueue::bestOf(const Element &element, const std::function<bool(const Need &)> &isLacking)
+IJTQueue::Candidate IJTQueue::bestOf(Element &element, const std::function<bool(const Need &)> &isLacking)
 {
-    const Place *best = nullptr;
-    std::tuple<qint64, quint64, quint64> rank;
-    for (const auto &[owner, batch] : element.batches) {
+    Candidate best;
+    for (auto &[owner, batch] : element.batches) {
         if (isLacking(batch.lacks))
             continue;
         for (const auto &[name, line] : batch.lines) {
-            const Place &first = *line.jobs.begin();
-            const std::tuple ofFirst(-qint64(first.priority), batch.inLineSince, first.arrival);
-            if ((!best || ofFirst < rank) && !isLacking(line.lacks)) {
-                best = &first;
-                rank = ofFirst;
-            }
+            const Candidate first{&*line.jobs.begin(), &batch};
+            if ((!best.job || first < best) && !isLacking(line.lacks))
+                best = first;
         }
     }
     return best;
 }
 
+bool IJTQueue::Candidate::operator<(const Candidate &other) const
+{
+    return std::tie(other.job->priority, batch->turn.inLineSince, job->arrival) <
+           std::tie(job->priority, other.batch->turn.inLineSince, other.job->arrival);
+}
+
 void IJTQueue::noteTurn(const IJT &ticket)
 {
-    const auto flow = m_flows.find(ticket.getFlowId());
-    if (flow == m_flows.end())
-        return;
-    const auto element = flow->second.elements.find(elementOf(ticket));
-    if (element == flow->second.elements.end())
-        return;
-    element->second.inLineSince = ++m_turns;
-    const auto batch = element->second.batches.find(ticket.getOwner());
-    if (batch != element->second.batches.end())
-        batch->second.inLineSince = m_turns;
+    if (Batch *batch = findBatch(ticket))
+        batch->turn = {.inLineSince = ++m_turns};
 }
 
 // Jobs with the same needs share a line. Were the lines by what is missing, thousands would change theirs one by one whenever

@@ -19,11 +19,12 @@
 
 namespace ZECore {
 
-// The jobs that wait, by flow, element and owner. Whose turn it is: the element that has waited longest, where one that had
-// nothing to do gets in line behind the others; there the job with the highest priority; of several that of the owner who has
-// waited longest at this element; of his the first that arrived. One lock guards the lists; it is never held while an element, a
-// log or a flow is called, and no file system is asked. What it hands out is claimed: until the run is closed, nobody else runs
-// or changes that job. It tells Capacity of each job that can run, before next() can name it, and outlives its runs.
+// The jobs that wait, by flow, element and owner. At each element the job with the highest priority is next; of several that of
+// the owner who has waited longest there; of his the first that arrived. Of these jobs, one for each element, that of the owner
+// who has been next for longest begins. Whoever had a turn at an element, or nothing to do, gets in line there behind the others.
+// One lock guards the lists; it is never held while an element, a log or a flow is called, and no file system is asked. What it
+// hands out is claimed: until the run is closed, nobody else runs or changes that job. It tells Capacity of each job that can
+// run, before next() can name it, and outlives its runs.
 class IJTQueue
 {
 public:
@@ -132,11 +133,21 @@ private:
         std::set<Place> jobs;
     };
 
+    // Orders the owners who are next at their elements. The numbers are from m_turns.
+    struct Turn
+    {
+        auto operator<=>(const Turn &) const = default;
+
+        // 0 when the owner has not been next there since his last turn.
+        quint64 nextSince = 0;
+
+        quint64 inLineSince = 0;
+    };
+
     // All jobs of one owner at an element.
     struct Batch
     {
-        // A number from m_turns.
-        quint64 inLineSince = 0;
+        Turn turn;
 
         // For this all of them wait.
         Need lacks;
@@ -148,14 +159,21 @@ private:
 
     struct Element
     {
-        // A number from m_turns.
-        quint64 inLineSince = 0;
-
         // For this all of them wait.
         Need lacks;
 
         // By owner.
         std::map<QString, Batch> batches;
+    };
+
+    // A job that can run now, and its batch.
+    struct Candidate
+    {
+        // Of two at one element, this one comes first.
+        bool operator<(const Candidate &) const;
+
+        const Place *job = nullptr;
+        Batch *batch = nullptr;
     };
 
     // The type of the action and the id of the element.
@@ -182,8 +200,11 @@ private:
     void leaveLine(const WaitingJob &);
     void endRests();
 
-    // Null when none may run now.
-    static const Place *bestOf(const Element &, const std::function<bool(const Need &)> &isLacking);
+    // The jobs of this one's owner at its element. Null when none are in line there.
+    Batch *findBatch(const IJT &);
+
+    // Has no job when none may run now.
+    static Candidate bestOf(Element &, const std::function<bool(const Need &)> &isLacking);
 
     // For the begin and the end of a run: whoever had a turn gets in line behind those who have waited meanwhile.
     void noteTurn(const IJT &);

@@ -159,6 +159,27 @@ TEST_F(IJTQueues, WhoHasHadAnApplicationForLongComesAfterThoseWhoWaited)
     EXPECT_EQ(next().getJobId(), other);
 }
 
+TEST_F(IJTQueues, ManyOwnersAtAnElementDoNotKeepAnotherElementWaiting)
+{
+    const auto add = [&](const QString &element, const QString &owner) { return addJob(element, 0, "1", owner).getJobId(); };
+    const QString first = add("1", "1001");
+    const QString second = add("1", "1002");
+    const QString third = add("1", "1003");
+    const QString beside = add("2", "1004");
+    EXPECT_EQ(startAll(), (QStringList{first, beside, second, third}));
+}
+
+// Each owner may have applications of his own, so a stream of one's jobs at an element must not keep the other's there waiting.
+TEST_F(IJTQueues, ATurnAtAnElementCountsForItsOwnerOnly)
+{
+    const auto ofOther = m_queue.start(addJob("1", 0, "1", "1001"));
+    prepare(*ofOther);
+    const QString first = addJob("1", 0, "1", "1002").getJobId();
+    const QString second = addJob("2", 0, "1", "1002").getJobId();
+    EXPECT_TRUE(ofOther->close(JobResult::Finalize));
+    EXPECT_EQ(startAll(), (QStringList{first, second}));
+}
+
 TEST_F(IJTQueues, AJobThatLacksSomethingWaitsForThat)
 {
     const IJT first = addJob("1");
