@@ -42,7 +42,8 @@ struct Places
 
 // Even a small file can keep a script, an application or an archiver busy for long. So these work for as many further owners as
 // there are processors. In transfers only large jobs are long under way: one place is for small jobs, and one for large jobs of
-// another owner.
+// another owner. Moves and arrivals are quick, unless a field or filter has to measure a huge or damaged file. So one owner
+// leaves a place to the others.
 Places slotsFor(TaskCategory category, const SettingsValues &settings, const QString &flowId)
 {
     constexpr int moves = 3;
@@ -55,11 +56,11 @@ Places slotsFor(TaskCategory category, const SettingsValues &settings, const QSt
     Need slot{.name = "slot "_L1 + QString::number(int(category))};
     switch (category) {
     case TaskCategory::Internal:
-        slot.places = moves;
-        return {slot};
+        slot.places = moves + 1;
+        return {.all = slot, .ofOwner = moves};
     case TaskCategory::ShortProcess:
-        slot.places = std::max(processes + shortBeyondExternal, fewestShort);
-        return {slot};
+        slot.places = std::max(processes + shortBeyondExternal, fewestShort) + 1;
+        return {.all = slot, .ofOwner = slot.places - 1};
     case TaskCategory::FileTransfer:
         slot.places = transfers + forSmallJobs;
         return {.all = slot, .large = slot.places - 1, .largeOfOwner = transfers};

@@ -617,7 +617,10 @@ TEST(JobNeeds, ArrivalsThatAreCopiedHoldUpNoOthers)
 TEST(JobNeeds, LongWorkOfOneOwnerLeavesAPlaceToOthers)
 {
     const OstrelSettings settings;
+    IJTQueue queue;
     const ActionMove copy;
+    const ActionMove move;
+    const ActionArrival arrival(queue);
     const ActionDismantleJob dismantler(settings);
     const XsltTransform transformation(settings);
     FlowMaker maker("1", "Flow");
@@ -628,13 +631,20 @@ TEST(JobNeeds, LongWorkOfOneOwnerLeavesAPlaceToOthers)
         job.setNeedsFlush(&tool == &copy);
         return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), tool, *settings.values()))));
     };
-    for (const IDawnlitPlugin *tool : std::initializer_list<const IDawnlitPlugin *>{&copy, &dismantler, &transformation}) {
-        EXPECT_TRUE(begins(*tool, "1001"));
-        while (begins(*tool, "1001"))
+    const auto expectPlaceForOthers = [&](const IDawnlitPlugin &tool) {
+        EXPECT_TRUE(begins(tool, "1001"));
+        while (begins(tool, "1001"))
             continue;
-        EXPECT_TRUE(begins(*tool, "1002")) << tool->getName();
-    }
+        EXPECT_TRUE(begins(tool, "1002")) << tool.getName();
+    };
+    expectPlaceForOthers(copy);
+    expectPlaceForOthers(dismantler);
+    expectPlaceForOthers(transformation);
     EXPECT_TRUE(Capacity::instance().isFree(slotFor(TaskCategory::ShortProcess, *settings.values()))) << "for arrivals";
+    places.clear();
+    // Their filters and fields may have to measure huge files.
+    expectPlaceForOthers(arrival);
+    expectPlaceForOthers(move);
 }
 
 TEST(JobNeeds, LargeJobsOfOneOwnerLeaveAConnectionOfTheirSiteToOthers)
