@@ -24,7 +24,8 @@ constexpr int mostThreads = 256;
 // Jobs that are under way together share their flushes, so there are more of these than of places for moves.
 constexpr int copiesOfOneRoute = 16;
 
-bool isBuiltInWork(TaskCategory category)
+// Such work is quick, unless the job has to be copied for it.
+bool isQuickWork(TaskCategory category)
 {
     return category == TaskCategory::Internal || category == TaskCategory::ShortProcess;
 }
@@ -86,7 +87,7 @@ bool isSmall(const IJT &job, const IDawnlitPlugin &tool)
     return size > 0 && size <= mostOfSmallJob;
 }
 
-// Who works long may keep it for hours.
+// Long work has threads of its own, so that quick jobs never wait for one. Not all jobs of an element need the same kind.
 Need threadFor(bool isLong)
 {
     if (isLong)
@@ -178,8 +179,8 @@ Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, cons
 {
     const TaskCategory category = tool.getTaskCategory();
     const FlowObject element = flow.getFlowObject(job.getActiveAction().elementId());
-    QString route = isBuiltInWork(category) ? copyRouteOf(job, flow) : QString();
-    if (isBuiltInWork(category) && route.isEmpty())
+    QString route = isQuickWork(category) ? copyRouteOf(job, flow) : QString();
+    if (isQuickWork(category) && route.isEmpty())
         route = routeToReader(job, element, tool, settings);
     const bool isLong = category == TaskCategory::LongProcess || !route.isEmpty();
     const bool isTransfer = category == TaskCategory::FileTransfer;
