@@ -454,18 +454,21 @@ void OstrelServer::checkDiskSpace()
         now = DiskSpace::TooLittle;
     else if (megabytes < quint64(values->alertBelowMB))
         now = DiskSpace::Little;
-    const DiskSpace before = std::exchange(m_diskSpace, now);
-    if (now == DiskSpace::TooLittle && before != now) {
-        const char *text = lacksInodes
-                               ? "The disk has %1 MB free, but takes hardly any more files. All active flows will be stopped."
-                               : "There is not enough free disk space (%1 MB). All active flows will be stopped.";
-        report(LogType::Error, QLatin1String(text), QString::number(megabytes));
-        alert(text, QString::number(megabytes));
-    }
-    if (now == DiskSpace::Little && before != now) {
-        const char *text = "There is free disk space less than %1 MB";
-        report(LogType::Warning, QLatin1String(text), QString::number(values->alertBelowMB));
-        alert(text, QString::number(values->alertBelowMB));
+    if (std::exchange(m_diskSpace, now) != now) {
+        const QString name = u"Free disk space"_s;
+        const auto tell = [&name](LogType type, const char *text, quint64 number) {
+            AlertManager::instance().addTrouble(name, {type, QLatin1String(text), QString::number(number)});
+        };
+        ElementProblems::instance().remove({}, name);
+        if (now == DiskSpace::TooLittle) {
+            const char *text =
+                lacksInodes ? "The disk has %1 MB free, but takes hardly any more files. All active flows will be stopped."
+                            : "There is not enough free disk space (%1 MB). All active flows will be stopped. The preference "
+                              "'Stop processing if free disk space for application data is less than, MB' asks for more";
+            tell(LogType::Error, text, megabytes);
+        }
+        if (now == DiskSpace::Little)
+            tell(LogType::Warning, "There is free disk space less than %1 MB", quint64(values->alertBelowMB));
     }
     if (now == DiskSpace::TooLittle) {
         m_waitsForDiskSpace = true;

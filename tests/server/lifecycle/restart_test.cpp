@@ -147,6 +147,9 @@ TEST_F(Restart, FlowsPauseWhileTheDiskIsAlmostFull)
     ASSERT_TRUE(waitFor([&] { return server.logHolds("Flow '%1' was activated"); }));
     stopBelow("100000000");
     ASSERT_TRUE(waitFor([&] { return server.logHolds("Flow '%1' was deactivated"); }));
+    std::string dashboard;
+    EXPECT_EQ(Designer(server)(ostrelservice::soap_call_ostrelservice__GetDashboardData, dashboard), 0);
+    EXPECT_NE(dashboard.find("All active flows will be stopped"), std::string::npos) << dashboard;
     write("a.txt");
     server.kill();
     ASSERT_TRUE(server.start());
