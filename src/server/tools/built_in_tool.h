@@ -16,12 +16,13 @@ public:
         if (m_most == ZECore::Need::all)
             return {};
         const ZECore::Need place{QStringLiteral("tool ") + m_name, m_most};
-        return job ? ZECore::Needs{place, shareOfOwner(place, m_most - 1, *job)} : ZECore::Needs{place};
+        return job ? ZECore::Needs{place, shareOfOwner(place, m_most / 2, *job)} : ZECore::Needs{place};
     }
 
 protected:
-    // The limit for tools that share their slots with the arrival of jobs, which must not queue behind them. One owner gets two.
-    static constexpr int fewAtOnce = 3;
+    // The limit for tools that share their slots with the arrival of jobs, which must not queue behind them. One owner gets two,
+    // so that two owners leave a place to a third.
+    static constexpr int fewAtOnce = 5;
 
     BuiltInTool(const char *name, const char *shortName, ZECore::TaskCategory category, int atOnce = ZECore::Need::all)
         : m_name(QLatin1String(name)), m_shortName(QLatin1String(shortName)), m_category(category), m_most(atOnce)

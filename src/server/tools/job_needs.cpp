@@ -22,7 +22,7 @@ namespace {
 constexpr int mostThreads = 256;
 
 // Jobs that are under way together share their flushes, so there are more of these than of places for moves.
-constexpr int copiesOfOneRoute = 16;
+constexpr int copiesOfOneOwner = 16;
 
 // Such work is quick, unless the job has to be copied for it.
 bool isQuickWork(TaskCategory category)
@@ -41,10 +41,12 @@ struct Places
     int largeOfOwner = std::min(ofOwner, large);
 };
 
-// Even a small file can keep a script, an application or an archiver busy for long. So these work for as many further owners as
-// there are processors. In transfers only large jobs are long under way: one place is for small jobs, and one for large jobs of
-// another owner. Moves and arrivals are quick, unless a field or filter has to measure a huge or damaged file. So one owner
-// leaves a place to the others.
+// Even a small file can keep a script, an application or an archiver busy for long, so two owners leave places to a third.
+constexpr int ownersAtOnce = 3;
+
+// In transfers only large jobs are long under way: one place is for small jobs, and one for large jobs of another owner. Moves
+// and arrivals are quick, unless a field or filter has to measure a huge or damaged file. So one owner leaves a place to the
+// others.
 Places slotsFor(TaskCategory category, const SettingsValues &settings, const QString &flowId)
 {
     constexpr int moves = 3;
@@ -53,7 +55,6 @@ Places slotsFor(TaskCategory category, const SettingsValues &settings, const QSt
     constexpr int forSmallJobs = 2;
     const int transfers = std::max(1, settings.fileTransfers);
     const int processes = std::max(1, settings.externalProcesses);
-    static const int forOtherOwners = QThread::idealThreadCount();
     Need slot{.name = "slot "_L1 + QString::number(int(category))};
     switch (category) {
     case TaskCategory::Internal:
@@ -66,12 +67,12 @@ Places slotsFor(TaskCategory category, const SettingsValues &settings, const QSt
         slot.places = transfers + forSmallJobs;
         return {.all = slot, .large = slot.places - 1, .largeOfOwner = transfers};
     case TaskCategory::ExternalProcess:
-        slot.places = processes + forOtherOwners;
+        slot.places = ownersAtOnce * processes;
         return {.all = slot, .ofOwner = processes};
     case TaskCategory::LongProcess:
         slot.name += " of flow "_L1 + flowId;
-        slot.places = processes + forSmallJobs + forOtherOwners;
-        return {.all = slot, .ofOwner = processes + forSmallJobs, .large = slot.places - 1, .largeOfOwner = processes};
+        slot.places = ownersAtOnce * (processes + forSmallJobs);
+        return {.all = slot, .ofOwner = processes + forSmallJobs, .largeOfOwner = processes};
     }
     return {};
 }
@@ -97,8 +98,8 @@ Need threadFor(bool isLong)
 
 Places copiesOn(const QString &route)
 {
-    const Need copy{.name = "copy "_L1 + route, .places = copiesOfOneRoute, .scope = Need::Scope::Job};
-    return {.all = copy, .large = copy.places - 1, .largeOfOwner = copy.places - 2};
+    const Need copy{.name = "copy "_L1 + route, .places = ownersAtOnce * copiesOfOneOwner, .scope = Need::Scope::Job};
+    return {.all = copy, .ofOwner = copiesOfOneOwner, .largeOfOwner = copiesOfOneOwner - 2};
 }
 
 // An element that reads the job may first have to take it to the server's own disk. Empty when it lies there.

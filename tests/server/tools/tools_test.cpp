@@ -614,7 +614,7 @@ TEST(JobNeeds, ArrivalsThatAreCopiedHoldUpNoOthers)
     EXPECT_TRUE(Capacity::instance().isFree(slotFor(arrival.getTaskCategory(), settings)));
 }
 
-TEST(JobNeeds, LongWorkOfOneOwnerLeavesAPlaceToOthers)
+TEST(JobNeeds, WhoeverKeepsAToolBusyLeavesAPlaceToOthers)
 {
     const OstrelSettings settings;
     IJTQueue queue;
@@ -631,15 +631,18 @@ TEST(JobNeeds, LongWorkOfOneOwnerLeavesAPlaceToOthers)
         job.setNeedsFlush(&tool == &copy);
         return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), tool, *settings.values()))));
     };
-    const auto expectPlaceForOthers = [&](const IDawnlitPlugin &tool) {
-        EXPECT_TRUE(begins(tool, "1001"));
-        while (begins(tool, "1001"))
-            continue;
-        EXPECT_TRUE(begins(tool, "1002")) << tool.getName();
+    const auto expectPlaceForOthers = [&](const IDawnlitPlugin &tool, const QStringList &busyOwners = {"1001"}) {
+        for (const QString &owner : busyOwners) {
+            EXPECT_TRUE(begins(tool, owner)) << tool.getName();
+            while (begins(tool, owner))
+                continue;
+        }
+        EXPECT_TRUE(begins(tool, "1003")) << tool.getName();
     };
-    expectPlaceForOthers(copy);
-    expectPlaceForOthers(dismantler);
-    expectPlaceForOthers(transformation);
+    const QStringList two{"1001", "1002"};
+    expectPlaceForOthers(copy, two);
+    expectPlaceForOthers(dismantler, two);
+    expectPlaceForOthers(transformation, two);
     EXPECT_TRUE(Capacity::instance().isFree(slotFor(TaskCategory::ShortProcess, *settings.values()))) << "for arrivals";
     places.clear();
     // Their filters and fields may have to measure huge files.
