@@ -232,13 +232,12 @@ ItemMarks marksOf(const QString &path)
     constexpr auto wanted = STATX_TYPE | STATX_UID | STATX_INO | STATX_BTIME | STATX_MTIME | STATX_SIZE;
     if (::statx(AT_FDCWD, QFile::encodeName(path), AT_SYMLINK_NOFOLLOW, wanted, &status) != 0)
         return {};
-    const auto textOf = [](const statx_timestamp &time) {
-        return QString::number(time.tv_sec) + u'.' + QString::number(time.tv_nsec);
-    };
-    const QString size = QString::number(S_ISDIR(status.stx_mode) ? 0 : status.stx_size);
-    return {.identity =
-                QString::number(status.stx_ino) + u' ' + textOf(status.stx_btime) + u' ' + textOf(status.stx_mtime) + u' ' + size,
-            .owner = QString::number(status.stx_uid)};
+    // Joined from QStrings, this would cost a dozen allocations, several times for each job.
+    char identity[128];
+    const int length = std::snprintf(identity, sizeof identity, "%llu %lld.%u %lld.%u %llu", status.stx_ino,
+                                     status.stx_btime.tv_sec, status.stx_btime.tv_nsec, status.stx_mtime.tv_sec,
+                                     status.stx_mtime.tv_nsec, S_ISDIR(status.stx_mode) ? 0 : status.stx_size);
+    return {.identity = QString::fromLatin1(identity, length), .owner = QString::number(status.stx_uid)};
 }
 
 QString identityOf(const QString &path)

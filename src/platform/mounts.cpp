@@ -111,13 +111,14 @@ const QList<Mount> &mountsAsOf(MountsAsOf age)
 
 Mount mountOf(const QString &path, MountsAsOf age)
 {
-    // In a chroot the table may lack the root. Of two mounts on one point, the later one hides the earlier.
-    Mount innermost{u"/"_s, true};
+    const Mount *innermost = nullptr;
     for (const Mount &mount : mountsAsOf(age)) {
-        if (mount.point.size() >= innermost.point.size() && isWithin(path, mount.point))
-            innermost = mount;
+        // Of two mounts on one point, the later one hides the earlier.
+        if ((!innermost || mount.point.size() >= innermost->point.size()) && isWithin(path, mount.point))
+            innermost = &mount;
     }
-    return innermost;
+    // In a chroot the table may lack the root.
+    return innermost ? *innermost : Mount{u"/"_s, true};
 }
 
 bool isMountPoint(const QString &path)

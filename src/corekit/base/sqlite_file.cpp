@@ -6,6 +6,7 @@
 #include <sqlite3.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <vector>
 
 using namespace Qt::StringLiterals;
 
@@ -31,7 +32,8 @@ int openFlags(SqliteFile::Mode mode)
     return (mode == SqliteFile::Mode::ReadOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE) | SQLITE_OPEN_FULLMUTEX;
 }
 
-int bindValue(sqlite3_stmt *statement, int position, const QVariant &value)
+// What is bound stays in `bytes` until the statement has run, so that SQLite needs no copy.
+int bindValue(sqlite3_stmt *statement, int position, const QVariant &value, QByteArray &bytes)
 {
     switch (value.typeId()) {
     case QMetaType::UnknownType:
@@ -46,15 +48,13 @@ int bindValue(sqlite3_stmt *statement, int position, const QVariant &value)
         return sqlite3_bind_int64(statement, position, value.toLongLong());
     case QMetaType::Double:
         return sqlite3_bind_double(statement, position, value.toDouble());
-    case QMetaType::QByteArray: {
-        const QByteArray bytes = value.toByteArray();
-        return sqlite3_bind_blob64(statement, position, bytes.constData(), sqlite3_uint64(bytes.size()), SQLITE_TRANSIENT);
-    }
-    default: {
-        const QByteArray text = value.toString().toUtf8();
-        return sqlite3_bind_text64(statement, position, text.constData(), sqlite3_uint64(text.size()), SQLITE_TRANSIENT,
+    case QMetaType::QByteArray:
+        bytes = value.toByteArray();
+        return sqlite3_bind_blob64(statement, position, bytes.constData(), sqlite3_uint64(bytes.size()), SQLITE_STATIC);
+    default:
+        bytes = value.toString().toUtf8();
+        return sqlite3_bind_text64(statement, position, bytes.constData(), sqlite3_uint64(bytes.size()), SQLITE_STATIC,
                                    SQLITE_UTF8);
-    }
     }
 }
 
@@ -167,8 +167,9 @@ bool SqliteFile::exec(const char *sql, const QVariantList &values, const Row &ro
 
 bool SqliteFile::run(sqlite3_stmt *statement, const QVariantList &values, const Row &row)
 {
+    std::vector<QByteArray> bound(values.size());
     for (int i = 0; i < values.size(); ++i) {
-        if (bindValue(statement, i + 1, values[i]) != SQLITE_OK)
+        if (bindValue(statement, i + 1, values[i], bound[i]) != SQLITE_OK)
             return noteError();
     }
     int result;

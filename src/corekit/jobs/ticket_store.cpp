@@ -11,6 +11,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QStringBuilder>
 
 #include <cstdio>
 #include <fcntl.h>
@@ -161,7 +162,7 @@ QString TicketStore::fileOf(const QString &jobId, Shelf shelf) const
     const QString folder = folderFor(shelf);
     if (folder.isEmpty() || jobId.isEmpty())
         return {};
-    return folder + u'/' + jobId.right(groupNameLength) + u'/' + jobId + ticketSuffix;
+    return folder % u'/' % QStringView(jobId).right(groupNameLength) % u'/' % jobId % ticketSuffix;
 }
 
 std::optional<QStringList> TicketStore::visit(Shelf shelf, const std::function<void(const IJT &)> &visitor) const

@@ -182,14 +182,19 @@ private:
     void escape(const QString &text)
     {
         const auto isPrintableAscii = [](QChar letter) { return letter.unicode() >= ' ' && letter.unicode() <= '~'; };
-        const QByteArray utf8 = std::ranges::all_of(text, isPrintableAscii) ? text.toLatin1() : toSanitizedUtf8(text).toUtf8();
-        for (const char byte : utf8) {
-            const bool isSpecial = byte == '&' || byte == '<' || byte == '>' || byte == '"' || uchar(byte) < ' ';
-            if (isSpecial)
-                m_xml.append("&#").append(std::to_string(byte)).append(";");
-            else
-                m_xml += byte;
-        }
+        if (std::ranges::all_of(text, isPrintableAscii))
+            std::ranges::for_each(text, [this](QChar letter) { escape(letter.toLatin1()); });
+        else
+            std::ranges::for_each(toSanitizedUtf8(text).toUtf8(), [this](char byte) { escape(byte); });
+    }
+
+    void escape(char byte)
+    {
+        const bool isSpecial = byte == '&' || byte == '<' || byte == '>' || byte == '"' || uchar(byte) < ' ';
+        if (isSpecial)
+            m_xml.append("&#").append(std::to_string(byte)).append(";");
+        else
+            m_xml += byte;
     }
 
     std::string m_xml;
