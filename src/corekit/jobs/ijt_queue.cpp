@@ -26,7 +26,8 @@ bool isStillNext(const IJT &waiting, const IJT &now)
     return !hasFailedSince && (stepsAhead == 1 || (stepsAhead == 0 && waiting.isWaiting() && now.isWaiting()));
 }
 
-// The same for all jobs with these needs. What the others of their element or owner need, too, makes no difference.
+// Names the line for jobs with these needs. What all jobs of the element or of its owner need is left out: it is the same in all
+// lines.
 QString nameOfLine(const Needs &needs)
 {
     QString name;
@@ -264,6 +265,7 @@ IJT IJTQueue::next(Clock::time_point &lookAgain)
             const Candidate best = isLacking(element.lacks) ? Candidate() : bestOf(element, isLacking);
             if (!best.job)
                 continue;
+            // He has been next since the first time, even if jobs of others have come before his meanwhile.
             Turn &turn = best.batch->turn;
             if (turn.nextSince == 0)
                 turn.nextSince = m_turns;
@@ -289,6 +291,7 @@ IJTQueue::Candidate IJTQueue::bestOf(Element &element, const std::function<bool(
     return best;
 }
 
+// By the highest priority, then by who has waited longest, then by arrival.
 bool IJTQueue::Candidate::operator<(const Candidate &other) const
 {
     return std::tie(other.job->priority, batch->turn.inLineSince, job->arrival) <
@@ -341,6 +344,7 @@ std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
         return nullptr;
     }
     const bool hasTicket = !claim.ticket().isNull();
+    // Its folder has found the file under another path than the ticket has.
     if (hasTicket && claim.ticket().getHomePath() != wanted.getHomePath())
         claim.noteMovedTo(wanted.getActiveFileName());
     IJT ticket = hasTicket ? claim.ticket() : wanted;

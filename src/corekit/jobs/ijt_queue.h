@@ -66,7 +66,7 @@ public:
     IJT next(Clock::time_point &lookAgain);
 
     // The job keeps its place, and has no turn until the one of its needs that it lacks is free. Nor have the others at the
-    // element that are known to need this. False when the job has lacked the same before.
+    // element that are known to need this. False when the job has lacked the same before, so that the log need not tell it again.
     bool passOver(const IJT &, const Needs &, const Need &lacks);
 
     // Null when somebody else works on the job, or has carried it further. Whoever calls it has taken all that the job needs. A
@@ -149,7 +149,7 @@ private:
     {
         Turn turn;
 
-        // For this all of them wait.
+        // For this all of them wait. Without a name they wait for nothing.
         Need lacks;
 
         // By the names of what only some jobs of the element need. A job stands in the line without a name until it lacks one

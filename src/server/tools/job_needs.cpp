@@ -30,16 +30,17 @@ bool isQuickWork(TaskCategory category)
     return category == TaskCategory::Internal || category == TaskCategory::ShortProcess;
 }
 
-// Places of one kind, and how many of them some jobs may have at once.
+// Places of one kind: how many there are, how many of them one owner may have at once, and how many large jobs may.
 struct Places
 {
     Need all;
     int ofOwner = all.places;
-
-    // The others are for small jobs.
     int large = all.places;
     int largeOfOwner = std::min(ofOwner, large);
 };
+
+// So many places an owner's large jobs leave to small ones.
+constexpr int forSmallJobs = 2;
 
 // Even a small file can keep a script, an application or an archiver busy for long, so two owners leave places to a third.
 constexpr int ownersAtOnce = 3;
@@ -50,11 +51,11 @@ constexpr int ownersAtOnce = 3;
 Places slotsFor(TaskCategory category, const SettingsValues &settings, const QString &flowId)
 {
     constexpr int moves = 3;
+    // A server that is to run more scripts and applications gets more files to take in, too.
     constexpr int shortBeyondExternal = 3;
     constexpr int fewestShort = 5;
-    constexpr int forSmallJobs = 2;
-    const int transfers = std::max(1, settings.fileTransfers);
-    const int processes = std::max(1, settings.externalProcesses);
+    const int transfers = settings.fileTransfers;
+    const int processes = settings.externalProcesses;
     Need slot{.name = "slot "_L1 + QString::number(int(category))};
     switch (category) {
     case TaskCategory::Internal:
@@ -78,7 +79,7 @@ Places slotsFor(TaskCategory category, const SettingsValues &settings, const QSt
 }
 
 // Large jobs keep their places for minutes or hours. No disk or share is asked here: the last step has noted the size of a file.
-// A job folder counts as large.
+// For a job folder it has noted 0, and that counts as large.
 bool isSmall(const IJT &job, const IDawnlitPlugin &tool)
 {
     constexpr qint64 mostOfSmallJob = 100 << 20;
@@ -99,7 +100,7 @@ Need threadFor(bool isLong)
 Places copiesOn(const QString &route)
 {
     const Need copy{.name = "copy "_L1 + route, .places = ownersAtOnce * copiesOfOneOwner, .scope = Need::Scope::Job};
-    return {.all = copy, .ofOwner = copiesOfOneOwner, .largeOfOwner = copiesOfOneOwner - 2};
+    return {.all = copy, .ofOwner = copiesOfOneOwner, .largeOfOwner = copiesOfOneOwner - forSmallJobs};
 }
 
 // An element that reads the job may first have to take it to the server's own disk. Empty when it lies there.
@@ -113,7 +114,8 @@ QString routeToReader(const IJT &job, const FlowObject &element, const IDawnlitP
     return source == own ? QString() : source + u'\n' + own;
 }
 
-// Of all flows together: more at once would only make each so slow that it runs out of time.
+// Of all flows together: more at once would only make each so slow that it runs out of time. Whoever asks for more of them in the
+// preferences gets these.
 Places packingOfLargeJobs(const SettingsValues &settings)
 {
     constexpr int jobsOfOneCore = 2;
@@ -135,12 +137,13 @@ QStringList foldersWrittenBy(const FlowObject &element, const Flow &flow)
     return folders;
 }
 
-// Such a folder can't be moved out of the one in which it lies.
+// Such a folder can't be moved out of the one in which it lies, only copied.
 bool isClosedFolder(const QString &path)
 {
     return ::access(QFile::encodeName(path), W_OK) != 0 && QFileInfo(path).isDir();
 }
 
+// Adds the limits that hold for this job. Those that are no lower than the one before are left out.
 void add(Needs &needs, const Places &places, const IJT &job, bool isLarge)
 {
     const Need &all = places.all;
@@ -162,6 +165,7 @@ Need shareOfOwner(Need places, int most, const IJT &job)
 {
     places.name += " for owner "_L1 + job.getOwner();
     places.places = std::max(1, most);
+    // The jobs of other owners don't need it, even if all jobs of the element need the places.
     places.scope = std::max(places.scope, Need::Scope::Owner);
     return places;
 }
@@ -173,7 +177,7 @@ Need slotFor(TaskCategory category, const SettingsValues &settings, const QStrin
 
 Need placeForMail(const SettingsValues &settings)
 {
-    return {.name = u"mail"_s, .places = slotsFor(TaskCategory::FileTransfer, settings, {}).largeOfOwner};
+    return {.name = u"mail"_s, .places = settings.fileTransfers};
 }
 
 Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, const SettingsValues &settings)
@@ -185,10 +189,12 @@ Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, cons
         route = routeToReader(job, element, tool, settings);
     const bool isLong = category == TaskCategory::LongProcess || !route.isEmpty();
     const bool isTransfer = category == TaskCategory::FileTransfer;
+    // Moves are quick for large jobs, too, and a small one may keep a script or an application busy just as long.
     const bool isLarge = (isLong || isTransfer) && !isSmall(job, tool);
 
     Needs needs{threadFor(isLong)};
     add(needs, route.isEmpty() ? slotsFor(category, settings, flow.getId()) : copiesOn(route), job, isLarge);
+    // Of several connections to an FTP site, the large jobs of one owner leave one to others.
     for (const Need &need : tool.needs(element, &job))
         add(needs, {.all = need, .largeOfOwner = isTransfer ? need.places - 1 : need.places}, job, isLarge);
     if (isLarge && category == TaskCategory::LongProcess)
@@ -210,9 +216,9 @@ QString copyRouteOf(const IJT &job, const Flow &flow)
     mounts.removeDuplicates();
     if (!source.isLocal || mounts.size() > 1)
         return mounts.join(u'\n');
-    // Whether a branch copies shows only in the run. By flow, so that one flow's large copies don't hold up another's mere
-    // sorting.
+    // Whether a branch copies shows only in the run. A job that needs a flush waits for the disk as a copy does.
     const bool mayCopy = isArrival && flow.getOutgoingConnections(elementId).size() > 1;
-    const bool copies = mayCopy || job.needsFlush() || (!isArrival && isClosedFolder(job.getActiveFileName()));
-    return copies ? source.point + u'\n' + flow.getId() : QString();
+    const bool takesLong = mayCopy || job.needsFlush() || (!isArrival && isClosedFolder(job.getActiveFileName()));
+    // By flow, so that one flow's large copies don't hold up another's mere sorting.
+    return takesLong ? source.point + u'\n' + flow.getId() : QString();
 }

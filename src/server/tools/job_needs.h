@@ -8,7 +8,7 @@ struct SettingsValues;
 // in each flow.
 ZECore::Need slotFor(ZECore::TaskCategory, const SettingsValues &, const QString &flowId = {});
 
-// One of those places that the jobs of one owner may have at once.
+// The same place, counted for the job's owner alone. His jobs may have `most` of them at once, and one in any case.
 ZECore::Need shareOfOwner(ZECore::Need places, int most, const ZECore::IJT &);
 
 // A place for a mail that is sent or fetched. There are fewer than for all transfers, so mail servers that have fallen silent
