@@ -467,8 +467,12 @@ void OstrelServer::checkDiskSpace()
                               "'Stop processing if free disk space for application data is less than, MB' asks for more";
             tell(LogType::Error, text, megabytes);
         }
-        if (now == DiskSpace::Little)
-            tell(LogType::Warning, "There is free disk space less than %1 MB", quint64(values->alertBelowMB));
+        if (now == DiskSpace::Little) {
+            const char *text = m_waitsForDiskSpace
+                                   ? "There is free disk space less than %1 MB. All flows wait until there is more"
+                                   : "There is free disk space less than %1 MB";
+            tell(LogType::Warning, text, quint64(values->alertBelowMB));
+        }
     }
     if (now == DiskSpace::TooLittle) {
         m_waitsForDiskSpace = true;

@@ -29,10 +29,12 @@ protected:
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write("content");
     }
-    void stopBelow(const char *megabytes) const
+    void stopBelow(const std::string &megabytes, const std::string &alertBelow = "1000") const
     {
         const std::string settings = "<UserPreferences><Group><UserPreference QSettingsKey=\"Processing/StopIfFreeDiskSpace\">" +
-                                     std::string(megabytes) + "</UserPreference></Group></UserPreferences>";
+                                     megabytes +
+                                     "</UserPreference><UserPreference QSettingsKey=\"ProblemAlerts/AlertIfFreeDiskSpace\">" +
+                                     alertBelow + "</UserPreference></Group></UserPreferences>";
         bool isAccepted = false;
         EXPECT_TRUE(waitFor([&] { return server.answers(); }));
         EXPECT_EQ(Designer(server)(ostrelservice::soap_call_ostrelservice__SubmitSettings, settings, isAccepted), 0);
@@ -147,12 +149,17 @@ TEST_F(Restart, FlowsPauseWhileTheDiskIsAlmostFull)
     ASSERT_TRUE(waitFor([&] { return server.logHolds("Flow '%1' was activated"); }));
     stopBelow("100000000");
     ASSERT_TRUE(waitFor([&] { return server.logHolds("Flow '%1' was deactivated"); }));
-    std::string dashboard;
-    EXPECT_EQ(Designer(server)(ostrelservice::soap_call_ostrelservice__GetDashboardData, dashboard), 0);
-    EXPECT_NE(dashboard.find("All active flows will be stopped"), std::string::npos) << dashboard;
+    const auto dashboardHolds = [&](const char *text) {
+        std::string dashboard;
+        EXPECT_EQ(Designer(server)(ostrelservice::soap_call_ostrelservice__GetDashboardData, dashboard), 0);
+        return dashboard.find(text) != std::string::npos;
+    };
+    EXPECT_TRUE(dashboardHolds("All active flows will be stopped"));
     write("a.txt");
     server.kill();
     ASSERT_TRUE(server.start());
+    stopBelow("0", "100000000");
+    EXPECT_TRUE(waitFor([&] { return dashboardHolds("flows wait until"); }));
     stopBelow("0");
     EXPECT_TRUE(waitFor([&] { return arrived() == 1; }));
     EXPECT_TRUE(server.stop());
