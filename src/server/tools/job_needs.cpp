@@ -97,9 +97,10 @@ Need threadFor(bool isLong)
     return {.name = u"thread"_s, .places = mostThreads};
 }
 
+// The large copies of two owners leave places to a third. A silent share may keep as many threads as it has places.
 Places copiesOn(const QString &route)
 {
-    const Need copy{.name = "copy "_L1 + route, .places = ownersAtOnce * copiesOfOneOwner, .scope = Need::Scope::Job};
+    const Need copy{.name = "copy "_L1 + route, .places = 2 * copiesOfOneOwner, .scope = Need::Scope::Job};
     return {.all = copy, .ofOwner = copiesOfOneOwner, .largeOfOwner = copiesOfOneOwner - forSmallJobs};
 }
 
