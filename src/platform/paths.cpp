@@ -138,15 +138,6 @@ QString applicationFilePath()
     return path;
 }
 
-QString homeOf(uint userId)
-{
-    std::vector<char> texts(1 << 14);
-    passwd record{};
-    passwd *entry = nullptr;
-    const bool isKnown = ::getpwuid_r(userId, &record, texts.data(), texts.size(), &entry) == 0 && entry;
-    return isKnown ? QFile::decodeName(record.pw_dir) : QString();
-}
-
 QString configFolder()
 {
     const QString root = rootFolder("config");

@@ -20,9 +20,6 @@ enum class SpecialFolder { Documents = 5, UserData = 26, MachineData = 35, Progr
 // The path of this program. Works before a QCoreApplication exists.
 [[nodiscard]] QString applicationFilePath();
 
-// The home folder of any user; empty for one whom the system doesn't know.
-[[nodiscard]] QString homeOf(uint userId);
-
 // The folder for this user's settings, usually ~/.config.
 [[nodiscard]] QString configFolder();
 

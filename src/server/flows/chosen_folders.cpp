@@ -10,6 +10,7 @@
 #include "server/settings/settings_values.h"
 
 #include <QDir>
+#include <QDirIterator>
 #include <QFileInfo>
 #include <QRegularExpression>
 
@@ -52,7 +53,18 @@ bool holdsOurData(const QString &folder, bool takesFiles, const SettingsValues &
                                isThereOrAbove);
 }
 
-// Where the desktop keeps its user's own files. Their names depend on the language.
+// Something that only a home folder has in which somebody works: settings of a desktop, or what comes with the files of a Mac or
+// PC. Empty when there is nothing like it. An account that only receives files, by FTP for example, may have such a home folder.
+// That is a fine hot folder.
+QString signOfHome(const QString &folder)
+{
+    const auto has = [&folder](const char *name) { return QFileInfo::exists(folder + '/' + QLatin1String(name)); };
+    if (has(".config"))
+        return folder + "/.config"_L1;
+    return has("Desktop") && has("Documents") ? folder + "/Desktop"_L1 : QString();
+}
+
+// Where a home folder has its user's own files. Their names depend on the language.
 QStringList personalFolders(const QString &home)
 {
     QStringList names{u"Desktop"_s, u"Documents"_s, u"Pictures"_s, u"Music"_s, u"Videos"_s};
@@ -66,21 +78,29 @@ QStringList personalFolders(const QString &home)
     return names;
 }
 
-// An account that only receives files, by FTP for example, has a home folder in which no program keeps settings. That is a fine
-// hot folder.
-bool holdsSomebodysFiles(const QString &folder, uint owner)
+// This folder, those in it, and the one above when this one has the name of a personal folder.
+QStringList possibleHomes(const QString &folder)
 {
-    const auto isHisPlace = [&folder](const QString &path) {
-        if (path.isEmpty() || FileHandler::exists(path + u"/.config"_s) == false)
-            return false;
-        const QString home = FileHandler::canonicalPath(path);
-        if (home.isEmpty()) // Its share does not answer.
-            return platform::isWithin(path, folder);
-        const auto isThis = [&](const QString &name) { return FileHandler::canonicalPath(home + '/' + name) == folder; };
-        return platform::isWithin(home, folder) ||
-               std::ranges::any_of(FileHandler::ask(personalFolders, home).value_or(QStringList()), isThis);
-    };
-    return isHisPlace(QDir::homePath()) || isHisPlace(platform::homeOf(owner));
+    const QFileInfo info(folder);
+    QStringList homes{folder};
+    if (personalFolders(info.path()).contains(info.fileName()))
+        homes << info.path();
+    constexpr int enough = 100; // Where one is somebody's, most are.
+    QDirIterator inside(folder, QDir::Dirs | QDir::NoDotAndDotDot);
+    while (inside.hasNext() && homes.size() < enough)
+        homes << inside.next();
+    return homes;
+}
+
+// The sign of a home folder that is this one, lies in it, or has its user's own files in this one. Each home is a question of its
+// own: a slow share would need too long for all at once, and then count as silent for its jobs, too.
+QString signOfPeople(const QString &folder)
+{
+    for (const QString &home : FileHandler::ask(possibleHomes, folder).value_or(QStringList())) {
+        if (const QString sign = FileHandler::ask(signOfHome, home).value_or(QString()); !sign.isEmpty())
+            return sign;
+    }
+    return {};
 }
 
 } // namespace
@@ -109,22 +129,29 @@ QList<Finding> findUnreachableFolders(const Flow &flow)
     return findings;
 }
 
-QList<Finding> findForbiddenFolders(const Flow &flow, const SettingsValues &settings)
+QList<Finding> findFoldersWithOurData(const Flow &flow, const SettingsValues &settings)
 {
     QList<Finding> findings;
-    const auto add = [&findings](const FlowObject &element, const QString &text) {
-        findings.append({.text = text, .objectId = element.getId(), .fieldName = u"Path"_s});
-    };
     for (const FlowObject &element : flow.getFlowObjects()) {
-        const std::optional<QFileInfo> chosen = findFolder(chosenFolder(element));
-        if (!chosen)
-            continue;
-        const QString folder = chosen->canonicalFilePath();
-        const bool takesFiles = takesItsFiles(element);
-        if (holdsOurData(folder, takesFiles, settings))
-            add(element, u"The server keeps its own data in this folder"_s);
-        else if (takesFiles && holdsSomebodysFiles(folder, chosen->ownerId()))
-            add(element, u"Somebody keeps their own files in this folder; choose one that is for jobs only"_s);
+        const std::optional<QFileInfo> folder = findFolder(chosenFolder(element));
+        if (folder && holdsOurData(folder->canonicalFilePath(), takesItsFiles(element), settings))
+            findings.append(
+                {.text = u"The server keeps its own data in this folder"_s, .objectId = element.getId(), .fieldName = u"Path"_s});
+    }
+    return findings;
+}
+
+QList<Finding> findFoldersOfPeople(const Flow &flow)
+{
+    QList<Finding> findings;
+    for (const FlowObject &element : flow.getFlowObjects()) {
+        const std::optional<QFileInfo> folder = takesItsFiles(element) ? findFolder(chosenFolder(element)) : std::nullopt;
+        const QString sign = folder ? signOfPeople(folder->canonicalFilePath()) : QString();
+        if (!sign.isEmpty())
+            findings.append({.text = u"Choose a folder for jobs only; '%1' shows that somebody keeps their own files here"_s,
+                             .arguments = {sign},
+                             .objectId = element.getId(),
+                             .fieldName = u"Path"_s});
     }
     return findings;
 }

@@ -17,6 +17,10 @@ QString formerFolderOf(const ZECore::FlowObject &element);
 // Those that don't exist, or don't answer.
 QList<Finding> findUnreachableFolders(const ZECore::Flow &);
 
-// Those that no running flow may use: the server's own data lie there, which the flow would take for jobs or put jobs among, or
-// somebody's own files, which it would take for jobs. Folders that don't answer are passed over.
-QList<Finding> findForbiddenFolders(const ZECore::Flow &, const SettingsValues &);
+// Those that no running flow may use: the server's own data lie there, and the flow would take them for jobs or put jobs among
+// them. Folders that don't answer are passed over.
+QList<Finding> findFoldersWithOurData(const ZECore::Flow &, const SettingsValues &);
+
+// Those with somebody's own files, which the flow would take for jobs. They are recognised by names, and whoever may put files
+// into a hot folder could keep its flow off. So ask it only for a flow that somebody submits.
+QList<Finding> findFoldersOfPeople(const ZECore::Flow &);

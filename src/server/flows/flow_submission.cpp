@@ -244,7 +244,8 @@ QList<Finding> FlowSubmission::check(const Flow &submitted, const Progress &prog
                                  .text = u"Flow '%1' was successfully validated"_s,
                                  .argument = flow.getFlowName(),
                                  .flow = flow.getFlowName()});
-    return validator.findings() + findUnreachableFolders(flow) + findForbiddenFolders(flow, *values) + findEndlessLoops(flow);
+    return validator.findings() + findUnreachableFolders(flow) + findFoldersWithOurData(flow, *values) +
+           findFoldersOfPeople(flow) + findEndlessLoops(flow);
 }
 
 bool FlowSubmission::restoreFolders(const QString &id)

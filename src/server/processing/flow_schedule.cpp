@@ -104,11 +104,10 @@ bool FlowSchedule::mayStart(const Flow &flow) const
     return true;
 }
 
-// The flow was checked when it was submitted, but the server's data may have moved into one of its folders since, or an update
-// has brought a stricter rule.
+// The flow was checked when it was submitted, but the server's data may have moved into one of its folders since.
 bool FlowSchedule::mayUseItsFolders(const Flow &flow) const
 {
-    const QList<Finding> forbidden = findForbiddenFolders(flow, *m_settings.values());
+    const QList<Finding> forbidden = findFoldersWithOurData(flow, *m_settings.values());
     for (const Finding &finding : forbidden) {
         const FlowObject element = flow.getFlowObject(finding.objectId);
         const LogMessage reason{.type = LogType::Error,

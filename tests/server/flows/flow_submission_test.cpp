@@ -289,8 +289,6 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
         return edited([&](Flow &flow) { flow.getFlowObject("1").getField("Path").setValue(path); });
     };
     const QTemporaryDir home;
-    const QByteArray realHome = qgetenv("HOME");
-    qputenv("HOME", home.path().toUtf8());
     ASSERT_TRUE(QDir(home.path()).mkpath(".config") && QDir(home.path()).mkpath("Schreibtisch/Hot"));
     writeFile(home.filePath(".config/user-dirs.dirs"), "# Comment\nXDG_DESKTOP_DIR=\"$HOME/Schreibtisch\"\n");
     ASSERT_TRUE(QFile::resize(home.filePath(".config/user-dirs.dirs"), 1LL << 42)); // Its owner may fill it with anything.
@@ -307,8 +305,8 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
         {withInput(settings.values()->root), "The server keeps its own data in this folder"},
         {withInput("/"), "The server keeps its own data in this folder"},
         {withInput(QFileInfo(settings.values()->root).path()), "The server keeps its own data in this folder"},
-        {withInput(home.path()), "Somebody keeps their own files in this folder"},
-        {withInput(home.filePath("Schreibtisch")), "Somebody keeps their own files in this folder"},
+        {withInput(home.path()), "Choose a folder for jobs only"},
+        {withInput(home.filePath("Schreibtisch")), "Choose a folder for jobs only"},
         {edited([](Flow &flow) { flow.getFlowObject("1").getField("Type").setValue("Unheard"); }),
          "Specified tool is not available on the server"},
     };
@@ -324,7 +322,13 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
     EXPECT_EQ(treeBelow(settings.values()->root), before);
     ASSERT_TRUE(flows.changeState("1", FlowState::Running, FlowState::Ready));
     EXPECT_TRUE(submission.submitFlow(withInput(home.filePath("Schreibtisch/Hot")), true).done) << "made for jobs";
-    qputenv("HOME", realHome);
+    const QTemporaryDir onFileServer;
+    const QString anna = onFileServer.filePath("anna");
+    ASSERT_TRUE(QDir(anna).mkpath("Documents"));
+    EXPECT_TRUE(submission.submitFlow(withInput(anna), true).done) << "a customer may have sent this folder";
+    ASSERT_TRUE(QDir(anna).mkpath("Desktop"));
+    for (const QString &folder : {anna, anna + "/Documents", onFileServer.path()})
+        EXPECT_FALSE(submission.submitFlow(withInput(folder), true).done) << "filled from a Mac or PC";
 }
 
 TEST_F(Submission, FoldersThatCouldNotAllBeMadeGoAgain)

@@ -106,14 +106,9 @@ TEST(FolderCheck, NobodyWaitsForAShareThatFallsSilent)
     FlowMaker maker("1", "Ads");
     maker.connect(maker.folder("In", point + "/in"), maker.folder("Out", point + "/out"));
     flows.put(maker.flow().freeze());
-    FlowMaker local("2", "Local");
-    local.connect(local.folder("In", root.filePath("in")), local.folder("Out", root.filePath("out")));
     IFlowManager::setInstance(&flows);
     KnownMounts::open(root.filePath("mounts.list"));
-    const QByteArray realHome = qgetenv("HOME");
-    qputenv("HOME", QFile::encodeName(point + "/home"));
     const auto cleanUp = qScopeGuard([&] {
-        qputenv("HOME", realHome);
         KnownMounts::open({});
         IFlowManager::setInstance(nullptr);
     });
@@ -125,7 +120,7 @@ TEST(FolderCheck, NobodyWaitsForAShareThatFallsSilent)
         std::function<void()> look;
     } looks[] = {
         {"a check of folders", 40, [] { FolderCheck().check({"1"}, {}); }},
-        {"a start with a home folder on the share", 30, [&] { (void)findForbiddenFolders(local.flow(), SettingsValues()); }},
+        {"a flow that is submitted", 30, [&] { (void)findFoldersOfPeople(maker.flow()); }},
         {"a look for a job", 5, [&] { (void)FileHandler::presenceOf(point + "/in/a.pdf"); }},
         {"a look for an application", 10, [&] { (void)FileHandler::infoOf(point + "/app"); }},
         {"a look for a lost one", 10, [&] { (void)FileHandler::infoOf(point + "/lost"); }},
