@@ -75,12 +75,18 @@ TaskCategory IDawnlitPlugin::getTaskCategory() const
     return TaskCategory::Internal;
 }
 
-Needs IDawnlitPlugin::needs(const FlowObject &, const IJT *) const
+QString IDawnlitPlugin::lockName() const
 {
     if (getExecutionMode() == ExecutionMode::Concurrent)
         return {};
     const QString group = getExecutionMode() == ExecutionMode::Serialized ? getExecutionGroup() : QString();
-    return {{group.isEmpty() ? "tool "_L1 + getName() : "group "_L1 + group}};
+    return group.isEmpty() ? "tool "_L1 + getName() : "group "_L1 + group;
+}
+
+Needs IDawnlitPlugin::needs(const FlowObject &, const IJT *) const
+{
+    const QString lock = lockName();
+    return lock.isEmpty() ? Needs() : Needs{{lock}};
 }
 
 std::optional<qint64> IDawnlitPlugin::remoteSizeOf(const IJT &) const

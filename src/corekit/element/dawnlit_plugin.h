@@ -124,6 +124,9 @@ public:
     // Serialized elements of one group never run at the same time. By default each element type is a group of its own.
     virtual QString getExecutionGroup() const;
 
+    // Names what only one job at a time can have, in all flows together. Empty for concurrent elements.
+    QString lockName() const;
+
     // Internal by default.
     virtual TaskCategory getTaskCategory() const;
 

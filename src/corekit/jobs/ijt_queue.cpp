@@ -57,53 +57,64 @@ bool IJTQueue::Place::operator<(const Place &other) const
     return std::tie(other.priority, arrival, jobId) < std::tie(priority, other.arrival, other.jobId);
 }
 
-IJTQueue::IJTQueue() = default;
+IJTQueue::IJTQueue(FindLock findLock) : m_findLock(std::move(findLock)) {}
+
 IJTQueue::~IJTQueue() = default;
 
 void IJTQueue::addFlowIJT(const QString &flowId)
 {
     const std::lock_guard lock(m_mutex);
-    m_flows.try_emplace(flowId);
+    m_held.try_emplace(flowId);
 }
 
 // Other flows may have many thousands of jobs, so only those of this one are looked through.
 bool IJTQueue::clearFlowIJT(const QString &flowId)
 {
     const std::lock_guard lock(m_mutex);
-    const auto flow = m_flows.find(flowId);
-    if (flow == m_flows.end())
+    const auto held = m_held.find(flowId);
+    if (held == m_held.end())
         return false;
     QStringList waiting;
-    for (const auto &[key, element] : flow->second.elements) {
+    for (const auto &[key, element] : m_elements) {
+        if (key.flowId != flowId)
+            continue;
         for (const auto &[owner, batch] : element.batches) {
             for (const auto &[name, line] : batch.lines)
                 std::ranges::transform(line.jobs, std::back_inserter(waiting), &Place::jobId);
         }
     }
-    std::erase_if(m_resting, [&](const auto &rest) {
-        const bool isOfFlow = m_jobs.value(rest.second).ticket.getFlowId() == flowId;
-        if (isOfFlow)
-            waiting << rest.second;
-        return isOfFlow;
-    });
-    for (const QString &jobId : waiting + flow->second.held.values())
-        m_jobs.remove(jobId);
-    m_flows.erase(flow);
+    for (const auto &[until, jobId] : m_resting) {
+        if (m_jobs.value(jobId).ticket.getFlowId() == flowId)
+            waiting << jobId;
+    }
+    for (const QString &jobId : waiting + held->second.values())
+        leave(jobId);
+    m_held.erase(held);
     return !waiting.isEmpty();
 }
 
-IJTQueue::ElementKey IJTQueue::elementOf(const IJT &ticket)
+bool IJTQueue::ElementKey::operator<(const ElementKey &other) const
 {
-    return {ticket.getActiveActionType(), ticket.getActiveAction().elementId()};
+    return std::tie(lock, flowId, type, id) < std::tie(other.lock, other.flowId, other.type, other.id);
+}
+
+IJTQueue::ElementKey IJTQueue::elementOf(const IJT &ticket) const
+{
+    const QString type = ticket.getActiveActionType();
+    return {m_findLock(type), ticket.getFlowId(), type, ticket.getActiveAction().elementId()};
+}
+
+IJTQueue::Elements::iterator IJTQueue::endOfLock(Elements::iterator element)
+{
+    const QString &lock = element->first.lock;
+    const auto hasAnother = [&](const auto &other) { return other.first.lock != lock; };
+    return lock.isEmpty() ? std::next(element) : std::find_if(element, m_elements.end(), hasAnother);
 }
 
 IJTQueue::Batch *IJTQueue::findBatch(const IJT &ticket)
 {
-    const auto flow = m_flows.find(ticket.getFlowId());
-    if (flow == m_flows.end())
-        return nullptr;
-    const auto element = flow->second.elements.find(elementOf(ticket));
-    if (element == flow->second.elements.end())
+    const auto element = m_elements.find(elementOf(ticket));
+    if (element == m_elements.end())
         return nullptr;
     const auto batch = element->second.batches.find(ticket.getOwner());
     return batch == element->second.batches.end() ? nullptr : &batch->second;
@@ -112,13 +123,12 @@ IJTQueue::Batch *IJTQueue::findBatch(const IJT &ticket)
 // An owner whose only job there is queued again keeps his turn.
 void IJTQueue::enter(IJT ticket)
 {
-    const auto flow = m_flows.find(ticket.getFlowId());
-    if (flow == m_flows.end())
+    if (!m_held.contains(ticket.getFlowId()))
         return;
     const Batch *present = findBatch(ticket);
     const Turn turn = present ? present->turn : Turn{.inLineSince = ++m_turns};
     leave(ticket.getJobId());
-    Batch &batch = flow->second.elements[elementOf(ticket)].batches[ticket.getOwner()];
+    Batch &batch = m_elements[elementOf(ticket)].batches[ticket.getOwner()];
     batch.turn = turn;
     batch.lines[QString()].jobs.insert(Place::of(ticket));
     m_jobs.insert(ticket.getJobId(), {.ticket = ticket});
@@ -127,7 +137,7 @@ void IJTQueue::enter(IJT ticket)
 
 void IJTQueue::rest(IJT ticket, Clock::time_point until)
 {
-    if (!m_flows.contains(ticket.getFlowId()))
+    if (!m_held.contains(ticket.getFlowId()))
         return;
     leave(ticket.getJobId());
     m_resting.emplace(until, ticket.getJobId());
@@ -137,11 +147,11 @@ void IJTQueue::rest(IJT ticket, Clock::time_point until)
 
 void IJTQueue::hold(IJT ticket, bool isProblem)
 {
-    const auto flow = m_flows.find(ticket.getFlowId());
-    if (flow == m_flows.end())
+    const auto held = m_held.find(ticket.getFlowId());
+    if (held == m_held.end())
         return;
     leave(ticket.getJobId());
-    flow->second.held.insert(ticket.getJobId());
+    held->second.insert(ticket.getJobId());
     m_jobs.insert(ticket.getJobId(), {.ticket = ticket, .state = State::Held, .isProblem = isProblem});
 }
 
@@ -152,15 +162,14 @@ void IJTQueue::leave(const QString &jobId)
         return;
     if (job->state == State::InLine)
         leaveLine(*job);
-    m_flows.at(job->ticket.getFlowId()).held.remove(jobId);
+    m_held.at(job->ticket.getFlowId()).remove(jobId);
     m_resting.erase({job->restsUntil, jobId});
     m_jobs.erase(job);
 }
 
 void IJTQueue::leaveLine(const WaitingJob &job)
 {
-    auto &elements = m_flows.at(job.ticket.getFlowId()).elements;
-    const auto element = elements.find(elementOf(job.ticket));
+    const auto element = m_elements.find(elementOf(job.ticket));
     auto &batches = element->second.batches;
     const auto batch = batches.find(job.ticket.getOwner());
     auto &lines = batch->second.lines;
@@ -171,7 +180,7 @@ void IJTQueue::leaveLine(const WaitingJob &job)
     if (lines.empty())
         batches.erase(batch);
     if (batches.empty())
-        elements.erase(element);
+        m_elements.erase(element);
 }
 
 void IJTQueue::endRests()
@@ -260,23 +269,39 @@ IJT IJTQueue::next(Clock::time_point &lookAgain)
         return answer == known.cend() ? *known.insert(need.name, !m_capacity.isFree(need)) : *answer;
     };
     Candidate next;
-    for (auto &[flowId, flow] : m_flows) {
-        for (auto &[key, element] : flow.elements) {
-            const Candidate best = isLacking(element.lacks) ? Candidate() : bestOf(element, isLacking);
-            if (!best.job)
-                continue;
-            // He has been next since the first time, even if jobs of others have come before his meanwhile.
-            Turn &turn = best.batch->turn;
-            if (turn.nextSince == 0)
-                turn.nextSince = m_turns;
-            if (!next.job || turn < next.batch->turn)
-                next = best;
-        }
+    for (auto element = m_elements.begin(), end = element; element != m_elements.end(); element = end) {
+        end = endOfLock(element);
+        const Candidate best = bestOf(element, end, isLacking);
+        if (best.job && (!next.job || best.batch->turn < next.batch->turn))
+            next = best;
     }
     return next.job ? m_jobs.value(next.job->jobId).ticket : IJT();
 }
 
-IJTQueue::Candidate IJTQueue::bestOf(Element &element, const std::function<bool(const Need &)> &isLacking)
+IJTQueue::Candidate IJTQueue::bestOf(Elements::iterator first, Elements::iterator end, const IsLacking &isLacking)
+{
+    Candidate best;
+    Turn *due = nullptr;
+    for (auto element = first; element != end; ++element) {
+        const Candidate candidate = isLacking(element->second.lacks) ? Candidate() : bestOf(element->second, isLacking);
+        if (!candidate.job)
+            continue;
+        // He has been next since the first time, even if jobs of others have come before his meanwhile.
+        Turn &turn = candidate.batch->turn;
+        if (turn.nextSince == 0)
+            turn.nextSince = m_turns;
+        if (!due || turn < *due)
+            due = &turn;
+        if (!best.job || candidate < best)
+            best = candidate;
+    }
+    // The best job uses the turn of the element that is due first, which gets that of the job in exchange.
+    if (best.job)
+        std::swap(best.batch->turn.nextSince, due->nextSince);
+    return best;
+}
+
+IJTQueue::Candidate IJTQueue::bestOf(Element &element, const IsLacking &isLacking)
 {
     Candidate best;
     for (auto &[owner, batch] : element.batches) {
@@ -300,8 +325,24 @@ bool IJTQueue::Candidate::operator<(const Candidate &other) const
 
 void IJTQueue::noteTurn(const IJT &ticket)
 {
+    const ElementKey key = elementOf(ticket);
+    if (!key.lock.isEmpty())
+        putBehind(ticket.getOwner(), key.lock);
     if (Batch *batch = findBatch(ticket))
         batch->turn = {.inLineSince = ++m_turns};
+}
+
+// They keep their order, so his elements take turns.
+void IJTQueue::putBehind(const QString &owner, const QString &lock)
+{
+    std::map<quint64, Turn *> inOrder;
+    auto element = m_elements.lower_bound({.lock = lock});
+    for (; element != m_elements.end() && element->first.lock == lock; ++element) {
+        if (const auto batch = element->second.batches.find(owner); batch != element->second.batches.end())
+            inOrder.emplace(batch->second.turn.inLineSince, &batch->second.turn);
+    }
+    for (const auto &[since, turn] : inOrder)
+        turn->inLineSince = ++m_turns;
 }
 
 // Jobs with the same needs share a line. Were the lines by what is missing, thousands would change theirs one by one whenever
@@ -313,7 +354,7 @@ bool IJTQueue::passOver(const IJT &ticket, const Needs &needs, const Need &lacks
     if (job == m_jobs.end() || job->state != State::InLine)
         return false;
     const bool isNews = std::exchange(job->lacked, lacks.name) != lacks.name;
-    Element &element = m_flows.at(job->ticket.getFlowId()).elements.at(elementOf(job->ticket));
+    Element &element = m_elements.at(elementOf(job->ticket));
     Batch &batch = element.batches.at(job->ticket.getOwner());
     if (lacks.scope != Need::Scope::Job) {
         (lacks.scope == Need::Scope::Element ? element.lacks : batch.lacks) = lacks;
@@ -415,14 +456,12 @@ void IJTQueue::queueWaitingResult(const IJT &began, const IJT &left)
 quint64 IJTQueue::offerAgain()
 {
     const std::lock_guard lock(m_mutex);
-    for (auto &[flowId, flow] : m_flows) {
-        for (auto &[key, element] : flow.elements) {
-            element.lacks = {};
-            for (auto &[owner, batch] : element.batches) {
-                batch.lacks = {};
-                for (auto &[name, line] : batch.lines)
-                    line.lacks = {};
-            }
+    for (auto &[key, element] : m_elements) {
+        element.lacks = {};
+        for (auto &[owner, batch] : element.batches) {
+            batch.lacks = {};
+            for (auto &[name, line] : batch.lines)
+                line.lacks = {};
         }
     }
     return m_capacity.change();
@@ -432,10 +471,10 @@ QList<IJT> IJTQueue::findHeld(const QString &flowId, const std::function<bool(co
 {
     const std::lock_guard lock(m_mutex);
     QList<IJT> found;
-    const auto flow = m_flows.find(flowId);
-    if (flow == m_flows.end())
+    const auto held = m_held.find(flowId);
+    if (held == m_held.end())
         return found;
-    for (const QString &jobId : flow->second.held) {
+    for (const QString &jobId : held->second) {
         if (const WaitingJob job = m_jobs.value(jobId); isWanted(job))
             found << job.ticket;
     }
@@ -486,8 +525,7 @@ bool IJTQueue::containsActiveIJTs(const QString &flowId) const
 bool IJTQueue::isEmpty() const
 {
     const std::lock_guard lock(m_mutex);
-    return m_running.isEmpty() && m_resting.empty() &&
-           std::ranges::all_of(m_flows, [](const auto &flow) { return flow.second.elements.empty(); });
+    return m_running.isEmpty() && m_resting.empty() && m_elements.empty();
 }
 
 } // namespace ZECore

@@ -19,9 +19,14 @@
 
 namespace ZECore {
 
-// The jobs that wait, by flow, element and owner. At each element the job with the highest priority is next; of several that of
-// the owner who has waited longest there; of his the first that arrived. Of these jobs, one for each element, that of the owner
-// who has been next for longest begins. Whoever had a turn at an element, or nothing to do, gets in line there behind the others.
+// The jobs that wait, by element and owner. At each element the job with the highest priority is next; of several that of the
+// owner who has waited longest there; of his the first that arrived. Of these jobs, one for each element, that of the owner who
+// has been next for longest begins. Whoever had a turn at an element, or nothing to do, gets in line there behind the others.
+//
+// Elements that can't work at the same time, as those with the same serialized script, share a lock. Each has its own turns, but
+// the best job of them all uses these. Whoever had a turn at one of them gets behind the others at all; there his own elements
+// take turns.
+//
 // One lock guards the lists; it is never held while an element, a log or a flow is called, and no file system is asked. What it
 // hands out is claimed: until the run is closed, nobody else runs or changes that job. It tells Capacity of each job that can
 // run, before next() can name it, and outlives its runs.
@@ -30,7 +35,11 @@ class IJTQueue
 public:
     using Clock = Capacity::Clock;
 
-    IJTQueue();
+    // Names the lock that elements of this type share. Empty when they can work at the same time. It is called while the lists
+    // are guarded, and its answers don't change.
+    using FindLock = std::function<QString(const QString &elementType)>;
+
+    explicit IJTQueue(FindLock findLock = [](const QString &) { return QString(); });
     ~IJTQueue();
 
     // From now on jobs of this flow are taken. The tickets of other flows wait on disk until their flow starts.
@@ -169,26 +178,29 @@ private:
     // A job that can run now, and its batch.
     struct Candidate
     {
-        // Of two at one element, this one comes first.
+        // Of two at one element, or at two that share a lock, this one comes first.
         bool operator<(const Candidate &) const;
 
         const Place *job = nullptr;
         Batch *batch = nullptr;
     };
 
-    // The type of the action and the id of the element.
-    using ElementKey = std::pair<QString, QString>;
-
-    struct ActiveFlow
+    // Those that share a lock stand side by side.
+    struct ElementKey
     {
-        // Those for which jobs stand in line.
-        std::map<ElementKey, Element> elements;
+        bool operator<(const ElementKey &) const;
 
-        // The ids of the held jobs.
-        QSet<QString> held;
+        // Empty when it shares none.
+        QString lock;
+
+        QString flowId;
+        QString type;
+        QString id;
     };
 
-    static ElementKey elementOf(const IJT &);
+    using Elements = std::map<ElementKey, Element>;
+
+    ElementKey elementOf(const IJT &) const;
     static void sortByPlace(QList<IJT> &);
 
     // The callers of these hold the lock. The first three replace the job's entry, from which their argument may come, so they
@@ -203,11 +215,20 @@ private:
     // The jobs of this one's owner at its element. Null when none are in line there.
     Batch *findBatch(const IJT &);
 
+    // The end of those that share the lock of this one.
+    Elements::iterator endOfLock(Elements::iterator);
+
+    using IsLacking = std::function<bool(const Need &)>;
+
     // Has no job when none may run now.
-    static Candidate bestOf(Element &, const std::function<bool(const Need &)> &isLacking);
+    Candidate bestOf(Elements::iterator first, Elements::iterator end, const IsLacking &);
+    static Candidate bestOf(Element &, const IsLacking &);
 
     // For the begin and the end of a run: whoever had a turn gets in line behind those who have waited meanwhile.
     void noteTurn(const IJT &);
+
+    // The same for all that an owner has at the elements with this lock.
+    void putBehind(const QString &owner, const QString &lock);
 
     // False when the job no longer waits, or when it has to rest because somebody else has its claim.
     bool beginTurn(const IJT &, const JobClaim &);
@@ -220,13 +241,20 @@ private:
     void queueWaitingResult(const IJT &began, const IJT &left);
     QList<IJT> findHeld(const QString &flowId, const std::function<bool(const WaitingJob &)> &isWanted) const;
 
+    const FindLock m_findLock;
     Capacity &m_capacity = Capacity::instance();
     mutable std::mutex m_mutex;
 
-    // All that wait, by their ids. The two below it only put them in order.
+    // All that wait, by their ids. The three below it only put them in order.
     QHash<QString, WaitingJob> m_jobs;
-    std::map<QString, ActiveFlow> m_flows;
+
+    // Those for which jobs stand in line.
+    Elements m_elements;
+
     std::set<std::pair<Clock::time_point, QString>> m_resting;
+
+    // The ids of the held jobs, for each flow whose jobs are taken.
+    std::map<QString, QSet<QString>> m_held;
 
     // The flows of the jobs that run, by the ids of these.
     QHash<QString, QString> m_running;

@@ -141,7 +141,11 @@ std::chrono::system_clock::time_point nextCleanUp(const SettingsValues &values)
 } // namespace
 
 OstrelServer::OstrelServer(bool csvLog, bool verboseLog)
-    : m_variables([this] { return m_settings.globalUserPreferences(); }),
+    : m_queue([this](const QString &elementType) {
+          const IDawnlitPlugin *tool = m_tools.findTool(elementType);
+          return tool ? tool->lockName() : QString();
+      }),
+      m_variables([this] { return m_settings.globalUserPreferences(); }),
       m_processor(m_queue, m_tools, m_recycleBins, m_settings, m_silentSites), m_dispatcher(m_queue, m_tools, m_settings),
       m_schedule(m_flows, m_processor, m_queue, m_dispatcher, m_settings), m_questions(m_tools),
       m_submission(m_flows, m_tools, m_questions, m_settings, m_queue), m_importer(m_submission, m_tools, m_settings),

@@ -70,7 +70,8 @@ protected:
     }
     ~IJTQueues() override { FileManager::finalize(); }
 
-    IJT addJob(const QString &element, int priority = 0, const QString &flowId = u"1"_s, const QString &owner = {})
+    IJT addJob(const QString &element, int priority = 0, const QString &flowId = u"1"_s, const QString &owner = {},
+               const QString &type = arrival)
     {
         const QString file = m_root.filePath("a.pdf");
         writeFile(file);
@@ -80,7 +81,7 @@ protected:
         arrived.setOwner(owner);
         EXPECT_TRUE(step.commit(Logging::instance()));
         IJT ticket = step.tickets().first();
-        ticket.setNextAction(element, element, arrival);
+        ticket.setNextAction(element, element, type);
         m_queue.addIJT(ticket);
         return ticket;
     }
@@ -121,7 +122,7 @@ protected:
     static void prepare(JobRun &run) { run.prepare(Flow::createEmptyFlow("Jobs")->freeze(), nullptr, std::chrono::hours(1), {}); }
 
     QTemporaryDir m_root;
-    IJTQueue m_queue;
+    IJTQueue m_queue{[](const QString &type) { return type == "Serialized"_L1 ? type : QString(); }};
     IJT m_chosen;
 };
 
@@ -178,6 +179,43 @@ TEST_F(IJTQueues, ATurnAtAnElementCountsForItsOwnerOnly)
     const QString second = addJob("2", 0, "1", "1002").getJobId();
     EXPECT_TRUE(ofOther->close(JobResult::Finalize));
     EXPECT_EQ(startAll(), (QStringList{first, second}));
+}
+
+// Somebody with a job in each of thirty flows would else have thirty turns before the others' first. His flows take turns, too,
+// and what one element lacks does not stop the others.
+TEST_F(IJTQueues, AtAScriptThatTakesOneJobAtATimeOwnersTakeTurnsInAllFlows)
+{
+    const auto add = [&](const QString &flowId, const QString &owner, int priority = 0) {
+        m_queue.addFlowIJT(flowId);
+        return addJob(flowId, priority, flowId, owner, "Serialized");
+    };
+    const IJT first = add("1", "1001");
+    const IJT second = add("1", "1001");
+    const IJT inOtherFlow = add("2", "1001");
+    const IJT ofAnother = add("3", "1002");
+    const IJT urgent = add("4", "1001", 5);
+    const IJT stuck = add("5", "1003", 9);
+    EXPECT_EQ(next().getJobId(), stuck.getJobId());
+    m_queue.passOver(stuck, {busy}, busy);
+    QStringList expected;
+    for (const IJT &job : {urgent, ofAnother, first, inOtherFlow, second})
+        expected << job.getJobId();
+    EXPECT_EQ(startAll(), expected);
+}
+
+// Else the script would stand still while others work off all that they have.
+TEST_F(IJTQueues, AScriptThatTakesOneJobAtATimeHasATurnForEachOfItsFlows)
+{
+    QSet<QString> ofScript;
+    for (const char *flowId : {"1", "2", "3", "4"}) {
+        m_queue.addFlowIJT(flowId);
+        for (int i = 0; i < 4; ++i) {
+            ofScript << addJob("1", 0, flowId, "1001", "Serialized").getJobId();
+            addJob("2", 0, flowId, "1001");
+        }
+    }
+    const QStringList firstHalf = startAll().first(16);
+    EXPECT_GE(std::ranges::count_if(firstHalf, [&](const QString &id) { return ofScript.contains(id); }), 8);
 }
 
 TEST_F(IJTQueues, AJobThatLacksSomethingWaitsForThat)
