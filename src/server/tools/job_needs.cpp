@@ -195,9 +195,9 @@ Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, cons
 
     Needs needs{threadFor(isLong)};
     add(needs, route.isEmpty() ? slotsFor(category, settings, flow.getId()) : copiesOn(route), job, isLarge);
-    // Of several connections to an FTP site, and of the places for mails, large jobs leave one to small ones.
+    // Of several connections to an FTP site, the large jobs of one owner leave one to others.
     for (const Need &need : tool.needs(element, &job))
-        add(needs, {.all = need, .large = isTransfer ? std::max(1, need.places - 1) : need.places}, job, isLarge);
+        add(needs, {.all = need, .largeOfOwner = isTransfer ? need.places - 1 : need.places}, job, isLarge);
     if (isLarge && category == TaskCategory::LongProcess)
         add(needs, packingOfLargeJobs(settings), job, isLarge);
     needs << InHand::needs(InHand::keyOf(job));

@@ -650,7 +650,7 @@ TEST(JobNeeds, WhoeverKeepsAToolBusyLeavesAPlaceToOthers)
     expectPlaceForOthers(move);
 }
 
-TEST(JobNeeds, LargeJobsLeaveAConnectionOfTheirSiteToSmallOnes)
+TEST(JobNeeds, LargeJobsOfOneOwnerLeaveAConnectionOfTheirSiteToOthers)
 {
     const QTemporaryDir dir;
     writeFile(dir.filePath("film.mov"));
@@ -664,17 +664,16 @@ TEST(JobNeeds, LargeJobsLeaveAConnectionOfTheirSiteToSmallOnes)
     const FlowObject element = maker.element("FTPSend", "Press");
     setFields(element, {{"FTPServer", "press.example"}});
     std::vector<Lease> places;
-    const auto begins = [&](const char *file, const char *owner) {
+    const auto begins = [&](const char *file) {
         IJT job = IJT::createIJT("/mnt/share/" + QString(file), "1", "Flow"); // It may be silent, so nobody asks it.
-        job.setOwner(owner);
         job.setFileIdentity(platform::identityOf(dir.filePath(file)));
         job.setNextAction(element.getId(), element.getId(), element.getType());
         return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), send, *settings.values()))));
     };
-    EXPECT_TRUE(begins("film.mov", "1001"));
-    EXPECT_FALSE(begins("film.mov", "1002"));
-    EXPECT_TRUE(begins("proof.pdf", "1003"));
-    EXPECT_FALSE(begins("proof.pdf", "1003"));
+    EXPECT_TRUE(begins("film.mov"));
+    EXPECT_FALSE(begins("film.mov"));
+    EXPECT_TRUE(begins("proof.pdf"));
+    EXPECT_FALSE(begins("proof.pdf"));
     setMostFtpConnections(0);
 }
 
