@@ -10,7 +10,6 @@
 #include "server/settings/settings_values.h"
 
 #include <QDir>
-#include <QDirIterator>
 #include <QFileInfo>
 #include <QRegularExpression>
 
@@ -53,54 +52,46 @@ bool holdsOurData(const QString &folder, bool takesFiles, const SettingsValues &
                                isThereOrAbove);
 }
 
-// Something that only a home folder has in which somebody works: settings of a desktop, or what comes with the files of a Mac or
-// PC. Empty when there is nothing like it. An account that only receives files, by FTP for example, may have such a home folder.
-// That is a fine hot folder.
-QString signOfHome(const QString &folder)
-{
-    const auto has = [&folder](const char *name) { return QFileInfo::exists(folder + '/' + QLatin1String(name)); };
-    if (has(".config"))
-        return folder + "/.config"_L1;
-    return has("Desktop") && has("Documents") ? folder + "/Desktop"_L1 : QString();
-}
+// As Macs, PCs and English desktops name them.
+const QStringList personalNames{u"Desktop"_s, u"Documents"_s, u"Downloads"_s, u"Movies"_s,
+                                u"Music"_s,   u"Pictures"_s,  u"Videos"_s};
 
-// Where a home folder has its user's own files. Their names depend on the language.
-QStringList personalFolders(const QString &home)
+// The names that a desktop in another language has given to its user's own folders. Its list is somebody else's file.
+QStringList namesInList(const QString &list)
 {
-    QStringList names{u"Desktop"_s, u"Documents"_s, u"Pictures"_s, u"Music"_s, u"Videos"_s};
-    static const QRegularExpression entry(uR"-(^XDG_(?:DESKTOP|DOCUMENTS|PICTURES|MUSIC|VIDEOS)_DIR="\$HOME/(.+)"$)-"_s,
+    static const QRegularExpression entry(uR"-(^XDG_(?:DESKTOP|DOCUMENTS|DOWNLOAD|PICTURES|MUSIC|VIDEOS)_DIR="\$HOME/(.+)"$)-"_s,
                                           QRegularExpression::MultilineOption);
-    constexpr qint64 longestList = 64 << 10; // It is somebody else's file, and may have any size.
-    platform::RegularFile file(home + u"/.config/user-dirs.dirs"_s);
+    constexpr qint64 longestList = 64 << 10;
+    platform::RegularFile file(list);
     const QByteArray known = file.open(QIODevice::ReadOnly) ? file.read(longestList) : QByteArray();
+    QStringList names;
     for (const QRegularExpressionMatch &match : entry.globalMatch(QString::fromUtf8(known)))
         names << match.captured(1);
     return names;
 }
 
-// This folder, those in it, and the one above when this one has the name of a personal folder.
-QStringList possibleHomes(const QString &folder)
+// What shows that somebody works in this home folder: the list of a desktop, or two folders as a Mac or PC has them. Else empty.
+// An account that only receives files, by FTP for example, may have a home folder, too. That is a fine hot folder.
+QString signOfHome(const QString &folder)
 {
-    const QFileInfo info(folder);
-    QStringList homes{folder};
-    if (personalFolders(info.path()).contains(info.fileName()))
-        homes << info.path();
-    constexpr int enough = 100; // Where one is somebody's, most are.
-    QDirIterator inside(folder, QDir::Dirs | QDir::NoDotAndDotDot);
-    while (inside.hasNext() && homes.size() < enough)
-        homes << inside.next();
-    return homes;
+    if (const QString list = folder + "/.config/user-dirs.dirs"_L1; QFileInfo::exists(list))
+        return list;
+    QStringList found;
+    for (const QString &name : personalNames) {
+        if (const QString path = folder + '/' + name; QFileInfo(path).isDir())
+            found << path;
+    }
+    return found.size() > 1 ? found.first() : QString();
 }
 
-// The sign of a home folder that is this one, lies in it, or has its user's own files in this one. Each home is a question of its
-// own: a slow share would need too long for all at once, and then count as silent for its jobs, too.
+// The same for a folder in which somebody's own files lie: a home folder, or one of the personal folders in it.
 QString signOfPeople(const QString &folder)
 {
-    for (const QString &home : FileHandler::ask(possibleHomes, folder).value_or(QStringList())) {
-        if (const QString sign = FileHandler::ask(signOfHome, home).value_or(QString()); !sign.isEmpty())
-            return sign;
-    }
-    return {};
+    const QFileInfo info(folder);
+    const QString home = info.path();
+    const bool isPersonal = (personalNames + namesInList(home + "/.config/user-dirs.dirs"_L1)).contains(info.fileName());
+    const QString sign = isPersonal ? signOfHome(home) : QString();
+    return sign.isEmpty() ? signOfHome(folder) : sign;
 }
 
 } // namespace
@@ -146,7 +137,7 @@ QList<Finding> findFoldersOfPeople(const Flow &flow)
     QList<Finding> findings;
     for (const FlowObject &element : flow.getFlowObjects()) {
         const std::optional<QFileInfo> folder = takesItsFiles(element) ? findFolder(chosenFolder(element)) : std::nullopt;
-        const QString sign = folder ? signOfPeople(folder->canonicalFilePath()) : QString();
+        const QString sign = folder ? FileHandler::ask(signOfPeople, folder->canonicalFilePath()).value_or(QString()) : QString();
         if (!sign.isEmpty())
             findings.append({.text = u"Choose a folder for jobs only; '%1' shows that somebody keeps their own files here"_s,
                              .arguments = {sign},

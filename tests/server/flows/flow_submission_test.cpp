@@ -327,7 +327,7 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
     ASSERT_TRUE(QDir(anna).mkpath("Documents"));
     EXPECT_TRUE(submission.submitFlow(withInput(anna), true).done) << "a customer may have sent this folder";
     ASSERT_TRUE(QDir(anna).mkpath("Desktop"));
-    for (const QString &folder : {anna, anna + "/Documents", onFileServer.path()})
+    for (const QString &folder : {anna, anna + "/Documents"})
         EXPECT_FALSE(submission.submitFlow(withInput(folder), true).done) << "filled from a Mac or PC";
 }
 
