@@ -31,19 +31,35 @@ void append(TextList &list, const QByteArray &text)
 
 using Mime = std::unique_ptr<curl_mime, decltype(&curl_mime_free)>;
 
-curl_mimepart *addPart(curl_mime *parent, const QByteArray &data, const char *type, const char *encoder)
+curl_mimepart *addPart(curl_mime *parent, const QByteArray &data, const char *type)
 {
     curl_mimepart *part = curl_mime_addpart(parent);
     curl_mime_data(part, data, size_t(data.size()));
     curl_mime_type(part, type);
-    curl_mime_encoder(part, encoder);
     return part;
 }
 
-// Only these line ends are taken for line breaks. libcurl would encode others as characters of the text.
-QByteArray withMailLineEnds(QString text)
+// As "quoted-printable". A dot in front of a line would have to be doubled on the way.
+QByteArray encodeText(QString text)
 {
-    return text.remove(u'\r').replace(u'\n', u"\r\n"_s).toUtf8();
+    constexpr qsizetype longestLine = 73;
+    constexpr char readable[] = " !\"#$%&'()*+,/:;<>?@[\\]^`{|}";
+    QByteArrayList lines;
+    const auto add = [&lines](const QByteArray &line) { lines << (line.startsWith('.') ? "=2E" + line.sliced(1) : line); };
+    for (const QByteArray &written : text.remove(u'\r').toUtf8().split('\n')) {
+        QByteArray line = written.toPercentEncoding(readable, {}, '=');
+        if (line.endsWith(' '))
+            line = line.chopped(1) + "=20";
+        while (line.size() > longestLine) {
+            // An encoded character stays whole.
+            const qsizetype lastMark = line.lastIndexOf('=', longestLine - 1);
+            const qsizetype end = lastMark > longestLine - 3 ? lastMark : longestLine;
+            add(line.first(end) + '=');
+            line.remove(0, end);
+        }
+        add(line);
+    }
+    return lines.join("\r\n");
 }
 
 // Parts within a part; the outer one owns them from then on.
@@ -89,6 +105,13 @@ QString addressToReplyTo(const QString &text)
     const auto hasName = [](const MailAddress &entry) { return !entry.name.isEmpty(); };
     const auto named = std::find_if(addresses.rbegin(), addresses.rend(), hasName);
     return named == addresses.rend() ? addresses.value(0).address : named->address;
+}
+
+// libcurl would not know in advance how long a text is that it encodes. Then it could not tell the size of the mail, and the
+// server could refuse a too large one only after it has come.
+void addTextPart(curl_mime *parent, const QString &text, const char *type)
+{
+    setHeaders(addPart(parent, encodeText(text), type), {"Content-Transfer-Encoding: quoted-printable"});
 }
 
 const QString cannotReadText = u"Can't read file '%1'"_s;
@@ -216,7 +239,7 @@ Mime FileMailerManager::Private::compose(const FileMailerSendParams &mail)
 void FileMailerManager::Private::addText(curl_mime *parent, const FileMailerSendParams &mail)
 {
     if (!mail.html) {
-        addPart(parent, withMailLineEnds(mail.body), "text/plain; charset=UTF-8", "quoted-printable");
+        addTextPart(parent, mail.body, "text/plain; charset=UTF-8");
         return;
     }
     QString body = mail.body;
@@ -227,15 +250,16 @@ void FileMailerManager::Private::addText(curl_mime *parent, const FileMailerSend
     curl_mime *related = mail.embeddedImages.isEmpty() ? parent : addParts(session.handle(), parent, "multipart/related");
     curl_mime *forms = mail.plainAlternative.isEmpty() ? related : addParts(session.handle(), related, "multipart/alternative");
     if (!mail.plainAlternative.isEmpty())
-        addPart(forms, withMailLineEnds(mail.plainAlternative), "text/plain; charset=UTF-8", "quoted-printable");
-    addPart(forms, withMailLineEnds(body), "text/html; charset=UTF-8", "quoted-printable");
+        addTextPart(forms, mail.plainAlternative, "text/plain; charset=UTF-8");
+    addTextPart(forms, body, "text/html; charset=UTF-8");
     for (const QString &image : mail.embeddedImages) {
         QFile file(image);
         if (!file.open(QIODevice::ReadOnly))
             continue; // The mail can be read without the picture.
         const QString name = QFileInfo(image).fileName();
-        setHeaders(addPart(related, file.readAll(), typeWithName(name), "base64"),
-                   {"Content-ID: <" + name.toLatin1() + '>', disposition("inline", name)});
+        curl_mimepart *picture = addPart(related, file.readAll(), typeWithName(name));
+        curl_mime_encoder(picture, "base64");
+        setHeaders(picture, {"Content-ID: <" + name.toLatin1() + '>', disposition("inline", name)});
     }
 }
 

@@ -19,6 +19,7 @@ SAVING = threading.Lock()
 PLAIN = "plain" in sys.argv[3:]
 CHALLENGE = b"<1.2@test>"
 LONGEST_COMMAND = 3000
+LARGEST_MAIL = 50_000_000
 BROKEN_OFF = set()
 LISTINGS = 1_000_001 if FOLDER.endswith("without end") else 1
 
@@ -68,6 +69,7 @@ class Session(socketserver.StreamRequestHandler):
             command = line.split(b" ")[0].upper()
             if command == b"EHLO":
                 self.reply("250-hello")
+                self.reply("250-SIZE %d" % LARGEST_MAIL)
                 self.reply("250 AUTH " + self.mechanisms())
             elif command == b"AUTH":
                 parts = line.split(b" ")
@@ -89,7 +91,8 @@ class Session(socketserver.StreamRequestHandler):
                 self.reply("250 taken")
             elif command in (b"MAIL", b"RCPT"):
                 envelope.append(line)
-                self.reply("550 nobody" if b"nobody" in line else "250 fine")
+                size = int((line + b" SIZE=0").split(b" SIZE=")[1])
+                self.reply("550 nobody" if b"nobody" in line else "552 too large" if size > LARGEST_MAIL else "250 fine")
             elif command == b"QUIT":
                 return self.reply("221 bye")
             else:

@@ -75,6 +75,11 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     EXPECT_FALSE(mailer.send(mail));
     EXPECT_TRUE(mailer.getLastError().contains("550")) << mailer.getLastError();
     mail.to = "b@x.example";
+    writeFile(dir.filePath("film.mov"));
+    ASSERT_TRUE(QFile::resize(dir.filePath("film.mov"), 1LL << 40));
+    mail.attachmentPaths = {dir.filePath("film.mov")};
+    EXPECT_FALSE(mailer.send(mail)) << "the server refuses it before it comes";
+    EXPECT_TRUE(mailer.getLastError().contains("552")) << mailer.getLastError();
     const QString unreadable = "/sys/class/net/lo/speed"; // It can be opened, and has a size.
     for (const QString &path : {dir.filePath("missing"), unreadable}) {
         mail.attachmentPaths = {path};
