@@ -50,14 +50,15 @@ QByteArray encodeText(QString text)
         QByteArray line = written.toPercentEncoding(readable, {}, '=');
         if (line.endsWith(' '))
             line = line.chopped(1) + "=20";
-        while (line.size() > longestLine) {
-            // An encoded character stays whole.
-            const qsizetype lastMark = line.lastIndexOf('=', longestLine - 1);
-            const qsizetype end = lastMark > longestLine - 3 ? lastMark : longestLine;
-            add(line.first(end) + '=');
-            line.remove(0, end);
+        qsizetype start = 0;
+        while (line.size() - start > longestLine) {
+            qsizetype end = start + longestLine;
+            while (line[end - 1] == '=' || line[end - 2] == '=')
+                --end; // An encoded character stays whole.
+            add(line.sliced(start, end - start) + '=');
+            start = end;
         }
-        add(line);
+        add(line.sliced(start));
     }
     return lines.join("\r\n");
 }
