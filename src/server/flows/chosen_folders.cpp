@@ -74,6 +74,9 @@ QStringList namesInList(const QString &list)
 // An account that only receives files, by FTP for example, may have a home folder, too. That is a fine hot folder.
 QString signOfHome(const QString &folder)
 {
+    // Desktops close the folder with their list to other users. What customers send is open to the server.
+    if (const QFileInfo settings(folder + "/.config"_L1); settings.isDir() && !settings.isExecutable())
+        return settings.filePath();
     if (const QString list = folder + "/.config/user-dirs.dirs"_L1; QFileInfo::exists(list))
         return list;
     QStringList found;

@@ -10,6 +10,7 @@
 #include "server/support/flow_maker.h"
 #include "server/support/submission_parts.h"
 #include "support/files.h"
+#include "support/refused_calls.h"
 
 #include <gtest/gtest.h>
 
@@ -329,6 +330,14 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
     ASSERT_TRUE(QDir(anna).mkpath("Desktop"));
     for (const QString &folder : {anna, anna + "/Documents"})
         EXPECT_FALSE(submission.submitFlow(withInput(folder), true).done) << "filled from a Mac or PC";
+    const QString closed = onFileServer.filePath("eva");
+    ASSERT_TRUE(QDir(closed).mkpath(".config"));
+    EXPECT_TRUE(submission.submitFlow(withInput(closed), true).done) << "a customer may have sent this folder, too";
+    ASSERT_TRUE(QFile::setPermissions(closed + "/.config", {}));
+    std::thread([&] {
+        obeyFilePermissions();
+        EXPECT_FALSE(submission.submitFlow(withInput(closed), true).done) << "as desktops make it";
+    }).join();
 }
 
 TEST_F(Submission, FoldersThatCouldNotAllBeMadeGoAgain)
