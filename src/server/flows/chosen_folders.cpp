@@ -70,8 +70,9 @@ QStringList namesInList(const QString &list)
     return names;
 }
 
-// What shows that somebody works in this home folder: the list of a desktop, or two folders as a Mac or PC has them. Else empty.
-// An account that only receives files, by FTP for example, may have a home folder, too. That is a fine hot folder.
+// What shows that somebody works in this home folder: the list of a desktop, or "Desktop" beside another folder as a Mac or PC
+// has it. Else empty. An account that only receives files, by FTP for example, may have a home folder, too, and a shop may sort
+// its jobs into Documents and Pictures. Those are fine hot folders.
 QString signOfHome(const QString &folder)
 {
     // Desktops close the folder with their list to other users. What customers send is open to the server.
@@ -79,12 +80,9 @@ QString signOfHome(const QString &folder)
         return settings.filePath();
     if (const QString list = folder + "/.config/user-dirs.dirs"_L1; QFileInfo::exists(list))
         return list;
-    QStringList found;
-    for (const QString &name : personalNames) {
-        if (const QString path = folder + '/' + name; QFileInfo(path).isDir())
-            found << path;
-    }
-    return found.size() > 1 ? found.first() : QString();
+    const auto has = [&folder](const QString &name) { return QFileInfo(folder + '/' + name).isDir(); };
+    const bool isFilled = has(u"Desktop"_s) && std::ranges::count_if(personalNames, has) > 1;
+    return isFilled ? folder + "/Desktop"_L1 : QString();
 }
 
 // The same for a folder in which somebody's own files lie: a home folder, or one of the personal folders in it.

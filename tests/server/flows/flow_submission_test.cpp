@@ -325,8 +325,8 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
     EXPECT_TRUE(submission.submitFlow(withInput(home.filePath("Schreibtisch/Hot")), true).done) << "made for jobs";
     const QTemporaryDir onFileServer;
     const QString anna = onFileServer.filePath("anna");
-    ASSERT_TRUE(QDir(anna).mkpath("Documents"));
-    EXPECT_TRUE(submission.submitFlow(withInput(anna), true).done) << "a customer may have sent this folder";
+    ASSERT_TRUE(QDir(anna).mkpath("Documents") && QDir(anna).mkpath("Pictures"));
+    EXPECT_TRUE(submission.submitFlow(withInput(anna), true).done) << "customers may have sent these folders";
     ASSERT_TRUE(QDir(anna).mkpath("Desktop"));
     for (const QString &folder : {anna, anna + "/Documents"})
         EXPECT_FALSE(submission.submitFlow(withInput(folder), true).done) << "filled from a Mac or PC";
