@@ -52,7 +52,7 @@ void addToExtent(Extent &extent, int parent, const char *name, const struct stat
     }
     if (!S_ISDIR(status.st_mode) || level == deepestLevel)
         return;
-    const int number = ::openat(parent, name, O_RDONLY | O_DIRECTORY | O_CLOEXEC | (level > 0 ? O_NOFOLLOW : 0));
+    const int number = ::openat(parent, name, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW);
     if (number < 0)
         return;
     const std::unique_ptr<DIR, int (*)(DIR *)> folder(::fdopendir(number), ::closedir);

@@ -11,8 +11,8 @@ namespace ZECore {
 // Times are nanoseconds since 1970.
 struct Extent
 {
-    // Measures the item with this name on disk. A link counts as what it leads to; links inside a folder are not followed.
-    // Empty when there is no such item.
+    // Measures the item with this name on disk. A link to a file counts as the file. Links to folders, and those inside of a
+    // folder, are not followed: they may lead to the whole disk. Empty when there is no such item.
     static std::optional<Extent> of(const QByteArray &path);
 
     // True when something was added or written since the earlier measurement. Removing a part of it does not count.

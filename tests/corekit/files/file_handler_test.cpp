@@ -1,5 +1,6 @@
 #include "corekit/base/lease.h"
 #include "corekit/files/apple_double.h"
+#include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "corekit/files/leftovers.h"
@@ -114,6 +115,18 @@ TEST(FileHandler, ALinkIsRemovedAndNotWhatItLeadsTo)
     EXPECT_TRUE(FileHandler::remove(dir.filePath("job")));
     EXPECT_FALSE(QFile::exists(dir.filePath("job")));
     EXPECT_TRUE(QFile::exists(dir.filePath("outside/kept")));
+}
+
+// One to "/" in a hot folder would keep the server reading the whole disk.
+TEST(Extent, ALinkToAFolderCountsNothingThatIsThere)
+{
+    const QTemporaryDir dir;
+    writeFile(dir.filePath("job/a.pdf"), "12345");
+    ASSERT_TRUE(QFile::link("job", dir.filePath("link")) && QFile::link("job/a.pdf", dir.filePath("a.pdf")));
+    const auto sizeOf = [&](const char *name) { return Extent::of(QFile::encodeName(dir.filePath(name)))->bytes; };
+    EXPECT_EQ(sizeOf("job"), 5);
+    EXPECT_EQ(sizeOf("a.pdf"), 5);
+    EXPECT_EQ(sizeOf("link"), 0);
 }
 
 TEST(FileHandler, AFileReplacesAnotherLinkToItself)
