@@ -9,55 +9,66 @@
 
 using namespace ZECore;
 
-namespace {
-
-bool standsAtCheckpointOf(const IJT &ticket, const QString &user)
-{
-    const FlowPtr flow = loadedFlow(ticket.getFlowId());
-    return flow &&
-           Checkpoint::allowedTo(user, *flow).contains(flow->getFlowObject(flow->findFolderObjectId(ticket.getHomePath())));
-}
-
-} // namespace
-
 FlowPtr loadedFlow(const QString &flowId)
 {
     return IFlowManager::instance()->getFlow(flowId);
 }
 
-bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId)
+JobAccess::JobAccess(const JobDBManager &submittedJobs, const QString &user)
+    : m_submittedJobs(submittedJobs), m_user(user), m_seenUsers(UserDBManager::instance().selectUserJobUsers(user))
+{
+}
+
+bool JobAccess::maySee(const QString &jobId)
 {
     if (!JobName::isPrefix(jobId))
         return false;
-    const QString owner = submittedJobs.getJobUser(jobId);
-    if (!owner.isEmpty() && UserDBManager::instance().selectUserJobUsers(user).allows(owner))
-        return true;
-    const std::optional<IJT> ticket = FileManager::instance().getFileIJTByPrefix(jobId);
-    return ticket && standsAtCheckpointOf(*ticket, user);
+    if (const auto known = m_jobs.constFind(jobId); known != m_jobs.cend())
+        return *known;
+    const QString owner = m_submittedJobs.getJobUser(jobId);
+    bool isSeen = !owner.isEmpty() && m_seenUsers.allows(owner);
+    if (!isSeen) {
+        const std::optional<IJT> ticket = FileManager::instance().getFileIJTByPrefix(jobId);
+        isSeen = ticket && standsAtHisCheckpoint(*ticket);
+    }
+    return *m_jobs.insert(jobId, isSeen);
+}
+
+bool JobAccess::standsAtHisCheckpoint(const IJT &ticket)
+{
+    const FlowPtr flow = loadedFlow(ticket.getFlowId());
+    if (!flow)
+        return false;
+    auto points = m_checkpoints.constFind(flow->getId());
+    if (points == m_checkpoints.cend())
+        points = m_checkpoints.insert(flow->getId(), Checkpoint::allowedTo(m_user, *flow));
+    return points->contains(flow->getFlowObject(flow->findFolderObjectId(ticket.getHomePath())));
+}
+
+bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId)
+{
+    return JobAccess(submittedJobs, user).maySee(jobId);
 }
 
 LogAccess::LogAccess(const JobDBManager &submittedJobs, const FlowRegistry &flows, const QString &user)
-    : m_submittedJobs(submittedJobs), m_flows(flows), m_user(user),
-      m_seenUsers(UserDBManager::instance().selectUserJobUsers(user))
+    : m_flows(flows), m_user(user), m_jobs(submittedJobs, user)
 {
 }
 
 bool LogAccess::maySeeJob(const QString &jobId)
 {
-    if (m_seenUsers.all)
-        return true;
-    const auto known = m_jobs.constFind(jobId);
-    return known != m_jobs.cend() ? *known : *m_jobs.insert(jobId, ::maySeeJob(m_submittedJobs, m_user, jobId));
+    return m_jobs.seenUsers().all || m_jobs.maySee(jobId);
 }
 
 bool LogAccess::mayRead(const LogRecord &record)
 {
-    if (m_seenUsers.all)
+    const Permission &seenUsers = m_jobs.seenUsers();
+    if (seenUsers.all)
         return true;
     if (!record.ticket.isEmpty())
         return maySeeJob(record.ticket);
     if (!record.user.isEmpty())
-        return m_seenUsers.allows(record.user) && record.itemtime >= UserDBManager::instance().hasNameSince(record.user);
+        return seenUsers.allows(record.user) && record.itemtime >= UserDBManager::instance().hasNameSince(record.user);
     if (record.flow.isEmpty())
         return true;
     const QStringList points = pointsIn(record.flow);

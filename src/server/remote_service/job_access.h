@@ -15,7 +15,28 @@ class FlowRegistry;
 // Null when no flow of this id is loaded.
 ZECore::FlowPtr loadedFlow(const QString &flowId);
 
-// True for a job that the user or one of the users he watches has submitted, and for one at a checkpoint that he may use.
+// Which jobs a remote user may see: those that he or one of the users he watches has submitted, and those at a checkpoint that he
+// may use. It remembers his rights, as there may be thousands of jobs; so each call makes a new one.
+class JobAccess
+{
+public:
+    JobAccess(const JobDBManager &submittedJobs, const QString &user);
+
+    const ZECore::Permission &seenUsers() const { return m_seenUsers; }
+    bool maySee(const QString &jobId);
+
+private:
+    bool standsAtHisCheckpoint(const ZECore::IJT &ticket);
+
+    const JobDBManager &m_submittedJobs;
+    const QString m_user;
+    const ZECore::Permission m_seenUsers;
+    QHash<QString, bool> m_jobs;
+
+    // By flow.
+    QHash<QString, QList<ZECore::FlowObject>> m_checkpoints;
+};
+
 bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId);
 
 // Which records of the log a remote user may read: those of the jobs that he sees, those about transfers of the users whose
@@ -33,11 +54,9 @@ private:
     // The names that only those have which the user may use.
     QStringList pointsIn(const QString &flowName);
 
-    const JobDBManager &m_submittedJobs;
     const FlowRegistry &m_flows;
     const QString m_user;
-    const ZECore::Permission m_seenUsers;
-    QHash<QString, bool> m_jobs;
+    JobAccess m_jobs;
     QHash<QString, QStringList> m_points;
 };
 

@@ -111,10 +111,10 @@ template<typename Question, typename Answer, typename LookUp>
 int answerEach(soap *context, const std::vector<Question> &questions, std::vector<Answer> &answers, const LookUp &lookUp)
 {
     return authenticated(context, [&](RemoteCall &call) {
+        JobAccess access(call.parts().jobDb, call.user());
         for (const Question &question : questions) {
             const QString jobId = fromWire(question.jobId);
-            const bool isVisible = maySeeJob(call.parts().jobDb, call.user(), jobId);
-            const auto data = lookUp(call, isVisible ? jobId : QString(), question);
+            const auto data = lookUp(call, access.maySee(jobId) ? jobId : QString(), question);
             Answer &answer = answers.emplace_back();
             answer.jobId = toWire(jobId);
             answer.status = int(data.status);
