@@ -471,10 +471,11 @@ WatchFolder::Clock::duration WatchFolder::timeUntilComplete(Candidate &candidate
     return m_writers ? std::min<Clock::duration>(restLeft(candidate, restWhenWriterIsUnknown), askWriterAgainAfter) : 0s;
 }
 
-// For a folder, one open file outweighs all others, and one unknown file all that are closed.
+// For a folder, one open file outweighs all others, and one unknown file all that are closed. A link counts as itself: it may
+// lead to the whole disk.
 Writing WatchFolder::writingStateOf(const QByteArray &path, bool isFolder) const
 {
-    if (!isFolder) {
+    if (!isFolder || isLink(path)) {
         const Writing state = platform::writingStateOf(path);
         return state == Writing::Unknown && m_followedWriters ? m_writers->stateOf(path) : state;
     }

@@ -102,6 +102,23 @@ TEST_F(WatchFolders, TakeOneFileAfterTheOtherUnderTheSameName)
     BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
 }
 
+// It may lead to the whole disk. To look for writers there would keep all other files waiting.
+TEST_F(WatchFolders, TakeALinkWithoutLookingForWritersBehindIt)
+{
+    const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
+    BasicWatchFolder::setCheckSizeThenMovePeriod(0);
+    drop("others/a.pdf");
+    QFile written(m_root.filePath("others/a.pdf"));
+    ASSERT_TRUE(written.open(QIODevice::WriteOnly) && QDir(m_root.path()).mkdir("in"));
+    ASSERT_TRUE(QFile::link(m_root.filePath("others"), m_root.filePath("in/link")));
+    WatchFolder folder(m_root.filePath("in"), 1);
+    folder.addObserver(m_taker);
+    folder.start();
+    folder.scan();
+    EXPECT_EQ(m_taker->taken, 1);
+    BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
+}
+
 TEST_F(WatchFolders, TryARefusedFileAgainOnceItMayBeRenamed)
 {
     const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
