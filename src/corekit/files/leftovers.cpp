@@ -21,6 +21,9 @@ static constexpr auto shortestPause = std::chrono::seconds(30);
 // A file that has become smaller is an earlier version that somebody has put there. A folder may lack what was moved out of it.
 static bool isChangedSince(const Extent &copied, const QString &path)
 {
+    // What we leave empty is never a link, and one that leads to a folder or nowhere would seem to be empty.
+    if (copied == emptyItem && QFileInfo(path).isSymLink())
+        return true;
     const Extent now = Extent::of(QFile::encodeName(path)).value_or(copied);
     return now.hasGrownSince(copied) || (!now.isFolder && now.bytes < copied.bytes);
 }

@@ -283,6 +283,19 @@ TEST(FileHandler, WhatABrokenLineHasLeftIsRemovedAlsoByTheNextServer)
     }
 }
 
+// It is the job, if the server was killed just after the rename on a share.
+TEST(FileHandler, ALinkIsNotTakenForAnEmptyLeftover)
+{
+    const QTemporaryDir dir;
+    const QString link = dir.filePath("link");
+    for (const QString &target : {dir.path(), dir.filePath("missing")}) {
+        ASSERT_TRUE(QFile::link(target, link));
+        Leftovers::instance().add(link, emptyItem);
+        Leftovers::instance().settle(link);
+        EXPECT_TRUE(QFile::remove(link)) << target;
+    }
+}
+
 TEST(FileHandler, TheNextServerRemovesWhatAKilledOneHadCopied)
 {
     const QTemporaryDir dir;
