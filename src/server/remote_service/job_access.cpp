@@ -39,9 +39,9 @@ bool JobAccess::standsAtHisCheckpoint(const IJT &ticket)
     const FlowPtr flow = loadedFlow(ticket.getFlowId());
     if (!flow)
         return false;
-    auto points = m_checkpoints.constFind(flow->getId());
+    auto points = m_checkpoints.constFind(flow);
     if (points == m_checkpoints.cend())
-        points = m_checkpoints.insert(flow->getId(), Checkpoint::allowedTo(m_user, *flow));
+        points = m_checkpoints.insert(flow, Checkpoint::allowedTo(m_user, *flow));
     return points->contains(flow->getFlowObject(flow->findFolderObjectId(ticket.getHomePath())));
 }
 

@@ -33,8 +33,8 @@ private:
     const ZECore::Permission m_seenUsers;
     QHash<QString, bool> m_jobs;
 
-    // By flow.
-    QHash<QString, QList<ZECore::FlowObject>> m_checkpoints;
+    // A flow that is changed meanwhile has other elements.
+    QHash<ZECore::FlowPtr, QList<ZECore::FlowObject>> m_checkpoints;
 };
 
 bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId);
