@@ -10,7 +10,6 @@
 #include "env/env_manager.h"
 #include "platform/settings_store.h"
 #include "server/settings/settings_values.h"
-#include "server/tools/job_needs.h"
 #include "server/watch/ftp_watch_folder.h"
 #include "server/watch/watch_folder.h"
 
@@ -79,7 +78,6 @@ void putInForce(const SettingsValues &values)
 
     BasicWatchFolder::setCheckSizeThenMovePeriod(values.fileRestsSeconds);
     BasicWatchFolder::setRestOfUploads(uploadsRestFor(std::chrono::seconds(values.fileRestsSeconds)));
-    // As many as all transfers together. With fewer, the large files of two owners could take all connections to a site.
-    const int automatic = slotFor(TaskCategory::FileTransfer, values).places;
-    setMostFtpConnections(values.ftpConnections == "Automatic"_L1 ? automatic : std::max(1, values.ftpConnections.toInt()));
+    const bool isAutomatic = values.ftpConnections == u"Automatic";
+    setMostFtpConnections(isAutomatic ? values.fileTransfers : std::max(1, values.ftpConnections.toInt()));
 }
