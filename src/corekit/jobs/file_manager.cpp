@@ -117,7 +117,7 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
     // A job whose file is gone keeps its ticket until the clean-up: an application may have taken it and bring its result.
     const QList<IJT> tickets = store.all();
     for (const IJT &ticket : tickets) {
-        if (ticket.openStep().isEmpty())
+        if (ticket.openStep().isEmpty() || StepWork::isDone(ticket))
             continue;
         if (JobClaim decider = claim(ticket.getJobId()); decider && !completeStep(decider))
             postponeStep(std::move(decider), tickets);

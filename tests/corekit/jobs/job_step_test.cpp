@@ -223,6 +223,31 @@ TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
     }
 }
 
+TEST_F(JobSteps, AStartFinishesWhatFollowsARename)
+{
+    for (const bool isDelivered : {false, true}) {
+        SCOPED_TRACE(isDelivered);
+        IJT job = enter("in/a.pdf", "a");
+        const QString source = job.getActiveFileName();
+        const QString to = path("out/" + QFileInfo(source).fileName());
+        OpenStep step;
+        step.puts << OpenStep::Put{path("out/.copy.part"), to, {}};
+        if (isDelivered)
+            ASSERT_TRUE(QFile::rename(source, to));
+        else
+            step.drops << source;
+        writeFile(to, "a");
+        job.setActiveFileName(to);
+        job.setOpenStep(step);
+        job.setLeftFlow(isDelivered);
+        ASSERT_TRUE(FileManager::instance().claim(job.getJobId()).save(job));
+
+        restart();
+        EXPECT_TRUE(list("in").isEmpty());
+        EXPECT_EQ(FileManager::instance().getJobIds().contains(job.getJobId()), !isDelivered);
+    }
+}
+
 // The copy on a share was decided, the server killed, and the share comes later than the server.
 TEST_F(JobSteps, AJobIsNotRemovedBeforeItsCopyCanBeSeen)
 {
