@@ -50,6 +50,9 @@ constexpr auto restWhenWriterIsUnknown = 30s;
 constexpr size_t candidatesPerThread = 200;
 constexpr size_t mostIntakeThreads = 4;
 
+// Then the folder is listed again: somebody may have put a file there meanwhile, and it has its turn, too.
+constexpr auto longestPass = 5s;
+
 // After a backup was restored for the wrong user, each of thousands of folders may be closed.
 constexpr qsizetype mostClosedNamed = 20;
 
@@ -324,7 +327,7 @@ bool WatchFolder::hasOutlivedItsJob(const QString &name) const
 void WatchFolder::addCandidate(const QString &name)
 {
     m_settled.remove(name);
-    m_candidates.insert(name, {.name = name});
+    m_candidates.insert(name, {.name = name, .owner = platform::ownerOf(pathOf(name))});
 }
 
 // Originals stay under their names. New content makes them new jobs, and so does clearing their list.
@@ -348,14 +351,10 @@ bool WatchFolder::isKnownOriginal(const QString &name) const
 // Tells how long it is until one of those that remain may be ready.
 milliseconds WatchFolder::checkCandidates()
 {
-    std::vector<Candidate *> due;
-    for (Candidate &candidate : m_candidates) {
-        if (candidate.nextCheck <= Clock::now())
-            due.push_back(&candidate);
-    }
-    std::ranges::sort(due, {}, &Candidate::name);
+    const std::vector<Candidate *> due = findDue();
+    const Clock::time_point end = Clock::now() + longestPass;
     inParallel(due.size(), std::min(mostIntakeThreads, due.size() / candidatesPerThread), [&](size_t i) {
-        if (!isStopping())
+        if (!isStopping() && Clock::now() < end)
             check(*due[i]);
     });
 
@@ -368,6 +367,22 @@ milliseconds WatchFolder::checkCandidates()
     }
     m_candidates.removeIf([](const auto &entry) { return entry.value().state != Candidate::State::Waiting; });
     return std::max(wait, shortestWait);
+}
+
+// In the order of their names, but owners take turns: nobody waits for thousands of somebody else's files.
+std::vector<WatchFolder::Candidate *> WatchFolder::findDue()
+{
+    std::vector<Candidate *> due;
+    for (Candidate &candidate : m_candidates) {
+        if (candidate.nextCheck <= Clock::now())
+            due.push_back(&candidate);
+    }
+    std::ranges::sort(due, {}, &Candidate::name);
+    QHash<QString, int> turns;
+    for (Candidate *candidate : due)
+        candidate->turn = ++turns[candidate->owner];
+    std::ranges::stable_sort(due, {}, &Candidate::turn);
+    return due;
 }
 
 // Runs on several threads at once, and changes nothing but the candidate.
@@ -394,7 +409,7 @@ void WatchFolder::check(Candidate &candidate)
     if (!extent)
         return passOver(candidate);
     if (*extent != candidate.extent)
-        candidate = {.name = candidate.name, .extent = *extent, .unchangedSince = Clock::now()};
+        candidate = {.name = candidate.name, .owner = candidate.owner, .extent = *extent, .unchangedSince = Clock::now()};
     if (const Clock::duration wait = timeUntilComplete(candidate); wait > 0s)
         candidate.nextCheck = Clock::now() + wait;
     else

@@ -75,6 +75,10 @@ private:
         enum class State { Waiting, Settled, Forgotten };
 
         QString name;
+        QString owner;
+
+        // How many of its owner's items are due by now, up to this one.
+        int turn = 0;
         State state = State::Waiting;
         Extent extent;
         Clock::time_point unchangedSince;
@@ -104,6 +108,7 @@ private:
     bool isKnownOriginal(const QString &name) const;
 
     std::chrono::milliseconds checkCandidates();
+    std::vector<Candidate *> findDue();
     void check(Candidate &);
     void checkJob(Candidate &);
     void passOver(Candidate &);

@@ -18,6 +18,7 @@
 
 #include <sys/stat.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -36,6 +37,17 @@ public:
         return true;
     }
     std::atomic<int> taken{0};
+};
+
+class Recorder : public Observer
+{
+public:
+    bool update(BasicWatchFolder &, const QString &path) override
+    {
+        names << QFileInfo(path).fileName();
+        return true;
+    }
+    QStringList names;
 };
 
 class Refuser : public Observer
@@ -99,6 +111,27 @@ TEST_F(WatchFolders, TakeOneFileAfterTheOtherUnderTheSameName)
         folder.scan();
         EXPECT_EQ(m_taker->taken, number);
     }
+    BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
+}
+
+// Otherwise somebody waits until a hundred thousand files of another customer are taken.
+TEST_F(WatchFolders, TakeTheFilesOfAllOwnersInTurn)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root can make files of several owners";
+    const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
+    BasicWatchFolder::setCheckSizeThenMovePeriod(0);
+    for (const char *name : {"a", "b", "c", "y", "z"})
+        drop(name);
+    for (const char *name : {"y", "z"})
+        ASSERT_EQ(::chown(QFile::encodeName(m_root.filePath(name)), 1002, gid_t(-1)), 0);
+    WatchFolder folder(m_root.path(), 1);
+    const auto recorder = std::make_shared<Recorder>();
+    folder.addObserver(recorder);
+    folder.start();
+    folder.scan();
+    EXPECT_EQ(QSet(recorder->names.cbegin(), recorder->names.cbegin() + 2), QSet<QString>({"a", "y"}));
+    EXPECT_EQ(recorder->names.last(), "c");
     BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
 }
 
