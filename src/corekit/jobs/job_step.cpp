@@ -445,13 +445,9 @@ Extent JobStep::extentWithoutPieces() const
     Extent rest = *m_listed;
     const QString present = presentFile();
     for (const OpenStep::Put &put : m_step.puts) {
-        if (!platform::isWithin(put.from, present))
-            continue;
-        // Otherwise this would count what it leads to.
-        if (QFileInfo(put.from).isSymLink())
-            --rest.entries;
-        else
-            rest.entries -= Extent::of(QFile::encodeName(put.from)).value_or(Extent()).entries;
+        // A link that leads nowhere can't be measured, but is one entry, too.
+        if (platform::isWithin(put.from, present))
+            rest.entries -= Extent::of(QFile::encodeName(put.from)).value_or(Extent{.entries = 1}).entries;
     }
     return rest;
 }

@@ -935,10 +935,10 @@ TEST_F(JobSteps, AJobFolderThatIsTakenApartStaysOnlyWhenSomethingWasAddedMeanwhi
 {
     for (const bool getsMore : {false, true}) {
         SCOPED_TRACE(getsMore);
-        writeFile(path("old.pdf"), "older than the job");
+        writeFile(path("old.pdf"), {}); // Neither its size nor its age tells that it is new there.
         writeFile(path("in/job/pages/a.pdf"), "a");
         writeFile(path("in/job/.hidden"), "");
-        ASSERT_TRUE(QFile::link(path("settings"), path("in/job/link")));
+        ASSERT_TRUE(QFile::link(path("settings"), path("in/job/link")) && QFile::link(path("nowhere"), path("in/job/broken")));
         JobStep entry(u"1"_s, u"Jobs"_s);
         entry.putNewJob(path("in/job"), path("in"));
         ASSERT_TRUE(entry.commit(Logging::instance()));
@@ -949,6 +949,7 @@ TEST_F(JobSteps, AJobFolderThatIsTakenApartStaysOnlyWhenSomethingWasAddedMeanwhi
         step.keepLateAdditions();
         step.putNewJob(job + "/pages", path("out"));
         step.putNewJob(job + "/link", path("out"));
+        step.putNewJob(job + "/broken", path("out"));
         if (getsMore) {
             ASSERT_TRUE(QFile::rename(path("old.pdf"), job + "/late.pdf"));
         }
