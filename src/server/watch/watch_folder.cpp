@@ -50,8 +50,9 @@ constexpr auto restWhenWriterIsUnknown = 30s;
 constexpr size_t candidatesPerThread = 200;
 constexpr size_t mostIntakeThreads = 4;
 
-// Then the folder is listed again: somebody may have put a file there meanwhile, and it has its turn, too.
-constexpr auto longestPass = 5s;
+// For so long the items of one owner are checked, and then those of the next. After all owners the folder is listed again, as
+// somebody may have put a file there meanwhile.
+constexpr auto longestTurn = 5s;
 
 // After a backup was restored for the wrong user, each of thousands of folders may be closed.
 constexpr qsizetype mostClosedNamed = 20;
@@ -351,12 +352,13 @@ bool WatchFolder::isKnownOriginal(const QString &name) const
 // Tells how long it is until one of those that remain may be ready.
 milliseconds WatchFolder::checkCandidates()
 {
-    const std::vector<Candidate *> due = findDue();
-    const Clock::time_point end = Clock::now() + longestPass;
-    inParallel(due.size(), std::min(mostIntakeThreads, due.size() / candidatesPerThread), [&](size_t i) {
-        if (!isStopping() && Clock::now() < end)
-            check(*due[i]);
-    });
+    for (const auto &[owner, due] : findDueByOwner()) {
+        const Clock::time_point end = Clock::now() + longestTurn;
+        inParallel(due.size(), std::min(mostIntakeThreads, due.size() / candidatesPerThread), [&](size_t i) {
+            if (!isStopping() && Clock::now() < end)
+                check(*due[i]);
+        });
+    }
 
     milliseconds wait = m_period;
     for (const Candidate &candidate : std::as_const(m_candidates)) {
@@ -369,20 +371,18 @@ milliseconds WatchFolder::checkCandidates()
     return std::max(wait, shortestWait);
 }
 
-// In the order of their names, but owners take turns: nobody waits for thousands of somebody else's files.
-std::vector<WatchFolder::Candidate *> WatchFolder::findDue()
+// Newcomers come first, in the order of their names, and then what has been due for longest. So nothing waits for ever behind
+// items that take long and have to be checked again and again.
+std::map<QString, std::vector<WatchFolder::Candidate *>> WatchFolder::findDueByOwner()
 {
-    std::vector<Candidate *> due;
+    std::map<QString, std::vector<Candidate *>> dueByOwner;
     for (Candidate &candidate : m_candidates) {
         if (candidate.nextCheck <= Clock::now())
-            due.push_back(&candidate);
+            dueByOwner[candidate.owner].push_back(&candidate);
     }
-    std::ranges::sort(due, {}, &Candidate::name);
-    QHash<QString, int> turns;
-    for (Candidate *candidate : due)
-        candidate->turn = ++turns[candidate->owner];
-    std::ranges::stable_sort(due, {}, &Candidate::turn);
-    return due;
+    for (auto &[owner, due] : dueByOwner)
+        std::ranges::sort(due, {}, [](const Candidate *candidate) { return std::tie(candidate->nextCheck, candidate->name); });
+    return dueByOwner;
 }
 
 // Runs on several threads at once, and changes nothing but the candidate.

@@ -12,6 +12,7 @@
 #include <QString>
 
 #include <functional>
+#include <map>
 #include <mutex>
 
 namespace ZECore {
@@ -76,9 +77,6 @@ private:
 
         QString name;
         QString owner;
-
-        // How many of its owner's items are due by now, up to this one.
-        int turn = 0;
         State state = State::Waiting;
         Extent extent;
         Clock::time_point unchangedSince;
@@ -108,7 +106,7 @@ private:
     bool isKnownOriginal(const QString &name) const;
 
     std::chrono::milliseconds checkCandidates();
-    std::vector<Candidate *> findDue();
+    std::map<QString, std::vector<Candidate *>> findDueByOwner();
     void check(Candidate &);
     void checkJob(Candidate &);
     void passOver(Candidate &);

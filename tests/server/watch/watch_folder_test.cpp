@@ -39,13 +39,16 @@ public:
     std::atomic<int> taken{0};
 };
 
-class Recorder : public Observer
+// Its first item takes longer than an owner's turn, and has to be tried again.
+class SlowStarter : public Observer
 {
 public:
     bool update(BasicWatchFolder &, const QString &path) override
     {
         names << QFileInfo(path).fileName();
-        return true;
+        if (names.size() == 1)
+            std::this_thread::sleep_for(5s);
+        return names.size() > 1 && QFile::remove(path);
     }
     QStringList names;
 };
@@ -121,17 +124,19 @@ TEST_F(WatchFolders, TakeTheFilesOfAllOwnersInTurn)
         GTEST_SKIP() << "only root can make files of several owners";
     const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
     BasicWatchFolder::setCheckSizeThenMovePeriod(0);
-    for (const char *name : {"a", "b", "c", "y", "z"})
+    for (const char *name : {"a", "b", "y", "z"})
         drop(name);
     for (const char *name : {"y", "z"})
         ASSERT_EQ(::chown(QFile::encodeName(m_root.filePath(name)), 1002, gid_t(-1)), 0);
     WatchFolder folder(m_root.path(), 1);
-    const auto recorder = std::make_shared<Recorder>();
-    folder.addObserver(recorder);
+    const auto observer = std::make_shared<SlowStarter>();
+    folder.addObserver(observer);
     folder.start();
     folder.scan();
-    EXPECT_EQ(QSet(recorder->names.cbegin(), recorder->names.cbegin() + 2), QSet<QString>({"a", "y"}));
-    EXPECT_EQ(recorder->names.last(), "c");
+    EXPECT_EQ(observer->names, QStringList({"a", "y", "z"}));
+    std::this_thread::sleep_for(1s); // Then the first one is due again.
+    folder.scan();
+    EXPECT_EQ(observer->names, QStringList({"a", "y", "z", "b", "a"}));
     BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
 }
 
