@@ -68,6 +68,25 @@ bool removeIfAbandoned(const QString &path, const QDateTime &started)
     return true;
 }
 
+// A ticket keeps such a step after it was done.
+bool isLoneRename(const OpenStep &step)
+{
+    return step.puts.size() == 1 && step.drops.isEmpty();
+}
+
+// True for nearly all waiting jobs: a start would take long if it wrote their tickets anew. What was changed under the old name
+// since then is a job that somebody has put back, or another file. A share has a clock of its own, so there it is renamed again.
+bool isRenameDone(const IJT &ticket)
+{
+    if (!isLoneRename(ticket.openStep()) || ticket.hasLeftFlow())
+        return false;
+    const QString from = ticket.openStep().puts.first().from;
+    const Presence source = FileHandler::presenceOf(from);
+    const bool isPutBack = source == Presence::There && KnownMounts::mountOf(from).isLocal &&
+                           QFileInfo(from).metadataChangeTime() > TicketStore::instance().writtenAt(ticket.getJobId());
+    return source == Presence::Gone || isPutBack;
+}
+
 // True when somebody else has written a file where the job was, after its owner had removed it.
 bool isReplaced(const IJT &ticket)
 {
@@ -117,7 +136,7 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
     // A job whose file is gone keeps its ticket until the clean-up: an application may have taken it and bring its result.
     const QList<IJT> tickets = store.all();
     for (const IJT &ticket : tickets) {
-        if (ticket.openStep().isEmpty() || StepWork::isDone(ticket))
+        if (ticket.openStep().isEmpty() || isRenameDone(ticket))
             continue;
         if (JobClaim decider = claim(ticket.getJobId()); decider && !completeStep(decider))
             postponeStep(std::move(decider), tickets);
@@ -204,9 +223,8 @@ void FileManager::postponeStep(JobClaim decider, const QList<IJT> &tickets)
 {
     const IJT ticket = decider.ticket();
     UnfinishedStep step{std::move(decider)};
-    // A ticket keeps a lone rename after that was done, so such a job has probably nothing to wait for. It has made no others.
-    const bool isLoneRename = ticket.openStep().puts.size() == 1 && ticket.openStep().drops.isEmpty() && !ticket.needsFlush();
-    if (!isLoneRename) {
+    // A job that was merely renamed has probably nothing to wait for, and has made no others.
+    if (!isLoneRename(ticket.openStep()) || ticket.needsFlush()) {
         claimFurtherJobs(step, tickets);
         Logging::instance().log({.type = LogType::Warning,
                                  .text = u"The job waits until folder '%1' can be reached"_s,

@@ -459,14 +459,6 @@ OpenStep StepWork::leftoversOf(const OpenStep &step)
     return rest;
 }
 
-bool StepWork::isDone(const IJT &ticket)
-{
-    const OpenStep &step = ticket.openStep();
-    const bool isLoneRename = step.puts.size() == 1 && step.drops.isEmpty();
-    return isLoneRename && !ticket.hasLeftFlow() && FileHandler::presenceOf(step.puts.first().to) == Presence::There &&
-           FileHandler::presenceOf(step.puts.first().from) == Presence::Gone;
-}
-
 bool StepWork::complete(IJT &ticket)
 {
     const QList<OpenStep::Put> decided = ticket.openStep().puts;

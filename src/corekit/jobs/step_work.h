@@ -50,10 +50,6 @@ struct StepWork
     // What a step was to remove and could not, and is still to be removed. Its renames have been done.
     static OpenStep leftoversOf(const OpenStep &);
 
-    // True when nothing of the step is left to complete, as for most waiting jobs: a ticket keeps a lone rename after that was
-    // done. To write hundreds of thousands of them anew would hold up a start.
-    static bool isDone(const IJT &);
-
     // Completes the step of a ticket that was found at a start, and takes it out of the ticket. Repeating it is safe. False: a
     // folder can't be reached, so the step stays open and nothing was removed.
     static bool complete(IJT &);

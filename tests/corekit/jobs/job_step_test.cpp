@@ -486,6 +486,33 @@ TEST_F(JobSteps, AStartRemovesNoJobThatIsBackInAnEarlierPlace)
     EXPECT_EQ(contentOf(job.getActiveFileName()), "result");
 }
 
+TEST_F(JobSteps, AStartRepeatsARenameUnlessPeopleHaveUsedTheOldNameSince)
+{
+    enum Case { Killed, PutBack, NewFile };
+    for (const Case c : {Killed, PutBack, NewFile}) {
+        SCOPED_TRACE(c);
+        const IJT job = enter("in/go", {});
+        const QString from = job.getActiveFileName();
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(from, path("out"));
+        ASSERT_TRUE(step.commit(Logging::instance()));
+        const QString to = claim.ticket().getActiveFileName();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        if (c == NewFile)
+            writeFile(from, "new");
+        else
+            ASSERT_TRUE(QFile::rename(to, from));
+        if (c == Killed)
+            ASSERT_TRUE(claim.save(*FileManager::instance().getFileIJTByPrefix(job.getJobId())));
+        claim.release();
+
+        restart();
+        EXPECT_EQ(QFile::exists(from), c != Killed);
+        EXPECT_EQ(QFile::exists(to), c != PutBack);
+    }
+}
+
 TEST_F(JobSteps, ATicketWithoutDecisionLeavesTheJobWhereItStood)
 {
     const IJT job = enter("in/a.pdf", "a");
