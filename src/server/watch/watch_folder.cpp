@@ -68,6 +68,12 @@ bool existsOnDisk(const QByteArray &path)
     return ::lstat(path, &status) == 0;
 }
 
+uid_t ownerOf(const QByteArray &path)
+{
+    struct stat status;
+    return ::lstat(path, &status) == 0 ? status.st_uid : uid_t(-1);
+}
+
 bool isRefused(const QByteArray &path, int rights)
 {
     return ::access(path, rights) != 0 && (errno == EACCES || errno == EROFS);
@@ -328,7 +334,7 @@ bool WatchFolder::hasOutlivedItsJob(const QString &name) const
 void WatchFolder::addCandidate(const QString &name)
 {
     m_settled.remove(name);
-    m_candidates.insert(name, {.name = name, .owner = platform::ownerOf(pathOf(name))});
+    m_candidates.insert(name, {.name = name, .owner = ownerOf(pathOnDisk(pathOf(name)))});
 }
 
 // Originals stay under their names. New content makes them new jobs, and so does clearing their list.
@@ -373,9 +379,9 @@ milliseconds WatchFolder::checkCandidates()
 
 // Newcomers come first, in the order of their names, and then what has been due for longest. So nothing waits for ever behind
 // items that take long and have to be checked again and again.
-std::map<QString, std::vector<WatchFolder::Candidate *>> WatchFolder::findDueByOwner()
+std::map<uid_t, std::vector<WatchFolder::Candidate *>> WatchFolder::findDueByOwner()
 {
-    std::map<QString, std::vector<Candidate *>> dueByOwner;
+    std::map<uid_t, std::vector<Candidate *>> dueByOwner;
     for (Candidate &candidate : m_candidates) {
         if (candidate.nextCheck <= Clock::now())
             dueByOwner[candidate.owner].push_back(&candidate);
@@ -545,10 +551,12 @@ bool WatchFolder::takeArrival(const QString &path)
     }
     if (isStopping() || !wouldList(name))
         return false;
-    addCandidate(name);
     // An original is left to the scan, which knows whether it has been copied already.
-    if (leavesOriginals() || !isOpenFor(path) || waitsForScan(path) || !report(path))
+    if (leavesOriginals() || !isOpenFor(path) || waitsForScan(path) || !report(path)) {
+        addCandidate(name);
         return false;
+    }
+    m_settled.remove(name);
     m_candidates.remove(name);
     if (staysUnderItsName(name))
         m_settled.insert(name);

@@ -76,7 +76,7 @@ private:
         enum class State { Waiting, Settled, Forgotten };
 
         QString name;
-        QString owner;
+        uid_t owner = 0;
         State state = State::Waiting;
         Extent extent;
         Clock::time_point unchangedSince;
@@ -106,7 +106,7 @@ private:
     bool isKnownOriginal(const QString &name) const;
 
     std::chrono::milliseconds checkCandidates();
-    std::map<QString, std::vector<Candidate *>> findDueByOwner();
+    std::map<uid_t, std::vector<Candidate *>> findDueByOwner();
     void check(Candidate &);
     void checkJob(Candidate &);
     void passOver(Candidate &);
