@@ -213,8 +213,11 @@ QString TicketStore::findUnreadableFolder(const QString &folder)
     const auto groups = groupsIn(folder);
     if (!groups)
         return folder;
-    const auto unreadable = std::ranges::find_if(*groups, [](const FolderEntry &group) { return !listFolder(group.path); });
-    return unreadable == groups->end() ? QString() : folder + u'/' + unreadable->name;
+    std::vector<char> isReadable(groups->size());
+    inParallel(groups->size(), std::thread::hardware_concurrency(),
+               [&](size_t i) { isReadable[i] = listFolder((*groups)[i].path).has_value(); });
+    const auto unreadable = std::ranges::find(isReadable, false);
+    return unreadable == isReadable.end() ? QString() : folder + u'/' + (*groups)[unreadable - isReadable.begin()].name;
 }
 
 bool TicketStore::readAgain(const QString &jobId)
