@@ -2,6 +2,7 @@
 
 #include "corekit/base/in_parallel.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/element_problems.h"
@@ -234,7 +235,11 @@ void FlowSchedule::processScheduledFlows()
         starting = std::exchange(m_starting, {});
         stopping = m_stopping.keys();
     }
+    // Hundreds of thousands of waiting jobs take long to take up, and no other flow should wait for those.
+    std::multimap<qsizetype, QString> byWaitingJobs;
     for (const QString &id : std::as_const(starting))
+        byWaitingJobs.emplace(FileManager::instance().getJobIds(id).size(), id);
+    for (const auto &[jobs, id] : byWaitingJobs)
         carryOutStart(id);
     for (const QString &id : std::as_const(stopping))
         carryOutStop(id);
