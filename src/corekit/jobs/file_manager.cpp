@@ -88,22 +88,6 @@ bool isRenameDone(const IJT &ticket)
     return source == Presence::Gone || isPutBack;
 }
 
-// The jobs whose step may have to be completed. Each answer asks the disk, and a start waits for hundreds of thousands.
-QList<IJT> withUnfinishedStep(const QList<IJT> &tickets)
-{
-    std::vector<char> isUnfinished(tickets.size());
-    inParallel(isUnfinished.size(), std::thread::hardware_concurrency(), [&](size_t i) {
-        const IJT &ticket = tickets[qsizetype(i)];
-        isUnfinished[i] = !ticket.openStep().isEmpty() && !isRenameDone(ticket);
-    });
-    QList<IJT> unfinished;
-    for (qsizetype i = 0; i < tickets.size(); ++i) {
-        if (isUnfinished[size_t(i)])
-            unfinished << tickets[i];
-    }
-    return unfinished;
-}
-
 // True when somebody else has written a file where the job was, after its owner had removed it.
 bool isReplaced(const IJT &ticket)
 {
@@ -152,7 +136,8 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
 
     // A job whose file is gone keeps its ticket until the clean-up: an application may have taken it and bring its result.
     const QList<IJT> tickets = store.all();
-    for (const IJT &ticket : withUnfinishedStep(tickets)) {
+    const auto isUnfinished = [](const IJT &ticket) { return !ticket.openStep().isEmpty() && !isRenameDone(ticket); };
+    for (const IJT &ticket : filterInParallel<IJT>(tickets, isUnfinished)) {
         if (JobClaim decider = claim(ticket.getJobId()); decider && !completeStep(decider))
             postponeStep(std::move(decider), tickets);
     }

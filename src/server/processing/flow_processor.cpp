@@ -1,5 +1,6 @@
 #include "server/processing/flow_processor.h"
 
+#include "corekit/base/in_parallel.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/next_hop.h"
@@ -203,15 +204,14 @@ void FlowProcessor::addElementTimers(ActiveFlow &active) const
 void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
 {
     const QString base = flow.getFlowBaseFolder(m_settings.values()->backing) + u'/';
-    QList<IJT> waiting;
-    for (const QString &jobId : FileManager::instance().getJobIds(flow.getId())) {
-        const IJT ticket = FileManager::instance().getFileIJTByPrefix(jobId).value_or(IJT());
+    QList<IJT> tickets;
+    for (const QString &jobId : FileManager::instance().getJobIds(flow.getId()))
+        tickets << FileManager::instance().getFileIJTByPrefix(jobId).value_or(IJT());
+    m_queue.addNext(filterInParallel<IJT>(tickets, [&](const IJT &ticket) {
         const bool isOurs =
             ticket.getState() == IJTState::Waiting || ticket.isTakenIn() || ticket.getActiveFileName().startsWith(base);
-        if (isOurs && !withNextAction(ticket, flow).isNull() && !FileManager::instance().hasVanished(ticket))
-            waiting << ticket;
-    }
-    m_queue.addNext(waiting);
+        return isOurs && !withNextAction(ticket, flow).isNull() && !FileManager::instance().hasVanished(ticket);
+    }));
 }
 
 bool FlowProcessor::deactivateFlow(const QString &id)
