@@ -32,9 +32,12 @@ JobClaim::~JobClaim()
 
 bool JobClaim::save(const IJT &ticket)
 {
-    if (!*this || !TicketStore::instance().write(ticket, TicketStore::Flush::Yes))
+    // The last step was done. A start would take its rename for one that this ticket has decided, and repeat it.
+    IJT saved = ticket;
+    saved.setOpenStep(StepWork::leftoversOf(ticket.openStep()));
+    if (!*this || !TicketStore::instance().write(saved, TicketStore::Flush::Yes))
         return false;
-    m_ticket = ticket;
+    m_ticket = saved;
     return true;
 }
 

@@ -203,9 +203,7 @@ TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
         OpenStep step;
         step.puts << OpenStep::Put{from, to, {}} << OpenStep::Put{part, copyTo, {}};
         decided.setOpenStep(step);
-        JobClaim claim = FileManager::instance().claim(job.getJobId());
-        ASSERT_TRUE(claim.save(decided));
-        claim.release();
+        ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
         ASSERT_TRUE(!c.jobHasMoved || QFile::rename(from, to));
         ASSERT_TRUE(!c.copyHasMoved || QFile::rename(part, copyTo));
         if (c.nameIsHeld)
@@ -240,7 +238,7 @@ TEST_F(JobSteps, AStartFinishesWhatFollowsARename)
         job.setActiveFileName(to);
         job.setOpenStep(step);
         job.setLeftFlow(isDelivered);
-        ASSERT_TRUE(FileManager::instance().claim(job.getJobId()).save(job));
+        ASSERT_TRUE(TicketStore::instance().write(job, TicketStore::Flush::No));
 
         restart();
         EXPECT_TRUE(list("in").isEmpty());
@@ -261,9 +259,7 @@ TEST_F(JobSteps, AJobIsNotRemovedBeforeItsCopyCanBeSeen)
     step.puts << OpenStep::Put{path("out/.copy.part"), to, {}};
     step.drops << from;
     decided.setOpenStep(step);
-    JobClaim claim = FileManager::instance().claim(job.getJobId());
-    ASSERT_TRUE(claim.save(decided));
-    claim.release();
+    ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
 
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
     restart();
@@ -286,7 +282,7 @@ TEST_F(JobSteps, ASourceStaysUnlessItsWholeCopyIsSeen)
         decided.setOpenStep({.puts = {{staged, decided.getActiveFileName(), {}}},
                              .drops = {from},
                              .copied = {{from, *Extent::of(from.toUtf8())}}});
-        ASSERT_TRUE(FileManager::instance().claim(job.getJobId()).save(decided));
+        ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
         if (hasGrown) {
             writeFile(staged, "half");
             writeFile(from, "half and the rest");
@@ -405,9 +401,7 @@ TEST_F(JobSteps, AJobWhoseDecidedStepFailsIsAProblemJobWhereItStood)
     step.puts << OpenStep::Put{path("result.pdf"), path("out/a.pdf"), "Fail"};
     step.drops << job.getActiveFileName();
     decided.setOpenStep(step);
-    JobClaim claim = FileManager::instance().claim(job.getJobId());
-    ASSERT_TRUE(claim.save(decided));
-    claim.release();
+    ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
 
     restart();
     EXPECT_EQ(contentOf(job.getActiveFileName()), "a");
@@ -498,14 +492,24 @@ TEST_F(JobSteps, AStartRepeatsARenameUnlessPeopleHaveUsedTheOldNameSince)
         step.putJob(from, path("out"));
         ASSERT_TRUE(step.commit(Logging::instance()));
         const QString to = claim.ticket().getActiveFileName();
+        claim.release();
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
         if (c == NewFile)
             writeFile(from, "new");
         else
             ASSERT_TRUE(QFile::rename(to, from));
-        if (c == Killed)
-            ASSERT_TRUE(claim.save(*FileManager::instance().getFileIJTByPrefix(job.getJobId())));
-        claim.release();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        // A clean-up marks the tickets of jobs that it misses.
+        if (c == PutBack) {
+            claim = FileManager::instance().claim(job.getJobId());
+            ASSERT_TRUE(claim.save(claim.ticket()));
+            claim.release();
+        }
+        // The rename came after this.
+        if (c == Killed) {
+            const QString ticket = path("tickets/" + job.getJobId().right(2) + u'/' + job.getJobId() + ".xml");
+            std::filesystem::last_write_time(ticket.toStdString(), std::filesystem::file_time_type::clock::now());
+        }
 
         restart();
         EXPECT_EQ(QFile::exists(from), c != Killed);
