@@ -75,17 +75,19 @@ bool isLoneRename(const OpenStep &step)
     return step.puts.size() == 1 && step.drops.isEmpty();
 }
 
-// True for nearly all waiting jobs: a start would take long if it wrote their tickets anew. What was changed under the old name
-// since then is a job that somebody has put back, or another file. A share has a clock of its own, so there it is renamed again.
+// True for nearly all waiting jobs: a start would take long if it wrote their tickets anew. What has come to the old place since
+// then is a job that somebody has put back, or another file. A share has a clock of its own, so there it is renamed again.
 bool isRenameDone(const IJT &ticket)
 {
     if (!isLoneRename(ticket.openStep()) || ticket.hasLeftFlow())
         return false;
     const QString from = ticket.openStep().puts.first().from;
     const Presence source = FileHandler::presenceOf(from);
-    const bool isPutBack = source == Presence::There && KnownMounts::mountOf(from).isLocal &&
-                           QFileInfo(from).metadataChangeTime() > TicketStore::instance().writtenAt(ticket.getJobId());
-    return source == Presence::Gone || isPutBack;
+    if (source != Presence::There || !KnownMounts::mountOf(from).isLocal)
+        return source == Presence::Gone;
+    // Other rights or a restored backup change the time of the file, too, but not that of its folder.
+    const QDateTime decided = TicketStore::instance().writtenAt(ticket.getJobId());
+    return QFileInfo(from).metadataChangeTime() > decided && QFileInfo(folderOf(from)).lastModified() > decided;
 }
 
 // True when somebody else has written a file where the job was, after its owner had removed it.
