@@ -50,9 +50,9 @@ constexpr auto restWhenWriterIsUnknown = 30s;
 constexpr size_t candidatesPerThread = 200;
 constexpr size_t mostIntakeThreads = 4;
 
-// For so long the items of one owner are checked, and then those of the next. After all owners the folder is listed again, as
-// somebody may have put a file there meanwhile.
-constexpr auto longestTurn = 5s;
+// Owners share this time, so that nobody waits for thousands of somebody else's files. Then the folder is listed again, as there
+// may be new ones.
+constexpr steady_clock::duration longestPass = 5s;
 
 // After a backup was restored for the wrong user, each of thousands of folders may be closed.
 constexpr qsizetype mostClosedNamed = 20;
@@ -358,8 +358,9 @@ bool WatchFolder::isKnownOriginal(const QString &name) const
 // Tells how long it is until one of those that remain may be ready.
 milliseconds WatchFolder::checkCandidates()
 {
-    for (const auto &[owner, due] : findDueByOwner()) {
-        const Clock::time_point end = Clock::now() + longestTurn;
+    const auto dueByOwner = findDueByOwner();
+    for (const auto &[owner, due] : dueByOwner) {
+        const Clock::time_point end = Clock::now() + longestPass / dueByOwner.size();
         inParallel(due.size(), std::min(mostIntakeThreads, due.size() / candidatesPerThread), [&](size_t i) {
             if (!isStopping() && Clock::now() < end)
                 check(*due[i]);

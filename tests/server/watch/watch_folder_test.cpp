@@ -47,7 +47,7 @@ public:
     {
         names << QFileInfo(path).fileName();
         if (names.size() == 1)
-            std::this_thread::sleep_for(5s);
+            std::this_thread::sleep_for(3s);
         return names.size() > 1 && QFile::remove(path);
     }
     QStringList names;
