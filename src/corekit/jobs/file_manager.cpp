@@ -86,8 +86,9 @@ bool isRenameDone(const IJT &ticket)
     if (source != Presence::There || !KnownMounts::mountOf(from).isLocal)
         return source == Presence::Gone;
     // Other rights or a restored backup change the time of the file, too, but not that of its folder.
-    const QDateTime decided = TicketStore::instance().writtenAt(ticket.getJobId());
-    return QFileInfo(from).metadataChangeTime() > decided && QFileInfo(folderOf(from)).lastModified() > decided;
+    const qint64 decidedAt = ticket.openStep().decidedAt;
+    return QFileInfo(from).metadataChangeTime().toMSecsSinceEpoch() > decidedAt &&
+           QFileInfo(folderOf(from)).lastModified().toMSecsSinceEpoch() > decidedAt;
 }
 
 // True when somebody else has written a file where the job was, after its owner had removed it.

@@ -32,12 +32,9 @@ JobClaim::~JobClaim()
 
 bool JobClaim::save(const IJT &ticket)
 {
-    // The last step was done. A start would take its rename for one that this ticket has decided, and repeat it.
-    IJT saved = ticket;
-    saved.setOpenStep(StepWork::leftoversOf(ticket.openStep()));
-    if (!*this || !TicketStore::instance().write(saved, TicketStore::Flush::Yes))
+    if (!*this || !TicketStore::instance().write(ticket, TicketStore::Flush::Yes))
         return false;
-    m_ticket = saved;
+    m_ticket = ticket;
     return true;
 }
 

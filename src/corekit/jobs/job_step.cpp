@@ -510,6 +510,7 @@ bool JobStep::decide()
         m_decider = m_base;
         m_decider.setLeftFlow(true);
     }
+    m_step.decidedAt = QDateTime::currentMSecsSinceEpoch();
     m_decider.setOpenStep(m_step);
     TicketStore &store = TicketStore::instance();
     const auto flush = flushIf(m_isFlushed);

@@ -244,11 +244,6 @@ std::optional<IJT> TicketStore::find(const QString &jobId) const
     return finished.isEmpty() ? std::nullopt : readTicketFile(finished);
 }
 
-QDateTime TicketStore::writtenAt(const QString &jobId) const
-{
-    return QFileInfo(fileOf(jobId, Shelf::OnTheirWay)).lastModified();
-}
-
 bool TicketStore::has(const QString &jobId) const
 {
     if (isOnItsWay(jobId))

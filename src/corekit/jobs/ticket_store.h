@@ -53,9 +53,6 @@ public:
 
     std::optional<IJT> find(const QString &jobId) const;
 
-    // When the ticket of a job on its way was last written.
-    QDateTime writtenAt(const QString &jobId) const;
-
     // True when the job has a ticket, also one that can't be read now.
     bool has(const QString &jobId) const;
 

@@ -8,6 +8,8 @@
 #include <QString>
 #include <QStringList>
 
+#include <limits>
+
 namespace ZECore {
 
 // What a step has decided to do to files. It is written into a ticket before any of it is done, so that a start can complete it.
@@ -37,6 +39,9 @@ struct OpenStep
     };
 
     bool isEmpty() const { return puts.isEmpty() && originals.isEmpty() && drops.isEmpty(); }
+
+    // In milliseconds since 1970. Steps of earlier versions don't tell, and count as later than all that has happened to files.
+    qint64 decidedAt = std::numeric_limits<qint64>::max();
 
     QList<Put> puts;
     QList<Original> originals;

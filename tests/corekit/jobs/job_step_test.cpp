@@ -505,10 +505,15 @@ TEST_F(JobSteps, AStartRepeatsARenameUnlessPeopleHaveUsedTheOldNameSince)
             ASSERT_TRUE(claim.save(claim.ticket()));
             claim.release();
         }
-        // The rename came after this. Then an administrator gives all files to the server again.
+        // The rename was still to come. Then an administrator gives all files to the server again.
         if (c == Killed) {
-            const QString ticket = path("tickets/" + job.getJobId().right(2) + u'/' + job.getJobId() + ".xml");
-            std::filesystem::last_write_time(ticket.toStdString(), std::filesystem::file_time_type::clock::now());
+            claim = FileManager::instance().claim(job.getJobId());
+            IJT ticket = claim.ticket();
+            OpenStep decided = ticket.openStep();
+            decided.decidedAt = QDateTime::currentMSecsSinceEpoch();
+            ticket.setOpenStep(decided);
+            ASSERT_TRUE(claim.save(ticket));
+            claim.release();
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
             ASSERT_TRUE(QFile::setPermissions(from, QFile::ReadOwner | QFile::WriteOwner));
         }
