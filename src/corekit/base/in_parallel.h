@@ -1,7 +1,5 @@
 #pragma once
 
-#include <QList>
-
 #include <functional>
 #include <thread>
 #include <vector>
@@ -12,16 +10,15 @@ namespace ZECore {
 void inParallel(size_t count, size_t threads, const std::function<void(size_t)> &work);
 
 // Those that are wanted, in their order. All cores ask: a start does so for hundreds of thousands of jobs.
-template<typename T>
-QList<T> filterInParallel(const QList<T> &items, const std::function<bool(const T &)> &isWanted)
+template<typename List>
+List filterInParallel(const List &items, const auto &isWanted)
 {
-    std::vector<char> answers(items.size());
-    inParallel(answers.size(), std::thread::hardware_concurrency(),
-               [&](size_t i) { answers[i] = isWanted(items[qsizetype(i)]); });
-    QList<T> wanted;
-    for (qsizetype i = 0; i < items.size(); ++i) {
-        if (answers[size_t(i)])
-            wanted << items[i];
+    std::vector<char> answers(size_t(items.size()));
+    inParallel(answers.size(), std::thread::hardware_concurrency(), [&](size_t i) { answers[i] = isWanted(items[i]); });
+    List wanted;
+    for (size_t i = 0; i < answers.size(); ++i) {
+        if (answers[i])
+            wanted.push_back(items[i]);
     }
     return wanted;
 }

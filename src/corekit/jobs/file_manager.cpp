@@ -85,7 +85,7 @@ bool isRenameDone(const IJT &ticket)
     const Presence source = FileHandler::presenceOf(from);
     if (source != Presence::There || !KnownMounts::mountOf(from).isLocal)
         return source == Presence::Gone;
-    // Other rights or a restored backup change the time of the file, too, but not that of its folder.
+    // An administrator who gives all files other rights changes the time of this one, too, but not that of its folder.
     const qint64 decidedAt = ticket.openStep().decidedAt;
     return QFileInfo(from).metadataChangeTime().toMSecsSinceEpoch() > decidedAt &&
            QFileInfo(folderOf(from)).lastModified().toMSecsSinceEpoch() > decidedAt;
@@ -140,7 +140,7 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
     // A job whose file is gone keeps its ticket until the clean-up: an application may have taken it and bring its result.
     const QList<IJT> tickets = store.all();
     const auto isUnfinished = [](const IJT &ticket) { return !ticket.openStep().isEmpty() && !isRenameDone(ticket); };
-    for (const IJT &ticket : filterInParallel<IJT>(tickets, isUnfinished)) {
+    for (const IJT &ticket : filterInParallel(tickets, isUnfinished)) {
         if (JobClaim decider = claim(ticket.getJobId()); decider && !completeStep(decider))
             postponeStep(std::move(decider), tickets);
     }

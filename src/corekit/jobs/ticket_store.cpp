@@ -213,11 +213,8 @@ QString TicketStore::findUnreadableFolder(const QString &folder)
     const auto groups = groupsIn(folder);
     if (!groups)
         return folder;
-    std::vector<char> isReadable(groups->size());
-    inParallel(groups->size(), std::thread::hardware_concurrency(),
-               [&](size_t i) { isReadable[i] = listFolder((*groups)[i].path).has_value(); });
-    const auto unreadable = std::ranges::find(isReadable, false);
-    return unreadable == isReadable.end() ? QString() : folder + u'/' + (*groups)[unreadable - isReadable.begin()].name;
+    const auto unreadable = filterInParallel(*groups, [](const FolderEntry &group) { return !listFolder(group.path); });
+    return unreadable.empty() ? QString() : folder + u'/' + unreadable.front().name;
 }
 
 bool TicketStore::readAgain(const QString &jobId)

@@ -40,7 +40,7 @@ struct OpenStep
 
     bool isEmpty() const { return puts.isEmpty() && originals.isEmpty() && drops.isEmpty(); }
 
-    // In milliseconds since 1970. Steps of earlier versions don't tell, and count as later than all that has happened to files.
+    // In milliseconds since 1970. Where it is unknown, as in steps of earlier versions, nothing counts as later.
     qint64 decidedAt = std::numeric_limits<qint64>::max();
 
     QList<Put> puts;

@@ -207,7 +207,7 @@ void FlowProcessor::takeUpWaitingJobs(const Flow &flow)
     QList<IJT> tickets;
     for (const QString &jobId : FileManager::instance().getJobIds(flow.getId()))
         tickets << FileManager::instance().getFileIJTByPrefix(jobId).value_or(IJT());
-    m_queue.addNext(filterInParallel<IJT>(tickets, [&](const IJT &ticket) {
+    m_queue.addNext(filterInParallel(tickets, [&](const IJT &ticket) {
         const bool isOurs =
             ticket.getState() == IJTState::Waiting || ticket.isTakenIn() || ticket.getActiveFileName().startsWith(base);
         return isOurs && !withNextAction(ticket, flow).isNull() && !FileManager::instance().hasVanished(ticket);
