@@ -74,6 +74,11 @@ uid_t ownerOf(const QByteArray &path)
     return ::lstat(path, &status) == 0 ? status.st_uid : uid_t(-1);
 }
 
+void inIntakeThreads(size_t candidates, const std::function<void(size_t)> &work)
+{
+    inParallel(candidates, std::min(mostIntakeThreads, candidates / candidatesPerThread), work);
+}
+
 bool isRefused(const QByteArray &path, int rights)
 {
     return ::access(path, rights) != 0 && (errno == EACCES || errno == EROFS);
@@ -334,7 +339,7 @@ bool WatchFolder::hasOutlivedItsJob(const QString &name) const
 void WatchFolder::addCandidate(const QString &name)
 {
     m_settled.remove(name);
-    m_candidates.insert(name, {.name = name, .owner = ownerOf(pathOnDisk(pathOf(name)))});
+    m_candidates.insert(name, {.name = name});
 }
 
 // Originals stay under their names. New content makes them new jobs, and so does clearing their list.
@@ -361,7 +366,7 @@ milliseconds WatchFolder::checkCandidates()
     const auto dueByOwner = findDueByOwner();
     for (const auto &[owner, due] : dueByOwner) {
         const Clock::time_point end = Clock::now() + longestPass / dueByOwner.size();
-        inParallel(due.size(), std::min(mostIntakeThreads, due.size() / candidatesPerThread), [&](size_t i) {
+        inIntakeThreads(due.size(), [&](size_t i) {
             if (!isStopping() && Clock::now() < end)
                 check(*due[i]);
         });
@@ -382,13 +387,17 @@ milliseconds WatchFolder::checkCandidates()
 // items that take long and have to be checked again and again.
 std::map<uid_t, std::vector<WatchFolder::Candidate *>> WatchFolder::findDueByOwner()
 {
-    std::map<uid_t, std::vector<Candidate *>> dueByOwner;
+    std::vector<Candidate *> due;
     for (Candidate &candidate : m_candidates) {
         if (candidate.nextCheck <= Clock::now())
-            dueByOwner[candidate.owner].push_back(&candidate);
+            due.push_back(&candidate);
     }
-    for (auto &[owner, due] : dueByOwner)
-        std::ranges::sort(due, {}, [](const Candidate *candidate) { return std::tie(candidate->nextCheck, candidate->name); });
+    std::ranges::sort(due, {}, [](const Candidate *candidate) { return std::tie(candidate->nextCheck, candidate->name); });
+    std::vector<uid_t> owners(due.size());
+    inIntakeThreads(due.size(), [&](size_t i) { owners[i] = ownerOf(pathOnDisk(pathOf(due[i]->name))); });
+    std::map<uid_t, std::vector<Candidate *>> dueByOwner;
+    for (size_t i = 0; i < due.size(); ++i)
+        dueByOwner[owners[i]].push_back(due[i]);
     return dueByOwner;
 }
 
@@ -416,7 +425,7 @@ void WatchFolder::check(Candidate &candidate)
     if (!extent)
         return passOver(candidate);
     if (*extent != candidate.extent)
-        candidate = {.name = candidate.name, .owner = candidate.owner, .extent = *extent, .unchangedSince = Clock::now()};
+        candidate = {.name = candidate.name, .extent = *extent, .unchangedSince = Clock::now()};
     if (const Clock::duration wait = timeUntilComplete(candidate); wait > 0s)
         candidate.nextCheck = Clock::now() + wait;
     else

@@ -76,7 +76,6 @@ private:
         enum class State { Waiting, Settled, Forgotten };
 
         QString name;
-        uid_t owner = 0;
         State state = State::Waiting;
         Extent extent;
         Clock::time_point unchangedSince;
