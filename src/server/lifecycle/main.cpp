@@ -42,6 +42,10 @@ constexpr mode_t groupMayWrite = 0002;
 constexpr int largestBlockOnHeaps = 4 << 20;
 constexpr int mostFreeBytesAtHeapEnd = 2 * largestBlockOnHeaps;
 
+// Each heap keeps the most that a thread has ever needed, so the C library's eight would take much memory. With one, threads wait
+// for each other, and a fourteenth fewer jobs pass in the same time.
+constexpr int heapsPerProcessor = 4;
+
 // Reports a problem while the log is not open.
 void reportToSystem(const QString &sentence)
 {
@@ -99,8 +103,7 @@ int main(int argc, char **argv)
     }
     mallopt(M_MMAP_THRESHOLD, largestBlockOnHeaps);
     mallopt(M_TRIM_THRESHOLD, mostFreeBytesAtHeapEnd);
-    // By itself the C library makes eight times as many heaps, and each keeps the most that a thread has ever needed.
-    mallopt(M_ARENA_MAX, int(std::thread::hardware_concurrency()));
+    mallopt(M_ARENA_MAX, heapsPerProcessor * int(std::thread::hardware_concurrency()));
     ::umask(groupMayWrite);
     if (!platform::enterInstallation())
         return 1;
