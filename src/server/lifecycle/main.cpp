@@ -42,8 +42,8 @@ constexpr mode_t groupMayWrite = 0002;
 constexpr int largestBlockOnHeaps = 4 << 20;
 constexpr int mostFreeBytesAtHeapEnd = 2 * largestBlockOnHeaps;
 
-// Each heap keeps the most that a thread has ever needed, so the C library's eight would take much memory. With one, threads wait
-// for each other, and a fourteenth fewer jobs pass in the same time.
+// The C library makes up to eight heaps for each processor, and each keeps memory that its threads no longer need. With one for
+// each processor, threads wait for each other's heap, and 7 % fewer jobs pass in the same time.
 constexpr int heapsPerProcessor = 4;
 
 // Reports a problem while the log is not open.

@@ -322,10 +322,11 @@ void WatchFolder::adopt(Listing listing)
     m_pathsOnDisk = std::move(listing.pathsOnDisk);
     m_settled.intersect(listing.items);
     m_candidates.removeIf([&](const auto &candidate) { return !listing.items.contains(candidate.key()); });
+    const Clock::time_point now = Clock::now();
     for (const QString &name : std::as_const(listing.items)) {
         const bool isKnown = m_settled.contains(name) ? !hasOutlivedItsJob(name) : m_candidates.contains(name);
         if (!isKnown)
-            addCandidate(name);
+            addCandidate(name, now);
     }
 }
 
@@ -336,10 +337,10 @@ bool WatchFolder::hasOutlivedItsJob(const QString &name) const
     return !staysUnderItsName(name) && !FileManager::instance().isClaimed(JobName::getPrefix(fileNameOf(name)));
 }
 
-void WatchFolder::addCandidate(const QString &name)
+void WatchFolder::addCandidate(const QString &name, Clock::time_point due)
 {
     m_settled.remove(name);
-    m_candidates.insert(name, {.name = name});
+    m_candidates.insert(name, {.name = name, .nextCheck = due});
 }
 
 // Originals stay under their names. New content makes them new jobs, and so does clearing their list.
@@ -383,8 +384,8 @@ milliseconds WatchFolder::checkCandidates()
     return std::max(wait, shortestWait);
 }
 
-// Newcomers come first, in the order of their names, and then what has been due for longest. So nothing waits for ever behind
-// items that take long and have to be checked again and again.
+// What has been due for longest comes first, and what was found together comes in the order of its names. So nothing waits for
+// ever behind items that take long.
 std::map<uid_t, std::vector<WatchFolder::Candidate *>> WatchFolder::findDueByOwner()
 {
     std::vector<Candidate *> due;
@@ -393,11 +394,13 @@ std::map<uid_t, std::vector<WatchFolder::Candidate *>> WatchFolder::findDueByOwn
             due.push_back(&candidate);
     }
     std::ranges::sort(due, {}, [](const Candidate *candidate) { return std::tie(candidate->nextCheck, candidate->name); });
-    std::vector<uid_t> owners(due.size());
-    inIntakeThreads(due.size(), [&](size_t i) { owners[i] = ownerOf(pathOnDisk(pathOf(due[i]->name))); });
+    inIntakeThreads(due.size(), [&](size_t i) {
+        if (!due[i]->owner)
+            due[i]->owner = ownerOf(pathOnDisk(pathOf(due[i]->name)));
+    });
     std::map<uid_t, std::vector<Candidate *>> dueByOwner;
-    for (size_t i = 0; i < due.size(); ++i)
-        dueByOwner[owners[i]].push_back(due[i]);
+    for (Candidate *candidate : due)
+        dueByOwner[*candidate->owner].push_back(candidate);
     return dueByOwner;
 }
 

@@ -76,6 +76,9 @@ private:
         enum class State { Waiting, Settled, Forgotten };
 
         QString name;
+
+        // Asked for when it is first due.
+        std::optional<uid_t> owner;
         State state = State::Waiting;
         Extent extent;
         Clock::time_point unchangedSince;
@@ -100,7 +103,7 @@ private:
     bool keepsJobs(const QString &folderName);
     void adopt(Listing);
     bool hasOutlivedItsJob(const QString &name) const;
-    void addCandidate(const QString &name);
+    void addCandidate(const QString &name, Clock::time_point due = Clock::now());
     void findChangedOriginals();
     bool isKnownOriginal(const QString &name) const;
 

@@ -135,8 +135,9 @@ TEST_F(WatchFolders, TakeTheFilesOfAllOwnersInTurn)
     folder.scan();
     EXPECT_EQ(observer->names, QStringList({"a", "y", "z"}));
     std::this_thread::sleep_for(1s); // Then the first one is due again.
+    drop("0");
     folder.scan();
-    EXPECT_EQ(observer->names, QStringList({"a", "y", "z", "b", "a"}));
+    EXPECT_EQ(observer->names, QStringList({"a", "y", "z", "b", "a", "0"}));
     BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
 }
 
