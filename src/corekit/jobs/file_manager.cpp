@@ -1,6 +1,5 @@
 #include "corekit/jobs/file_manager.h"
 
-#include "corekit/base/in_parallel.h"
 #include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
@@ -69,28 +68,6 @@ bool removeIfAbandoned(const QString &path, const QDateTime &started)
     return true;
 }
 
-// A ticket keeps such a step after it was done.
-bool isLoneRename(const OpenStep &step)
-{
-    return step.puts.size() == 1 && step.drops.isEmpty();
-}
-
-// True for nearly all waiting jobs: a start would take long if it wrote their tickets anew. What has come to the old place since
-// then is a job that somebody has put back, or another file. A share has a clock of its own, so there it is renamed again.
-bool isRenameDone(const IJT &ticket)
-{
-    if (!isLoneRename(ticket.openStep()) || ticket.hasLeftFlow())
-        return false;
-    const QString from = ticket.openStep().puts.first().from;
-    const Presence source = FileHandler::presenceOf(from);
-    if (source != Presence::There || !KnownMounts::mountOf(from).isLocal)
-        return source == Presence::Gone;
-    // An administrator who gives all files other rights changes the time of this one, too, but not that of its folder.
-    const qint64 decidedAt = ticket.openStep().decidedAt;
-    return QFileInfo(from).metadataChangeTime().toMSecsSinceEpoch() > decidedAt &&
-           QFileInfo(folderOf(from)).lastModified().toMSecsSinceEpoch() > decidedAt;
-}
-
 // True when somebody else has written a file where the job was, after its owner had removed it.
 bool isReplaced(const IJT &ticket)
 {
@@ -139,8 +116,9 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
 
     // A job whose file is gone keeps its ticket until the clean-up: an application may have taken it and bring its result.
     const QList<IJT> tickets = store.all();
-    const auto isUnfinished = [](const IJT &ticket) { return !ticket.openStep().isEmpty() && !isRenameDone(ticket); };
-    for (const IJT &ticket : filterInParallel(tickets, isUnfinished)) {
+    for (const IJT &ticket : tickets) {
+        if (ticket.openStep().isEmpty())
+            continue;
         if (JobClaim decider = claim(ticket.getJobId()); decider && !completeStep(decider))
             postponeStep(std::move(decider), tickets);
     }
@@ -226,8 +204,8 @@ void FileManager::postponeStep(JobClaim decider, const QList<IJT> &tickets)
 {
     const IJT ticket = decider.ticket();
     UnfinishedStep step{std::move(decider)};
-    // A job that was merely renamed has probably nothing to wait for, and has made no others.
-    if (!isLoneRename(ticket.openStep()) || ticket.needsFlush()) {
+    const bool isLoneRename = ticket.openStep().puts.size() == 1 && ticket.openStep().drops.isEmpty() && !ticket.needsFlush();
+    if (!isLoneRename) {
         claimFurtherJobs(step, tickets);
         Logging::instance().log({.type = LogType::Warning,
                                  .text = u"The job waits until folder '%1' can be reached"_s,

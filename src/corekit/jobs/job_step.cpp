@@ -510,7 +510,6 @@ bool JobStep::decide()
         m_decider = m_base;
         m_decider.setLeftFlow(true);
     }
-    m_step.decidedAt = QDateTime::currentMSecsSinceEpoch();
     m_decider.setOpenStep(m_step);
     TicketStore &store = TicketStore::instance();
     const auto flush = flushIf(m_isFlushed);
@@ -564,13 +563,18 @@ void JobStep::close(const OpenStep &rest)
     } else {
         m_decider.setOpenStep(rest);
     }
-    // A lone rename may stay in the file, and so may all that a finished job has done: no start repeats either, and each write
-    // takes time.
-    const bool couldBeRepeated = m_isFlushed && !m_decider.isFinished() && !m_step.isEmpty();
-    if ((hasOtherName || couldBeRepeated) && !TicketStore::instance().write(m_decider, flushIf(couldBeRepeated)))
+    // What a finished job has done may stay in its ticket: no start repeats that.
+    TicketStore &store = TicketStore::instance();
+    const bool couldBeRepeated = !m_decider.isFinished() && !m_step.isEmpty();
+    bool isSaved = true;
+    if (hasOtherName || (couldBeRepeated && m_isFlushed))
+        isSaved = store.write(m_decider, flushIf(couldBeRepeated && m_isFlushed));
+    else if (couldBeRepeated)
+        isSaved = store.noteStepDone(m_decider);
+    if (!isSaved)
         reportUnsaved(m_decider);
     if (m_decider.isFinished())
-        TicketStore::instance().finish(m_decider.getJobId());
+        store.finish(m_decider.getJobId());
     if (m_claim)
         m_claim->m_ticket = m_decider;
 }

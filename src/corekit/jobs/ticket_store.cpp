@@ -60,10 +60,20 @@ bool writeOver(const QString &path, const QString &sparePath, const QByteArray &
            (::renameat2(AT_FDCWD, spare, AT_FDCWD, target, RENAME_EXCHANGE) == 0 || ::rename(spare, target) == 0);
 }
 
+// A second end of line says that the ticket's step was done. After a power cut, something else may stand there.
+std::optional<IJT> parseTicket(const QByteArray &content)
+{
+    const qsizetype end = content.lastIndexOf('>') + 1;
+    std::optional<IJT> ticket = IJT::fromXml(content.first(end));
+    if (ticket && content.size() > end + 1)
+        ticket->setOpenStep({});
+    return ticket;
+}
+
 std::optional<IJT> readTicketFile(const QString &path)
 {
     const std::optional<QByteArray> content = FileHandler::readFile(path);
-    return content ? IJT::fromXml(*content) : std::nullopt;
+    return content ? parseTicket(*content) : std::nullopt;
 }
 
 void setAsideTicket(const QString &path)
@@ -88,7 +98,7 @@ std::optional<std::vector<FolderEntry>> groupsIn(const QString &folder)
 // Sets the file aside when it holds no ticket, or that of another job.
 std::optional<IJT> parseOrSetAside(const QByteArray &content, const QString &path)
 {
-    const std::optional<IJT> ticket = IJT::fromXml(content);
+    const std::optional<IJT> ticket = parseTicket(content);
     if (ticket && ticket->getJobId() + ticketSuffix == fileNameOf(path))
         return ticket;
     setAsideTicket(path);
@@ -295,6 +305,16 @@ bool TicketStore::write(const IJT &ticket, Flush flush)
     if (!isOnItsWay(ticket.getJobId()))
         ::unlink(QFile::encodeName(fileOf(ticket.getJobId(), Shelf::Finished)));
     return remember(ticket, path, flush);
+}
+
+bool TicketStore::noteStepDone(const IJT &ticket)
+{
+    const QByteArray path = QFile::encodeName(fileOf(ticket.getJobId(), Shelf::OnTheirWay));
+    const int file = ::open(path, O_WRONLY | O_APPEND | O_CLOEXEC);
+    if (file < 0)
+        return false;
+    const bool isWritten = ::write(file, "\n", 1) == 1;
+    return ::close(file) == 0 && isWritten && remember(ticket, {}, Flush::No);
 }
 
 bool TicketStore::writeFinished(const IJT &ticket)

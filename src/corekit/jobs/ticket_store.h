@@ -75,6 +75,9 @@ public:
     // Replaces the job's ticket in one step. One that says needsFlush() is always flushed.
     [[nodiscard]] bool write(const IJT &, Flush);
 
+    // Notes in the job's ticket, which is otherwise as it was written last, that its step was done. Much quicker than a write.
+    [[nodiscard]] bool noteStepDone(const IJT &);
+
     // The same for a job that has finished.
     [[nodiscard]] bool writeFinished(const IJT &);
 

@@ -260,7 +260,7 @@ void writeProblem(TicketWriter &xml, const ProblemJobInfo &problem)
 
 void writeStep(TicketWriter &xml, const OpenStep &step)
 {
-    xml.open("Step").number("Decided", step.decidedAt);
+    xml.open("Step");
     for (const OpenStep::Put &put : step.puts)
         xml.open("Put").attributes(put, putTexts).close();
     for (const OpenStep::Original &original : step.originals) {
@@ -299,8 +299,6 @@ void readDrop(OpenStep &step, const XmlNode &node)
 OpenStep readStep(const XmlNode &node)
 {
     OpenStep step;
-    if (const QString decided = node.attribute(u"Decided"_s); !decided.isEmpty())
-        step.decidedAt = decided.toLongLong();
     for (const XmlNode &entry : node.children) {
         if (entry.name == u"Put")
             step.puts << readTexts(entry, putTexts);

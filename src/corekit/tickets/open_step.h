@@ -8,8 +8,6 @@
 #include <QString>
 #include <QStringList>
 
-#include <limits>
-
 namespace ZECore {
 
 // What a step has decided to do to files. It is written into a ticket before any of it is done, so that a start can complete it.
@@ -39,9 +37,6 @@ struct OpenStep
     };
 
     bool isEmpty() const { return puts.isEmpty() && originals.isEmpty() && drops.isEmpty(); }
-
-    // In milliseconds since 1970. Where it is unknown, as in steps of earlier versions, nothing counts as later.
-    qint64 decidedAt = std::numeric_limits<qint64>::max();
 
     QList<Put> puts;
     QList<Original> originals;

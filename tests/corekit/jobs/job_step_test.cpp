@@ -480,46 +480,38 @@ TEST_F(JobSteps, AStartRemovesNoJobThatIsBackInAnEarlierPlace)
     EXPECT_EQ(contentOf(job.getActiveFileName()), "result");
 }
 
-TEST_F(JobSteps, AStartRepeatsARenameUnlessPeopleHaveUsedTheOldNameSince)
+TEST_F(JobSteps, AStartRepeatsOnlyARenameThatWasCutOff)
 {
-    enum Case { Killed, PutBack, NewFile };
-    for (const Case c : {Killed, PutBack, NewFile}) {
+    enum Case { CutOff, PutBack, NewFile };
+    for (const Case c : {CutOff, PutBack, NewFile}) {
         SCOPED_TRACE(c);
-        const IJT job = enter("in/go", {});
+        writeFile(path("in/._go"), "icon");
+        const IJT job = enter("in/go", "a");
         const QString from = job.getActiveFileName();
         JobClaim claim = FileManager::instance().claim(job.getJobId());
         JobStep step(claim);
         step.putJob(from, path("out"));
         ASSERT_TRUE(step.commit(Logging::instance()));
-        const QString to = claim.ticket().getActiveFileName();
-        claim.release();
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        const IJT done = claim.ticket();
+        const QString to = done.getActiveFileName();
         if (c == NewFile)
             writeFile(from, "new");
         else
             ASSERT_TRUE(QFile::rename(to, from));
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
         // A clean-up marks the tickets of jobs that it misses.
-        if (c == PutBack) {
-            claim = FileManager::instance().claim(job.getJobId());
+        if (c == PutBack)
             ASSERT_TRUE(claim.save(claim.ticket()));
-            claim.release();
-        }
-        // The rename was still to come. Then an administrator gives all files to the server again.
-        if (c == Killed) {
-            claim = FileManager::instance().claim(job.getJobId());
-            IJT ticket = claim.ticket();
-            OpenStep decided = ticket.openStep();
-            decided.decidedAt = QDateTime::currentMSecsSinceEpoch();
-            ticket.setOpenStep(decided);
-            ASSERT_TRUE(claim.save(ticket));
-            claim.release();
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-            ASSERT_TRUE(QFile::setPermissions(from, QFile::ReadOwner | QFile::WriteOwner));
+        claim.release();
+        if (c == CutOff) {
+            IJT decided = done;
+            OpenStep rename;
+            rename.puts << OpenStep::Put{from, to, {}};
+            decided.setOpenStep(rename);
+            ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
         }
 
         restart();
-        EXPECT_EQ(QFile::exists(from), c != Killed);
+        EXPECT_EQ(QFile::exists(from), c != CutOff);
         EXPECT_EQ(QFile::exists(to), c != PutBack);
     }
 }
