@@ -566,9 +566,10 @@ void JobStep::close(const OpenStep &rest)
     // What a finished job has done may stay in its ticket: no start repeats that.
     TicketStore &store = TicketStore::instance();
     const bool couldBeRepeated = !m_decider.isFinished() && !m_step.isEmpty();
+    const bool mustFlush = couldBeRepeated && m_isFlushed;
     bool isSaved = true;
-    if (hasOtherName || (couldBeRepeated && m_isFlushed))
-        isSaved = store.write(m_decider, flushIf(couldBeRepeated && m_isFlushed));
+    if (hasOtherName || mustFlush)
+        isSaved = store.write(m_decider, flushIf(mustFlush));
     else if (couldBeRepeated)
         isSaved = store.noteStepDone(m_decider);
     if (!isSaved)

@@ -7,6 +7,7 @@
 #include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/delivered_job.h"
+#include "corekit/jobs/ticket_store.h"
 #include "corekit/log/log_interface.h"
 #include "platform/files.h"
 #include "platform/folder_handle.h"
@@ -294,9 +295,13 @@ enum class PutState {
     Unseen
 };
 
-// On a share an empty file or folder of ours takes the name before the rename. True when there was one.
+// On a share an empty file or folder of ours takes the name before the rename. True when there was one. The job itself may be
+// empty, too.
 bool removePlaceholder(const QString &path)
 {
+    const auto ticket = TicketStore::instance().find(JobName::getPrefix(fileNameOf(path)));
+    if (ticket && platform::lastingPartOf(platform::identityOf(path)) == platform::lastingPartOf(ticket->getFileIdentity()))
+        return false;
     const platform::ItemPlace place(path);
     const int folder = place.folder.number();
     struct stat status;
@@ -316,7 +321,7 @@ PutState resumePut(OpenStep &step, qsizetype entry)
     if (source != Presence::There)
         return target == Presence::There ? PutState::WasDone : PutState::Unseen;
     // A name with a prefix belongs to one job: if it is there, the rename was done, whatever lies under the old name now.
-    if (target == Presence::There && !removePlaceholder(put.to) && put.duplicates.isEmpty())
+    if (target == Presence::There && put.duplicates.isEmpty() && !removePlaceholder(put.to))
         return PutState::WasDone;
     return renameEntry(step, entry, Logging::instance()) == MoveResult::Moved ? PutState::DoneNow : PutState::Refused;
 }

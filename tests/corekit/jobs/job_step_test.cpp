@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "corekit/files/leftovers.h"
+#include "corekit/files/path_text.h"
 #include "corekit/files/tree_copy.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/delivered_job.h"
@@ -514,6 +515,28 @@ TEST_F(JobSteps, AStartRepeatsOnlyARenameThatWasCutOff)
         EXPECT_EQ(QFile::exists(from), c != CutOff);
         EXPECT_EQ(QFile::exists(to), c != PutBack);
     }
+}
+
+// A file without content looks like the one that takes the name first on a share.
+TEST_F(JobSteps, AStartLosesNoEmptyJob)
+{
+    const auto decide = [&](IJT job, const OpenStep::Put &put) {
+        OpenStep step;
+        step.puts << put;
+        job.setActiveFileName(put.to);
+        job.setOpenStep(step);
+        ASSERT_TRUE(TicketStore::instance().write(job, TicketStore::Flush::No));
+    };
+    const IJT entered = enter("in/go", {});
+    decide(entered, {path("in/go"), entered.getActiveFileName(), {}});
+    writeFile(path("in/go"), "new");
+    const IJT leaving = enter("in/ready", {});
+    decide(leaving, {leaving.getActiveFileName(), path("out/ready"), StepWork::addVersion});
+    writeFile(path("out/ready"), {});
+
+    restart();
+    EXPECT_EQ(list("in"), QStringList({fileNameOf(entered.getActiveFileName()), "go"}));
+    EXPECT_EQ(list("out"), QStringList({"ready", "ready2"}));
 }
 
 TEST_F(JobSteps, ATicketWithoutDecisionLeavesTheJobWhereItStood)
