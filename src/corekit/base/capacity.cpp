@@ -28,6 +28,12 @@ bool Capacity::isFree(const Need &need)
     return mayTake(need, m_line.cend());
 }
 
+void Capacity::rest(const QString &name, std::chrono::seconds time)
+{
+    const std::lock_guard lock(m_mutex);
+    m_kinds[name].restsUntil = Clock::now() + time;
+}
+
 Lease Capacity::waitFor(const Needs &needs, std::stop_token stop, Clock::time_point until)
 {
     std::unique_lock lock(m_mutex);
@@ -114,12 +120,8 @@ void Capacity::giveBack(const Needs &needs)
 {
     const std::lock_guard lock(m_mutex);
     for (const Need &need : needs) {
-        if (need.taken == 0)
-            continue;
-        Kind &kind = m_kinds[need.name];
-        kind.taken -= need.taken;
-        if (need.rest.count() > 0)
-            kind.restsUntil = Clock::now() + need.rest;
+        if (need.taken > 0)
+            m_kinds[need.name].taken -= need.taken;
     }
     tellOfFree(needs);
 }

@@ -29,9 +29,6 @@ struct Need
     // How many are wanted. Who takes none only wants to see one free.
     int taken = 1;
 
-    // How long the kind rests when this is given back. Who takes all of it doesn't wait for that.
-    std::chrono::seconds rest{0};
-
     // Who else needs it: all jobs of the same element, those of the same owner there, or perhaps nobody, as with the connection
     // to a server that each job names itself.
     enum class Scope { Element, Owner, Job };
@@ -57,6 +54,9 @@ public:
     [[nodiscard]] Lease take(const Needs &, Need *lacks = nullptr);
 
     bool isFree(const Need &);
+
+    // From now on the kind is not free for so long. Who takes all of it doesn't wait for that.
+    void rest(const QString &name, std::chrono::seconds);
 
     // Waits in line. Nobody who comes later gets what somebody in line wants to take, unless that one still waits to see
     // something else free. Don't wait for something that its holders give back only when they have got what you hold. The lease

@@ -97,6 +97,16 @@ void JobRun::keep(Lease lease)
     m_leases.push_back(std::move(lease));
 }
 
+void JobRun::giveBackLatestLease()
+{
+    std::unique_lock lock(m_mutex);
+    if (m_leases.empty())
+        return;
+    const Lease latest = std::move(m_leases.back());
+    m_leases.pop_back();
+    lock.unlock();
+}
+
 void JobRun::giveBackLeases()
 {
     std::unique_lock lock(m_mutex);

@@ -87,6 +87,9 @@ public:
     // Keeps the lease until the run closes; the last one taken is given back first.
     void keep(Lease);
 
+    // What was kept last, when others can have it for now.
+    void giveBackLatestLease();
+
     // For a run that is overdue and can't be closed yet, so that others don't have to wait for it.
     void giveBackLeases();
 

@@ -34,6 +34,11 @@ namespace {
 constexpr int secondsForQuestions = 60;
 constexpr int secondsOfMinute = 60;
 
+QString nameOfUse(const FlowObject &element)
+{
+    return "element "_L1 + element.getUniqueId();
+}
+
 ExecutionMode modeOf(const QString &text)
 {
     if (text == XMLValues::CONCURRENT)
@@ -131,12 +136,11 @@ FlowElementAdaptor::FlowElementAdaptor(std::shared_ptr<FlowElementInterface> ele
 
 FlowElementAdaptor::~FlowElementAdaptor() = default;
 
-// An element may rest after a job; its timer doesn't wait for that. A call that the dispatcher has given up on keeps its instance
-// of the script until it returns.
+// A call that the dispatcher has given up on keeps its instance of the script until it returns.
 Needs FlowElementAdaptor::needs(const FlowObject &element, const IJT *job) const
 {
     Needs needs = m_mode == ExecutionMode::Serialized ? IDawnlitPlugin::needs(element, job) : Needs();
-    Need use{.name = "element "_L1 + element.getUniqueId(), .places = instances()};
+    Need use{.name = nameOfUse(element), .places = instances()};
     if (instances() == Need::all) {
         const QString own = element.getFieldAsString(XMLKey::NUMBEROFSLOTS);
         const bool isDefault = own.isEmpty() || own.compare(XMLValues::DEFAULT, Qt::CaseInsensitive) == 0;
@@ -147,9 +151,7 @@ Needs FlowElementAdaptor::needs(const FlowObject &element, const IJT *job) const
         else if (most > 0 && job)
             needs << shareOfOwner(use, most, *job);
     }
-    if (job)
-        use.rest = std::chrono::seconds(element.getFieldAsInt(XMLKey::IDLEAFTERJOB));
-    else
+    if (!job)
         use.taken = Need::all;
     needs << use;
     if (instances() == Need::all)
@@ -225,6 +227,10 @@ JobResult FlowElementAdaptor::runJob(JobRun &run)
         run.log().log(LogType::Error, u"Flow object is invalid"_s, LogWeight::Decisive);
         return JobResult::Discard;
     }
+    // Only further jobs wait for that, not the element's timer.
+    const Lease restsAfterwards([element = run.element()] {
+        Capacity::instance().rest(nameOfUse(element), std::chrono::seconds(element.getFieldAsInt(XMLKey::IDLEAFTERJOB)));
+    });
     const QString jobId = run.ticket().getJobId();
     const Call call = newCall(FrameworkRunMode::Processing, run.log().shared_from_this(), run.shared_from_this());
     const Running running(*this, jobId, call);

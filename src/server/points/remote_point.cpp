@@ -13,7 +13,11 @@ using namespace Qt::StringLiterals;
 
 bool isWorthARecord(const QString &user, const QString &text)
 {
-    return bool(Capacity::instance().take({{.name = user + u": "_s + text, .rest = std::chrono::seconds(1)}}));
+    const QString name = user + u": "_s + text;
+    const Lease record = Capacity::instance().take({{name}});
+    if (record)
+        Capacity::instance().rest(name, std::chrono::seconds(1));
+    return bool(record);
 }
 
 RemotePoint::RemotePoint(const FlowObject &element, const QString &user)

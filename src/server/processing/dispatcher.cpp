@@ -187,18 +187,20 @@ bool Dispatcher::begin(const IJT &ticket)
     }
     IDawnlitPlugin *known = m_tools.findTool(ticket.getActiveActionType());
     IDawnlitPlugin *tool = known ? known : m_unknownTool.get();
-    const Needs needs = needsOf(ticket, *flow, *tool, *m_settings.values());
+    const JobNeeds needs = needsOf(ticket, *flow, *tool, *m_settings.values());
     Need lacks;
-    Lease places = m_capacity.take(needs, &lacks);
-    if (!places) {
-        if (m_queue.passOver(ticket, needs, lacks))
+    Lease work = m_capacity.take(needs.work, &lacks);
+    Lease element = work ? m_capacity.take(needs.element, &lacks) : Lease();
+    if (!element) {
+        if (m_queue.passOver(ticket, needs.all(), lacks))
             tellOfWait(ticket, lacks);
         return false;
     }
     const auto run = m_queue.start(ticket);
     if (!run)
         return false;
-    run->keep(std::move(places));
+    run->keep(std::move(work));
+    run->keep(std::move(element));
     prepare(*run, flow, *tool);
     const Active active{run, tool, flow->getId(), run->element().getName(), run->jobPath()};
     std::unique_lock lock(m_mutex);
@@ -252,7 +254,10 @@ void Dispatcher::runJob(const Active &active)
     if (run.ticket().getActiveActionType() != IJTAction::arrivalType)
         endStayInFolder(run);
     run.log().log(LogType::Started, u"Job was started"_s);
-    const bool isClosed = active.tool->finalizeJobExecution(run, execute(run, *active.tool));
+    const std::optional<JobResult> result = execute(run, *active.tool);
+    if (!result)
+        return getInLineAgain(run);
+    const bool isClosed = active.tool->finalizeJobExecution(run, *result);
     ended(run);
     if (isClosed) // Otherwise closeOverdueRuns() has given up on it.
         run.log().log(LogType::Finished, u"Job was finished"_s);
@@ -279,7 +284,16 @@ bool Dispatcher::closeIfFileIsMissing(JobRun &run)
     return true;
 }
 
-JobResult Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
+void Dispatcher::getInLineAgain(JobRun &run)
+{
+    run.log().log(LogType::Finished, u"Job is ready, and waits for its turn"_s);
+    if (run.close(JobResult::Finalize))
+        m_queue.addIJT(run.ticket());
+    ended(run);
+}
+
+// Empty for a large job that was only taken in. That may take long, so others could have the element meanwhile.
+std::optional<JobResult> Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
 {
     // Neither a move of the job nor its download can end the server, and moves come too often to be noted.
     const bool readsJob = tool.readsJob(run.element());
@@ -295,7 +309,15 @@ JobResult Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
         inHand.emplace(work);
     const Lease alert =
         AlertManager::instance().setLongProcessStart(tool.getShortName(), run.flow().getFlowName(), run.element().getName());
-    const std::optional<JobResult> refusal = readsJob ? files.takeIn() : std::nullopt;
+    bool hasLeftElement = false;
+    const auto leaveElement = [&] {
+        hasLeftElement = !isSmall(run.ticket(), tool);
+        if (hasLeftElement)
+            run.giveBackLatestLease();
+    };
+    const std::optional<JobResult> refusal = readsJob ? files.takeIn(leaveElement) : std::nullopt;
+    if (hasLeftElement && !refusal)
+        return std::nullopt;
     // A run that was stopped meanwhile may have lost its places to others.
     const bool mayBegin = !refusal && !run.stopToken().stop_requested();
     const JobResult result = judge(run, mayBegin ? tool.executeJob(run) : refusal.value_or(JobResult::Suspend));

@@ -74,7 +74,8 @@ private:
     std::chrono::seconds timeOutFor(const IDawnlitPlugin &) const;
     void runJob(const Active &);
     bool closeIfFileIsMissing(ZECore::JobRun &);
-    ZECore::JobResult execute(ZECore::JobRun &, IDawnlitPlugin &) const;
+    std::optional<ZECore::JobResult> execute(ZECore::JobRun &, IDawnlitPlugin &) const;
+    void getInLineAgain(ZECore::JobRun &);
     ZECore::JobResult judge(ZECore::JobRun &, ZECore::JobResult) const;
     void ended(const ZECore::JobRun &);
     bool abandonRun(const Active &);

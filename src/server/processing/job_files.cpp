@@ -36,9 +36,9 @@ JobFiles::JobFiles(JobRun &run, const QString &takenFolder) : m_run(run), m_take
         joinFolders(run.jobPath());
 }
 
-std::optional<JobResult> JobFiles::takeIn()
+std::optional<JobResult> JobFiles::takeIn(const std::function<void()> &tellOfMove)
 {
-    if (const auto result = takeToSafePlace())
+    if (const auto result = takeToSafePlace(tellOfMove))
         return result;
     if (m_strangersFiles.open(m_run.jobPath()))
         return std::nullopt;
@@ -46,7 +46,7 @@ std::optional<JobResult> JobFiles::takeIn()
     return JobResult::Suspend;
 }
 
-std::optional<JobResult> JobFiles::takeToSafePlace()
+std::optional<JobResult> JobFiles::takeToSafePlace(const std::function<void()> &tellOfMove)
 {
     const IJT job = m_run.ticket();
     const QString folder = folderOf(job.getActiveFileName());
@@ -64,6 +64,7 @@ std::optional<JobResult> JobFiles::takeToSafePlace()
             const bool lacksSafePlace = platform::whatOthersRenameIn(m_takenFolder) != Renaming::Nothing;
             return lacksSafePlace ? std::nullopt : std::optional(holdForShortage(m_run));
         }
+        tellOfMove();
         if (const auto failure = moveInto(place, rights.isClosed ? JobStep::Take::Copy : JobStep::Take::Move)) {
             ::rmdir(QFile::encodeName(place));
             return failure;

@@ -6,6 +6,7 @@
 
 #include <QString>
 
+#include <functional>
 #include <optional>
 
 // Answers for the files of a job while an element reads them. Who uploads a job keeps a hand on it: he can put a link in the
@@ -18,8 +19,8 @@ public:
     // The folder is for jobs that have no safe place in their own.
     JobFiles(ZECore::JobRun &, const QString &takenFolder);
 
-    // Before an element runs. A result ends the run.
-    std::optional<ZECore::JobResult> takeIn();
+    // Before an element runs. A result ends the run. `tellOfMove` is called before the job is taken elsewhere, if it has to be.
+    std::optional<ZECore::JobResult> takeIn(const std::function<void()> &tellOfMove);
 
     // After it has run with this result, which is certain: a job that has not gone on returns home, and so does what a script has
     // written beside it. One that would have to be copied stays until its element has done its work, and so does one that its
@@ -41,7 +42,7 @@ public:
     static void removeEmptyPlaces(const QString &takenFolder);
 
 private:
-    std::optional<ZECore::JobResult> takeToSafePlace();
+    std::optional<ZECore::JobResult> takeToSafePlace(const std::function<void()> &tellOfMove);
     ZECore::JobResult refuse(const QString &problem) const;
     QString makePlace(platform::Renaming inItsFolder) const;
     std::optional<ZECore::JobResult> moveInto(const QString &place, ZECore::JobStep::Take);

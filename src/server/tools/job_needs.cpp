@@ -78,17 +78,6 @@ Places slotsFor(TaskCategory category, const SettingsValues &settings, const QSt
     return {};
 }
 
-// Large jobs keep their places for minutes or hours. No disk or share is asked here: the last step has noted the size of a file.
-// For a job folder it has noted 0, and that counts as large.
-bool isSmall(const IJT &job, const IDawnlitPlugin &tool)
-{
-    constexpr qint64 mostOfSmallJob = 100 << 20;
-    if (const std::optional<qint64> size = tool.remoteSizeOf(job))
-        return *size <= mostOfSmallJob;
-    const qint64 size = platform::sizeIn(job.getFileIdentity());
-    return size > 0 && size <= mostOfSmallJob;
-}
-
 // Long work has threads of its own, so that quick jobs never wait for one. Not all jobs of an element need the same kind.
 Need threadFor(bool isLong)
 {
@@ -181,7 +170,16 @@ Need placeForMail(const SettingsValues &settings)
     return {.name = u"mail"_s, .places = settings.fileTransfers};
 }
 
-Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, const SettingsValues &settings)
+bool isSmall(const IJT &job, const IDawnlitPlugin &tool)
+{
+    constexpr qint64 mostOfSmallJob = 100 << 20;
+    if (const std::optional<qint64> size = tool.remoteSizeOf(job))
+        return *size <= mostOfSmallJob;
+    const qint64 size = platform::sizeIn(job.getFileIdentity());
+    return size > 0 && size <= mostOfSmallJob;
+}
+
+JobNeeds needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, const SettingsValues &settings)
 {
     const TaskCategory category = tool.getTaskCategory();
     const FlowObject element = flow.getFlowObject(job.getActiveAction().elementId());
@@ -193,16 +191,17 @@ Needs needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, cons
     // Moves are quick for large jobs, too, and a small one may keep a script or an application busy just as long.
     const bool isLarge = (isLong || isTransfer) && !isSmall(job, tool);
 
-    Needs needs{threadFor(isLong)};
-    add(needs, route.isEmpty() ? slotsFor(category, settings, flow.getId()) : copiesOn(route), job, isLarge);
+    JobNeeds needs{.work = {threadFor(isLong)}};
+    add(needs.work, route.isEmpty() ? slotsFor(category, settings, flow.getId()) : copiesOn(route), job, isLarge);
     // Of several connections to an FTP site, the large jobs of one owner leave one to others.
     for (const Need &need : tool.needs(element, &job))
-        add(needs, {.all = need, .largeOfOwner = isTransfer ? need.places - 1 : need.places}, job, isLarge);
+        add(needs.element, {.all = need, .largeOfOwner = isTransfer ? need.places - 1 : need.places}, job, isLarge);
     if (isLarge && category == TaskCategory::LongProcess)
-        add(needs, packingOfLargeJobs(settings), job, isLarge);
-    needs << InHand::needs(InHand::keyOf(job));
+        add(needs.work, packingOfLargeJobs(settings), job, isLarge);
+    needs.work << InHand::needs(InHand::keyOf(job));
     // What all jobs of an element need comes first: it is asked only once for them.
-    std::ranges::stable_sort(needs, {}, &Need::scope);
+    for (Needs *part : {&needs.element, &needs.work})
+        std::ranges::stable_sort(*part, {}, &Need::scope);
     return needs;
 }
 

@@ -15,8 +15,24 @@ ZECore::Need shareOfOwner(ZECore::Need places, int most, const ZECore::IJT &);
 // leave some to files.
 ZECore::Need placeForMail(const SettingsValues &);
 
-// All that has to be free before the job's next action can begin. No share is asked.
-ZECore::Needs needsOf(const ZECore::IJT &, const ZECore::Flow &, const IDawnlitPlugin &tool, const SettingsValues &);
+// All that has to be free before the job's next action can begin.
+struct JobNeeds
+{
+    ZECore::Needs all() const { return element + work; }
+
+    // For the use of the element itself: its script, its application, its connection to a server.
+    ZECore::Needs element;
+
+    // For the kind of work.
+    ZECore::Needs work;
+};
+
+// No share is asked.
+JobNeeds needsOf(const ZECore::IJT &, const ZECore::Flow &, const IDawnlitPlugin &tool, const SettingsValues &);
+
+// Large jobs keep their places for minutes or hours. No disk or share is asked here: the last step has noted the size of a file.
+// For a job folder it has noted 0, and that counts as large.
+bool isSmall(const ZECore::IJT &, const IDawnlitPlugin &tool);
 
 // Names the route of the job's next action between mounts. Empty when that is no more than a rename on a disk of this machine.
 // What copies, or works on a share, may take long. So it needs a place of its route instead of one of those that all flows need

@@ -108,12 +108,12 @@ TEST_F(Capacities, WhoeverGivesUpLetsTheOthersGoOn)
 
 TEST_F(Capacities, ARestEndsByTheClock)
 {
-    m_capacity.take({{.name = "slot", .rest = 1s}}).release();
+    m_capacity.rest("slot", 1s);
     EXPECT_TRUE(m_capacity.take({whole})) << "a timer doesn't wait for it";
     const quint64 known = m_capacity.lastChange();
     EXPECT_FALSE(m_capacity.isFree(two));
     m_capacity.waitForChange(known, Capacity::never, {});
     EXPECT_TRUE(m_capacity.isFree(two));
-    m_capacity.take({{.name = "slot", .rest = 1s}}).release();
+    m_capacity.rest("slot", 1s);
     EXPECT_TRUE(m_capacity.waitFor({two}, {}));
 }

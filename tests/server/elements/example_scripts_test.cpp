@@ -41,10 +41,10 @@ protected:
     }
 
     // Installs a JavaScript element, and starts a flow from "in" through it to "out".
-    void startScript(const QString &script, const char *plainNames = "No")
+    void startScript(const QString &script, const char *plainNames = "No", const QString &mode = "Concurrent")
     {
         install("Own",
-                "<Object><ElementFields><Name>Own</Name><ExecutionMode>Concurrent</ExecutionMode></ElementFields></Object>",
+                "<Object><ElementFields><Name>Own</Name><ExecutionMode>" + mode + "</ExecutionMode></ElementFields></Object>",
                 "const root = '" + server.root() + "/';" + script, true);
         FlowMaker maker("1", "Own");
         auto element = maker.element("Own", "Script");
@@ -486,6 +486,22 @@ TEST_F(ExampleScripts, AJobThatItsScriptKeepsStaysOutOfReach)
     writeFile(folder("in/b.txt"), "B");
     EXPECT_TRUE(waitFor([&] { return entries("out").size() == 2; }));
     EXPECT_TRUE(waitFor([&] { return QDir(server.dataFolder("taken")).isEmpty(); }));
+}
+
+TEST_F(ExampleScripts, OthersHaveTheScriptWhileALargeJobIsCopiedForIt)
+{
+    const QTemporaryDir disk("/dev/shm/nevaro-XXXXXX");
+    ASSERT_EQ(::chmod(QFile::encodeName(disk.path()), S_IRWXU | S_IRWXO), 0);
+    ASSERT_TRUE(QFile::link(disk.path(), folder("in")));
+    constexpr int files = 3000;
+    for (int file = 0; file < files; ++file)
+        writeFile(folder("in/1 large/" + QString::number(file)));
+    writeFile(folder("in/2 small.txt"));
+    startScript("function jobArrived(s, job) { job.sendToSingle(job.getPath()); }", "Yes", "Serialized");
+    EXPECT_TRUE(waitFor([&] { return !entries("out").isEmpty(); }));
+    EXPECT_EQ(entries("out"), QStringList("2 small.txt"));
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() == 2; }));
+    EXPECT_EQ(QDir(folder("out/1 large")).count(), files + 2);
 }
 
 // Its script hung, so somebody has killed the server and taken the script out of the flow.

@@ -79,6 +79,17 @@ protected:
         return Capacity::instance().take(needs(adaptor, elementId, isForJob, owner));
     }
 
+    std::shared_ptr<JobRun> startJob(const QString &elementId, std::chrono::seconds timeOut = 60s)
+    {
+        IJT ticket = IJT::createIJT("/a", "1", "Jobs");
+        ticket.setNextAction({}, elementId, "ScriptElement");
+        auto run = std::make_shared<JobRun>(JobClaim(), ticket);
+        const FlowPtr flow = parts.flows.getFlow("1");
+        run->prepare(flow, LogManager::instance().createLogInterface("Script", &ticket, flow.get()), timeOut,
+                     parts.settings.values()->temp);
+        return run;
+    }
+
     SubmissionParts parts;
     ScriptEntriesManager scripts;
     FlowMaker maker;
@@ -135,7 +146,8 @@ TEST_F(FrameworkElements, AnElementRestsAfterAJobWhenItIsTold)
 {
     const QString element = addFlow("IdleAfterJob", "2");
     FlowElementAdaptor adaptor(scripted("function jobArrived(s, job) {}"), parts.settings);
-    EXPECT_TRUE(take(adaptor, element));
+    EXPECT_TRUE(take(adaptor, element)) << "it has done nothing yet";
+    adaptor.runJob(*startJob(element));
     EXPECT_FALSE(take(adaptor, element));
     EXPECT_TRUE(take(adaptor, element, false)) << "its timer does not";
     EXPECT_TRUE(take(adaptor, "another"));
@@ -182,15 +194,10 @@ TEST_F(FrameworkElements, AJobThatTakesTooLongSaysSo)
 {
     const QString element = addFlow();
     FlowElementAdaptor adaptor(scripted("function jobArrived(s, job) { s.sleep(60); }"), parts.settings);
-    IJT ticket = IJT::createIJT("/a", "1", "Jobs");
-    ticket.setNextAction({}, element, "ScriptElement");
-    const auto run = std::make_shared<JobRun>(JobClaim(), ticket);
-    const FlowPtr flow = parts.flows.getFlow("1");
-    const auto log = LogManager::instance().createLogInterface("Script", &ticket, flow.get());
-    run->prepare(flow, log, 0s, parts.settings.values()->temp);
+    const auto run = startJob(element, 0s);
     run->abort();
     EXPECT_EQ(adaptor.runJob(*run), JobResult::Discard);
-    EXPECT_EQ(log->lastRecord().text, "Configurator was terminated because the operation timed out");
+    EXPECT_EQ(run->log().lastRecord().text, "Configurator was terminated because the operation timed out");
 }
 
 // A value with variables, a condition or an expression counts as what it gives for the job.
@@ -287,13 +294,8 @@ TEST_F(FrameworkElements, PersistentOnesCleanUpAfterAnAbort)
                  "function cleanupAfterAbort(e) { note(e, 'clean'); }",
                  "<ExecutionMode>Persistent</ExecutionMode>"),
         parts.settings);
-    const FlowPtr flow = parts.flows.getFlow("1");
     for (const char *calls : {"begin", "begin clean begin job", "begin clean begin job clean begin job"}) {
-        IJT ticket = IJT::createIJT("/a", "1", "Jobs");
-        ticket.setNextAction({}, element, "ScriptElement");
-        const auto run = std::make_shared<JobRun>(JobClaim(), ticket);
-        run->prepare(flow, LogManager::instance().createLogInterface("Script", &ticket, flow.get()), 60s,
-                     parts.settings.values()->temp);
+        const auto run = startJob(element);
         const std::jthread aborting([&] {
             EXPECT_TRUE(waitFor([&] { return scripts.getUserGlobalData().value("log", "calls") == calls; })) << calls;
             run->abort();

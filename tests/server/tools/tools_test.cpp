@@ -538,7 +538,7 @@ TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorThoseOfOthers)
         IJT job = IJT::createIJT(dir.filePath(file), flowId, "Flow");
         job.setOwner(owner);
         job.setFileIdentity(platform::identityOf(dir.filePath(file)));
-        return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), compress, settings))));
+        return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), compress, settings).all())));
     };
     EXPECT_TRUE(begins("zeros.tif", "1", "1001"));
     EXPECT_FALSE(begins("zeros.tif", "1", "1001"));
@@ -577,7 +577,7 @@ TEST(JobNeeds, AJobThatKeepsAnApplicationBusyHoldsUpNoOtherOwners)
     const auto begins = [&](const IDawnlitPlugin &application, const QString &owner) {
         IJT job = IJT::createIJT("/in/endless.ps", "1", "Flow");
         job.setOwner(owner);
-        return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), application, settings))));
+        return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), application, settings).all())));
     };
     EXPECT_TRUE(begins(converter, "1001"));
     EXPECT_FALSE(begins(printer, "1001"));
@@ -608,7 +608,7 @@ TEST(JobNeeds, ArrivalsThatAreCopiedHoldUpNoOthers)
     for (int number = 0; number < 10; ++number) {
         IJT job = IJT::createIJT(disk.filePath("in/order"), "1", "Flow");
         job.setNextAction(in.getId(), in.getId(), IJTAction::arrivalType);
-        places.push_back(Capacity::instance().take(needsOf(job, maker.flow(), arrival, settings)));
+        places.push_back(Capacity::instance().take(needsOf(job, maker.flow(), arrival, settings).all()));
         EXPECT_TRUE(places.back());
     }
     EXPECT_TRUE(Capacity::instance().isFree(slotFor(arrival.getTaskCategory(), settings)));
@@ -629,7 +629,7 @@ TEST(JobNeeds, WhoeverKeepsAToolBusyLeavesAPlaceToOthers)
         IJT job = IJT::createIJT("/in/order", "1", "Flow");
         job.setOwner(owner);
         job.setNeedsFlush(&tool == &copy);
-        return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), tool, *settings.values()))));
+        return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), tool, *settings.values()).all())));
     };
     const auto expectPlaceForOthers = [&](const IDawnlitPlugin &tool, const QStringList &busyOwners = {"1001"}) {
         for (const QString &owner : busyOwners) {
@@ -668,7 +668,7 @@ TEST(JobNeeds, LargeJobsOfOneOwnerLeaveAConnectionOfTheirSiteToOthers)
         IJT job = IJT::createIJT("/mnt/share/" + QString(file), "1", "Flow"); // It may be silent, so nobody asks it.
         job.setFileIdentity(platform::identityOf(dir.filePath(file)));
         job.setNextAction(element.getId(), element.getId(), element.getType());
-        return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), send, *settings.values()))));
+        return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), send, *settings.values()).all())));
     };
     EXPECT_TRUE(begins("film.mov"));
     EXPECT_FALSE(begins("film.mov"));
@@ -686,7 +686,7 @@ TEST(JobNeeds, SmallDownloadsGetThePlacesForSmallJobs)
     FlowMaker maker("1", "Flow");
     const IJT job = IJT::createIJT("/in/proof.pdf", "1", "Flow");
     std::vector<Lease> places;
-    while (Lease place = Capacity::instance().take(needsOf(job, maker.flow(), receive, *settings.values())))
+    while (Lease place = Capacity::instance().take(needsOf(job, maker.flow(), receive, *settings.values()).all()))
         places.push_back(std::move(place));
     EXPECT_EQ(places.size(), slotFor(TaskCategory::FileTransfer, *settings.values()).places);
 }
