@@ -27,15 +27,25 @@ void empty(const QString &folder)
     QDir().mkdir(folder);
 }
 
+QString textOf(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
+}
+
+// A companion counts only beside its file.
 QStringList contentsOf(const QString &folder)
 {
     QStringList contents;
     QDirIterator files(folder, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
     while (files.hasNext()) {
-        QFile file(files.next());
-        const QString top = file.fileName().mid(folder.size() + 1).section(u'/', 0, 0);
-        if (top != u"settings" && top != u"new" && file.open(QIODevice::ReadOnly))
-            contents << QString::fromUtf8(file.readAll());
+        const QFileInfo file(files.next());
+        const QString top = file.filePath().mid(folder.size() + 1).section(u'/', 0, 0);
+        if (top == u"settings" || top == u"new")
+            continue;
+        const QString text = textOf(file.filePath());
+        const bool isAlone = text.startsWith("._"_L1) && textOf(file.path() + u'/' + file.fileName().mid(2)) != text.mid(2);
+        contents << text + (isAlone ? " without its file"_L1 : ""_L1);
     }
     return contents;
 }

@@ -3,6 +3,7 @@
 #include "corekit/base/time_text.h"
 #include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
@@ -295,12 +296,42 @@ enum class PutState {
     Unseen
 };
 
+// Tells the file that the job's ticket knows. No file is that of a result without a ticket.
+struct KnownFile
+{
+    explicit KnownFile(const QString &jobId)
+    {
+        if (const std::optional<IJT> ticket = TicketStore::instance().find(jobId))
+            identity = platform::lastingPartOf(ticket->getFileIdentity());
+    }
+
+    bool isAt(const QString &path) const
+    {
+        return !identity.isEmpty() && platform::lastingPartOf(platform::identityOf(path)) == identity;
+    }
+
+    QString identity;
+};
+
+// The name that a job got in a last folder where the decided one was taken. A killed server could not note it.
+QString findNameGiven(const OpenStep::Put &put)
+{
+    const QString name = fileNameOf(put.from);
+    const KnownFile job(isStagedCopy(put) ? StepWork::jobOfStaged(name) : JobName::getPrefix(name));
+    if (put.duplicates.isEmpty() || job.isAt(put.to))
+        return put.to;
+    for (const FolderEntry &entry : listFolder(diskPath(folderOf(put.to))).value_or(std::vector<FolderEntry>())) {
+        if (const QString path = folderOf(put.to) + u'/' + entry.name; job.isAt(path))
+            return path;
+    }
+    return put.to;
+}
+
 // On a share an empty file or folder of ours takes the name before the rename. True when there was one. The job itself may be
 // empty, too.
 bool removePlaceholder(const QString &path)
 {
-    const auto ticket = TicketStore::instance().find(JobName::getPrefix(fileNameOf(path)));
-    if (ticket && platform::lastingPartOf(platform::identityOf(path)) == platform::lastingPartOf(ticket->getFileIdentity()))
+    if (KnownFile(JobName::getPrefix(fileNameOf(path))).isAt(path))
         return false;
     const platform::ItemPlace place(path);
     const int folder = place.folder.number();
@@ -312,8 +343,12 @@ bool removePlaceholder(const QString &path)
 
 PutState resumePut(OpenStep &step, qsizetype entry)
 {
-    const OpenStep::Put &put = step.puts[entry];
+    OpenStep::Put &put = step.puts[entry];
     const Presence source = FileHandler::presenceOf(put.from);
+    if (isCompanionPut(step.puts, entry))
+        put.to = AppleDouble::companionOf(step.puts[entry - 1].to);
+    else if (source == Presence::Gone)
+        put.to = findNameGiven(put);
     const Presence target = FileHandler::presenceOf(put.to);
     // Both names lie on one volume. Where only one of them is unknown, its folder has been removed.
     if (source == Presence::Unknown && target == Presence::Unknown)
