@@ -134,18 +134,13 @@ QList<LogRecord> LogDatabase::records(const QString &condition, const QVariantLi
     return read(condition, values).value_or(QList<LogRecord>());
 }
 
-// Records have the local time, which goes back when summer time ends and when the clock is set. Their numbers always grow.
+// Records have the local time, which goes back when summer time ends and when the clock is set. Their numbers always grow. The
+// index on the time holds the number, too, so the answer is always its nearest entry.
 int LogDatabase::lastIdOf(const QString &time) const
 {
     int id = 0;
-    const auto take = [&](const QVariantList &row) { id = row[0].toInt(); };
-    m_reader.exec("SELECT max(id) FROM logmessages WHERE itemtime=?", {time}, take);
-    if (id > 0)
-        return id;
-    // The first one tells quickly that there is none. Then the newest ones are looked at one after the other.
-    m_reader.exec("SELECT id FROM logmessages WHERE itemtime<? LIMIT 1", {time}, take);
-    if (id > 0)
-        m_reader.exec("SELECT id FROM logmessages NOT INDEXED WHERE itemtime<? ORDER BY id DESC LIMIT 1", {time}, take);
+    m_reader.exec("SELECT id FROM logmessages WHERE itemtime<=? ORDER BY itemtime DESC, id DESC LIMIT 1", {time},
+                  [&](const QVariantList &row) { id = row[0].toInt(); });
     return id;
 }
 
