@@ -1,4 +1,5 @@
 // The operations that read the server's log.
+#include "corekit/base/capacity.h"
 #include "corekit/base/time_text.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/log/log_fields.h"
@@ -11,6 +12,7 @@
 #include "services/quillonH.h"
 
 using namespace ZECore;
+using namespace Qt::StringLiterals;
 
 namespace quillon {
 
@@ -52,6 +54,12 @@ LogAccess accessOf(const RemoteCall &call)
     return {call.parts().jobDb, call.parts().server.flows, call.user()};
 }
 
+// All readers of the log share one connection to its file, designers too. So each user has one question at a time.
+Lease waitForTurn(const RemoteCall &call)
+{
+    return Capacity::instance().waitFor({{u"log/"_s + call.user()}}, {});
+}
+
 // Answers hold both forms, and a client may send back either.
 QDateTime anyTime(const QString &text)
 {
@@ -63,6 +71,7 @@ QDateTime anyTime(const QString &text)
 // time of its last record in both forms: the client would never get the rest, or get some records twice.
 int readLogSince(const RemoteCall &call, const std::string &lastTime, LogForm form, std::vector<LoggedRecord> &list)
 {
+    const Lease turn = waitForTurn(call);
     const QDateTime since = anyTime(fromWire(lastTime));
     QDateTime next = QDateTime::currentDateTime();
     QList<LogRecord> records = LogManager::instance().getLogRecords(since, RecInfo | RecWarning | RecError, logRecordsPerAnswer);
@@ -81,6 +90,7 @@ int answerLogQuery(const RemoteCall &call, LogQuery query, const QString &jobId,
     // Without a job, the numbers of the whole log are wanted.
     if (!jobId.isEmpty() && !accessOf(call).maySeeJob(jobId))
         return SOAP_OK;
+    const Lease turn = waitForTurn(call);
     const LogManager &log = LogManager::instance();
     switch (query) {
     case JobRecords:
