@@ -80,21 +80,26 @@ bool UserDBManager::checkUserPassword(const QString &user, const QString &passwo
     if (isRemembered())
         return true;
 
-    m_waiting << address;
-    const bool hasItsTurn = m_hashEnded.wait(lock, stop, [&] { return isRemembered() || isNextToHash(address); });
-    m_waiting.removeOne(address);
-    m_hashEnded.notify_all();
-    if (!hasItsTurn || isRemembered())
+    WaitingLogin login{address};
+    m_waiting << &login;
+    chooseNextToHash();
+    const bool hasItsTurn = login.wakeUp.wait(lock, stop, [&] { return isRemembered() || m_nextToHash == &login; });
+    m_waiting.removeOne(&login);
+    const bool needsHash = hasItsTurn && !isRemembered();
+    if (needsHash)
+        m_hashing << address;
+    chooseNextToHash();
+    if (!needsHash)
         return hasItsTurn;
 
-    m_hashing << address;
     lock.unlock();
     const bool isRight = PasswordHash::matches(hash, password);
     lock.lock();
     m_hashing.removeOne(address);
 
     // The other calls of this address go to the end of the line, so that addresses take turns.
-    std::ranges::stable_partition(m_waiting, [&](const QString &waiting) { return waiting != address; });
+    const auto others =
+        std::ranges::stable_partition(m_waiting, [&](const auto *waiting) { return waiting->address != address; });
     if (m_goodLogins.size() >= rememberedLogins)
         m_goodLogins.clear();
     if (m_wrongLogins.size() >= rememberedLogins)
@@ -103,19 +108,24 @@ bool UserDBManager::checkUserPassword(const QString &user, const QString &passwo
         m_goodLogins.insert({user, address}, given);
     else
         ++m_wrongLogins[address];
-    m_hashEnded.notify_all();
+    // A good login may have answered them, too.
+    for (WaitingLogin *waiting : others)
+        waiting->wakeUp.notify_one();
+    chooseNextToHash();
     return isRight;
 }
 
-// The lock is held.
-bool UserDBManager::isNextToHash(const QString &address) const
+// Called under the lock, whenever somebody joins or leaves the line or a hash ends.
+void UserDBManager::chooseNextToHash()
 {
-    if (m_hashing.size() >= hashesAtATime || m_hashing.contains(address))
-        return false;
-    const auto rank = [this](const QString &waiting) {
-        return std::pair(m_hashing.contains(waiting), m_wrongLogins.value(waiting));
+    const auto rank = [this](const WaitingLogin *waiting) {
+        return std::pair(m_hashing.contains(waiting->address), m_wrongLogins.value(waiting->address));
     };
-    return *std::ranges::min_element(m_waiting, {}, rank) == address;
+    const auto next = std::ranges::min_element(m_waiting, {}, rank);
+    const bool mayHash = m_hashing.size() < hashesAtATime && next != m_waiting.end() && !m_hashing.contains((*next)->address);
+    m_nextToHash = mayHash ? *next : nullptr;
+    if (m_nextToHash)
+        m_nextToHash->wakeUp.notify_one();
 }
 
 QString UserDBManager::hasNameSince(const QString &user) const

@@ -207,7 +207,7 @@ public:
 private:
     UserDBManager();
     QVariantList record(const QString &user) const;
-    bool isNextToHash(const QString &address) const;
+    void chooseNextToHash();
     Permission selectPoints(const QString &user, const QString &flowId, QuillonPoint::PointType type) const;
 
     mutable std::mutex m_mutex;
@@ -222,10 +222,21 @@ private:
     // guess from hundreds of addresses.
     QHash<QString, int> m_wrongLogins;
 
-    // The addresses whose passwords are being hashed, and those that wait for their turn, the longest waiting first.
+    // The addresses whose passwords are being hashed.
     QStringList m_hashing;
-    QStringList m_waiting;
-    std::condition_variable_any m_hashEnded;
+
+    // A call that waits for its turn. Only its own thread wakes, as hundreds may wait.
+    struct WaitingLogin
+    {
+        const QString &address;
+        std::condition_variable_any wakeUp{};
+    };
+
+    // The longest waiting first.
+    QList<WaitingLogin *> m_waiting;
+
+    // The one whose turn it is. Null while none may go on.
+    WaitingLogin *m_nextToHash = nullptr;
 };
 
 } // namespace ZECore
