@@ -94,10 +94,14 @@ QString fullHostName()
 // operator has written into a file, such as its public name behind a router.
 QStringList namesOfServer(const QString &folder)
 {
-    QStringList names{u"localhost"_s, u"127.0.0.1"_s, QHostInfo::localHostName()};
-    for (const QHostAddress &address : QNetworkInterface::allAddresses()) {
-        if (address.protocol() == QAbstractSocket::IPv4Protocol)
-            names << address.toString();
+    QStringList names{u"localhost"_s, u"127.0.0.1"_s, u"::1"_s, QHostInfo::localHostName()};
+    for (const QNetworkInterface &network : QNetworkInterface::allInterfaces()) {
+        for (const QNetworkAddressEntry &address : network.addressEntries()) {
+            // Those that are fit for the DNS are neither temporary nor valid on one cable only.
+            const bool isFixed = address.dnsEligibility() == QNetworkAddressEntry::DnsEligible;
+            if (isFixed || address.ip().protocol() == QAbstractSocket::IPv4Protocol)
+                names << address.ip().toString();
+        }
     }
     static const QRegularExpression separators(u"[\\s,;]+"_s);
     const QByteArray further = ZECore::FileHandler::readFile(folder + u"/names.txt"_s).value_or(QByteArray());

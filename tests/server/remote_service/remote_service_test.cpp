@@ -248,7 +248,8 @@ TEST(RemoteService, WithTlsOnlyTheHoldersOfItsCertificateAreServed)
     EXPECT_EQ(renewOwnCertificate(keysOf(installation), {}), Renewal::Done);
     EXPECT_EQ(renewOwnCertificate(keysOf(installation), {}), Renewal::NotNeeded);
     EXPECT_EQ(submitPointsByCurl(url, certificateOf(installation)).count("<submitPoints>"), 2);
-    EXPECT_TRUE(QSslCertificate(contentOf(serverFile)).subjectAlternativeNames().contains(QSsl::DnsEntry, "print.example.com"));
+    const auto names = QSslCertificate(contentOf(serverFile)).subjectAlternativeNames();
+    EXPECT_TRUE(names.contains(QSsl::DnsEntry, "print.example.com") && names.contains(QSsl::IpAddressEntry, "::1"));
     writeFile(keysOf(installation) + u"names.txt"_s, "another.example.com\n");
     ASSERT_TRUE(QFile::remove(keysOf(installation) + u"cakey.pem"_s));
     EXPECT_EQ(renewOwnCertificate(keysOf(installation), {}), Renewal::Failed);
