@@ -69,8 +69,6 @@ bool LogAccess::mayRead(const LogRecord &record)
         return maySeeJob(record.ticket);
     if (!record.user.isEmpty())
         return seenUsers.allows(record.user) && record.itemtime >= UserDBManager::instance().hasNameSince(record.user);
-    if (record.flow.isEmpty())
-        return true;
     const QStringList points = pointsIn(record.flow);
     return record.element.isEmpty() ? !points.isEmpty() : points.contains(record.element);
 }

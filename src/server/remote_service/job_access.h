@@ -40,8 +40,9 @@ private:
 bool maySeeJob(const JobDBManager &submittedJobs, const QString &user, const QString &jobId);
 
 // Which records of the log a remote user may read: those of the jobs that he sees, those about transfers of the users whose
-// jobs he sees, and the others of the server itself, of the points that he may use and of their flows. What other elements tell
-// may name somebody else's mails and files. It remembers its answers, so each call makes a new one.
+// jobs he sees, and the others of the points that he may use and of their flows. Who sees all jobs reads everything. What the
+// server itself and other elements tell may name somebody else's mails and files. It remembers its answers, so each call makes a
+// new one.
 class LogAccess
 {
 public:

@@ -122,7 +122,7 @@ class TheWholeWay(Scenario):
             request = f'<ClientRequestList><DiscoverRequest PortNumber="{udp.getsockname()[1]}"/></ClientRequestList>'
 
             def reply():
-                if "can't discover" in "".join(anna.call("GetLogData", lastTime="").itertext()):
+                if any(b"can't discover" in log.read_bytes() for log in (DATA / "logs").iterdir()):
                     return "port is taken"
                 udp.sendto(request.encode(), ("127.255.255.255", 50380))
                 try:
@@ -264,18 +264,20 @@ class DetailsOfJobs(Scenario):
         self.submit("b", {"What?": b""})  # the log tells that it is stored as "What_"
         log = anna.call("GetLogData07", lastTime="")
         self.assertEqual(log[0].findtext("timeStamp"), log[-1].findtext("timeStamp"))
-        self.assertIn("travel unencrypted", "".join(anna.call("GetLogData", lastTime="").itertext()))
         self.assertIn(job_id, anna.call("GetLogData09", inLogId={"requestType": 0, "queryStr": job_id}).findtext("recList/message"))
         self.assertEqual(anna.call("GetLogData09", inLogId={"requestType": 2, "queryStr": "' OR 1 --"}).findtext("totalNum"), "0")
         for name in ("a.pdf", "What?"):
             self.assertIn(name, "".join(log.itertext()))
         for operation in ("GetLogData", "GetLogData07"):
             answer = "".join(carl.call(operation, lastTime="").itertext())
-            self.assertIn("travel unencrypted", answer)
             self.assertNotIn("a.pdf", answer)
             self.assertNotIn("What?", answer)
             self.assertNotIn("No mail server specified", answer)  # an element that fetches mails may name their senders
+            self.assertNotIn("travel unencrypted", answer)  # what the server itself tells may name anybody's jobs
         self.assertFalse(carl.call("GetLogData09", inLogId={"requestType": 0, "queryStr": job_id}).findall("recList"))
+        with sqlite3.connect(DATA / "settings/users.db") as users:
+            users.execute("UPDATE users SET role = 2 WHERE name = 'carl'")  # an administrator
+        self.assertIn("travel unencrypted", "".join(carl.call("GetLogData", lastTime="").itertext()))
 
 
 class RightsAreChecked(Scenario):
