@@ -112,14 +112,14 @@ QList<IJT> Checkpoint::scanForJobs() const
     for (const QString &name : entries()) {
         const QString jobId = JobName::getPrefix(name);
         if (jobId.isEmpty()) {
-            report(LogType::Warning, u"Checkpoint contains job '%1' without unique name prefix"_s, name);
+            report(record(LogType::Warning, u"Checkpoint contains job '%1' without unique name prefix"_s, name));
             continue;
         }
         if (files.isClaimed(jobId))
             continue;
         const std::optional<IJT> ticket = files.getFileIJTByPrefix(jobId);
         if (!ticket)
-            report(LogType::Warning, u"Failed to find job ticket for job '%1'"_s, jobId, jobId);
+            report(record(LogType::Warning, u"Failed to find job ticket for job '%1'"_s, jobId, jobId));
         else if (ticket->getActiveFileName() != m_folder + u'/' + name)
             tickets << takeMovedJob(m_folder + u'/' + name, *ticket);
         else if (isWaiting(*ticket))
@@ -165,16 +165,14 @@ std::optional<IJT> Checkpoint::waitingJob(const QString &jobId, const QString &d
     if (!JobName::isPrefix(jobId) || files.isClaimed(jobId))
         return std::nullopt;
     const std::optional<IJT> ticket = files.getFileIJTByPrefix(jobId);
-    const auto warn = [&](const QString &text, const QString &argument) {
-        if (isWorthARecord(m_user, text))
-            report(LogType::Warning, text, argument, jobId);
-    };
     if (!ticket || !isWaiting(*ticket)) {
-        warn(u"Job '%1' is missing; it has been removed or processed"_s, displayName.isEmpty() ? jobId : displayName);
+        report(record(LogType::Warning, u"Job '%1' is missing; it has been removed or processed"_s,
+                      displayName.isEmpty() ? jobId : displayName, jobId));
         return std::nullopt;
     }
     if (!QFileInfo::exists(ticket->getActiveFileName())) {
-        warn(u"Failed to find file '%11' for job '%12'"_s, argumentPair(ticket->getActiveFileName(), jobId));
+        report(record(LogType::Warning, u"Failed to find file '%11' for job '%12'"_s,
+                      argumentPair(ticket->getActiveFileName(), jobId), jobId));
         return std::nullopt;
     }
     return ticket;
@@ -303,8 +301,8 @@ IJT Checkpoint::decided(IJT ticket, const CheckpointDecision &decision) const
 void Checkpoint::reportFailedStep(const QString &source, const QString &target, bool wasReplacement) const
 {
     if (wasReplacement)
-        report(LogType::Error, u"Failed to rename file '%11' to '%12'"_s, argumentPair(source, target),
-               JobName::getPrefix(fileNameOf(target)));
+        report(record(LogType::Error, u"Failed to rename file '%11' to '%12'"_s, argumentPair(source, target),
+                      JobName::getPrefix(fileNameOf(target))));
     else
         log_assert(u"File can't be copied: "_s + source, "Checkpoint::fireJob");
 }
@@ -333,7 +331,7 @@ void Checkpoint::processCopiedJobs() const
     for (const QString &name : entries()) {
         std::optional<IJT> ticket = FileManager::instance().getFileIJT(m_folder + u'/' + name);
         if (!ticket)
-            report(LogType::Warning, u"Failed to find job ticket for job '%1'"_s, name, JobName::getPrefix(name));
+            report(record(LogType::Warning, u"Failed to find job ticket for job '%1'"_s, name, JobName::getPrefix(name)));
         if (!ticket || ticket->getState() != IJTState::Waiting)
             continue;
         if (!withNextAction(*ticket, *m_flow).isNull())

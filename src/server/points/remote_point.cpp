@@ -34,30 +34,30 @@ FlowObject RemotePoint::withId(const QList<FlowObject> &elements, const QString 
 bool RemotePoint::hasBackingFolder(const QString &emptyPathText, const QString &missingFolderText) const
 {
     if (m_folder.isEmpty()) {
-        report(LogType::Error, emptyPathText);
+        report(record(LogType::Error, emptyPathText));
         return false;
     }
     if (QFileInfo(m_folder).isDir())
         return true;
     LogMessage missing = record(LogType::Error, missingFolderText, m_folder);
     missing.folder = m_folder;
-    Logging::instance().log(missing);
+    report(missing);
     return false;
 }
 
-LogMessage RemotePoint::record(LogType type, const QString &text, const QString &argument) const
+LogMessage RemotePoint::record(LogType type, const QString &text, const QString &argument, const QString &jobId) const
 {
     LogMessage message{type, text, argument};
     message.flow = m_flow->getFlowName();
     message.element = getName();
+    message.ticket = jobId;
     return message;
 }
 
-void RemotePoint::report(LogType type, const QString &text, const QString &argument, const QString &jobId) const
+void RemotePoint::report(const LogMessage &message) const
 {
-    LogMessage message = record(type, text, argument);
-    message.ticket = jobId;
-    Logging::instance().log(message);
+    if (isWorthARecord(m_user, m_folder + u": "_s + message.text))
+        Logging::instance().log(message);
 }
 
 OccurrenceFullInfo RemotePoint::occurrence(const QString &type) const

@@ -26,14 +26,16 @@ protected:
     // The element of this id among `elements`, or a null object.
     static ZECore::FlowObject withId(const QList<ZECore::FlowObject> &elements, const QString &id);
 
-    // True when the backing folder exists. Otherwise one of the two texts is logged as an error.
+    // True when the backing folder exists. Otherwise one of the two texts is reported as an error.
     bool hasBackingFolder(const QString &emptyPathText, const QString &missingFolderText) const;
 
-    // A log record that names the flow and the element.
-    ZECore::LogMessage record(ZECore::LogType type, const QString &text, const QString &argument = {}) const;
+    // A log record that names the flow and the element. What is about a job needs its id: a record without one is shown to all
+    // remote users of the point.
+    ZECore::LogMessage record(ZECore::LogType type, const QString &text, const QString &argument = {},
+                              const QString &jobId = {}) const;
 
-    // What is about a job needs its id: a record without one is shown to all remote users of the point.
-    void report(ZECore::LogType type, const QString &text, const QString &argument = {}, const QString &jobId = {}) const;
+    // Logs it, but only once a second for each user, point and text: clients look at a point again and again.
+    void report(const ZECore::LogMessage &) const;
 
     // A history entry of this type at the element.
     ZECore::OccurrenceFullInfo occurrence(const QString &type) const;

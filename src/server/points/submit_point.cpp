@@ -58,7 +58,7 @@ QString SubmitPoint::fireJob(const Submission &submission) const
         failure.file = QFileInfo(submission.path).fileName();
         failure.outfile = QFileInfo(ticket.getActiveFileName()).fileName();
         failure.outfolder = m_folder;
-        Logging::instance().log(failure);
+        report(failure);
         if (!dataset->isEmpty())
             QFile::remove(*dataset);
         return {};

@@ -262,7 +262,12 @@ class DetailsOfJobs(Scenario):
                           "WHERE name = 'Visitors' AND elementid = ?", [self.points["Plain"]])
         self.assertEqual(self.push(self.at("Strict", jobId=job_id), {"jobName": "a.pdf"}), 2)  # the log names the missing job
         self.submit("b", {"What?": b""})  # the log tells that it is stored as "What_"
+        (ROOT / "Proof/by hand.pdf").write_bytes(b"")  # each look finds a file that is no job
+        looks = 50
+        for _ in range(looks):
+            anna.call("GetCheckpointJobs", **self.at())
         log = anna.call("GetLogData07", lastTime="")
+        self.assertIn("".join(log.itertext()).count("without unique name prefix"), range(1, looks))
         self.assertEqual(log[0].findtext("timeStamp"), log[-1].findtext("timeStamp"))
         self.assertIn(job_id, anna.call("GetLogData09", inLogId={"requestType": 0, "queryStr": job_id}).findtext("recList/message"))
         self.assertEqual(anna.call("GetLogData09", inLogId={"requestType": 2, "queryStr": "' OR 1 --"}).findtext("totalNum"), "0")
