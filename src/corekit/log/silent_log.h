@@ -4,8 +4,8 @@
 
 namespace ZECore {
 
-// Forgets all records. For the values of passwords: an error in a script expression may quote them, and without a log it would go
-// to one of its own.
+// Forgets all records. For the values of passwords, which an error in a script expression may quote, and for values that are
+// worked out again each time somebody looks at them. Without a log, the errors would go to the job's own one.
 class SilentLog final : public ILogInterface
 {
 public:

@@ -4,6 +4,7 @@
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/next_hop.h"
+#include "corekit/log/silent_log.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/problems/problem_jobs.h"
 #include "corekit/tickets/count_manager.h"
@@ -191,14 +192,15 @@ CheckpointJobInfo Checkpoint::getJobInfo(const IJT &ticket) const
 {
     const IJFSubmitInfo submitted = ticket.getSubmitInfo().value_or(IJFSubmitInfo());
     const QString fullName = UserDBManager::instance().getUserFullName(submitted.userName);
+    SilentLog silent;
     return {.jobName = JobName::fileNameWithoutPrefix(QFileInfo(ticket.getActiveFileName()).fileName()),
             .userFullName = fullName.isEmpty() ? submitted.userName : fullName,
             .size = FileHandler::getByteCount(ticket.getActiveFileName()),
             .submitTime = submitted.submitTime,
             .enterTime = ticket.getCheckpointEnterTime(),
-            .metadataToDisplay = MetadataManager::getMetadataToDisplay(m_element, ticket),
+            .metadataToDisplay = MetadataManager::getMetadataToDisplay(m_element, ticket, &silent),
             .requiresMetadata = requiresMetadata(),
-            .metadataToFill = MetadataManager::getMetadataToFill(m_element, ticket, &Logging::instance()),
+            .metadataToFill = MetadataManager::getMetadataToFill(m_element, ticket, &silent),
             .multipleOutputs = allowsMultipleOutputs(),
             .connections = getConnections(),
             .enableReportViewing = showsReports(),

@@ -47,7 +47,7 @@ CheckpointDecision timeOutDecision(const Checkpoint &checkpoint, const FlowObjec
         if (!failConnection.isEmpty() && connection.name == failConnection)
             decision.connectionIds << connection.id;
     if (checkpoint.requiresMetadata())
-        decision.metadata = MetadataManager::getMetadataToFill(element, ticket, &Logging::instance());
+        decision.metadata = MetadataManager::getMetadataToFill(element, ticket);
     return decision;
 }
 

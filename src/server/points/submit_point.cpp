@@ -2,6 +2,7 @@
 
 #include "corekit/base/time_text.h"
 #include "corekit/jobs/job_step.h"
+#include "corekit/log/silent_log.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/text/name_text.h"
 #include "corekit/users/user_db.h"
@@ -41,7 +42,8 @@ QList<MetadataToFill> SubmitPoint::getMetadataToFill() const
 {
     if (!m_element.getFieldAsBool(XMLKey::METADATA))
         return {};
-    return MetadataManager::getMetadataToFill(m_element, IJT::createEmptyIJT(), &Logging::instance());
+    SilentLog silent;
+    return MetadataManager::getMetadataToFill(m_element, IJT::createEmptyIJT(), &silent);
 }
 
 QString SubmitPoint::fireJob(const Submission &submission) const

@@ -4,7 +4,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
-#include "corekit/log/log_interface.h"
+#include "corekit/log/silent_log.h"
 #include "corekit/variables/evaluators.h"
 #include "server/processing/own_folders.h"
 #include "server/settings/settings_values.h"
@@ -21,15 +21,15 @@ FlowPtr findFlow(const QString &id)
 QString evaluate(const JobInfoPair &column, const Flow *flow, const QString &elementId, const IJT &ticket)
 {
     const auto &[editor, expression] = column;
-    ILogInterface *log = &Logging::instance();
+    SilentLog silent;
     IVariableEvaluator *variables = IVariableEvaluator::instance();
     IScriptExpressionEvaluator *scripts = IScriptExpressionEvaluator::instance();
     if (editor == "scriptexp")
-        return scripts ? scripts->evaluate(expression, flow, elementId, &ticket, {}, log).toString() : QString();
+        return scripts ? scripts->evaluate(expression, flow, elementId, &ticket, {}, &silent).toString() : QString();
     if (variables && (editor == "mltextwithvar" || editor == "sltextwithvar"))
-        return variables->evaluateText(expression, {}, flow, elementId, &ticket, log);
+        return variables->evaluateText(expression, {}, flow, elementId, &ticket, &silent);
     if (variables && editor == "conditionwithvar")
-        return variables->evaluateCondition(expression, {}, flow, elementId, &ticket, log);
+        return variables->evaluateCondition(expression, {}, flow, elementId, &ticket, &silent);
     return {};
 }
 
@@ -84,13 +84,12 @@ QStringList getVariableValue(const QStringList &texts, const QString &flowId, co
         log_assert("Empty variable data", "getVariableValue");
         return {};
     }
-    ILogInterface *log = &Logging::instance();
     QStringList values;
     for (qsizetype i = 0; i < texts.size(); ++i) {
         if (lastIsCondition && i == texts.size() - 1)
-            values << variables->evaluateCondition(texts[i], property, flow.get(), elementId, &*ticket, log);
+            values << variables->evaluateCondition(texts[i], property, flow.get(), elementId, &*ticket, nullptr);
         else
-            values << variables->evaluateText(texts[i], property, flow.get(), elementId, &*ticket, log);
+            values << variables->evaluateText(texts[i], property, flow.get(), elementId, &*ticket, nullptr);
     }
     return values;
 }
