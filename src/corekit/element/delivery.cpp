@@ -1,6 +1,7 @@
 #include "corekit/element/delivery.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow.h"
 #include "corekit/jobs/next_hop.h"
@@ -120,7 +121,8 @@ QList<Result> filesOf(const QStringList &paths, const QStringList &names)
 {
     QList<Result> files;
     for (qsizetype i = 0; i < paths.size(); ++i) {
-        if (QFileInfo::exists(paths[i]))
+        // What only can't be seen now is a result, too, and so is a link that leads nowhere.
+        if (presenceOfDrop(paths[i]) != Presence::Gone)
             files.append({paths[i], names.value(i)});
     }
     return files;

@@ -153,6 +153,18 @@ TEST_F(Delivery, AJobThatWasSentWaitsInItsPlace)
     EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(run->ticket().getJobId())->getState(), IJTState::Waiting);
 }
 
+// It may lead to a share that is away.
+TEST_F(Delivery, ALinkThatLeadsNowhereGoesOn)
+{
+    addElement(u"FileType"_s);
+    connect(u"Out"_s);
+    startRun();
+    const QString job = run->jobPath();
+    ASSERT_TRUE(QFile::remove(job) && QFile::link(root.filePath(u"away"_s), job));
+    EXPECT_EQ(deliverResults({.dataPaths = {job}}), JobResult::Finalize);
+    EXPECT_EQ(QDir(root.filePath(u"Out"_s)).entryList(QDir::System).size(), 1);
+}
+
 TEST_F(Delivery, AJobWhoseShareIsAwayStaysAJob)
 {
     addElement(u"FTPSend"_s);
