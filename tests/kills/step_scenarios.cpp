@@ -1,5 +1,5 @@
-// The kinds of steps that jobs go through: each with a file, a file with a "._" companion and a folder, and each on one disk and
-// between two.
+// The kinds of steps that jobs go through: each with a file, an empty one, one with a "._" companion and a folder, and each on
+// one disk and between two.
 #include "scenario.h"
 
 #include "corekit/files/leftovers.h"
@@ -22,12 +22,15 @@ struct Shape
 {
     const char *name;
 
-    // Each file holds its own path.
     QStringList files;
+
+    // Each file holds its own path, unless they say something else.
+    QStringList contents = files;
 };
 
 const Shape shapes[] = {
     {"A file", {"a.pdf"}},
+    {"An empty file", {"a.pdf"}, {""}},
     {"A file with a companion", {"a.pdf", "._a.pdf"}},
     {"A folder", {"Brown/a", "Brown/b/c"}},
 };
@@ -67,12 +70,13 @@ QString newResult(const JobStep &step, const QString &text)
     return path;
 }
 
-FlowObject lastFolder()
+FlowObject lastFolder(const QString &duplicates = u"Overwrite"_s)
 {
     // The flow owns the element.
     static const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
     const FlowObject folder = flow->createFlowObject(FlowStaticInfoManager::instance().getStaticObject(u"Folder"_s));
     folder.getField(u"StripUnikName"_s).setValue(u"Yes"_s);
+    folder.getField(u"DuplicateLogic"_s).setValue(duplicates);
     return folder;
 }
 
@@ -109,6 +113,13 @@ const StepKind kinds[] = {
          // An element has cut off the rest.
          step.putJob(presentFile(step), disk + "/last"_L1, earlier, lastFolder()).setOriginalName(earlier + ".2.pdf"_L1);
      }},
+    {"becomes one with a companion beside an earlier delivery",
+     [](JobStep &step, const QString &disk) {
+         newResult(step, u"._one"_s);
+         step.putNewJob(newResult(step, u"one"_s), disk + "/last"_L1, earlier, lastFolder(u"Add version number"_s));
+     },
+     0,
+     {"._one", "one"}},
     {"replaces an earlier delivery",
      [](JobStep &step, const QString &disk) { step.putJob(presentFile(step), disk + "/last"_L1, earlier, lastFolder()); }},
 };
@@ -153,8 +164,8 @@ JobClaim prepareJob(const Shape &shape, const QString &root, const QString &disk
         QDir().mkpath(folder);
     openRegistry(root + "/settings"_L1);
     deliverEarlierJob(root, disk);
-    for (const QString &file : shape.files)
-        writeText(root + "/new/"_L1 + file, file);
+    for (qsizetype i = 0; i < shape.files.size(); ++i)
+        writeText(root + "/new/"_L1 + shape.files[i], shape.contents[i]);
     return enter(root + "/new/"_L1 + shape.files.first().section(u'/', 0, 0), root + "/in"_L1);
 }
 
@@ -179,7 +190,7 @@ Scenario scenarioOf(const StepKind &kind, const Shape &shape, const QString &roo
     const bool replacesEarlier = kind.name == "replaces an earlier delivery"_L1;
     QStringList after = kind.results;
     for (int copy = 0; copy < kind.copies; ++copy)
-        after += shape.files;
+        after += shape.contents;
     if (!replacesEarlier)
         after << earlier;
     return {.name = QLatin1StringView(shape.name) + ' '_L1 + QLatin1StringView(kind.name) +
@@ -192,7 +203,7 @@ Scenario scenarioOf(const StepKind &kind, const Shape &shape, const QString &roo
                     commit(step);
                 },
             .restart = [=] { restart(root, disk); },
-            .outcomes = {sorted(shape.files + QStringList{earlier}), sorted(after)}};
+            .outcomes = {sorted(shape.contents + QStringList{earlier}), sorted(after)}};
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "corekit/files/folder_listing.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <dirent.h>
 #include <fcntl.h>
 #include <memory>
@@ -39,8 +40,16 @@ bool isLeftByFileManager(std::string_view name)
     return name == ".DS_Store" || name == "._.DS_Store" || name == "Thumbs.db";
 }
 
-// Asks by name in an open folder: by its path, a folder below a thousand others would be looked up through all of them.
-void addToExtent(Extent &extent, int parent, const char *name, const struct stat &status, uLong place = 0, int level = 0)
+// False for a folder that is closed to us, or has just been removed or exchanged. Otherwise the next try may succeed.
+bool mayBeOpenedLater(int error)
+{
+    return error != EACCES && error != ENOENT && error != ENOTDIR && error != ELOOP;
+}
+
+// Asks by name in an open folder: by its path, a folder below a thousand others would be looked up through all of them. False
+// when something can't be measured now.
+[[nodiscard]] bool addToExtent(Extent &extent, int parent, const char *name, const struct stat &status, uLong place = 0,
+                               int level = 0)
 {
     ++extent.entries;
     if (!isLeftByFileManager(name))
@@ -51,20 +60,31 @@ void addToExtent(Extent &extent, int parent, const char *name, const struct stat
         extent.written = std::max(extent.written, nanosecondsOf(status.st_mtim));
     }
     if (!S_ISDIR(status.st_mode) || level == deepestLevel)
-        return;
+        return true;
     const int number = ::openat(parent, name, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW);
     if (number < 0)
-        return;
+        return !mayBeOpenedLater(errno);
     const std::unique_ptr<DIR, int (*)(DIR *)> folder(::fdopendir(number), ::closedir);
-    while (const dirent *entry = folder ? ::readdir(folder.get()) : nullptr) {
+    const auto nextEntry = [&] {
+        errno = 0;
+        return ::readdir(folder.get());
+    };
+    while (const dirent *entry = nextEntry()) {
         const std::string_view inner(entry->d_name);
         struct stat innerStatus;
-        if (inner == "." || inner == ".." || ::fstatat(number, entry->d_name, &innerStatus, AT_SYMLINK_NOFOLLOW) != 0)
+        if (inner == "." || inner == "..")
             continue;
+        if (::fstatat(number, entry->d_name, &innerStatus, AT_SYMLINK_NOFOLLOW) != 0) {
+            if (mayBeOpenedLater(errno))
+                return false;
+            continue;
+        }
         // The zero behind a name separates it from the next one.
         const uLong innerPlace = addToChecksum(place, entry->d_name, inner.size() + 1);
-        addToExtent(extent, number, entry->d_name, innerStatus, innerPlace, level + 1);
+        if (!addToExtent(extent, number, entry->d_name, innerStatus, innerPlace, level + 1))
+            return false;
     }
+    return errno == 0;
 }
 
 } // namespace
@@ -75,8 +95,7 @@ std::optional<Extent> Extent::of(const QByteArray &path)
     if (::stat(path, &status) != 0)
         return std::nullopt;
     Extent extent{.modified = nanosecondsOf(status.st_mtim), .isFolder = S_ISDIR(status.st_mode)};
-    addToExtent(extent, AT_FDCWD, path, status);
-    return extent;
+    return addToExtent(extent, AT_FDCWD, path, status) ? std::optional(extent) : std::nullopt;
 }
 
 bool Extent::hasGrownSince(const Extent &earlier) const

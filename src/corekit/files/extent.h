@@ -12,7 +12,8 @@ namespace ZECore {
 struct Extent
 {
     // Measures the item with this name on disk. A link to a file counts as the file. Links to folders, and those inside of a
-    // folder, are not followed: they may lead to the whole disk. Empty when there is no such item.
+    // folder, are not followed: they may lead to the whole disk. Empty when there is no such item, or a part of it can't be
+    // measured now.
     static std::optional<Extent> of(const QByteArray &path);
 
     // True when something was added or written since the earlier measurement. Removing a part of it does not count.

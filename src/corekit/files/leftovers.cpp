@@ -4,12 +4,17 @@
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
 #include "corekit/log/log_interface.h"
+#include "platform/folder_handle.h"
 
 #include <QFile>
 #include <QFileInfo>
 #include <QRegularExpression>
 
+#include <cerrno>
 #include <cstdio>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 
@@ -19,13 +24,14 @@ namespace ZECore {
 static constexpr auto shortestPause = std::chrono::seconds(30);
 
 // A file that has become smaller is an earlier version that somebody has put there. A folder may lack what was moved out of it.
-static bool isChangedSince(const Extent &copied, const QString &path)
+// Empty when that can't be told now.
+static std::optional<bool> isChangedSince(const Extent &copied, const QString &path)
 {
-    // What we leave empty is never a link, and one that leads to a folder or nowhere would seem to be empty.
-    if (copied == emptyItem && QFileInfo(path).isSymLink())
-        return true;
-    const Extent now = Extent::of(QFile::encodeName(path)).value_or(copied);
-    return now.hasGrownSince(copied) || (!now.isFolder && now.bytes < copied.bytes);
+    const std::optional<Extent> now = Extent::of(QFile::encodeName(path));
+    if (now)
+        return now->hasGrownSince(copied) || (!now->isFolder && now->bytes < copied.bytes);
+    const bool leadsNowhere = QFileInfo(path).isSymLink();
+    return leadsNowhere ? std::optional(false) : std::nullopt;
 }
 
 bool isUnfinishedCopy(const QString &path)
@@ -43,19 +49,41 @@ Presence presenceOfDrop(const QString &path)
     return presence;
 }
 
+std::optional<bool> removeIfEmpty(const QString &path)
+{
+    const platform::ItemPlace place(path);
+    const int folder = place.folder.number();
+    struct stat status;
+    if (::fstatat(folder, place.name, &status, AT_SYMLINK_NOFOLLOW) != 0)
+        return errno == ENOENT ? std::optional(false) : std::nullopt;
+    const bool isFolder = S_ISDIR(status.st_mode);
+    const bool isEmptyFile = S_ISREG(status.st_mode) && status.st_size == 0;
+    if (!isFolder && !isEmptyFile)
+        return false;
+    if (::unlinkat(folder, place.name, isFolder ? AT_REMOVEDIR : 0) == 0)
+        return true;
+    return errno == ENOENT || errno == ENOTEMPTY || errno == EEXIST ? std::optional(false) : std::nullopt;
+}
+
 bool removeDrop(const QString &path, const std::optional<Extent> &copied, ILogInterface &log)
 {
     // The folder of a name that was taken comes back with its share.
-    const Presence presence = copied == emptyItem ? FileHandler::presenceOf(path) : presenceOfDrop(path);
+    if (copied == emptyItem)
+        return FileHandler::presenceOf(path) != Presence::Unknown && removeIfEmpty(path).has_value();
+    const Presence presence = presenceOfDrop(path);
     if (presence == Presence::Unknown)
         return false;
-    if (presence == Presence::There && copied && isChangedSince(*copied, path)) {
-        if (copied != emptyItem)
+    if (presence == Presence::There) {
+        const std::optional<bool> isChanged = copied ? isChangedSince(*copied, path) : false;
+        if (!isChanged)
+            return false;
+        if (*isChanged) {
             log.log(LogType::Warning, u"'%1' was changed after it had been copied; it stays and is processed again"_s, path);
-        return true;
+            return true;
+        }
+        if (!FileHandler::remove(path))
+            return false;
     }
-    if (presence == Presence::There && !FileHandler::remove(path))
-        return false;
     // A job that a power cut brings back would be processed twice; other files would only lie about.
     return JobName::getPrefix(fileNameOf(path)).isEmpty() || platform::flushFolder(folderOf(path));
 }
@@ -67,17 +95,17 @@ Leftovers &Leftovers::instance()
     return *list;
 }
 
-// Each path ends with a zero. Until the next start, people may have put other files where the leftovers were, so only unfinished
-// copies and what is empty are removed then.
+// Behind each path comes its source, and both end with a zero. Until the next start, people may have put other files where the
+// leftovers were, so only unfinished copies and what is empty are removed then.
 void Leftovers::openRecord(const QString &path)
 {
     const std::lock_guard lock(m_mutex);
     m_record = path;
-    QStringList leftovers = QString::fromUtf8(FileHandler::readFile(path).value_or(QByteArray())).split(QChar(0));
-    leftovers.removeLast();
-    for (const QString &leftover : std::as_const(leftovers)) {
-        if (FileHandler::isRemovable(leftover))
-            m_files.insert(leftover, {.copied = isUnfinishedCopy(leftover) ? std::nullopt : std::optional(emptyItem)});
+    const QStringList texts = QString::fromUtf8(FileHandler::readFile(path).value_or(QByteArray())).split(QChar(0));
+    for (qsizetype i = 0; i + 2 < texts.size(); i += 2) {
+        const auto copied = isUnfinishedCopy(texts[i]) ? std::nullopt : std::optional(emptyItem);
+        if (FileHandler::isRemovable(texts[i]))
+            m_files.insert(texts[i], {.copied = copied, .source = texts[i + 1]});
     }
 }
 
@@ -86,11 +114,14 @@ void Leftovers::writeRecord() const
     if (m_record.isEmpty())
         return;
     QByteArray record;
-    for (const QString &target : m_targets)
-        record += target.toUtf8() + '\0';
+    const auto write = [&](const QString &path, const QString &source) {
+        record += path.toUtf8() + '\0' + source.toUtf8() + '\0';
+    };
+    for (const auto &[path, source] : m_targets)
+        write(path, source);
     for (const auto &[path, leftover] : m_files.asKeyValueRange()) {
         if (leftover.copied == emptyItem || isUnfinishedCopy(path))
-            record += path.toUtf8() + '\0';
+            write(path, leftover.source);
     }
     // Written for every move on a share, so it does not wait for the disk. After a power cut, something empty may stay.
     QFile file(m_record + ".new"_L1);
@@ -100,14 +131,15 @@ void Leftovers::writeRecord() const
         log_debug(u"Can't write '%1': %2"_s.arg(m_record, file.errorString()), "Leftovers");
 }
 
-Lease Leftovers::noteTarget(const QString &path)
+Lease Leftovers::noteTarget(const QString &path, const QString &source)
 {
     const std::lock_guard lock(m_mutex);
-    m_targets << path;
+    const std::pair target(path, source);
+    m_targets << target;
     writeRecord();
-    return Lease([this, path] {
+    return Lease([this, target] {
         const std::lock_guard lock(m_mutex);
-        m_targets.removeOne(path);
+        m_targets.removeOne(target);
         writeRecord();
     });
 }
@@ -118,10 +150,10 @@ void Leftovers::drop(const QString &path)
         writeRecord();
 }
 
-void Leftovers::add(const QString &path, const std::optional<Extent> &copied)
+void Leftovers::add(const QString &path, const std::optional<Extent> &copied, const QString &source)
 {
     const std::lock_guard lock(m_mutex);
-    m_files.insert(path, {.copied = copied, .failedAt = Clock::now()});
+    m_files.insert(path, {.copied = copied, .source = source, .failedAt = Clock::now()});
     writeRecord();
     startRetries();
 }
@@ -142,9 +174,12 @@ void Leftovers::settle(const QString &path)
     if (leftover == m_files.end())
         return;
     leftover->isBeingRemoved = true;
-    const std::optional<Extent> copied = leftover->copied;
+    const Leftover known = *leftover;
     lock.unlock();
-    const bool isSettled = removeDrop(path, copied, Logging::instance());
+    // Without its source, what has the name is that.
+    const Presence source = known.source.isEmpty() ? Presence::There : presenceOfDrop(known.source);
+    const bool isSettled =
+        source == Presence::Gone || (source == Presence::There && removeDrop(path, known.copied, Logging::instance()));
     lock.lock();
     if (isSettled)
         drop(path);
@@ -188,13 +223,14 @@ void Leftovers::tryAgain()
 platform::MoveResult moveOverLeftover(const QString &from, const QString &to)
 {
     Leftovers::instance().settle(to);
-    const bool needsPlaceholder = !KnownMounts::mountOf(to).isLocal && QFileInfo(from).size() > 0;
-    const Lease note = needsPlaceholder ? Leftovers::instance().noteTarget(to) : Lease();
+    // The copy may go first, and whatever was copied is still there.
+    const QString source = isUnfinishedCopy(from) ? QString() : from;
+    const Lease note = KnownMounts::mountOf(to).isLocal ? Lease() : Leftovers::instance().noteTarget(to, source);
     const platform::MoveResult result = platform::moveWithoutReplacing(from, to);
     if (result == platform::MoveResult::Moved)
         Leftovers::instance().forget(to);
     if (result == platform::MoveResult::FailedHalfway)
-        Leftovers::instance().add(to, emptyItem);
+        Leftovers::instance().add(to, emptyItem, source);
     return result;
 }
 

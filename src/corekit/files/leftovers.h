@@ -26,6 +26,10 @@ bool isUnfinishedCopy(const QString &path);
 // with it.
 Presence presenceOfDrop(const QString &path);
 
+// Nothing that holds something is ever removed. False when the item is no file or folder, or not empty; none when that can't be
+// told, or it can't be removed now.
+std::optional<bool> removeIfEmpty(const QString &path);
+
 // False when it has to be tried again. A source that was changed since it was copied stays, and its folder takes it as a new job.
 bool removeDrop(const QString &path, const std::optional<Extent> &copied, ILogInterface &);
 
@@ -42,10 +46,10 @@ public:
 
     // While the lease lives, the record names what is only for a moment under this path, so that a killed server does not leave
     // it there: a copy that isn't complete yet, an item on its way out, or the empty one of ours that takes a name on a share
-    // before the rename.
-    [[nodiscard]] Lease noteTarget(const QString &path);
+    // before the rename. That one is only there while the `source` of the rename is.
+    [[nodiscard]] Lease noteTarget(const QString &path, const QString &source = {});
 
-    void add(const QString &path, const std::optional<Extent> &copied = {});
+    void add(const QString &path, const std::optional<Extent> &copied = {}, const QString &source = {});
 
     // Removes the file or folder now, or else as soon as that is possible. Then a copy stays if it has been changed meanwhile.
     void removeSoon(const QString &path, const std::optional<Extent> &copied = {});
@@ -63,6 +67,7 @@ private:
     struct Leftover
     {
         std::optional<Extent> copied;
+        QString source;
         Clock::time_point failedAt;
         bool isBeingRemoved = false;
     };
@@ -78,7 +83,9 @@ private:
     std::mutex m_mutex;
     std::condition_variable m_removalEnded;
     QHash<QString, Leftover> m_files;
-    QStringList m_targets;
+
+    // Paths with their sources.
+    QList<std::pair<QString, QString>> m_targets;
     QString m_record;
     TimerThread m_retry{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
 };

@@ -204,15 +204,12 @@ void FileManager::postponeStep(JobClaim decider, const QList<IJT> &tickets)
 {
     const IJT ticket = decider.ticket();
     UnfinishedStep step{std::move(decider)};
-    const bool isLoneRename = ticket.openStep().puts.size() == 1 && ticket.openStep().drops.isEmpty() && !ticket.needsFlush();
-    if (!isLoneRename) {
-        claimFurtherJobs(step, tickets);
-        Logging::instance().log({.type = LogType::Warning,
-                                 .text = u"The job waits until folder '%1' can be reached"_s,
-                                 .argument = folderOf(ticket.openStep().puts.first().to),
-                                 .ticket = ticket.getJobId(),
-                                 .flow = ticket.getFlowName()});
-    }
+    claimFurtherJobs(step, tickets);
+    Logging::instance().log({.type = LogType::Warning,
+                             .text = u"The job waits until folder '%1' can be reached"_s,
+                             .argument = folderOf(ticket.openStep().puts.first().to),
+                             .ticket = ticket.getJobId(),
+                             .flow = ticket.getFlowName()});
     const std::lock_guard lock(m_mutex);
     m_unfinished.push_back(std::move(step));
 }

@@ -492,6 +492,8 @@ bool JobStep::prepareDecision()
         if (item.ticket.getOwner().isEmpty())
             item.ticket.setOwner(senderOf(item.ticket, item.isStaged ? platform::ownerOf(item.source) : marks.owner));
         item.ticket.setFileIdentity(marks.identity);
+        if (item.put)
+            m_step.puts[*item.put].identity = marks.identity;
         // One that has just arrived may be taken for a newcomer: it begins where it lies in either case.
         item.ticket.setNeedsFlush(m_isFlushed && item.ticket.getState() != IJTState::New);
         item.ticket.setMakerId(isFurtherJob ? deciderId : QString());
@@ -625,15 +627,15 @@ bool JobStep::withdraw()
         return true;
     }
     IJT ticket = hadTicket ? m_claim->ticket() : m_decider;
-    if (!m_stranded.isEmpty()) {
-        OpenStep rest = ticket.openStep();
-        rest.drops << m_stranded.drops;
-        rest.copied.insert(m_stranded.copied);
-        ticket.setOpenStep(StepWork::leftoversOf(rest));
-        ticket.setLeftFlow(!hadTicket || ticket.hasLeftFlow());
-    }
     // It is unchanged when the decision could not be written, as on a full disk. That must not fail a second time.
-    const bool isUnchanged = store.find(ticket.getJobId()).value_or(IJT()).toXml() == ticket.toXml();
+    const bool isUnchanged = m_stranded.isEmpty() && store.find(ticket.getJobId()).value_or(IJT()).toXml() == ticket.toXml();
+    // The ticket of a finished job lists what was done last, and a start would repeat it.
+    OpenStep rest = ticket.openStep();
+    rest.drops << m_stranded.drops;
+    rest.copied.insert(m_stranded.copied);
+    ticket.setOpenStep(StepWork::leftoversOf(rest));
+    if (!m_stranded.isEmpty())
+        ticket.setLeftFlow(!hadTicket || ticket.hasLeftFlow());
     if (!isUnchanged && !store.write(ticket, flushIf(m_isFlushed)))
         return false;
     if (hadTicket)

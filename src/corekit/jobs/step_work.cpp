@@ -8,20 +8,15 @@
 #include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/delivered_job.h"
-#include "corekit/jobs/ticket_store.h"
 #include "corekit/log/log_interface.h"
 #include "platform/files.h"
-#include "platform/folder_handle.h"
 
 #include <QCryptographicHash>
 #include <QFile>
 #include <QFileInfo>
 #include <QSet>
 
-#include <fcntl.h>
 #include <numeric>
-#include <sys/stat.h>
-#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 using platform::MoveResult;
@@ -33,7 +28,7 @@ namespace {
 constexpr auto failRule = "Fail"_L1;
 constexpr auto keepPrefixLogic = "Keep unique name"_L1;
 constexpr auto stagedSuffix = ".part"_L1;
-constexpr auto replacedSuffix = ".old"_L1;
+constexpr auto replacedSuffix = ".replaced"_L1;
 
 // True when this entry moves the "._" companion of the entry before it. The name alone does not tell: a job may have such a name.
 bool isCompanionPut(const QList<OpenStep::Put> &puts, qsizetype entry)
@@ -49,9 +44,14 @@ bool replacesItsJob(const OpenStep::Put &put)
 
 // Renaming
 
-// Where an earlier delivery lies while a step replaces it.
+// Where something lies while a step replaces it: an earlier delivery, or a job folder. That keeps its prefix, so if its share
+// breaks off now, its folder finds the job again.
 QString placeOfReplaced(const OpenStep::Put &put)
 {
+    if (replacesItsJob(put)) {
+        const QString name = fileNameOf(put.to);
+        return folderOf(put.to) + u'/' + JobName::make(JobName::getPrefix(name), name + replacedSuffix);
+    }
     const QByteArray mark = QCryptographicHash::hash(put.from.toUtf8(), QCryptographicHash::Sha1).toHex();
     return folderOf(put.to) + "/."_L1 + QLatin1StringView(mark) + replacedSuffix;
 }
@@ -59,7 +59,7 @@ QString placeOfReplaced(const OpenStep::Put &put)
 // A rename that is taken back, or that a killed server has not reached, leaves the name to the earlier delivery.
 void settleReplaced(const OpenStep::Put &put)
 {
-    if (put.duplicates != StepWork::overwrite || replacesItsJob(put))
+    if (put.duplicates != StepWork::overwrite)
         return;
     const QString replaced = placeOfReplaced(put);
     if (FileHandler::presenceOf(replaced) != Presence::There)
@@ -137,7 +137,7 @@ MoveResult replaceDelivery(const OpenStep::Put &put, ILogInterface &log)
         settleReplaced(put);
         return MoveResult::Failed;
     }
-    if (!AppleDouble::isDotUnderScore(fileNameOf(put.to)))
+    if (!replacesItsJob(put) && !AppleDouble::isDotUnderScore(fileNameOf(put.to)))
         log.log(LogType::Warning, u"Replaced a job of the same name in folder '%1'"_s, fileNameOf(folderOf(put.to)));
     return MoveResult::Moved;
 }
@@ -172,8 +172,11 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
     const MoveResult result = moveOverLeftover(put.from, put.to);
     if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
         return result;
-    if (replacesItsJob(put))
+    const bool isFolder = QFileInfo(put.from).isDir() || QFileInfo(put.to).isDir();
+    if (replacesItsJob(put) && !isFolder)
         return FileHandler::replace(put.from, put.to) ? MoveResult::Moved : MoveResult::Failed;
+    if (replacesItsJob(put))
+        return replaceDelivery(put, log);
     if (put.duplicates == StepWork::overwrite)
         return settleWithEarlierJob(put, log);
     if (put.duplicates == StepWork::addVersion)
@@ -296,67 +299,45 @@ enum class PutState {
     Unseen
 };
 
-// Tells the file that the job's ticket knows. No file is that of a result without a ticket.
-struct KnownFile
+bool isRenamedTo(const OpenStep::Put &put, const QString &path)
 {
-    explicit KnownFile(const QString &jobId)
-    {
-        if (const std::optional<IJT> ticket = TicketStore::instance().find(jobId))
-            identity = platform::lastingPartOf(ticket->getFileIdentity());
-    }
-
-    bool isAt(const QString &path) const
-    {
-        return !identity.isEmpty() && platform::lastingPartOf(platform::identityOf(path)) == identity;
-    }
-
-    QString identity;
-};
-
-// The name that a job got in a last folder where the decided one was taken. A killed server could not note it.
-QString findNameGiven(const OpenStep::Put &put)
-{
-    const QString name = fileNameOf(put.from);
-    const KnownFile job(isStagedCopy(put) ? StepWork::jobOfStaged(name) : JobName::getPrefix(name));
-    if (put.duplicates.isEmpty() || job.isAt(put.to))
-        return put.to;
-    for (const FolderEntry &entry : listFolder(diskPath(folderOf(put.to))).value_or(std::vector<FolderEntry>())) {
-        if (const QString path = folderOf(put.to) + u'/' + entry.name; job.isAt(path))
-            return path;
-    }
-    return put.to;
+    const QString known = platform::lastingPartOf(put.identity);
+    return !known.isEmpty() && platform::lastingPartOf(platform::identityOf(path)) == known;
 }
 
-// On a share an empty file or folder of ours takes the name before the rename. True when there was one. The job itself may be
-// empty, too.
-bool removePlaceholder(const QString &path)
+// The name that a file got in a last folder where the decided one was taken. A killed server could not note it. Empty when the
+// file has gone on.
+QString findNameGiven(const OpenStep::Put &put)
 {
-    if (KnownFile(JobName::getPrefix(fileNameOf(path))).isAt(path))
-        return false;
-    const platform::ItemPlace place(path);
-    const int folder = place.folder.number();
-    struct stat status;
-    const bool isEmptyFile =
-        ::fstatat(folder, place.name, &status, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(status.st_mode) && status.st_size == 0;
-    return ::unlinkat(folder, place.name, isEmptyFile ? 0 : AT_REMOVEDIR) == 0;
+    if (put.duplicates.isEmpty() || put.identity.isEmpty() || isRenamedTo(put, put.to))
+        return put.to;
+    for (const FolderEntry &entry : listFolder(diskPath(folderOf(put.to))).value_or(std::vector<FolderEntry>())) {
+        if (const QString path = folderOf(put.to) + u'/' + entry.name; isRenamedTo(put, path))
+            return path;
+    }
+    return {};
 }
 
 PutState resumePut(OpenStep &step, qsizetype entry)
 {
     OpenStep::Put &put = step.puts[entry];
     const Presence source = FileHandler::presenceOf(put.from);
-    if (isCompanionPut(step.puts, entry))
-        put.to = AppleDouble::companionOf(step.puts[entry - 1].to);
-    else if (source == Presence::Gone)
-        put.to = findNameGiven(put);
+    if (isCompanionPut(step.puts, entry) && source == Presence::There) {
+        const QString file = findNameGiven(step.puts[entry - 1]);
+        if (file.isEmpty())
+            return PutState::Refused;
+        put.to = AppleDouble::companionOf(file);
+    }
     const Presence target = FileHandler::presenceOf(put.to);
     // Both names lie on one volume. Where only one of them is unknown, its folder has been removed.
     if (source == Presence::Unknown && target == Presence::Unknown)
         return PutState::Unknown;
     if (source != Presence::There)
         return target == Presence::There ? PutState::WasDone : PutState::Unseen;
-    // A name with a prefix belongs to one job: if it is there, the rename was done, whatever lies under the old name now.
-    if (target == Presence::There && put.duplicates.isEmpty() && !removePlaceholder(put.to))
+    // A name with a prefix belongs to one job: if it is there, the rename was done, whatever lies under the old name now. But on
+    // a share an empty file or folder of ours takes the name first.
+    const bool mayBeDone = target == Presence::There && put.duplicates.isEmpty();
+    if (mayBeDone && (isRenamedTo(put, put.to) || removeIfEmpty(put.to) != true))
         return PutState::WasDone;
     return renameEntry(step, entry, Logging::instance()) == MoveResult::Moved ? PutState::DoneNow : PutState::Refused;
 }

@@ -75,11 +75,11 @@ public:
     // Replaces the job's ticket in one step. One that says needsFlush() is always flushed.
     [[nodiscard]] bool write(const IJT &, Flush);
 
-    // Notes in the job's ticket, which is otherwise as it was written last, that its step was done. Much quicker than a write.
-    [[nodiscard]] bool noteStepDone(const IJT &);
-
     // The same for a job that has finished.
     [[nodiscard]] bool writeFinished(const IJT &);
+
+    // Notes in the job's ticket, which is otherwise as it was written last, that its step was done. Much quicker than a write.
+    [[nodiscard]] bool noteStepDone(const IJT &);
 
     // Moves the ticket file of a job that has left its flow to the finished ones.
     void finish(const QString &jobId);

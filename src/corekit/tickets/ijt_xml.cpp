@@ -99,6 +99,7 @@ constexpr Attribute<OpenStep::Put> putTexts[] = {
     {"To", &OpenStep::Put::to},
     {"Duplicates", &OpenStep::Put::duplicates},
     {"Delivered", &OpenStep::Put::delivered},
+    {"Identity", &OpenStep::Put::identity},
 };
 
 constexpr Attribute<OpenStep::Original> originalTexts[] = {

@@ -24,6 +24,9 @@ struct OpenStep
 
         // The text of the DeliveredJob where the disk can't keep it with the file.
         QString delivered;
+
+        // What platform::identityOf() said of the source. A companion has none.
+        QString identity;
     };
 
     // An entry for a LeaveOriginalsList.

@@ -6,6 +6,7 @@
 #include "corekit/files/leftovers.h"
 #include "corekit/files/tree_copy.h"
 #include "support/files.h"
+#include "support/handle_shortage.h"
 #include "support/refused_calls.h"
 
 #include <gtest/gtest.h>
@@ -118,6 +119,15 @@ TEST(FileHandler, ALinkIsRemovedAndNotWhatItLeadsTo)
 }
 
 // One to "/" in a hot folder would keep the server reading the whole disk.
+// Otherwise a folder to which somebody has added something would seem to be as it was, and be removed.
+TEST(Extent, AFolderThatCannotBeOpenedNowHasNone)
+{
+    const QTemporaryDir dir;
+    writeFile(dir.filePath("job/a.pdf"));
+    const HandleShortage shortage;
+    EXPECT_FALSE(Extent::of(QFile::encodeName(dir.filePath("job"))));
+}
+
 TEST(Extent, ALinkToAFolderCountsNothingThatIsThere)
 {
     const QTemporaryDir dir;

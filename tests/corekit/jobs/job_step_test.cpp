@@ -528,7 +528,7 @@ TEST_F(JobSteps, AStartLosesNoEmptyJob)
         ASSERT_TRUE(TicketStore::instance().write(job, TicketStore::Flush::No));
     };
     const IJT entered = enter("in/go", {});
-    decide(entered, {path("in/go"), entered.getActiveFileName(), {}});
+    decide(entered, {.from = path("in/go"), .to = entered.getActiveFileName(), .identity = entered.getFileIdentity()});
     writeFile(path("in/go"), "new");
     const IJT leaving = enter("in/ready", {});
     decide(leaving, {leaving.getActiveFileName(), path("out/ready"), StepWork::addVersion});
