@@ -44,6 +44,7 @@ QString checksumText(const QByteArray &bytes)
 // The front gives way where both do not fit.
 QString joinWithin(QString front, const QString &end, qsizetype bytes)
 {
+    front.truncate(bytes);
     while (!front.isEmpty() && front.toUtf8().size() + end.toUtf8().size() > bytes)
         front.chop(front.back().isLowSurrogate() ? 2 : 1);
     return front + end;

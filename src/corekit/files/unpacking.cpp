@@ -23,6 +23,7 @@
 
 #include <cerrno>
 #include <climits>
+#include <cstring>
 #include <memory>
 
 using namespace Qt::StringLiterals;
@@ -56,7 +57,8 @@ QString readableName(const QByteArray &bytes)
 QString safeName(archive_entry *entry)
 {
     const char *bytes = archive_entry_pathname(entry);
-    const QString name = bytes ? readableName(QByteArray(bytes)).replace(u'\\', u'/') : QString();
+    const bool isTooLong = bytes && std::strlen(bytes) > PATH_MAX;
+    const QString name = bytes && !isTooLong ? readableName(QByteArray(bytes)).replace(u'\\', u'/') : QString();
     const bool leadsElsewhere = name.startsWith(u'/') || name.split(u'/').contains(u".."_s);
     return leadsElsewhere || name.contains(QChar(0)) ? QString() : QDir::cleanPath(name);
 }
