@@ -135,14 +135,14 @@ static QString renamedFileOf(const IJT &ticket, const QHash<QString, QString> &f
     return isTheJob ? path : files.value(platform::lastingPartOf(ticket.getFileIdentity()));
 }
 
-// The failed jobs whose files are there. A job may have failed because of its name, and people put that right where it lies. No
-// folder reports it there, so its ticket learns the new name here.
-static QList<IJT> presentJobs()
+// Those of these failed jobs whose files are there. A job may have failed because of its name, and people put that right where it
+// lies. No folder reports it there, so its ticket learns the new name here.
+static QList<IJT> presentAmong(const QList<IJT> &failed)
 {
     FileManager &jobs = FileManager::instance();
     QList<IJT> present;
     QHash<QString, QHash<QString, QString>> filesByFolder;
-    for (const IJT &ticket : TicketStore::instance().failed()) {
+    for (const IJT &ticket : failed) {
         if (!jobs.hasVanished(ticket)) {
             present << ticket;
             continue;
@@ -171,7 +171,6 @@ static QList<IJT> presentJobs()
 
 void ProblemJobManager::forceProcessingQueuedJobs()
 {
-    (void)presentJobs(); // They go on under the names that people have given them.
     QStringList queued;
     {
         const std::lock_guard lock(m_mutex);
@@ -179,6 +178,10 @@ void ProblemJobManager::forceProcessingQueuedJobs()
     }
     // Their ids grow, so the jobs go on in the order in which they came.
     queued.sort();
+    QList<IJT> tickets;
+    for (const QString &jobId : std::as_const(queued))
+        tickets << TicketStore::instance().find(jobId).value_or(IJT());
+    (void)presentAmong(tickets); // They go on under the names that people have given them.
     for (const QString &jobId : std::as_const(queued)) {
         if (!sendBack(jobId))
             continue;
@@ -305,7 +308,7 @@ QList<ProblemJobDetails> ProblemJobManager::getDisplayData() const
         queued = m_queued;
     }
     QList<ProblemJobDetails> jobs;
-    for (const IJT &ticket : presentJobs()) {
+    for (const IJT &ticket : presentAmong(TicketStore::instance().failed())) {
         const ProblemJobInfo problem = ticket.getProblem();
         jobs << ProblemJobDetails{ticket.getJobId(),
                                   problem.flowId,
