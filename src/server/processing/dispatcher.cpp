@@ -292,7 +292,7 @@ void Dispatcher::getInLineAgain(JobRun &run)
     ended(run);
 }
 
-// Empty for a large job that was only taken in. That may take long, so others could have the element meanwhile.
+// Empty for a large job that was only copied. That may take long, so others could have the element meanwhile.
 std::optional<JobResult> Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) const
 {
     // Neither a move of the job nor its download can end the server, and moves come too often to be noted.
@@ -311,7 +311,7 @@ std::optional<JobResult> Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) 
         AlertManager::instance().setLongProcessStart(tool.getShortName(), run.flow().getFlowName(), run.element().getName());
     bool hasLeftElement = false;
     const auto leaveElement = [&] {
-        hasLeftElement = !isSmall(run.ticket(), tool);
+        hasLeftElement = leavesElementToOthers(run.ticket(), run.element(), tool);
         if (hasLeftElement)
             run.giveBackLatestLease();
     };

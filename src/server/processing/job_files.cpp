@@ -36,9 +36,9 @@ JobFiles::JobFiles(JobRun &run, const QString &takenFolder) : m_run(run), m_take
         joinFolders(run.jobPath());
 }
 
-std::optional<JobResult> JobFiles::takeIn(const std::function<void()> &tellOfMove)
+std::optional<JobResult> JobFiles::takeIn(const std::function<void()> &tellOfCopy)
 {
-    if (const auto result = takeToSafePlace(tellOfMove))
+    if (const auto result = takeToSafePlace(tellOfCopy))
         return result;
     if (m_strangersFiles.open(m_run.jobPath()))
         return std::nullopt;
@@ -46,7 +46,7 @@ std::optional<JobResult> JobFiles::takeIn(const std::function<void()> &tellOfMov
     return JobResult::Suspend;
 }
 
-std::optional<JobResult> JobFiles::takeToSafePlace(const std::function<void()> &tellOfMove)
+std::optional<JobResult> JobFiles::takeToSafePlace(const std::function<void()> &tellOfCopy)
 {
     const IJT job = m_run.ticket();
     const QString folder = folderOf(job.getActiveFileName());
@@ -64,12 +64,17 @@ std::optional<JobResult> JobFiles::takeToSafePlace(const std::function<void()> &
             const bool lacksSafePlace = platform::whatOthersRenameIn(m_takenFolder) != Renaming::Nothing;
             return lacksSafePlace ? std::nullopt : std::optional(holdForShortage(m_run));
         }
-        tellOfMove();
+        if (rights.isClosed || !lieOnOneVolume(place, folder))
+            tellOfCopy();
         if (const auto failure = moveInto(place, rights.isClosed ? JobStep::Take::Copy : JobStep::Take::Move)) {
             ::rmdir(QFile::encodeName(place));
             return failure;
         }
     }
+    // Whoever closed the run now would find only a part of the job.
+    const Lease open = m_run.keepOpen();
+    if (!open)
+        return JobResult::Suspend;
     const QString problem = takeOverFolders(m_run.jobPath());
     return problem.isEmpty() ? std::nullopt : std::optional(refuse(problem));
 }

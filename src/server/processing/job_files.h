@@ -19,8 +19,8 @@ public:
     // The folder is for jobs that have no safe place in their own.
     JobFiles(ZECore::JobRun &, const QString &takenFolder);
 
-    // Before an element runs. A result ends the run. `tellOfMove` is called before the job is taken elsewhere, if it has to be.
-    std::optional<ZECore::JobResult> takeIn(const std::function<void()> &tellOfMove);
+    // Before an element runs. A result ends the run. `tellOfCopy` is called before the job is copied, if it has to be.
+    std::optional<ZECore::JobResult> takeIn(const std::function<void()> &tellOfCopy);
 
     // After it has run with this result, which is certain: a job that has not gone on returns home, and so does what a script has
     // written beside it. One that would have to be copied stays until its element has done its work, and so does one that its
@@ -42,7 +42,7 @@ public:
     static void removeEmptyPlaces(const QString &takenFolder);
 
 private:
-    std::optional<ZECore::JobResult> takeToSafePlace(const std::function<void()> &tellOfMove);
+    std::optional<ZECore::JobResult> takeToSafePlace(const std::function<void()> &tellOfCopy);
     ZECore::JobResult refuse(const QString &problem) const;
     QString makePlace(platform::Renaming inItsFolder) const;
     std::optional<ZECore::JobResult> moveInto(const QString &place, ZECore::JobStep::Take);

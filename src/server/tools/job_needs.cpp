@@ -78,6 +78,17 @@ Places slotsFor(TaskCategory category, const SettingsValues &settings, const QSt
     return {};
 }
 
+// Large jobs keep their places for minutes or hours. No disk or share is asked here: the last step has noted the size of a file.
+// For a job folder it has noted 0, and that counts as large.
+bool isSmall(const IJT &job, const IDawnlitPlugin &tool)
+{
+    constexpr qint64 mostOfSmallJob = 100 << 20;
+    if (const std::optional<qint64> size = tool.remoteSizeOf(job))
+        return *size <= mostOfSmallJob;
+    const qint64 size = platform::sizeIn(job.getFileIdentity());
+    return size > 0 && size <= mostOfSmallJob;
+}
+
 // Long work has threads of its own, so that quick jobs never wait for one. Not all jobs of an element need the same kind.
 Need threadFor(bool isLong)
 {
@@ -91,6 +102,14 @@ Places copiesOn(const QString &route)
 {
     const Need copy{.name = "copy "_L1 + route, .places = 2 * copiesOfOneOwner, .scope = Need::Scope::Job};
     return {.all = copy, .ofOwner = copiesOfOneOwner, .largeOfOwner = copiesOfOneOwner - forSmallJobs};
+}
+
+// For an element, no more jobs of one owner are copied at once than it can take. The copies of two owners leave a slot to others.
+Places copiesFor(const Need &element)
+{
+    constexpr int owners = ownersAtOnce - 1;
+    return {.all = {.name = "copy for "_L1 + element.name, .places = owners * element.places, .scope = Need::Scope::Job},
+            .ofOwner = element.places};
 }
 
 // An element that reads the job may first have to take it to the server's own disk. Empty when it lies there.
@@ -170,13 +189,9 @@ Need placeForMail(const SettingsValues &settings)
     return {.name = u"mail"_s, .places = settings.fileTransfers};
 }
 
-bool isSmall(const IJT &job, const IDawnlitPlugin &tool)
+bool leavesElementToOthers(const IJT &job, const FlowObject &element, const IDawnlitPlugin &tool)
 {
-    constexpr qint64 mostOfSmallJob = 100 << 20;
-    if (const std::optional<qint64> size = tool.remoteSizeOf(job))
-        return *size <= mostOfSmallJob;
-    const qint64 size = platform::sizeIn(job.getFileIdentity());
-    return size > 0 && size <= mostOfSmallJob;
+    return !job.isTakenIn() && !isSmall(job, tool) && tool.readsJob(element) && !tool.needs(element, &job).isEmpty();
 }
 
 JobNeeds needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, const SettingsValues &settings)
@@ -193,9 +208,13 @@ JobNeeds needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, c
 
     JobNeeds needs{.work = {threadFor(isLong)}};
     add(needs.work, route.isEmpty() ? slotsFor(category, settings, flow.getId()) : copiesOn(route), job, isLarge);
-    // Of several connections to an FTP site, the large jobs of one owner leave one to others.
-    for (const Need &need : tool.needs(element, &job))
+    const bool leavesElement = leavesElementToOthers(job, element, tool);
+    for (const Need &need : tool.needs(element, &job)) {
+        // Of several connections to an FTP site, the large jobs of one owner leave one to others.
         add(needs.element, {.all = need, .largeOfOwner = isTransfer ? need.places - 1 : need.places}, job, isLarge);
+        if (leavesElement)
+            add(needs.work, copiesFor(need), job, false);
+    }
     if (isLarge && category == TaskCategory::LongProcess)
         add(needs.work, packingOfLargeJobs(settings), job, isLarge);
     needs.work << InHand::needs(InHand::keyOf(job));

@@ -30,9 +30,8 @@ struct JobNeeds
 // No share is asked.
 JobNeeds needsOf(const ZECore::IJT &, const ZECore::Flow &, const IDawnlitPlugin &tool, const SettingsValues &);
 
-// Large jobs keep their places for minutes or hours. No disk or share is asked here: the last step has noted the size of a file.
-// For a job folder it has noted 0, and that counts as large.
-bool isSmall(const ZECore::IJT &, const IDawnlitPlugin &tool);
+// True for a large job that may have to be copied before the element can read it. Others get the element meanwhile.
+bool leavesElementToOthers(const ZECore::IJT &, const ZECore::FlowObject &element, const IDawnlitPlugin &tool);
 
 // Names the route of the job's next action between mounts. Empty when that is no more than a rename on a disk of this machine.
 // What copies, or works on a share, may take long. So it needs a place of its route instead of one of those that all flows need
