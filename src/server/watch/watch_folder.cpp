@@ -435,13 +435,14 @@ void WatchFolder::check(Candidate &candidate)
         offer(candidate);
 }
 
-// Taking an item renames it, unless originals stay. In a sticky folder of others that needs a file of our own.
+// Taking an item renames it, unless originals stay. In a sticky folder of others that needs a file of our own. It is not done
+// behind somebody else's link.
 bool WatchFolder::mayTake(const QString &path) const
 {
     if (leavesOriginals())
         return !isRefused(pathOnDisk(path), R_OK);
     const QByteArray folder = QFile::encodeName(folderOf(path));
-    if (isRefused(folder, W_OK))
+    if (isRefused(folder, W_OK) || !platform::FolderHandle(folder).isOpen())
         return false;
     const uid_t user = ::geteuid();
     struct stat place;
