@@ -9,7 +9,6 @@
 #include "watchdog/preferences.h"
 #include "watchdog/program_call.h"
 
-#include <QTcpSocket>
 #include <QThread>
 
 #include <csignal>
@@ -53,14 +52,6 @@ bool endProcesses()
         return true;
     QThread::sleep(secondsBeforeTerminating);
     return !SystemProcess::isAlive(server) || SystemProcess::kill(server);
-}
-
-// The port stays closed when somebody else holds it, and when encryption can't start.
-bool canRemoteUsersConnect()
-{
-    QTcpSocket socket;
-    socket.connectToHost(QHostAddress::LocalHost, ZECore::EnvManager::port(ZECore::XMLValues::UP_IC_QUILLONPORT));
-    return socket.waitForConnected(std::chrono::milliseconds(statusTimeout).count());
 }
 
 InstallationStatus printed(InstallationStatus status, const char *sentence)
@@ -119,8 +110,5 @@ InstallationStatus printStatus()
         return printed(InstallationStatus::NoServer, "The server has been started, but does not answer.");
     if (*stops)
         return printed(InstallationStatus::NoServer, "The server is stopping.");
-    return printed(InstallationStatus::Running,
-                   canRemoteUsersConnect()
-                       ? "The watchdog and the server are running."
-                       : "The watchdog and the server are running, but remote users can't connect. The log says why.");
+    return printed(InstallationStatus::Running, "The watchdog and the server are running.");
 }
