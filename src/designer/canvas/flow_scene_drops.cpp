@@ -123,7 +123,7 @@ void FlowScene::dropEvent(QGraphicsSceneDragDropEvent *event)
     } else if (m_view.isEditable() && !folder.isEmpty() && under.isEmpty()) {
         edits::addElement(m_view, XMLValues::FOLDER, corner, {{XMLKey::PATH, folder}}, onConnection);
     } else if (m_view.isEditable() && !folder.isEmpty() && namesFolder(m_view.flow()->getFlowObject(under))) {
-        edits::changeFields(m_view, {under}, {{XMLKey::PATH, paths.first(), XMLValues::EDITOR_CHOOSEFOLDER}});
+        edits::changeFields(m_view, {under}, {{XMLKey::PATH, folder, XMLValues::EDITOR_CHOOSEFOLDER}});
     } else if (!paths.isEmpty() && !under.isEmpty()) {
         event->setDropAction(Qt::CopyAction);
         m_commands->bringFiles(paths, under);

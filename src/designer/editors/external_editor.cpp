@@ -77,7 +77,8 @@ QString copyFor(const QString &source)
         return {};
     const QString name = QFileInfo(source).fileName();
     const QString copy = folder + u'/' + (name.isEmpty() ? u"PropertySet"_s : name);
-    return !QFileInfo(source).isFile() || ZECore::FileHandler::copy(source, copy) ? copy : QString();
+    return !QFileInfo(source).isFile() || ZECore::FileHandler::copy(QFileInfo(source).canonicalFilePath(), copy) ? copy
+                                                                                                                 : QString();
 }
 
 // The language of the interface and the country of the system, such as "enUSDE".

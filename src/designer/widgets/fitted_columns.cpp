@@ -42,18 +42,14 @@ bool FittedColumns::eventFilter(QObject *watched, QEvent *event)
     return QObject::eventFilter(watched, event);
 }
 
-void FittedColumns::noteResize(int column, int before, int now)
+void FittedColumns::noteResize(int, int before, int now)
 {
     if (m_isFitting || m_hasOwnWidths)
         return;
-    // The header itself stretches the last section.
-    int last = m_header.count() - 1;
-    while (last > 0 && m_header.isSectionHidden(m_header.logicalIndex(last)))
-        --last;
     const bool isShownOrHidden = before == 0 || now == 0;
     if (isShownOrHidden)
         QMetaObject::invokeMethod(this, &FittedColumns::fit, Qt::QueuedConnection);
-    else if (m_header.visualIndex(column) != last)
+    else
         setOwnWidths(true);
 }
 
@@ -93,6 +89,8 @@ void FittedColumns::reset()
 
 void FittedColumns::fit()
 {
+    // It would change widths, too, and nobody could tell that from what the user does.
+    m_header.setStretchLastSection(false);
     if (m_hasOwnWidths)
         return;
     const QFontMetrics metrics = m_header.fontMetrics();
