@@ -31,7 +31,7 @@ std::optional<Target> TargetNames::find()
     std::optional<Target> target = lookAt(name);
     if (!target || !target->isTaken)
         return target;
-    const DeliveredJob earlier = DeliveredJob::recordOf(placeOf(target->path));
+    const DeliveredJob earlier = DeliveredJob::recordOf(recordNameOf(target->path));
     // A file replaces any other. But a folder may hold what others have put there.
     if (rule == XMLValues::OVERWRITE && (m_isFolder ? isStill(earlier, target->path) : isFolderThere(target->path) == false)) {
         // A small corrected job overtakes the large one that it corrects.
@@ -177,7 +177,7 @@ void TargetNames::note(const Target &target)
     const std::optional<quint64> fingerprint =
         m_isFolder ? fingerprintOfFolder(target.path) : std::optional(quint64(QFileInfo(m_run.jobPath()).size()));
     if (fingerprint)
-        DeliveredJob{.arrival = m_run.ticket().getArrivalStamp(), .fingerprint = *fingerprint}.record(placeOf(target.path));
+        DeliveredJob{.arrival = m_run.ticket().getArrivalStamp(), .fingerprint = *fingerprint}.record(recordNameOf(target.path));
 }
 
 bool TargetNames::mayReplace() const
@@ -230,6 +230,12 @@ QString TargetNames::partPath() const
 QString TargetNames::pathOf(const QString &name) const
 {
     return FtpManager::childPath(m_folder, name);
+}
+
+// Two accounts may each see a folder of their own under the same path.
+QString TargetNames::recordNameOf(const QString &path) const
+{
+    return m_access.login + u'@' + placeOf(path);
 }
 
 // On a Windows server, "A.PDF" and "a.pdf" are one file.

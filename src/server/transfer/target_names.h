@@ -77,6 +77,7 @@ private:
     QString strippedName() const;
     QString remoteName(const QString &name) const;
     QString pathOf(const QString &name) const;
+    QString recordNameOf(const QString &path) const;
     QString placeOf(const QString &path) const;
 
     ZECore::JobRun &m_run;

@@ -209,6 +209,34 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
         << FileHandler::getFileList(remoteFolder).join('|');
 }
 
+TEST_F(Sending, AFileForOneAccountIsNotReplacedByOneForAnother)
+{
+    const QTemporaryDir site;
+    const TestServer server("ftp/two_accounts.py", {site.path()});
+    for (const char *login : {"xaver", "yvonne"})
+        addFlow(login, "FTPSend",
+                ftp({{"FTPPort", QString::number(server.port)},
+                     {"FTPLogin", login},
+                     {"FTPDirectory", "/"},
+                     {"DuplicateLogic", "Overwrite"}}),
+                Behind::FoldersForSuccess);
+    ASSERT_TRUE(QDir().mkpath(site.path() + "/yvonne"));
+    writeFile(site.path() + "/xaver/plate.tif", "yesterday");
+    writeFile(site.path() + "/closed xaver", "");
+    writeFile(in("xaver") + "/plate.tif", "today's X");
+    start();
+    ASSERT_TRUE(waitFor([&] { return m_server.logHolds("Can't login to the FTP server"); }));
+    writeFile(in("yvonne") + "/plate.tif", "today's Y");
+    ASSERT_TRUE(waitFor([&] { return contentOf(site.path() + "/yvonne/plate.tif") == "today's Y"; }));
+    ASSERT_TRUE(waitFor([&] { return QFile::exists(outOf("yvonne") + "/Sent/plate.tif"); }));
+    ASSERT_TRUE(QFile::remove(site.path() + "/closed xaver"));
+    ASSERT_TRUE(m_server.stop());
+    start();
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("xaver") + "/Sent/plate.tif"); }));
+    EXPECT_EQ(contentOf(site.path() + "/xaver/plate.tif"), "today's X");
+    EXPECT_FALSE(m_server.logHolds("A job that came later has the name"));
+}
+
 TEST_F(Sending, NoFolderIsReplacedThatTheFtpServerListsOnlyInPart)
 {
     const TestServer server("ftp/ftp_server.py", {m_remote.path(), "cuts"});
