@@ -343,14 +343,19 @@ bool OstrelServer::loadFlows()
     if (!loaded->duplicates.isEmpty())
         report(LogType::Info, u"Following duplicate flows can't be loaded: %1"_s, loaded->duplicates.join(u"; "_s),
                values->flows);
-    const auto [oldRoot, newRoot] = m_settings.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
-    const bool isRepaired = m_submission.repairPaths(oldRoot, newRoot);
+    repairFlows();
     m_submission.addDeclaredProperties();
     if (loaded->unreadable.isEmpty() && loaded->duplicates.isEmpty()) // A flow that was not loaded may still need them.
         removeLeftovers(m_flows, *values);
-    if (isRepaired)
-        m_settings.finishAppDataMove();
     return true;
+}
+
+// A flow that can't be read yet still has to follow the data.
+void OstrelServer::repairFlows()
+{
+    const auto [oldRoot, newRoot] = m_settings.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
+    if (m_submission.repairPaths(oldRoot, newRoot) && m_flows.unreadFiles().isEmpty())
+        m_settings.finishAppDataMove();
 }
 
 // The parts that keep a copy of a setting get it here, at start-up and after each change. Everything else reads it where it is
@@ -384,8 +389,10 @@ void OstrelServer::addMaintenance()
 void OstrelServer::addHousekeeping()
 {
     m_housekeeping.add(reactivationTask, onlyWhenAsked, [this](std::stop_token) {
-        if (m_flows.readAgain() && !m_submission.repairPaths())
-            log_debug(u"A renamed folder is still to be put back"_s, "OstrelServer::addHousekeeping");
+        if (!m_flows.unreadFiles().isEmpty()) {
+            (void)m_flows.readAgain();
+            repairFlows();
+        }
         const bool mayStart = !m_waitsForDiskSpace; // Otherwise checkDiskSpace() wakes this task later.
         if (mayStart)
             m_schedule.reactivateFlows([this](const Flow &flow) { return readinessOf(flow); });

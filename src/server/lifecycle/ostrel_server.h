@@ -63,6 +63,7 @@ private:
     bool fail(const char *why);
     bool openData();
     bool loadFlows();
+    void repairFlows();
     bool addTools();
     void addMaintenance();
     void addHousekeeping();

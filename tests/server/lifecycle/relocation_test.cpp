@@ -133,6 +133,26 @@ TEST_F(Relocation, ACopyGoesOnUnderAnotherPathAndLeavesItsOriginalAlone)
     EXPECT_EQ(FileHandler::getFileList(original + "/machine/Corvane/Nevaro Server/ProblemFiles").size(), 1);
 }
 
+TEST_F(Relocation, AFlowThatCannotBeReadAtTheFirstStartFollowsTheDataLater)
+{
+    const QTemporaryDir place;
+    const QString original = server.root();
+    server.goOnIn(place.path() + "/umzug");
+    writeFile(server.dataFolder("backing") + "/Bench/automanaged/Between/b.pdf");
+    const QString file = server.dataFolder("flows/Flow_1.xml");
+    const QFile::Permissions usual = QFile::permissions(file);
+    ASSERT_TRUE(QFile::setPermissions(file, {}));
+    server.obeyFilePermissions();
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return server.logHolds("can't be opened"); }));
+    ASSERT_TRUE(QFile::setPermissions(file, usual));
+    ASSERT_TRUE(reaches("Running"));
+    writeFile(original + "/in/customer.pdf");
+    expectResults({"b.pdf"});
+    EXPECT_EQ(FileHandler::getFileList(original + "/out"), QStringList());
+    EXPECT_EQ(FileHandler::getFileList(original + "/in"), QStringList{"customer.pdf"});
+}
+
 TEST_F(Relocation, AProblemJobAndItsScriptPackageFollowTheDataRoot)
 {
     const QString newRoot = server.root() + "/new root";
