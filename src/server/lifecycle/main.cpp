@@ -16,6 +16,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <malloc.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <syslog.h>
 #include <thread>
@@ -45,6 +46,18 @@ constexpr int mostFreeBytesAtHeapEnd = 2 * largestBlockOnHeaps;
 // The C library makes up to eight heaps for each processor, and each keeps memory that its threads no longer need. With one for
 // each processor, threads wait for each other's heap, and 7 % fewer jobs pass in the same time.
 constexpr int heapsPerProcessor = 4;
+
+// A job folder is looked through with one open folder for each level, and some have thousands.
+constexpr rlim_t mostOpenFiles = 65536;
+
+void allowOpenFiles()
+{
+    rlimit limit;
+    if (::getrlimit(RLIMIT_NOFILE, &limit) != 0)
+        return;
+    limit.rlim_cur = std::max(limit.rlim_cur, std::min(limit.rlim_max, mostOpenFiles));
+    ::setrlimit(RLIMIT_NOFILE, &limit);
+}
 
 // Reports a problem while the log is not open.
 void reportToSystem(const QString &sentence)
@@ -104,6 +117,7 @@ int main(int argc, char **argv)
     mallopt(M_MMAP_THRESHOLD, largestBlockOnHeaps);
     mallopt(M_TRIM_THRESHOLD, mostFreeBytesAtHeapEnd);
     mallopt(M_ARENA_MAX, heapsPerProcessor * int(std::thread::hardware_concurrency()));
+    allowOpenFiles();
     ::umask(groupMayWrite);
     if (!platform::enterInstallation())
         return 1;
