@@ -158,7 +158,7 @@ bool BinContents::exceedsLimits(Clock::time_point arrival) const
 bool BinContents::forgetMissingJobs()
 {
     constexpr int pauseFactor = 50;
-    if (!QFileInfo::exists(m_folder))
+    if (!FileHandler::isReachable(m_folder))
         return false;
     const auto began = Clock::now();
     if (began < m_nextListing)
