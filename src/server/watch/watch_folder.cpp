@@ -428,7 +428,7 @@ void WatchFolder::check(Candidate &candidate)
     if (!extent)
         return passOver(candidate);
     if (*extent != candidate.extent)
-        candidate = {.name = candidate.name, .extent = *extent, .unchangedSince = Clock::now()};
+        candidate = {.name = candidate.name, .owner = candidate.owner, .extent = *extent, .unchangedSince = Clock::now()};
     if (const Clock::duration wait = timeUntilComplete(candidate); wait > 0s)
         candidate.nextCheck = Clock::now() + wait;
     else
