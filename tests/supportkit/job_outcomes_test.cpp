@@ -729,6 +729,10 @@ TEST_F(JobOutcomes, AFailureLosesNoOriginal)
         enter("d.txt", "D"));
     EXPECT_EQ(files("out"), QStringList{"d.txt: D"});
     EXPECT_TRUE(QFile::exists(outside));
+
+    fireTimer("const made = s.createNewJob(), found = '" + outside +
+              "'; made.sendToSingle(found); made.sendToNull(found); oops()");
+    EXPECT_TRUE(QFile::exists(outside));
 }
 
 TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)

@@ -205,6 +205,7 @@ void CallJobs::failAll(const LogMessage &reason)
         }
         *job.ticket = job.before;
         job.outputs.clear();
+        job.discarded.clear();
         job.outcome = CallJob::Outcome::None;
         // A job without an outcome may stay as the script has left it, so its files are put back at once.
         m_files.putBack(job.asOwner());
