@@ -599,6 +599,15 @@ TEST_F(JobOutcomes, OneFileThatCannotBeDeliveredHoldsUpNoOtherOfATimer)
     EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"made.txt: 0"});
 }
 
+TEST_F(JobOutcomes, AFileThatOneJobCannotDeliverIsNotRemovedForAnother)
+{
+    manager->waitingFolder = write("no folder", "");
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    fireTimer("const found = '" + write("elsewhere/found.txt", "F") +
+              "'; s.createNewJob().sendTo(s.getOutConnections().at(0), found); s.createNewJob().sendToNull(found)");
+    EXPECT_EQ(files("elsewhere"), QStringList{"found.txt: F"});
+}
+
 // Otherwise a timer would find it again at its next tick.
 TEST_F(JobOutcomes, AFolderThatWasSentAndSentToNullIsRemoved)
 {

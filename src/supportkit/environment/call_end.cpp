@@ -275,13 +275,12 @@ struct CallEnd
         for (const QString &hidden : std::as_const(m_leaving))
             m_files.forget(hidden);
         for (CallJob *job : jobs) {
+            job->outputs.clear();
             job->discarded.clear();
             job->result = JobResult::Finalize;
         }
-        for (CallJob *job : ending) {
-            job->outputs.clear();
+        for (CallJob *job : ending)
             job->result = commit({job}, firstStop) ? JobResult::Finalize : JobResult::Suspend;
-        }
         // Nobody scans the waiting folder.
         for (const IJT &ticket : step.tickets())
             if (ZECore::folderOf(ticket.getActiveFileName()) == waitingFolder)
@@ -420,14 +419,18 @@ struct CallEnd
         const bool isChanged = job.ticket->toXml() != job.before.toXml();
         if (job.isNew() || (job.outputs.isEmpty() && !isChanged))
             return result;
+        const bool sendsReports = job.outcome == CallJob::Outcome::None;
         for (const FirstStop firstStop : {FirstStop::Destination, FirstStop::Home}) {
             JobStep step = stepOf(job);
             step.setTicket(*job.ticket);
             step.keepJob();
-            if (job.outcome == CallJob::Outcome::None)
+            if (sendsReports)
                 addOutputs(step, job, firstStop);
-            if (step.commit(m_environment.log()))
-                return result;
+            if (!step.commit(m_environment.log()))
+                continue;
+            if (sendsReports)
+                job.outputs.clear();
+            return result;
         }
         return JobResult::Suspend;
     }
@@ -465,7 +468,8 @@ struct CallEnd
     {
         if (job.result == JobResult::Finalize) {
             for (const QString &path : job.discarded)
-                m_environment.markForRemoval(path);
+                if (!isSentByOthers({}, path))
+                    m_environment.markForRemoval(path);
             return;
         }
         // When the job that has arrived is tried again, now or by hand, its script makes the new ones again.

@@ -68,7 +68,9 @@ struct CallJob
     // The claim on a held job. An arriving job is claimed by its run.
     ZECore::JobClaim claim;
 
+    // What the script has sent and has not gone on yet.
     QList<JobOutput> outputs;
+
     Outcome outcome = Outcome::None;
 
     // Why the job has failed, or why others find its files among the problem jobs.
