@@ -838,6 +838,20 @@ TEST_F(JobOutcomes, AFailurePutsBackTheHeldJobs)
     EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "changed.txt: H", "removed.txt: H"}));
 }
 
+// Its script needs it once more.
+TEST_F(JobOutcomes, APartOfAWaitingJobComesBackWhenTheOneThatHasArrivedIsTriedAgain)
+{
+    for (const char *end : {"job.fail('no')", "job.failAndRetry('later')", "job.failProcess('The engine is off')"}) {
+        write("set/piece.txt", "P");
+        const IJT held = enter("set");
+        manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+        run(javaScript("File.move(s.getJobs().at(0).getPath() + '/piece.txt', job.createPathWithName('x'));" + QString(end)),
+            enter("a.txt", "A"));
+        EXPECT_EQ(contentOf(held.getActiveFileName() + "/piece.txt"), "P") << end;
+    }
+    ElementProblems::instance().resetFlow(flow->getId());
+}
+
 TEST_F(JobOutcomes, AFailureSparesAFileThatHasArrivedMeanwhile)
 {
     const QString outside = "'" + write("outside/a.txt", "first") + "'";

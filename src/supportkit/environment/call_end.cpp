@@ -45,6 +45,12 @@ bool goesOn(const CallJob *job)
     return std::ranges::any_of(job->outputs, takesJobAlong);
 }
 
+// It waits because its script wants that, and not for a retry.
+bool isKeptWaiting(const CallJob &job)
+{
+    return job.result == JobResult::Hold && job.outcome == CallJob::Outcome::None;
+}
+
 bool sendsMoreThanItself(const CallJob *job)
 {
     return std::ranges::any_of(job->outputs, [&](const JobOutput &output) { return output.path != job->file(); });
@@ -91,6 +97,9 @@ struct CallEnd
     // The hidden files that go with the present step.
     QStringList m_leaving;
 
+    // The job that has arrived is tried again, now or by hand. Its script then does all of this once more.
+    bool m_isRepeated = false;
+
     JobResult carryOut()
     {
         findOutputs();
@@ -100,15 +109,17 @@ struct CallEnd
         for (auto &[id, job] : m_jobs) {
             if (!job.result)
                 job.result = stay(job);
-            if (job.hasArrived())
-                ofArrived = *job.result;
+            if (!job.hasArrived())
+                continue;
+            ofArrived = *job.result;
+            m_isRepeated = ofArrived != JobResult::Finalize && !isKeptWaiting(job);
         }
         // All that was sent has gone by now, so the files of the others may return. Whoever has given up the run has settled its
         // job.
         const ZECore::Lease open = m_environment.keepRunOpen();
         for (auto &[id, job] : m_jobs)
             if (open || !job.hasArrived())
-                settle(job, ofArrived);
+                settle(job);
         return ofArrived;
     }
 
@@ -445,13 +456,13 @@ struct CallEnd
 
     // Ending
 
-    void settle(CallJob &job, JobResult ofArrived)
+    void settle(CallJob &job)
     {
         if (job.result == JobResult::Finalize || keepsChanges(job))
             m_files.accept(job.before.getJobId());
         else
             m_files.putBack(job.asOwner());
-        noteLeftFiles(job, ofArrived);
+        noteLeftFiles(job);
         if (job.origin == CallJob::Origin::Held)
             closeHeldJob(job);
     }
@@ -460,11 +471,10 @@ struct CallEnd
     bool keepsChanges(const CallJob &job) const
     {
         const bool isChanged = !m_files.listOf(job.before.getJobId()).isEmpty();
-        return job.result == JobResult::Hold && job.outcome == CallJob::Outcome::None && isChanged &&
-               FileHandler::flush(job.file());
+        return isKeptWaiting(job) && !m_isRepeated && isChanged && FileHandler::flush(job.file());
     }
 
-    void noteLeftFiles(const CallJob &job, JobResult ofArrived)
+    void noteLeftFiles(const CallJob &job)
     {
         if (job.result == JobResult::Finalize) {
             for (const QString &path : job.discarded)
@@ -472,9 +482,7 @@ struct CallEnd
                     m_environment.markForRemoval(path);
             return;
         }
-        // When the job that has arrived is tried again, now or by hand, its script makes the new ones again.
-        const bool comesAgain = ofArrived == JobResult::Suspend || ofArrived == JobResult::Discard;
-        const bool isLost = job.isNew() ? !comesAgain : FileHandler::presenceOf(job.file()) == Presence::Gone;
+        const bool isLost = job.isNew() ? !m_isRepeated : FileHandler::presenceOf(job.file()) == Presence::Gone;
         if (isLost)
             m_environment.keepTemporaryFiles(job.reason);
     }
