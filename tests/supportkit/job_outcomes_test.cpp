@@ -852,6 +852,23 @@ TEST_F(JobOutcomes, APartOfAWaitingJobComesBackWhenTheOneThatHasArrivedIsTriedAg
     ElementProblems::instance().resetFlow(flow->getId());
 }
 
+TEST_F(JobOutcomes, AWaitingJobComesBackOutOfTheOneThatWasArchived)
+{
+    const IJT first = enter("first.txt", "F");
+    write("set/piece.txt", "P");
+    const IJT set = enter("set");
+    const IJT last = enter("last.txt", "L");
+    for (const IJT &held : {first, last})
+        manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+    run(javaScript(
+            "for (const i of [0, 1]) { const held = s.getJobs().at(i); File.move(held.getPath(), job.getPath() + '/' + i) }"
+            "File.move(job.getPath(), '" +
+            path("archived") + "'); oops()"),
+        set);
+    EXPECT_EQ(files("in"), (QStringList{"first.txt: F", "last.txt: L"}));
+    EXPECT_EQ(files("in/" + QFileInfo(set.getActiveFileName()).fileName()), QStringList{"piece.txt: P"});
+}
+
 TEST_F(JobOutcomes, AFailureSparesAFileThatHasArrivedMeanwhile)
 {
     const QString outside = "'" + write("outside/a.txt", "first") + "'";
@@ -871,7 +888,7 @@ TEST_F(JobOutcomes, WhatABrokenLineHasLeftAtItsPlaceComesBackOnce)
     ASSERT_TRUE(moved.rename(job, outside, fetched));
     ASSERT_TRUE(FileHandler::copy(fetched, outside));
     Leftovers::instance().add(outside, Extent::of(QFile::encodeName(fetched)));
-    moved.putBack(job);
+    moved.putBack({job.id});
     Leftovers::instance().settle(outside);
     EXPECT_EQ(files("outside"), QStringList{"a.txt: O"});
     EXPECT_FALSE(QFile::exists(fetched));
@@ -1054,7 +1071,7 @@ TEST_F(JobOutcomes, WhatHasLeftAMovedFolderComesBackIntoIt)
     MovedFiles moved(manager->getMovedFilesFolder());
     for (const auto &[from, to] : {std::pair("outside/b", "outside/c"), {"outside/c/x.txt", "x.txt"}, {"outside/c", "outside/d"}})
         ASSERT_TRUE(moved.rename(owner, path(from), path(to)));
-    moved.putBack(owner);
+    moved.putBack({owner.id});
     EXPECT_EQ(files("outside/b"), (QStringList{"x.txt: X", "y.txt: Y"}));
 }
 
@@ -1065,7 +1082,7 @@ TEST_F(JobOutcomes, AnotherFileOnTheWayBackStaysWhereItIs)
     MovedFiles moved(manager->getMovedFilesFolder());
     ASSERT_TRUE(moved.rename(owner, owner.path, path("out/b")) && moved.rename(owner, path("out/b"), path("out/c")));
     write("out/b", "other");
-    moved.putBack(owner);
+    moved.putBack({owner.id});
     EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "b: other"}));
 }
 

@@ -117,9 +117,16 @@ struct CallEnd
         // All that was sent has gone by now, so the files of the others may return. Whoever has given up the run has settled its
         // job.
         const ZECore::Lease open = m_environment.keepRunOpen();
+        Jobs jobs;
         for (auto &[id, job] : m_jobs)
             if (open || !job.hasArrived())
-                settle(job);
+                jobs << &job;
+        settleFiles(jobs);
+        for (CallJob *job : std::as_const(jobs)) {
+            noteLeftFiles(*job);
+            if (job->origin == CallJob::Origin::Held)
+                closeHeldJob(*job);
+        }
         return ofArrived;
     }
 
@@ -406,6 +413,8 @@ struct CallEnd
         case CallJob::Outcome::ProblemProcess:
             m_environment.reportProblemProcess(job.reason, job.file());
             return keep(job, JobResult::Hold);
+        case CallJob::Outcome::Undo:
+            return JobResult::Suspend;
         case CallJob::Outcome::End:
         case CallJob::Outcome::None:
             break;
@@ -456,15 +465,17 @@ struct CallEnd
 
     // Ending
 
-    void settle(CallJob &job)
+    void settleFiles(const Jobs &jobs)
     {
-        if (job.result == JobResult::Finalize || keepsChanges(job))
-            m_files.accept(job.before.getJobId());
-        else
-            m_files.putBack(job.asOwner());
-        noteLeftFiles(job);
-        if (job.origin == CallJob::Origin::Held)
-            closeHeldJob(job);
+        QStringList returning;
+        for (const CallJob *job : jobs) {
+            const QString id = job->before.getJobId();
+            if (job->result == JobResult::Finalize || keepsChanges(*job))
+                m_files.accept(id);
+            else
+                returning << id;
+        }
+        m_files.putBack(returning);
     }
 
     // What the script has written into a job that waits must have reached the disk before the originals go.

@@ -206,9 +206,8 @@ void CallJobs::failAll(const LogMessage &reason)
         *job.ticket = job.before;
         job.outputs.clear();
         job.discarded.clear();
-        job.outcome = CallJob::Outcome::None;
-        // A job without an outcome may stay as the script has left it, so its files are put back at once.
-        m_files.putBack(job.asOwner());
+        job.outcome = CallJob::Outcome::Undo;
+        job.reason = reason;
     }
     if (m_environment.isTick())
         m_environment.keepTemporaryFiles(reason);

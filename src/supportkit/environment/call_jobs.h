@@ -39,7 +39,8 @@ struct CallJob
     // The job has arrived for this call, was held at the element before, or is new and has no file yet.
     enum class Origin { Arrived, Held, New };
 
-    enum class Outcome { None, End, Fail, Retry, ProblemProcess };
+    // Undo: the call has failed, so a job that has not arrived for it stays as it was.
+    enum class Outcome { None, End, Fail, Retry, ProblemProcess, Undo };
 
     bool isNew() const { return origin == Origin::New; }
     bool hasArrived() const { return origin == Origin::Arrived; }

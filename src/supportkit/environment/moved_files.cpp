@@ -53,7 +53,8 @@ std::optional<MovedFiles::List> readList(const QString &path)
     const QStringList texts = QString::fromUtf8(*content).split(QChar(0));
     MovedFiles::List list{.job = {ZECore::fileNameOf(path).section(u'.', 0, 0), texts.first()}};
     for (qsizetype i = 1; i + 3 < texts.size(); i += 3)
-        list.changes.append({.jobId = list.job.id, .from = texts[i], .to = texts[i + 1], .identity = texts[i + 2]});
+        list.changes.append(
+            {.jobId = list.job.id, .jobPath = list.job.path, .from = texts[i], .to = texts[i + 1], .identity = texts[i + 2]});
     return list;
 }
 
@@ -91,7 +92,7 @@ void makePlaceOfJobAgain(const QString &path)
 }
 
 // Moves the file back, and returns where it lies then. While its place or the one where it is can't be reached, it stays.
-QString undo(const FileChange &change, const QString &jobPath)
+QString undo(const FileChange &change)
 {
     const QString place = change.place();
     const Presence presence = FileHandler::presenceOf(place);
@@ -114,7 +115,7 @@ QString undo(const FileChange &change, const QString &jobPath)
     }
     if (presence == Presence::Unknown)
         return place;
-    if (holds(jobPath, change.from))
+    if (holds(change.jobPath, change.from))
         return FileHandler::replace(place, change.from) ? change.from : place;
     const QString target = source == Presence::There
                                ? FileHandler::getTempFilePath(ZECore::fileNameOf(change.from), ZECore::folderOf(change.from))
@@ -137,7 +138,7 @@ bool overlap(const QString &one, const QString &other)
 // Making changes
 
 // What an earlier call for the job has left to be undone stands on another list. Returns the size that this one had before.
-std::optional<qint64> MovedFiles::note(const FileChange &change, const QString &jobPath)
+std::optional<qint64> MovedFiles::note(const FileChange &change)
 {
     // Otherwise an empty mount point would look as if the file had been removed.
     for (const QString &path : {change.from, change.place()})
@@ -149,7 +150,7 @@ std::optional<qint64> MovedFiles::note(const FileChange &change, const QString &
     if (!QDir().mkpath(m_listFolder) || !list.open(QIODevice::Append | QIODevice::Unbuffered))
         return std::nullopt;
     const qint64 size = list.size();
-    const QByteArray entry = (size == 0 ? beginningOfList(jobPath) : QByteArray()) + entryOf(change);
+    const QByteArray entry = (size == 0 ? beginningOfList(change.jobPath) : QByteArray()) + entryOf(change);
     if (list.write(entry) == entry.size() && platform::flushFile(list.handle()) && platform::flushFolder(m_listFolder))
         return size;
     list.resize(size);
@@ -157,9 +158,9 @@ std::optional<qint64> MovedFiles::note(const FileChange &change, const QString &
 }
 
 // A change that failed must not stay noted: whatever lies at its target later would be taken for the file.
-bool MovedFiles::make(const FileChange &change, const QString &jobPath)
+bool MovedFiles::make(const FileChange &change)
 {
-    const std::optional<qint64> sizeOfList = change.jobId.isEmpty() ? 0 : note(change, jobPath);
+    const std::optional<qint64> sizeOfList = change.jobId.isEmpty() ? 0 : note(change);
     if (!sizeOfList)
         return false;
     if (!FileHandler::rename(change.from, change.place())) {
@@ -172,14 +173,14 @@ bool MovedFiles::make(const FileChange &change, const QString &jobPath)
 
 bool MovedFiles::rename(const Job &job, const QString &from, const QString &to)
 {
-    return make({.jobId = job.id, .from = from, .to = to, .identity = platform::identityOf(from)}, job.path);
+    return make({.jobId = job.id, .jobPath = job.path, .from = from, .to = to, .identity = platform::identityOf(from)});
 }
 
 bool MovedFiles::hide(const Job &job, const QString &from, const QString &hiddenIn, const QString &to)
 {
     // The server does not clear such a name away as an unfinished copy.
     const QString hidden = hiddenIn + "/."_L1 + uniqueName() + ".hidden"_L1;
-    return make({job.id, from, to, hidden, platform::identityOf(from)}, job.path);
+    return make({job.id, job.path, from, to, hidden, platform::identityOf(from)});
 }
 
 // Questions
@@ -217,44 +218,47 @@ void MovedFiles::forget(const QString &hidden)
     m_changes.removeIf([&](const FileChange &change) { return change.original == hidden; });
 }
 
-QList<FileChange> MovedFiles::takeChangesOf(const QString &jobId)
+QList<FileChange> MovedFiles::takeChangesOf(const QStringList &jobIds)
 {
+    const auto isTaken = [&](const FileChange &change) { return jobIds.contains(change.jobId); };
     QList<FileChange> changes;
-    std::ranges::copy_if(m_changes, std::back_inserter(changes), [&](const auto &change) { return change.jobId == jobId; });
-    m_changes.removeIf([&](const FileChange &change) { return change.jobId == jobId; });
+    std::ranges::copy_if(m_changes, std::back_inserter(changes), isTaken);
+    m_changes.removeIf(isTaken);
     return changes;
 }
 
 void MovedFiles::accept(const QString &jobId)
 {
-    for (const FileChange &change : takeChangesOf(jobId))
+    for (const FileChange &change : takeChangesOf({jobId}))
         (void)FileHandler::remove(change.original);
     (void)FileHandler::remove(m_lists.take(jobId));
 }
 
-void MovedFiles::putBack(const Job &job)
+void MovedFiles::putBack(const QStringList &jobIds)
 {
-    QList<FileChange> changes = takeChangesOf(job.id);
-    QList<FileChange> rest;
+    QList<FileChange> changes = takeChangesOf(jobIds);
+    QHash<QString, QList<FileChange>> rest;
     while (!changes.isEmpty()) {
         const FileChange change = changes.takeLast();
-        const QString place = undo(change, job.path);
+        const QString place = undo(change);
         // Where the script had moved the file before, there may be another one now, or a share is away. It goes on from here.
         const auto earlier =
             std::find_if(changes.rbegin(), changes.rend(), [&](const FileChange &other) { return other.place() == change.from; });
         if (earlier != changes.rend())
             earlier->to = place;
         else if (place == change.place())
-            rest.prepend(change);
+            rest[change.jobId].prepend(change);
     }
-    const QString list = m_lists.take(job.id);
-    if (rest.isEmpty())
-        (void)FileHandler::remove(list);
-    else
-        keepRest(list, job, rest);
+    for (const QString &jobId : jobIds) {
+        const QString list = m_lists.take(jobId);
+        if (rest.contains(jobId))
+            keepRest(list, rest.value(jobId));
+        else
+            (void)FileHandler::remove(list);
+    }
 }
 
-void MovedFiles::keepRest(const QString &list, const Job &job, const QList<FileChange> &rest) const
+void MovedFiles::keepRest(const QString &list, const QList<FileChange> &rest)
 {
     QString unfinished = list;
     if (!list.endsWith(unfinishedSuffix)) {
@@ -266,7 +270,7 @@ void MovedFiles::keepRest(const QString &list, const Job &job, const QList<FileC
              .argument = rest.first().from});
     }
     // What has come back may be moved to the same place once more, and stay there.
-    QByteArray content = beginningOfList(job.path);
+    QByteArray content = beginningOfList(rest.first().jobPath);
     for (const FileChange &change : rest)
         content += entryOf(change);
     if (!platform::replaceFile(unfinished, content))
@@ -280,14 +284,14 @@ void MovedFiles::putBackList(const List &list, const QString &path)
     MovedFiles files(ZECore::folderOf(path));
     files.m_lists.insert(list.job.id, path);
     files.m_changes = list.changes;
-    files.putBack(list.job);
+    files.putBack({list.job.id});
 }
 
 bool MovedFiles::List::updatePath(const QString &from, const QString &to)
 {
     QList<QString *> paths{&job.path};
     for (FileChange &change : changes)
-        paths << &change.from << &change.to;
+        paths << &change.jobPath << &change.from << &change.to;
     bool isChanged = false;
     for (QString *path : std::as_const(paths)) {
         if (!platform::isWithin(*path, from))

@@ -5,6 +5,7 @@
 #include <QHash>
 #include <QList>
 #include <QString>
+#include <QStringList>
 
 #include <optional>
 
@@ -16,6 +17,9 @@ struct FileChange
 
     // The job for which it is undone when that fails. Empty for what stays as it is.
     QString jobId;
+
+    // Where the file of that job lay before the call; empty for a new job.
+    QString jobPath;
 
     QString from;
 
@@ -102,8 +106,9 @@ public:
     // The job's changes stay, and the hidden files go.
     void accept(const QString &jobId);
 
-    // Undoes the job's changes, the latest first. What can't be undone now stays on its list.
-    void putBack(const Job &job);
+    // Undoes the changes of these jobs, the latest first: a script may have put one job into another. What can't be undone now
+    // stays on its list.
+    void putBack(const QStringList &jobIds);
 
     // For a start, when the open steps have been completed: undoes the changes for all jobs that have not gone on. After the data
     // were moved from the old place to the new one, the paths follow them.
@@ -116,10 +121,10 @@ public:
     static void putBackRest(const QString &listFolder);
 
 private:
-    bool make(const FileChange &change, const QString &jobPath);
-    std::optional<qint64> note(const FileChange &change, const QString &jobPath);
-    QList<FileChange> takeChangesOf(const QString &jobId);
-    void keepRest(const QString &list, const Job &job, const QList<FileChange> &rest) const;
+    bool make(const FileChange &change);
+    std::optional<qint64> note(const FileChange &change);
+    QList<FileChange> takeChangesOf(const QStringList &jobIds);
+    static void keepRest(const QString &list, const QList<FileChange> &rest);
     static void putBackList(const List &list, const QString &path);
 
     const QString m_listFolder;
