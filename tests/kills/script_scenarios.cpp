@@ -78,6 +78,14 @@ const ScriptCase cases[] = {
      "jobs.at(1).sendToNull jobs.at(1).getPath\njob.sendToSingle job.getPath\nEnd If",
      {"found", "job", "job, job"},
      3},
+    {"puts two jobs in the place of the first, and sends a third",
+     "Set jobs = s.getJobs()\nIf jobs.length < 2 Then\njob.setAutoComplete False\nElse\n"
+     "moved = job.createPathWithName(\"moved\")\nFile.move jobs.at(0).getPath, moved\n"
+     "File.write jobs.at(0).getPath, File.read(moved) & \", \" & File.read(jobs.at(1).getPath)\n"
+     "jobs.at(0).sendToSingle jobs.at(0).getPath\njobs.at(1).sendToNull jobs.at(1).getPath\n"
+     "job.sendToSingle job.getPath\nEnd If",
+     {"found", "job", "job, job"},
+     3},
 };
 
 void writeText(const QString &path, const char *text)

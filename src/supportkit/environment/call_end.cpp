@@ -193,17 +193,14 @@ struct CallEnd
             else if (job.outcome == CallJob::Outcome::End && !job.isNew())
                 ending.push_back(&job);
         }
-        const qsizetype goingOn = jobs.size();
+        // The script may have put the content of those that end into any other job, also into the failed one.
         jobs += ending;
-        // What the failed one should have sent may have been made of those that end.
         if (failed && !ending.empty())
             return holdBack(jobs, failed);
-        const bool isOneStep = goOnTogether(jobs);
+        const bool isOneStep = !ending.empty() || goOnTogether(jobs);
         Jobs step;
         for (qsizetype i = 0; i < jobs.size(); i += step.size()) {
-            // The script may have put the content of those that end into the file of the last one that goes on.
-            const bool isLast = isOneStep || i + 1 >= goingOn;
-            step = jobs.mid(i, isLast ? -1 : 1);
+            step = jobs.mid(i, isOneStep ? -1 : 1);
             if (send(step))
                 continue;
             // One of them has sent what can't be read, and the others need not wait for it.
@@ -218,13 +215,10 @@ struct CallEnd
         }
     }
 
-    // What a script has made may hold the content of a job that ends. New jobs come into being all at once, and what others send
-    // out of a job's files has to be copied before they leave.
+    // New jobs come into being all at once, and what others send out of a job's files has to be copied before they leave.
     bool goOnTogether(const Jobs &jobs) const
     {
-        const auto mayBeInOthers = [this](CallJob *job) {
-            return job->isNew() || job->outcome == CallJob::Outcome::End || isSentByOthers({job}, job->file());
-        };
+        const auto mayBeInOthers = [this](CallJob *job) { return job->isNew() || isSentByOthers({job}, job->file()); };
         return std::ranges::any_of(jobs, sendsMoreThanItself) && std::ranges::any_of(jobs, mayBeInOthers);
     }
 
