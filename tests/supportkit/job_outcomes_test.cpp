@@ -944,6 +944,21 @@ TEST_F(JobOutcomes, AResultBesideTheJobLeavesItsFolder)
     }
 }
 
+// The script would write a report about the report, without end.
+TEST_F(JobOutcomes, AReportBesideTheJobLeavesItsFolder)
+{
+    for (const auto &[end, left] :
+         {std::pair("job.sendToData(1, job.getPath())", QStringList()), {"job.setAutoComplete(false)", {"a.txt: A"}}}) {
+        run(javaScript("const report = job.getPath() + '.log'; File.write(report, 'R'); job.sendToLog(1, report, 'r.txt');" +
+                       QString(end)),
+            enter("a.txt", "A"));
+        EXPECT_EQ(files("in"), left) << end;
+        EXPECT_TRUE(files("logs").contains("r.txt: R")) << end;
+        QDir(path("logs")).removeRecursively();
+        QDir(root.path()).mkpath("logs");
+    }
+}
+
 TEST_F(JobOutcomes, WhatAScriptHasFetchedAndPutElsewhereStaysThere)
 {
     const QString fetched = write("outside/a.txt", "O");

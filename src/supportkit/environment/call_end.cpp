@@ -324,8 +324,12 @@ struct CallEnd
     void addOutputs(JobStep &step, CallJob &job, FirstStop firstStop)
     {
         for (const JobOutput &output : job.outputs) {
-            if (becomesDataset(output))
+            if (becomesDataset(output)) {
+                // The dataset is a copy, and the report itself would come in as a new job.
+                if (liesBesideJob(output.path) && !isSentByOthers({&job}, output.path))
+                    step.removeWithStep(output.path);
                 continue;
+            }
             const bool isNewJob = output.isLog || job.isNew();
             IJT &ticket = addResult(step, output.connection, output.path, output.name, isNewJob, takeOf(job, output), firstStop);
             for (const JobOutput &log : job.outputs)
