@@ -378,13 +378,14 @@ TEST_F(JobOutcomes, AJobFailsWhenItsScriptSendsWhatCannotBeRead)
     ASSERT_EQ(::mkfifo(QFile::encodeName(pipe), S_IRWXU), 0);
     for (const auto &[script, expected] :
          {std::pair("job.sendToSingle(pipe)", JobResult::Discard),
+          {"job.sendToLog(2, pipe, 'r'); job.setAutoComplete(false)", JobResult::Discard},
           {"s.createNewJob().sendToSingle(pipe); job.sendToNull(job.getPath())", JobResult::Discard},
           {"s.createNewJob().sendToSingle(pipe); job.sendToSingle(job.getPath())", JobResult::Finalize}}) {
         run(javaScript("const pipe = '" + path("odd") + "';" + script), enter("a.txt", "A"));
         EXPECT_EQ(result, expected) << script;
         EXPECT_TRUE(log->lastRecord().argument.contains(pipe)) << script;
     }
-    EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "a.txt: A", "a.txt: A"}));
+    EXPECT_EQ(files("in") + files("out"), QStringList(4, "a.txt: A"));
 
     manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
     run(javaScript("const held = s.getJobs().at(0); held.sendToSingle(held.getPath()); job.sendToSingle('" + path("odd") + "')"),

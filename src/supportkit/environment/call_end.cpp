@@ -450,7 +450,8 @@ struct CallEnd
                 job.outputs.clear();
             return result;
         }
-        return JobResult::Suspend;
+        failIfUnreadable(&job);
+        return job.outcome == CallJob::Outcome::Fail ? fail(job, job.reason) : JobResult::Suspend;
     }
 
     JobResult fail(CallJob &job, const LogMessage &reason)
