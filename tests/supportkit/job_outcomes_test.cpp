@@ -156,6 +156,8 @@ TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
     EXPECT_EQ(log->lastRecord().argument, QString(conv("ReferenceError: nonsense is not defined") + ",3,Bench"));
     run(javaScript("job.fail('first'); nonsense()"), enter("a.txt", "A"));
     EXPECT_EQ(log->lastRecord().text, "first");
+    run(javaScript("s.createNewJob().fail('other'); job.fail('own')"), enter("a.txt", "A"));
+    EXPECT_EQ(log->lastRecord().text, "own");
     run(javaScript("job.nosuch()"), enter("a.txt", "A"));
     EXPECT_TRUE(log->lastRecord().argument.contains("Property 'nosuch' of object Job is not a function"));
     run(javaScript("\n\nnew Statement()"), enter("a.txt", "A"));
@@ -166,7 +168,7 @@ TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
     run(vbScript("x = = 1"), enter("a.txt", "A"));
     EXPECT_EQ(log->lastRecord().text, "Error while checking VBScript syntax: %1");
     EXPECT_TRUE(files("out").isEmpty());
-    EXPECT_EQ(files("in").size(), 6);
+    EXPECT_EQ(files("in").size(), 7);
 }
 
 // What a script changes in a ticket goes along with the results, or stays with the job that waits.

@@ -458,7 +458,8 @@ struct CallEnd
     {
         job.reason = reason;
         job.reason.ticket = job.ticket->getJobId();
-        m_environment.log().log(job.reason, ZECore::LogWeight::Decisive);
+        // The dashboard shows the decisive one for the job that has arrived. Others have their own reasons.
+        m_environment.log().log(job.reason, job.hasArrived() ? ZECore::LogWeight::Decisive : ZECore::LogWeight::Note);
         return JobResult::Discard;
     }
 
