@@ -55,6 +55,11 @@ const ScriptCase cases[] = {
     {"sends a file from elsewhere and removes it",
      "s.createNewJob().sendToSingle found\nFile.remove found\njob.sendToSingle job.getPath",
      {"found", "job"}},
+    {"takes a file out of a folder and sends both",
+     "folder = Left(found, Len(found) - Len(\"/a.txt\"))\nDir.create folder & \"/rest\"\n"
+     "fetched = job.createPathWithName(\"fetched\")\nFile.move found, fetched\ns.createNewJob().sendToSingle fetched\n"
+     "s.createNewJob().sendToSingle folder\njob.sendToSingle job.getPath",
+     {"found", "job"}},
     {"splits its job",
      "For Each name In Array(\"one\", \"two\")\nSet made = s.createNewJob()\npath = made.createPathWithName(name)\n"
      "File.write path, name\nmade.sendToSingle path\nNext\njob.sendToNull job.getPath",

@@ -692,6 +692,27 @@ TEST_F(JobOutcomes, WhatTakesThePlaceOfAFileFromElsewhereIsNotSent)
     EXPECT_EQ(files("out") + files("elsewhere"), (QStringList{"found.txt: F", "found.txt: next"}));
 }
 
+TEST_F(JobOutcomes, WhatWasTakenOutOfAFolderDoesNotGoAlong)
+{
+    for (const char *send :
+         {"made.sendToSingle(folder)", "File.move(folder, folder + 'b'); made.sendToSingle(folder + 'b')",
+          "File.move(folder, path); made.sendToSingle(path)", "File.copy(folder, path); made.sendToSingle(path)"}) {
+        write("orders/17/order.txt", "O");
+        write("orders/17/page.txt", "P");
+        const QString script = "const made = s.createNewJob(), path = made.createPathWithName('17'), folder = '" +
+                               path("orders/17") + "'; File.move(folder + '/order.txt', job.createPathWithName('x'));" + send;
+        run(javaScript(script + "; oops()"), enter("a.txt", "A"));
+        EXPECT_EQ(files("orders/17"), (QStringList{"order.txt: O", "page.txt: P"})) << send;
+        run(javaScript(script + "; job.sendToNull(job.getPath())"), enter("a.txt", "A"));
+        const QStringList sent = FileHandler::getFileList(path("out"));
+        EXPECT_TRUE(sent.size() == 1 && sent.first().endsWith("/page.txt")) << send << sent.join(' ');
+        EXPECT_TRUE(FileHandler::getFileList(root.path()).filter(".hidden").isEmpty()) << send;
+        for (const char *folder : {"orders", "out"})
+            QDir(path(folder)).removeRecursively();
+        QDir(root.path()).mkpath("out");
+    }
+}
+
 TEST_F(JobOutcomes, AFolderThatWasSentAndEmptiedComesBack)
 {
     const QString found = write("elsewhere/found.txt", "F");

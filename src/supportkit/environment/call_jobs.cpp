@@ -90,8 +90,15 @@ void CallJobs::addOutput(const QString &jobId, JobOutput output)
     if (output.name.isEmpty())
         output.name = ZECore::fileNameOf(output.path);
     output.changesBefore = m_files.changes().size();
-    if (CallJob *job = find(jobId))
-        job->outputs.append(output);
+    CallJob *job = find(jobId);
+    if (!job)
+        return;
+    const ZECore::Lease open = m_environment.keepRunOpen();
+    if (open && !takeHiddenOutOf(output.path))
+        job->setFailure(
+            CallJob::Outcome::Fail,
+            {LogType::Error, u"Can't send '%1' without the files that the script has removed from it"_s, output.path});
+    job->outputs.append(output);
 }
 
 CallJob *CallJobs::arrivedJob()
@@ -135,6 +142,12 @@ QString CallJobs::folderToHide(const QString &path) const
     return ZECore::folderOf(outermost);
 }
 
+bool CallJobs::takeHiddenOutOf(const QString &folder)
+{
+    // A timer may send thousands of files without moving any.
+    return m_files.changes().isEmpty() || m_files.takeHiddenOutOf(folder, folderToHide(folder));
+}
+
 bool CallJobs::moveFile(const QString &from, const QString &to)
 {
     const QString source = QDir::cleanPath(from);
@@ -147,7 +160,7 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
         owner = arrivedJob();
     const MovedFiles::Job job = owner ? owner->asOwner() : MovedFiles::Job();
     const ZECore::Lease open = m_environment.keepRunOpen();
-    if (!open)
+    if (!open || !takeHiddenOutOf(source))
         return false;
     // A flow would take the file as soon as it has the name.
     ZECore::Lease newName = ZECore::Capacity::instance().take({{target}});
@@ -169,9 +182,10 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
 bool CallJobs::copyFile(const QString &from, const QString &to)
 {
     const ZECore::Lease open = m_environment.keepRunOpen();
-    if (!open || !ZECore::FileHandler::copy(from, to, &m_environment.log()))
+    const QString source = QDir::cleanPath(from);
+    if (!open || !takeHiddenOutOf(source) || !ZECore::FileHandler::copy(from, to, &m_environment.log()))
         return false;
-    m_copied.insert(QDir::cleanPath(from));
+    m_copied.insert(source);
     return true;
 }
 

@@ -130,6 +130,7 @@ private:
     CallJob *arrivedJob();
     CallJob *ownerOf(const QString &path);
     QString folderToHide(const QString &path) const;
+    bool takeHiddenOutOf(const QString &folder);
     void failAll(const ZECore::LogMessage &reason);
 
     BaseFrameworkEnvironment &m_environment;

@@ -183,6 +183,21 @@ bool MovedFiles::hide(const Job &job, const QString &from, const QString &hidden
     return make({job.id, job.path, from, to, hidden, platform::identityOf(from)});
 }
 
+bool MovedFiles::takeHiddenOutOf(const QString &folder, const QString &hiddenIn)
+{
+    for (qsizetype i = 0; i < m_changes.size(); ++i) {
+        const FileChange change = m_changes[i];
+        // A folder that was removed has taken them along already.
+        if (!holds(folder, change.original) || FileHandler::presenceOf(change.original) == Presence::Gone)
+            continue;
+        if (!hide({change.jobId, change.jobPath}, change.original, hiddenIn))
+            return false;
+        // The list on disk needs both steps.
+        m_changes[i].original = m_changes.takeLast().original;
+    }
+    return true;
+}
+
 // Questions
 
 QString MovedFiles::placeOf(const QString &path, qsizetype changesBefore) const

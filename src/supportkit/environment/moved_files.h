@@ -46,6 +46,7 @@ bool overlap(const QString &one, const QString &other);
 // - Once a job has gone on or ended, all that was moved and removed for it stays so.
 // - When it fails or is tried again, or when the server ends, its files come back: its own, those that it has sent, and those
 //   that it has fetched to a temporary folder.
+// - What the script has taken out of a folder does not go along when that is moved, copied or sent.
 // - What the script has put in the place of a part of its job gives way to them. Elsewhere it may be the next file of a customer,
 //   so both stay.
 // - A job that waits keeps what the script has changed in it, unless the job that has arrived is tried again.
@@ -85,6 +86,10 @@ public:
 
     // Gives the file a hidden name in the folder `hiddenIn`, which lies on its disk. The script may have a copy at `to`.
     [[nodiscard]] bool hide(const Job &job, const QString &from, const QString &hiddenIn, const QString &to = {});
+
+    // Takes the hidden files out of a folder before it is moved, copied or sent, because they would go along. False when one of
+    // them has to stay there.
+    [[nodiscard]] bool takeHiddenOutOf(const QString &folder, const QString &hiddenIn);
 
     const QList<FileChange> &changes() const { return m_changes; }
 
