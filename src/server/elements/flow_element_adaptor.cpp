@@ -52,11 +52,13 @@ ExecutionMode modeOf(const QString &text)
 void keepFilesOfUnfinishedTicks(const QDir &tickFolder, const FlowObject &element, const QString &module, ILogInterface &log)
 {
     const LogMessage reason = scriptMessage(LogType::Error, u"The server ended while timerFired was running"_s, {});
-    for (const QFileInfo &folder : tickFolder.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-        removeCopiesOfWaitingJobs(folder.filePath(), element);
-        if (keepLeftFiles(folder.filePath(), element, reason, module, log) && !FileHandler::remove(folder.filePath()))
-            log.log(LogType::Warning, u"Can't remove file '%1'"_s, folder.filePath());
-    }
+    QStringList folders = tickFolder.entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+    for (QString &folder : folders)
+        folder = tickFolder.filePath(folder);
+    const QStringList staying = keepLeftFiles(folders, element, reason, module, log);
+    for (const QString &folder : std::as_const(folders))
+        if (!staying.contains(folder) && !FileHandler::remove(folder))
+            log.log(LogType::Warning, u"Can't remove file '%1'"_s, folder);
 }
 
 void reportAbortedTick(const BaseFrameworkEnvironment &tick, const QString &name)

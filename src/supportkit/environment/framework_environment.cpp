@@ -112,11 +112,8 @@ ZECore::JobResult BaseFrameworkEnvironment::copyGeneratedJobs()
     const ZECore::JobResult result = m_jobs.carryOut();
     const QStringList folders = std::exchange(m_temporaryFolders, {});
     if (const auto &reason = m_reasonToKeepFiles)
-        for (const QString &folder : folders) {
-            removeCopiesOfWaitingJobs(folder, m_element);
-            if (!keepLeftFiles(folder, m_element, *reason, m_call.elementName, log()))
-                m_removed.removeAll(folder);
-        }
+        for (const QString &folder : keepLeftFiles(folders, m_element, *reason, m_call.elementName, log()))
+            m_removed.removeAll(folder);
     return result;
 }
 

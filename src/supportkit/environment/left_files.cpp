@@ -87,13 +87,32 @@ ZECore::JobClaim makeJob(const QFileInfo &item, const ZECore::Flow &flow, ZECore
     return ZECore::FileManager::instance().claim(step.tickets().first().getJobId());
 }
 
-} // namespace
-
-bool keepLeftFiles(const QString &folder, const ZECore::FlowObject &element, const ZECore::LogMessage &reason,
-                   const QString &module, ZECore::ILogInterface &log)
+// Reading all jobs takes long when many wait, so it is done once for all folders.
+void removeCopiesOfWaitingJobs(const QStringList &folders, const ZECore::FlowObject &element)
 {
     const ZECore::FlowPtr flow = element.getFlow();
-    FileHandler::removeUnfinished(folder);
+    QFileInfoList items;
+    for (const QString &folder : folders)
+        items += itemsToKeep(folder);
+    if (!flow || items.isEmpty())
+        return;
+    const std::multimap<Mark, QString> waiting = filesOfWaitingJobs(*flow, element.getId());
+    const auto isCopy = [&](const QString &file) {
+        const auto mark = markOf(file);
+        const auto [first, last] = mark ? waiting.equal_range(*mark) : std::pair(waiting.end(), waiting.end());
+        return std::any_of(first, last, [&](const auto &candidate) { return haveSameBytes(file, candidate.second); });
+    };
+    for (const QFileInfo &item : std::as_const(items)) {
+        if (std::ranges::all_of(filesOf(item.filePath()), isCopy))
+            (void)FileHandler::remove(item.filePath());
+    }
+}
+
+// False when some of it is still in the folder.
+bool makeProblemJobsOf(const QString &folder, const ZECore::FlowObject &element, const ZECore::LogMessage &reason,
+                       const QString &module, ZECore::ILogInterface &log)
+{
+    const ZECore::FlowPtr flow = element.getFlow();
     // What can't be renamed stays in the folder, and the last look finds it.
     const bool areSeen = ZECore::makeNamesReadable(folder);
     for (const QFileInfo &item : itemsToKeep(folder)) {
@@ -109,23 +128,17 @@ bool keepLeftFiles(const QString &folder, const ZECore::FlowObject &element, con
     return false;
 }
 
-void removeCopiesOfWaitingJobs(const QString &folder, const ZECore::FlowObject &element)
+} // namespace
+
+QStringList keepLeftFiles(const QStringList &folders, const ZECore::FlowObject &element, const ZECore::LogMessage &reason,
+                          const QString &module, ZECore::ILogInterface &log)
 {
-    const ZECore::FlowPtr flow = element.getFlow();
-    FileHandler::removeUnfinished(folder);
-    const QFileInfoList items = itemsToKeep(folder);
-    if (!flow || items.isEmpty())
-        return;
-    const std::multimap<Mark, QString> waiting = filesOfWaitingJobs(*flow, element.getId());
-    const auto isCopy = [&](const QString &file) {
-        const auto mark = markOf(file);
-        const auto [first, last] = mark ? waiting.equal_range(*mark) : std::pair(waiting.end(), waiting.end());
-        return std::any_of(first, last, [&](const auto &candidate) { return haveSameBytes(file, candidate.second); });
-    };
-    for (const QFileInfo &item : items) {
-        if (std::ranges::all_of(filesOf(item.filePath()), isCopy))
-            (void)FileHandler::remove(item.filePath());
-    }
+    std::ranges::for_each(folders, FileHandler::removeUnfinished);
+    removeCopiesOfWaitingJobs(folders, element);
+    QStringList staying;
+    std::ranges::copy_if(folders, std::back_inserter(staying),
+                         [&](const QString &folder) { return !makeProblemJobsOf(folder, element, reason, module, log); });
+    return staying;
 }
 
 bool makeProblemJob(ZECore::JobClaim &claim, const ZECore::FlowObject &element, const ZECore::LogMessage &reason,

@@ -3,17 +3,17 @@
 #include "corekit/flow/flow_object.h"
 #include "corekit/log/log_interface.h"
 
+#include <QStringList>
+
 namespace ZECore {
 class JobClaim;
 }
 
-// Makes a problem job of each file and folder that a script of the element has left in one of its temporary folders, because
-// it may exist nowhere else. False when some of it is still in that folder, which must not be removed then.
-[[nodiscard]] bool keepLeftFiles(const QString &folder, const ZECore::FlowObject &element, const ZECore::LogMessage &reason,
-                                 const QString &module, ZECore::ILogInterface &log);
-
-// Removes from such a folder what only repeats files of jobs that still wait at the element: its script will use them again.
-void removeCopiesOfWaitingJobs(const QString &folder, const ZECore::FlowObject &element);
+// Makes a problem job of each file and folder that a script of the element has left in its temporary folders, because it may
+// exist nowhere else. What only repeats files of jobs that still wait at the element is removed: its script will use them again.
+// Returns the folders in which something is left all the same, and which must not be removed.
+[[nodiscard]] QStringList keepLeftFiles(const QStringList &folders, const ZECore::FlowObject &element,
+                                        const ZECore::LogMessage &reason, const QString &module, ZECore::ILogInterface &log);
 
 // Makes a problem job of a claimed one. False when its ticket can't be changed.
 [[nodiscard]] bool makeProblemJob(ZECore::JobClaim &claim, const ZECore::FlowObject &element, const ZECore::LogMessage &reason,
