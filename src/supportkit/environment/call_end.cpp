@@ -376,8 +376,9 @@ struct CallEnd
 
     bool isSentByOthers(const Jobs &jobs, const QString &path) const
     {
+        // In this order, because a timer may send thousands of jobs at once.
         return std::ranges::any_of(m_jobs,
-                                   [&](const auto &entry) { return !jobs.contains(&entry.second) && entry.second.sends(path); });
+                                   [&](const auto &entry) { return entry.second.sends(path) && !jobs.contains(&entry.second); });
     }
 
     JobStep stepOf(CallJob &job) const
