@@ -683,13 +683,18 @@ TEST_F(JobOutcomes, WhatTheScriptPutsInThePlaceOfWhatItHasSentGoesOn)
 }
 
 // It may be the next file of a customer.
-TEST_F(JobOutcomes, WhatTakesThePlaceOfAFileFromElsewhereIsNotSent)
+TEST_F(JobOutcomes, WhatTakesThePlaceOfAFileFromElsewhereStays)
 {
-    const QString found = write("elsewhere/found.txt", "F");
-    run(javaScript("const found = '" + found + "'; s.createNewJob().sendToSingle(found); File.move(found, '" + path("archived") +
-                   "'); File.write(found, 'next'); job.sendToNull(job.getPath())"),
-        enter("a.txt", "A"));
-    EXPECT_EQ(files("out") + files("elsewhere"), (QStringList{"found.txt: F", "found.txt: next"}));
+    for (const QString &then : {"File.move(found, '" + path("archived") + "')", QString("File.remove(found)")}) {
+        const QString found = write("elsewhere/found.txt", "F");
+        run(javaScript("const found = '" + found +
+                       "', made = s.createNewJob(); made.sendToSingle(found); made.sendToNull(found);" + then +
+                       "; File.write(found, 'next'); job.sendToNull(job.getPath())"),
+            enter("a.txt", "A"));
+        EXPECT_EQ(files("out") + files("elsewhere"), (QStringList{"found.txt: F", "found.txt: next"})) << then;
+        QDir(path("out")).removeRecursively();
+        QDir(root.path()).mkpath("out");
+    }
 }
 
 TEST_F(JobOutcomes, WhatWasTakenOutOfAFolderDoesNotGoAlong)

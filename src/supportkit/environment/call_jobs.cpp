@@ -148,6 +148,13 @@ bool CallJobs::takeHiddenOutOf(const QString &folder)
     return m_files.changes().isEmpty() || m_files.takeHiddenOutOf(folder, folderToHide(folder));
 }
 
+// Once a file has left its place, the next one of a customer may come there before the call ends.
+void CallJobs::withdrawDiscards(const QString &path)
+{
+    for (auto &[id, job] : m_jobs)
+        job.discarded.removeIf([&](const QString &discarded) { return holds(path, discarded); });
+}
+
 bool CallJobs::moveFile(const QString &from, const QString &to)
 {
     const QString source = QDir::cleanPath(from);
@@ -172,11 +179,14 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
         // An original has reached the disk. What the script has made of it may be all that is left when that goes.
         isMoved = (owner || ZECore::FileHandler::flush(source)) && m_files.rename(job, source, target);
     }
-    if (!isMoved)
+    if (!isMoved) {
         m_environment.log().log(LogType::Warning, u"Failed to move %1"_s, u"'%1' to '%2'"_s.arg(from, to));
-    else if (owner)
+        return false;
+    }
+    withdrawDiscards(source);
+    if (owner)
         owner->newNames.push_back(std::move(newName));
-    return isMoved;
+    return true;
 }
 
 bool CallJobs::copyFile(const QString &from, const QString &to)
@@ -192,6 +202,7 @@ bool CallJobs::copyFile(const QString &from, const QString &to)
 std::optional<bool> CallJobs::removeFile(const QString &path)
 {
     const QString file = QDir::cleanPath(path);
+    withdrawDiscards(file);
     const CallJob *owner = ownerOf(file);
     if (!owner)
         return std::nullopt;

@@ -131,6 +131,7 @@ private:
     CallJob *ownerOf(const QString &path);
     QString folderToHide(const QString &path) const;
     bool takeHiddenOutOf(const QString &folder);
+    void withdrawDiscards(const QString &path);
     void failAll(const ZECore::LogMessage &reason);
 
     BaseFrameworkEnvironment &m_environment;
