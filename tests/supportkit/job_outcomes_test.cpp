@@ -762,6 +762,12 @@ TEST_F(JobOutcomes, AFailureLosesNoOriginal)
         enter("c.txt", "C"));
     EXPECT_EQ(files("in").size(), 5);
 
+    manager->held.push_back(FileManager::instance().claim(enter("set.txt", "S").getJobId()));
+    run(javaScript("const held = s.getJobs().at(0); File.copy(held.getPath(), job.createPathWithName('all'));"
+                   "held.sendToNull(held.getPath()); job.fail('incomplete')"),
+        enter("e.txt", "E"));
+    EXPECT_EQ(files("in").size(), 7);
+
     run(javaScript("const made = s.createNewJob(); made.sendToSingle('" + outside + "'); made.fail('no'); job.sendToNull('" +
                    outside + "'); job.sendToSingle(job.getPath())"),
         enter("d.txt", "D"));
@@ -936,16 +942,13 @@ TEST_F(JobOutcomes, WhatAnotherJobHasTakenAlongDoesNotComeBack)
 {
     const QString fetched = write("outside/a.txt", "O");
     const QString notSent = write("outside/b.txt", "O");
-    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
-    run(javaScript("File.move('" + notSent +
-                   "', job.createPathWithName('x')); for (const original of [s.getJobs().at(0).getPath(), '" + fetched +
-                   "']) {"
-                   "const made = s.createNewJob(), path = made.createPathWithName('x'), other = made.createPathWithName('y');"
-                   "File.move(original, path); File.move(path, other); made.sendToSingle(other) }"
-                   "job.fail('no')"),
+    run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('x'), other = made.createPathWithName('y');"
+                   "File.move('" +
+                   notSent + "', job.createPathWithName('x')); File.move('" + fetched +
+                   "', path); File.move(path, other); made.sendToSingle(other); job.fail('no')"),
         enter("a.txt", "A"));
     EXPECT_EQ(files("in") + files("outside"), (QStringList{"a.txt: A", "b.txt: O"}));
-    EXPECT_EQ(files("out"), (QStringList{"y: H", "y: O"}));
+    EXPECT_EQ(files("out"), QStringList{"y: O"});
 }
 
 TEST_F(JobOutcomes, AJobThatWaitsKeepsItsFileThoughANewOneTakesACopyAlong)
@@ -1145,7 +1148,7 @@ TEST_F(JobOutcomes, WhenOnePartFailsTheOthersAreNeitherSentNorKept)
     }
 }
 
-// Each job has its own fate, whatever becomes of the one that has arrived.
+// One that fails holds up no other.
 TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
 {
     for (const char *name : {"archived.txt", "copied.txt", "failed.txt", "moved.txt", "removed.txt", "renamed.txt"})

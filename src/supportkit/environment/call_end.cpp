@@ -186,7 +186,8 @@ struct CallEnd
         for (auto &[id, job] : m_jobs) {
             if (job.result)
                 continue;
-            if (job.hasFailed() && (job.isNew() || goesOn(&job)))
+            // A waiting job that sends nothing may fail alone.
+            if (job.hasFailed() && (job.origin != CallJob::Origin::Held || goesOn(&job)))
                 failed = &job;
             else if (goesOn(&job))
                 jobs.push_back(&job);
