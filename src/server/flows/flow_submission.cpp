@@ -512,7 +512,6 @@ bool FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
 {
     std::lock_guard lock(m_changes);
     const std::optional<MovedData> data = newRoot.isEmpty() ? std::nullopt : std::optional(MovedData(oldRoot, newRoot));
-    bool isSaved = true;
     for (const QString &id : m_flows.getFlowIdList()) {
         const FlowPtr present = m_flows.getFlow(id);
         const auto repaired = present->clone();
@@ -524,7 +523,7 @@ bool FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
         log_assert(u"Can't repair the paths of flow "_s + id, "FlowSubmission::repairPaths");
         // Otherwise this run would give the elements new folders, and nobody would look into those with the jobs.
         m_flows.put(repaired->freeze());
-        isSaved = false;
+        m_areRepairsSaved = false;
     }
-    return isSaved;
+    return m_areRepairsSaved;
 }

@@ -53,7 +53,7 @@ public:
     quint64 getUniqueId();
 
     // At start-up, after the flows have been loaded: their paths after a move of the data, and renames that a kill cut short.
-    // False when a flow could not be saved; then the next start has to repair it again.
+    // False when a flow could not be saved, now or earlier; then the next start has to repair it again.
     bool repairPaths(const QString &oldRoot = {}, const QString &newRoot = {});
 
     // At start-up, too: an updated script package may declare further properties. The elements that flows have of it get them,
@@ -82,6 +82,9 @@ private:
     const OstrelSettings &m_settings;
     ZECore::IJTQueue &m_queue;
     std::mutex m_changes;
+
+    // False when a flow has its repaired paths only in memory.
+    bool m_areRepairsSaved = true;
 
     // Those of new flows that have not been submitted yet.
     QSet<QString> m_promisedIds;

@@ -389,10 +389,10 @@ void OstrelServer::addMaintenance()
 void OstrelServer::addHousekeeping()
 {
     m_housekeeping.add(reactivationTask, onlyWhenAsked, [this](std::stop_token) {
-        if (!m_flows.unreadFiles().isEmpty()) {
-            (void)m_flows.readAgain();
+        const QStringList unread = m_flows.unreadFiles();
+        (void)m_flows.readAgain();
+        if (m_flows.unreadFiles() != unread)
             repairFlows();
-        }
         const bool mayStart = !m_waitsForDiskSpace; // Otherwise checkDiskSpace() wakes this task later.
         if (mayStart)
             m_schedule.reactivateFlows([this](const Flow &flow) { return readinessOf(flow); });

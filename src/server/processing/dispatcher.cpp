@@ -1,5 +1,6 @@
 #include "server/processing/dispatcher.h"
 
+#include "corekit/files/extent.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/next_hop.h"
@@ -16,6 +17,7 @@
 #include "server/tools/move.h"
 #include "server/tools/move_failure.h"
 
+#include <QFile>
 #include <QFileInfo>
 
 using namespace ZECore;
@@ -103,6 +105,15 @@ JobResult refuseWork(JobRun &run, const QByteArray &work)
                   run.element().getName(), LogWeight::Decisive);
     InHand::pardon(work);
     return JobResult::Discard;
+}
+
+// Tickets know no size for folders. A small one would only wait for a second turn.
+bool isQuicklyCopied(const QString &job)
+{
+    constexpr qint64 mostEntries = 200;
+    constexpr qint64 mostBytes = 100 << 20;
+    const std::optional<Extent> extent = Extent::of(QFile::encodeName(job));
+    return extent && extent->entries <= mostEntries && extent->bytes <= mostBytes;
 }
 
 } // namespace
@@ -311,7 +322,7 @@ std::optional<JobResult> Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) 
         AlertManager::instance().setLongProcessStart(tool.getShortName(), run.flow().getFlowName(), run.element().getName());
     bool hasLeftElement = false;
     const auto leaveElement = [&] {
-        hasLeftElement = leavesElementToOthers(run.ticket(), run.element(), tool);
+        hasLeftElement = leavesElementToOthers(run.ticket(), run.element(), tool) && !isQuicklyCopied(run.jobPath());
         if (hasLeftElement)
             run.giveBackLatestLease();
     };

@@ -420,6 +420,7 @@ TEST_F(Submission, ElementsKeepTheirFoldersWhenTheMovedFlowCannotBeSaved)
 
     EXPECT_FALSE(submission.repairPaths("/old root", settings.values()->root));
     EXPECT_EQ(flows.getFlow("1")->getFlowObject("1").getFolderPath(), backing("Jobs/automanaged/In"));
+    EXPECT_FALSE(submission.repairPaths("/old root", settings.values()->root)) << "it is still not saved";
 }
 
 TEST_F(Submission, OriginalsThatMoveWithTheDataAreNotTakenAgain)
