@@ -71,6 +71,15 @@ void settleReplaced(const OpenStep::Put &put)
         (void)platform::moveWithoutReplacing(replaced, put.to);
 }
 
+// A replaced job folder that could not be removed yet would be taken for a new job.
+void dropReplacedJob(OpenStep &step)
+{
+    for (const OpenStep::Put &put : std::as_const(step.puts)) {
+        if (replacesItsJob(put) && FileHandler::presenceOf(placeOfReplaced(put)) != Presence::Gone)
+            step.drops << placeOfReplaced(put);
+    }
+}
+
 // The earlier delivery keeps its name until the new one has it, where the file system has hard links. It has none for folders.
 bool setReplacedAside(const OpenStep::Put &put)
 {
@@ -439,8 +448,10 @@ void StepWork::removeStaged(const QString &path)
 StepWork::Renames StepWork::rename(OpenStep &step, Flush flush, ILogInterface &log, const QString &job)
 {
     Renames renames = renameOrUndo(step, flush, log, job);
-    if (renames.failure == JobStep::Failure::None)
+    if (renames.failure == JobStep::Failure::None) {
         std::ranges::for_each(step.puts, settleReplaced);
+        dropReplacedJob(step);
+    }
     return renames;
 }
 
@@ -514,6 +525,7 @@ bool StepWork::complete(IJT &ticket)
     if ((hasSources || states.contains(PutState::DoneNow)) && !flushTargets(step))
         return false;
     reenterOriginals(step);
+    dropReplacedJob(step);
     ticket.setOpenStep(remove(step, Logging::instance()));
     return true;
 }

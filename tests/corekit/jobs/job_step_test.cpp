@@ -1033,3 +1033,27 @@ TEST_F(JobSteps, AJobComesBackToWhereItsLeftoverLies)
     EXPECT_EQ(contentOf(claim.ticket().getActiveFileName()), "result");
     EXPECT_FALSE(FileManager::instance().isIgnoredFile(claim.ticket().getActiveFileName()));
 }
+
+// Its share may break, or somebody may have one of its files open.
+TEST_F(JobSteps, AReplacedJobFolderThatCannotBeRemovedYetIsNoNewJob)
+{
+    writeFile(path("new/Brown/a"), "a");
+    writeFile(path("Brown/a"), "result");
+    JobStep entry(u"1"_s, u"Jobs"_s);
+    entry.putNewJob(path("new/Brown"), path("in"));
+    ASSERT_TRUE(entry.commit(Logging::instance()));
+    const QString job = entry.tickets().first().getActiveFileName();
+    std::thread([&] {
+        refuseCalls({{SYS_unlinkat, EBUSY}});
+        JobClaim claim = FileManager::instance().claim(entry.tickets().first().getJobId());
+        JobStep step(claim);
+        step.putJob(path("Brown"), path("in"), QFileInfo(job).fileName());
+        EXPECT_TRUE(step.commit(Logging::instance()));
+    }).join();
+    const QFileInfoList items = QDir(path("in")).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name);
+    ASSERT_EQ(items.size(), 2);
+    EXPECT_EQ(FileManager::instance().identify(items.last().filePath()), Newcomer::Ignore);
+    restart();
+    EXPECT_FALSE(QFile::exists(items.last().filePath()));
+    EXPECT_EQ(contentOf(job + "/a"), "result");
+}
