@@ -61,7 +61,10 @@ void followDelivered(const QString &from, const QString &to)
 // What has changed since this server started may be in use, also by a server on another machine; it stays for two days.
 bool removeIfAbandoned(const QString &path, const QDateTime &started)
 {
-    const QDateTime changed = Extent::of(QFile::encodeName(path)).value_or(Extent()).changedAt();
+    const std::optional<Extent> extent = Extent::of(QFile::encodeName(path));
+    if (!extent && !QFileInfo(path).isSymLink())
+        return false;
+    const QDateTime changed = extent.value_or(Extent()).changedAt();
     if (changed > started && changed.daysTo(QDateTime::currentDateTime()) < 2)
         return false;
     StepWork::removeStaged(path);

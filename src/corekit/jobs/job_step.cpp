@@ -156,7 +156,8 @@ void JobStep::takeOriginal(std::shared_ptr<LeaveOriginalsList> list, const QStri
 
 void JobStep::keepLateAdditions()
 {
-    m_listed = Extent::of(QFile::encodeName(presentFile()));
+    // Where that can't be told now, everything counts as added.
+    m_listed = Extent::of(QFile::encodeName(presentFile())).value_or(Extent());
 }
 
 void JobStep::removeFileOf(const IJT &absorbed)

@@ -18,6 +18,7 @@
 #include "support/refused_calls.h"
 #include "support/wait.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <linux/fs.h>
 #include <sys/syscall.h>
@@ -1056,4 +1057,27 @@ TEST_F(JobSteps, AReplacedJobFolderThatCannotBeRemovedYetIsNoNewJob)
     restart();
     EXPECT_FALSE(QFile::exists(items.last().filePath()));
     EXPECT_EQ(contentOf(job + "/a"), "result");
+}
+
+TEST_F(JobSteps, WhatCannotBeMeasuredNowStays)
+{
+    const QString copy = path("in/." + QString(32, 'f') + ".part/inner/a");
+    writeFile(copy);
+    writeFile(path("new/job/pages/a.pdf"));
+    JobStep entry(u"1"_s, u"Jobs"_s);
+    entry.putNewJob(path("new/job"), path("in"));
+    ASSERT_TRUE(entry.commit(Logging::instance()));
+    const QString job = entry.tickets().first().getActiveFileName();
+    JobClaim claim = FileManager::instance().claim(entry.tickets().first().getJobId());
+    JobStep step(claim);
+    std::thread([&] {
+        refuseCall(SYS_openat, 2, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW, EIO); // Only what measures folders does this.
+        EXPECT_FALSE(FileManager::instance().settleStagedCopies(path("in")));
+        step.keepLateAdditions();
+    }).join();
+    EXPECT_TRUE(QFile::exists(copy)) << "another server may be writing it";
+    step.putNewJob(job + "/pages", path("out"));
+    writeFile(job + "/late.pdf");
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    EXPECT_TRUE(QFile::exists(job + "/late.pdf"));
 }
