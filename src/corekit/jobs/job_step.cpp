@@ -633,7 +633,6 @@ bool JobStep::withdraw()
     // The ticket of a finished job lists what was done last, and a start would repeat it.
     OpenStep rest = ticket.openStep();
     rest.drops << m_stranded.drops;
-    rest.copied.insert(m_stranded.copied);
     ticket.setOpenStep(StepWork::leftoversOf(rest));
     if (!m_stranded.isEmpty())
         ticket.setLeftFlow(!hadTicket || ticket.hasLeftFlow());

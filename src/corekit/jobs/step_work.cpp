@@ -178,12 +178,13 @@ MoveResult settleWithEarlierJob(OpenStep::Put &put, ILogInterface &log)
 // The rename itself finds out whether a name is taken, so two jobs never meet under one.
 MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
 {
+    // Otherwise a broken line would make an empty job seem to be one of our empty files that hold a name.
+    const bool replacesFile = replacesItsJob(put) && !QFileInfo(put.from).isDir() && !QFileInfo(put.to).isDir();
+    if (replacesFile)
+        return FileHandler::replace(put.from, put.to) ? MoveResult::Moved : MoveResult::Failed;
     const MoveResult result = moveOverLeftover(put.from, put.to);
     if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
         return result;
-    const bool isFolder = QFileInfo(put.from).isDir() || QFileInfo(put.to).isDir();
-    if (replacesItsJob(put) && !isFolder)
-        return FileHandler::replace(put.from, put.to) ? MoveResult::Moved : MoveResult::Failed;
     if (replacesItsJob(put))
         return replaceDelivery(put, log);
     if (put.duplicates == StepWork::overwrite)
@@ -276,10 +277,9 @@ StepWork::Renames renameOrUndo(OpenStep &step, StepWork::Flush flush, ILogInterf
         if (result != MoveResult::Moved && !isCompanionPut(step.puts, i)) {
             const OpenStep::Put &failed = step.puts[i];
             StepWork::Renames renames = undo(failureOf(result, failed));
-            if (result == MoveResult::FailedHalfway) {
+            // Only the answer may have been lost. A copy would then be taken for a new job.
+            if (result == MoveResult::FailedHalfway && isStagedCopy(failed) && failed.duplicates.isEmpty())
                 renames.stranded.drops << failed.to;
-                renames.stranded.copied.insert(failed.to, emptyItem);
-            }
             return renames;
         }
         renamed << platform::identityOf(step.puts[i].to);

@@ -845,9 +845,11 @@ TEST_F(JobSteps, ACopyThatCannotBeTakenBackBecomesNoJob)
     EXPECT_EQ(contentOf(job.getActiveFileName()), "a");
 }
 
-// The server is killed before the line is whole again, and knows only what is in the ticket.
+// The server is killed before the line is whole again, and knows only what is in its record.
 TEST_F(JobSteps, AnEmptyFileLeftByABrokenLineDoesNotKeepTheNameFromItsJob)
 {
+    Leftovers &leftovers = Leftovers::instance();
+    leftovers.openRecord(path("leftovers"));
     const IJT job = enter("in/a.pdf", "a");
     const auto moveOn = [&] {
         JobClaim claim = FileManager::instance().claim(job.getJobId());
@@ -855,17 +857,20 @@ TEST_F(JobSteps, AnEmptyFileLeftByABrokenLineDoesNotKeepTheNameFromItsJob)
         step.putJob(job.getActiveFileName(), path("out"));
         return step.commit(Logging::instance());
     };
-    Leftovers &leftovers = Leftovers::instance();
     std::thread([&] {
         // An empty file takes the new name, as on a share, and then the line breaks.
         refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}, {SYS_unlinkat, EIO}});
         EXPECT_FALSE(moveOn());
     }).join();
     ASSERT_EQ(list("out").size(), 1);
+    const QByteArray record = contentOf(path("leftovers"));
     leftovers.forget(path("out/") + list("out").first());
+    writeFile(path("leftovers"), record);
+    leftovers.openRecord(path("leftovers"));
     restart();
     EXPECT_TRUE(moveOn());
     EXPECT_EQ(contentOf(path("out/") + list("out").value(0)), "a");
+    leftovers.openRecord({});
 }
 
 // On some shares a file can't be removed while somebody has it open. What people do with its name meanwhile is theirs.
@@ -1080,4 +1085,23 @@ TEST_F(JobSteps, WhatCannotBeMeasuredNowStays)
     writeFile(job + "/late.pdf");
     ASSERT_TRUE(step.commit(Logging::instance()));
     EXPECT_TRUE(QFile::exists(job + "/late.pdf"));
+}
+
+// The share has carried out the rename, but its answer was lost.
+TEST_F(JobSteps, AnEmptyJobIsNotTakenForTheFileThatHeldItsName)
+{
+    const IJT job = enter("in/a.pdf", {});
+    const QString from = job.getActiveFileName();
+    const QString to = path("out/") + QFileInfo(from).fileName();
+    std::thread([&] {
+        refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}, {SYS_unlinkat, EIO}});
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(from, path("out"));
+        EXPECT_FALSE(step.commit(Logging::instance()));
+    }).join();
+    ASSERT_EQ(::rename(qPrintable(from), qPrintable(to)), 0);
+    Leftovers::instance().settle(to);
+    EXPECT_TRUE(QFile::exists(to));
+    EXPECT_EQ(FileManager::instance().identify(to), Newcomer::KnownJob);
 }
