@@ -327,6 +327,16 @@ QString findNameGiven(const OpenStep::Put &put)
     return {};
 }
 
+// True for a file that lies under another name, because the decided one was taken then.
+bool findOtherName(OpenStep::Put &put)
+{
+    const QString path = findNameGiven(put);
+    if (!isRenamedTo(put, path))
+        return false;
+    put.to = path;
+    return true;
+}
+
 PutState resumePut(OpenStep &step, qsizetype entry)
 {
     OpenStep::Put &put = step.puts[entry];
@@ -508,7 +518,8 @@ bool StepWork::complete(IJT &ticket)
     // No source is removed unless all that was made from it has been seen.
     bool keepsSources = false;
     for (qsizetype i = 0; i < states.size(); ++i) {
-        const bool hasFailed = states[i] == PutState::Refused || (states[i] == PutState::Unseen && hasSources);
+        const bool isLost = states[i] == PutState::Unseen && hasSources && !findOtherName(step.puts[i]);
+        const bool hasFailed = states[i] == PutState::Refused || isLost;
         const bool isTheJob = decided[i].to == ticket.getActiveFileName();
         keepsSources = keepsSources || (hasFailed && !isCompanionPut(decided, i));
         if (isTheJob && hasFailed)

@@ -12,6 +12,7 @@
 #include "corekit/jobs/step_work.h"
 #include "corekit/jobs/ticket_store.h"
 #include "corekit/tickets/count_manager.h"
+#include "platform/files.h"
 #include "support/disk_shortage.h"
 #include "support/files.h"
 #include "support/handle_shortage.h"
@@ -1104,4 +1105,24 @@ TEST_F(JobSteps, AnEmptyJobIsNotTakenForTheFileThatHeldItsName)
     Leftovers::instance().settle(to);
     EXPECT_TRUE(QFile::exists(to));
     EXPECT_EQ(FileManager::instance().identify(to), Newcomer::KnownJob);
+}
+
+// The earlier delivery, whose name was taken, has been fetched since.
+TEST_F(JobSteps, AStartFindsADeliveredJobByItsVersionNumber)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    const QString from = job.getActiveFileName();
+    writeFile(path("end/a2.pdf"), "a");
+    IJT decided = job;
+    decided.setActiveFileName(path("end/a.pdf"));
+    decided.setLeftFlow(true);
+    decided.setOpenStep({.puts = {{.from = StepWork::stagedPath(path("end"), job.getJobId()),
+                                   .to = path("end/a.pdf"),
+                                   .duplicates = u"Add version number"_s,
+                                   .identity = platform::identityOf(path("end/a2.pdf"))}},
+                         .drops = {from}});
+    ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
+    restart();
+    EXPECT_FALSE(QFile::exists(from));
+    EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getActiveFileName(), path("end/a2.pdf"));
 }
