@@ -762,11 +762,14 @@ TEST_F(JobOutcomes, AFailureLosesNoOriginal)
         enter("c.txt", "C"));
     EXPECT_EQ(files("in").size(), 5);
 
-    manager->held.push_back(FileManager::instance().claim(enter("set.txt", "S").getJobId()));
-    run(javaScript("const held = s.getJobs().at(0); File.copy(held.getPath(), job.createPathWithName('all'));"
-                   "held.sendToNull(held.getPath()); job.fail('incomplete')"),
-        enter("e.txt", "E"));
-    EXPECT_EQ(files("in").size(), 7);
+    for (const auto &[end, staying] : {std::pair("job.fail('incomplete')", 7), {"", 9}}) {
+        manager->held.push_back(FileManager::instance().claim(enter("set.txt", "S").getJobId()));
+        run(javaScript("const held = s.getJobs().at(0); File.copy(held.getPath(), job.createPathWithName('all'));"
+                       "held.sendToNull(held.getPath());" +
+                       QString(end)),
+            enter("e.txt", "E"));
+        EXPECT_EQ(files("in").size(), staying) << end;
+    }
 
     run(javaScript("const made = s.createNewJob(); made.sendToSingle('" + outside + "'); made.fail('no'); job.sendToNull('" +
                    outside + "'); job.sendToSingle(job.getPath())"),

@@ -45,6 +45,12 @@ bool goesOn(const CallJob *job)
     return std::ranges::any_of(job->outputs, takesJobAlong);
 }
 
+// The script has neither sent it nor lets it wait, so it fails.
+bool isForgotten(const CallJob &job)
+{
+    return job.hasArrived() && job.outcome == CallJob::Outcome::None && !job.mayWait && !goesOn(&job);
+}
+
 // It waits because its script wants that, and not for a retry.
 bool isKeptWaiting(const CallJob &job)
 {
@@ -187,7 +193,7 @@ struct CallEnd
             if (job.result)
                 continue;
             // A waiting job that sends nothing may fail alone.
-            if (job.hasFailed() && (job.origin != CallJob::Origin::Held || goesOn(&job)))
+            if (isForgotten(job) || (job.hasFailed() && (job.origin != CallJob::Origin::Held || goesOn(&job))))
                 failed = &job;
             else if (goesOn(&job))
                 jobs.push_back(&job);
@@ -427,7 +433,7 @@ struct CallEnd
             return JobResult::Suspend;
         // The reports that it has sent leave in any case.
         const JobResult kept = keep(job, JobResult::Hold);
-        if (job.mayWait || !job.hasArrived())
+        if (!isForgotten(job))
             return kept;
         const QString name = ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(job.file()));
         return fail(job, {LogType::Error, u"Script did not send job '%1'"_s, name});
