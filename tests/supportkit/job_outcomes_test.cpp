@@ -697,6 +697,19 @@ TEST_F(JobOutcomes, WhatTakesThePlaceOfAFileFromElsewhereStays)
     }
 }
 
+// Otherwise a timer would send it again at its next tick.
+TEST_F(JobOutcomes, WhatWasSentToNullGoesThoughTheScriptCouldNotRemoveItOrHasPutItBack)
+{
+    const QString lists = manager->getMovedFilesFolder();
+    for (const QString &then : {"File.write('" + lists + "', 'in the way'); File.remove(found); File.remove('" + lists + "')",
+                                QString("File.move(found, found + '.x'); File.move(found + '.x', found)")}) {
+        fireTimer("const found = '" + write("elsewhere/found.txt", "F") +
+                  "', made = s.createNewJob(); made.sendToSingle(found); made.sendToNull(found);" + then);
+        EXPECT_EQ(files("elsewhere"), QStringList()) << then;
+    }
+    EXPECT_EQ(files("out"), (QStringList{"found.txt: F", "found.txt: F"}));
+}
+
 TEST_F(JobOutcomes, WhatWasTakenOutOfAFolderDoesNotGoAlong)
 {
     for (const char *send :

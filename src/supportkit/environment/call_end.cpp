@@ -141,6 +141,9 @@ struct CallEnd
     void findOutputs()
     {
         for (auto &[id, job] : m_jobs) {
+            // Where such a file has left its place, there may be the next one of a customer.
+            job.discarded.removeIf(
+                [&](const DiscardedFile &file) { return m_files.placeOf(file.path, file.changesBefore) != file.path; });
             for (JobOutput &output : job.outputs) {
                 const QString sent = output.path;
                 if (!isWrittenAnew(sent))
@@ -272,8 +275,9 @@ struct CallEnd
             if (const QString list = m_files.listOf(job->before.getJobId()); !list.isEmpty())
                 leaving << list;
             // A job that stays may have sent the same file.
-            std::ranges::copy_if(job->discarded, std::back_inserter(leaving),
-                                 [&](const QString &path) { return !isSentByOthers(jobs, path); });
+            for (const DiscardedFile &file : std::as_const(job->discarded))
+                if (!isSentByOthers(jobs, file.path))
+                    leaving << file.path;
             if (job == continued || job->isNew())
                 continue;
             // Otherwise a server that is killed before this job has ended would send its content once more.
@@ -496,9 +500,9 @@ struct CallEnd
     void noteLeftFiles(const CallJob &job)
     {
         if (job.result == JobResult::Finalize) {
-            for (const QString &path : job.discarded)
-                if (!isSentByOthers({}, path))
-                    m_environment.markForRemoval(path);
+            for (const DiscardedFile &file : job.discarded)
+                if (!isSentByOthers({}, file.path))
+                    m_environment.markForRemoval(file.path);
             return;
         }
         const bool isLost = job.isNew() ? !m_isRepeated : FileHandler::presenceOf(job.file()) == Presence::Gone;

@@ -80,7 +80,7 @@ void CallJobs::discard(CallJob &job, const QString &path)
         return std::ranges::any_of(entry.second.outputs, [&](const JobOutput &output) { return output.path == path; });
     };
     if (!QFileInfo(path).isDir() || std::ranges::any_of(m_jobs, sends))
-        job.discarded.append(path);
+        job.discarded.append({path, m_files.changes().size()});
     else
         m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, path);
 }
@@ -108,9 +108,9 @@ CallJob *CallJobs::arrivedJob()
 
 // What the script does to files
 
-// The job that needs the file again when it fails: it is its own, or the script has moved it for that job before, or has sent it.
-// A script may also copy a file before it removes the original. Null for other files, and for those in temporary folders: the
-// script makes them again.
+// The job that needs the file again when it fails: it is its own, or the script has moved it for that job before, or has sent it,
+// also to null. A script may also copy a file before it removes the original. Null for other files, and for those in temporary
+// folders: the script makes them again.
 CallJob *CallJobs::ownerOf(const QString &path)
 {
     if (m_environment.isTemporary(path))
@@ -120,8 +120,9 @@ CallJob *CallJobs::ownerOf(const QString &path)
             return &job;
     if (CallJob *job = find(m_files.jobOf(path)))
         return job;
+    const auto isHere = [&](const DiscardedFile &file) { return overlap(path, file.path); };
     for (auto &[id, job] : m_jobs)
-        if (job.sends(path))
+        if (job.sends(path) || std::ranges::any_of(job.discarded, isHere))
             return &job;
     return std::ranges::any_of(m_copied, [&](const QString &copied) { return overlap(path, copied); }) ? arrivedJob() : nullptr;
 }
@@ -146,13 +147,6 @@ bool CallJobs::takeHiddenOutOf(const QString &folder)
 {
     // A timer may send thousands of files without moving any.
     return m_files.changes().isEmpty() || m_files.takeHiddenOutOf(folder, folderToHide(folder));
-}
-
-// Once a file has left its place, the next one of a customer may come there before the call ends.
-void CallJobs::withdrawDiscards(const QString &path)
-{
-    for (auto &[id, job] : m_jobs)
-        job.discarded.removeIf([&](const QString &discarded) { return holds(path, discarded); });
 }
 
 bool CallJobs::moveFile(const QString &from, const QString &to)
@@ -183,7 +177,6 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
         m_environment.log().log(LogType::Warning, u"Failed to move %1"_s, u"'%1' to '%2'"_s.arg(from, to));
         return false;
     }
-    withdrawDiscards(source);
     if (owner)
         owner->newNames.push_back(std::move(newName));
     return true;
@@ -202,7 +195,6 @@ bool CallJobs::copyFile(const QString &from, const QString &to)
 std::optional<bool> CallJobs::removeFile(const QString &path)
 {
     const QString file = QDir::cleanPath(path);
-    withdrawDiscards(file);
     const CallJob *owner = ownerOf(file);
     if (!owner)
         return std::nullopt;

@@ -33,6 +33,15 @@ struct JobOutput
     qsizetype changesBefore = 0;
 };
 
+// A further file or folder that a script has sent to null.
+struct DiscardedFile
+{
+    QString path;
+
+    // How many changes the script had made to files by then.
+    qsizetype changesBefore = 0;
+};
+
 // What one call wants for one job.
 struct CallJob
 {
@@ -77,8 +86,8 @@ struct CallJob
     // Why the job has failed, or why others find its files among the problem jobs.
     ZECore::LogMessage reason{.type = ZECore::LogType::Error, .text = QStringLiteral("The script has not delivered this file")};
 
-    // Other files and folders that the script has sent to null. They are removed only once the job has gone on.
-    QStringList discarded;
+    // They are removed only once the job has gone on.
+    QList<DiscardedFile> discarded;
 
     // When true, a job that is neither sent nor failed stays at the element.
     bool mayWait = false;
@@ -131,7 +140,6 @@ private:
     CallJob *ownerOf(const QString &path);
     QString folderToHide(const QString &path) const;
     bool takeHiddenOutOf(const QString &folder);
-    void withdrawDiscards(const QString &path);
     void failAll(const ZECore::LogMessage &reason);
 
     BaseFrameworkEnvironment &m_environment;
