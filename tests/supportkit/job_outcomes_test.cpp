@@ -903,6 +903,18 @@ TEST_F(JobOutcomes, APartOfAWaitingJobComesBackWhenTheOneThatHasArrivedIsTriedAg
     ElementProblems::instance().resetFlow(flow->getId());
 }
 
+TEST_F(JobOutcomes, APartOfAWaitingJobThatHasGoneOnDoesNotComeBack)
+{
+    write("set/piece.txt", "P");
+    const IJT held = enter("set");
+    manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+    run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('x');"
+                   "File.move(s.getJobs().at(0).getPath() + '/piece.txt', path); made.sendToSingle(path); job.fail('no')"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("out"), QStringList{"x: P"});
+    EXPECT_TRUE(QDir(held.getActiveFileName()).isEmpty());
+}
+
 TEST_F(JobOutcomes, AWaitingJobComesBackOutOfTheOneThatWasArchived)
 {
     const IJT first = enter("first.txt", "F");
