@@ -403,6 +403,14 @@ TEST_F(JobOutcomes, AJobFailsWhenItsScriptSendsWhatCannotBeRead)
     EXPECT_EQ(files("out"), (QStringList{"a.txt: A", "found.txt: F", "held.txt: H"}));
 }
 
+TEST_F(JobOutcomes, AJobIsTriedAgainWhenTheShareOfItsReportIsAway)
+{
+    run(javaScript("job.sendToLog(2, '" + write("share/report.txt", "R") + "', 'r'); job.setAutoComplete(false);" +
+                   "Process.execute('mv', '" + path("share") + "', '" + path("away") + "')"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(result, JobResult::Suspend);
+}
+
 TEST_F(JobOutcomes, AJobWhoseCallIsGivenUpFailsAsItCame)
 {
     const auto jobRun = begin(enter("a.txt", "A"));

@@ -457,13 +457,15 @@ struct CallEnd
             step.keepJob();
             if (sendsReports)
                 addOutputs(step, job, firstStop);
-            if (!step.commit(m_environment.log()))
+            if (!step.commit(m_environment.log())) {
+                if (step.failure() == JobStep::Failure::Other)
+                    failIfUnreadable(&job);
                 continue;
+            }
             if (sendsReports)
                 job.outputs.clear();
             return result;
         }
-        failIfUnreadable(&job);
         return job.outcome == CallJob::Outcome::Fail ? fail(job, job.reason) : JobResult::Suspend;
     }
 
