@@ -739,6 +739,17 @@ TEST_F(JobOutcomes, WhatWasTakenOutOfAFolderDoesNotGoAlong)
     }
 }
 
+TEST_F(JobOutcomes, WhatWasTakenOutOfASentFolderThatHasMovedDoesNotGoAlong)
+{
+    write("orders/17/order.txt", "O");
+    write("orders/17/page.txt", "P");
+    run(javaScript("const folder = '" + path("orders/17") +
+                   "'; job.sendToSingle(folder); File.move(folder, folder + 'b'); File.remove(folder + 'b/order.txt')"),
+        enter("a.txt", "A"));
+    const QStringList sent = FileHandler::getFileList(path("out"));
+    EXPECT_TRUE(sent.size() == 1 && sent.first().endsWith("/page.txt")) << sent.join(' ');
+}
+
 TEST_F(JobOutcomes, AFolderThatWasSentAndEmptiedComesBack)
 {
     const QString found = write("elsewhere/found.txt", "F");

@@ -127,7 +127,7 @@ CallJob *CallJobs::ownerOf(const QString &path)
     return std::ranges::any_of(m_copied, [&](const QString &copied) { return overlap(path, copied); }) ? arrivedJob() : nullptr;
 }
 
-// Where a file can wait. In a job, or in a folder that was sent, it would go along.
+// Where a file can wait. In a job, or in a folder that was sent, it would go along, also when the script has moved that.
 QString CallJobs::folderToHide(const QString &path) const
 {
     QString outermost = path;
@@ -140,13 +140,16 @@ QString CallJobs::folderToHide(const QString &path) const
         for (const JobOutput &output : job.outputs)
             lookAt(output.path);
     }
+    for (const FileChange &change : m_files.changes())
+        lookAt(change.to);
     return ZECore::folderOf(outermost);
 }
 
 bool CallJobs::takeHiddenOutOf(const QString &folder)
 {
-    // A timer may send thousands of files without moving any.
-    return m_files.changes().isEmpty() || m_files.takeHiddenOutOf(folder, folderToHide(folder));
+    // Looking for a place takes long when a timer sends thousands of files.
+    const auto isInside = [&](const FileChange &change) { return holds(folder, change.original); };
+    return std::ranges::none_of(m_files.changes(), isInside) || m_files.takeHiddenOutOf(folder, folderToHide(folder));
 }
 
 bool CallJobs::moveFile(const QString &from, const QString &to)
