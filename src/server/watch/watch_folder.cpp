@@ -461,15 +461,20 @@ void WatchFolder::checkJob(Candidate &candidate)
         offer(candidate);
 }
 
-// For an item that can't be measured: it has just left, or it is a link that leads nowhere and may lead somewhere later.
+// For an item that can't be measured: it has just left, a part of it can't be read now, or it is a link that leads nowhere and
+// may lead somewhere later.
 void WatchFolder::passOver(Candidate &candidate)
 {
-    if (!existsOnDisk(pathOnDisk(pathOf(candidate.name)))) {
+    const QString path = pathOf(candidate.name);
+    if (!existsOnDisk(pathOnDisk(path))) {
         candidate.state = Candidate::State::Forgotten;
         return;
     }
     if (std::exchange(candidate.retryPause, m_period) == 0s)
-        log(LogType::Warning, u"'%1' is a link that leads nowhere; it is not processed"_s, candidate.name);
+        log(LogType::Warning,
+            QFileInfo(path).isSymLink() ? u"'%1' is a link that leads nowhere; it is not processed"_s
+                                        : u"'%1' can't be read completely now; it waits"_s,
+            candidate.name);
     candidate.nextCheck = Clock::now() + m_period;
 }
 

@@ -49,7 +49,7 @@ bool overlap(const QString &one, const QString &other);
 // - What the script has taken out of a folder does not go along when that is moved, copied or sent.
 // - What the script has put in the place of a part of its job gives way to them. Elsewhere it may be the next file of a customer,
 //   so both stay.
-// - A job that waits keeps what the script has changed in it, unless the job that has arrived is tried again.
+// - A job that waits keeps what the script has changed in its files, unless the job that has arrived is tried again.
 // - A job that was waiting before the call ends when the script removes its file, puts it into another folder or sends it as a
 //   new job.
 // - Copies, other files, and what other programs have done stay as they are.
