@@ -4,7 +4,8 @@ FOLDER is its root; "anna" with the password "secret" lands in /home/anna. With 
 With "falters" it breaks off at the first PASV, and with "impatient" after three idle seconds. With "windows" it does not tell
 upper from lower case in the last part of a path. With "cuts" it lists only the first entry of a folder, and says so. With
 "full" it has no place for the first login. With "counts" the file "listings" in FOLDER grows by a byte with each listing.
-With "agrees" any folder can be entered, whether it is there or not.
+With "agrees" any folder can be entered, whether it is there or not. With "accounts" everybody but anna sees the folder of his
+name as the root, and can't login while there is a file "closed NAME" in FOLDER.
 The folder "without end" is listed again and again. Prints its port and serves until its input ends.
 """
 import os
@@ -19,6 +20,7 @@ ROOT = os.fsencode(sys.argv[1])
 OLD = "old" in sys.argv[2:]
 WINDOWS = "windows" in sys.argv[2:]
 CUTS = "cuts" in sys.argv[2:]
+ACCOUNTS = "accounts" in sys.argv[2:]
 BROKEN_OFF = set()
 
 
@@ -35,7 +37,7 @@ class Session(socketserver.StreamRequestHandler):
         return os.path.normpath(os.path.join(self.folder, path or b"."))
 
     def disk(self, path):
-        folder, name = os.path.split(ROOT + self.place(path))
+        folder, name = os.path.split(ROOT + self.root + self.place(path))
         same = [other for other in os.listdir(folder) if other.lower() == name.lower()] if WINDOWS else []
         return os.path.join(folder, *same or [name])
 
@@ -49,6 +51,7 @@ class Session(socketserver.StreamRequestHandler):
 
     def converse(self):
         self.folder, self.user, self.logged_in, self.listener, self.peer, self.renamed = b"/home/anna", b"", False, None, None, None
+        self.root = b""
         self.reply("220 ready")
         for line in self.rfile:
             command, _, argument = line.rstrip(b"\r\n").partition(b" ")
@@ -77,6 +80,9 @@ class Session(socketserver.StreamRequestHandler):
             BROKEN_OFF.add("full")
             return self.reply("530 Sorry, the maximum number of clients (1) for this user are already connected.")
         self.logged_in = (self.user, password) == (b"anna", b"secret")
+        if ACCOUNTS and self.user != b"anna":
+            self.root, self.folder = b"/" + self.user, b"/"
+            self.logged_in = not os.path.exists(ROOT + b"/closed " + self.user)
         self.reply("230 welcome" if self.logged_in else "530 wrong login")
 
     def do_PWD(self, _):

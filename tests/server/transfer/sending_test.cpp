@@ -212,7 +212,7 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
 TEST_F(Sending, AFileForOneAccountIsNotReplacedByOneForAnother)
 {
     const QTemporaryDir site;
-    const TestServer server("ftp/two_accounts.py", {site.path()});
+    const TestServer server("ftp/ftp_server.py", {site.path(), "accounts"});
     for (const char *login : {"xaver", "yvonne"})
         addFlow(login, "FTPSend",
                 ftp({{"FTPPort", QString::number(server.port)},
