@@ -1291,3 +1291,16 @@ TEST_F(JobOutcomes, SeveralJobsMaySendTheSameFile)
         QDir(root.path()).mkpath("out");
     }
 }
+
+TEST_F(JobOutcomes, AWaitingJobThatIsTriedAgainGetsBackThePartThatHasGoneOn)
+{
+    write("set/piece.txt", "P");
+    const IJT held = enter("set");
+    manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+    run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('x'), held = s.getJobs().at(0);"
+                   "File.move(held.getPath() + '/piece.txt', path); made.sendToSingle(path); held.failAndRetry('later');"
+                   "job.sendToSingle(job.getPath())"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("out"), (QStringList{"a.txt: A", "x: P"}));
+    EXPECT_TRUE(QFile::exists(held.getActiveFileName() + "/piece.txt"));
+}

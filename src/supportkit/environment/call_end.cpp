@@ -312,7 +312,8 @@ struct CallEnd
     }
 
     // Nobody needs these once the jobs have gone on: what was hidden for them, and what they take along although the script had
-    // fetched it for another job. Its own file such a job needs again, and the one that has arrived also each part of it.
+    // fetched it for another job. Its own file such a job needs again, and the one that has arrived or fails also each part of
+    // it.
     QStringList hiddenFilesOf(const Jobs &jobs) const
     {
         const auto isTakenAlong = [&](const QString &place) {
@@ -325,8 +326,8 @@ struct CallEnd
             if (change.original.isEmpty())
                 continue;
             CallJob &owner = m_jobs.at(change.jobId);
-            const bool isNeededAgain =
-                holds(change.from, owner.file()) || (owner.hasArrived() && holds(owner.file(), change.from));
+            const bool isNeededAgain = holds(change.from, owner.file()) ||
+                                       ((owner.hasArrived() || owner.hasFailed()) && holds(owner.file(), change.from));
             if (jobs.contains(&owner) || (!isNeededAgain && isTakenAlong(m_files.placeOf(change.from, i))))
                 files << change.original;
         }
