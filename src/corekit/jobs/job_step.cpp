@@ -156,7 +156,7 @@ void JobStep::takeOriginal(std::shared_ptr<LeaveOriginalsList> list, const QStri
 
 void JobStep::keepLateAdditions()
 {
-    // Where that can't be told now, everything counts as added.
+    // Without any entry, that can't be told now.
     m_listed = Extent::of(QFile::encodeName(presentFile())).value_or(Extent());
 }
 
@@ -286,6 +286,9 @@ bool JobStep::commit(ILogInterface &log)
 // Makes the copies and lists what is to be renamed and removed. Nothing of the job moves yet.
 bool JobStep::stage()
 {
+    // The folder could be neither removed nor left: its pieces may go as copies.
+    if (m_listed && m_listed->entries == 0)
+        return refuse(Failure::SourceChanged);
     m_step = {.originals = m_originals};
     // The job itself is moved last, or replaced last by its result: that can't always be undone.
     const auto comesFirst = [this](const Item *item) {

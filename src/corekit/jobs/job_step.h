@@ -29,7 +29,7 @@ class JobStep
 public:
     enum class Take { Move, Copy };
 
-    // SourceChanged: somebody wrote to the source while it was copied.
+    // SourceChanged: somebody wrote to the source while it was copied, or that can't be told now.
     enum class Failure { None, FolderUnreachable, NoPermission, NoSpace, NameTaken, SourceChanged, RunClosed, Other };
 
     // The next step of a job.

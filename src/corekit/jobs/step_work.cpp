@@ -16,6 +16,7 @@
 #include <QFileInfo>
 #include <QSet>
 
+#include <cerrno>
 #include <numeric>
 
 using namespace Qt::StringLiterals;
@@ -86,8 +87,7 @@ bool setReplacedAside(const OpenStep::Put &put)
     const QString replaced = placeOfReplaced(put);
     // An earlier try may have left one there, when its share broke off.
     settleReplaced(put);
-    return platform::addName(put.to, fileNameOf(replaced)) ||
-           platform::moveWithoutReplacing(put.to, replaced) == MoveResult::Moved;
+    return platform::addName(put.to, fileNameOf(replaced)) || moveOverLeftover(put.to, replaced) == MoveResult::Moved;
 }
 
 // "a2.pdf", "a3.pdf" and so on for "a.pdf".
@@ -180,8 +180,10 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
 {
     // Otherwise a broken line would make an empty job seem to be one of our empty files that hold a name.
     const bool replacesFile = replacesItsJob(put) && !QFileInfo(put.from).isDir() && !QFileInfo(put.to).isDir();
+    if (replacesFile && FileHandler::replace(put.from, put.to))
+        return MoveResult::Moved;
     if (replacesFile)
-        return FileHandler::replace(put.from, put.to) ? MoveResult::Moved : MoveResult::Failed;
+        return platform::meansNoAnswer(errno) ? MoveResult::FailedHalfway : MoveResult::Failed;
     const MoveResult result = moveOverLeftover(put.from, put.to);
     if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
         return result;

@@ -1084,8 +1084,9 @@ TEST_F(JobSteps, WhatCannotBeMeasuredNowStays)
     EXPECT_TRUE(QFile::exists(copy)) << "another server may be writing it";
     step.putNewJob(job + "/pages", path("out"));
     writeFile(job + "/late.pdf");
-    ASSERT_TRUE(step.commit(Logging::instance()));
-    EXPECT_TRUE(QFile::exists(job + "/late.pdf"));
+    EXPECT_FALSE(step.commit(Logging::instance()));
+    EXPECT_EQ(step.failure(), JobStep::Failure::SourceChanged) << "it is tried again";
+    EXPECT_TRUE(QFile::exists(job + "/late.pdf") && QFile::exists(job + "/pages/a.pdf"));
 }
 
 // The share has carried out the rename, but its answer was lost.
@@ -1125,4 +1126,64 @@ TEST_F(JobSteps, AStartFindsADeliveredJobByItsVersionNumber)
     restart();
     EXPECT_FALSE(QFile::exists(from));
     EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getActiveFileName(), path("end/a2.pdf"));
+}
+
+// Its share breaks when a later result is about to take its place. Only this folder holds the job then.
+TEST_F(JobSteps, AJobFolderSetAsideIsNoLeftoverOfAnEarlierOne)
+{
+    writeFile(path("new/Brown/a"), "a");
+    JobStep entry(u"1"_s, u"Jobs"_s);
+    entry.putNewJob(path("new/Brown"), path("in"));
+    ASSERT_TRUE(entry.commit(Logging::instance()));
+    const QString job = entry.tickets().first().getActiveFileName();
+    const auto replaceWith = [&](const QByteArray &content) {
+        writeFile(path("Brown/a"), content);
+        JobClaim claim = FileManager::instance().claim(entry.tickets().first().getJobId());
+        JobStep step(claim);
+        step.putJob(path("Brown"), path("in"), QFileInfo(job).fileName());
+        return step.commit(Logging::instance());
+    };
+    std::thread([&] {
+        refuseCalls({{SYS_unlinkat, EBUSY}});
+        EXPECT_TRUE(replaceWith("first"));
+    }).join();
+    const QString aside = QDir(path("in")).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name).last().filePath();
+    ASSERT_NE(aside, job);
+    ASSERT_TRUE(QDir(aside).removeRecursively());
+    std::thread([&] {
+        const auto refuse = [](int error) { return sock_filter BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | unsigned(error)); };
+        std::vector<sock_filter> steps{BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                                       BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_renameat2, 0, 1),
+                                       refuse(EINVAL),
+                                       BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_unlinkat, 0, 1),
+                                       refuse(EIO),
+                                       BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_renameat, 0, 5),
+                                       BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[0])),
+                                       BPF_STMT(BPF_MISC | BPF_TAX, 0),
+                                       BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[2])),
+                                       BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_X, 0, 1, 0),
+                                       refuse(EIO)};
+        obeyFilter(steps);
+        EXPECT_FALSE(replaceWith("second"));
+    }).join();
+    EXPECT_EQ(contentOf(aside + "/a"), "first");
+    // As the timer does.
+    Leftovers::instance().settle(aside);
+    EXPECT_EQ(contentOf(aside + "/a"), "first");
+}
+
+TEST_F(JobSteps, AResultWaitsWhenTheLineBreaksAsItReplacesItsJob)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    const QString file = job.getActiveFileName();
+    writeFile(path("b"), "b");
+    std::thread([&] {
+        refuseCalls({{SYS_renameat2, EIO}, {SYS_renameat, EIO}});
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(path("b"), path("in"), QFileInfo(file).fileName());
+        EXPECT_FALSE(step.commit(Logging::instance()));
+        EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable);
+    }).join();
+    EXPECT_EQ(contentOf(file), "a");
 }
