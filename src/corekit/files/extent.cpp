@@ -9,6 +9,7 @@
 #include <memory>
 #include <string_view>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <zlib.h>
 
@@ -65,6 +66,10 @@ bool mayBeOpenedLater(int error)
     if (number < 0)
         return !mayBeOpenedLater(errno);
     const std::unique_ptr<DIR, int (*)(DIR *)> folder(::fdopendir(number), ::closedir);
+    if (!folder) {
+        ::close(number);
+        return false;
+    }
     const auto nextEntry = [&] {
         errno = 0;
         return ::readdir(folder.get());
