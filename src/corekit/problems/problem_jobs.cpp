@@ -179,8 +179,10 @@ void ProblemJobManager::forceProcessingQueuedJobs()
     // Their ids grow, so the jobs go on in the order in which they came.
     queued.sort();
     QList<IJT> tickets;
-    for (const QString &jobId : std::as_const(queued))
-        tickets << TicketStore::instance().find(jobId).value_or(IJT());
+    for (const QString &jobId : std::as_const(queued)) {
+        if (const std::optional<IJT> ticket = TicketStore::instance().find(jobId))
+            tickets << *ticket;
+    }
     (void)presentAmong(tickets); // They go on under the names that people have given them.
     for (const QString &jobId : std::as_const(queued)) {
         if (!sendBack(jobId))
