@@ -176,7 +176,7 @@ void Leftovers::settle(const QString &path)
     leftover->isBeingRemoved = true;
     const Leftover known = *leftover;
     lock.unlock();
-    // Without its source, what has the name is that.
+    // When the source is gone, it has been renamed, and is what has the name now.
     const Presence source = known.source.isEmpty() ? Presence::There : presenceOfDrop(known.source);
     const bool isSettled =
         source == Presence::Gone || (source == Presence::There && removeDrop(path, known.copied, Logging::instance()));
@@ -223,7 +223,7 @@ void Leftovers::tryAgain()
 platform::MoveResult moveOverLeftover(const QString &from, const QString &to)
 {
     Leftovers::instance().settle(to);
-    // The copy may go first, and whatever was copied is still there.
+    // A killed server's copy may be removed before this is settled. That is no rename, and what was copied is still there.
     const QString source = isUnfinishedCopy(from) ? QString() : from;
     const Lease note = KnownMounts::mountOf(to).isLocal ? Lease() : Leftovers::instance().noteTarget(to, source);
     const platform::MoveResult result = platform::moveWithoutReplacing(from, to);

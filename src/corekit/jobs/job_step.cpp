@@ -156,7 +156,7 @@ void JobStep::takeOriginal(std::shared_ptr<LeaveOriginalsList> list, const QStri
 
 void JobStep::keepLateAdditions()
 {
-    // Without any entry, that can't be told now.
+    // No entry at all says that the folder can't be measured now.
     m_listed = Extent::of(QFile::encodeName(presentFile())).value_or(Extent());
 }
 
@@ -286,7 +286,7 @@ bool JobStep::commit(ILogInterface &log)
 // Makes the copies and lists what is to be renamed and removed. Nothing of the job moves yet.
 bool JobStep::stage()
 {
-    // The folder could be neither removed nor left: its pieces may go as copies.
+    // Nobody could tell afterwards whether something was added to the folder, so the whole step has to be tried again.
     if (m_listed && m_listed->entries == 0)
         return refuse(Failure::SourceChanged);
     m_step = {.originals = m_originals};

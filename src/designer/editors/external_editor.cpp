@@ -77,8 +77,9 @@ QString copyFor(const QString &source)
         return {};
     const QString name = QFileInfo(source).fileName();
     const QString copy = folder + u'/' + (name.isEmpty() ? u"PropertySet"_s : name);
-    return !QFileInfo(source).isFile() || ZECore::FileHandler::copy(QFileInfo(source).canonicalFilePath(), copy) ? copy
-                                                                                                                 : QString();
+    const QFileInfo original(source);
+    const bool isReady = !original.isFile() || ZECore::FileHandler::copy(original.canonicalFilePath(), copy);
+    return isReady ? copy : QString();
 }
 
 // The language of the interface and the country of the system, such as "enUSDE".
