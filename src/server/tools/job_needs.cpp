@@ -82,11 +82,10 @@ Places slotsFor(TaskCategory category, const SettingsValues &settings, const QSt
 // For a job folder it has noted 0, and that counts as large.
 bool isSmall(const IJT &job, const IDawnlitPlugin &tool)
 {
-    constexpr qint64 mostOfSmallJob = 100 << 20;
     if (const std::optional<qint64> size = tool.remoteSizeOf(job))
-        return *size <= mostOfSmallJob;
+        return *size <= mostBytesOfSmallJob;
     const qint64 size = platform::sizeIn(job.getFileIdentity());
-    return size > 0 && size <= mostOfSmallJob;
+    return size > 0 && size <= mostBytesOfSmallJob;
 }
 
 // Long work has threads of its own, so that quick jobs never wait for one. Not all jobs of an element need the same kind.

@@ -4,6 +4,9 @@
 
 struct SettingsValues;
 
+// Larger jobs may keep their places for minutes or hours.
+constexpr qint64 mostBytesOfSmallJob = 100 << 20;
+
 // One of the places for a kind of work, so that moves never wait for a transformation. Long processes have places
 // in each flow.
 ZECore::Need slotFor(ZECore::TaskCategory, const SettingsValues &, const QString &flowId = {});
