@@ -60,6 +60,7 @@ QString SubmitPoint::fireJob(const Submission &submission) const
         failure.file = QFileInfo(submission.path).fileName();
         failure.outfile = QFileInfo(ticket.getActiveFileName()).fileName();
         failure.outfolder = m_folder;
+        failure.user = m_user;
         report(failure);
         if (!dataset->isEmpty())
             QFile::remove(*dataset);
