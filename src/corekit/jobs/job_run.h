@@ -44,6 +44,9 @@ public:
         bool isProblem;
     };
 
+    // How long a run may last that has no time limit.
+    static constexpr std::chrono::hours longest{24};
+
     // Called once, before others learn that the run has ended.
     using Ended = std::function<void(const End &)>;
 
@@ -87,8 +90,9 @@ public:
     // Keeps the lease until the run closes; the last one taken is given back first.
     void keep(Lease);
 
-    // What was kept last, when others can have it for now.
-    void giveBackLatestLease();
+    // From now on the run only copies its job: others can have the element, whose lease was kept last, and its time limit doesn't
+    // count.
+    void leaveElement();
 
     // For a run that is overdue and can't be closed yet, so that others don't have to wait for it.
     void giveBackLeases();
@@ -130,7 +134,7 @@ private:
     Ended m_ended;
     FlowPtr m_flow;
     std::shared_ptr<ILogInterface> m_log;
-    std::chrono::steady_clock::time_point m_deadline;
+    std::atomic<std::chrono::steady_clock::time_point> m_deadline;
     QString m_tempFolder;
     std::shared_ptr<StepGate> m_gate;
     std::stop_source m_stop;

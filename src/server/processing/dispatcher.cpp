@@ -30,7 +30,6 @@ constexpr auto fullScanEvery = 5s;
 constexpr auto askForThreadsAgainAfter = 1s;
 constexpr auto graceTime = 30s;
 constexpr auto runsEndWithin = 10s;
-constexpr auto longestRun = 24h;
 
 const QString overdueText =
     u"The time for job '%1' is over, but it can't end while its files are being moved or their share does not answer"_s;
@@ -111,9 +110,8 @@ JobResult refuseWork(JobRun &run, const QByteArray &work)
 bool isQuicklyCopied(const QString &job)
 {
     constexpr qint64 mostEntries = 200;
-    constexpr qint64 mostBytes = 100 << 20;
     const std::optional<Extent> extent = Extent::of(QFile::encodeName(job));
-    return extent && extent->entries <= mostEntries && extent->bytes <= mostBytes;
+    return extent && extent->entries <= mostEntries && extent->bytes <= mostBytesOfSmallJob;
 }
 
 } // namespace
@@ -254,7 +252,7 @@ std::chrono::seconds Dispatcher::timeOutFor(const IDawnlitPlugin &tool) const
         limit = std::chrono::minutes(m_settings.values()->abortTransfersMinutes);
     else if (tool.getTaskCategory() == TaskCategory::ExternalProcess || tool.getTaskCategory() == TaskCategory::LongProcess)
         limit = std::chrono::minutes(m_settings.values()->abortProcessesMinutes);
-    return limit > 0min ? limit : longestRun;
+    return limit > 0min ? limit : JobRun::longest;
 }
 
 void Dispatcher::runJob(const Active &active)
@@ -324,7 +322,7 @@ std::optional<JobResult> Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) 
     const auto leaveElement = [&] {
         hasLeftElement = leavesElementToOthers(run.ticket(), run.element(), tool) && !isQuicklyCopied(run.jobPath());
         if (hasLeftElement)
-            run.giveBackLatestLease();
+            run.leaveElement();
     };
     const std::optional<JobResult> refusal = readsJob ? files.takeIn(leaveElement) : std::nullopt;
     if (hasLeftElement && !refusal)
