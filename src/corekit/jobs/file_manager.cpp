@@ -123,10 +123,11 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
         if (ticket.openStep().isEmpty())
             continue;
         if (JobClaim decider = claim(ticket.getJobId()); decider && !completeStep(decider))
-            postponeStep(std::move(decider), tickets);
+            postponeStep(std::move(decider));
     }
     if (!found->unread.isEmpty())
-        postponeReading(found->unread, tickets);
+        postponeReading(found->unread);
+    claimFurtherJobs(tickets);
     for (const IJT &ticket : tickets) {
         if (ticket.isFinished())
             store.finish(ticket.getJobId());
@@ -180,41 +181,42 @@ bool FileManager::readTicketOf(JobClaim &job)
     return true;
 }
 
-void FileManager::claimFurtherJobs(UnfinishedStep &step, const QList<IJT> &tickets)
+// The jobs that a postponed step was about to make.
+void FileManager::claimFurtherJobs(const QList<IJT> &tickets)
 {
+    const std::lock_guard lock(m_mutex);
+    QHash<QString, UnfinishedStep *> steps;
+    for (UnfinishedStep &step : m_unfinished)
+        steps.insert(step.decider.m_jobId, &step);
     for (const IJT &further : tickets) {
-        if (further.getMakerId() == step.decider.m_jobId)
-            step.furtherJobs.push_back(claim(further.getJobId()));
+        if (UnfinishedStep *const step = steps.value(further.getMakerId()))
+            step->furtherJobs.push_back(claim(further.getJobId()));
     }
 }
 
 // Without its ticket a job would begin anew, also after its results have gone on.
-void FileManager::postponeReading(const QStringList &jobIds, const QList<IJT> &tickets)
+void FileManager::postponeReading(const QStringList &jobIds)
 {
     Logging::instance().log(LogType::Warning, u"The tickets of these jobs can't be read; the jobs wait until they can: %1"_s,
                             jobIds.join(u' '));
     for (const QString &jobId : jobIds) {
-        UnfinishedStep step{claim(jobId)};
-        if (!step.decider)
-            continue;
-        claimFurtherJobs(step, tickets);
+        JobClaim decider = claim(jobId);
         const std::lock_guard lock(m_mutex);
-        m_unfinished.push_back(std::move(step));
+        if (decider)
+            m_unfinished.push_back({std::move(decider)});
     }
 }
 
-void FileManager::postponeStep(JobClaim decider, const QList<IJT> &tickets)
+void FileManager::postponeStep(JobClaim decider)
 {
     const IJT ticket = decider.ticket();
-    UnfinishedStep step{std::move(decider)};
-    claimFurtherJobs(step, tickets);
     Logging::instance().log({.type = LogType::Warning,
                              .text = u"The job waits until folder '%1' can be reached"_s,
                              .argument = folderOf(ticket.openStep().puts.first().to),
                              .ticket = ticket.getJobId(),
                              .flow = ticket.getFlowName()});
     const std::lock_guard lock(m_mutex);
-    m_unfinished.push_back(std::move(step));
+    m_unfinished.push_back({std::move(decider)});
 }
 
 void FileManager::retryUnfinishedSteps()

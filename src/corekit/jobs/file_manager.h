@@ -107,9 +107,9 @@ private:
     bool moveTickets(const QString &oldRoot, const QString &newRoot);
     bool completeStep(JobClaim &);
     bool readTicketOf(JobClaim &);
-    void postponeStep(JobClaim decider, const QList<IJT> &tickets);
-    void postponeReading(const QStringList &jobIds, const QList<IJT> &tickets);
-    void claimFurtherJobs(UnfinishedStep &, const QList<IJT> &tickets);
+    void postponeStep(JobClaim decider);
+    void postponeReading(const QStringList &jobIds);
+    void claimFurtherJobs(const QList<IJT> &tickets);
     void retryUnfinishedSteps();
     void dropUnfinishedSteps();
     std::optional<std::vector<JobClaim>> claimJobsOf(const QString &from, const QString &to);
