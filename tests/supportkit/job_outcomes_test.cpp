@@ -222,6 +222,12 @@ TEST_F(JobOutcomes, AReportTravelsWithTheDataAndAlone)
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
     expectReport("in");
     EXPECT_EQ(files("datasets").size(), 2) << "the delivery that failed has left one more";
+
+    QDir(path("datasets")).removeRecursively();
+    write("datasets", "in the way");
+    run(script, enter("b.txt", "B"));
+    EXPECT_EQ(result, JobResult::Suspend);
+    EXPECT_EQ(files("in").filter("b.txt"), QStringList{"b.txt: B"});
 }
 
 // It may wait for its connection, or for the script, or become a problem job.
@@ -633,6 +639,63 @@ TEST_F(JobOutcomes, AFolderThatWasSentAndSentToNullIsRemoved)
     EXPECT_EQ(QDir(path("out")).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 1);
 }
 
+TEST_F(JobOutcomes, AFolderThatWasSentIsRemovedWhereverAndWheneverThatWasSaid)
+{
+    for (const char *send : {"job.sendToSingle(sent); File.move(sent, sent + 'b'); job.sendToNull(sent + 'b')",
+                             "job.sendToNull(sent); job.sendToSingle(sent)"}) {
+        write("elsewhere/sent/a.txt", "F");
+        run(javaScript("const sent = '" + path("elsewhere/sent") + "';" + send), enter("a.txt", "A"));
+        EXPECT_TRUE(QDir(path("elsewhere")).isEmpty()) << send;
+    }
+}
+
+TEST_F(JobOutcomes, SendingToNullRemovesNothingThatSomebodyNeeds)
+{
+    struct Case
+    {
+        const char *script;
+        QStringList in;
+        QStringList elsewhere;
+    };
+    const QString found = path("elsewhere/found.txt");
+    const QStringList both{"a.txt: A", "held.txt: H"};
+    const QStringList foundStays{"found.txt: F"};
+    for (const Case &entry :
+         {Case{"job.sendToSingle(job.getPath()); s.createNewJob().sendToNull(job.getPath())", both, foundStays},
+          {"s.createNewJob().sendToNull(found); job.fail('no')", both, foundStays},
+          {"job.sendToNull(found); File.write(found, 'next')", {"held.txt: H"}, {"found.txt: next"}},
+          {"job.sendToNull(found); job.sendToNull(held.getPath())", {}, {}},
+          {"job.sendToNull(held.getPath()); job.fail('no')", both, foundStays},
+          {"held.sendTo(s.getOutConnections().at(1), found); job.sendTo(s.getOutConnections().at(1), found); "
+           "held.sendToNull(found)",
+           {},
+           {}}}) {
+        write("elsewhere/found.txt", "F");
+        // What is sent there waits in its place.
+        ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+        const IJT held = enter("held.txt", "H");
+        manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+        run(javaScript("const held = s.getJobs().at(0), found = '" + found + "';" + entry.script), enter("a.txt", "A"));
+        EXPECT_EQ(files("in"), entry.in) << entry.script;
+        EXPECT_EQ(files("elsewhere"), entry.elsewhere) << entry.script;
+        EXPECT_EQ(std::exchange(manager->movedOn, {}).isEmpty(), entry.in.contains("held.txt: H")) << entry.script;
+        ASSERT_TRUE(QDir().rename(path("away"), path("out")));
+        for (const char *folder : {"in", "logs"}) {
+            QDir(path(folder)).removeRecursively();
+            QDir(root.path()).mkpath(folder);
+        }
+    }
+}
+
+TEST_F(JobOutcomes, APartThatWasSentToNullWaitsForTheConnectionWithItsJob)
+{
+    write("set/piece.txt", "P");
+    const IJT job = enter("set");
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    run(javaScript("job.sendToSingle(job.getPath()); job.sendToNull(job.getPath() + '/piece.txt')"), job);
+    EXPECT_EQ(contentOf(job.getActiveFileName() + "/piece.txt"), "P");
+}
+
 // On some shares a file can't be removed while somebody has it open.
 TEST_F(JobOutcomes, AFileThatWasSentIsNotSeenAgainWhileItCannotBeRemoved)
 {
@@ -1004,6 +1067,27 @@ TEST_F(JobOutcomes, AJobThatWaitsKeepsItsFileThoughANewOneTakesACopyAlong)
                    "made.sendToSingle(path); job.setAutoComplete(false)"),
         enter("a.txt", "A"));
     EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "copy.txt: A"}));
+}
+
+TEST_F(JobOutcomes, AJobThatFailsGetsItsFileBackThoughANewOneHasSentIt)
+{
+    for (const char *then : {"File.remove(own)", "File.move(own, own + 'b')"}) {
+        run(javaScript("const own = job.getPath(); s.createNewJob().sendToSingle(own);" + QString(then) + "; job.fail('no')"),
+            enter("a.txt", "A"));
+        EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "a.txt: A"})) << then;
+        for (const char *folder : {"in", "out"}) {
+            QDir(path(folder)).removeRecursively();
+            QDir(root.path()).mkpath(folder);
+        }
+    }
+}
+
+TEST_F(JobOutcomes, WhatTheScriptHasPutInThePlaceOfItsJobComesBack)
+{
+    const QString found = write("elsewhere/found.txt", "F");
+    run(javaScript("File.move(job.getPath(), job.createPathWithName('x')); File.move('" + found + "', job.getPath()); oops()"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("in") + files("elsewhere"), (QStringList{"a.txt: A", "found.txt: F"}));
 }
 
 // What stays there comes in as a new job, and the script runs again.

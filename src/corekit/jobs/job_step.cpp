@@ -163,14 +163,17 @@ void JobStep::keepLateAdditions()
 void JobStep::removeFileOf(const IJT &absorbed)
 {
     const QString file = absorbed.getActiveFileName();
-    m_absorbed << file;
+    removeWithStep(file);
     if (const QString companion = AppleDouble::getDotUnderScore(file); !companion.isEmpty())
-        m_absorbed << companion;
+        removeWithStep(companion);
 }
 
+// Until it can be removed, somebody may write to it.
 void JobStep::removeWithStep(const QString &path)
 {
-    m_absorbed << path;
+    m_absorbed.drops << path;
+    if (const auto extent = Extent::of(QFile::encodeName(path)))
+        m_absorbed.copied.insert(path, *extent);
 }
 
 bool JobStep::jobGoesOn() const
@@ -289,7 +292,7 @@ bool JobStep::stage()
     // Nobody could tell afterwards whether something was added to the folder, so the whole step has to be tried again.
     if (m_listed && m_listed->entries == 0)
         return refuse(Failure::SourceChanged);
-    m_step = {.originals = m_originals};
+    m_step = {.originals = m_originals, .copied = m_absorbed.copied};
     // The job itself is moved last, or replaced last by its result: that can't always be undone.
     const auto comesFirst = [this](const Item *item) {
         const bool isTheJob = item->take == Take::Move && item->source == presentFile();
@@ -427,12 +430,13 @@ void JobStep::dropWhatIsLeft()
         if (const QString companion = AppleDouble::getDotUnderScore(present); !companion.isEmpty())
             drops << companion;
     }
-    // Until one of these can be removed, somebody may write to it.
-    for (const QString &path : std::as_const(m_absorbed)) {
-        drops << path;
-        if (const auto extent = Extent::of(QFile::encodeName(path)); extent && !m_step.copied.contains(path))
-            m_step.copied.insert(path, *extent);
-    }
+    // A part of a job that waits in its place for its connection goes on with that.
+    const auto staysInPlace = [this](const QString &path) {
+        return std::ranges::any_of(m_items, [&](const Item &item) {
+            return item.staysInPlace() && platform::isWithin(path, item.ticket.getActiveFileName());
+        });
+    };
+    std::ranges::remove_copy_if(m_absorbed.drops, std::back_inserter(drops), staysInPlace);
     // What an earlier step could not remove is still to be removed.
     const OpenStep earlier = m_claim ? StepWork::leftoversOf(m_claim->ticket().openStep()) : OpenStep();
     drops << earlier.drops;
@@ -477,7 +481,7 @@ bool JobStep::prepareDecision()
 {
     m_isFlushed = mustFlush();
     // Otherwise a power cut could bring back a source under an earlier name, which the decision does not remove.
-    QStringList sources = m_absorbed;
+    QStringList sources = m_absorbed.drops;
     if (makesSomethingNew() && !presentFile().isEmpty())
         sources << presentFile();
     sources.removeIf(FileHandler::isAway);

@@ -156,8 +156,8 @@ private:
     // The job's extent when keepLateAdditions() was called.
     std::optional<Extent> m_listed;
 
-    // What else goes with this step, such as the files of jobs that end with it.
-    QStringList m_absorbed;
+    // The drops that were asked for, such as the files of jobs that end with this step, and how they looked then.
+    OpenStep m_absorbed;
 
     OpenStep m_step;
 

@@ -6,6 +6,7 @@
 #include "corekit/metadata/metadata_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/files.h"
 #include "platform/mounts.h"
 #include "supportkit/environment/entries_manager.h"
 #include "supportkit/environment/framework_environment.h"
@@ -100,7 +101,8 @@ struct CallEnd
     // The files of the datasets that the present step has made. Nobody needs them when it fails.
     QStringList m_attached;
 
-    // The hidden files that go with the present step.
+    // The jobs that go on with the present step, and the hidden files that go with it.
+    Jobs m_going;
     QStringList m_leaving;
 
     // The job that has arrived is tried again, now or by hand. Its script then does all of this once more.
@@ -141,9 +143,6 @@ struct CallEnd
     void findOutputs()
     {
         for (auto &[id, job] : m_jobs) {
-            // Where such a file has left its place, there may be the next one of a customer.
-            job.discarded.removeIf(
-                [&](const DiscardedFile &file) { return m_files.placeOf(file.path, file.changesBefore) != file.path; });
             for (JobOutput &output : job.outputs) {
                 const QString sent = output.path;
                 if (!isWrittenAnew(sent))
@@ -153,6 +152,22 @@ struct CallEnd
                                    {LogType::Error, u"The script sent '%1', which does not exist"_s, sent});
             }
         }
+        for (auto &[id, job] : m_jobs)
+            job.discarded.removeIf([this](const DiscardedFile &file) { return mustStay(file); });
+    }
+
+    // What was sent may go as it is by now.
+    bool mustStay(const DiscardedFile &file) const
+    {
+        const bool isFolder = QFileInfo(file.path).isDir();
+        if (!isFolder && platform::identityOf(file.path) == file.identity)
+            return false;
+        const auto isSent = [&](const JobOutput &output) { return output.path == file.path; };
+        if (std::ranges::any_of(m_jobs, [&](const auto &entry) { return std::ranges::any_of(entry.second.outputs, isSent); }))
+            return false;
+        if (isFolder)
+            m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, file.path);
+        return true;
     }
 
     bool isWrittenAnew(const QString &path) const
@@ -225,10 +240,14 @@ struct CallEnd
         }
     }
 
-    // New jobs come into being all at once, and what others send out of a job's files has to be copied before they leave.
+    // New jobs come into being all at once, and what others send out of a job's files, or of what it removes, has to be copied
+    // before that leaves.
     bool goOnTogether(const Jobs &jobs) const
     {
-        const auto mayBeInOthers = [this](CallJob *job) { return job->isNew() || isSentByOthers({job}, job->file()); };
+        const auto mayBeInOthers = [this](CallJob *job) {
+            const auto isInOthers = [&](const DiscardedFile &file) { return isSentByOthers({job}, file.path); };
+            return job->isNew() || isSentByOthers({job}, job->file()) || std::ranges::any_of(job->discarded, isInOthers);
+        };
         return std::ranges::any_of(jobs, sendsMoreThanItself) && std::ranges::any_of(jobs, mayBeInOthers);
     }
 
@@ -261,6 +280,7 @@ struct CallEnd
         IFrameworkEntriesManager &manager = *IFrameworkEntriesManager::instance();
         QString waitingFolder;
         m_attached.clear();
+        m_going = jobs;
         m_leaving = hiddenFilesOf(jobs);
         QStringList leaving = m_leaving;
         Jobs ending;
@@ -288,7 +308,7 @@ struct CallEnd
         step.setTicket(*continued->ticket);
         for (const QString &path : std::as_const(leaving))
             step.removeWithStep(path);
-        if (!step.commit(m_environment.log())) {
+        if (std::ranges::any_of(jobs, &CallJob::hasFailed) || !step.commit(m_environment.log())) {
             for (const QString &dataset : std::as_const(m_attached))
                 QFile::remove(dataset);
             if (step.failure() == JobStep::Failure::Other)
@@ -347,18 +367,18 @@ struct CallEnd
             IJT &ticket = addResult(step, output.connection, output.path, output.name, isNewJob, takeOf(job, output), firstStop);
             for (const JobOutput &log : job.outputs)
                 if (becomesDataset(log) && log.connection == output.connection)
-                    attachLog(ticket, log);
+                    attachLog(job, ticket, log);
         }
     }
 
-    void attachLog(IJT &ticket, const JobOutput &log)
+    void attachLog(CallJob &job, IJT &ticket, const JobOutput &log)
     {
         const QString name = log.connection.getFieldAsString(ZECore::XMLKey::DATASETNAME);
         ZECore::MetadataManager &datasets = ZECore::MetadataManager::instance();
         if (datasets.createDataset(ticket, name, log.model, log.path))
             m_attached << datasets.getDatasetPath(ticket, name);
         else
-            m_environment.log().log(LogType::Warning, u"Can't attach the report as dataset '%1'"_s, name);
+            job.setFailure(CallJob::Outcome::Retry, {LogType::Error, u"Can't attach the report as dataset '%1'"_s, name});
     }
 
     // Results are moved. What is needed once more, or belongs to somebody else, goes as a copy. Of a file that is sent several
@@ -368,12 +388,19 @@ struct CallEnd
         const QString path = output.path;
         const bool isLeaving =
             std::ranges::any_of(m_leaving, [&](const QString &hidden) { return platform::isWithin(path, hidden); });
-        const bool isMadeHere = m_environment.isTemporary(path) || isLeaving || liesBesideJob(path);
+        const bool isMadeHere = m_environment.isTemporary(path) || isLeaving || (liesBesideJob(path) && !mayComeBack(path));
         const bool isOurs = path == job.file() || (isMadeHere && !isSentByOthers({&job}, path));
         const bool isNeededAgain = std::ranges::any_of(job.outputs, [&](const JobOutput &other) {
             return other.path == path ? &other < &output : platform::isWithin(path, other.path);
         });
         return isOurs && !isNeededAgain ? JobStep::Take::Move : JobStep::Take::Copy;
+    }
+
+    // The script has moved it for a job that does not go on, or not yet.
+    bool mayComeBack(const QString &path) const
+    {
+        const auto owner = m_jobs.find(m_files.jobOf(path));
+        return owner != m_jobs.end() && !m_going.contains(&owner->second) && owner->second.result != JobResult::Finalize;
     }
 
     // Scripts write results beside the job, such as "<path of the job>.pdf". Left there, they would come in as new jobs.
@@ -452,6 +479,8 @@ struct CallEnd
         if (job.isNew() || (job.outputs.isEmpty() && !isChanged))
             return result;
         const bool sendsReports = job.outcome == CallJob::Outcome::None;
+        m_going.clear();
+        m_leaving.clear();
         for (const FirstStop firstStop : {FirstStop::Destination, FirstStop::Home}) {
             JobStep step = stepOf(job);
             step.setTicket(*job.ticket);
@@ -505,7 +534,7 @@ struct CallEnd
     {
         if (job.result == JobResult::Finalize) {
             for (const DiscardedFile &file : job.discarded)
-                if (!isSentByOthers({}, file.path))
+                if (!m_isRepeated && !isSentByOthers({}, file.path))
                     m_environment.markForRemoval(file.path);
             return;
         }

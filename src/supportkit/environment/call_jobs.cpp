@@ -3,6 +3,7 @@
 #include "corekit/base/capacity.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
+#include "platform/files.h"
 #include "supportkit/environment/call_end.h"
 #include "supportkit/environment/entries_manager.h"
 #include "supportkit/environment/framework_environment.h"
@@ -76,13 +77,11 @@ QList<std::shared_ptr<IJT>> CallJobs::heldTickets() const
 
 void CallJobs::discard(CallJob &job, const QString &path)
 {
-    const auto sends = [&](const auto &entry) {
-        return std::ranges::any_of(entry.second.outputs, [&](const JobOutput &output) { return output.path == path; });
-    };
-    if (!QFileInfo(path).isDir() || std::ranges::any_of(m_jobs, sends))
-        job.discarded.append({path, m_files.changes().size()});
-    else
-        m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, path);
+    const auto owner = std::ranges::find_if(m_jobs, [&](const auto &entry) { return entry.second.file() == path; });
+    if (owner == m_jobs.end())
+        job.discarded.append({path, platform::identityOf(path)});
+    else if (owner->second.outcome == CallJob::Outcome::None)
+        owner->second.outcome = CallJob::Outcome::End;
 }
 
 void CallJobs::addOutput(const QString &jobId, JobOutput output)
@@ -108,6 +107,13 @@ CallJob *CallJobs::arrivedJob()
 
 // What the script does to files
 
+// The job whose file this is, or lies there or around it. Null when there is none.
+CallJob *CallJobs::jobAt(const QString &path)
+{
+    const auto job = std::ranges::find_if(m_jobs, [&](const auto &entry) { return overlap(path, entry.second.file()); });
+    return job == m_jobs.end() ? nullptr : &job->second;
+}
+
 // The job that needs the file again when it fails: it is its own, or the script has moved it for that job before, or has sent it,
 // also to null. A script may also copy a file before it removes the original. Null for other files, and for those in temporary
 // folders: the script makes them again.
@@ -115,9 +121,8 @@ CallJob *CallJobs::ownerOf(const QString &path)
 {
     if (m_environment.isTemporary(path))
         return nullptr;
-    for (auto &[id, job] : m_jobs)
-        if (overlap(path, job.file()))
-            return &job;
+    if (CallJob *job = jobAt(path))
+        return job;
     if (CallJob *job = find(m_files.jobOf(path)))
         return job;
     const auto isHere = [&](const DiscardedFile &file) { return overlap(path, file.path); };
@@ -162,6 +167,9 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     // problem job instead.
     if (isFetched && (!owner || owner->isNew()))
         owner = arrivedJob();
+    // In the place of a job it would give way to that when it comes back.
+    if (!owner && !m_environment.isTemporary(source))
+        owner = jobAt(target);
     const MovedFiles::Job job = owner ? owner->asOwner() : MovedFiles::Job();
     const ZECore::Lease open = m_environment.keepRunOpen();
     if (!open || !takeHiddenOutOf(source))

@@ -38,8 +38,8 @@ struct DiscardedFile
 {
     QString path;
 
-    // How many changes the script had made to files by then.
-    qsizetype changesBefore = 0;
+    // What platform::identityOf() said of it then. Whatever else lies there later may be the next file of a customer.
+    QString identity;
 };
 
 // What one call wants for one job.
@@ -117,8 +117,8 @@ public:
 
     void addOutput(const QString &jobId, JobOutput output);
 
-    // Removes another file once the job has gone on. A folder stays unless the script has sent it: it may hold what nobody wants
-    // to lose.
+    // Removes a file once the job has gone on; when it is the file of a job, that one ends. A folder stays unless the script has
+    // sent it: it may hold what nobody wants to lose.
     void discard(CallJob &job, const QString &path);
 
     // Moves a file for the script.
@@ -137,6 +137,7 @@ public:
 
 private:
     CallJob *arrivedJob();
+    CallJob *jobAt(const QString &path);
     CallJob *ownerOf(const QString &path);
     QString folderToHide(const QString &path) const;
     bool takeHiddenOutOf(const QString &folder);
