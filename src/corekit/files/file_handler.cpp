@@ -275,6 +275,9 @@ bool FileHandler::replace(const QString &from, const QString &to)
     }
     if (!folders && errno == EXDEV)
         return replaceFromOtherVolume(from, to);
+    // When only the answer was lost, the file has the name by now, and must not be moved away.
+    if (!existsItself(from))
+        return false;
     const QString old = hiddenBeside(to);
     if (platform::moveWithoutReplacing(to, old) == platform::MoveResult::Moved && rename(from, to)) {
         (void)remove(old);

@@ -223,8 +223,9 @@ void Leftovers::tryAgain()
 platform::MoveResult moveOverLeftover(const QString &from, const QString &to)
 {
     Leftovers::instance().settle(to);
-    // A killed server's copy may be removed before this is settled. That is no rename, and what was copied is still there.
-    const QString source = isUnfinishedCopy(from) ? QString() : from;
+    // A copy may be removed before this is settled. That is no rename, and what was copied is still there.
+    const bool isCopy = fileNameOf(from).startsWith(u'.') && from.endsWith(".part"_L1);
+    const QString source = isCopy ? QString() : from;
     const Lease note = KnownMounts::mountOf(to).isLocal ? Lease() : Leftovers::instance().noteTarget(to, source);
     const platform::MoveResult result = platform::moveWithoutReplacing(from, to);
     if (result == platform::MoveResult::Moved)

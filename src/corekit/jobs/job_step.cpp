@@ -4,6 +4,7 @@
 #include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
+#include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
 #include "corekit/files/tree_copy.h"
 #include "corekit/flow/flow_manager.h"
@@ -309,8 +310,7 @@ bool JobStep::stage()
     std::ranges::stable_partition(moving, comesFirst);
     if (!std::ranges::all_of(moving, [this](Item *item) { return stageItem(*item); }))
         return false;
-    dropWhatIsLeft();
-    return true;
+    return dropWhatIsLeft();
 }
 
 bool JobStep::stageItem(Item &item)
@@ -417,7 +417,7 @@ void JobStep::addPut(Item &item, const QString &from, const QString &companionFr
     m_step.puts << OpenStep::Put{companionFrom, AppleDouble::companionOf(target), rule, {}};
 }
 
-void JobStep::dropWhatIsLeft()
+bool JobStep::dropWhatIsLeft()
 {
     QStringList &drops = m_step.drops;
     const QString present = presentFile();
@@ -425,8 +425,12 @@ void JobStep::dropWhatIsLeft()
     if (!present.isEmpty() && !jobStays() && !isRenamed) {
         drops.removeIf([&](const QString &drop) { return platform::isWithin(drop, present); });
         drops << present;
-        if (m_listed)
-            m_step.copied.insert(present, extentWithoutPieces());
+        if (m_listed) {
+            const std::optional<Extent> rest = extentWithoutPieces();
+            if (!rest)
+                return refuse(Failure::SourceChanged);
+            m_step.copied.insert(present, *rest);
+        }
         if (const QString companion = AppleDouble::getDotUnderScore(present); !companion.isEmpty())
             drops << companion;
     }
@@ -445,17 +449,23 @@ void JobStep::dropWhatIsLeft()
     // A result may take the place of the job, and a job may come back to where it was.
     for (const OpenStep::Put &put : std::as_const(m_step.puts))
         drops.removeAll(put.to);
+    return true;
 }
 
-// The most that the job folder may hold once the renames have taken their pieces out of it.
-Extent JobStep::extentWithoutPieces() const
+// The most that the job folder may hold once the renames have taken their pieces out of it. Empty when one of them can't be
+// measured now.
+std::optional<Extent> JobStep::extentWithoutPieces() const
 {
     Extent rest = *m_listed;
     const QString present = presentFile();
     for (const OpenStep::Put &put : m_step.puts) {
+        if (!platform::isWithin(put.from, present))
+            continue;
+        const std::optional<Extent> piece = Extent::of(QFile::encodeName(put.from));
+        if (!piece && !QFileInfo(put.from).isSymLink())
+            return std::nullopt;
         // A link that leads nowhere can't be measured, but is one entry, too.
-        if (platform::isWithin(put.from, present))
-            rest.entries -= Extent::of(QFile::encodeName(put.from)).value_or(Extent{.entries = 1}).entries;
+        rest.entries -= piece ? piece->entries : 1;
     }
     return rest;
 }
@@ -537,6 +547,10 @@ bool JobStep::carryOut(ILogInterface &log)
         renames = StepWork::rename(m_step, flush, log, presentFile());
     if (renames.failure != Failure::None) {
         m_stranded = StepWork::remove(renames.stranded, log);
+        // Until its copy can be removed, somebody may move the job there himself.
+        for (const QString &path : std::as_const(m_stranded.drops))
+            if (JobName::getPrefix(fileNameOf(path)) == m_base.getJobId())
+                Leftovers::instance().add(path, {}, presentFile());
         for (qsizetype i = 0; i < m_originals.size(); ++i)
             m_lists[i]->removeFile(m_originals[i].entry);
         return refuse(renames.failure);

@@ -128,8 +128,8 @@ private:
     bool stageCopy(Item &, const QString &companion);
     bool copyTo(const QByteArray &source, const QString &staged);
     void addPut(Item &, const QString &from, const QString &companionFrom);
-    void dropWhatIsLeft();
-    Extent extentWithoutPieces() const;
+    bool dropWhatIsLeft();
+    std::optional<Extent> extentWithoutPieces() const;
     bool makesSomethingNew() const;
     bool mustFlush() const;
     bool prepareDecision();

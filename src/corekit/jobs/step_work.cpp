@@ -197,6 +197,12 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
     return moveOverLeftover(put.from, put.to);
 }
 
+bool isRenamedTo(const OpenStep::Put &put, const QString &path)
+{
+    const QString known = platform::lastingPartOf(put.identity);
+    return !known.isEmpty() && platform::lastingPartOf(platform::identityOf(path)) == known;
+}
+
 // The next entry, if it is this one's companion, follows it to the name that it got.
 MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
 {
@@ -205,6 +211,11 @@ MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
     // Some shares join several volumes and don't show it.
     if (result == MoveResult::OtherFileSystem && FileHandler::rename(put.from, put.to, &log))
         result = MoveResult::Moved;
+    // Only the answer was lost, or a share that was asked twice finds the file missing.
+    if (result != MoveResult::Moved && isRenamedTo(put, put.to) && FileHandler::presenceOf(put.from) == Presence::Gone) {
+        Leftovers::instance().forget(put.to);
+        result = MoveResult::Moved;
+    }
     if (isCompanionPut(step.puts, entry + 1))
         step.puts[entry + 1].to = AppleDouble::companionOf(put.to);
     if (result == MoveResult::Moved && !put.delivered.isEmpty())
@@ -310,12 +321,6 @@ enum class PutState {
     Unseen
 };
 
-bool isRenamedTo(const OpenStep::Put &put, const QString &path)
-{
-    const QString known = platform::lastingPartOf(put.identity);
-    return !known.isEmpty() && platform::lastingPartOf(platform::identityOf(path)) == known;
-}
-
 // The name that a file got in a last folder where the decided one was taken. A killed server could not note it. Empty when the
 // file has gone on.
 QString findNameGiven(const OpenStep::Put &put)
@@ -357,10 +362,16 @@ PutState resumePut(OpenStep &step, qsizetype entry)
         return target == Presence::There ? PutState::WasDone : PutState::Unseen;
     // A name with a prefix belongs to one job: if it is there, the rename was done, whatever lies under the old name now. But on
     // a share an empty file or folder of ours takes the name first.
-    const bool mayBeDone = target == Presence::There && put.duplicates.isEmpty();
-    if (mayBeDone && (isRenamedTo(put, put.to) || removeIfEmpty(put.to) != true))
-        return PutState::WasDone;
-    return renameEntry(step, entry, Logging::instance()) == MoveResult::Moved ? PutState::DoneNow : PutState::Refused;
+    if (target == Presence::There && put.duplicates.isEmpty()) {
+        const std::optional<bool> isFree = isRenamedTo(put, put.to) ? false : removeIfEmpty(put.to);
+        if (isFree != true)
+            return isFree ? PutState::WasDone : PutState::Unknown;
+    }
+    const MoveResult result = renameEntry(step, entry, Logging::instance());
+    if (result == MoveResult::Moved)
+        return PutState::DoneNow;
+    // When its line has broken just now, the step waits for it, too.
+    return failureOf(result, put) == JobStep::Failure::FolderUnreachable ? PutState::Unknown : PutState::Refused;
 }
 
 // Where the job stood before the step. The rename's source may be a result in the temporary folder, which is emptied next.

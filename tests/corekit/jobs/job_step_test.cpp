@@ -1187,3 +1187,90 @@ TEST_F(JobSteps, AResultWaitsWhenTheLineBreaksAsItReplacesItsJob)
     }).join();
     EXPECT_EQ(contentOf(file), "a");
 }
+
+// A server was killed as its empty file held the name; now somebody has that open, and it can't be removed.
+TEST_F(JobSteps, AnEmptyFileThatCannotBeRemovedNowIsNotTheJob)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    const QString from = job.getActiveFileName();
+    const QString staged = StepWork::stagedPath(path("out"), job.getJobId());
+    writeFile(staged, "a");
+    IJT decided = job;
+    decided.setActiveFileName(path("out/" + QFileInfo(from).fileName()));
+    writeFile(decided.getActiveFileName(), {});
+    decided.setOpenStep({.puts = {{.from = staged, .to = decided.getActiveFileName(), .identity = platform::identityOf(staged)}},
+                         .drops = {from},
+                         .copied = {{from, *Extent::of(from.toUtf8())}}});
+    ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
+    std::thread([&] {
+        refuseCalls({{SYS_unlinkat, EBUSY}});
+        restart();
+    }).join();
+    Leftovers::instance().settle(from);
+    restart();
+    (void)FileManager::instance().settleStagedCopies(path("out"));
+    EXPECT_TRUE(QFile::exists(from) || contentOf(decided.getActiveFileName()) == "a");
+}
+
+TEST_F(JobSteps, AJobFolderIsNotTakenApartWhileAPieceCannotBeMeasured)
+{
+    writeFile(path("old.pdf"), {});
+    for (const char *page : {"1", "2", "3"})
+        writeFile(path("new/job/pages/") + page);
+    JobStep entry(u"1"_s, u"Jobs"_s);
+    entry.putNewJob(path("new/job"), path("in"));
+    ASSERT_TRUE(entry.commit(Logging::instance()));
+    const QString job = entry.tickets().first().getActiveFileName();
+    JobClaim claim = FileManager::instance().claim(entry.tickets().first().getJobId());
+    JobStep step(claim);
+    step.keepLateAdditions();
+    step.putNewJob(job + "/pages", path("out"));
+    ASSERT_TRUE(QFile::rename(path("old.pdf"), job + "/late.pdf"));
+    std::thread([&] {
+        refuseCall(SYS_openat, 2, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW, EIO);
+        EXPECT_FALSE(step.commit(Logging::instance()));
+    }).join();
+    Leftovers::instance().settle(job);
+    EXPECT_TRUE(QFile::exists(job + "/late.pdf"));
+}
+
+TEST_F(JobSteps, AStartWaitsForALineThatBreaksAsItCompletesAStep)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    const QString from = job.getActiveFileName();
+    const QString staged = StepWork::stagedPath(path("out"), job.getJobId());
+    writeFile(staged, "a");
+    IJT decided = job;
+    decided.setActiveFileName(path("out/" + QFileInfo(from).fileName()));
+    decided.setOpenStep({.puts = {{.from = staged, .to = decided.getActiveFileName(), .identity = platform::identityOf(staged)}},
+                         .drops = {from},
+                         .copied = {{from, *Extent::of(from.toUtf8())}}});
+    ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
+    std::thread([&] {
+        refuseCalls({{SYS_renameat2, EIO}});
+        EXPECT_TRUE(FileManager::instance().open(path("tickets")));
+    }).join();
+    EXPECT_NE(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getState(), IJTState::EndedBadly);
+    restart();
+    EXPECT_TRUE(list("in").isEmpty());
+    EXPECT_EQ(contentOf(decided.getActiveFileName()), "a");
+}
+
+// The share breaks as the job is copied there, and comes back. Somebody has lost patience and moves the job by hand.
+TEST_F(JobSteps, AJobMovedByHandWhileItsShareIsAwayStays)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    const QString from = job.getActiveFileName();
+    const QString to = path("out/") + QFileInfo(from).fileName();
+    std::thread([&] {
+        refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}, {SYS_unlinkat, EIO}});
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(from, path("out"), {}, {}, JobStep::Take::Copy);
+        EXPECT_FALSE(step.commit(Logging::instance()));
+    }).join();
+    ASSERT_EQ(::rename(qPrintable(from), qPrintable(to)), 0);
+    // As the timer does.
+    Leftovers::instance().settle(to);
+    EXPECT_EQ(contentOf(to), "a");
+}
