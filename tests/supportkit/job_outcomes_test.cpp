@@ -1071,8 +1071,10 @@ TEST_F(JobOutcomes, AJobThatWaitsKeepsItsFileThoughANewOneTakesACopyAlong)
 
 TEST_F(JobOutcomes, AJobThatFailsGetsItsFileBackThoughANewOneHasSentIt)
 {
-    for (const char *then : {"File.remove(own)", "File.move(own, own + 'b')"}) {
-        run(javaScript("const own = job.getPath(); s.createNewJob().sendToSingle(own);" + QString(then) + "; job.fail('no')"),
+    for (const char *then :
+         {"File.remove(own)", "File.move(own, own + 'b')", "File.move(own, own + 'b'); File.remove(own + 'b')"}) {
+        run(javaScript("const own = job.getPath(); s.createNewJob().sendToSingle(own, 'a.txt');" + QString(then) +
+                       "; job.fail('no')"),
             enter("a.txt", "A"));
         EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "a.txt: A"})) << then;
         for (const char *folder : {"in", "out"}) {
@@ -1262,6 +1264,96 @@ TEST_F(JobOutcomes, AnotherFileOnTheWayBackStaysWhereItIs)
     write("out/b", "other");
     moved.putBack({owner.id});
     EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "b: other"}));
+}
+
+TEST_F(JobOutcomes, AJobThatFailsKeepsWhatOthersHaveReportedOrSentToNull)
+{
+    for (const char *script : {"made.sendToLog(1, job.getPath(), 'r'); File.move(job.getPath(), job.getPath() + '.x')",
+                               "made.sendToSingle(other); made.sendToNull(job.getPath() + '/piece.txt')",
+                               "made.sendToSingle(other); made.sendToNull(held.getPath() + '/piece.txt')"}) {
+        const QString other = write("other.txt", "O");
+        write("held/piece.txt", "P");
+        const IJT held = enter("held");
+        manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+        write("set/piece.txt", "P");
+        const IJT job = enter("set");
+        run(javaScript("const made = s.createNewJob(), held = s.getJobs().at(0), other = '" + other + "';" + script), job);
+        EXPECT_EQ(result, JobResult::Discard) << script;
+        for (const IJT &one : {held, job})
+            EXPECT_EQ(contentOf(one.getActiveFileName() + "/piece.txt"), "P") << script;
+    }
+}
+
+TEST_F(JobOutcomes, AJobThatWaitsForItsConnectionKeepsThePartThatANewOneHasSentToNull)
+{
+    write("set/piece.txt", "P");
+    const IJT job = enter("set");
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    run(javaScript("s.createNewJob().sendToNull(job.getPath() + '/piece.txt'); job.sendToSingle(job.getPath())"), job);
+    EXPECT_EQ(contentOf(job.getActiveFileName() + "/piece.txt"), "P");
+}
+
+TEST_F(JobOutcomes, AJobThatWasArchivedComesBackThoughANewOneHasSentThatToNull)
+{
+    run(javaScript("const made = s.createNewJob(), archived = '" + path("archived") +
+                   "'; File.move(job.getPath(), archived);"
+                   "made.sendToSingle(archived); made.sendToNull(archived); job.fail('no')"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
+}
+
+TEST_F(JobOutcomes, AResultThatWaitsForItsConnectionIsNotRemovedForAnotherJob)
+{
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    run(javaScript("const made = job.getPath() + '.x'; File.write(made, 'M'); job.sendToSingle(made); "
+                   "s.createNewJob().sendToNull(made)"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("in"), QStringList{"a.txt.x: M"});
+}
+
+// Sending the others may take minutes.
+TEST_F(JobOutcomes, TheNextFileOfACustomerStaysThoughTheLastOneWasSentToNull)
+{
+    struct Busy : Manager
+    {
+        using Manager::Manager;
+        QString getWaitingFolder(const Flow &flow) override
+        {
+            writeFile(found, "next");
+            return Manager::getWaitingFolder(flow);
+        }
+        QString found;
+    };
+    manager.reset();
+    auto busy = std::make_unique<Busy>(root.path());
+    busy->waitingFolder = path("waiting");
+    const QString found = busy->found = write("elsewhere/found.txt", "F");
+    manager = std::move(busy);
+    fireTimer("s.createNewJob().sendToNull('" + found + "'); s.createNewJob().sendToSingle('" + write("other.txt", "O") + "')");
+    EXPECT_EQ(files("elsewhere"), QStringList{"found.txt: next"});
+}
+
+// What stays there comes in as a new job.
+TEST_F(JobOutcomes, AJobThatAWaitingOneHasSentFromBesideLeavesTheFolder)
+{
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    run(javaScript("const beside = '" + path("in/b.txt") +
+                   "', made = job.createPathWithName('made.txt'); File.write(made, 'M'); File.move(job.getPath(), beside);"
+                   "s.getJobs().at(0).sendToSingle(beside); job.sendToSingle(made)"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("in"), QStringList());
+    EXPECT_EQ(files("out"), (QStringList{"b.txt: A", "made.txt: M"}));
+}
+
+TEST_F(JobOutcomes, APartOfAWaitingJobThatWasSentFromBesideLeavesTheFolder)
+{
+    write("set/piece.txt", "P");
+    manager->held.push_back(FileManager::instance().claim(enter("set").getJobId()));
+    run(javaScript("const beside = '" + path("in/b.txt") +
+                   "'; File.move(s.getJobs().at(0).getPath() + '/piece.txt', beside); job.sendToSingle(beside)"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("in") + files("out"), QStringList{"b.txt: P"});
+    EXPECT_TRUE(QDir(path("in")).isEmpty(QDir::Files));
 }
 
 // The script makes them again when the job is retried.

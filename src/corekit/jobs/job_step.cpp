@@ -435,10 +435,12 @@ bool JobStep::dropWhatIsLeft()
             drops << companion;
     }
     // A part of a job that waits in its place for its connection goes on with that.
-    const auto staysInPlace = [this](const QString &path) {
-        return std::ranges::any_of(m_items, [&](const Item &item) {
-            return item.staysInPlace() && platform::isWithin(path, item.ticket.getActiveFileName());
-        });
+    QStringList staying;
+    for (const Item &item : m_items)
+        if (item.staysInPlace())
+            staying << item.ticket.getActiveFileName();
+    const auto staysInPlace = [&](const QString &path) {
+        return std::ranges::any_of(staying, [&](const QString &file) { return platform::isWithin(path, file); });
     };
     std::ranges::remove_copy_if(m_absorbed.drops, std::back_inserter(drops), staysInPlace);
     // What an earlier step could not remove is still to be removed.

@@ -101,16 +101,14 @@ struct CallEnd
     // The files of the datasets that the present step has made. Nobody needs them when it fails.
     QStringList m_attached;
 
-    // The jobs that go on with the present step, and the hidden files that go with it.
+    // The jobs that go on with the present step.
     Jobs m_going;
-    QStringList m_leaving;
 
     // The job that has arrived is tried again, now or by hand. Its script then does all of this once more.
     bool m_isRepeated = false;
 
     JobResult carryOut()
     {
-        findOutputs();
         endJobsWithoutFile();
         sendAll();
         JobResult ofArrived = JobResult::Finalize;
@@ -136,52 +134,6 @@ struct CallEnd
                 closeHeldJob(*job);
         }
         return ofArrived;
-    }
-
-    // What was sent goes on from where it lies now. When the script has put another file in the place of one of its own, that
-    // one goes; elsewhere it may come from a customer.
-    void findOutputs()
-    {
-        for (auto &[id, job] : m_jobs) {
-            for (JobOutput &output : job.outputs) {
-                const QString sent = output.path;
-                if (!isWrittenAnew(sent))
-                    output.path = m_files.placeOf(sent, output.changesBefore);
-                if (!job.hasFailed() && isMissing(output.path))
-                    job.setFailure(CallJob::Outcome::Fail,
-                                   {LogType::Error, u"The script sent '%1', which does not exist"_s, sent});
-            }
-        }
-        for (auto &[id, job] : m_jobs)
-            job.discarded.removeIf([this](const DiscardedFile &file) { return mustStay(file); });
-    }
-
-    // What was sent may go as it is by now.
-    bool mustStay(const DiscardedFile &file) const
-    {
-        const bool isFolder = QFileInfo(file.path).isDir();
-        if (!isFolder && platform::identityOf(file.path) == file.identity)
-            return false;
-        const auto isSent = [&](const JobOutput &output) { return output.path == file.path; };
-        if (std::ranges::any_of(m_jobs, [&](const auto &entry) { return std::ranges::any_of(entry.second.outputs, isSent); }))
-            return false;
-        if (isFolder)
-            m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, file.path);
-        return true;
-    }
-
-    bool isWrittenAnew(const QString &path) const
-    {
-        const auto isPartOf = [&](const auto &entry) { return holds(entry.second.file(), path); };
-        return FileHandler::presenceOf(path) == Presence::There &&
-               (m_environment.isTemporary(path) || std::ranges::any_of(m_jobs, isPartOf));
-    }
-
-    // A script may have emptied a folder before it has removed it.
-    bool isMissing(const QString &path) const
-    {
-        return FileHandler::presenceOf(path) == Presence::Gone ||
-               (m_files.isHidden(path) && FileHandler::getFileCount(path) == 0);
     }
 
     // A job that was waiting may have been removed, archived or sent as a new one instead of being sent to null. But a new name
@@ -240,14 +192,16 @@ struct CallEnd
         }
     }
 
-    // New jobs come into being all at once, and what others send out of a job's files, or of what it removes, has to be copied
-    // before that leaves.
+    // New jobs come into being all at once, and what others send out of a job's files has to be copied before they leave.
     bool goOnTogether(const Jobs &jobs) const
     {
-        const auto mayBeInOthers = [this](CallJob *job) {
-            const auto isInOthers = [&](const DiscardedFile &file) { return isSentByOthers({job}, file.path); };
-            return job->isNew() || isSentByOthers({job}, job->file()) || std::ranges::any_of(job->discarded, isInOthers);
+        const auto sendsOfOthers = [&](const CallJob *job) {
+            return std::ranges::any_of(job->outputs, [&](const JobOutput &output) {
+                const CallJob *owner = jobFrom(output.path);
+                return owner && owner != job;
+            });
         };
+        const auto mayBeInOthers = [&](const CallJob *job) { return job->isNew() || sendsOfOthers(job); };
         return std::ranges::any_of(jobs, sendsMoreThanItself) && std::ranges::any_of(jobs, mayBeInOthers);
     }
 
@@ -281,8 +235,8 @@ struct CallEnd
         QString waitingFolder;
         m_attached.clear();
         m_going = jobs;
-        m_leaving = hiddenFilesOf(jobs);
-        QStringList leaving = m_leaving;
+        const QStringList hiddenFiles = hiddenFilesOf(jobs);
+        QStringList leaving = hiddenFiles;
         Jobs ending;
         for (CallJob *job : jobs) {
             // Results that can't go on wait in the folder of the job's file.
@@ -294,10 +248,6 @@ struct CallEnd
             addOutputs(step, *job, firstStop);
             if (const QString list = m_files.listOf(job->before.getJobId()); !list.isEmpty())
                 leaving << list;
-            // A job that stays may have sent the same file.
-            for (const DiscardedFile &file : std::as_const(job->discarded))
-                if (!isSentByOthers(jobs, file.path))
-                    leaving << file.path;
             if (job == continued || job->isNew())
                 continue;
             // Otherwise a server that is killed before this job has ended would send its content once more.
@@ -315,11 +265,10 @@ struct CallEnd
                 std::ranges::for_each(jobs, failIfUnreadable);
             return false;
         }
-        for (const QString &hidden : std::as_const(m_leaving))
+        for (const QString &hidden : hiddenFiles)
             m_files.forget(hidden);
         for (CallJob *job : jobs) {
             job->outputs.clear();
-            job->discarded.clear();
             job->result = JobResult::Finalize;
         }
         for (CallJob *job : ending)
@@ -332,8 +281,7 @@ struct CallEnd
     }
 
     // Nobody needs these once the jobs have gone on: what was hidden for them, and what they take along although the script had
-    // fetched it for another job. Its own file such a job needs again, and the one that has arrived or fails also each part of
-    // it.
+    // fetched it for another job.
     QStringList hiddenFilesOf(const Jobs &jobs) const
     {
         const auto isTakenAlong = [&](const QString &place) {
@@ -346,9 +294,8 @@ struct CallEnd
             if (change.original.isEmpty())
                 continue;
             CallJob &owner = m_jobs.at(change.jobId);
-            const bool isNeededAgain = holds(change.from, owner.file()) ||
-                                       ((owner.hasArrived() || owner.hasFailed()) && holds(owner.file(), change.from));
-            if (jobs.contains(&owner) || (!isNeededAgain && isTakenAlong(m_files.placeOf(change.from, i))))
+            const bool comesBack = isNeededAgain(owner, m_files.originOf(change.from, i));
+            if (jobs.contains(&owner) || (!comesBack && isTakenAlong(m_files.placeOf(change.from, i))))
                 files << change.original;
         }
         return files;
@@ -356,13 +303,16 @@ struct CallEnd
 
     void addOutputs(JobStep &step, CallJob &job, FirstStop firstStop)
     {
+        const Jobs takers = m_going.isEmpty() ? Jobs{&job} : m_going;
         for (const JobOutput &output : job.outputs) {
-            if (becomesDataset(output)) {
-                // The dataset is a copy, and the report itself would come in as a new job.
-                if (liesBesideJob(output.path) && !isSentByOthers({&job}, output.path))
-                    step.removeWithStep(output.path);
+            // A dataset is a copy, and the report itself would come in as a new job.
+            const QStringList besides =
+                becomesDataset(output) && liesBesideJob(output.path) ? QStringList{output.path} : QStringList();
+            for (const QString &path : output.discarded + besides)
+                if (!isSentByOthers(takers, path) && !mayComeBack(path))
+                    step.removeWithStep(path);
+            if (becomesDataset(output))
                 continue;
-            }
             const bool isNewJob = output.isLog || job.isNew();
             IJT &ticket = addResult(step, output.connection, output.path, output.name, isNewJob, takeOf(job, output), firstStop);
             for (const JobOutput &log : job.outputs)
@@ -386,9 +336,7 @@ struct CallEnd
     JobStep::Take takeOf(CallJob &job, const JobOutput &output) const
     {
         const QString path = output.path;
-        const bool isLeaving =
-            std::ranges::any_of(m_leaving, [&](const QString &hidden) { return platform::isWithin(path, hidden); });
-        const bool isMadeHere = m_environment.isTemporary(path) || isLeaving || (liesBesideJob(path) && !mayComeBack(path));
+        const bool isMadeHere = m_environment.isTemporary(path) || (liesBesideJob(path) && !mayComeBack(path));
         const bool isOurs = path == job.file() || (isMadeHere && !isSentByOthers({&job}, path));
         const bool isNeededAgain = std::ranges::any_of(job.outputs, [&](const JobOutput &other) {
             return other.path == path ? &other < &output : platform::isWithin(path, other.path);
@@ -396,11 +344,26 @@ struct CallEnd
         return isOurs && !isNeededAgain ? JobStep::Take::Move : JobStep::Take::Copy;
     }
 
-    // The script has moved it for a job that does not go on, or not yet.
+    // The job whose file or part this was before the call, wherever the script has put it. Null for other files.
+    CallJob *jobFrom(const QString &path) const
+    {
+        const QString origin = m_files.originOf(path);
+        const auto owner = std::ranges::find_if(m_jobs, [&](const auto &entry) { return overlap(entry.second.file(), origin); });
+        return owner == m_jobs.end() ? nullptr : &owner->second;
+    }
+
+    // A job that stays needs its own file again, and the one that has arrived or fails also each part of it.
+    static bool isNeededAgain(const CallJob &owner, const QString &origin)
+    {
+        return holds(origin, owner.file()) || ((owner.hasArrived() || owner.hasFailed()) && holds(owner.file(), origin));
+    }
+
+    // It belongs to a job that does not go on, or not yet.
     bool mayComeBack(const QString &path) const
     {
-        const auto owner = m_jobs.find(m_files.jobOf(path));
-        return owner != m_jobs.end() && !m_going.contains(&owner->second) && owner->second.result != JobResult::Finalize;
+        CallJob *owner = jobFrom(path);
+        return owner && !m_going.contains(owner) && owner->result != JobResult::Finalize &&
+               isNeededAgain(*owner, m_files.originOf(path));
     }
 
     // Scripts write results beside the job, such as "<path of the job>.pdf". Left there, they would come in as new jobs.
@@ -480,7 +443,6 @@ struct CallEnd
             return result;
         const bool sendsReports = job.outcome == CallJob::Outcome::None;
         m_going.clear();
-        m_leaving.clear();
         for (const FirstStop firstStop : {FirstStop::Destination, FirstStop::Home}) {
             JobStep step = stepOf(job);
             step.setTicket(*job.ticket);
@@ -532,12 +494,8 @@ struct CallEnd
 
     void noteLeftFiles(const CallJob &job)
     {
-        if (job.result == JobResult::Finalize) {
-            for (const DiscardedFile &file : job.discarded)
-                if (!m_isRepeated && !isSentByOthers({}, file.path))
-                    m_environment.markForRemoval(file.path);
+        if (job.result == JobResult::Finalize)
             return;
-        }
         const bool isLost = job.isNew() ? !m_isRepeated : FileHandler::presenceOf(job.file()) == Presence::Gone;
         if (isLost)
             m_environment.keepTemporaryFiles(job.reason);

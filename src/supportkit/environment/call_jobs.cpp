@@ -15,10 +15,12 @@
 
 using namespace Qt::StringLiterals;
 
+using ZECore::FileHandler;
 using ZECore::IJT;
 using ZECore::JobResult;
 using ZECore::LogMessage;
 using ZECore::LogType;
+using ZECore::Presence;
 
 namespace {
 
@@ -179,10 +181,10 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     bool isMoved = false;
     if (owner && isFetched) {
         // The script may change the file there, and temporary folders are removed.
-        isMoved = ZECore::FileHandler::copy(source, target) && m_files.hide(job, source, folderToHide(source), target);
+        isMoved = FileHandler::copy(source, target) && m_files.hide(job, source, folderToHide(source), target);
     } else {
         // An original has reached the disk. What the script has made of it may be all that is left when that goes.
-        isMoved = (owner || ZECore::FileHandler::flush(source)) && m_files.rename(job, source, target);
+        isMoved = (owner || FileHandler::flush(source)) && m_files.rename(job, source, target);
     }
     if (!isMoved) {
         m_environment.log().log(LogType::Warning, u"Failed to move %1"_s, u"'%1' to '%2'"_s.arg(from, to));
@@ -197,7 +199,7 @@ bool CallJobs::copyFile(const QString &from, const QString &to)
 {
     const ZECore::Lease open = m_environment.keepRunOpen();
     const QString source = QDir::cleanPath(from);
-    if (!open || !takeHiddenOutOf(source) || !ZECore::FileHandler::copy(from, to, &m_environment.log()))
+    if (!open || !takeHiddenOutOf(source) || !FileHandler::copy(from, to, &m_environment.log()))
         return false;
     m_copied.insert(source);
     return true;
@@ -207,10 +209,13 @@ std::optional<bool> CallJobs::removeFile(const QString &path)
 {
     const QString file = QDir::cleanPath(path);
     const CallJob *owner = ownerOf(file);
-    if (!owner)
-        return std::nullopt;
+    return owner ? std::optional(hide(*owner, file)) : std::nullopt;
+}
+
+bool CallJobs::hide(const CallJob &owner, const QString &file)
+{
     const ZECore::Lease open = m_environment.keepRunOpen();
-    return open && m_files.hide(owner->asOwner(), file, folderToHide(file));
+    return open && m_files.hide(owner.asOwner(), file, folderToHide(file));
 }
 
 // When the whole call fails
@@ -241,10 +246,82 @@ void CallJobs::failAll(const LogMessage &reason)
         m_environment.keepTemporaryFiles(reason);
 }
 
+// At the end
+
+// What was sent goes on from where it lies now. When the script has put another file in the place of one of its own, that one
+// goes; elsewhere it may come from a customer.
+void CallJobs::findOutputs()
+{
+    for (auto &[id, job] : m_jobs) {
+        for (JobOutput &output : job.outputs) {
+            const QString sent = output.path;
+            if (!isWrittenAnew(sent))
+                output.path = m_files.placeOf(sent, output.changesBefore);
+            if (!job.hasFailed() && isMissing(output.path))
+                job.setFailure(CallJob::Outcome::Fail, {LogType::Error, u"The script sent '%1', which does not exist"_s, sent});
+        }
+    }
+}
+
+bool CallJobs::isWrittenAnew(const QString &path) const
+{
+    const auto isPartOf = [&](const auto &entry) { return holds(entry.second.file(), path); };
+    return FileHandler::presenceOf(path) == Presence::There &&
+           (m_environment.isTemporary(path) || std::ranges::any_of(m_jobs, isPartOf));
+}
+
+// A script may have emptied a folder before it has removed it.
+bool CallJobs::isMissing(const QString &path) const
+{
+    return FileHandler::presenceOf(path) == Presence::Gone || (m_files.isHidden(path) && FileHandler::getFileCount(path) == 0);
+}
+
+// What was sent leaves with the jobs that take it along, perhaps with the folder around it. All else is removed as if the script
+// had done that itself.
+void CallJobs::removeDiscarded()
+{
+    QMultiHash<QString, JobOutput *> outputs;
+    for (auto &[id, job] : m_jobs)
+        for (JobOutput &output : job.outputs)
+            outputs.insert(output.path, &output);
+    const auto leaveTo = [&](const QString &taken, const QString &path) {
+        for (JobOutput *output : outputs.values(taken))
+            output->discarded << path;
+        return outputs.contains(taken);
+    };
+    for (auto &[id, job] : m_jobs) {
+        for (const DiscardedFile &file : job.hasFailed() ? QList<DiscardedFile>() : job.discarded) {
+            bool isSent = false;
+            for (QString taken = file.path; taken.size() > 1; taken = ZECore::folderOf(taken))
+                isSent = leaveTo(taken, file.path) || isSent;
+            if (!isSent)
+                remove(file);
+        }
+    }
+}
+
+void CallJobs::remove(const DiscardedFile &file)
+{
+    if (m_environment.isTemporary(file.path))
+        return;
+    if (QFileInfo(file.path).isDir())
+        return m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, file.path);
+    if (platform::identityOf(file.path) != file.identity)
+        return;
+    const CallJob *owner = ownerOf(file.path);
+    // A new job that sends nothing does not come into being.
+    if (owner->isNew() && owner->outputs.isEmpty() && arrivedJob())
+        owner = arrivedJob();
+    if (!hide(*owner, file.path))
+        m_environment.log().log(LogType::Warning, u"Can't remove file '%1'"_s, file.path);
+}
+
 JobResult CallJobs::carryOut()
 {
     if (m_environment.isAborting())
         failAll({LogType::Error, u"Job execution was aborted"_s});
+    findOutputs();
+    removeDiscarded();
     const JobResult result = endCall(m_environment, m_jobs, m_files);
     m_jobs.clear();
     return result;

@@ -31,6 +31,10 @@ struct JobOutput
 
     // How many changes the script had made to files when it sent this one.
     qsizetype changesBefore = 0;
+
+    // This file or folder, or parts of it, when the script has sent that to null as well. The last job that takes it along
+    // removes it from its place.
+    QStringList discarded;
 };
 
 // A further file or folder that a script has sent to null.
@@ -86,7 +90,7 @@ struct CallJob
     // Why the job has failed, or why others find its files among the problem jobs.
     ZECore::LogMessage reason{.type = ZECore::LogType::Error, .text = QStringLiteral("The script has not delivered this file")};
 
-    // They are removed only once the job has gone on.
+    // What else the script has sent to null for it.
     QList<DiscardedFile> discarded;
 
     // When true, a job that is neither sent nor failed stays at the element.
@@ -136,6 +140,12 @@ public:
     ZECore::JobResult carryOut();
 
 private:
+    void findOutputs();
+    bool isWrittenAnew(const QString &path) const;
+    bool isMissing(const QString &path) const;
+    void removeDiscarded();
+    void remove(const DiscardedFile &file);
+    bool hide(const CallJob &owner, const QString &file);
     CallJob *arrivedJob();
     CallJob *jobAt(const QString &path);
     CallJob *ownerOf(const QString &path);

@@ -211,6 +211,18 @@ QString MovedFiles::placeOf(const QString &path, qsizetype changesBefore) const
     return place;
 }
 
+QString MovedFiles::originOf(const QString &path, std::optional<qsizetype> changesBefore) const
+{
+    QString origin = path;
+    for (qsizetype i = changesBefore.value_or(m_changes.size()); i-- > 0;) {
+        const FileChange &change = m_changes[i];
+        const QString &place = holds(change.original, origin) ? change.original : change.to;
+        if (holds(place, origin))
+            origin.replace(0, place.size(), change.from);
+    }
+    return origin;
+}
+
 QString MovedFiles::jobOf(const QString &path) const
 {
     // What has no job may have been put into a folder that has one.

@@ -96,6 +96,9 @@ public:
     // Where the script finds a file now that had this path after so many changes. The hidden name of one that it has removed.
     QString placeOf(const QString &path, qsizetype changesBefore = 0) const;
 
+    // Where a file lay before the call that had this path after so many changes, or has it now.
+    QString originOf(const QString &path, std::optional<qsizetype> changesBefore = {}) const;
+
     // The job for which the script has moved something to this path, into it or around it; empty when there is none.
     QString jobOf(const QString &path) const;
 
