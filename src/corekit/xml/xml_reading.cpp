@@ -102,7 +102,7 @@ void beginElement(void *user, const xmlChar *name, const xmlChar *prefix, const 
 {
     auto &parser = *static_cast<xmlParserCtxt *>(user);
     qsizetype &allowance = *static_cast<qsizetype *>(parser._private);
-    allowance -= namespaceCount + defaultedCount;
+    allowance -= 1 + namespaceCount + attributeCount;
     if (allowance < 0 || parser.nodeNr >= deepestElement || XPathStop::token().stop_requested())
         return refuseXml(parser);
     xmlSAX2StartElementNs(user, name, prefix, address, namespaceCount, namespaces, attributeCount, defaultedCount, attributes);
@@ -119,10 +119,12 @@ xmlDoc *readXml(xmlParserCtxt &parser, const QByteArray &document, const char *a
         xmlDetectCharEncoding(reinterpret_cast<const unsigned char *>(text.constData()), bytesThatTell) <= XML_CHAR_ENCODING_UTF8;
     if (!isReadable || wouldTakeHours(text))
         return nullptr;
-    // A few definitions can give each element thousands of attributes and namespaces that nobody has written.
+    // Elements, attributes and namespaces take some hundred bytes each, however short they are. And a few definitions can give
+    // each element thousands that nobody has written.
+    constexpr qsizetype mostParts = 10'000'000;
     constexpr qsizetype mostFilledIn = 1'000'000;
-    constexpr qsizetype shortestNamespace = 10;
-    qsizetype allowance = mostFilledIn + text.size() / shortestNamespace;
+    constexpr qsizetype shortestPart = 4;
+    qsizetype allowance = std::min(mostFilledIn + text.size() / shortestPart, mostParts);
     parser._private = &allowance;
     parser.sax->entityDecl = addEntity;
     parser.sax->startElementNs = beginElement;

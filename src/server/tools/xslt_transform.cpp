@@ -26,6 +26,7 @@
 #include <libxslt/xsltutils.h>
 
 #include <atomic>
+#include <limits>
 #include <memory>
 
 using namespace Qt::StringLiterals;
@@ -80,6 +81,9 @@ void beginDefinitions(void *parser, const xmlChar *name, const xmlChar *publicId
 // The file itself is read here; the loader is asked only for what it refers to.
 Document readDocument(const QString &path, XsltFileAccess &access)
 {
+    // The parser takes no longer one, and somebody's empty file of a terabyte would fill the memory before.
+    if (QFileInfo(path).size() > std::numeric_limits<int>::max())
+        return Document(nullptr, xmlFreeDoc);
     const QByteArray text = FileHandler::readFile(path, &access.log()).value_or(QByteArray());
     const QByteArray address = QUrl::fromLocalFile(path).toEncoded();
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(), xmlFreeParserCtxt);

@@ -512,17 +512,21 @@ WatchFolder::Clock::duration WatchFolder::timeUntilComplete(Candidate &candidate
 }
 
 // For a folder, one open file outweighs all others, and one unknown file all that are closed. A link counts as itself: it may
-// lead to the whole disk.
+// lead to the whole disk. Of millions of files, not all are asked for: other jobs in this hot folder wait meanwhile.
 Writing WatchFolder::writingStateOf(const QByteArray &path, bool isFolder) const
 {
     if (!isFolder || isLink(path)) {
         const Writing state = platform::writingStateOf(path);
         return state == Writing::Unknown && m_followedWriters ? m_writers->stateOf(path) : state;
     }
+    constexpr int mostAsked = 100'000;
+    int asked = 0;
     Writing worst = Writing::Closed;
     std::error_code error;
     std::filesystem::recursive_directory_iterator entry(path.toStdString(), error);
     for (; entry != end(entry) && worst != Writing::Open; entry.increment(error)) {
+        if (++asked > mostAsked)
+            return Writing::Unknown;
         std::error_code unknown;
         if (entry.depth() == deepestFollowed && entry->is_directory(unknown)) {
             entry.disable_recursion_pending();
