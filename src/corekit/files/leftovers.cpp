@@ -34,6 +34,13 @@ static std::optional<bool> isChangedSince(const Extent &copied, const QString &p
     return leadsNowhere ? std::optional(false) : std::nullopt;
 }
 
+// Somebody has put it there meanwhile.
+static bool isOther(const QString &path, const QString &identity)
+{
+    const QString present = identity.isEmpty() ? QString() : platform::identityOf(path);
+    return !present.isEmpty() && platform::lastingPartOf(present) != platform::lastingPartOf(identity);
+}
+
 bool isUnfinishedCopy(const QString &path)
 {
     static const QRegularExpression form(u"^\\.[0-9a-f]{32}\\.part$"_s);
@@ -150,10 +157,10 @@ void Leftovers::drop(const QString &path)
         writeRecord();
 }
 
-void Leftovers::add(const QString &path, const std::optional<Extent> &copied, const QString &source)
+void Leftovers::add(const QString &path, const std::optional<Extent> &copied, const QString &source, const QString &identity)
 {
     const std::lock_guard lock(m_mutex);
-    m_files.insert(path, {.copied = copied, .source = source, .failedAt = Clock::now()});
+    m_files.insert(path, {.copied = copied, .source = source, .identity = identity, .failedAt = Clock::now()});
     writeRecord();
     startRetries();
 }
@@ -178,8 +185,8 @@ void Leftovers::settle(const QString &path)
     lock.unlock();
     // When the source is gone, it has been renamed, and is what has the name now.
     const Presence source = known.source.isEmpty() ? Presence::There : presenceOfDrop(known.source);
-    const bool isSettled =
-        source == Presence::Gone || (source == Presence::There && removeDrop(path, known.copied, Logging::instance()));
+    const bool isSettled = source == Presence::Gone || isOther(path, known.identity) ||
+                           (source == Presence::There && removeDrop(path, known.copied, Logging::instance()));
     lock.lock();
     if (isSettled)
         drop(path);

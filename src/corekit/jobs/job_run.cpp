@@ -14,7 +14,7 @@ namespace ZECore {
 
 JobRun::JobRun(JobClaim claim, const IJT &ticket, Ended ended)
     : m_claim(std::move(claim)), m_tickets{ticket}, m_ticket(&m_tickets.front()), m_hasFile(!m_claim.ticket().isNull()),
-      m_ended(std::move(ended)), m_deadline(steady_clock::now() + longest), m_gate(std::make_shared<StepGate>())
+      m_ended(std::move(ended)), m_deadline(steady_clock::now() + days(1)), m_gate(std::make_shared<StepGate>())
 {
 }
 
@@ -99,7 +99,7 @@ void JobRun::keep(Lease lease)
 
 void JobRun::leaveElement()
 {
-    m_deadline = steady_clock::now() + longest;
+    m_hasLeftElement = true;
     std::unique_lock lock(m_mutex);
     if (m_leases.empty())
         return;
@@ -154,12 +154,12 @@ void JobRun::abort()
 
 int JobRun::secondsLeft() const
 {
-    return int(std::max(0s, duration_cast<seconds>(m_deadline.load() - steady_clock::now())).count());
+    return int(std::max(0s, duration_cast<seconds>(m_deadline - steady_clock::now())).count());
 }
 
 bool JobRun::isTimeOver() const
 {
-    return steady_clock::now() >= m_deadline.load();
+    return steady_clock::now() >= m_deadline;
 }
 
 bool JobRun::close(JobResult result, const std::function<bool(JobClaim &)> &last)

@@ -44,9 +44,6 @@ public:
         bool isProblem;
     };
 
-    // How long a run may last that has no time limit.
-    static constexpr std::chrono::hours longest{24};
-
     // Called once, before others learn that the run has ended.
     using Ended = std::function<void(const End &)>;
 
@@ -90,9 +87,9 @@ public:
     // Keeps the lease until the run closes; the last one taken is given back first.
     void keep(Lease);
 
-    // From now on the run only copies its job: others can have the element, whose lease was kept last, and its time limit doesn't
-    // count.
+    // From now on the run only copies its job, and others can have the element, whose lease was kept last.
     void leaveElement();
+    bool hasLeftElement() const { return m_hasLeftElement; }
 
     // For a run that is overdue and can't be closed yet, so that others don't have to wait for it.
     void giveBackLeases();
@@ -134,7 +131,8 @@ private:
     Ended m_ended;
     FlowPtr m_flow;
     std::shared_ptr<ILogInterface> m_log;
-    std::atomic<std::chrono::steady_clock::time_point> m_deadline;
+    std::chrono::steady_clock::time_point m_deadline;
+    std::atomic<bool> m_hasLeftElement = false;
     QString m_tempFolder;
     std::shared_ptr<StepGate> m_gate;
     std::stop_source m_stop;

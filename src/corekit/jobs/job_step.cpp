@@ -550,9 +550,9 @@ bool JobStep::carryOut(ILogInterface &log)
     if (renames.failure != Failure::None) {
         m_stranded = StepWork::remove(renames.stranded, log);
         // Until its copy can be removed, somebody may move the job there himself.
-        for (const QString &path : std::as_const(m_stranded.drops))
-            if (JobName::getPrefix(fileNameOf(path)) == m_base.getJobId())
-                Leftovers::instance().add(path, {}, presentFile());
+        for (const OpenStep::Put &put : std::as_const(m_step.puts))
+            if (m_stranded.drops.contains(put.to))
+                Leftovers::instance().add(put.to, {}, {}, put.identity);
         for (qsizetype i = 0; i < m_originals.size(); ++i)
             m_lists[i]->removeFile(m_originals[i].entry);
         return refuse(renames.failure);

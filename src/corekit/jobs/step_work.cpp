@@ -365,13 +365,9 @@ PutState resumePut(OpenStep &step, qsizetype entry)
     if (target == Presence::There && put.duplicates.isEmpty()) {
         const std::optional<bool> isFree = isRenamedTo(put, put.to) ? false : removeIfEmpty(put.to);
         if (isFree != true)
-            return isFree ? PutState::WasDone : PutState::Unknown;
+            return isFree ? PutState::WasDone : PutState::Refused;
     }
-    const MoveResult result = renameEntry(step, entry, Logging::instance());
-    if (result == MoveResult::Moved)
-        return PutState::DoneNow;
-    // When its line has broken just now, the step waits for it, too.
-    return failureOf(result, put) == JobStep::Failure::FolderUnreachable ? PutState::Unknown : PutState::Refused;
+    return renameEntry(step, entry, Logging::instance()) == MoveResult::Moved ? PutState::DoneNow : PutState::Refused;
 }
 
 // Where the job stood before the step. The rename's source may be a result in the temporary folder, which is emptied next.

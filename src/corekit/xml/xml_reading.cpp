@@ -9,6 +9,7 @@
 #include <libxml/SAX2.h>
 
 #include <limits>
+#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 
@@ -119,9 +120,10 @@ xmlDoc *readXml(xmlParserCtxt &parser, const QByteArray &document, const char *a
         xmlDetectCharEncoding(reinterpret_cast<const unsigned char *>(text.constData()), bytesThatTell) <= XML_CHAR_ENCODING_UTF8;
     if (!isReadable || wouldTakeHours(text))
         return nullptr;
-    // Elements, attributes and namespaces take some hundred bytes each, however short they are. And a few definitions can give
-    // each element thousands that nobody has written.
-    constexpr qsizetype mostParts = 10'000'000;
+    // However short elements, attributes and namespaces are, they take much memory, and may have half of the machine's. A few
+    // definitions can give each element thousands that nobody has written.
+    constexpr qsizetype bytesOfPart = 250;
+    const qsizetype mostParts = qsizetype(::sysconf(_SC_PHYS_PAGES)) * ::sysconf(_SC_PAGESIZE) / 2 / bytesOfPart;
     constexpr qsizetype mostFilledIn = 1'000'000;
     constexpr qsizetype shortestPart = 4;
     qsizetype allowance = std::min(mostFilledIn + text.size() / shortestPart, mostParts);

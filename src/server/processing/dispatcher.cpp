@@ -30,6 +30,7 @@ constexpr auto fullScanEvery = 5s;
 constexpr auto askForThreadsAgainAfter = 1s;
 constexpr auto graceTime = 30s;
 constexpr auto runsEndWithin = 10s;
+constexpr auto longestRun = 24h;
 
 const QString overdueText =
     u"The time for job '%1' is over, but it can't end while its files are being moved or their share does not answer"_s;
@@ -252,7 +253,7 @@ std::chrono::seconds Dispatcher::timeOutFor(const IDawnlitPlugin &tool) const
         limit = std::chrono::minutes(m_settings.values()->abortTransfersMinutes);
     else if (tool.getTaskCategory() == TaskCategory::ExternalProcess || tool.getTaskCategory() == TaskCategory::LongProcess)
         limit = std::chrono::minutes(m_settings.values()->abortProcessesMinutes);
-    return limit > 0min ? limit : JobRun::longest;
+    return limit > 0min ? limit : longestRun;
 }
 
 void Dispatcher::runJob(const Active &active)
@@ -408,12 +409,12 @@ void Dispatcher::closeOverdueRuns()
         ElementProblems::instance().remove({}, path);
 }
 
-// False while the run is changing files, and while the job's share doesn't answer: whoever touches the job then never returns.
-// The next look tries again; until then the jobs of others can have its places.
+// False while the run copies its job or changes files, and while the job's share doesn't answer: whoever touches the job then
+// never returns. The next look tries again; until then the jobs of others can have its places.
 bool Dispatcher::abandonRun(const Active &active)
 {
     JobRun &run = *active.run;
-    const bool mayBeTouched = FileHandler::answers(folderOf(run.jobPath()));
+    const bool mayBeTouched = !run.hasLeftElement() && FileHandler::answers(folderOf(run.jobPath()));
     const bool isClosed = mayBeTouched && run.close(JobResult::Discard, [&](JobClaim &claim) {
         const QString tool = active.tool->getFullName();
         Logging::instance().log(LogType::Debug, u"jobArrived thread for %1 is about to be terminated because of timeout"_s, tool);

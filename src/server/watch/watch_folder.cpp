@@ -46,6 +46,9 @@ constexpr auto longestRetryPause = 32s;
 // us.
 constexpr auto restWhenWriterIsUnknown = 30s;
 
+// Of the files in one folder.
+constexpr int mostAskedForWriters = 100'000;
+
 // This many candidates are worth one more thread.
 constexpr size_t candidatesPerThread = 200;
 constexpr size_t mostIntakeThreads = 4;
@@ -493,6 +496,8 @@ WatchFolder::Clock::duration WatchFolder::timeUntilComplete(Candidate &candidate
 {
     if (const Clock::duration left = restLeft(candidate, checkSizeThenMovePeriod()); left > 0s)
         return left;
+    if (candidate.extent.entries > mostAskedForWriters)
+        return restLeft(candidate, restOfUploads());
     const Writing state = writingStateOf(pathOnDisk(pathOf(candidate.name)), candidate.extent.isFolder);
     if (state == Writing::Open && !std::exchange(candidate.isLoggedAsBusy, true))
         log_debug("File is busy with external application: "_L1 + pathOf(candidate.name), "WatchFolder::check");
@@ -519,13 +524,12 @@ Writing WatchFolder::writingStateOf(const QByteArray &path, bool isFolder) const
         const Writing state = platform::writingStateOf(path);
         return state == Writing::Unknown && m_followedWriters ? m_writers->stateOf(path) : state;
     }
-    constexpr int mostAsked = 100'000;
     int asked = 0;
     Writing worst = Writing::Closed;
     std::error_code error;
     std::filesystem::recursive_directory_iterator entry(path.toStdString(), error);
     for (; entry != end(entry) && worst != Writing::Open; entry.increment(error)) {
-        if (++asked > mostAsked)
+        if (++asked > mostAskedForWriters)
             return Writing::Unknown;
         std::error_code unknown;
         if (entry.depth() == deepestFollowed && entry->is_directory(unknown)) {

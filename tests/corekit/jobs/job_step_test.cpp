@@ -1234,28 +1234,6 @@ TEST_F(JobSteps, AJobFolderIsNotTakenApartWhileAPieceCannotBeMeasured)
     EXPECT_TRUE(QFile::exists(job + "/late.pdf"));
 }
 
-TEST_F(JobSteps, AStartWaitsForALineThatBreaksAsItCompletesAStep)
-{
-    const IJT job = enter("in/a.pdf", "a");
-    const QString from = job.getActiveFileName();
-    const QString staged = StepWork::stagedPath(path("out"), job.getJobId());
-    writeFile(staged, "a");
-    IJT decided = job;
-    decided.setActiveFileName(path("out/" + QFileInfo(from).fileName()));
-    decided.setOpenStep({.puts = {{.from = staged, .to = decided.getActiveFileName(), .identity = platform::identityOf(staged)}},
-                         .drops = {from},
-                         .copied = {{from, *Extent::of(from.toUtf8())}}});
-    ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
-    std::thread([&] {
-        refuseCalls({{SYS_renameat2, EIO}});
-        EXPECT_TRUE(FileManager::instance().open(path("tickets")));
-    }).join();
-    EXPECT_NE(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getState(), IJTState::EndedBadly);
-    restart();
-    EXPECT_TRUE(list("in").isEmpty());
-    EXPECT_EQ(contentOf(decided.getActiveFileName()), "a");
-}
-
 // The share breaks as the job is copied there, and comes back. Somebody has lost patience and moves the job by hand.
 TEST_F(JobSteps, AJobMovedByHandWhileItsShareIsAwayStays)
 {
@@ -1273,4 +1251,47 @@ TEST_F(JobSteps, AJobMovedByHandWhileItsShareIsAwayStays)
     // As the timer does.
     Leftovers::instance().settle(to);
     EXPECT_EQ(contentOf(to), "a");
+}
+
+// The share breaks as the job is copied there, and only the answer is lost. Somebody takes the job away before the share is back.
+TEST_F(JobSteps, AJobTakenAwayWhileItsShareIsAwayDoesNotComeBack)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    const QString from = job.getActiveFileName();
+    const QString to = path("out/") + QFileInfo(from).fileName();
+    std::thread([&] {
+        refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}, {SYS_unlinkat, EIO}});
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(from, path("out"), {}, {}, JobStep::Take::Copy);
+        EXPECT_FALSE(step.commit(Logging::instance()));
+    }).join();
+    ASSERT_EQ(::rename(qPrintable(StepWork::stagedPath(path("out"), job.getJobId())), qPrintable(to)), 0);
+    ASSERT_TRUE(QFile::remove(from));
+    // As the timer does.
+    Leftovers::instance().settle(to);
+    EXPECT_TRUE(list("out").isEmpty());
+}
+
+// A server was killed as it put a result on a share. At the start the line breaks once more, while our empty file has the name.
+TEST_F(JobSteps, AJobStaysUntilItsResultIsSeenThoughAnEmptyFileHasItsName)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    const QString from = job.getActiveFileName();
+    const QString result = path("temporary/b.pdf");
+    writeFile(result, "b");
+    IJT decided = job;
+    decided.setActiveFileName(path("out/" + QFileInfo(from).fileName()));
+    decided.setOpenStep({.puts = {{.from = result, .to = decided.getActiveFileName(), .identity = platform::identityOf(result)}},
+                         .drops = {from},
+                         .copied = {{from, *Extent::of(from.toUtf8())}}});
+    ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
+    std::thread([&] {
+        refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}, {SYS_unlinkat, EIO}});
+        EXPECT_TRUE(FileManager::instance().open(path("tickets")));
+    }).join();
+    // As the server does now.
+    ASSERT_TRUE(QFile::remove(result));
+    restart();
+    EXPECT_TRUE(QFile::exists(from) || contentOf(decided.getActiveFileName()) == "b") << list("out").join(' ');
 }
