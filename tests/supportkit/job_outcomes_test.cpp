@@ -1270,6 +1270,7 @@ TEST_F(JobOutcomes, AJobThatFailsKeepsWhatOthersHaveReportedOrSentToNull)
 {
     for (const char *script : {"made.sendToLog(1, job.getPath(), 'r'); File.move(job.getPath(), job.getPath() + '.x')",
                                "made.sendToSingle(other); made.sendToNull(job.getPath() + '/piece.txt')",
+                               "const piece = job.getPath() + '/piece.txt'; made.sendToSingle(piece); made.sendToNull(piece)",
                                "made.sendToSingle(other); made.sendToNull(held.getPath() + '/piece.txt')"}) {
         const QString other = write("other.txt", "O");
         write("held/piece.txt", "P");
@@ -1479,4 +1480,60 @@ TEST_F(JobOutcomes, AWaitingJobThatIsTriedAgainGetsBackThePartThatHasGoneOn)
         enter("a.txt", "A"));
     EXPECT_EQ(files("out"), (QStringList{"a.txt: A", "x: P"}));
     EXPECT_TRUE(QFile::exists(held.getActiveFileName() + "/piece.txt"));
+}
+
+TEST_F(JobOutcomes, APartOfAWaitingJobIsSentOnce)
+{
+    write("set/1.txt", "1");
+    write("set/2.txt", "2");
+    const IJT job = enter("set");
+    run(javaScript(
+            "const page = job.getPath() + '/1.txt', made = s.createNewJob(); made.sendToSingle(page); made.sendToNull(page);"
+            "job.setAutoComplete(false)"),
+        job);
+    EXPECT_EQ(result, JobResult::Hold);
+    EXPECT_EQ(files("out") + files("in/" + QFileInfo(job.getActiveFileName()).fileName()), (QStringList{"1.txt: 1", "2.txt: 2"}));
+}
+
+// The next file with this name would get it.
+TEST_F(JobOutcomes, WhatWasSentToNullTakesItsCompanionAlong)
+{
+    write("elsewhere/a.txt", "F");
+    write("elsewhere/._a.txt", QByteArray::fromHex("0005160700020000") + QByteArray(90, 0));
+    fireTimer("const found = '" + path("elsewhere/a.txt") + "', made = s.createNewJob(); made.sendToSingle(found);" +
+              "made.sendToNull(found)");
+    EXPECT_TRUE(QDir(path("elsewhere")).isEmpty(QDir::Files | QDir::Hidden));
+}
+
+// As on a full disk.
+TEST_F(JobOutcomes, APartThatCouldNotBeDeliveredStaysInTheJobThatWaits)
+{
+    for (const char *then : {"File.remove(page)", "made.sendToNull(page)", "File.move(page, page + '.sent')"}) {
+        const QString folder = std::exchange(manager->waitingFolder, write("no folder", ""));
+        ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+        write("set/1.txt", "1");
+        const IJT job = enter("set");
+        run(javaScript("const page = job.getPath() + '/1.txt', made = s.createNewJob();"
+                       "made.sendTo(s.getOutConnections().at(0), page); job.setAutoComplete(false); " +
+                       QString(then)),
+            job);
+        EXPECT_EQ(FileHandler::getFileList(root.path()).filter("1.txt").size(), 1) << then;
+        EXPECT_EQ(files("in/" + QFileInfo(job.getActiveFileName()).fileName()) + files("problems/" + flow->getFolderName()),
+                  QStringList{"1.txt: 1"})
+            << then << int(result);
+        ASSERT_TRUE(QDir().rename(path("away"), path("out")));
+        manager->waitingFolder = folder;
+        QDir(path("in")).removeRecursively();
+        QDir(root.path()).mkpath("in");
+    }
+}
+
+TEST_F(JobOutcomes, AWaitingJobThatWasMovedIntoASetEndsWithThat)
+{
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    run(javaScript("const set = job.createPathWithName('set', true); for (const one of [s.getJobs().at(0), job])"
+                   "File.move(one.getPath(), set + '/' + one.getName()); job.sendToSingle(set)"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("in"), QStringList());
+    EXPECT_EQ(manager->movedOn.size(), 1);
 }

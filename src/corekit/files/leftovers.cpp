@@ -34,11 +34,9 @@ static std::optional<bool> isChangedSince(const Extent &copied, const QString &p
     return leadsNowhere ? std::optional(false) : std::nullopt;
 }
 
-// Somebody has put it there meanwhile.
-static bool isOther(const QString &path, const QString &identity)
+static bool isCopy(const QString &path, const QString &identity)
 {
-    const QString present = identity.isEmpty() ? QString() : platform::identityOf(path);
-    return !present.isEmpty() && platform::lastingPartOf(present) != platform::lastingPartOf(identity);
+    return !identity.isEmpty() && platform::lastingPartOf(platform::identityOf(path)) == platform::lastingPartOf(identity);
 }
 
 bool isUnfinishedCopy(const QString &path)
@@ -185,8 +183,8 @@ void Leftovers::settle(const QString &path)
     lock.unlock();
     // When the source is gone, it has been renamed, and is what has the name now.
     const Presence source = known.source.isEmpty() ? Presence::There : presenceOfDrop(known.source);
-    const bool isSettled = source == Presence::Gone || isOther(path, known.identity) ||
-                           (source == Presence::There && removeDrop(path, known.copied, Logging::instance()));
+    const bool isMoved = source == Presence::Gone && !isCopy(path, known.identity);
+    const bool isSettled = isMoved || (source != Presence::Unknown && removeDrop(path, known.copied, Logging::instance()));
     lock.lock();
     if (isSettled)
         drop(path);

@@ -49,7 +49,7 @@ public:
     // before the rename. That one is only there while the `source` of the rename is.
     [[nodiscard]] Lease noteTarget(const QString &path, const QString &source = {});
 
-    // With an identity, whatever else has the name by then stays.
+    // The `identity` is that of a copy. When its source is gone, whatever else has the name stays.
     void add(const QString &path, const std::optional<Extent> &copied = {}, const QString &source = {},
              const QString &identity = {});
 

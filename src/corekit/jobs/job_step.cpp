@@ -163,18 +163,19 @@ void JobStep::keepLateAdditions()
 
 void JobStep::removeFileOf(const IJT &absorbed)
 {
-    const QString file = absorbed.getActiveFileName();
-    removeWithStep(file);
-    if (const QString companion = AppleDouble::getDotUnderScore(file); !companion.isEmpty())
-        removeWithStep(companion);
+    removeWithStep(absorbed.getActiveFileName());
 }
 
 // Until it can be removed, somebody may write to it.
 void JobStep::removeWithStep(const QString &path)
 {
-    m_absorbed.drops << path;
-    if (const auto extent = Extent::of(QFile::encodeName(path)))
-        m_absorbed.copied.insert(path, *extent);
+    for (const QString &item : {path, AppleDouble::getDotUnderScore(path)}) {
+        if (item.isEmpty())
+            continue;
+        m_absorbed.drops << item;
+        if (const auto extent = Extent::of(QFile::encodeName(item)))
+            m_absorbed.copied.insert(item, *extent);
+    }
 }
 
 bool JobStep::jobGoesOn() const
@@ -438,7 +439,7 @@ bool JobStep::dropWhatIsLeft()
     QStringList staying;
     for (const Item &item : m_items)
         if (item.staysInPlace())
-            staying << item.ticket.getActiveFileName();
+            staying << item.ticket.getActiveFileName() << AppleDouble::companionOf(item.ticket.getActiveFileName());
     const auto staysInPlace = [&](const QString &path) {
         return std::ranges::any_of(staying, [&](const QString &file) { return platform::isWithin(path, file); });
     };
@@ -551,8 +552,8 @@ bool JobStep::carryOut(ILogInterface &log)
         m_stranded = StepWork::remove(renames.stranded, log);
         // Until its copy can be removed, somebody may move the job there himself.
         for (const OpenStep::Put &put : std::as_const(m_step.puts))
-            if (m_stranded.drops.contains(put.to))
-                Leftovers::instance().add(put.to, {}, {}, put.identity);
+            if (m_stranded.drops.contains(put.to) && JobName::getPrefix(fileNameOf(put.to)) == m_base.getJobId())
+                Leftovers::instance().add(put.to, {}, presentFile(), put.identity);
         for (qsizetype i = 0; i < m_originals.size(); ++i)
             m_lists[i]->removeFile(m_originals[i].entry);
         return refuse(renames.failure);

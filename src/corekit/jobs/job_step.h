@@ -72,7 +72,7 @@ public:
     // on that job and ends it afterwards.
     void removeFileOf(const IJT &absorbed);
 
-    // Removes a file or folder that somebody may need until the step is decided, but nobody afterwards.
+    // Removes a file or folder that somebody may need until the step is decided, but nobody afterwards, and its "._" companion.
     void removeWithStep(const QString &path);
 
     // True when keepJob() or putJob() was called.

@@ -120,10 +120,10 @@ xmlDoc *readXml(xmlParserCtxt &parser, const QByteArray &document, const char *a
         xmlDetectCharEncoding(reinterpret_cast<const unsigned char *>(text.constData()), bytesThatTell) <= XML_CHAR_ENCODING_UTF8;
     if (!isReadable || wouldTakeHours(text))
         return nullptr;
-    // However short elements, attributes and namespaces are, they take much memory, and may have half of the machine's. A few
-    // definitions can give each element thousands that nobody has written.
-    constexpr qsizetype bytesOfPart = 250;
-    const qsizetype mostParts = qsizetype(::sysconf(_SC_PHYS_PAGES)) * ::sysconf(_SC_PAGESIZE) / 2 / bytesOfPart;
+    // However short elements, attributes and namespaces are, they take much memory, and may have a quarter of the machine's. A
+    // few definitions can give each element thousands that nobody has written.
+    constexpr qsizetype bytesOfPart = 500;
+    const qsizetype mostParts = qsizetype(::sysconf(_SC_PHYS_PAGES)) * ::sysconf(_SC_PAGESIZE) / 4 / bytesOfPart;
     constexpr qsizetype mostFilledIn = 1'000'000;
     constexpr qsizetype shortestPart = 4;
     qsizetype allowance = std::min(mostFilledIn + text.size() / shortestPart, mostParts);

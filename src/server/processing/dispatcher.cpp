@@ -338,8 +338,8 @@ std::optional<JobResult> Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) 
 // Whether a run that has not succeeded is repeated, waits, or fails for good.
 JobResult Dispatcher::judge(JobRun &run, JobResult result) const
 {
-    // A job that is suspended because it ran out of time would be retried for ever.
-    if (result == JobResult::Suspend && run.isTimeOver()) {
+    // A job that is suspended because it ran out of time would be retried for ever. One that was only copied has not begun.
+    if (result == JobResult::Suspend && run.isTimeOver() && !run.hasLeftElement()) {
         reportTimeOut(run);
         return JobResult::Discard;
     }
@@ -399,7 +399,8 @@ void Dispatcher::closeOverdueRuns()
     }
     QSet<QString> overdue;
     for (const Active &active : toClose) {
-        if (abandonRun(active))
+        const bool mayTakeLonger = active.run->hasLeftElement() && FileHandler::answers(folderOf(active.jobPath));
+        if (abandonRun(active) || mayTakeLonger)
             continue;
         overdue << active.jobPath;
         const QString name = JobName::fileNameWithoutPrefix(fileNameOf(active.jobPath));

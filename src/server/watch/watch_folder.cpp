@@ -496,8 +496,6 @@ WatchFolder::Clock::duration WatchFolder::timeUntilComplete(Candidate &candidate
 {
     if (const Clock::duration left = restLeft(candidate, checkSizeThenMovePeriod()); left > 0s)
         return left;
-    if (candidate.extent.entries > mostAskedForWriters)
-        return restLeft(candidate, restOfUploads());
     const Writing state = writingStateOf(pathOnDisk(pathOf(candidate.name)), candidate.extent.isFolder);
     if (state == Writing::Open && !std::exchange(candidate.isLoggedAsBusy, true))
         log_debug("File is busy with external application: "_L1 + pathOf(candidate.name), "WatchFolder::check");
@@ -506,6 +504,9 @@ WatchFolder::Clock::duration WatchFolder::timeUntilComplete(Candidate &candidate
     // The system knows nothing of writers on other machines.
     if (!m_isLocal)
         return restLeft(candidate, restOfUploads());
+    // Not all files were asked for.
+    if (candidate.extent.entries > mostAskedForWriters)
+        return restLeft(candidate, std::max(restOfUploads(), restWhenWriterIsUnknown));
     if (state == Writing::Closed)
         return 0s;
     if (!m_hasToldOfUnknownWriters.exchange(true))

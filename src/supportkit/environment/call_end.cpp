@@ -352,10 +352,10 @@ struct CallEnd
         return owner == m_jobs.end() ? nullptr : &owner->second;
     }
 
-    // A job that stays needs its own file again, and the one that has arrived or fails also each part of it.
+    // A job that stays needs its own file again, and one that fails also each part of it.
     static bool isNeededAgain(const CallJob &owner, const QString &origin)
     {
-        return holds(origin, owner.file()) || ((owner.hasArrived() || owner.hasFailed()) && holds(owner.file(), origin));
+        return holds(origin, owner.file()) || ((owner.hasFailed() || isForgotten(owner)) && holds(owner.file(), origin));
     }
 
     // It belongs to a job that does not go on, or not yet.
@@ -485,11 +485,15 @@ struct CallEnd
         m_files.putBack(returning);
     }
 
-    // What the script has written into a job that waits must have reached the disk before the originals go.
+    // What the script has written into a job that waits must have reached the disk before the originals go. A part that another
+    // job could not deliver comes back.
     bool keepsChanges(const CallJob &job) const
     {
         const bool isChanged = !m_files.listOf(job.before.getJobId()).isEmpty();
-        return isKeptWaiting(job) && !m_isRepeated && isChanged && FileHandler::flush(job.file());
+        const auto isOfJob = [&](const JobOutput &output) { return jobFrom(output.path) == &job; };
+        const auto owesPart = [&](const auto &entry) { return std::ranges::any_of(entry.second.outputs, isOfJob); };
+        return isKeptWaiting(job) && !m_isRepeated && isChanged && std::ranges::none_of(m_jobs, owesPart) &&
+               FileHandler::flush(job.file());
     }
 
     void noteLeftFiles(const CallJob &job)

@@ -169,7 +169,7 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     // problem job instead.
     if (isFetched && (!owner || owner->isNew()))
         owner = arrivedJob();
-    // In the place of a job it would give way to that when it comes back.
+    // In the place of a job it would give way to that when it comes back. What the script has made itself may.
     if (!owner && !m_environment.isTemporary(source))
         owner = jobAt(target);
     const MovedFiles::Job job = owner ? owner->asOwner() : MovedFiles::Job();
@@ -309,10 +309,10 @@ void CallJobs::remove(const DiscardedFile &file)
     if (platform::identityOf(file.path) != file.identity)
         return;
     const CallJob *owner = ownerOf(file.path);
-    // A new job that sends nothing does not come into being.
-    if (owner->isNew() && owner->outputs.isEmpty() && arrivedJob())
+    // A new job that sends nothing does not come into being, so only the one that has arrived may need the file again.
+    if (owner->isNew() && owner->outputs.isEmpty())
         owner = arrivedJob();
-    if (!hide(*owner, file.path))
+    if (!(owner ? hide(*owner, file.path) : FileHandler::remove(file.path)))
         m_environment.log().log(LogType::Warning, u"Can't remove file '%1'"_s, file.path);
 }
 

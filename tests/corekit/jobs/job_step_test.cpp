@@ -95,6 +95,18 @@ protected:
         return step.tickets().first();
     }
 
+    // As to a share: an empty file of ours takes the name, and then the line breaks.
+    void copyOverBreakingLine(const IJT &job) const
+    {
+        std::thread([&] {
+            refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}, {SYS_unlinkat, EIO}});
+            JobClaim claim = FileManager::instance().claim(job.getJobId());
+            JobStep step(claim);
+            step.putJob(job.getActiveFileName(), path("out"), {}, {}, JobStep::Take::Copy);
+            EXPECT_FALSE(step.commit(Logging::instance()));
+        }).join();
+    }
+
     // Brings the file, or the folder with it, into a last folder as a job that came under this name.
     void deliverBrown(const QString &file, const QString &originalName = {})
     {
@@ -1240,13 +1252,7 @@ TEST_F(JobSteps, AJobMovedByHandWhileItsShareIsAwayStays)
     const IJT job = enter("in/a.pdf", "a");
     const QString from = job.getActiveFileName();
     const QString to = path("out/") + QFileInfo(from).fileName();
-    std::thread([&] {
-        refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}, {SYS_unlinkat, EIO}});
-        JobClaim claim = FileManager::instance().claim(job.getJobId());
-        JobStep step(claim);
-        step.putJob(from, path("out"), {}, {}, JobStep::Take::Copy);
-        EXPECT_FALSE(step.commit(Logging::instance()));
-    }).join();
+    copyOverBreakingLine(job);
     ASSERT_EQ(::rename(qPrintable(from), qPrintable(to)), 0);
     // As the timer does.
     Leftovers::instance().settle(to);
@@ -1259,13 +1265,7 @@ TEST_F(JobSteps, AJobTakenAwayWhileItsShareIsAwayDoesNotComeBack)
     const IJT job = enter("in/a.pdf", "a");
     const QString from = job.getActiveFileName();
     const QString to = path("out/") + QFileInfo(from).fileName();
-    std::thread([&] {
-        refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}, {SYS_unlinkat, EIO}});
-        JobClaim claim = FileManager::instance().claim(job.getJobId());
-        JobStep step(claim);
-        step.putJob(from, path("out"), {}, {}, JobStep::Take::Copy);
-        EXPECT_FALSE(step.commit(Logging::instance()));
-    }).join();
+    copyOverBreakingLine(job);
     ASSERT_EQ(::rename(qPrintable(StepWork::stagedPath(path("out"), job.getJobId())), qPrintable(to)), 0);
     ASSERT_TRUE(QFile::remove(from));
     // As the timer does.
@@ -1294,4 +1294,24 @@ TEST_F(JobSteps, AJobStaysUntilItsResultIsSeenThoughAnEmptyFileHasItsName)
     ASSERT_TRUE(QFile::remove(result));
     restart();
     EXPECT_TRUE(QFile::exists(from) || contentOf(decided.getActiveFileName()) == "b") << list("out").join(' ');
+}
+
+// The share breaks while our empty file holds the name there, and comes back.
+TEST_F(JobSteps, OurEmptyFileGoesWhenTheShareIsBack)
+{
+    for (const bool settles : {true, false}) {
+        const IJT job = enter("in/a.pdf", "a");
+        const QString from = job.getActiveFileName();
+        const QString to = path("out/") + QFileInfo(from).fileName();
+        copyOverBreakingLine(job);
+        if (settles) {
+            Leftovers::instance().settle(to);
+            EXPECT_FALSE(QFile::exists(to));
+        }
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(from, path("out"), {}, {}, JobStep::Take::Copy);
+        EXPECT_TRUE(step.commit(Logging::instance())) << int(step.failure());
+        EXPECT_EQ(contentOf(to), "a") << settles;
+    }
 }
