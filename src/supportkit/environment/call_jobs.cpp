@@ -308,11 +308,12 @@ void CallJobs::remove(const DiscardedFile &file)
         return m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, file.path);
     if (platform::identityOf(file.path) != file.identity)
         return;
+    // There is one: at least the job for which the file was sent to null.
     const CallJob *owner = ownerOf(file.path);
-    // A new job that sends nothing does not come into being, so only the one that has arrived may need the file again.
-    if (owner->isNew() && owner->outputs.isEmpty())
+    // A new job that sends nothing does not come into being.
+    if (owner->isNew() && owner->outputs.isEmpty() && arrivedJob())
         owner = arrivedJob();
-    if (!(owner ? hide(*owner, file.path) : FileHandler::remove(file.path)))
+    if (!hide(*owner, file.path))
         m_environment.log().log(LogType::Warning, u"Can't remove file '%1'"_s, file.path);
 }
 
