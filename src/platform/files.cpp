@@ -261,6 +261,11 @@ QString lastingPartOf(const QString &identity)
     return knowsBirth ? identity.section(u' ', 0, 1) : identity;
 }
 
+bool isSameItem(const QString &path, const QString &identity)
+{
+    return !identity.isEmpty() && lastingPartOf(identityOf(path)) == lastingPartOf(identity);
+}
+
 bool hasIdentity(const QString &path, const QString &identity)
 {
     constexpr qint64 coarsestTime = 2;

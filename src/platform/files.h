@@ -38,6 +38,9 @@ bool meansNoAnswer(int error);
 // birth: there the next file may get the number of a removed one.
 [[nodiscard]] QString lastingPartOf(const QString &identity);
 
+// True for the very item of which identityOf() said this, also when it was renamed or written to since.
+[[nodiscard]] bool isSameItem(const QString &path, const QString &identity);
+
 // The size that a file had when identityOf() said this of it. 0 for a folder, and where an earlier version said it.
 [[nodiscard]] qint64 sizeIn(const QString &identity);
 

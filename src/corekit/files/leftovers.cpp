@@ -34,11 +34,6 @@ static std::optional<bool> isChangedSince(const Extent &copied, const QString &p
     return leadsNowhere ? std::optional(false) : std::nullopt;
 }
 
-static bool isCopy(const QString &path, const QString &identity)
-{
-    return !identity.isEmpty() && platform::lastingPartOf(platform::identityOf(path)) == platform::lastingPartOf(identity);
-}
-
 bool isUnfinishedCopy(const QString &path)
 {
     static const QRegularExpression form(u"^\\.[0-9a-f]{32}\\.part$"_s);
@@ -181,9 +176,9 @@ void Leftovers::settle(const QString &path)
     leftover->isBeingRemoved = true;
     const Leftover known = *leftover;
     lock.unlock();
-    // When the source is gone, it has been renamed, and is what has the name now.
+    // When the source is gone, it has been renamed, and is what has the name now, unless that is the copy.
     const Presence source = known.source.isEmpty() ? Presence::There : presenceOfDrop(known.source);
-    const bool isMoved = source == Presence::Gone && !isCopy(path, known.identity);
+    const bool isMoved = source == Presence::Gone && !platform::isSameItem(path, known.identity);
     const bool isSettled = isMoved || (source != Presence::Unknown && removeDrop(path, known.copied, Logging::instance()));
     lock.lock();
     if (isSettled)

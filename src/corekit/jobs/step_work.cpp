@@ -197,12 +197,6 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
     return moveOverLeftover(put.from, put.to);
 }
 
-bool isRenamedTo(const OpenStep::Put &put, const QString &path)
-{
-    const QString known = platform::lastingPartOf(put.identity);
-    return !known.isEmpty() && platform::lastingPartOf(platform::identityOf(path)) == known;
-}
-
 // The next entry, if it is this one's companion, follows it to the name that it got.
 MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
 {
@@ -212,7 +206,8 @@ MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
     if (result == MoveResult::OtherFileSystem && FileHandler::rename(put.from, put.to, &log))
         result = MoveResult::Moved;
     // Only the answer was lost, or a share that was asked twice finds the file missing.
-    if (result != MoveResult::Moved && isRenamedTo(put, put.to) && FileHandler::presenceOf(put.from) == Presence::Gone) {
+    if (result != MoveResult::Moved && platform::isSameItem(put.to, put.identity) &&
+        FileHandler::presenceOf(put.from) == Presence::Gone) {
         Leftovers::instance().forget(put.to);
         result = MoveResult::Moved;
     }
@@ -325,10 +320,10 @@ enum class PutState {
 // file has gone on.
 QString findNameGiven(const OpenStep::Put &put)
 {
-    if (put.duplicates.isEmpty() || put.identity.isEmpty() || isRenamedTo(put, put.to))
+    if (put.duplicates.isEmpty() || put.identity.isEmpty() || platform::isSameItem(put.to, put.identity))
         return put.to;
     for (const FolderEntry &entry : listFolder(diskPath(folderOf(put.to))).value_or(std::vector<FolderEntry>())) {
-        if (const QString path = folderOf(put.to) + u'/' + entry.name; isRenamedTo(put, path))
+        if (const QString path = folderOf(put.to) + u'/' + entry.name; platform::isSameItem(path, put.identity))
             return path;
     }
     return {};
@@ -338,7 +333,7 @@ QString findNameGiven(const OpenStep::Put &put)
 bool findOtherName(OpenStep::Put &put)
 {
     const QString path = findNameGiven(put);
-    if (!isRenamedTo(put, path))
+    if (!platform::isSameItem(path, put.identity))
         return false;
     put.to = path;
     return true;
@@ -363,7 +358,7 @@ PutState resumePut(OpenStep &step, qsizetype entry)
     // A name with a prefix belongs to one job: if it is there, the rename was done, whatever lies under the old name now. But on
     // a share an empty file or folder of ours takes the name first.
     if (target == Presence::There && put.duplicates.isEmpty()) {
-        const std::optional<bool> isFree = isRenamedTo(put, put.to) ? false : removeIfEmpty(put.to);
+        const std::optional<bool> isFree = platform::isSameItem(put.to, put.identity) ? false : removeIfEmpty(put.to);
         if (isFree != true)
             return isFree ? PutState::WasDone : PutState::Refused;
     }

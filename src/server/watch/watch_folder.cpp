@@ -46,7 +46,7 @@ constexpr auto longestRetryPause = 32s;
 // us.
 constexpr auto restWhenWriterIsUnknown = 30s;
 
-// Of the files in one folder.
+// Of one job folder, the system is asked for the writers of so many files.
 constexpr int mostAskedForWriters = 100'000;
 
 // This many candidates are worth one more thread.

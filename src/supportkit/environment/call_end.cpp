@@ -6,7 +6,6 @@
 #include "corekit/metadata/metadata_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
-#include "platform/files.h"
 #include "platform/mounts.h"
 #include "supportkit/environment/entries_manager.h"
 #include "supportkit/environment/framework_environment.h"
@@ -258,7 +257,8 @@ struct CallEnd
         step.setTicket(*continued->ticket);
         for (const QString &path : std::as_const(leaving))
             step.removeWithStep(path);
-        if (std::ranges::any_of(jobs, &CallJob::hasFailed) || !step.commit(m_environment.log())) {
+        const bool lacksReport = std::ranges::any_of(jobs, &CallJob::hasFailed);
+        if (lacksReport || !step.commit(m_environment.log())) {
             for (const QString &dataset : std::as_const(m_attached))
                 QFile::remove(dataset);
             if (step.failure() == JobStep::Failure::Other)

@@ -89,8 +89,14 @@ protected:
     IJT enter(const QString &name, const QByteArray &content)
     {
         writeFile(path(name), content);
+        return enter(name);
+    }
+
+    // Makes a job of a file or folder that is there.
+    IJT enter(const QString &name)
+    {
         JobStep step(u"1"_s, u"Jobs"_s);
-        step.putNewJob(path(name), path("in"), {});
+        step.putNewJob(path(name), path("in"));
         EXPECT_TRUE(step.commit(Logging::instance()));
         return step.tickets().first();
     }
@@ -1011,12 +1017,10 @@ TEST_F(JobSteps, AJobFolderThatIsTakenApartStaysOnlyWhenSomethingWasAddedMeanwhi
         writeFile(path("in/job/pages/a.pdf"), "a");
         writeFile(path("in/job/.hidden"), "");
         ASSERT_TRUE(QFile::link(path("settings"), path("in/job/link")) && QFile::link(path("nowhere"), path("in/job/broken")));
-        JobStep entry(u"1"_s, u"Jobs"_s);
-        entry.putNewJob(path("in/job"), path("in"));
-        ASSERT_TRUE(entry.commit(Logging::instance()));
-        const QString job = entry.tickets().first().getActiveFileName();
+        const IJT entered = enter("in/job");
+        const QString job = entered.getActiveFileName();
 
-        JobClaim claim = FileManager::instance().claim(entry.tickets().first().getJobId());
+        JobClaim claim = FileManager::instance().claim(entered.getJobId());
         JobStep step(claim);
         step.keepLateAdditions();
         step.putNewJob(job + "/pages", path("out"));
@@ -1058,13 +1062,11 @@ TEST_F(JobSteps, AReplacedJobFolderThatCannotBeRemovedYetIsNoNewJob)
 {
     writeFile(path("new/Brown/a"), "a");
     writeFile(path("Brown/a"), "result");
-    JobStep entry(u"1"_s, u"Jobs"_s);
-    entry.putNewJob(path("new/Brown"), path("in"));
-    ASSERT_TRUE(entry.commit(Logging::instance()));
-    const QString job = entry.tickets().first().getActiveFileName();
+    const IJT entered = enter("new/Brown");
+    const QString job = entered.getActiveFileName();
     std::thread([&] {
         refuseCalls({{SYS_unlinkat, EBUSY}});
-        JobClaim claim = FileManager::instance().claim(entry.tickets().first().getJobId());
+        JobClaim claim = FileManager::instance().claim(entered.getJobId());
         JobStep step(claim);
         step.putJob(path("Brown"), path("in"), QFileInfo(job).fileName());
         EXPECT_TRUE(step.commit(Logging::instance()));
@@ -1082,11 +1084,9 @@ TEST_F(JobSteps, WhatCannotBeMeasuredNowStays)
     const QString copy = path("in/." + QString(32, 'f') + ".part/inner/a");
     writeFile(copy);
     writeFile(path("new/job/pages/a.pdf"));
-    JobStep entry(u"1"_s, u"Jobs"_s);
-    entry.putNewJob(path("new/job"), path("in"));
-    ASSERT_TRUE(entry.commit(Logging::instance()));
-    const QString job = entry.tickets().first().getActiveFileName();
-    JobClaim claim = FileManager::instance().claim(entry.tickets().first().getJobId());
+    const IJT entered = enter("new/job");
+    const QString job = entered.getActiveFileName();
+    JobClaim claim = FileManager::instance().claim(entered.getJobId());
     JobStep step(claim);
     std::thread([&] {
         refuseCall(SYS_openat, 2, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW, EIO); // Only what measures folders does this.
@@ -1144,13 +1144,11 @@ TEST_F(JobSteps, AStartFindsADeliveredJobByItsVersionNumber)
 TEST_F(JobSteps, AJobFolderSetAsideIsNoLeftoverOfAnEarlierOne)
 {
     writeFile(path("new/Brown/a"), "a");
-    JobStep entry(u"1"_s, u"Jobs"_s);
-    entry.putNewJob(path("new/Brown"), path("in"));
-    ASSERT_TRUE(entry.commit(Logging::instance()));
-    const QString job = entry.tickets().first().getActiveFileName();
+    const IJT entered = enter("new/Brown");
+    const QString job = entered.getActiveFileName();
     const auto replaceWith = [&](const QByteArray &content) {
         writeFile(path("Brown/a"), content);
-        JobClaim claim = FileManager::instance().claim(entry.tickets().first().getJobId());
+        JobClaim claim = FileManager::instance().claim(entered.getJobId());
         JobStep step(claim);
         step.putJob(path("Brown"), path("in"), QFileInfo(job).fileName());
         return step.commit(Logging::instance());
@@ -1229,11 +1227,9 @@ TEST_F(JobSteps, AJobFolderIsNotTakenApartWhileAPieceCannotBeMeasured)
     writeFile(path("old.pdf"), {});
     for (const char *page : {"1", "2", "3"})
         writeFile(path("new/job/pages/") + page);
-    JobStep entry(u"1"_s, u"Jobs"_s);
-    entry.putNewJob(path("new/job"), path("in"));
-    ASSERT_TRUE(entry.commit(Logging::instance()));
-    const QString job = entry.tickets().first().getActiveFileName();
-    JobClaim claim = FileManager::instance().claim(entry.tickets().first().getJobId());
+    const IJT entered = enter("new/job");
+    const QString job = entered.getActiveFileName();
+    JobClaim claim = FileManager::instance().claim(entered.getJobId());
     JobStep step(claim);
     step.keepLateAdditions();
     step.putNewJob(job + "/pages", path("out"));
