@@ -57,11 +57,6 @@ bool isKeptWaiting(const CallJob &job)
     return job.result == JobResult::Hold && job.outcome == CallJob::Outcome::None;
 }
 
-bool sendsMoreThanItself(const CallJob *job)
-{
-    return std::ranges::any_of(job->outputs, [&](const JobOutput &output) { return output.path != job->file(); });
-}
-
 // The first item at or below the path that this user may not read, or that holds no content, as a pipe does. Empty when there is
 // none. A link can't go on without its folder.
 QString findUnreadable(const QString &path)
@@ -200,8 +195,7 @@ struct CallEnd
                 return owner && owner != job;
             });
         };
-        const auto mayBeInOthers = [&](const CallJob *job) { return job->isNew() || sendsOfOthers(job); };
-        return std::ranges::any_of(jobs, sendsMoreThanItself) && std::ranges::any_of(jobs, mayBeInOthers);
+        return std::ranges::any_of(jobs, [&](const CallJob *job) { return job->isNew() || sendsOfOthers(job); });
     }
 
     // Those that have not gone on stay for the next try. When one fails each time, the job that has arrived fails with it.
@@ -235,7 +229,8 @@ struct CallEnd
         m_attached.clear();
         m_going = jobs;
         const QStringList hiddenFiles = hiddenFilesOf(jobs);
-        QStringList leaving = hiddenFiles;
+        for (const QString &hidden : hiddenFiles)
+            step.removeWithStep(hidden);
         Jobs ending;
         for (CallJob *job : jobs) {
             // Results that can't go on wait in the folder of the job's file.
@@ -245,8 +240,7 @@ struct CallEnd
             }
             step.setTicket(*job->ticket);
             addOutputs(step, *job, firstStop);
-            if (const QString list = m_files.listOf(job->before.getJobId()); !list.isEmpty())
-                leaving << list;
+            step.removeWithStep(m_files.listOf(job->before.getJobId()));
             if (job == continued || job->isNew())
                 continue;
             // Otherwise a server that is killed before this job has ended would send its content once more.
@@ -255,8 +249,6 @@ struct CallEnd
         }
         // It may end here, and be known by this ticket only.
         step.setTicket(*continued->ticket);
-        for (const QString &path : std::as_const(leaving))
-            step.removeWithStep(path);
         const bool lacksReport = std::ranges::any_of(jobs, &CallJob::hasFailed);
         if (lacksReport || !step.commit(m_environment.log())) {
             for (const QString &dataset : std::as_const(m_attached))
