@@ -974,15 +974,29 @@ TEST_F(JobOutcomes, AFailurePutsBackTheHeldJobs)
 // Its script needs it once more.
 TEST_F(JobOutcomes, APartOfAWaitingJobComesBackWhenTheOneThatHasArrivedIsTriedAgain)
 {
-    for (const char *end : {"job.fail('no')", "job.failAndRetry('later')", "job.failProcess('The engine is off')"}) {
+    for (const auto &[end, piece] : {std::pair("job.fail('no')", "P"),
+                                     {"job.failAndRetry('later')", "P"},
+                                     {"job.failProcess('The engine is off')", "P"},
+                                     {"job.sendToSingle(job.getPath())", "missing"}}) {
         write("set/piece.txt", "P");
         const IJT held = enter("set");
         manager->held.push_back(FileManager::instance().claim(held.getJobId()));
         run(javaScript("File.move(s.getJobs().at(0).getPath() + '/piece.txt', job.createPathWithName('x'));" + QString(end)),
             enter("a.txt", "A"));
-        EXPECT_EQ(contentOf(held.getActiveFileName() + "/piece.txt"), "P") << end;
+        EXPECT_EQ(contentOf(held.getActiveFileName() + "/piece.txt"), piece) << end;
     }
     ElementProblems::instance().resetFlow(flow->getId());
+}
+
+TEST_F(JobOutcomes, AWaitingJobStaysWhenTheOneThatHoldsItsContentFails)
+{
+    for (const char *name : {"first.txt", "second.txt"})
+        manager->held.push_back(FileManager::instance().claim(enter(name, "H").getJobId()));
+    run(javaScript("const first = s.getJobs().at(0), second = s.getJobs().at(1), both = first.createPathWithName('both');"
+                   "File.write(both, File.read(first.getPath()) + File.read(second.getPath())); first.sendToSingle(both);"
+                   "second.sendToNull(second.getPath()); first.fail('no'); job.sendToSingle(job.getPath())"),
+        enter("a.txt", "A"));
+    EXPECT_TRUE(files("in").contains("second.txt: H"));
 }
 
 TEST_F(JobOutcomes, APartOfAWaitingJobThatHasGoneOnDoesNotComeBack)
