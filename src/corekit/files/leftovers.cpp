@@ -55,14 +55,14 @@ std::optional<bool> removeIfEmpty(const QString &path)
     const int folder = place.folder.number();
     struct stat status;
     if (::fstatat(folder, place.name, &status, AT_SYMLINK_NOFOLLOW) != 0)
-        return errno == ENOENT ? std::optional(false) : std::nullopt;
+        return errno == ENOENT ? std::optional(true) : std::nullopt;
     const bool isFolder = S_ISDIR(status.st_mode);
     const bool isEmptyFile = S_ISREG(status.st_mode) && status.st_size == 0;
     if (!isFolder && !isEmptyFile)
         return false;
-    if (::unlinkat(folder, place.name, isFolder ? AT_REMOVEDIR : 0) == 0)
+    if (::unlinkat(folder, place.name, isFolder ? AT_REMOVEDIR : 0) == 0 || errno == ENOENT)
         return true;
-    return errno == ENOENT || errno == ENOTEMPTY || errno == EEXIST ? std::optional(false) : std::nullopt;
+    return errno == ENOTEMPTY || errno == EEXIST ? std::optional(false) : std::nullopt;
 }
 
 bool removeDrop(const QString &path, const std::optional<Extent> &copied, ILogInterface &log)
@@ -150,10 +150,10 @@ void Leftovers::drop(const QString &path)
         writeRecord();
 }
 
-void Leftovers::add(const QString &path, const std::optional<Extent> &copied, const QString &source, const QString &identity)
+void Leftovers::add(const QString &path, const std::optional<Extent> &copied, const QString &source)
 {
     const std::lock_guard lock(m_mutex);
-    m_files.insert(path, {.copied = copied, .source = source, .identity = identity, .failedAt = Clock::now()});
+    m_files.insert(path, {.copied = copied, .source = source, .failedAt = Clock::now()});
     writeRecord();
     startRetries();
 }
@@ -176,10 +176,11 @@ void Leftovers::settle(const QString &path)
     leftover->isBeingRemoved = true;
     const Leftover known = *leftover;
     lock.unlock();
-    // When the source is gone, it has been renamed, and is what has the name now, unless that is the copy.
+    // When the source is gone, it may be what has the name now, or the copy is all that is left of it.
     const Presence source = known.source.isEmpty() ? Presence::There : presenceOfDrop(known.source);
-    const bool isMoved = source == Presence::Gone && !platform::isSameItem(path, known.identity);
-    const bool isSettled = isMoved || (source != Presence::Unknown && removeDrop(path, known.copied, Logging::instance()));
+    const bool isRenamed = source == Presence::Gone && known.copied == emptyItem;
+    const auto copied = source == Presence::Gone ? std::optional(emptyItem) : known.copied;
+    const bool isSettled = isRenamed || (source != Presence::Unknown && removeDrop(path, copied, Logging::instance()));
     lock.lock();
     if (isSettled)
         drop(path);

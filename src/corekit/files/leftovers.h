@@ -26,8 +26,8 @@ bool isUnfinishedCopy(const QString &path);
 // with it.
 Presence presenceOfDrop(const QString &path);
 
-// Nothing that holds something is ever removed. False when the item is no file or folder, or not empty; none when that can't be
-// told, or it can't be removed now.
+// Nothing that holds something is ever removed. True when the name is free now; false when the item is no file or folder, or not
+// empty; none when that can't be told, or it can't be removed now.
 std::optional<bool> removeIfEmpty(const QString &path);
 
 // False when it has to be tried again. A source that was changed since it was copied stays, and its folder takes it as a new job.
@@ -49,9 +49,8 @@ public:
     // before the rename. That one is only there while the `source` of the rename is.
     [[nodiscard]] Lease noteTarget(const QString &path, const QString &source = {});
 
-    // The `identity` is that of a copy. When its source is gone, whatever else has the name stays.
-    void add(const QString &path, const std::optional<Extent> &copied = {}, const QString &source = {},
-             const QString &identity = {});
+    // When the `source` is gone, only what is empty goes.
+    void add(const QString &path, const std::optional<Extent> &copied = {}, const QString &source = {});
 
     // Removes the file or folder now, or else as soon as that is possible. Then a copy stays if it has been changed meanwhile.
     void removeSoon(const QString &path, const std::optional<Extent> &copied = {});
@@ -70,7 +69,6 @@ private:
     {
         std::optional<Extent> copied;
         QString source;
-        QString identity;
         Clock::time_point failedAt;
         bool isBeingRemoved = false;
     };

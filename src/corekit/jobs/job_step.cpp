@@ -553,7 +553,7 @@ bool JobStep::carryOut(ILogInterface &log)
         // Until its copy can be removed, somebody may move the job there himself.
         for (const OpenStep::Put &put : std::as_const(m_step.puts))
             if (m_stranded.drops.contains(put.to) && JobName::getPrefix(fileNameOf(put.to)) == m_base.getJobId())
-                Leftovers::instance().add(put.to, {}, presentFile(), put.identity);
+                Leftovers::instance().add(put.to, {}, presentFile());
         for (qsizetype i = 0; i < m_originals.size(); ++i)
             m_lists[i]->removeFile(m_originals[i].entry);
         return refuse(renames.failure);

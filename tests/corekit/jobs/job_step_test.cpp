@@ -1242,31 +1242,35 @@ TEST_F(JobSteps, AJobFolderIsNotTakenApartWhileAPieceCannotBeMeasured)
     EXPECT_TRUE(QFile::exists(job + "/late.pdf"));
 }
 
-// The share breaks as the job is copied there, and comes back. Somebody has lost patience and moves the job by hand.
+// The share breaks as the job is copied there, and comes back. Somebody has lost patience and moves the job by hand, perhaps over
+// the copy that has arrived after all.
 TEST_F(JobSteps, AJobMovedByHandWhileItsShareIsAwayStays)
 {
-    const IJT job = enter("in/a.pdf", "a");
-    const QString from = job.getActiveFileName();
-    const QString to = path("out/") + QFileInfo(from).fileName();
-    copyOverBreakingLine(job);
-    ASSERT_EQ(::rename(qPrintable(from), qPrintable(to)), 0);
-    // As the timer does.
-    Leftovers::instance().settle(to);
-    EXPECT_EQ(contentOf(to), "a");
+    for (const bool hasArrived : {false, true}) {
+        const IJT job = enter("in/a.pdf", "a");
+        const QString from = job.getActiveFileName();
+        const QString to = path("out/") + QFileInfo(from).fileName();
+        copyOverBreakingLine(job);
+        if (hasArrived)
+            ASSERT_EQ(::rename(qPrintable(StepWork::stagedPath(path("out"), job.getJobId())), qPrintable(to)), 0);
+        writeFile(to, "a");
+        ASSERT_TRUE(QFile::remove(from));
+        // As the timer does.
+        Leftovers::instance().settle(to);
+        EXPECT_EQ(contentOf(to), "a") << hasArrived;
+    }
 }
 
-// The share breaks as the job is copied there, and only the answer is lost. Somebody takes the job away before the share is back.
-TEST_F(JobSteps, AJobTakenAwayWhileItsShareIsAwayDoesNotComeBack)
+// It would go on as an empty one.
+TEST_F(JobSteps, AJobRemovedByHandWhileItsShareIsAwayDoesNotComeBackEmpty)
 {
     const IJT job = enter("in/a.pdf", "a");
-    const QString from = job.getActiveFileName();
-    const QString to = path("out/") + QFileInfo(from).fileName();
+    const QString to = path("out/") + QFileInfo(job.getActiveFileName()).fileName();
     copyOverBreakingLine(job);
-    ASSERT_EQ(::rename(qPrintable(StepWork::stagedPath(path("out"), job.getJobId())), qPrintable(to)), 0);
-    ASSERT_TRUE(QFile::remove(from));
+    ASSERT_TRUE(QFile::remove(job.getActiveFileName()));
     // As the timer does.
     Leftovers::instance().settle(to);
-    EXPECT_TRUE(list("out").isEmpty());
+    EXPECT_FALSE(QFile::exists(to));
 }
 
 // A server was killed as it put a result on a share. At the start the line breaks once more, while our empty file has the name.
