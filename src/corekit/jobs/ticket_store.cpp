@@ -251,6 +251,13 @@ std::optional<IJT> TicketStore::find(const QString &jobId) const
     return finished.isEmpty() ? std::nullopt : readTicketFile(finished);
 }
 
+bool TicketStore::isAt(const QString &jobId, const QString &path) const
+{
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_tickets.constFind(jobId);
+    return found != m_tickets.cend() && found->getActiveFileName() == path;
+}
+
 bool TicketStore::has(const QString &jobId) const
 {
     if (isOnItsWay(jobId))

@@ -53,6 +53,9 @@ public:
 
     std::optional<IJT> find(const QString &jobId) const;
 
+    // Whether the job is on its way and its ticket names this path. Takes no copy, and never asks the disk.
+    bool isAt(const QString &jobId, const QString &path) const;
+
     // True when the job has a ticket, also one that can't be read now.
     bool has(const QString &jobId) const;
 

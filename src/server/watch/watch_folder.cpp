@@ -8,6 +8,7 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_places.h"
+#include "corekit/jobs/ticket_store.h"
 #include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
 #include "platform/folder_handle.h"
@@ -334,10 +335,13 @@ void WatchFolder::adopt(Listing listing)
 }
 
 // True for a file under the name of a job that has gone on: a source that was changed after it had been copied, or a file that
-// somebody has put back between two scans.
+// somebody has put back between two scans. Each listing asks this of all jobs that wait here, so the disk is asked last. A file
+// with which somebody else has replaced a waiting job is found when that has its turn.
 bool WatchFolder::hasOutlivedItsJob(const QString &name) const
 {
-    return !staysUnderItsName(name) && !FileManager::instance().isClaimed(JobName::getPrefix(fileNameOf(name)));
+    const QString jobId = JobName::getPrefix(fileNameOf(name));
+    const bool waitsHere = TicketStore::instance().isAt(jobId, pathOf(name));
+    return !waitsHere && !staysUnderItsName(name) && !FileManager::instance().isClaimed(jobId);
 }
 
 void WatchFolder::addCandidate(const QString &name, Clock::time_point due)
