@@ -14,9 +14,10 @@
 #include <QStringBuilder>
 
 #include <cstdio>
+#include <dirent.h>
 #include <fcntl.h>
+#include <map>
 #include <sys/stat.h>
-#include <thread>
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
@@ -30,6 +31,9 @@ using Flush = TicketStore::Flush;
 // Tickets are spread over subfolders that are named after the end of the prefix, and are made when first needed.
 constexpr int groupNameLength = 2;
 constexpr auto ticketSuffix = ".xml"_L1;
+
+// These threads wait for the disk, not for the processor.
+constexpr size_t readsAtOnce = 64;
 
 bool makeGroupFolderOf(const QString &path)
 {
@@ -105,20 +109,35 @@ std::optional<IJT> parseOrSetAside(const QByteArray &content, const QString &pat
     return std::nullopt;
 }
 
+// The names of a group's tickets by their inodes. That is how they lie on the disk, which reads them much faster in this order.
+// Empty when the group can't be listed.
+std::optional<std::multimap<ino_t, QString>> ticketsIn(const FolderEntry &group)
+{
+    const std::unique_ptr<DIR, int (*)(DIR *)> entries(::opendir(group.path.c_str()), ::closedir);
+    if (!entries)
+        return std::nullopt;
+    std::multimap<ino_t, QString> names;
+    errno = 0;
+    while (const dirent *entry = ::readdir(entries.get())) {
+        if (const QString name = QString::fromUtf8(entry->d_name); name.endsWith(ticketSuffix))
+            names.emplace(entry->d_ino, name);
+        errno = 0;
+    }
+    return errno == 0 ? std::optional(std::move(names)) : std::nullopt;
+}
+
 // Returns the jobs whose tickets can't be read now; empty when the group can't be listed.
 std::optional<QStringList> visitGroup(const FolderEntry &group, const std::function<void(const IJT &)> &visitor)
 {
-    const auto files = listFolder(group.path);
-    if (!files)
+    const auto names = ticketsIn(group);
+    if (!names)
         return std::nullopt;
     QStringList unread;
-    for (const FolderEntry &file : *files) {
-        if (!file.name.endsWith(ticketSuffix))
-            continue;
-        const QString path = QString::fromStdString(file.path.string());
+    for (const auto &[inode, name] : *names) {
+        const QString path = QString::fromStdString(group.path.string()) + u'/' + name;
         const std::optional<QByteArray> content = FileHandler::readFile(path);
         if (!content)
-            unread << file.name.chopped(ticketSuffix.size());
+            unread << name.chopped(ticketSuffix.size());
         else if (const std::optional<IJT> ticket = parseOrSetAside(*content, path))
             visitor(*ticket);
     }
@@ -197,7 +216,7 @@ std::optional<TicketStore::Content> TicketStore::read(Shelf shelf)
         return std::nullopt;
     // A start waits for this, and there may be hundreds of thousands.
     std::vector<std::optional<Content>> contents(groups->size());
-    inParallel(groups->size(), std::thread::hardware_concurrency(), [&](size_t i) {
+    inParallel(groups->size(), readsAtOnce, [&](size_t i) {
         Content content;
         if (const auto unread = visitGroup((*groups)[i], [&](const IJT &ticket) { content.tickets << ticket; }))
             contents[i] = Content{content.tickets, *unread};
