@@ -479,9 +479,15 @@ bool JobStep::makesSomethingNew() const
     return m_bringsNewContent || m_items.size() != 1;
 }
 
+// A start may repeat it: the job is under one of its two names.
+bool JobStep::isLoneRename() const
+{
+    return !makesSomethingNew() && m_step.drops.isEmpty();
+}
+
 bool JobStep::mustFlush() const
 {
-    if (makesSomethingNew() || !m_step.drops.isEmpty())
+    if (!isLoneRename())
         return true;
     const IJT &next = m_items.front().ticket;
     // No folder reports a job that was taken in, so its ticket must tell where it is, whatever a power cut brings back.
@@ -593,7 +599,7 @@ void JobStep::close(const OpenStep &rest)
     // What a finished job has done may stay in its ticket: no start repeats that.
     TicketStore &store = TicketStore::instance();
     const bool couldBeRepeated = !m_decider.isFinished() && !m_step.isEmpty();
-    const bool mustFlush = couldBeRepeated && m_isFlushed;
+    const bool mustFlush = couldBeRepeated && !isLoneRename();
     bool isSaved = true;
     if (hasOtherName || mustFlush)
         isSaved = store.write(m_decider, flushIf(mustFlush));

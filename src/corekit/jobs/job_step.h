@@ -131,6 +131,7 @@ private:
     bool dropWhatIsLeft();
     std::optional<Extent> extentWithoutPieces() const;
     bool makesSomethingNew() const;
+    bool isLoneRename() const;
     bool mustFlush() const;
     bool prepareDecision();
     bool decide();

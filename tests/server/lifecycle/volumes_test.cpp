@@ -1,6 +1,8 @@
 // What a print shop does to a server: power cuts, shares that come late or hang, full disks. These tests mount file systems in a
 // mount namespace of their own, so they need root. To run them longer:
 //   NEVARO_CUTS=20 NEVARO_KILLS=25 NEVARO_ROUND_FILES=300 server_tests --gtest_filter=Volumes.*
+#include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/flow/script_package.h"
 #include "platform/files.h"
 #include "server/support/flow_maker.h"
 #include "server/support/numbered_jobs.h"
@@ -17,9 +19,11 @@
 #include <QRandomGenerator>
 
 #include <sys/mount.h>
+#include <sys/stat.h>
 #include <thread>
 
 using namespace std::chrono_literals;
+using namespace ZECore;
 
 namespace {
 
@@ -90,12 +94,22 @@ TEST_F(Volumes, APowerCutLosesAndDoublesNoJob)
         GTEST_SKIP() << "This machine has no loop devices.";
     ASSERT_EQ(QProcess::execute("cp", {"-a", path("installed/."), path("machine")}), 0);
 
-    // One branch stays on its volume; the other leaves it, comes back, and ends on the volume of the tickets.
+    // Others may write where the jobs come in, so these are taken in for the script. Then one branch stays on its volume; the
+    // other leaves it, comes back, and ends on the volume of the tickets.
+    const QString declaration = "<Object><ElementFields><Name>Own</Name></ElementFields></Object>";
+    ASSERT_TRUE(ScriptPackageManager::create(m_server.dataFolder("third-party-plugins/Own") + "/Own.sscript", declaration,
+                                             "function jobArrived(s, job) { job.sendToSingle(job.getPath()); }", true, {}));
+    ASSERT_TRUE(FlowStaticInfoManager::instance().setStaticPlugin(declaration, {}));
+    auto script = m_maker.element("Own", "Script");
+    script.createField("OutgoingConnections").setProperty("Editor", "hide");
+    ASSERT_TRUE(QDir().mkpath(path("a/in")));
+    ASSERT_EQ(::chmod(QFile::encodeName(path("a/in")), S_ISVTX | S_IRWXU | S_IRWXO), 0);
     const auto branch = m_maker.folder("Branch", path("a/branch"));
     const auto near = m_maker.folder("Near", path("a/near"));
     const auto away = m_maker.folder("Away", path("b/away"));
     const auto back = m_maker.folder("Back", path("a/back"));
-    m_maker.connect(m_maker.folder("In", path("a/in")), branch);
+    m_maker.connect(m_maker.folder("In", path("a/in")), script);
+    m_maker.connect(script, branch, "Move");
     m_maker.connect(branch, near);
     m_maker.connect(near, m_maker.folder("Copies", path("a/copies")));
     m_maker.connect(branch, away);
