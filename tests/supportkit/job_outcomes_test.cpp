@@ -60,7 +60,7 @@ protected:
     void noteMoveOf(const IJT &job, const QString &to)
     {
         const QString file = job.getActiveFileName();
-        const QStringList noted{file, file, to, platform::identityOf(file), {}};
+        const QStringList noted{job.getJobId(), file, file, to, platform::identityOf(file), {}};
         write("settings/" + QFileInfo(manager->getMovedFilesFolder()).fileName() + '/' + job.getJobId() + ".1.moved",
               noted.join(QChar(0)).toUtf8());
     }
@@ -443,18 +443,14 @@ TEST_F(JobOutcomes, AJobWhoseCallIsGivenUpFailsAsItCame)
     EXPECT_TRUE(QDir(path("in")).isEmpty(QDir::Files | QDir::Hidden)) << "nothing comes back later";
 }
 
-// Another call has the job by then. It doesn't get those again that have gone on, but it makes the new ones.
-TEST_F(JobOutcomes, ACallWhoseRunIsClosedSendsNothingOfItsJob)
+// Another call has the job by then, and gets the others once more.
+TEST_F(JobOutcomes, ACallWhoseRunIsClosedSendsNothing)
 {
-    for (const auto &[script, out, movedOn] :
-         {std::tuple("for (const one of [s.getJobs().at(0), job]) one.sendToSingle(one.getPath())", QStringList{"held.txt: H"},
-                     1),
-          {"s.createNewJob().sendToSingle(job.getPath()); job.sendToNull(job.getPath())", QStringList{"held.txt: H"}, 1},
-          {"const held = s.getJobs().at(0); held.sendToSingle(held.getPath()); job.sendToNull(job.getPath())",
-           QStringList{"held.txt: H"}, 1},
-          {"const made = s.createNewJob(), slip = made.createPathWithName('slip.txt'); File.write(slip, 'S');"
-           "made.sendToSingle(slip); job.setAutoComplete(false)",
-           QStringList{"held.txt: H"}, 1}}) {
+    for (const char *script : {"for (const one of [s.getJobs().at(0), job]) one.sendToSingle(one.getPath())",
+                               "s.createNewJob().sendToSingle(job.getPath()); job.sendToNull(job.getPath())",
+                               "const held = s.getJobs().at(0); held.sendToSingle(held.getPath()); job.sendToNull(job.getPath())",
+                               "const made = s.createNewJob(), slip = made.createPathWithName('slip.txt'); File.write(slip, 'S');"
+                               "made.sendToSingle(slip); job.setAutoComplete(false)"}) {
         manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
         const auto jobRun = begin(enter("a.txt", "A"));
         const auto environment = environmentFor(jobRun);
@@ -466,8 +462,8 @@ TEST_F(JobOutcomes, ACallWhoseRunIsClosedSendsNothingOfItsJob)
         ASSERT_TRUE(jobRun->close(JobResult::Suspend));
         EXPECT_EQ(manager->finishEntryPoint(*environment), JobResult::Suspend) << script;
         EXPECT_TRUE(ProblemJobManager::instance().getDisplayData().isEmpty()) << script;
-        EXPECT_EQ(files("out"), out) << script;
-        EXPECT_EQ(manager->movedOn.size(), movedOn) << script;
+        EXPECT_EQ(files("out"), QStringList()) << script;
+        EXPECT_TRUE(manager->movedOn.isEmpty()) << script;
         EXPECT_TRUE(QFile::exists(jobRun->ticket().getActiveFileName())) << script;
     }
 }
@@ -669,7 +665,8 @@ TEST_F(JobOutcomes, SendingToNullRemovesNothingThatSomebodyNeeds)
           {"held.sendTo(s.getOutConnections().at(1), found); job.sendTo(s.getOutConnections().at(1), found); "
            "held.sendToNull(found)",
            {},
-           {}}}) {
+           {}},
+          {"held.sendToNull(found); job.sendTo(s.getOutConnections().at(1), found)", {}, {}}}) {
         write("elsewhere/found.txt", "F");
         // What is sent there waits in its place.
         ASSERT_TRUE(QDir().rename(path("out"), path("away")));
@@ -736,21 +733,6 @@ TEST_F(JobOutcomes, AJobThatWasSentGoesOnThoughTheScriptThenRemovesIt)
         enter("a.txt", "A"));
     EXPECT_EQ(files("out"), (QStringList{"a.txt: A", "held: H"}));
     EXPECT_EQ(files("in"), QStringList());
-}
-
-TEST_F(JobOutcomes, WhatTheScriptPutsInThePlaceOfWhatItHasSentGoesOn)
-{
-    for (const char *place : {"job.getPath()", "made"}) {
-        run(javaScript("const made = job.createPathWithName('made'); File.write(made, 'M'); const place = " + QString(place) +
-                       "; job.sendToSingle(place, '1'); job.sendToSingle(place, '2');"
-                       "File.move(place, '" +
-                       path("archived") + "'); File.write(place, 'better')"),
-            enter("a.txt", "A"));
-        EXPECT_EQ(files("out"), (QStringList{"1: better", "2: better"})) << place;
-        QDir(path("out")).removeRecursively();
-        QDir(root.path()).mkpath("out");
-        QFile::remove(path("archived"));
-    }
 }
 
 // It may be the next file of a customer.
@@ -999,18 +981,6 @@ TEST_F(JobOutcomes, AWaitingJobStaysWhenTheOneThatHoldsItsContentFails)
     EXPECT_TRUE(files("in").contains("second.txt: H"));
 }
 
-TEST_F(JobOutcomes, APartOfAWaitingJobThatHasGoneOnDoesNotComeBack)
-{
-    write("set/piece.txt", "P");
-    const IJT held = enter("set");
-    manager->held.push_back(FileManager::instance().claim(held.getJobId()));
-    run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('x');"
-                   "File.move(s.getJobs().at(0).getPath() + '/piece.txt', path); made.sendToSingle(path); job.fail('no')"),
-        enter("a.txt", "A"));
-    EXPECT_EQ(files("out"), QStringList{"x: P"});
-    EXPECT_TRUE(QDir(held.getActiveFileName()).isEmpty());
-}
-
 TEST_F(JobOutcomes, AWaitingJobComesBackOutOfTheOneThatWasArchived)
 {
     const IJT first = enter("first.txt", "F");
@@ -1053,34 +1023,78 @@ TEST_F(JobOutcomes, WhatABrokenLineHasLeftAtItsPlaceComesBackOnce)
     EXPECT_FALSE(QFile::exists(fetched));
 }
 
-// A script may fetch all that is in a folder, and then remove it.
+// A script may fetch all that is in a folder, and then remove it, or make it anew.
 TEST_F(JobOutcomes, AFailurePutsBackAFolderThatTheScriptHasEmptied)
 {
+    write("found/a.txt", "F");
+    run(javaScript("const found = '" + path("found") +
+                   "'; s.createNewJob().sendToSingle(found + '/a.txt'); Dir.remove(found); Dir.create(found); oops()"),
+        enter("b.txt", "B"));
+    EXPECT_EQ(files("found"), QStringList{"a.txt: F"});
     const QString outside = "'" + write("outside/a.txt", "O") + "'";
     run(javaScript("File.move(" + outside + ", job.createPathWithName('a.txt')); Dir.remove('" + path("outside") + "'); oops()"),
         enter("b.txt", "B"));
     EXPECT_EQ(files("outside"), QStringList{"a.txt: O"});
 }
 
-TEST_F(JobOutcomes, WhatAnotherJobHasTakenAlongDoesNotComeBack)
+// The next try moves it once more.
+TEST_F(JobOutcomes, WhatComesBackForOneJobDoesNotGoOnWithAnother)
 {
-    const QString fetched = write("outside/a.txt", "O");
-    const QString notSent = write("outside/b.txt", "O");
-    run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('x'), other = made.createPathWithName('y');"
-                   "File.move('" +
-                   notSent + "', job.createPathWithName('x')); File.move('" + fetched +
-                   "', path); File.move(path, other); made.sendToSingle(other); job.fail('no')"),
-        enter("a.txt", "A"));
-    EXPECT_EQ(files("in") + files("outside"), (QStringList{"a.txt: A", "b.txt: O"}));
-    EXPECT_EQ(files("out"), QStringList{"y: O"});
+    for (const char *script :
+         {"File.move(found, path); made.sendToSingle(path); job.fail('no')",
+          "File.move(found, path); File.move(path, path + '.x'); made.sendToSingle(path + '.x'); job.fail('no')",
+          "File.move(piece, path); made.sendToSingle(path); job.fail('no')",
+          "const set = made.createPathWithName('set', true); File.write(set + '/order', 'O');"
+          "File.move(found, set + '/x'); made.sendToSingle(set); job.fail('no')",
+          "File.move(piece, path); made.sendToSingle(path); held.failAndRetry('later')"}) {
+        const QString found = write("elsewhere/found.txt", "F");
+        write("set/piece.txt", "P");
+        const IJT held = enter("set");
+        manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+        run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('x'), held = s.getJobs().at(0), piece = "
+                       "held.getPath() + '/piece.txt', found = '" +
+                       found + "';" + script),
+            enter("a.txt", "A"));
+        EXPECT_EQ(contentOf(found), "F") << script;
+        EXPECT_EQ(contentOf(held.getActiveFileName() + "/piece.txt"), "P") << script;
+        EXPECT_TRUE(QDir(path("out")).isEmpty()) << script;
+    }
 }
 
-TEST_F(JobOutcomes, AJobThatWaitsKeepsItsFileThoughANewOneTakesACopyAlong)
+TEST_F(JobOutcomes, WhatWasFetchedForAWaitingJobThatFailsIsKept)
 {
-    run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('copy.txt'); File.move(job.getPath(), path);"
-                   "made.sendToSingle(path); job.setAutoComplete(false)"),
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    run(javaScript("const held = s.getJobs().at(0); File.move('" + write("found.txt", "F") +
+                   "', held.createPathWithName('x')); held.fail('no'); job.sendToSingle(job.getPath())"),
         enter("a.txt", "A"));
-    EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "copy.txt: A"}));
+    EXPECT_EQ(files("problems/" + flow->getFolderName()), (QStringList{"held.txt: H", "x: F"}));
+}
+
+TEST_F(JobOutcomes, AJobEndsWhenAnotherOneTakesItsFileAlong)
+{
+    for (const char *end : {"", "job.setAutoComplete(false)"}) {
+        run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('b.txt'); File.move(job.getPath(), path);"
+                       "made.sendToSingle(path);" +
+                       QString(end)),
+            enter("a.txt", "A"));
+        EXPECT_EQ(result, JobResult::Finalize) << end;
+    }
+    EXPECT_EQ(files("in") + files("out"), (QStringList{"b.txt: A", "b.txt: A"}));
+}
+
+// It would leave with the other one.
+TEST_F(JobOutcomes, AJobThatStaysComesBackOutOfTheOneThatGoesOn)
+{
+    for (const char *end : {"", "job.fail('no')", "job.failAndRetry('later')"}) {
+        write("set/piece.txt", "P");
+        manager->held.push_back(FileManager::instance().claim(enter("set").getJobId()));
+        const IJT job = enter("a.txt", "A");
+        run(javaScript("const held = s.getJobs().at(0), book = held.createPathWithName('book'); File.write(book, 'B');"
+                       "File.move(job.getPath(), held.getPath() + '/a.txt'); held.sendToSingle(book);" +
+                       QString(end)),
+            job);
+        EXPECT_EQ(contentOf(job.getActiveFileName()), "A") << end;
+    }
 }
 
 TEST_F(JobOutcomes, AJobThatFailsGetsItsFileBackThoughANewOneHasSentIt)
@@ -1267,6 +1281,31 @@ TEST_F(JobOutcomes, WhatHasLeftAMovedFolderComesBackIntoIt)
         ASSERT_TRUE(moved.rename(owner, path(from), path(to)));
     moved.putBack({owner.id});
     EXPECT_EQ(files("outside/b"), (QStringList{"x.txt: X", "y.txt: Y"}));
+}
+
+// A corrected page has taken the place of the one in a waiting job.
+TEST_F(JobOutcomes, AStartPutsBackTheLatestChangeFirst)
+{
+    write("set/page.txt", "old");
+    const IJT held = enter("set");
+    const IJT job = enter("page.txt", "new");
+    const QString page = held.getActiveFileName() + "/page.txt";
+    MovedFiles moved(manager->getMovedFilesFolder());
+    ASSERT_TRUE(moved.hide({held.getJobId(), held.getActiveFileName()}, page, path("in")));
+    ASSERT_TRUE(moved.rename({job.getJobId(), job.getActiveFileName()}, job.getActiveFileName(), page));
+    MovedFiles::putBackAll(manager->getMovedFilesFolder());
+    EXPECT_EQ(contentOf(page), "old");
+    EXPECT_EQ(contentOf(job.getActiveFileName()), "new");
+}
+
+TEST_F(JobOutcomes, AMoveThatFailsLeavesTheListOfTheOthers)
+{
+    const IJT job = enter("a.txt", "A");
+    MovedFiles moved(manager->getMovedFilesFolder());
+    ASSERT_TRUE(moved.rename({job.getJobId(), job.getActiveFileName()}, job.getActiveFileName(), path("archived")));
+    ASSERT_FALSE(moved.rename({}, path("missing"), path("b")));
+    MovedFiles::putBackAll(manager->getMovedFilesFolder());
+    EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
 }
 
 TEST_F(JobOutcomes, AnotherFileOnTheWayBackStaysWhereItIs)
@@ -1481,19 +1520,6 @@ TEST_F(JobOutcomes, SeveralJobsMaySendTheSameFile)
         QDir(path("out")).removeRecursively();
         QDir(root.path()).mkpath("out");
     }
-}
-
-TEST_F(JobOutcomes, AWaitingJobThatIsTriedAgainGetsBackThePartThatHasGoneOn)
-{
-    write("set/piece.txt", "P");
-    const IJT held = enter("set");
-    manager->held.push_back(FileManager::instance().claim(held.getJobId()));
-    run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('x'), held = s.getJobs().at(0);"
-                   "File.move(held.getPath() + '/piece.txt', path); made.sendToSingle(path); held.failAndRetry('later');"
-                   "job.sendToSingle(job.getPath())"),
-        enter("a.txt", "A"));
-    EXPECT_EQ(files("out"), (QStringList{"a.txt: A", "x: P"}));
-    EXPECT_TRUE(QFile::exists(held.getActiveFileName() + "/piece.txt"));
 }
 
 TEST_F(JobOutcomes, APartOfAWaitingJobIsSentOnce)

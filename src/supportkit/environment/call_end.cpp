@@ -6,6 +6,7 @@
 #include "corekit/metadata/metadata_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/files.h"
 #include "platform/mounts.h"
 #include "supportkit/environment/entries_manager.h"
 #include "supportkit/environment/framework_environment.h"
@@ -45,16 +46,10 @@ bool goesOn(const CallJob *job)
     return std::ranges::any_of(job->outputs, takesJobAlong);
 }
 
-// The script has neither sent it nor lets it wait, so it fails.
-bool isForgotten(const CallJob &job)
+// The script has neither sent nor ended nor failed it, but perhaps sent reports of it.
+bool waits(const CallJob &job)
 {
-    return job.hasArrived() && job.outcome == CallJob::Outcome::None && !job.mayWait && !goesOn(&job);
-}
-
-// It waits because its script wants that, and not for a retry.
-bool isKeptWaiting(const CallJob &job)
-{
-    return job.result == JobResult::Hold && job.outcome == CallJob::Outcome::None;
+    return !job.isNew() && job.outcome == CallJob::Outcome::None && !goesOn(&job) && job.result != JobResult::Finalize;
 }
 
 // The first item at or below the path that this user may not read, or that holds no content, as a pipe does. Empty when there is
@@ -95,61 +90,116 @@ struct CallEnd
     // The files of the datasets that the present step has made. Nobody needs them when it fails.
     QStringList m_attached;
 
-    // The jobs that go on with the present step.
-    Jobs m_going;
+    // Null when the call is one of timerFired.
+    CallJob *m_arrived = nullptr;
 
-    // The job that has arrived is tried again, now or by hand. Its script then does all of this once more.
-    bool m_isRepeated = false;
+    // The jobs that stay as they were before the call.
+    Jobs m_unchanged;
+
+    // Something could not go on, so the whole call is repeated.
+    bool m_isHeldBack = false;
 
     JobResult carryOut()
     {
-        endJobsWithoutFile();
+        for (auto &[id, job] : m_jobs)
+            if (job.hasArrived())
+                m_arrived = &job;
+        (void)findOutputs();
+        endJobsTakenAlong();
+        if (m_arrived && waits(*m_arrived) && !m_arrived->mayWait) {
+            const QString name = ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(m_arrived->file()));
+            m_arrived->setFailure(CallJob::Outcome::Forgotten, {LogType::Error, u"Script did not send job '%1'"_s, name});
+        }
         sendAll();
-        JobResult ofArrived = JobResult::Finalize;
-        for (auto &[id, job] : m_jobs) {
+        for (auto &[id, job] : m_jobs)
             if (!job.result)
                 job.result = stay(job);
-            if (!job.hasArrived())
-                continue;
-            ofArrived = *job.result;
-            m_isRepeated = ofArrived != JobResult::Finalize && !isKeptWaiting(job);
-        }
-        // All that was sent has gone by now, so the files of the others may return. Whoever has given up the run has settled its
-        // job.
+        // Its script then does all of this once more.
+        const bool isRepeated =
+            m_arrived && m_arrived->result != JobResult::Finalize && !(waits(*m_arrived) && m_arrived->result == JobResult::Hold);
+        // Whoever has given up the run has settled its job, and put back all files.
         const ZECore::Lease open = m_environment.keepRunOpen();
-        Jobs jobs;
-        for (auto &[id, job] : m_jobs)
-            if (open || !job.hasArrived())
-                jobs << &job;
-        settleFiles(jobs);
-        for (CallJob *job : std::as_const(jobs)) {
-            noteLeftFiles(*job);
-            if (job->origin == CallJob::Origin::Held)
-                closeHeldJob(*job);
+        if (open)
+            settleFiles(isRepeated);
+        for (auto &[id, job] : m_jobs) {
+            // What the script has fetched for it may exist nowhere else.
+            if (!isRepeated && job.result != JobResult::Finalize && (job.isNew() || job.hasFailed()))
+                m_environment.keepTemporaryFiles(job.reason);
+            if (job.origin == CallJob::Origin::Held)
+                closeHeldJob(job);
         }
-        return ofArrived;
+        return m_arrived ? *m_arrived->result : JobResult::Finalize;
     }
 
-    // A job that was waiting may have been removed, archived or sent as a new one instead of being sent to null. But a new name
-    // in its folder or a temporary one ends nothing.
-    void endJobsWithoutFile()
+    // False when one of the jobs fails now, because something is missing that it sends.
+    bool findOutputs()
+    {
+        bool areThere = true;
+        for (auto &[id, job] : m_jobs) {
+            for (JobOutput &output : job.outputs) {
+                output.path = m_files.placeOf(output.sent, output.changesBefore);
+                if (job.hasFailed() || !isMissing(output.path))
+                    continue;
+                job.setFailure(CallJob::Outcome::Fail,
+                               {LogType::Error, u"The script sent '%1', which does not exist"_s, output.sent});
+                areThere = false;
+            }
+        }
+        return areThere;
+    }
+
+    // A script may have emptied a folder before it has removed it.
+    bool isMissing(const QString &path) const
+    {
+        return FileHandler::presenceOf(path) == Presence::Gone || m_files.hasLeft(path) ||
+               (m_files.leavings().contains(path) && FileHandler::getFileCount(path) == 0);
+    }
+
+    // A job that was waiting may also have been removed or archived instead of being sent to null. But a new name in its folder
+    // or a temporary one ends nothing.
+    void endJobsTakenAlong()
     {
         for (auto &[id, job] : m_jobs) {
             const QString own = job.file();
-            const bool isLeftOut = job.origin == CallJob::Origin::Held && job.outcome == CallJob::Outcome::None;
-            if (!isLeftOut || FileHandler::presenceOf(own) != Presence::Gone)
+            if (!waits(job) || FileHandler::presenceOf(own) != Presence::Gone)
                 continue;
             const QString place = m_files.placeOf(own);
+            const auto takes = [&](const JobOutput &output) { return holds(output.path, place) && !holds(output.sent, own); };
+            const bool isTakenAlong = std::ranges::any_of(m_jobs, [&](const auto &entry) {
+                return &entry.second != &job && std::ranges::any_of(entry.second.outputs, takes);
+            });
             const bool isElsewhere = ZECore::folderOf(place) != ZECore::folderOf(own) && !m_environment.isTemporary(place);
-            if (isElsewhere || m_files.isHidden(place) || isSentByOthers({&job}, place))
+            const bool isRemoved = isElsewhere || m_files.leavings().contains(place);
+            if (isTakenAlong || (isRemoved && !job.hasArrived()))
                 job.outcome = CallJob::Outcome::End;
         }
+    }
+
+    // A job that waits needs its file. When the job that has arrived is tried again, its script needs all once more.
+    void putBackFailed()
+    {
+        m_unchanged.clear();
+        QStringList jobIds;
+        for (auto &[id, job] : m_jobs) {
+            const bool isRepeated = m_arrived && m_arrived->hasFailed();
+            const bool isNeeded = waits(job) && (isRepeated || FileHandler::presenceOf(job.file()) == Presence::Gone);
+            if (!job.hasFailed() && !isNeeded)
+                continue;
+            m_unchanged << &job;
+            jobIds << id;
+        }
+        if (const ZECore::Lease open = m_environment.keepRunOpen())
+            m_files.putBack(jobIds);
     }
 
     // Sending
 
     void sendAll()
     {
+        // What comes back for one job may be missing in what another one sends.
+        do
+            putBackFailed();
+        while (!findOutputs());
         Jobs jobs;
         Jobs ending;
         const CallJob *failed = nullptr;
@@ -157,7 +207,7 @@ struct CallEnd
             if (job.result)
                 continue;
             // A waiting job that sends nothing may fail alone.
-            if (isForgotten(job) || (job.hasFailed() && (job.origin != CallJob::Origin::Held || goesOn(&job))))
+            if (job.hasFailed() && (job.origin != CallJob::Origin::Held || goesOn(&job)))
                 failed = &job;
             else if (goesOn(&job))
                 jobs.push_back(&job);
@@ -166,6 +216,11 @@ struct CallEnd
         }
         // The script may have put the content of those that end into any other job, also into the failed one.
         jobs += ending;
+        // A new job that sends nothing does not come into being. What it has sent to null leaves with the others.
+        const bool mayRemove = !jobs.empty() && !(m_arrived && m_arrived->hasFailed());
+        for (auto &[id, job] : m_jobs)
+            if (mayRemove && job.isNew() && job.outputs.isEmpty() && !job.discarded.isEmpty() && !job.hasFailed())
+                jobs << &job;
         if (failed && !ending.empty())
             return holdBack(jobs, failed);
         const bool isOneStep = !ending.empty() || goOnTogether(jobs);
@@ -186,21 +241,29 @@ struct CallEnd
         }
     }
 
-    // New jobs come into being all at once, and what others send out of a job's files has to be copied before they leave.
+    // New jobs come into being all at once. What the script has changed stays with one step, and what several jobs send has to be
+    // copied before it leaves.
     bool goOnTogether(const Jobs &jobs) const
     {
-        const auto sendsOfOthers = [&](const CallJob *job) {
-            return std::ranges::any_of(job->outputs, [&](const JobOutput &output) {
-                const CallJob *owner = jobFrom(output.path);
-                return owner && owner != job;
-            });
+        const auto isShared = [&](const CallJob *job) {
+            const auto isOfOthers = [&](const auto &file) { return belongsToOthers(*job, file.path); };
+            return std::ranges::any_of(job->outputs, isOfOthers) || std::ranges::any_of(job->discarded, isOfOthers);
         };
-        return std::ranges::any_of(jobs, [&](const CallJob *job) { return job->isNew() || sendsOfOthers(job); });
+        return std::ranges::any_of(jobs, &CallJob::isNew) || !m_files.jobs().isEmpty() || std::ranges::any_of(jobs, isShared);
+    }
+
+    bool belongsToOthers(const CallJob &job, const QString &path) const
+    {
+        // A timer may send thousands of jobs at once.
+        return std::ranges::any_of(m_jobs, [&](const auto &entry) {
+            return &entry.second != &job && (entry.second.sends(path) || overlap(entry.second.file(), path));
+        });
     }
 
     // Those that have not gone on stay for the next try. When one fails each time, the job that has arrived fails with it.
     void holdBack(const Jobs &jobs, const CallJob *failed = nullptr)
     {
+        m_isHeldBack = true;
         for (CallJob *job : jobs) {
             if (!job->result)
                 job->result = failed && job->hasArrived() ? fail(*job, failed->reason) : JobResult::Suspend;
@@ -213,7 +276,7 @@ struct CallEnd
         // The next element gets its own retry.
         for (CallJob *job : jobs)
             job->ticket->setFailedOnce(false);
-        return commit(jobs, FirstStop::Destination) || commit(jobs, FirstStop::Home);
+        return flushChanges() && (commit(jobs, FirstStop::Destination) || commit(jobs, FirstStop::Home));
     }
 
     // A step continues one job. Of further ones that are not new the results go on as new jobs with the same history, while they
@@ -222,15 +285,10 @@ struct CallEnd
     {
         const auto known = std::ranges::find_if_not(jobs, &CallJob::isNew);
         CallJob *const continued = known == jobs.end() ? jobs.front() : *known;
-        const bool takesArrivedAlong = !continued->hasArrived() && std::ranges::any_of(jobs, &CallJob::hasArrived);
-        JobStep step = takesArrivedAlong ? m_environment.call().run->within(JobStep(continued->claim)) : stepOf(*continued);
+        JobStep step = stepOf(*continued);
         IFrameworkEntriesManager &manager = *IFrameworkEntriesManager::instance();
         QString waitingFolder;
         m_attached.clear();
-        m_going = jobs;
-        const QStringList hiddenFiles = hiddenFilesOf(jobs);
-        for (const QString &hidden : hiddenFiles)
-            step.removeWithStep(hidden);
         Jobs ending;
         for (CallJob *job : jobs) {
             // Results that can't go on wait in the folder of the job's file.
@@ -240,7 +298,6 @@ struct CallEnd
             }
             step.setTicket(*job->ticket);
             addOutputs(step, *job, firstStop);
-            step.removeWithStep(m_files.listOf(job->before.getJobId()));
             if (job == continued || job->isNew())
                 continue;
             // Otherwise a server that is killed before this job has ended would send its content once more.
@@ -249,6 +306,8 @@ struct CallEnd
         }
         // It may end here, and be known by this ticket only.
         step.setTicket(*continued->ticket);
+        for (const QString &path : m_files.leavings() + discardedBy(jobs))
+            step.removeWithStep(path);
         const bool lacksReport = std::ranges::any_of(jobs, &CallJob::hasFailed);
         if (lacksReport || !step.commit(m_environment.log())) {
             for (const QString &dataset : std::as_const(m_attached))
@@ -257,10 +316,10 @@ struct CallEnd
                 std::ranges::for_each(jobs, failIfUnreadable);
             return false;
         }
-        for (const QString &hidden : hiddenFiles)
-            m_files.forget(hidden);
+        m_files.accept();
         for (CallJob *job : jobs) {
             job->outputs.clear();
+            job->discarded.clear();
             job->result = JobResult::Finalize;
         }
         for (CallJob *job : ending)
@@ -272,37 +331,39 @@ struct CallEnd
         return true;
     }
 
-    // Nobody needs these once the jobs have gone on: what was hidden for them, and what they take along although the script had
-    // fetched it for another job.
-    QStringList hiddenFilesOf(const Jobs &jobs) const
+    // What the script has sent to null for these jobs, unless another one needs it. A folder may hold what nobody wants to lose,
+    // so it has to be sent as well.
+    QStringList discardedBy(const Jobs &jobs) const
     {
-        const auto isTakenAlong = [&](const QString &place) {
-            const auto takes = [&](const JobOutput &output) { return holds(output.path, place); };
-            return std::ranges::any_of(jobs, [&](const CallJob *job) { return std::ranges::any_of(job->outputs, takes); });
-        };
-        QStringList files;
-        for (qsizetype i = 0; i < m_files.changes().size(); ++i) {
-            const FileChange &change = m_files.changes()[i];
-            if (change.original.isEmpty())
-                continue;
-            CallJob &owner = m_jobs.at(change.jobId);
-            const bool comesBack = isNeededAgain(owner, m_files.originOf(change.from, i));
-            if (jobs.contains(&owner) || (!comesBack && isTakenAlong(m_files.placeOf(change.from, i))))
-                files << change.original;
+        Jobs others;
+        for (auto &[id, job] : m_jobs)
+            if (!jobs.contains(&job))
+                others << &job;
+        QStringList paths;
+        for (const CallJob *job : jobs) {
+            for (const DiscardedFile &file : job->discarded) {
+                const auto sends = [&](const CallJob *other) { return other->sends(file.path); };
+                const auto keeps = [&](const CallJob *other) { return overlap(other->file(), file.path); };
+                if (platform::identityOf(file.path) != file.identity || std::ranges::any_of(others, sends) ||
+                    std::ranges::any_of(m_unchanged, keeps))
+                    continue;
+                if (!QFileInfo(file.path).isDir() || std::ranges::any_of(jobs, sends))
+                    paths << file.path;
+                else
+                    m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s,
+                                            file.path);
+            }
         }
-        return files;
+        return paths;
     }
 
     void addOutputs(JobStep &step, CallJob &job, FirstStop firstStop)
     {
-        const Jobs takers = m_going.isEmpty() ? Jobs{&job} : m_going;
         for (const JobOutput &output : job.outputs) {
-            // A dataset is a copy, and the report itself would come in as a new job.
-            const QStringList besides =
-                becomesDataset(output) && liesBesideJob(output.path) ? QStringList{output.path} : QStringList();
-            for (const QString &path : output.discarded + besides)
-                if (!isSentByOthers(takers, path) && !mayComeBack(path))
-                    step.removeWithStep(path);
+            // The script would find it again as a new job.
+            if (liesBesideJob(output.path))
+                step.removeWithStep(output.path);
+            // A dataset is a copy.
             if (becomesDataset(output))
                 continue;
             const bool isNewJob = output.isLog || job.isNew();
@@ -323,39 +384,16 @@ struct CallEnd
             job.setFailure(CallJob::Outcome::Retry, {LogType::Error, u"Can't attach the report as dataset '%1'"_s, name});
     }
 
-    // Results are moved. What is needed once more, or belongs to somebody else, goes as a copy. Of a file that is sent several
-    // times, the first output takes the file itself.
-    JobStep::Take takeOf(CallJob &job, const JobOutput &output) const
+    // Results are moved. What is needed once more, or belongs to somebody else, goes as a copy. Of a file that a job sends
+    // several times, the first output takes the file itself.
+    JobStep::Take takeOf(const CallJob &job, const JobOutput &output) const
     {
         const QString path = output.path;
-        const bool isMadeHere = m_environment.isTemporary(path) || (liesBesideJob(path) && !mayComeBack(path));
-        const bool isOurs = path == job.file() || (isMadeHere && !isSentByOthers({&job}, path));
+        const bool isOurs = path == job.file() || m_environment.isTemporary(path) || liesBesideJob(path);
         const bool isNeededAgain = std::ranges::any_of(job.outputs, [&](const JobOutput &other) {
             return other.path == path ? &other < &output : platform::isWithin(path, other.path);
         });
-        return isOurs && !isNeededAgain ? JobStep::Take::Move : JobStep::Take::Copy;
-    }
-
-    // The job whose file or part this was before the call, wherever the script has put it. Null for other files.
-    CallJob *jobFrom(const QString &path) const
-    {
-        const QString origin = m_files.originOf(path);
-        const auto owner = std::ranges::find_if(m_jobs, [&](const auto &entry) { return overlap(entry.second.file(), origin); });
-        return owner == m_jobs.end() ? nullptr : &owner->second;
-    }
-
-    // A job that stays needs its own file again, and one that fails also each part of it.
-    static bool isNeededAgain(const CallJob &owner, const QString &origin)
-    {
-        return holds(origin, owner.file()) || ((owner.hasFailed() || isForgotten(owner)) && holds(owner.file(), origin));
-    }
-
-    // It belongs to a job that does not go on, or not yet.
-    bool mayComeBack(const QString &path) const
-    {
-        CallJob *owner = jobFrom(path);
-        return owner && !m_going.contains(owner) && owner->result != JobResult::Finalize &&
-               isNeededAgain(*owner, m_files.originOf(path));
+        return isOurs && !isNeededAgain && !belongsToOthers(job, path) ? JobStep::Take::Move : JobStep::Take::Copy;
     }
 
     // Scripts write results beside the job, such as "<path of the job>.pdf". Left there, they would come in as new jobs.
@@ -369,22 +407,13 @@ struct CallEnd
         });
     }
 
-    bool isSentByOthers(const Jobs &jobs, const QString &path) const
-    {
-        // In this order, because a timer may send thousands of jobs at once.
-        return std::ranges::any_of(m_jobs,
-                                   [&](const auto &entry) { return entry.second.sends(path) && !jobs.contains(&entry.second); });
-    }
-
     JobStep stepOf(CallJob &job) const
     {
         const auto &run = m_environment.call().run;
         if (job.hasArrived())
             return run->step();
-        if (!job.isNew())
-            return JobStep(job.claim);
-        // When the run is given up, the script is called again for its job, and makes the new ones again.
-        JobStep step(job.ticket->getFlowId(), job.ticket->getFlowName());
+        // When the run is given up, all files come back, and nothing may go on with them.
+        JobStep step = job.isNew() ? JobStep(job.ticket->getFlowId(), job.ticket->getFlowName()) : JobStep(job.claim);
         return run ? run->within(std::move(step)) : step;
     }
 
@@ -392,7 +421,8 @@ struct CallEnd
 
     JobResult stay(CallJob &job)
     {
-        if (m_environment.endsWithServer())
+        // When the run was given up, the script is called for the job once more.
+        if (m_environment.endsWithServer() || (job.hasArrived() && m_environment.call().run->presentTicket().isNull()))
             return JobResult::Suspend;
         switch (job.outcome) {
         case CallJob::Outcome::Fail:
@@ -409,36 +439,33 @@ struct CallEnd
             return keep(job, JobResult::Hold);
         case CallJob::Outcome::Undo:
             return JobResult::Suspend;
+        case CallJob::Outcome::Forgotten:
+            // The reports that it has sent leave in any case.
+            (void)keep(job, JobResult::Hold);
+            return fail(job, job.reason);
         case CallJob::Outcome::End:
         case CallJob::Outcome::None:
             break;
         }
         // A new job for which nothing was sent does not come into being.
-        if (job.isNew())
-            return JobResult::Finalize;
-        // When the run was given up, the script is called for the job once more.
-        if (job.hasArrived() && m_environment.call().run->presentTicket().isNull())
-            return JobResult::Suspend;
-        // The reports that it has sent leave in any case.
-        const JobResult kept = keep(job, JobResult::Hold);
-        if (!isForgotten(job))
-            return kept;
-        const QString name = ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(job.file()));
-        return fail(job, {LogType::Error, u"Script did not send job '%1'"_s, name});
+        return job.isNew() ? JobResult::Finalize : keep(job, JobResult::Hold);
     }
 
     // The job stays where it is, with what the script has changed in its ticket and with the logs it has sent.
     JobResult keep(CallJob &job, JobResult result)
     {
         const bool isChanged = job.ticket->toXml() != job.before.toXml();
-        if (job.isNew() || (job.outputs.isEmpty() && !isChanged))
+        const bool keepsFiles = job.hasArrived() && waits(job) && !m_isHeldBack && flushChanges();
+        const QStringList leavings = keepsFiles ? m_files.leavings() : QStringList();
+        if (job.isNew() || (job.outputs.isEmpty() && !isChanged && leavings.isEmpty()))
             return result;
-        const bool sendsReports = job.outcome == CallJob::Outcome::None;
-        m_going.clear();
+        const bool sendsReports = job.outcome == CallJob::Outcome::None || job.outcome == CallJob::Outcome::Forgotten;
         for (const FirstStop firstStop : {FirstStop::Destination, FirstStop::Home}) {
             JobStep step = stepOf(job);
             step.setTicket(*job.ticket);
             step.keepJob();
+            for (const QString &path : leavings)
+                step.removeWithStep(path);
             if (sendsReports)
                 addOutputs(step, job, firstStop);
             if (!step.commit(m_environment.log())) {
@@ -446,6 +473,8 @@ struct CallEnd
                     failIfUnreadable(&job);
                 continue;
             }
+            if (keepsFiles)
+                m_files.accept();
             if (sendsReports)
                 job.outputs.clear();
             return result;
@@ -464,37 +493,27 @@ struct CallEnd
 
     // Ending
 
-    void settleFiles(const Jobs &jobs)
+    void settleFiles(bool isRepeated)
     {
-        QStringList returning;
-        for (const CallJob *job : jobs) {
-            const QString id = job->before.getJobId();
-            if (job->result == JobResult::Finalize || keepsChanges(*job))
-                m_files.accept(id);
-            else
-                returning << id;
-        }
-        m_files.putBack(returning);
+        Jobs jobs;
+        for (auto &[id, job] : m_jobs)
+            if (!job.hasFailed())
+                jobs << &job;
+        if (m_isHeldBack || isRepeated || !flushChanges())
+            m_files.putBack(m_files.jobs());
+        else
+            for (const QString &path : discardedBy(jobs))
+                (void)FileHandler::remove(path);
+        m_files.accept();
     }
 
-    // What the script has written into a job that waits must have reached the disk before the originals go. A part that another
-    // job could not deliver comes back.
-    bool keepsChanges(const CallJob &job) const
+    // What the script has written into jobs that wait must have reached the disk before the originals go.
+    bool flushChanges() const
     {
-        const bool isChanged = !m_files.listOf(job.before.getJobId()).isEmpty();
-        const auto isOfJob = [&](const JobOutput &output) { return jobFrom(output.path) == &job; };
-        const auto owesPart = [&](const auto &entry) { return std::ranges::any_of(entry.second.outputs, isOfJob); };
-        return isKeptWaiting(job) && !m_isRepeated && isChanged && std::ranges::none_of(m_jobs, owesPart) &&
-               FileHandler::flush(job.file());
-    }
-
-    void noteLeftFiles(const CallJob &job)
-    {
-        if (job.result == JobResult::Finalize)
-            return;
-        const bool isLost = job.isNew() ? !m_isRepeated : FileHandler::presenceOf(job.file()) == Presence::Gone;
-        if (isLost)
-            m_environment.keepTemporaryFiles(job.reason);
+        const QStringList changed = m_files.jobs();
+        return std::ranges::all_of(m_jobs, [&](const auto &entry) {
+            return !waits(entry.second) || !changed.contains(entry.first) || FileHandler::flush(entry.second.file());
+        });
     }
 
     void closeHeldJob(CallJob &job)

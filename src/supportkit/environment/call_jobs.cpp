@@ -24,6 +24,11 @@ using ZECore::Presence;
 
 namespace {
 
+QString arrivedId(const FrameworkCall &call)
+{
+    return call.run ? call.run->ticket().getJobId() : QString();
+}
+
 // Variables are worked out also while there is no manager.
 QString folderOfLists()
 {
@@ -46,7 +51,10 @@ void CallJob::setFailure(Outcome failure, const LogMessage &why)
     reason = why;
 }
 
-CallJobs::CallJobs(BaseFrameworkEnvironment &environment) : m_environment(environment), m_files(folderOfLists()) {}
+CallJobs::CallJobs(BaseFrameworkEnvironment &environment)
+    : m_environment(environment), m_files(folderOfLists(), arrivedId(environment.call()))
+{
+}
 
 CallJob &CallJobs::add(std::shared_ptr<IJT> ticket, CallJob::Origin origin, ZECore::JobClaim claim)
 {
@@ -90,6 +98,7 @@ void CallJobs::addOutput(const QString &jobId, JobOutput output)
 {
     if (output.name.isEmpty())
         output.name = ZECore::fileNameOf(output.path);
+    output.sent = output.path;
     output.changesBefore = m_files.changes().size();
     CallJob *job = find(jobId);
     if (!job)
@@ -104,7 +113,7 @@ void CallJobs::addOutput(const QString &jobId, JobOutput output)
 
 CallJob *CallJobs::arrivedJob()
 {
-    return m_environment.call().run ? find(m_environment.call().run->ticket().getJobId()) : nullptr;
+    return find(arrivedId(m_environment.call()));
 }
 
 // What the script does to files
@@ -169,6 +178,9 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     // problem job instead.
     if (isFetched && (!owner || owner->isNew()))
         owner = arrivedJob();
+    // What was fetched may get another temporary name.
+    if (!owner && m_environment.isTemporary(target))
+        owner = find(m_files.jobOf(source));
     // In the place of a job it would give way to that when it comes back. What the script has made itself may.
     if (!owner && !m_environment.isTemporary(source))
         owner = jobAt(target);
@@ -181,7 +193,11 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     bool isMoved = false;
     if (owner && isFetched) {
         // The script may change the file there, and temporary folders are removed.
-        isMoved = FileHandler::copy(source, target) && m_files.hide(job, source, folderToHide(source), target);
+        if (FileHandler::copy(source, target)) {
+            isMoved = m_files.hide(job, source, folderToHide(source), target);
+            if (!isMoved)
+                (void)FileHandler::remove(target);
+        }
     } else {
         // An original has reached the disk. What the script has made of it may be all that is left when that goes.
         isMoved = (owner || FileHandler::flush(source)) && m_files.rename(job, source, target);
@@ -209,13 +225,10 @@ std::optional<bool> CallJobs::removeFile(const QString &path)
 {
     const QString file = QDir::cleanPath(path);
     const CallJob *owner = ownerOf(file);
-    return owner ? std::optional(hide(*owner, file)) : std::nullopt;
-}
-
-bool CallJobs::hide(const CallJob &owner, const QString &file)
-{
+    if (!owner)
+        return std::nullopt;
     const ZECore::Lease open = m_environment.keepRunOpen();
-    return open && m_files.hide(owner.asOwner(), file, folderToHide(file));
+    return open && m_files.hide(owner->asOwner(), file, folderToHide(file));
 }
 
 // When the whole call fails
@@ -236,9 +249,6 @@ void CallJobs::failAll(const LogMessage &reason)
             job.setFailure(CallJob::Outcome::Fail, reason);
             continue;
         }
-        *job.ticket = job.before;
-        job.outputs.clear();
-        job.discarded.clear();
         job.outcome = CallJob::Outcome::Undo;
         job.reason = reason;
     }
@@ -246,83 +256,10 @@ void CallJobs::failAll(const LogMessage &reason)
         m_environment.keepTemporaryFiles(reason);
 }
 
-// At the end
-
-// What was sent goes on from where it lies now. When the script has put another file in the place of one of its own, that one
-// goes; elsewhere it may come from a customer.
-void CallJobs::findOutputs()
-{
-    for (auto &[id, job] : m_jobs) {
-        for (JobOutput &output : job.outputs) {
-            const QString sent = output.path;
-            if (!isWrittenAnew(sent))
-                output.path = m_files.placeOf(sent, output.changesBefore);
-            if (!job.hasFailed() && isMissing(output.path))
-                job.setFailure(CallJob::Outcome::Fail, {LogType::Error, u"The script sent '%1', which does not exist"_s, sent});
-        }
-    }
-}
-
-bool CallJobs::isWrittenAnew(const QString &path) const
-{
-    const auto isPartOf = [&](const auto &entry) { return holds(entry.second.file(), path); };
-    return FileHandler::presenceOf(path) == Presence::There &&
-           (m_environment.isTemporary(path) || std::ranges::any_of(m_jobs, isPartOf));
-}
-
-// A script may have emptied a folder before it has removed it.
-bool CallJobs::isMissing(const QString &path) const
-{
-    return FileHandler::presenceOf(path) == Presence::Gone || (m_files.isHidden(path) && FileHandler::getFileCount(path) == 0);
-}
-
-// What was sent leaves with the jobs that take it along, perhaps with the folder around it. All else is removed as if the script
-// had done that itself.
-void CallJobs::removeDiscarded()
-{
-    QMultiHash<QString, JobOutput *> outputs;
-    for (auto &[id, job] : m_jobs)
-        for (JobOutput &output : job.outputs)
-            outputs.insert(output.path, &output);
-    const auto leaveTo = [&](const QString &taken, const QString &path) {
-        for (JobOutput *output : outputs.values(taken))
-            output->discarded << path;
-        return outputs.contains(taken);
-    };
-    for (auto &[id, job] : m_jobs) {
-        for (const DiscardedFile &file : job.hasFailed() ? QList<DiscardedFile>() : job.discarded) {
-            bool isSent = false;
-            for (QString taken = file.path; taken.size() > 1; taken = ZECore::folderOf(taken))
-                isSent = leaveTo(taken, file.path) || isSent;
-            if (!isSent)
-                remove(file);
-        }
-    }
-}
-
-void CallJobs::remove(const DiscardedFile &file)
-{
-    if (m_environment.isTemporary(file.path))
-        return;
-    if (QFileInfo(file.path).isDir())
-        return m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, file.path);
-    if (platform::identityOf(file.path) != file.identity)
-        return;
-    // There is one: at least the job for which the file was sent to null.
-    const CallJob *owner = ownerOf(file.path);
-    // A new job that sends nothing does not come into being.
-    if (owner->isNew() && owner->outputs.isEmpty() && arrivedJob())
-        owner = arrivedJob();
-    if (!hide(*owner, file.path))
-        m_environment.log().log(LogType::Warning, u"Can't remove file '%1'"_s, file.path);
-}
-
 JobResult CallJobs::carryOut()
 {
     if (m_environment.isAborting())
         failAll({LogType::Error, u"Job execution was aborted"_s});
-    findOutputs();
-    removeDiscarded();
     const JobResult result = endCall(m_environment, m_jobs, m_files);
     m_jobs.clear();
     return result;

@@ -21,6 +21,7 @@ class BaseFrameworkEnvironment;
 
 struct JobOutput
 {
+    // Where it lies now, once the call has ended.
     QString path;
     QString name;
     ZECore::FlowObject connection;
@@ -29,12 +30,11 @@ struct JobOutput
     // The model of a log that becomes a dataset.
     QString model;
 
+    // The path as the script has sent it.
+    QString sent;
+
     // How many changes the script had made to files when it sent this one.
     qsizetype changesBefore = 0;
-
-    // This file or folder, or parts of it, when the script has sent that to null as well. The last job that takes it along
-    // removes it from its place.
-    QStringList discarded;
 };
 
 // A further file or folder that a script has sent to null.
@@ -52,8 +52,9 @@ struct CallJob
     // The job has arrived for this call, was held at the element before, or is new and has no file yet.
     enum class Origin { Arrived, Held, New };
 
-    // Undo: the call has failed, so a job that has not arrived for it stays as it was.
-    enum class Outcome { None, End, Fail, Retry, ProblemProcess, Undo };
+    // Forgotten: the script has neither sent nor failed the job that has arrived, nor lets it wait. Undo: the call has failed, so
+    // a job that has not arrived for it stays as it was.
+    enum class Outcome { None, End, Fail, Forgotten, Retry, ProblemProcess, Undo };
 
     bool isNew() const { return origin == Origin::New; }
     bool hasArrived() const { return origin == Origin::Arrived; }
@@ -140,12 +141,6 @@ public:
     ZECore::JobResult carryOut();
 
 private:
-    void findOutputs();
-    bool isWrittenAnew(const QString &path) const;
-    bool isMissing(const QString &path) const;
-    void removeDiscarded();
-    void remove(const DiscardedFile &file);
-    bool hide(const CallJob &owner, const QString &file);
     CallJob *arrivedJob();
     CallJob *jobAt(const QString &path);
     CallJob *ownerOf(const QString &path);

@@ -25,7 +25,8 @@ using ZECore::Presence;
 
 namespace {
 
-// A list is called "<job id>.<unique name>.moved". It has the second suffix while something on it could not be undone.
+// A list is called "<id of the arrived job>.<unique name>.moved". It has the second suffix while something on it could not be
+// undone.
 constexpr auto listSuffix = ".moved"_L1;
 constexpr auto unfinishedSuffix = ".unfinished"_L1;
 
@@ -37,32 +38,27 @@ QString uniqueName()
 // Every text ends with a zero, which no path can hold.
 QByteArray entryOf(const FileChange &change)
 {
-    return QStringList{change.from, change.place(), change.identity, {}}.join(QChar(0)).toUtf8();
+    return QStringList{change.jobId, change.jobPath, change.from, change.place(), change.identity, {}}.join(QChar(0)).toUtf8();
 }
 
-QByteArray beginningOfList(const QString &jobPath)
-{
-    return jobPath.toUtf8() + '\0';
-}
-
-std::optional<MovedFiles::List> readList(const QString &path)
+// None when the list can't be read now.
+std::optional<QList<FileChange>> readList(const QString &path)
 {
     const std::optional<QByteArray> content = FileHandler::readFile(path);
     if (!content)
         return std::nullopt;
     const QStringList texts = QString::fromUtf8(*content).split(QChar(0));
-    MovedFiles::List list{.job = {ZECore::fileNameOf(path).section(u'.', 0, 0), texts.first()}};
-    for (qsizetype i = 1; i + 3 < texts.size(); i += 3)
-        list.changes.append(
-            {.jobId = list.job.id, .jobPath = list.job.path, .from = texts[i], .to = texts[i + 1], .identity = texts[i + 2]});
-    return list;
+    QList<FileChange> changes;
+    for (qsizetype i = 0; i + 5 < texts.size(); i += 5)
+        changes.append({texts[i], texts[i + 1], texts[i + 2], texts[i + 3], {}, texts[i + 4]});
+    return changes;
 }
 
-// A job without a ticket comes back, too: nobody knows what has become of it.
-bool hasGoneOn(const MovedFiles::Job &job)
+// A power cut may bring a list back. A job without a ticket comes back, too: nobody knows what has become of it.
+bool hasGoneOn(const FileChange &change)
 {
-    const auto ticket = ZECore::FileManager::instance().getFileIJTByPrefix(job.id);
-    return ticket && (ticket->hasLeftFlow() || ticket->getActiveFileName() != job.path);
+    const auto ticket = ZECore::FileManager::instance().getFileIJTByPrefix(change.jobId);
+    return ticket && (ticket->hasLeftFlow() || ticket->getActiveFileName() != change.jobPath);
 }
 
 // What steps will still remove that a start could not complete.
@@ -117,7 +113,8 @@ QString undo(const FileChange &change)
         return place;
     if (holds(change.jobPath, change.from))
         return FileHandler::replace(place, change.from) ? change.from : place;
-    const QString target = source == Presence::There
+    // The script may have made a folder anew to empty it.
+    const QString target = source == Presence::There && !QDir().rmdir(change.from)
                                ? FileHandler::getTempFilePath(ZECore::fileNameOf(change.from), ZECore::folderOf(change.from))
                                : change.from;
     return FileHandler::rename(place, target) ? target : place;
@@ -137,20 +134,19 @@ bool overlap(const QString &one, const QString &other)
 
 // Making changes
 
-// What an earlier call for the job has left to be undone stands on another list. Returns the size that this one had before.
+// Returns the size that the list had before.
 std::optional<qint64> MovedFiles::note(const FileChange &change)
 {
     // Otherwise an empty mount point would look as if the file had been removed.
     for (const QString &path : {change.from, change.place()})
         ZECore::KnownMounts::note(ZECore::folderOf(path));
-    QString &path = m_lists[change.jobId];
-    if (path.isEmpty())
-        path = m_listFolder + u'/' + change.jobId + u'.' + uniqueName() + listSuffix;
-    QFile list(path);
+    if (m_list.isEmpty())
+        m_list = m_listFolder + u'/' + (m_arrivedId.isEmpty() ? u"timer"_s : m_arrivedId) + u'.' + uniqueName() + listSuffix;
+    QFile list(m_list);
     if (!QDir().mkpath(m_listFolder) || !list.open(QIODevice::Append | QIODevice::Unbuffered))
         return std::nullopt;
     const qint64 size = list.size();
-    const QByteArray entry = (size == 0 ? beginningOfList(change.jobPath) : QByteArray()) + entryOf(change);
+    const QByteArray entry = entryOf(change);
     if (list.write(entry) == entry.size() && platform::flushFile(list.handle()) && platform::flushFolder(m_listFolder))
         return size;
     list.resize(size);
@@ -160,11 +156,13 @@ std::optional<qint64> MovedFiles::note(const FileChange &change)
 // A change that failed must not stay noted: whatever lies at its target later would be taken for the file.
 bool MovedFiles::make(const FileChange &change)
 {
-    const std::optional<qint64> sizeOfList = change.jobId.isEmpty() ? 0 : note(change);
+    const bool isNoted = !change.jobId.isEmpty();
+    const std::optional<qint64> sizeOfList = isNoted ? note(change) : 0;
     if (!sizeOfList)
         return false;
     if (!FileHandler::rename(change.from, change.place())) {
-        QFile::resize(listOf(change.jobId), *sizeOfList);
+        if (isNoted)
+            QFile::resize(m_list, *sizeOfList);
         return false;
     }
     m_changes.append(change);
@@ -211,119 +209,112 @@ QString MovedFiles::placeOf(const QString &path, qsizetype changesBefore) const
     return place;
 }
 
-QString MovedFiles::originOf(const QString &path, std::optional<qsizetype> changesBefore) const
-{
-    QString origin = path;
-    for (qsizetype i = changesBefore.value_or(m_changes.size()); i-- > 0;) {
-        const FileChange &change = m_changes[i];
-        const QString &place = holds(change.original, origin) ? change.original : change.to;
-        if (holds(place, origin))
-            origin.replace(0, place.size(), change.from);
-    }
-    return origin;
-}
-
 QString MovedFiles::jobOf(const QString &path) const
 {
     // What has no job may have been put into a folder that has one.
-    const auto holds = [&](const FileChange &change) { return !change.jobId.isEmpty() && overlap(change.place(), path); };
+    const auto holds = [&](const FileChange &change) {
+        return !change.jobId.isEmpty() && (overlap(change.to, path) || overlap(change.original, path));
+    };
     const auto latest = std::find_if(m_changes.rbegin(), m_changes.rend(), holds);
     return latest == m_changes.rend() ? QString() : latest->jobId;
 }
 
-bool MovedFiles::isHidden(const QString &path) const
+bool MovedFiles::hasLeft(const QString &folder) const
 {
-    return std::ranges::any_of(m_changes, [&](const FileChange &change) {
-        return !change.original.isEmpty() && platform::isWithin(path, change.original);
-    });
+    return std::ranges::any_of(m_left, [&](const QString &path) { return holds(folder, path); });
+}
+
+QStringList MovedFiles::jobs() const
+{
+    QStringList jobs;
+    for (const FileChange &change : m_changes)
+        if (!change.jobId.isEmpty() && !jobs.contains(change.jobId))
+            jobs << change.jobId;
+    return jobs;
 }
 
 // Ending
 
-void MovedFiles::forget(const QString &hidden)
+QStringList MovedFiles::leavings() const
 {
-    m_changes.removeIf([&](const FileChange &change) { return change.original == hidden; });
-}
-
-QList<FileChange> MovedFiles::takeChangesOf(const QStringList &jobIds)
-{
-    const auto isTaken = [&](const FileChange &change) { return jobIds.contains(change.jobId); };
-    QList<FileChange> changes;
-    std::ranges::copy_if(m_changes, std::back_inserter(changes), isTaken);
-    m_changes.removeIf(isTaken);
-    return changes;
-}
-
-void MovedFiles::accept(const QString &jobId)
-{
-    for (const FileChange &change : takeChangesOf({jobId}))
-        (void)FileHandler::remove(change.original);
-    (void)FileHandler::remove(m_lists.take(jobId));
+    QStringList leavings;
+    for (const FileChange &change : m_changes)
+        if (!change.original.isEmpty())
+            leavings << change.original;
+    return m_rest.isEmpty() && !m_list.isEmpty() ? leavings << m_list : leavings;
 }
 
 void MovedFiles::putBack(const QStringList &jobIds)
 {
-    QList<FileChange> changes = takeChangesOf(jobIds);
-    QHash<QString, QList<FileChange>> rest;
-    while (!changes.isEmpty()) {
-        const FileChange change = changes.takeLast();
-        const QString place = undo(change);
+    for (auto change = m_changes.rbegin(); change != m_changes.rend(); ++change) {
+        if (!jobIds.contains(change->jobId))
+            continue;
+        const QString place = undo(*change);
         // Where the script had moved the file before, there may be another one now, or a share is away. It goes on from here.
         const auto earlier =
-            std::find_if(changes.rbegin(), changes.rend(), [&](const FileChange &other) { return other.place() == change.from; });
-        if (earlier != changes.rend())
+            std::find_if(change + 1, m_changes.rend(), [&](const FileChange &other) { return other.place() == change->from; });
+        if (earlier != m_changes.rend())
             earlier->to = place;
-        else if (place == change.place())
-            rest[change.jobId].prepend(change);
-    }
-    for (const QString &jobId : jobIds) {
-        const QString list = m_lists.take(jobId);
-        if (rest.contains(jobId))
-            keepRest(list, rest.value(jobId));
-        else
-            (void)FileHandler::remove(list);
+        else if (place == change->place())
+            m_rest.prepend(*change);
+        if (!change->to.isEmpty())
+            m_left << change->to;
+        // The copy that the script has fetched.
+        if (!change->original.isEmpty())
+            (void)FileHandler::remove(change->to);
+        change->jobId.clear();
+        change->original.clear();
+        change->to = place;
     }
 }
 
-void MovedFiles::keepRest(const QString &list, const QList<FileChange> &rest)
+void MovedFiles::accept()
 {
-    QString unfinished = list;
-    if (!list.endsWith(unfinishedSuffix)) {
-        unfinished += unfinishedSuffix;
-        (void)FileHandler::rename(list, unfinished);
+    const QStringList leavings = this->leavings();
+    m_changes.clear();
+    if (!m_rest.isEmpty())
+        keepRest();
+    for (const QString &path : leavings)
+        (void)FileHandler::remove(path);
+    m_list.clear();
+}
+
+void MovedFiles::keepRest()
+{
+    if (!m_list.endsWith(unfinishedSuffix)) {
+        const QString list = std::exchange(m_list, m_list + unfinishedSuffix);
+        (void)FileHandler::rename(list, m_list);
         ZECore::Logging::instance().log(
             {.type = ZECore::LogType::Warning,
              .text = u"A script has moved or removed '%1'; it comes back when its folder can be reached"_s,
-             .argument = rest.first().from});
+             .argument = m_rest.first().from});
     }
     // What has come back may be moved to the same place once more, and stay there.
-    QByteArray content = beginningOfList(rest.first().jobPath);
-    for (const FileChange &change : rest)
+    QByteArray content;
+    for (const FileChange &change : std::exchange(m_rest, {}))
         content += entryOf(change);
-    if (!platform::replaceFile(unfinished, content))
-        ZECore::log_debug(u"Can't write '%1'"_s.arg(unfinished), "MovedFiles");
+    if (!platform::replaceFile(m_list, content))
+        ZECore::log_debug(u"Can't write '%1'"_s.arg(m_list), "MovedFiles");
 }
 
 // Starts
 
-void MovedFiles::putBackList(const List &list, const QString &path)
+void MovedFiles::putBackList(const QString &list, const QList<FileChange> &changes)
 {
-    MovedFiles files(ZECore::folderOf(path));
-    files.m_lists.insert(list.job.id, path);
-    files.m_changes = list.changes;
-    files.putBack({list.job.id});
+    MovedFiles files(ZECore::folderOf(list), {});
+    files.m_list = list;
+    files.m_changes = changes;
+    files.putBack(files.jobs());
+    files.accept();
 }
 
-bool MovedFiles::List::updatePath(const QString &from, const QString &to)
+bool FileChange::updatePath(const QString &before, const QString &now)
 {
-    QList<QString *> paths{&job.path};
-    for (FileChange &change : changes)
-        paths << &change.jobPath << &change.from << &change.to;
     bool isChanged = false;
-    for (QString *path : std::as_const(paths)) {
-        if (!platform::isWithin(*path, from))
+    for (QString *path : {&jobPath, &from, &to}) {
+        if (!platform::isWithin(*path, before))
             continue;
-        path->replace(0, from.size(), to);
+        path->replace(0, before.size(), now);
         isChanged = true;
     }
     return isChanged;
@@ -338,16 +329,16 @@ void MovedFiles::putBackAll(const QString &listFolder, const QString &oldPlace, 
     const auto data = oldPlace.isEmpty() ? std::nullopt : std::optional(ZECore::MovedData(oldPlace, newPlace));
     for (const QString &name : names) {
         const QString path = listFolder + u'/' + name;
-        std::optional<List> list = drops.contains(path) ? std::nullopt : readList(path);
-        if (!list) // The next start may be able to read it.
+        std::optional<QList<FileChange>> changes = drops.contains(path) ? std::nullopt : readList(path);
+        if (!changes) // The next start may be able to read it.
             continue;
-        if (data)
-            data->follow(*list);
+        for (FileChange &change : *changes)
+            if (data)
+                data->follow(change);
         // What could not be undone belongs back all the same.
-        if (!name.endsWith(unfinishedSuffix) && hasGoneOn(list->job))
-            QFile::remove(path);
-        else
-            putBackList(*list, path);
+        if (!name.endsWith(unfinishedSuffix))
+            changes->removeIf(hasGoneOn);
+        putBackList(path, *changes);
     }
 }
 
@@ -355,8 +346,8 @@ void MovedFiles::putBackAllOf(const QString &jobId, const QString &listFolder)
 {
     for (const QString &name : QDir(listFolder).entryList({jobId + u".*"_s + listSuffix}, QDir::Files)) {
         const QString path = listFolder + u'/' + name;
-        if (const std::optional<List> list = readList(path))
-            putBackList(*list, path);
+        if (const auto changes = readList(path))
+            putBackList(path, *changes);
     }
 }
 
@@ -364,9 +355,15 @@ void MovedFiles::putBackRest(const QString &listFolder)
 {
     for (const QString &name : QDir(listFolder).entryList({u'*' + unfinishedSuffix}, QDir::Files)) {
         const QString path = listFolder + u'/' + name;
-        const std::optional<List> list = readList(path);
-        // A script that runs just now may be moving the job to the same place once more.
-        if (const auto claim = ZECore::FileManager::instance().claim(list ? list->job.id : QString()))
-            putBackList(*list, path);
+        const auto changes = readList(path);
+        // A script that runs just now may be moving a job to the same place once more.
+        QSet<QString> jobIds;
+        for (const FileChange &change : changes.value_or(QList<FileChange>()))
+            jobIds << change.jobId;
+        std::vector<ZECore::JobClaim> claims;
+        for (const QString &jobId : std::as_const(jobIds))
+            claims.push_back(ZECore::FileManager::instance().claim(jobId));
+        if (changes && std::ranges::all_of(claims, [](const auto &claim) { return bool(claim); }))
+            putBackList(path, *changes);
     }
 }

@@ -2,7 +2,6 @@
 
 #include "corekit/log/log_interface.h"
 
-#include <QHash>
 #include <QList>
 #include <QString>
 #include <QStringList>
@@ -15,7 +14,10 @@ struct FileChange
     // Where the file itself lies now.
     QString place() const { return original.isEmpty() ? to : original; }
 
-    // The job for which it is undone when that fails. Empty for what stays as it is.
+    // Gives it the new paths after the data have moved, and tells whether there were any.
+    bool updatePath(const QString &before, const QString &now);
+
+    // The job for which it is undone when that fails. Empty for what stays as it is, and for what has been undone.
     QString jobId;
 
     // Where the file of that job lay before the call; empty for a new job.
@@ -41,22 +43,22 @@ bool overlap(const QString &one, const QString &other);
 
 // What one call of a script has done to files, in its order. This is what people who write scripts can count on:
 //
+// - Once the call has sent something or ended a job, all that it has moved and removed stays so.
+// - Before that, the files of a job that fails or is tried again come back: its own, those that it has sent, and those that the
+//   script has fetched to a temporary folder. What another job has sent of them does not go on.
+// - When the job that has arrived fails or is tried again, or when the server ends, all files come back.
 // - What a script has sent goes on, also when the script then moves or removes it. What it removes from a temporary
 //   folder is gone, though.
-// - Once a job has gone on or ended, all that was moved and removed for it stays so.
-// - When it fails or is tried again, or when the server ends, its files come back: its own, those that it has sent, and those
-//   that it has fetched to a temporary folder.
 // - What the script has taken out of a folder does not go along when that is moved, copied or sent.
 // - What the script has put in the place of a part of its job gives way to them. Elsewhere it may be the next file of a customer,
 //   so both stay.
-// - A job that waits keeps what the script has changed in its files, unless the job that has arrived is tried again.
-// - A job that was waiting before the call ends when the script removes its file, puts it into another folder or sends it as a
-//   new job.
+// - A job ends when another one takes its file along. One that was waiting before the call also ends when the script removes its
+//   file or puts it into another folder.
 // - Copies, other files, and what other programs have done stay as they are.
 // - What belongs on a share comes back when that can be reached.
 //
-// So the changes of a job are noted in a list of its own on disk, each before it is made. List and hidden files are removed in
-// the step in which the job goes on. The next start undoes what is still on a list.
+// So the changes are noted in a list on disk, each before it is made. List and hidden files are removed in the step in which the
+// jobs go on. The next start undoes what is still on a list.
 class MovedFiles
 {
 public:
@@ -68,18 +70,11 @@ public:
         QString path;
     };
 
-    // What a list on disk holds.
-    struct List
+    // The lists of all calls lie in one folder. Their names begin with the job that has arrived.
+    explicit MovedFiles(const QString &listFolder, const QString &arrivedId = {})
+        : m_listFolder(listFolder), m_arrivedId(arrivedId)
     {
-        Job job;
-        QList<FileChange> changes;
-
-        // Replaces the beginning of all paths below `from`, and tells whether there were any.
-        bool updatePath(const QString &from, const QString &to);
-    };
-
-    // The lists of all jobs lie in one folder.
-    explicit MovedFiles(const QString &listFolder) : m_listFolder(listFolder) {}
+    }
 
     // Without a job the change is only remembered.
     [[nodiscard]] bool rename(const Job &job, const QString &from, const QString &to);
@@ -96,27 +91,23 @@ public:
     // Where the script finds a file now that had this path after so many changes. The hidden name of one that it has removed.
     QString placeOf(const QString &path, qsizetype changesBefore = 0) const;
 
-    // Where a file lay before the call that had this path after so many changes, or has it now.
-    QString originOf(const QString &path, std::optional<qsizetype> changesBefore = {}) const;
-
     // The job for which the script has moved something to this path, into it or around it; empty when there is none.
     QString jobOf(const QString &path) const;
 
-    // True for the hidden name of a file, and below it.
-    bool isHidden(const QString &path) const;
+    // The jobs for which something has been changed and has not come back.
+    QStringList jobs() const;
 
-    // The job's list on disk; empty when it has none.
-    QString listOf(const QString &jobId) const { return m_lists.value(jobId); }
+    // Nobody needs these any more once the changes are to stay: the hidden files and the list.
+    QStringList leavings() const;
 
-    // The file has gone on with another job, so it doesn't come back.
-    void forget(const QString &hidden);
+    // True when something has come back out of this folder.
+    bool hasLeft(const QString &folder) const;
 
-    // The job's changes stay, and the hidden files go.
-    void accept(const QString &jobId);
-
-    // Undoes the changes of these jobs, the latest first: a script may have put one job into another. What can't be undone now
-    // stays on its list.
+    // Undoes the changes for these jobs, the latest first: a script may have put one job into another.
     void putBack(const QStringList &jobIds);
+
+    // All other changes stay. What could not be undone stays on the list.
+    void accept();
 
     // For a start, when the open steps have been completed: undoes the changes for all jobs that have not gone on. After the data
     // were moved from the old place to the new one, the paths follow them.
@@ -131,13 +122,19 @@ public:
 private:
     bool make(const FileChange &change);
     std::optional<qint64> note(const FileChange &change);
-    QList<FileChange> takeChangesOf(const QStringList &jobIds);
-    static void keepRest(const QString &list, const QList<FileChange> &rest);
-    static void putBackList(const List &list, const QString &path);
+    void keepRest();
+    static void putBackList(const QString &list, const QList<FileChange> &changes);
 
     const QString m_listFolder;
+    const QString m_arrivedId;
+
+    // Empty until something has been changed for a job.
+    QString m_list;
     QList<FileChange> m_changes;
 
-    // The key is the job id.
-    QHash<QString, QString> m_lists;
+    // Where the files lay that have come back.
+    QStringList m_left;
+
+    // What could not be undone.
+    QList<FileChange> m_rest;
 };
