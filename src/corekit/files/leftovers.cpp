@@ -107,6 +107,8 @@ void Leftovers::openRecord(const QString &path)
         if (FileHandler::isRemovable(texts[i]))
             m_files.insert(texts[i], {.copied = copied, .source = texts[i + 1]});
     }
+    // A script may be about to send the job folder into which it was copying.
+    m_retry.wake();
 }
 
 void Leftovers::writeRecord() const
