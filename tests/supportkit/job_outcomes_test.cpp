@@ -612,6 +612,16 @@ TEST_F(JobOutcomes, OneFileThatCannotBeDeliveredHoldsUpNoOtherOfATimer)
     EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"made.txt: 0"});
 }
 
+// The next tick would meet it again, and hold up all that wait.
+TEST_F(JobOutcomes, AWaitingJobOfWhichATimerMakesNothingBecomesAProblemJob)
+{
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    fireTimer("const held = s.getJobs().at(0), made = s.createNewJob(); made.sendToSingle(made.createPathWithName('x'));"
+              "held.sendToNull(held.getPath())");
+    EXPECT_EQ(files("in"), QStringList());
+    EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"held.txt: H"});
+}
+
 TEST_F(JobOutcomes, AFileThatOneJobCannotDeliverIsNotRemovedForAnother)
 {
     manager->waitingFolder = write("no folder", "");

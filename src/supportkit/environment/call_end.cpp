@@ -260,13 +260,15 @@ struct CallEnd
         });
     }
 
-    // Those that have not gone on stay for the next try. When one fails each time, the job that has arrived fails with it.
+    // Those that have not gone on stay for the next try. When one fails each time, the job that has arrived fails with it; in a
+    // timer those fail that were to end. Otherwise it would hold up all others for ever.
     void holdBack(const Jobs &jobs, const CallJob *failed = nullptr)
     {
         m_isHeldBack = true;
         for (CallJob *job : jobs) {
+            const bool fails = failed && (m_arrived ? job->hasArrived() : !job->isNew() && !goesOn(job));
             if (!job->result)
-                job->result = failed && job->hasArrived() ? fail(*job, failed->reason) : JobResult::Suspend;
+                job->result = fails ? fail(*job, failed->reason) : JobResult::Suspend;
         }
     }
 
