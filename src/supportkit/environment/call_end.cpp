@@ -423,8 +423,7 @@ struct CallEnd
 
     JobResult stay(CallJob &job)
     {
-        // When the run was given up, the script is called for the job once more.
-        if (m_environment.endsWithServer() || (job.hasArrived() && m_environment.call().run->presentTicket().isNull()))
+        if (m_environment.endsWithServer())
             return JobResult::Suspend;
         switch (job.outcome) {
         case CallJob::Outcome::Fail:
@@ -442,15 +441,19 @@ struct CallEnd
         case CallJob::Outcome::Undo:
             return JobResult::Suspend;
         case CallJob::Outcome::Forgotten:
-            // The reports that it has sent leave in any case.
-            (void)keep(job, JobResult::Hold);
-            return fail(job, job.reason);
         case CallJob::Outcome::End:
         case CallJob::Outcome::None:
             break;
         }
         // A new job for which nothing was sent does not come into being.
-        return job.isNew() ? JobResult::Finalize : keep(job, JobResult::Hold);
+        if (job.isNew())
+            return JobResult::Finalize;
+        // When the run was given up, the script is called for the job once more.
+        if (job.hasArrived() && m_environment.call().run->presentTicket().isNull())
+            return JobResult::Suspend;
+        // The reports that it has sent leave in any case.
+        const JobResult kept = keep(job, JobResult::Hold);
+        return job.outcome == CallJob::Outcome::Forgotten ? fail(job, job.reason) : kept;
     }
 
     // The job stays where it is, with what the script has changed in its ticket and with the logs it has sent.
