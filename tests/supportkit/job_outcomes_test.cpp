@@ -622,6 +622,27 @@ TEST_F(JobOutcomes, AWaitingJobOfWhichATimerMakesNothingBecomesAProblemJob)
     EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"held.txt: H"});
 }
 
+TEST_F(JobOutcomes, WhatATimerHasRemovedComesBackWhenOneOfItsJobsCannotBeDelivered)
+{
+    manager->waitingFolder = write("no folder", "");
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    for (const char *name : {"elsewhere/0.txt", "elsewhere/1.txt"})
+        write(name, "F");
+    fireTimer("for (const i of [0, 1]) { const made = s.createNewJob(), found = '" + path("elsewhere/") +
+              "' + i + '.txt'; made.sendTo(s.getOutConnections().at(i), found); File.remove(found) }");
+    EXPECT_EQ(files("elsewhere"), (QStringList{"0.txt: F", "1.txt: F"}));
+}
+
+TEST_F(JobOutcomes, AWaitingJobIsTriedAgainWhenItsNewOneCannotBeDelivered)
+{
+    manager->waitingFolder = write("no folder", "");
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('x'); File.write(path, 'X');"
+                   "made.sendTo(s.getOutConnections().at(0), path); job.setAutoComplete(false)"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(result, JobResult::Suspend);
+}
+
 TEST_F(JobOutcomes, AFileThatOneJobCannotDeliverIsNotRemovedForAnother)
 {
     manager->waitingFolder = write("no folder", "");

@@ -232,8 +232,8 @@ struct CallEnd
             // One of them has sent what can't be read, and the others need not wait for it.
             if (std::ranges::any_of(step, &CallJob::hasFailed))
                 return sendAll();
-            // Nobody makes these again, so those go on that can.
-            if (std::ranges::all_of(step, &CallJob::isNew))
+            // The next tick makes none of these again, so those go on that can. What the script has changed comes back instead.
+            if (!m_arrived && m_files.jobs().isEmpty() && std::ranges::all_of(step, &CallJob::isNew))
                 for (CallJob *job : step)
                     (void)send({job});
             m_environment.log().log(LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s);
@@ -265,6 +265,8 @@ struct CallEnd
     void holdBack(const Jobs &jobs, const CallJob *failed = nullptr)
     {
         m_isHeldBack = true;
+        if (!failed && m_arrived && waits(*m_arrived))
+            m_arrived->result = JobResult::Suspend;
         for (CallJob *job : jobs) {
             const bool fails = failed && (m_arrived ? job->hasArrived() : !job->isNew() && !goesOn(job));
             if (!job->result)
