@@ -109,7 +109,6 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
     TicketStore &store = TicketStore::instance();
     if (!store.open(ticketFolder))
         return false;
-    KnownMounts::open(ticketFolder + "/mounts.list"_L1);
     const auto found = store.read(TicketStore::Shelf::OnTheirWay);
     if (!found)
         return false;

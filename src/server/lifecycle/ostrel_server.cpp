@@ -4,6 +4,7 @@
 #include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
+#include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/delivered_job.h"
@@ -261,6 +262,8 @@ bool OstrelServer::openData()
         return fail("Server can't start because log database can't be initialized");
     m_lastRunWasKilled = log == LogManager::Opened::NotClosed;
     InHand::openRecord(values->settings + u"/in hand"_s);
+    // Leftovers on a share that is not mounted yet would seem to be gone.
+    KnownMounts::open(values->tickets + u"/mounts.list"_s);
     Leftovers::instance().openRecord(values->settings + u"/leftovers"_s);
     AlertManager::instance().openRecord(values->settings + u"/alerts"_s);
     DeliveredJob::openRecord(values->settings + u"/delivered jobs.db"_s);

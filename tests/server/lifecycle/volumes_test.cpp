@@ -309,3 +309,23 @@ TEST_F(Volumes, AJobWaitsWhenThereIsNoRoomToTakeItApart)
     EXPECT_TRUE(m_server.stop());
     EXPECT_EQ(filesIn(path("in")).size(), 1);
 }
+
+// A server was killed while an empty file held a name on a share, and the share comes after the next start.
+TEST_F(Volumes, WhatIsToBeRemovedFromAShareIsRememberedUntilThatIsMounted)
+{
+    ScratchVolume share = ScratchVolume::share(path("out"));
+    ASSERT_TRUE(share.mount());
+    m_maker.connect(m_maker.folder("In", path("in")), m_maker.folder("Out", path("out")));
+    activate(m_maker);
+    dropJobs(path("in"), 0, 1);
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor([&] { return visibleFilesIn(path("out")) == 1 && holdsNoFile(path("in")); }));
+    m_server.kill();
+    const QString record = m_server.dataFolder("settings") + "/leftovers";
+    writeFile(record, path("out/customer.pdf").toUtf8() + '\0' + '\0');
+    share.unmount();
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor([&] { return m_server.answers(); }));
+    EXPECT_TRUE(contentOf(record).contains("customer.pdf"));
+    EXPECT_TRUE(m_server.stop());
+}
