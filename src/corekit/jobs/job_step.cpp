@@ -161,11 +161,6 @@ void JobStep::keepLateAdditions()
     m_listed = Extent::of(QFile::encodeName(presentFile())).value_or(Extent());
 }
 
-void JobStep::removeFileOf(const IJT &absorbed)
-{
-    removeWithStep(absorbed.getActiveFileName());
-}
-
 // Until it can be removed, somebody may write to it.
 void JobStep::removeWithStep(const QString &path)
 {
@@ -557,9 +552,9 @@ bool JobStep::carryOut(ILogInterface &log)
     if (renames.failure != Failure::None) {
         m_stranded = StepWork::remove(renames.stranded, log);
         // Until its copy can be removed, somebody may move the job there himself.
-        for (const OpenStep::Put &put : std::as_const(m_step.puts))
-            if (m_stranded.drops.contains(put.to) && JobName::getPrefix(fileNameOf(put.to)) == m_base.getJobId())
-                Leftovers::instance().add(put.to, {}, presentFile());
+        for (const QString &path : std::as_const(m_stranded.drops))
+            if (JobName::getPrefix(fileNameOf(path)) == m_base.getJobId())
+                Leftovers::instance().add(path, {}, presentFile());
         for (qsizetype i = 0; i < m_originals.size(); ++i)
             m_lists[i]->removeFile(m_originals[i].entry);
         return refuse(renames.failure);

@@ -68,11 +68,9 @@ public:
     // now on, the folder is not removed, but stays and is processed again.
     void keepLateAdditions();
 
-    // Removes the file of another job, which ends because its content goes on in this step's results. The caller holds the claim
-    // on that job and ends it afterwards.
-    void removeFileOf(const IJT &absorbed);
-
     // Removes a file or folder that somebody may need until the step is decided, but nobody afterwards, and its "._" companion.
+    // When it is that of another job, whose content goes on in this step's results, the caller holds the claim on that one and
+    // ends it afterwards.
     void removeWithStep(const QString &path);
 
     // True when keepJob() or putJob() was called.

@@ -148,7 +148,7 @@ struct CallEnd
         return areThere;
     }
 
-    // A script may have emptied a folder before it has removed it.
+    // A folder is also missing when something has come back out of it, or when the script has emptied and removed it.
     bool isMissing(const QString &path) const
     {
         return FileHandler::presenceOf(path) == Presence::Gone || m_files.hasLeft(path) ||
@@ -254,7 +254,6 @@ struct CallEnd
 
     bool belongsToOthers(const CallJob &job, const QString &path) const
     {
-        // A timer may send thousands of jobs at once.
         return std::ranges::any_of(m_jobs, [&](const auto &entry) {
             return &entry.second != &job && (entry.second.sends(path) || overlap(entry.second.file(), path));
         });
@@ -305,7 +304,7 @@ struct CallEnd
             if (job == continued || job->isNew())
                 continue;
             // Otherwise a server that is killed before this job has ended would send its content once more.
-            step.removeFileOf(job->before);
+            step.removeWithStep(job->file());
             ending.push_back(job);
         }
         // It may end here, and be known by this ticket only.
@@ -502,16 +501,23 @@ struct CallEnd
 
     void settleFiles(bool isRepeated)
     {
+        if (m_isHeldBack || isRepeated || !flushChanges())
+            m_files.putBack(m_files.jobs());
+        else
+            removeDiscarded();
+        m_files.accept();
+    }
+
+    // What was sent to null, and no step has taken along.
+    void removeDiscarded() const
+    {
         Jobs jobs;
         for (auto &[id, job] : m_jobs)
             if (!job.hasFailed())
                 jobs << &job;
-        if (m_isHeldBack || isRepeated || !flushChanges())
-            m_files.putBack(m_files.jobs());
-        else
-            for (const QString &path : discardedBy(jobs))
-                (void)FileHandler::remove(path);
-        m_files.accept();
+        for (const QString &path : discardedBy(jobs))
+            if (!FileHandler::remove(path))
+                m_environment.log().log(LogType::Warning, u"Can't remove file '%1'"_s, path);
     }
 
     // What the script has written into jobs that wait must have reached the disk before the originals go.
