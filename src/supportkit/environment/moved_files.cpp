@@ -259,8 +259,8 @@ void MovedFiles::putBack(const QStringList &jobIds)
             m_rest.prepend(*change);
         if (!change->to.isEmpty())
             m_left << change->to;
-        // The copy that the script has fetched.
-        if (!change->original.isEmpty())
+        const bool isCopy = !change->original.isEmpty() && !change->to.isEmpty();
+        if (isCopy)
             (void)FileHandler::remove(change->to);
         change->jobId.clear();
         change->original.clear();
@@ -301,7 +301,7 @@ void MovedFiles::keepRest()
 
 void MovedFiles::putBackList(const QString &list, const QList<FileChange> &changes)
 {
-    MovedFiles files(ZECore::folderOf(list), {});
+    MovedFiles files(ZECore::folderOf(list));
     files.m_list = list;
     files.m_changes = changes;
     files.putBack(files.jobs());
@@ -332,9 +332,8 @@ void MovedFiles::putBackAll(const QString &listFolder, const QString &oldPlace, 
         std::optional<QList<FileChange>> changes = drops.contains(path) ? std::nullopt : readList(path);
         if (!changes) // The next start may be able to read it.
             continue;
-        for (FileChange &change : *changes)
-            if (data)
-                data->follow(change);
+        if (data)
+            std::ranges::for_each(*changes, [&](FileChange &change) { data->follow(change); });
         // What could not be undone belongs back all the same.
         if (!name.endsWith(unfinishedSuffix))
             changes->removeIf(hasGoneOn);
