@@ -59,6 +59,17 @@ protected:
         m_server.reactivate(flowIds);
     }
 
+    // The share lies at "out". The server goes on.
+    void deliverOneJobTo(ScratchVolume &share)
+    {
+        ASSERT_TRUE(share.mount());
+        m_maker.connect(m_maker.folder("In", path("in")), m_maker.folder("Out", path("out")));
+        activate(m_maker);
+        dropJobs(path("in"), 0, 1);
+        ASSERT_TRUE(m_server.start());
+        ASSERT_TRUE(waitFor([&] { return visibleFilesIn(path("out")) == 1 && holdsNoFile(path("in")); }));
+    }
+
     // Returns in the middle of the work on this round's jobs, at any moment of a step.
     void waitForSomeMore(const QString &end, int dropped)
     {
@@ -184,12 +195,7 @@ TEST_F(Volumes, AShareThatComesAfterTheServerIsNoEmptyFolder)
 TEST_F(Volumes, JobsWaitForAShareThatGoesUntilTheOperatorSaysThatItIsNoneAnyMore)
 {
     ScratchVolume share = ScratchVolume::share(path("out"));
-    ASSERT_TRUE(share.mount());
-    m_maker.connect(m_maker.folder("In", path("in")), m_maker.folder("Out", path("out")));
-    activate(m_maker);
-    dropJobs(path("in"), 0, 1);
-    ASSERT_TRUE(m_server.start());
-    ASSERT_TRUE(waitFor([&] { return visibleFilesIn(path("out")) == 1 && holdsNoFile(path("in")); }));
+    deliverOneJobTo(share);
 
     share.unmount();
     dropJobs(path("in"), 0, 3);
@@ -314,12 +320,7 @@ TEST_F(Volumes, AJobWaitsWhenThereIsNoRoomToTakeItApart)
 TEST_F(Volumes, WhatIsToBeRemovedFromAShareIsRememberedUntilThatIsMounted)
 {
     ScratchVolume share = ScratchVolume::share(path("out"));
-    ASSERT_TRUE(share.mount());
-    m_maker.connect(m_maker.folder("In", path("in")), m_maker.folder("Out", path("out")));
-    activate(m_maker);
-    dropJobs(path("in"), 0, 1);
-    ASSERT_TRUE(m_server.start());
-    ASSERT_TRUE(waitFor([&] { return visibleFilesIn(path("out")) == 1 && holdsNoFile(path("in")); }));
+    deliverOneJobTo(share);
     m_server.kill();
     const QString record = m_server.dataFolder("settings") + "/leftovers";
     writeFile(record, path("out/customer.pdf").toUtf8() + '\0' + '\0');
