@@ -5,6 +5,7 @@
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "server/settings/ostrel_settings.h"
+#include "services/service_port.h"
 
 #include <QNetworkDatagram>
 #include <QSet>
@@ -38,16 +39,40 @@ ClientResponder::ClientResponder(const OstrelSettings &settings) : m_settings(se
 
 // Servers of one user share the port, and each gets every broadcast. Another account of the machine can't take it: it would
 // answer in our place. Qt can't bind a socket like this.
-static int bindSharedPort(quint16 port)
+template<typename Address>
+static int bindShared(const Address &address)
 {
-    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    const auto *place = reinterpret_cast<const sockaddr *>(&address);
+    const int socket = ::socket(place->sa_family, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    if (socket < 0)
+        return -1;
     const int yes = 1;
-    const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {INADDR_ANY}, .sin_zero = {}};
-    if (socket < 0 || (::setsockopt(socket, SOL_SOCKET, SO_REUSEPORT, &yes, sizeof yes) == 0 &&
-                       ::bind(socket, reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0))
+    const int no = 0;
+    ::setsockopt(socket, IPPROTO_IPV6, IPV6_V6ONLY, &no, sizeof no);
+    if (::setsockopt(socket, SOL_SOCKET, SO_REUSEPORT, &yes, sizeof yes) == 0 && ::bind(socket, place, sizeof address) == 0)
         return socket;
     ::close(socket);
     return -1;
+}
+
+// With IPv4 and IPv6 addresses, or another account could take the port with the others. A system may have no IPv6.
+static int bindSharedPort(quint16 port)
+{
+    sockaddr_in6 all{};
+    all.sin6_family = AF_INET6;
+    all.sin6_port = htons(port);
+    const int socket = bindShared(all);
+    if (socket >= 0 || errno != EAFNOSUPPORT)
+        return socket;
+    return bindShared(sockaddr_in{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {INADDR_ANY}, .sin_zero = {}});
+}
+
+// A socket for both kinds gives IPv4 addresses as IPv6 ones.
+static QHostAddress plainAddress(const QHostAddress &address)
+{
+    bool isIpv4 = false;
+    const QHostAddress ipv4(address.toIPv4Address(&isIpv4));
+    return isIpv4 ? ipv4 : address;
 }
 
 void ClientResponder::start(quint16 port)
@@ -71,7 +96,7 @@ void ClientResponder::processPendingDatagrams()
 {
     for (int i = 0; i < datagramsPerTurn && m_socket.hasPendingDatagrams(); ++i) {
         const QNetworkDatagram datagram = m_socket.receiveDatagram(longestRequest);
-        answerRequests(datagram.data(), datagram.senderAddress());
+        answerRequests(datagram.data(), plainAddress(datagram.senderAddress()));
     }
 }
 
@@ -92,13 +117,14 @@ void ClientResponder::answerRequests(const QByteArray &datagram, const QHostAddr
 
 bool ClientResponder::mayAnswer(const QHostAddress &sender)
 {
+    const std::string network = networkOf(sender.toString().toStdString());
     const auto now = std::chrono::steady_clock::now();
     while (!m_recentAnswers.empty() && now - m_recentAnswers.front().time >= std::chrono::seconds(1))
         m_recentAnswers.pop_front();
     if (m_recentAnswers.size() >= answersPerSecond ||
-        std::ranges::count(m_recentAnswers, sender, &Answer::receiver) >= answersForOneSender)
+        std::ranges::count(m_recentAnswers, network, &Answer::network) >= answersForOneSender)
         return false;
-    m_recentAnswers.push_back({now, sender});
+    m_recentAnswers.push_back({now, network});
     return true;
 }
 

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <deque>
+#include <string>
 
 class OstrelSettings;
 
@@ -34,7 +35,7 @@ private:
     struct Answer
     {
         std::chrono::steady_clock::time_point time;
-        QHostAddress receiver;
+        std::string network;
     };
 
     // Those of the last second.
