@@ -86,6 +86,14 @@ int closeSocket(void *sockets, curl_socket_t socket)
     return ::close(socket);
 }
 
+QHostAddress peerOf(int connection)
+{
+    sockaddr_storage peer{};
+    socklen_t size = sizeof peer;
+    auto *const address = reinterpret_cast<sockaddr *>(&peer);
+    return ::getpeername(connection, address, &size) == 0 ? QHostAddress(address) : QHostAddress();
+}
+
 // Runs the request to its end, or until isStuck says so. curl_easy_perform is not used because it sometimes sleeps for a second
 // before it opens a data connection.
 CURLcode runFtpRequest(CURLM *multi, CURL *handle, const std::function<bool()> &isStuck)
@@ -362,6 +370,8 @@ void FtpConnection::prepare(CURL *handle, const QByteArray &url)
     curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(handle, CURLOPT_OPENSOCKETFUNCTION, openSocket);
     curl_easy_setopt(handle, CURLOPT_OPENSOCKETDATA, &m_sockets);
+    curl_easy_setopt(handle, CURLOPT_SOCKOPTFUNCTION, admit);
+    curl_easy_setopt(handle, CURLOPT_SOCKOPTDATA, this);
     curl_easy_setopt(handle, CURLOPT_CLOSESOCKETFUNCTION, closeSocket);
     curl_easy_setopt(handle, CURLOPT_CLOSESOCKETDATA, &m_sockets);
     curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, m_isCleaningUp ? ftpCleanUpSeconds : long(m_options.loginLimit.count()));
@@ -426,6 +436,7 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     curl_easy_setopt(m_handle, CURLOPT_HEADERDATA, this);
     curl_easy_setopt(m_handle, CURLOPT_ERRORBUFFER, problem);
     m_lastReply.clear();
+    m_stranger.clear();
     CURLcode result = CURLE_ABORTED_BY_CALLBACK;
     if (!m_aborted || m_isCleaningUp)
         result = run(isRepeatable);
@@ -436,6 +447,8 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     m_hasTimedOut |= isTimeOut(result) && !m_isCleaningUp;
     if (result == CURLE_OK)
         return true;
+    if (!m_stranger.isNull() && !isRefusal(m_lastReply))
+        return fail(u"%1 has connected to us in the place of the server"_s.arg(m_stranger.toString()));
     // libcurl would say "response reading failed (errno: 115)".
     if (result == CURLE_RECV_ERROR)
         return fail(u"The server has closed the connection"_s);
@@ -464,7 +477,8 @@ bool FtpConnection::failWithReply(const QString &reason)
 
 // Active mode can stall for good. pyftpdlib 1.5, for one, stops polling a socket of one session when another session ends or
 // sends EPRT, because it releases a file descriptor twice. So a request that gets no answer and has moved no data is given up
-// early and made again on a new connection. The last attempt has the usual timeouts, which a slow server needs.
+// early and made again on a new connection. The last attempt has the usual timeouts, which a slow server needs. Where a stranger
+// was quicker than the server, he would be so again, so the request is made again in passive mode.
 CURLcode FtpConnection::run(const IsRepeatable &isRepeatable)
 {
     const auto mayRepeat = [&] { return !m_options.passive && isRepeatable(); };
@@ -477,8 +491,11 @@ CURLcode FtpConnection::run(const IsRepeatable &isRepeatable)
                 silence.setRemainingTime(ftpEarlyAttemptSilence);
             return attempt < ftpAttempts && silence.hasExpired() && mayRepeat();
         });
-        if (attempt == ftpAttempts || !isMissedDataConnection(result) || !mayRepeat())
+        const bool isDisturbed = result == CURLE_ABORTED_BY_CALLBACK && !m_stranger.isNull() && !m_aborted;
+        if (attempt == ftpAttempts || !(isMissedDataConnection(result) || isDisturbed) || !mayRepeat())
             break;
+        if (isDisturbed)
+            curl_easy_setopt(m_handle, CURLOPT_FTPPORT, nullptr);
         dropConnection();
         m_lastReply.clear();
     }
@@ -515,6 +532,22 @@ void FtpConnection::reportProgress(qint64 bytesOfFile)
                 .text = u"Transferring file '%4'..."_s,
                 .argument = QString::number(percent),
                 .outfile = m_fileInTransfer});
+}
+
+// In active mode the server connects to us, and libcurl takes whoever comes first: a stranger would get the file, or send one of
+// his own. Behind a proxy, the server's address is not known.
+int FtpConnection::admit(void *self, curl_socket_t socket, curlsocktype purpose)
+{
+    auto &connection = *static_cast<FtpConnection *>(self);
+    if (purpose != CURLSOCKTYPE_ACCEPT || !connection.m_options.proxyHost.isEmpty())
+        return CURL_SOCKOPT_OK;
+    const char *server = nullptr;
+    curl_easy_getinfo(connection.m_handle, CURLINFO_PRIMARY_IP, &server);
+    const QHostAddress caller = peerOf(socket);
+    if (caller == QHostAddress(QString::fromLatin1(server)))
+        return CURL_SOCKOPT_OK;
+    connection.m_stranger = caller;
+    return CURL_SOCKOPT_ERROR;
 }
 
 size_t FtpConnection::takeReply(char *buffer, size_t size, size_t count, void *self)

@@ -3,6 +3,7 @@
 #include "corekit/ftp/ftp_manager.h"
 
 #include <QByteArrayList>
+#include <QHostAddress>
 #include <QSet>
 
 #include <atomic>
@@ -132,6 +133,7 @@ private:
     void dropConnection();
     void returnToLoginFolder();
     void reportProgress(qint64 bytesOfFile);
+    static int admit(void *self, curl_socket_t, curlsocktype);
     static size_t takeReply(char *buffer, size_t size, size_t count, void *self);
     static int watchProgress(void *self, curl_off_t toReceive, curl_off_t received, curl_off_t toSend, curl_off_t sent);
 
@@ -151,6 +153,10 @@ private:
 
     QString m_lastError;
     QByteArray m_lastReply;
+
+    // Who has connected in the place of the server, in the last call.
+    QHostAddress m_stranger;
+
     bool m_wasRefused = false;
     bool m_hasTimedOut = false;
     bool m_isCleaningUp = false;

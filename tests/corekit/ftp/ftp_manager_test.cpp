@@ -171,6 +171,16 @@ TEST_F(FtpRoute, ActiveModeFetchesManyFilesInARow)
     }
 }
 
+TEST_F(FtpManagerTest, InActiveModeAStrangerWhoIsQuickerThanTheServerGetsNothing)
+{
+    const TestServer server("ftp/ftp_server.py", {root.path(), "raced"});
+    Client client(server);
+    client.setPassive(false);
+    writeFile(root.filePath("a.pdf"), "plates");
+    EXPECT_TRUE(client.store(diskPath(root.filePath("a.pdf")), "/a.pdf")) << client.getLastError();
+    EXPECT_EQ(contentOf(home + "/a.pdf"), "plates");
+}
+
 TEST_F(FtpRoute, AListingWithAnUnreadableEntryFails)
 {
     logIn("old");

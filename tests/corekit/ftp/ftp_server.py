@@ -5,7 +5,8 @@ With "falters" it breaks off at the first PASV, and with "impatient" after three
 upper from lower case in the last part of a path. With "cuts" it lists only the first entry of a folder, and says so. With
 "full" it has no place for the first login. With "counts" the file "listings" in FOLDER grows by a byte with each listing.
 With "agrees" any folder can be entered, whether it is there or not. With "accounts" everybody but anna sees the folder of his
-name as the root, and can't login while there is a file "closed NAME" in FOLDER.
+name as the root, and can't login while there is a file "closed NAME" in FOLDER. With "raced", somebody at another address connects
+first to a client in active mode.
 The folder "without end" is listed again and again. Prints its port and serves until its input ends.
 """
 import os
@@ -126,6 +127,8 @@ class Session(socketserver.StreamRequestHandler):
 
     def do_EPRT(self, address):
         self.peer = ("127.0.0.1", int(address.split(b"|")[3]))
+        if "raced" in sys.argv[2:]:
+            self.stranger = socket.create_connection(self.peer, source_address=("127.0.0.2", 0))
         self.reply("200 fine")
 
     def data(self):
