@@ -367,13 +367,16 @@ QList<RunningJob> Dispatcher::runningJobs(const QString &flowId) const
     return jobs;
 }
 
-void Dispatcher::stopTransfers(const QString &flowId)
+void Dispatcher::stopLongWork(const QString &flowId)
 {
+    const auto isLong = [](TaskCategory category) {
+        return category == TaskCategory::FileTransfer || category == TaskCategory::LongProcess;
+    };
     std::unique_lock lock(m_mutex);
     const std::vector<Active> runs = m_active;
     lock.unlock();
     for (const Active &active : runs) {
-        if (active.flowId == flowId && active.tool->getTaskCategory() == TaskCategory::FileTransfer)
+        if (active.flowId == flowId && isLong(active.tool->getTaskCategory()))
             active.run->abort();
     }
 }

@@ -45,8 +45,9 @@ public:
     // When the latest run ended.
     std::chrono::steady_clock::time_point lastRunEnded() const { return m_lastRunEnded; }
 
-    // Aborts the flow's uploads and downloads.
-    void stopTransfers(const QString &flowId);
+    // Aborts what could hold up the flow's end for long and can begin anew at its next start: transfers, and what packs, unpacks
+    // and transforms its jobs.
+    void stopLongWork(const QString &flowId);
 
     // Asks runs that are over their time limit to stop, and closes those that have not done so after a grace period.
     void closeOverdueRuns();

@@ -281,10 +281,10 @@ void FlowSchedule::carryOutStop(const QString &id)
     if (!wasDeactivated) {
         if (!m_processor.deactivateFlow(id))
             reportFlow(LogType::Error, "Flow '%1' can't be deactivated", name, name);
-        m_dispatcher.stopTransfers(id);
         log_debug(u"Flow IJT generation has been stopped. Waiting for all IJTProcessors: "_s + name,
                   "FlowSchedule::carryOutStop");
     }
+    m_dispatcher.stopLongWork(id); // At each look: a run may have begun just before the flow's jobs left the queue.
     if (m_queue.containsActiveIJTs(id) || !m_processor.hasStopped(id)) {
         const std::lock_guard lock(m_mutex);
         if (m_queue.containsActiveIJTs(id) && !std::exchange(m_waitingIsReported, true))

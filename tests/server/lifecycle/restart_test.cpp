@@ -194,6 +194,30 @@ TEST_F(Restart, AFlowThatHeldUpTheStopStaysOffAfterAKill)
 }
 
 // Whoever shuts down the machine tells everybody to end, and the program is faster than the server.
+TEST_F(Restart, AJobThatIsBeingPackedHoldsUpNoStopAndIsPackedAgain)
+{
+    constexpr qint64 terabyte = 1ll << 40; // Of zeros, which take no room.
+    const FlowObject pack = maker.element("Compress", "Pack");
+    maker.connect(maker.folder("In", in), pack);
+    maker.connect(pack, maker.folder("Out", out), "Move");
+    ASSERT_TRUE(maker.save(server.dataFolder("flows")));
+    server.reactivate("1");
+    write("poster.tif");
+    ASSERT_TRUE(QFile::resize(in + "/poster.tif", terabyte));
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(waitFor([&] { return server.logHolds("Compressing job"); }));
+    EXPECT_TRUE(server.stop());
+
+    const QStringList waiting = QDir(in).entryList(QDir::Files);
+    ASSERT_EQ(waiting.size(), 1);
+    EXPECT_EQ(QFileInfo(in + '/' + waiting[0]).size(), terabyte);
+    ASSERT_TRUE(QFile::resize(in + '/' + waiting[0], 1));
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return arrived() == 1; }));
+    EXPECT_TRUE(QDir(in).isEmpty(QDir::Files));
+    EXPECT_TRUE(server.stop());
+}
+
 TEST_F(Restart, AJobWhoseProgramEndsWithTheServerIsRepeated)
 {
     const QString declaration = "<Object><ElementFields><Name>Work</Name><PositionInElementPane>Custom:</PositionInElementPane>"
