@@ -58,9 +58,9 @@ bool FileReplacement::fail()
     return false;
 }
 
-bool openForWriting(QFile &file, QIODevice::OpenMode mode)
+bool openForWriting(QFile &file, const QString &path, QIODevice::OpenMode mode)
 {
-    const ItemPlace place = ItemPlace::behindOurLinks(QFile::encodeName(file.fileName()));
+    const ItemPlace place = ItemPlace::behindOurLinks(QFile::encodeName(path));
     const int start = mode & QIODevice::Append ? O_APPEND : O_TRUNC;
     const int number = openDespiteLease(place.folder.number(), place.name, O_WRONLY | O_CREAT | O_NOFOLLOW | start);
     struct stat status;

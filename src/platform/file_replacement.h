@@ -31,9 +31,9 @@ private:
     QByteArray m_unfinished;
 };
 
-// Opens the file itself for writing, with QIODevice::Append or emptied. A missing one is made. Fails when the name is somebody
-// else's link, or a pipe, whose reader could keep the writer waiting for ever.
-[[nodiscard]] bool openForWriting(QFile &, QIODevice::OpenMode);
+// Opens the file at the path itself for writing, with QIODevice::Append or emptied. A missing one is made. Fails when the name is
+// somebody else's link, or a pipe, whose reader could keep the writer waiting for ever.
+[[nodiscard]] bool openForWriting(QFile &, const QString &path, QIODevice::OpenMode);
 
 // Replaces the file by one with this content.
 [[nodiscard]] bool replaceFile(const QString &path, const QByteArray &content);

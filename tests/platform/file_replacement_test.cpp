@@ -24,8 +24,8 @@ TEST(FileReplacement, FollowsOnlyOurLinks)
         ASSERT_TRUE(QDir(dir.path()).mkdir("open") && QFile::link("../secret", file));
         ASSERT_EQ(::chmod(QFile::encodeName(dir.filePath("open")), rights), 0);
 
-        QFile inPlace(file);
-        EXPECT_EQ(openForWriting(inPlace, QIODevice::WriteOnly | QIODevice::Append), isOurs);
+        QFile inPlace;
+        EXPECT_EQ(openForWriting(inPlace, file, QIODevice::WriteOnly | QIODevice::Append), isOurs);
         EXPECT_EQ(inPlace.write(" and new"), isOurs ? 8 : -1);
         inPlace.close();
         EXPECT_EQ(contentOf(secret), isOurs ? "old and new" : "old");
@@ -42,13 +42,12 @@ TEST(OpenForWriting, WritesIntoDevicesButNotIntoPipes)
     const QTemporaryDir dir;
     const QByteArray path = QFile::encodeName(dir.filePath("pipe"));
     ASSERT_EQ(::mkfifo(path, 0600), 0);
-    QFile pipe(dir.filePath("pipe"));
-    EXPECT_FALSE(openForWriting(pipe, QIODevice::WriteOnly));
+    QFile file;
+    EXPECT_FALSE(openForWriting(file, dir.filePath("pipe"), QIODevice::WriteOnly));
     const int reader = ::open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-    EXPECT_FALSE(openForWriting(pipe, QIODevice::WriteOnly));
+    EXPECT_FALSE(openForWriting(file, dir.filePath("pipe"), QIODevice::WriteOnly));
     ::close(reader);
-    QFile device("/dev/null");
-    EXPECT_TRUE(openForWriting(device, QIODevice::WriteOnly));
+    EXPECT_TRUE(openForWriting(file, "/dev/null", QIODevice::WriteOnly));
 }
 
 TEST(FileReplacement, KeepsTheOldFileUntilTheNewOneIsComplete)

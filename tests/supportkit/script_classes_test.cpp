@@ -138,11 +138,11 @@ TEST_F(ScriptClasses, WorkTogether)
                "path = job.createPathWithName(\"a\"): Set out = CreateObject(\"File\", path, \"UTF-16\"): out.open \"w\"\n"
                "out.write \"ä\": out.write \"€\": out.close: test = File.read(path) & File.size(path)",
                "ä€6");
-    expectBoth(
-        "const path = job.createPathWithName('a'), out = new File(path); out.open('w'); out.write('b'); return File.read(path)",
-        "path = job.createPathWithName(\"a\"): Set out = CreateObject(\"File\", path): out.open \"w\"\n"
-        "out.write \"b\": test = File.read(path)",
-        "b");
+    expectBoth("const path = job.createPathWithName('a'), out = new File(path); out.open('w'); out.write('b');\n"
+               "const first = File.read(path); out.open('a'); out.write('c'); out.open('r'); return first + out.read()",
+               "path = job.createPathWithName(\"a\"): Set out = CreateObject(\"File\", path): out.open \"w\": out.write \"b\"\n"
+               "first = File.read(path): out.open \"a\": out.write \"c\": out.open \"r\": test = first & out.read",
+               "bbc");
     expectBoth("const full = new File('/dev/full'); full.open('w'); full.write('a'.repeat(1e5)); return full.close()",
                "Set full = CreateObject(\"File\", \"/dev/full\"): full.open \"w\"\n"
                "full.write String(100000, \"a\"): test = full.close",

@@ -15,7 +15,7 @@
 using namespace Qt::StringLiterals;
 
 ScriptFile::ScriptFile(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path, const QString &encoding)
-    : FrameworkObject(std::move(environment)), m_file(path), m_encoding(encoding)
+    : FrameworkObject(std::move(environment)), m_path(path), m_encoding(encoding)
 {
 }
 
@@ -32,10 +32,10 @@ bool ScriptFile::open(const QString &mode)
     close();
     const QString kind = mode.toLower();
     if (kind == "w"_L1)
-        return platform::openForWriting(m_file, QIODevice::WriteOnly);
+        return platform::openForWriting(m_file, m_path, QIODevice::WriteOnly);
     if (kind == "a"_L1)
-        return platform::openForWriting(m_file, QIODevice::WriteOnly | QIODevice::Append);
-    const std::optional<QByteArray> content = kind == "r"_L1 ? readWholeFile(m_file.fileName(), *environment()) : std::nullopt;
+        return platform::openForWriting(m_file, m_path, QIODevice::WriteOnly | QIODevice::Append);
+    const std::optional<QByteArray> content = kind == "r"_L1 ? readWholeFile(m_path, *environment()) : std::nullopt;
     if (!content)
         return false;
     m_text = decodeText(*content, m_encoding);

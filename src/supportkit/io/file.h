@@ -33,6 +33,7 @@ public:
     Q_INVOKABLE bool close();
 
 private:
+    const QString m_path;
     QFile m_file;
     const QString m_encoding;
 
