@@ -20,6 +20,9 @@ public:
     // Only with QIODevice::WriteOnly.
     bool open(OpenMode) override;
 
+    // An open QFile that was given a handle has no name.
+    QString fileName() const override { return m_path; }
+
     // False when something could not be written. Then the old file is still there.
     [[nodiscard]] bool commit();
 

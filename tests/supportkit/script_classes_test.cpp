@@ -1,5 +1,6 @@
 #include "supportkit/script_bench.h"
 
+#include "support/disk_shortage.h"
 #include "supportkit/engine/class_table.h"
 
 #include <QBuffer>
@@ -285,6 +286,11 @@ TEST_F(ScriptClasses, AskWebServers)
                "GET /my%20j%C3%B6b%21 HTTP/1.1");
     expectBoth("return s.download('" + address + "lost', job.createPathWithName('a'))",
                "test = s.download(\"" + address + "lost\", job.createPathWithName(\"a\"))", "false");
+    {
+        const DiskShortage shortage;
+        expectBoth("return s.download('" + address + "large', job.createPathWithName('a'))",
+                   "test = s.download(\"" + address + "large\", job.createPathWithName(\"a\"))", "false");
+    }
     expectBoth("return SOAP.request('" + address + "', '<e/>').split('name>')[1]",
                "test = Split(SOAP.request(\"" + address + "\", \"<e/>\"), \"name>\")(1)", "Müller</");
     expectBoth("return new SOAP('" + address + "').call('urn:x', 'Get').getValue()",
