@@ -37,9 +37,16 @@ bool FileReplacement::open(OpenMode mode)
     return QFile::open(file, mode, AutoCloseHandle);
 }
 
+qint64 FileReplacement::writeData(const char *data, qint64 size)
+{
+    const qint64 written = m_isWhole ? QFile::writeData(data, size) : -1;
+    m_isWhole = written == size;
+    return written;
+}
+
 bool FileReplacement::commit()
 {
-    const bool isWritten = isOpen() && flush() && error() == NoError && (flushFile(handle()) || fail());
+    const bool isWritten = isOpen() && m_isWhole && flush() && (flushFile(handle()) || fail());
     const QString problem = errorString();
     close();
     setErrorString(problem);

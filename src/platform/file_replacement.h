@@ -26,12 +26,17 @@ public:
     // False when something could not be written. Then the old file is still there.
     [[nodiscard]] bool commit();
 
+protected:
+    // Writes nothing more after a failure, which may pass and leave a gap.
+    qint64 writeData(const char *data, qint64 size) override;
+
 private:
     bool fail();
 
     const QString m_path;
     std::optional<ItemPlace> m_target;
     QByteArray m_unfinished;
+    bool m_isWhole = true;
 };
 
 // Opens the file at the path itself for writing, with QIODevice::Append or emptied. A missing one is made. Fails when the name is

@@ -1,5 +1,6 @@
 #include "platform/file_replacement.h"
 #include "support/files.h"
+#include "support/full_disk.h"
 
 #include <gtest/gtest.h>
 
@@ -70,4 +71,23 @@ TEST(FileReplacement, KeepsTheOldFileUntilTheNewOneIsComplete)
     EXPECT_FALSE(missing.open(QIODevice::WriteOnly));
     EXPECT_EQ(missing.errorString(), qt_error_string(ENOENT));
     EXPECT_FALSE(replaceFile(dir.path(), "new"));
+}
+
+TEST(FileReplacement, HasNoGapWhereTheDiskWasFull)
+{
+    const QTemporaryDir dir;
+    const QString path = dir.filePath("file");
+    FileReplacement file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    const auto writeLines = [&file] {
+        for (int line = 0; line < 200; ++line)
+            file.write(QByteArray(1'000, 'a'));
+    };
+    {
+        const FullDisk disk(100'000);
+        writeLines();
+    }
+    writeLines();
+    EXPECT_FALSE(file.commit());
+    EXPECT_FALSE(QFile::exists(path));
 }

@@ -1,12 +1,10 @@
 #include "platform/settings_store.h"
+#include "support/full_disk.h"
 
 #include <gtest/gtest.h>
 
 #include <QElapsedTimer>
 #include <QFile>
-
-#include <csignal>
-#include <sys/resource.h>
 
 using namespace platform;
 
@@ -32,14 +30,10 @@ TEST(SettingsStore, AFullDiskCostsOnlyTheChange)
     const ProgramId program{"Tests", "Full"};
     openSettings(SettingsScope::User, program)->setValue("key", "value");
     QFile file(openSettings(SettingsScope::User, program)->fileName());
-    rlimit before{};
-    ::getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit tight{1000, before.rlim_max};
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    ::setrlimit(RLIMIT_FSIZE, &tight);
-    openSettings(SettingsScope::User, program)->setValue("longer", QString(2000, 'x'));
-    ::setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, handler);
+    {
+        const FullDisk disk(1000);
+        openSettings(SettingsScope::User, program)->setValue("longer", QString(2000, 'x'));
+    }
     // Newer versions of Qt keep the change in memory, and write it later.
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     EXPECT_EQ(file.readAll(), "[General]\nkey=value\n");

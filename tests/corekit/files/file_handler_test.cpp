@@ -6,6 +6,7 @@
 #include "corekit/files/leftovers.h"
 #include "corekit/files/tree_copy.h"
 #include "support/files.h"
+#include "support/full_disk.h"
 #include "support/handle_shortage.h"
 #include "support/refused_calls.h"
 
@@ -46,28 +47,6 @@ protected:
 
     const QTemporaryDir dir;
     const QTemporaryDir other{"/dev/shm/corekit-XXXXXX"};
-};
-
-// Writes beyond this size fail, as on a full disk.
-class FullDisk
-{
-public:
-    explicit FullDisk(rlim_t bytes)
-    {
-        ::getrlimit(RLIMIT_FSIZE, &before);
-        const rlimit limit{bytes, before.rlim_max};
-        handler = std::signal(SIGXFSZ, SIG_IGN);
-        ::setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~FullDisk()
-    {
-        ::setrlimit(RLIMIT_FSIZE, &before);
-        std::signal(SIGXFSZ, handler);
-    }
-
-private:
-    rlimit before;
-    void (*handler)(int);
 };
 
 } // namespace
