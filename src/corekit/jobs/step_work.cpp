@@ -255,8 +255,11 @@ std::optional<QStringList> undoRenames(const OpenStep &step, const QStringList &
         if (put.from == job)
             return std::nullopt;
         // A copy that has replaced an earlier delivery stays: the retry replaces it in turn.
-        if (isStagedCopy(put))
-            stranded << (put.duplicates == StepWork::overwrite ? placeOfReplaced(put) : put.to);
+        const QString path = put.duplicates == StepWork::overwrite ? placeOfReplaced(put) : put.to;
+        const bool isOthers =
+            path == put.to && FileHandler::presenceOf(path) == Presence::There && !platform::hasIdentity(path, identities[done]);
+        if (isStagedCopy(put) && !isOthers)
+            stranded << path;
     }
     return stranded;
 }

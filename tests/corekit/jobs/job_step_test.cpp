@@ -721,15 +721,21 @@ TEST_F(JobSteps, AResultThatHasReplacedItsJobStaysWhenTheFolderCannotBeFlushed)
 
 TEST_F(JobSteps, AFailedStepLeavesWhatAnotherJobHasPutInItsPlace)
 {
-    for (const char *name : {"ours.pdf", "second.pdf", "theirs.pdf", "end/b.pdf"})
-        writeFile(path(name), name);
-    OpenStep step{.puts = {{path("ours.pdf"), path("end/a.pdf"), StepWork::overwrite},
-                           {path("second.pdf"), path("end/b.pdf"), StepWork::overwrite},
-                           {path("missing.pdf"), path("end/c.pdf"), StepWork::overwrite}}};
-    LogThatActs log([&] { EXPECT_EQ(::rename(qPrintable(path("theirs.pdf")), qPrintable(path("end/a.pdf"))), 0); });
-    EXPECT_NE(StepWork::rename(step, StepWork::Flush::Nothing, log).failure, JobStep::Failure::None);
-    EXPECT_EQ(contentOf(path("end/a.pdf")), "theirs.pdf");
-    EXPECT_EQ(contentOf(path("end/b.pdf")), "end/b.pdf");
+    const QString copy = StepWork::stagedPath(path("end"), JobName::prefixFor(1));
+    for (const auto &[ours, rule] : {std::pair(path("ours.pdf"), StepWork::overwrite), std::pair(copy, StepWork::addVersion)}) {
+        for (const QString &file : {ours, path("second.pdf"), path("theirs.pdf"), path("end/b.pdf")})
+            writeFile(file, file.toUtf8());
+        OpenStep step{.puts = {{ours, path("end/a.pdf"), rule},
+                               {path("second.pdf"), path("end/b.pdf"), StepWork::overwrite},
+                               {path("missing.pdf"), path("end/c.pdf"), StepWork::overwrite}}};
+        LogThatActs log([&] { EXPECT_EQ(::rename(qPrintable(path("theirs.pdf")), qPrintable(path("end/a.pdf"))), 0); });
+        const StepWork::Renames renames = StepWork::rename(step, StepWork::Flush::Nothing, log);
+        EXPECT_NE(renames.failure, JobStep::Failure::None);
+        (void)StepWork::remove(renames.stranded, log);
+        EXPECT_EQ(contentOf(path("end/a.pdf")), path("theirs.pdf"));
+        EXPECT_EQ(contentOf(path("end/b.pdf")), path("end/b.pdf"));
+        ASSERT_TRUE(QDir(path("end")).removeRecursively());
+    }
 }
 
 // Otherwise the retry would deliver the job a second time, under the next number.
