@@ -97,7 +97,6 @@ TEST(FileHandler, ALinkIsRemovedAndNotWhatItLeadsTo)
     EXPECT_TRUE(QFile::exists(dir.filePath("outside/kept")));
 }
 
-// One to "/" in a hot folder would keep the server reading the whole disk.
 // Otherwise a folder to which somebody has added something would seem to be as it was, and be removed.
 TEST(Extent, AFolderThatCannotBeOpenedNowHasNone)
 {
@@ -107,6 +106,7 @@ TEST(Extent, AFolderThatCannotBeOpenedNowHasNone)
     EXPECT_FALSE(Extent::of(QFile::encodeName(dir.filePath("job"))));
 }
 
+// One to "/" in a hot folder would keep the server reading the whole disk.
 TEST(Extent, ALinkToAFolderCountsNothingThatIsThere)
 {
     const QTemporaryDir dir;
