@@ -65,8 +65,10 @@ void settleReplaced(const OpenStep::Put &put)
     const QString replaced = placeOfReplaced(put);
     if (FileHandler::presenceOf(replaced) != Presence::There)
         return;
+    // Whoever watches the folder may have fetched the new one already.
+    const bool isRenamed = presenceOfDrop(put.from) == Presence::Gone;
     const Presence successor = FileHandler::presenceOf(put.to);
-    if (successor == Presence::There)
+    if (isRenamed || successor == Presence::There)
         (void)FileHandler::remove(replaced);
     else if (successor == Presence::Gone)
         (void)platform::moveWithoutReplacing(replaced, put.to);

@@ -738,6 +738,17 @@ TEST_F(JobSteps, AFailedStepLeavesWhatAnotherJobHasPutInItsPlace)
     }
 }
 
+// A press watches the folder, and would print the old version after the corrected one.
+TEST_F(JobSteps, AReplacedDeliveryDoesNotComeBackWhenTheNewOneIsFetchedAtOnce)
+{
+    for (const char *name : {"a.pdf", "end/a.pdf"})
+        writeFile(path(name));
+    OpenStep step{.puts = {{path("a.pdf"), path("end/a.pdf"), StepWork::overwrite}}};
+    LogThatActs press([&] { EXPECT_TRUE(QFile::remove(path("end/a.pdf"))); });
+    EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, press).failure, JobStep::Failure::None);
+    EXPECT_TRUE(list("end").isEmpty());
+}
+
 // Otherwise the retry would deliver the job a second time, under the next number.
 TEST_F(JobSteps, ACopyWithAVersionNumberGoesWithItsFailedStep)
 {
