@@ -193,7 +193,6 @@ TEST_F(Restart, AFlowThatHeldUpTheStopStaysOffAfterAKill)
     EXPECT_EQ(QDir(in).entryList(QDir::Files).size(), 1) << "its job waits";
 }
 
-// Whoever shuts down the machine tells everybody to end, and the program is faster than the server.
 TEST_F(Restart, AJobThatIsBeingPackedHoldsUpNoStopAndIsPackedAgain)
 {
     constexpr qint64 terabyte = 1ll << 40; // Of zeros, which take no room.
@@ -218,6 +217,7 @@ TEST_F(Restart, AJobThatIsBeingPackedHoldsUpNoStopAndIsPackedAgain)
     EXPECT_TRUE(server.stop());
 }
 
+// Whoever shuts down the machine tells everybody to end, and the program is faster than the server.
 TEST_F(Restart, AJobWhoseProgramEndsWithTheServerIsRepeated)
 {
     const QString declaration = "<Object><ElementFields><Name>Work</Name><PositionInElementPane>Custom:</PositionInElementPane>"
