@@ -142,8 +142,9 @@ MoveResult renameToNextVersion(OpenStep::Put &put)
 
 MoveResult replaceDelivery(const OpenStep::Put &put, ILogInterface &log)
 {
+    // Somebody may have just fetched the earlier one, so its name is free.
     if (!setReplacedAside(put))
-        return MoveResult::Failed;
+        return FileHandler::presenceOf(put.to) == Presence::Gone ? moveOverLeftover(put.from, put.to) : MoveResult::Failed;
     if (!FileHandler::replace(put.from, put.to)) {
         settleReplaced(put);
         return MoveResult::Failed;

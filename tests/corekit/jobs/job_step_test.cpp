@@ -5,6 +5,7 @@
 #include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
 #include "corekit/files/tree_copy.h"
+#include "corekit/flow/flow_manager.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/jobs/delivered_job.h"
 #include "corekit/jobs/file_manager.h"
@@ -747,6 +748,26 @@ TEST_F(JobSteps, AReplacedDeliveryDoesNotComeBackWhenTheNewOneIsFetchedAtOnce)
     LogThatActs press([&] { EXPECT_TRUE(QFile::remove(path("end/a.pdf"))); });
     EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, press).failure, JobStep::Failure::None);
     EXPECT_TRUE(list("end").isEmpty());
+}
+
+TEST_F(JobSteps, ANameIsTakenThatBecomesFreeWhileItsDeliveryIsAboutToBeReplaced)
+{
+    // The step asks whether jobs are kept there.
+    struct Press : IFlowManager
+    {
+        Press() { setInstance(this); }
+        ~Press() override { setInstance(nullptr); }
+        FlowPtr getFlow(const QString &) const override { return nullptr; }
+        bool isFlowRunning(const QString &) const override { return false; }
+        bool isFolderOfElement(const QString &delivery) const override { return !QFile::remove(delivery); }
+        bool takesJobsFrom(const QString &) const override { return false; }
+    };
+    const Press press;
+    writeFile(path("a.pdf"), "new");
+    writeFile(path("end/a.pdf"), "old");
+    OpenStep step{.puts = {{path("a.pdf"), path("end/a.pdf"), StepWork::overwrite}}};
+    EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, Logging::instance()).failure, JobStep::Failure::None);
+    EXPECT_EQ(contentOf(path("end/a.pdf")), "new");
 }
 
 // Otherwise the retry would deliver the job a second time, under the next number.
