@@ -23,6 +23,7 @@ Download::Download(const SettingsValues &settings, const QString &user) : m_user
 // The file is opened now, so the job may move on while it is sent.
 bool Download::setFile(const QString &path)
 {
+    m_path = path;
     m_file.setFileName(path);
     if (!m_file.open(QIODevice::ReadOnly)) {
         reportFailure(u"Can't open %1 file for read"_s.arg(path));
@@ -88,6 +89,6 @@ qint64 Download::read(char *buffer, qint64 size)
     const qint64 bytes = m_stream ? m_stream->getData(buffer, size) : m_file.read(buffer, size);
     if (bytes > 0)
         return bytes;
-    reportFailure(m_stream ? m_stream->getError() : u"Can't read from file %1"_s.arg(m_file.fileName()));
+    reportFailure(m_stream ? m_stream->getError() : u"Can't read from file %1"_s.arg(m_path));
     return 0;
 }

@@ -41,6 +41,7 @@ private:
 
     const QString m_user;
     TransferFolder m_folder;
+    QString m_path;
     platform::RegularFile m_file;
     std::optional<FilesStreamer> m_stream;
     qint64 m_size = 0;
