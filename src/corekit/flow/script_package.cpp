@@ -6,7 +6,7 @@
 #include "platform/file_replacement.h"
 #include "platform/regular_file.h"
 
-#include <QFile>
+#include <QMap>
 #include <QRegularExpression>
 
 #include <archive.h>
@@ -36,6 +36,9 @@ struct ScriptLanguage
 };
 constexpr ScriptLanguage scriptLanguages[] = {
     {HasJavaScript, "script.js"}, {HasVBScript, "script.vbs"}, {HasAppleScript, "script.applescript"}};
+constexpr char declarationName[] = "declaration.xml";
+constexpr char iconName[] = "icon.png";
+constexpr const char *entryNames[] = {declarationName, iconName, "script.js", "script.vbs", "script.applescript"};
 
 std::optional<QByteArray> readCurrentEntry(archive *package)
 {
@@ -58,19 +61,57 @@ bool isEntry(const char *entryName, const char *name)
     return entryName && qstricmp(slash ? slash + 1 : entryName, name) == 0;
 }
 
-std::optional<QByteArray> readEntry(const QString &path, const char *name)
+// What we use of a package.
+struct PackageContent
 {
+    QMap<QByteArray, QByteArray> entries;
+
+    // Why the file can't be opened.
+    QString refusal;
+};
+
+PackageContent readPackage(const QString &path)
+{
+    PackageContent content;
     const std::unique_ptr<archive, decltype(&archive_read_free)> package(archive_read_new(), archive_read_free);
     archive_read_support_format_zip(package.get());
     platform::RegularFile file(path);
-    if (!FileHandler::isReachable(path) || !file.open(QIODevice::ReadOnly) ||
-        archive_read_open_fd(package.get(), file.handle(), packageBlockBytes) != ARCHIVE_OK)
-        return std::nullopt;
-    for (archive_entry *entry = nullptr; archive_read_next_header(package.get(), &entry) == ARCHIVE_OK;) {
-        if (isEntry(archive_entry_pathname(entry), name))
-            return readCurrentEntry(package.get());
+    if (!file.open(QIODevice::ReadOnly)) {
+        content.refusal = file.errorString();
+        return content;
     }
-    return std::nullopt;
+    if (archive_read_open_fd(package.get(), file.handle(), packageBlockBytes) != ARCHIVE_OK)
+        return content;
+    for (archive_entry *entry = nullptr; archive_read_next_header(package.get(), &entry) == ARCHIVE_OK;) {
+        const auto name =
+            std::ranges::find_if(entryNames, [&](const char *wanted) { return isEntry(archive_entry_pathname(entry), wanted); });
+        if (name == std::end(entryNames) || content.entries.contains(*name))
+            continue;
+        if (const std::optional<QByteArray> bytes = readCurrentEntry(package.get()))
+            content.entries.insert(*name, *bytes);
+    }
+    return content;
+}
+
+// A share that has just fallen silent still tells from a cache that the file exists, and then never lets it be read.
+PackageContent contentOf(const QString &path)
+{
+    const auto content = FileHandler::isReachable(path) ? FileHandler::ask(readPackage, path) : std::nullopt;
+    return content.value_or(PackageContent());
+}
+
+QString scriptIn(const PackageContent &package, bool &isJavaScript)
+{
+    for (const ScriptLanguage &language : scriptLanguages) {
+        isJavaScript = language.mark == HasJavaScript;
+        if (package.entries.contains(language.fileName))
+            // Old Macintosh editors end lines with a carriage return alone.
+            return Helmfern::Encode::decodeUnicodeOrLocal(package.entries[language.fileName])
+                .replace("\r\n"_L1, "\n"_L1)
+                .replace(u'\r', u'\n');
+    }
+    isJavaScript = false;
+    return {};
 }
 
 la_ssize_t appendBytes(archive *, void *bytes, const void *buffer, size_t length)
@@ -94,19 +135,12 @@ bool writeEntry(archive *package, const char *name, const QByteArray &content)
 
 QString ScriptPackageManager::getScriptText(const QString &package, bool &isJavaScript)
 {
-    for (const ScriptLanguage &language : scriptLanguages) {
-        isJavaScript = language.mark == HasJavaScript;
-        if (const std::optional<QByteArray> text = readEntry(package, language.fileName))
-            // Old Macintosh editors end lines with a carriage return alone.
-            return Helmfern::Encode::decodeUnicodeOrLocal(*text).replace("\r\n"_L1, "\n"_L1).replace(u'\r', u'\n');
-    }
-    isJavaScript = false;
-    return {};
+    return scriptIn(contentOf(package), isJavaScript);
 }
 
 QByteArray ScriptPackageManager::getIconByteArray(const QString &package)
 {
-    return readEntry(package, "icon.png").value_or(QByteArray());
+    return contentOf(package).entries.value(iconName);
 }
 
 bool ScriptPackageManager::create(const QString &path, const QString &declaration, const QString &script, bool isJavaScript,
@@ -116,9 +150,9 @@ bool ScriptPackageManager::create(const QString &path, const QString &declaratio
     const std::unique_ptr<archive, decltype(&archive_write_free)> package(archive_write_new(), archive_write_free);
     archive_write_set_format_zip(package.get());
     const bool written = archive_write_open(package.get(), &bytes, nullptr, appendBytes, nullptr) == ARCHIVE_OK &&
-                         writeEntry(package.get(), "declaration.xml", declaration.toUtf8()) &&
+                         writeEntry(package.get(), declarationName, declaration.toUtf8()) &&
                          writeEntry(package.get(), isJavaScript ? "script.js" : "script.vbs", script.toUtf8()) &&
-                         (icon.isEmpty() || writeEntry(package.get(), "icon.png", icon)) &&
+                         (icon.isEmpty() || writeEntry(package.get(), iconName, icon)) &&
                          archive_write_close(package.get()) == ARCHIVE_OK;
     return written && platform::replaceFile(path, bytes);
 }
@@ -143,19 +177,19 @@ ScriptPackageDeclaration ScriptPackageDeclaration::fromXml(const QString &text)
 
 ScriptPackageDeclaration ScriptPackageDeclaration::fromPackage(const QString &path)
 {
-    const std::optional<QByteArray> text = readEntry(path, "declaration.xml");
-    ScriptPackageDeclaration result = text ? fromXml(Helmfern::Encode::decodeUnicodeOrLocal(*text)) : ScriptPackageDeclaration();
-    if (!text) {
-        platform::RegularFile file(path);
-        const bool isRefused = FileHandler::isReachable(path) && !file.open(QIODevice::ReadOnly);
-        result.m_error = isRefused ? file.errorString() : u"declaration.xml is missing"_s;
-    }
+    const PackageContent package = contentOf(path);
+    const bool isDeclared = package.entries.contains(declarationName);
+    ScriptPackageDeclaration result = isDeclared
+                                          ? fromXml(Helmfern::Encode::decodeUnicodeOrLocal(package.entries[declarationName]))
+                                          : ScriptPackageDeclaration();
+    if (!isDeclared)
+        result.m_error = package.refusal.isEmpty() ? u"declaration.xml is missing"_s : package.refusal;
     for (const ScriptLanguage &language : scriptLanguages) {
-        if (readEntry(path, language.fileName))
+        if (package.entries.contains(language.fileName))
             result.m_languages |= language.mark;
     }
     bool isJavaScript = false;
-    result.m_script = ScriptPackageManager::getScriptText(path, isJavaScript);
+    result.m_script = scriptIn(package, isJavaScript);
     return result;
 }
 

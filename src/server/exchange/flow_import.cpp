@@ -64,6 +64,11 @@ QString insidePackage(const QString &folder, const QString &path)
     return found.startsWith(QFileInfo(folder).canonicalFilePath() + '/') ? found : QString();
 }
 
+QByteArray bytesOf(const QString &file)
+{
+    return FileHandler::readFile(file).value_or(QByteArray());
+}
+
 // The folder with the flow. People also pack a package again, together with the folder in which they have unpacked it. A Mac then
 // adds a folder of its own.
 QString contentOf(const QString &unpacked)
@@ -148,12 +153,12 @@ private:
                            .kind = XMLKey::ALERT});
         field.setValue({});
     }
-    // The package decides which path is read here, and it may name a device without end.
+    // The package decides which path is read here, and it may name a device without end, or a share that falls silent.
     static bool isSame(const QString &path, const QString &packed)
     {
-        const QFileInfo present(path);
-        return present.isFile() && present.size() == QFileInfo(packed).size() &&
-               (present.size() == 0 || FileHandler::readFile(path) == FileHandler::readFile(packed));
+        const std::optional<QFileInfo> present = FileHandler::infoOf(path);
+        return present && present->isFile() && present->size() == QFileInfo(packed).size() &&
+               (present->size() == 0 || FileHandler::ask(bytesOf, path) == bytesOf(packed));
     }
     void tellOfOtherVersion(const FlowObject &object, const FlowObjectField &field, const QString &file)
     {

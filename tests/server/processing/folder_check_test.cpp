@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
+#include "corekit/flow/script_package.h"
 #include "corekit/problems/element_problems.h"
 #include "server/flows/chosen_folders.h"
 #include "server/settings/settings_values.h"
@@ -124,6 +125,7 @@ TEST(FolderCheck, NobodyWaitsForAShareThatFallsSilent)
         {"a look for a job", 5, [&] { (void)FileHandler::presenceOf(point + "/in/a.pdf"); }},
         {"a look for an application", 10, [&] { (void)FileHandler::infoOf(point + "/app"); }},
         {"a look for a lost one", 10, [&] { (void)FileHandler::infoOf(point + "/lost"); }},
+        {"a script package", 10, [&] { (void)ScriptPackageDeclaration::fromPackage(point + "/a.sscript"); }},
     };
     for (const auto &[name, calls, look] : looks) {
         for (int answers = 1; answers <= calls; ++answers) {
