@@ -15,7 +15,6 @@
 #include "platform/regular_file.h"
 
 #include <QGraphicsView>
-#include <QImageReader>
 #include <QPainter>
 #include <QScrollBar>
 #include <QToolTip>
@@ -69,16 +68,24 @@ QList<FlowObject> objectsOf(const ZECore::Flow &flow, bool elements)
     return objects;
 }
 
-// A picture whose share does not answer is looked for again when the flow is next shown.
+// Any link may lead there, because only the person who may read the picture sees it.
+QByteArray readPicture(const QString &path)
+{
+    constexpr qint64 largestPicture = 64 << 20;
+    platform::RegularFile file(QFileInfo(path).canonicalFilePath());
+    return file.open(QIODevice::ReadOnly) && file.size() <= largestPicture ? file.readAll() : QByteArray();
+}
+
+// A picture whose share does not answer is looked for again when the flow is next shown. A share that has just fallen silent may
+// still tell that the file is there.
 void showPicture(QPixmap &picture, QString &shownPath, const QString &path)
 {
     if (path == shownPath)
         return;
     const std::optional<bool> isThere = ZECore::FileHandler::exists(path);
-    // Any link may lead there, because only the person who may read the picture sees it.
-    platform::RegularFile file(isThere == true ? QFileInfo(path).canonicalFilePath() : QString());
-    picture = file.open(QIODevice::ReadOnly) ? QPixmap::fromImage(QImageReader(&file).read()) : QPixmap();
-    shownPath = isThere ? path : QString();
+    const std::optional<QByteArray> bytes = isThere == true ? ZECore::FileHandler::ask(readPicture, path) : QByteArray();
+    picture = QPixmap::fromImage(QImage::fromData(bytes.value_or(QByteArray())));
+    shownPath = isThere && bytes ? path : QString();
 }
 
 // One tile, drawn once for each scale and colour.
