@@ -259,6 +259,15 @@ int openToRead(const QByteArray &path)
     return item < 0 ? Walk(Walk::Goal::ItemToRead).to(path) : item;
 }
 
+bool hasLink(const QByteArray &path)
+{
+    const int item = openWithRules(AT_FDCWD, path, 0, RESOLVE_NO_SYMLINKS);
+    const bool isRefused = item < 0 && errno == ELOOP;
+    if (item >= 0)
+        ::close(item);
+    return isRefused;
+}
+
 FolderHandle FolderHandle::inner(const QByteArray &name) const
 {
     FolderHandle folder;

@@ -73,6 +73,9 @@ struct ItemPlace
 // returns -1, and errno says why: ELOOP when such a link was in the way.
 [[nodiscard]] int openToRead(const QByteArray &path);
 
+// True when the path is a link or leads over one. Nobody is asked what lies behind it.
+bool hasLink(const QByteArray &path);
+
 // Opens the folder, and makes those that are missing on the way to it. QDir::mkpath() would make them wherever somebody else's
 // link leads.
 FolderHandle makeFolder(const QString &path);

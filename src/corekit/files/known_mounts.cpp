@@ -5,12 +5,15 @@
 #include "corekit/log/log_interface.h"
 #include "corekit/xml/xml_node.h"
 #include "platform/files.h"
+#include "platform/folder_handle.h"
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QSet>
 
 #include <cstdio>
+#include <filesystem>
 #include <mutex>
 
 using namespace Qt::StringLiterals;
@@ -20,6 +23,9 @@ namespace ZECore {
 namespace {
 
 constexpr auto notAShare = "Not a share"_L1;
+
+// They may lead to links, perhaps in a ring. The kernel gives up after as many.
+constexpr int mostLinks = 40;
 
 struct KnownMount
 {
@@ -129,6 +135,20 @@ bool takeMarker(const QString &folder, const KnownMount &mount)
     return false;
 }
 
+// The same place by a path without its first link.
+QString behindFirstLink(const QString &path)
+{
+    for (qsizetype end = path.indexOf(u'/', 1);; end = path.indexOf(u'/', end + 1)) {
+        std::error_code error;
+        const QString link = path.left(end);
+        const std::filesystem::path target = std::filesystem::read_symlink(diskPath(link), error);
+        if (!error)
+            return QDir::cleanPath(QDir(folderOf(link)).filePath(QFile::decodeName(target.c_str())) + path.mid(link.size()));
+        if (end < 0)
+            return path;
+    }
+}
+
 bool linkLeadsElsewhere(const KnownMount &mount)
 {
     const QString target = mount.isLink() ? QFileInfo(mount.folder).canonicalFilePath() : QString();
@@ -218,13 +238,15 @@ QString KnownMounts::awayShareOf(const QString &folder)
     return unmounted.isEmpty() && !FileHandler::answers(folder) ? mountOf(folder).point : unmounted;
 }
 
-platform::Mount KnownMounts::mountOf(const QString &folder)
+platform::Mount KnownMounts::mountOf(const QString &path)
 {
-    for (const KnownMount &mount : knownMountList().holding(folder)) {
-        if (mount.isLink())
-            return platform::mountOf(mount.point, platform::MountsAsOf::Recent);
+    QString place = path;
+    platform::Mount mount = platform::mountOf(place, platform::MountsAsOf::Recent);
+    for (int links = 0; links < mostLinks && mount.isLocal && platform::hasLink(QFile::encodeName(place)); ++links) {
+        place = behindFirstLink(place);
+        mount = platform::mountOf(place, platform::MountsAsOf::Recent);
     }
-    return platform::mountOf(folder, platform::MountsAsOf::Recent);
+    return mount;
 }
 
 } // namespace ZECore

@@ -25,8 +25,8 @@ struct KnownMounts
     // The mount point of the folder's share while that is not mounted or does not answer, else empty.
     static QString awayShareOf(const QString &folder);
 
-    // The mount as of a moment ago. Unlike platform::mountOf() it also knows the noted folders that are reached through a link.
-    static platform::Mount mountOf(const QString &folder);
+    // The mount as of a moment ago. Unlike platform::mountOf() it follows links, but asks no share where they lead.
+    static platform::Mount mountOf(const QString &path);
 };
 
 } // namespace ZECore

@@ -102,7 +102,9 @@ TEST(FolderCheck, NobodyWaitsForAShareThatFallsSilent)
         GTEST_SKIP() << "This user may not mount file systems.";
     const QTemporaryDir root;
     const QString point = root.filePath("share");
+    const QString link = root.filePath("link");
     QDir().mkpath(point);
+    QFile::link(point, link);
     FlowRegistry flows;
     FlowMaker maker("1", "Ads");
     maker.connect(maker.folder("In", point + "/in"), maker.folder("Out", point + "/out"));
@@ -126,6 +128,7 @@ TEST(FolderCheck, NobodyWaitsForAShareThatFallsSilent)
         {"a look for an application", 10, [&] { (void)FileHandler::infoOf(point + "/app"); }},
         {"a look for a lost one", 10, [&] { (void)FileHandler::infoOf(point + "/lost"); }},
         {"a script package", 10, [&] { (void)ScriptPackageDeclaration::fromPackage(point + "/a.sscript"); }},
+        {"one behind a link", 10, [&] { (void)ScriptPackageDeclaration::fromPackage(link + "/a.sscript"); }},
     };
     for (const auto &[name, calls, look] : looks) {
         for (int answers = 1; answers <= calls; ++answers) {
