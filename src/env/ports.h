@@ -8,6 +8,9 @@ namespace ZECore::ports {
 
 [[nodiscard]] QStringList keys();
 
+// The UDP port on which remote clients look for servers. They know no other.
+constexpr quint16 discovery = 50380;
+
 // True from 49152 to 65535, the range that users may choose from.
 [[nodiscard]] bool isPrivate(unsigned port);
 

@@ -42,6 +42,18 @@ QString quoted(QString text)
     return '"' + text.replace('\\', "\\\\").replace('"', "\\\"") + '"';
 }
 
+// Others may have reserved ports, too. The "+" runs the command as root. A container may refuse it, so the "-" ignores a failure.
+QString reservation(const QList<quint16> &ports)
+{
+    QStringList numbers;
+    for (const quint16 port : ports)
+        numbers << QString::number(port);
+    return QString(R"(ExecStartPre=-+/bin/sh -c 'list=/proc/sys/net/ipv4/ip_local_reserved_ports; others=$$(cat $$list); )"
+                   R"(echo "$${others:+$$others,}%1" >$$list')"
+                   "\n")
+        .arg(numbers.join(','));
+}
+
 // CAP_LEASE lets the server see whether another user's program is still writing a file.
 //
 // The rest keeps from the rest of the machine what a script or an outside program does that a hostile file has taken over.
@@ -49,7 +61,7 @@ QString quoted(QString text)
 // tells how to loosen it for programs that need more. What is forbidden fails with an error, and kills nobody.
 //
 // PrivateTmp would harm: systemd removes that folder when the watchdog ends, and the server goes on working without any /tmp.
-QString machineSettings()
+QString machineSettings(const QList<quint16> &ports)
 {
     return QString(R"(User=%1
 AmbientCapabilities=CAP_LEASE
@@ -72,7 +84,8 @@ SystemCallArchitectures=native
 SystemCallErrorNumber=EPERM
 SystemCallFilter=@system-service
 )")
-        .arg(user);
+               .arg(user) +
+           (ports.isEmpty() ? QString() : reservation(ports));
 }
 
 QString sessionSettings()
@@ -120,7 +133,8 @@ WantedBy=%5
     const QString program = quoted(QString(service.program).replace('%', "%%").replace('$', "$$"));
     const QString reset = resetAfterOrderlyStop();
     if (forTheMachine())
-        return text.arg(service.name, unitName(service.name), program, machineSettings(), "multi-user.target", reset);
+        return text.arg(service.name, unitName(service.name), program, machineSettings(service.ports), "multi-user.target",
+                        reset);
     return text.arg(service.name, unitName(service.name), program, sessionSettings(), "default.target", reset);
 }
 

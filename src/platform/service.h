@@ -12,6 +12,10 @@ struct ServiceDescription
     // The name, such as "Corvane Nevaro Watchdog", and the absolute path of the program.
     QString name;
     QString program;
+
+    // On which it listens. The machine then gives them to no program that only connects to others and takes any port: the service
+    // could not open its own until that one ends.
+    QList<quint16> ports = {};
 };
 
 // For the machine this also makes the user, its group and the machine folder. An existing service is brought up to date, and runs

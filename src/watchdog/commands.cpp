@@ -1,6 +1,7 @@
 #include "watchdog/commands.h"
 
 #include "env/env_manager.h"
+#include "env/ports.h"
 #include "env/xml_values.h"
 #include "platform/installation.h"
 #include "platform/paths.h"
@@ -64,8 +65,11 @@ InstallationStatus printed(InstallationStatus status, const char *sentence)
 
 int installWatchdog()
 {
+    QList<quint16> ports{ZECore::ports::discovery};
+    for (const QString &key : ZECore::ports::keys())
+        ports << ZECore::EnvManager::port(key);
     QString error;
-    const bool done = platform::installService({KRDPreferences::serviceName(), platform::applicationFilePath()}, error);
+    const bool done = platform::installService({KRDPreferences::serviceName(), platform::applicationFilePath(), ports}, error);
     return exitCodeFor(done, error);
 }
 

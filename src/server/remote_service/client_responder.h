@@ -1,5 +1,7 @@
 #pragma once
 
+#include "env/ports.h"
+
 #include <QUdpSocket>
 
 #include <chrono>
@@ -15,12 +17,10 @@ namespace ClientServerLib09 {
 class ClientResponder
 {
 public:
-    static constexpr quint16 discoveryPort = 50380;
-
     explicit ClientResponder(const OstrelSettings &settings);
 
     // A port that is taken is a warning in the log, and is opened as soon as it is free.
-    void start(quint16 port = discoveryPort);
+    void start(quint16 port = ZECore::ports::discovery);
 
 private:
     bool open(quint16 port);
