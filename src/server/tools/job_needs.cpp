@@ -183,9 +183,10 @@ Need slotFor(TaskCategory category, const SettingsValues &settings, const QStrin
     return slotsFor(category, settings, flowId).all;
 }
 
-Need placeForMail(const SettingsValues &settings)
+Needs placesForMail(const SettingsValues &settings, const QString &server)
 {
-    return {.name = u"mail"_s, .places = settings.fileTransfers};
+    return {{.name = "mail of "_L1 + server.trimmed().toLower(), .places = settings.fileTransfers},
+            {.name = u"mail"_s, .places = settings.fileTransfers + 1}};
 }
 
 bool leavesElementToOthers(const IJT &job, const FlowObject &element, const IDawnlitPlugin &tool)

@@ -14,9 +14,9 @@ ZECore::Need slotFor(ZECore::TaskCategory, const SettingsValues &, const QString
 // The same place, counted for the job's owner alone. His jobs may have `most` of them at once, and one in any case.
 ZECore::Need shareOfOwner(ZECore::Need places, int most, const ZECore::IJT &);
 
-// A place for a mail that is sent or fetched. There are fewer than for all transfers, so mail servers that have fallen silent
-// leave some to files.
-ZECore::Need placeForMail(const SettingsValues &);
+// What a mail needs that is sent to this server or fetched from it: one of the server's places, and one of those for all mails.
+// So a server that is slow, or means harm, leaves a place to the mails of others, and all mails leave one to files.
+ZECore::Needs placesForMail(const SettingsValues &, const QString &server);
 
 // All that has to be free before the job's next action can begin.
 struct JobNeeds

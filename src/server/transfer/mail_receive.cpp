@@ -3,8 +3,12 @@
 #include "corekit/flow/flow.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/log/log_manager.h"
+#include "env/xml_key.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/job_needs.h"
+
+#include <algorithm>
+#include <vector>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -50,13 +54,17 @@ void MailReceive::poll(std::stop_token stop)
     if (!mayBegin)
         return m_timer.setInterval(std::min(m_interval, whileClosed));
     // In line, or a queue of uploads would take each slot that gets free. The number of slots may change meanwhile. Whoever waits
-    // for other mails must not keep a slot from files.
+    // for a server must not keep a place from other mails, nor who waits for these a slot from files.
     const auto values = m_settings.values();
     const auto until = Capacity::Clock::now() + longestWaitForSlot;
-    const Lease mail = Capacity::instance().waitFor({placeForMail(*values)}, stop, until);
-    const Lease slot = mail ? Capacity::instance().waitFor({slotFor(TaskCategory::FileTransfer, *values)}, stop, until) : Lease();
-    m_timer.setInterval(slot ? m_interval : std::chrono::milliseconds(0));
-    if (!slot)
+    const Needs needs = placesForMail(*values, element.getFieldAsString(XMLKey::POP3SERVER))
+                        << slotFor(TaskCategory::FileTransfer, *values);
+    std::vector<Lease> places;
+    const bool mayPoll = std::ranges::all_of(needs, [&](const Need &need) {
+        return bool(places.emplace_back(Capacity::instance().waitFor({need}, stop, until)));
+    });
+    m_timer.setInterval(mayPoll ? m_interval : std::chrono::milliseconds(0));
+    if (!mayPoll)
         return;
     const auto log = LogManager::instance().createLogInterface(u"Mail receive"_s, flow->getFlowName(), element.getName(),
                                                                m_flowId, m_elementId);

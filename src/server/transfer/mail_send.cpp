@@ -130,7 +130,8 @@ MailSend::MailSend(const OstrelSettings &settings, SilentSites &silentSites)
 
 Needs MailSend::needs(const FlowObject &, const IJT *) const
 {
-    return {placeForMail(*m_settings.values())};
+    const auto settings = m_settings.values();
+    return placesForMail(*settings, settings->mail.smtpServer);
 }
 
 JobResult MailSend::executeJobImpl(JobRun &run)

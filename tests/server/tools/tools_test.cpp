@@ -691,14 +691,19 @@ TEST(JobNeeds, SmallDownloadsGetThePlacesForSmallJobs)
     EXPECT_EQ(places.size(), slotFor(TaskCategory::FileTransfer, *settings.values()).places);
 }
 
-TEST(JobNeeds, MailsLeaveATransferToFiles)
+TEST(JobNeeds, AMailServerLeavesAPlaceToOthersAndMailsLeaveATransferToFiles)
 {
     const SettingsValues settings;
     const Need transfer = slotFor(TaskCategory::FileTransfer, settings);
     std::vector<Lease> mails;
-    while (Lease mail = Capacity::instance().take({placeForMail(settings), transfer}))
-        mails.push_back(std::move(mail));
-    EXPECT_EQ(mails.size(), settings.fileTransfers);
+    const auto takeAll = [&](const QString &server) {
+        const size_t before = mails.size();
+        while (Lease mail = Capacity::instance().take(placesForMail(settings, server) << transfer))
+            mails.push_back(std::move(mail));
+        return mails.size() - before;
+    };
+    EXPECT_EQ(takeAll("slow.example"), settings.fileTransfers);
+    EXPECT_EQ(takeAll("other.example"), 1);
     EXPECT_TRUE(Capacity::instance().isFree(transfer));
 }
 
