@@ -83,11 +83,15 @@ bool isForAnotherFlow(const QString &path, const IJT &ticket, const Flow &flow)
 
 // The prefix alone proves nothing: a customer's file may have that of another customer's job. But people move jobs by hand, also
 // to other volumes, and put back those that have failed after they have changed them. One that was delivered is known by its file
-// alone.
-bool isFileOf(const IJT &ticket, const QString &path, const Flow &flow, const QString &finderId)
+// alone. In a hierarchy each subfolder may be another customer's.
+bool isFileOf(const IJT &ticket, const QString &path, const Flow &flow, const BasicWatchFolder &folder)
 {
     const OccurrenceFullInfo begin = ticket.getOccurrences().value(0);
-    const bool hasBegunHere = begin.elementId == finderId && begin.flow == flow.getFlowName() && !ticket.hasLeftFlow();
+    const auto *hierarchy = dynamic_cast<const SubmitHierarchy *>(&folder);
+    const bool isInItsSubfolder =
+        !hierarchy || folderOf(hierarchy->getFullItemPath(path)) == folderOf(ticket.getOriginalPath());
+    const bool hasBegunHere = begin.elementId == folder.flowObjectId() && begin.flow == flow.getFlowName() && isInItsSubfolder &&
+                              !ticket.hasLeftFlow();
     const bool hasLainHere = folderOf(path) == folderOf(ticket.getHomePath());
     const QString identity = ticket.getFileIdentity();
     return hasBegunHere || hasLainHere || identity.isEmpty() || platform::hasIdentity(path, identity);
@@ -178,7 +182,7 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeKnownJob(BasicWatchFolder
     if (ticket.getActiveFileName() != path) {
         if (auto *output = dynamic_cast<GAOutputFolder *>(&folder))
             return takeOutputOfApplication(*output, flow, path);
-        if (!isFileOf(ticket, path, flow, folder.flowObjectId()))
+        if (!isFileOf(ticket, path, flow, folder))
             return takeNewJob(folder, flow, path);
         // Somebody has moved it by hand.
         log_debug(u"Inconsistent file names: %1 : %2"_s.arg(ticket.getActiveFileName(), path), intakeSource);

@@ -624,6 +624,28 @@ TEST_F(Intake, ARetriedJobGetsItsSubfolderBack)
     EXPECT_EQ(filesIn("problems"), QStringList());
 }
 
+// Somebody has taken a failed job away to correct it. Each subfolder may be another customer's.
+TEST_F(Intake, AFailedJobComesBackChangedOnlyInItsOwnSubfolder)
+{
+    const FlowObject sorted = m_maker.element("SubmitHierarchy", "Sorted", path("sorted"));
+    m_maker.connect(sorted, m_maker.element("Compress", "Zip"));
+    activate(m_maker);
+    SubmitHierarchy folder(path("sorted"), sorted, 1, 10);
+    watch(folder, "1", sorted);
+    writeFile(path("sorted/adams/a.pdf"));
+    scan(folder);
+    runArrivalsAndMoves();
+    ASSERT_TRUE(m_move.finalizeJobExecution(*takeRun("Compress"), JobResult::Discard));
+    const QString failed = firstFileIn("problems");
+    const QString name = fileNameOf(failed);
+    ASSERT_TRUE(QFile::remove(failed));
+    for (const QString customer : {"brown", "adams"}) {
+        writeFile(path("sorted/" + customer + '/' + name), "other plates");
+        scan(folder);
+        EXPECT_EQ(fileNameOf(firstFileIn("sorted/" + customer)) == name, customer == "adams");
+    }
+}
+
 // The ids of connections are those of one flow only.
 TEST_F(Intake, ARetriedJobStaysWithItsFlowWhileThatExists)
 {
