@@ -57,6 +57,13 @@ bool FlowObject::isWatchedFolder() const
     return is(ElementType::Folder) || is(ElementType::SubmitHierarchy);
 }
 
+bool FlowObject::keepsJobs() const
+{
+    constexpr ElementType types[] = {ElementType::Folder,     ElementType::Checkpoint,       ElementType::SubmitPoint,
+                                     ElementType::RecycleBin, ElementType::ArchiveHierarchy, ElementType::SubmitHierarchy};
+    return std::ranges::any_of(types, [this](ElementType type) { return is(type); });
+}
+
 QString FlowObject::sourceId() const
 {
     return getFieldAsString(XMLKey::SOURCEOBJECT);

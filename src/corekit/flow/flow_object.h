@@ -53,6 +53,10 @@ public:
     // hierarchies.
     bool isWatchedFolder() const;
 
+    // True for the elements that keep jobs in the folder at their "Path". For others, the field means something else: an
+    // application has its program there, and a script whatever its author wants.
+    bool keepsJobs() const;
+
     // The id of the element that a connection leaves.
     QString sourceId() const;
 

@@ -13,7 +13,7 @@ namespace ZECore {
 QString FlowObject::getFolderPath() const
 {
     const FieldData *path = m_data ? m_data->find(u"Path"_s) : nullptr;
-    if (!path || is(ElementType::Application)) // An application's path names a program.
+    if (!path || !keepsJobs())
         return {};
     if (path->value != XMLValues::AUTOMANAGED)
         return QDir::cleanPath(path->value);

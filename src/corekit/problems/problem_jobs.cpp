@@ -216,7 +216,7 @@ static QString wayBack(const IJT &ticket)
     // An element "Problem jobs" takes its jobs from the problem folder, which is in no flow.
     if (holder.is(ElementType::ProblemFilesFolder) || !flow->findFolderObjectId(problem.jobPath).isEmpty())
         return folderOf(problem.jobPath);
-    // Others may have a path, too, such as a script with a property of that name.
+    // From other elements' folders, nobody would send it on.
     return holder.isWatchedFolder() ? holder.getFolderPath() : QString();
 }
 

@@ -35,9 +35,7 @@ QString serverDataRoot()
 
 bool hasBackingFolder(const FlowObject &element)
 {
-    if (element.is(ZECore::ElementType::Application) || element.is(ZECore::ElementType::ScriptElement))
-        return false;
-    return element.is(ZECore::ElementType::ProblemFilesFolder) || element.hasField(XMLKey::PATH);
+    return element.is(ZECore::ElementType::ProblemFilesFolder) || element.keepsJobs();
 }
 
 QString backingFolder(const FlowObject &element, bool whereJobsArrive)

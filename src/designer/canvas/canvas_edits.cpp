@@ -158,7 +158,7 @@ void edits::changeFields(FlowView &view, const QStringList &ids, const QList<Fie
 void edits::renameObject(FlowView &view, const QString &id, const QString &name)
 {
     const FlowObject object = view.flow()->getFlowObject(id);
-    const bool namesFolder = object.hasField(XMLKey::PATH) && !object.is(ZECore::ElementType::Application);
+    const bool namesFolder = object.keepsJobs();
     const QString fit = namesFolder ? ZECore::sanitizeNameKeepTail(name).trimmed() : name;
     if (!fit.isEmpty() || !namesFolder)
         changeFields(view, {id}, {{XMLKey::NAME, fit, {}}});

@@ -242,10 +242,8 @@ void FlowRepair::renewConnection(const FlowObject &connection, const FlowObject 
 
 void FlowRepair::checkPlaces()
 {
-    constexpr ElementType folders[] = {ElementType::Folder,     ElementType::Checkpoint,       ElementType::SubmitPoint,
-                                       ElementType::RecycleBin, ElementType::ArchiveHierarchy, ElementType::SubmitHierarchy};
     for (const FlowObject &element : m_flow.getFlowObjects()) {
-        if (std::ranges::none_of(folders, [&](ElementType type) { return element.is(type); }))
+        if (!element.keepsJobs())
             continue;
         element.getField(XMLKey::NAME).setValue(JobName::fixupUnallowedSymbols(element.getName()));
         FlowObjectField path = element.getField(XMLKey::PATH);

@@ -18,11 +18,11 @@ using namespace ZECore;
 
 namespace {
 
-// Empty when the server has chosen the element's folder, and for an application, whose path names a program.
+// Empty when the server has chosen the element's folder, and when the element has none.
 QString chosenFolder(const FlowObject &element)
 {
     const QString path = element.getFieldAsString(XMLKey::PATH);
-    return element.is(ElementType::Application) || path == automanagedValue ? QString() : path;
+    return !element.keepsJobs() || path == automanagedValue ? QString() : path;
 }
 
 // Empty when there is no such folder now. A relative path would begin at the folder in which somebody has started the server.

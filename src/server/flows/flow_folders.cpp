@@ -51,11 +51,6 @@ bool leavesOriginals(const Flow &flow, const FlowObject &element)
     return isInput && element.getFieldAsBool(XMLKey::LEAVEORIGINALS);
 }
 
-bool keepsJobs(const FlowObject &element)
-{
-    return element.hasField(XMLKey::PATH) && !element.is(ElementType::Application); // An application's path names a program.
-}
-
 bool receives(const FlowObject &element)
 {
     return element.is(ElementType::MailReceive) || element.is(ElementType::FTPReceive);
@@ -128,7 +123,7 @@ const FlowFolders::Kind FlowFolders::kinds[2] = {
     {.folder = "automanaged",
      .isNeeded =
          [](const Flow &, const FlowObject &element) {
-             return keepsJobs(element) && element.getFieldAsString(XMLKey::PATH) == automanagedValue;
+             return element.keepsJobs() && element.getFieldAsString(XMLKey::PATH) == automanagedValue;
          },
      .path = [](const FlowObject &element) { return element.getField(XMLKey::PATH).getProperty(automanagedPathAttribute); },
      .setPath = [](const FlowObject &element,
@@ -180,7 +175,7 @@ QList<Finding> FlowFolders::plan()
                 planElement(kind, element);
         if (needsList(m_flow, element))
             planList(element);
-        if (keepsJobs(element) && element.getFieldAsString(XMLKey::PATH).isEmpty())
+        if (element.keepsJobs() && element.getFieldAsString(XMLKey::PATH).isEmpty())
             m_found.append({.text = u"Folder path is empty"_s, .objectId = element.getId(), .fieldName = u"Path"_s});
     }
     for (const FlowObject &object : m_flow.getFlowObjects())

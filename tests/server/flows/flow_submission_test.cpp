@@ -8,6 +8,7 @@
 #include "server/flows/hidden_fields.h"
 #include "server/flows/leftovers.h"
 #include "server/support/flow_maker.h"
+#include "server/support/named_plugin.h"
 #include "server/support/submission_parts.h"
 #include "support/files.h"
 #include "support/refused_calls.h"
@@ -338,6 +339,17 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
         obeyFilePermissions();
         EXPECT_FALSE(submission.submitFlow(withInput(closed), true).done) << "as desktops make it";
     }).join();
+}
+
+TEST_F(Submission, AScriptMayHaveAPropertyNamedPathThatIsNoFolder)
+{
+    tools.addBuiltIn("ScriptElement", std::make_shared<NamedPlugin>("ScriptElement"));
+    FlowMaker maker = twoFolders();
+    FlowObject script = maker.element("ScriptElement", "Script");
+    script.removeField("ScriptPackage");
+    setFields(script, {{"Path", "prices.csv"}});
+    const SubmitAnswer answer = submit(maker);
+    EXPECT_TRUE(answer.done) << answer.resultXml;
 }
 
 TEST_F(Submission, FoldersThatCouldNotAllBeMadeGoAgain)
