@@ -1,4 +1,4 @@
-// The 52 calls of services/ostrelservice.h. Each checks the caller, asks the owner, and converts.
+// The calls of services/ostrelservice.h. Each checks the caller, asks the owner, and converts.
 #include "corekit/base/time_text.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/leave_originals_list.h"
