@@ -88,10 +88,9 @@ bool isFileOf(const IJT &ticket, const QString &path, const Flow &flow, const Ba
 {
     const OccurrenceFullInfo begin = ticket.getOccurrences().value(0);
     const auto *hierarchy = dynamic_cast<const SubmitHierarchy *>(&folder);
-    const bool isInItsSubfolder =
-        !hierarchy || folderOf(hierarchy->getFullItemPath(path)) == folderOf(ticket.getOriginalPath());
-    const bool hasBegunHere = begin.elementId == folder.flowObjectId() && begin.flow == flow.getFlowName() && isInItsSubfolder &&
-                              !ticket.hasLeftFlow();
+    const bool isInItsSubfolder = !hierarchy || folderOf(hierarchy->getFullItemPath(path)) == folderOf(ticket.getOriginalPath());
+    const bool hasBegunHere =
+        begin.elementId == folder.flowObjectId() && begin.flow == flow.getFlowName() && isInItsSubfolder && !ticket.hasLeftFlow();
     const bool hasLainHere = folderOf(path) == folderOf(ticket.getHomePath());
     const QString identity = ticket.getFileIdentity();
     return hasBegunHere || hasLainHere || identity.isEmpty() || platform::hasIdentity(path, identity);

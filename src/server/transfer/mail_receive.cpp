@@ -60,9 +60,8 @@ void MailReceive::poll(std::stop_token stop)
     const Needs needs = placesForMail(*values, element.getFieldAsString(XMLKey::POP3SERVER))
                         << slotFor(TaskCategory::FileTransfer, *values);
     std::vector<Lease> places;
-    const bool mayPoll = std::ranges::all_of(needs, [&](const Need &need) {
-        return bool(places.emplace_back(Capacity::instance().waitFor({need}, stop, until)));
-    });
+    const bool mayPoll = std::ranges::all_of(
+        needs, [&](const Need &need) { return bool(places.emplace_back(Capacity::instance().waitFor({need}, stop, until))); });
     m_timer.setInterval(mayPoll ? m_interval : std::chrono::milliseconds(0));
     if (!mayPoll)
         return;
