@@ -213,8 +213,8 @@ TEST_F(Restart, AJobThatIsBeingPackedHoldsUpNoStopAndIsPackedAgain)
     ASSERT_TRUE(QFile::resize(in + '/' + waiting[0], 1));
     ASSERT_TRUE(server.start());
     EXPECT_TRUE(waitFor([&] { return arrived() == 1; }));
-    EXPECT_TRUE(QDir(in).isEmpty(QDir::Files));
     EXPECT_TRUE(server.stop());
+    EXPECT_TRUE(QDir(in).isEmpty(QDir::Files));
 }
 
 // Whoever shuts down the machine tells everybody to end, and the program is faster than the server.
