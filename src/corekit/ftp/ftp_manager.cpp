@@ -267,17 +267,17 @@ std::optional<QByteArray> FtpManager::fetchPlainListing(const QString &folder)
 std::optional<FtpTree> FtpManager::listTree(const QString &folder, const std::function<bool()> &beforeEach)
 {
     FtpTree tree;
-    return addToTree(withoutTrailingSlashes(folder), 0, tree, beforeEach) ? std::optional(tree) : std::nullopt;
+    qsizetype ofPaths = 0;
+    return addToTree(withoutTrailingSlashes(folder), 0, tree, ofPaths, beforeEach) ? std::optional(tree) : std::nullopt;
 }
 
-bool FtpManager::addToTree(const QString &folder, int depth, FtpTree &tree, const std::function<bool()> &beforeEach)
+bool FtpManager::addToTree(const QString &folder, int depth, FtpTree &tree, qsizetype &ofPaths,
+                           const std::function<bool()> &beforeEach)
 {
     if (beforeEach && !beforeEach())
         return false;
     if (depth > deepestFtpFolder)
         return m_connection->refuse(u"Folders are nested too deeply"_s);
-    if (tree.size() > mostFiles)
-        return m_connection->refuse(tooManyFilesText.toString());
     QList<FtpItem> items;
     if (!listDir(folder, items))
         return false;
@@ -285,8 +285,11 @@ bool FtpManager::addToTree(const QString &folder, int depth, FtpTree &tree, cons
         return m_connection->refuse(listedInPartText.toString());
     for (const FtpItem &item : std::as_const(items)) {
         const QString path = childPath(folder, item.name);
+        ofPaths += path.size();
+        if (tree.size() > mostFiles || ofPaths > mostOfPaths)
+            return m_connection->refuse(tooManyFilesText.toString());
         tree.insert(path, item);
-        if (item.isDir && !addToTree(path, depth + 1, tree, beforeEach))
+        if (item.isDir && !addToTree(path, depth + 1, tree, ofPaths, beforeEach))
             return false;
     }
     return true;

@@ -87,9 +87,11 @@ public:
     // Lists hidden entries too, but never "." and "..".
     [[nodiscard]] bool listDir(const QString &folder, QList<FtpItem> &items);
 
-    // More than anybody keeps on a site. One that lists files without end would take all the memory.
+    // More than anybody keeps on a site, and what their paths have together. One that lists files without end, or in folders with
+    // endless names, would take all the memory.
     static constexpr qsizetype mostFiles = 1'000'000;
-    static constexpr QStringView tooManyFilesText = u"The server lists more than a million files";
+    static constexpr qsizetype mostOfPaths = 200 * mostFiles;
+    static constexpr QStringView tooManyFilesText = u"The server lists more than a million files, or too long paths";
 
     // Says why a folder whose listing is cut can't be received whole.
     static constexpr QStringView listedInPartText =
@@ -189,7 +191,7 @@ private:
     bool openLocalFile(const std::filesystem::path &, QFile &);
     std::optional<QByteArray> fetchListing(const QString &folder);
     std::optional<QByteArray> fetchPlainListing(const QString &folder);
-    bool addToTree(const QString &folder, int depth, FtpTree &tree, const std::function<bool()> &beforeEach);
+    bool addToTree(const QString &folder, int depth, FtpTree &tree, qsizetype &ofPaths, const std::function<bool()> &beforeEach);
     bool isWholeDespiteFailure(const QIODevice &file, const QString &path);
     bool hasKeptAll(const QIODevice &file, const QString &path);
 

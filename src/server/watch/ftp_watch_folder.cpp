@@ -185,10 +185,13 @@ std::optional<LogMessage> FtpWatchFolder::scanWith(FtpManager &server)
 // False when the connection has failed.
 bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level, Findings &found)
 {
-    if (found.items.size() > FtpManager::mostFiles) {
-        found.skip(folder, FtpManager::tooManyFilesText.toString());
+    const auto leavesTheRest = [&] {
+        if (found.isFull())
+            found.skip(folder, FtpManager::tooManyFilesText.toString());
+        return found.isFull();
+    };
+    if (leavesTheRest())
         return true;
-    }
     const auto listedAt = std::chrono::steady_clock::now();
     QList<FtpItem> entries;
     if (!server.listDir(folder, entries))
@@ -198,6 +201,8 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
     for (const FtpItem &entry : std::as_const(entries)) {
         if (!letOthersPass(server, found) || server.isAborted())
             return false;
+        if (leavesTheRest())
+            return true;
         const QString path = FtpManager::childPath(folder, entry.name);
         // It may even be gone by now.
         const bool isSeenSince = listedAt < found.lastLook && found.items.contains(path);
@@ -271,6 +276,7 @@ bool FtpWatchFolder::addFolder(FtpManager &server, const QString &path, FtpItem 
 void FtpWatchFolder::addItem(FtpManager &server, const QString &path, const FtpItem &item,
                              std::chrono::steady_clock::time_point listedAt, Findings &found)
 {
+    found.ofPaths += found.items.contains(path) ? 0 : path.size();
     found.items.insert(path, item);
     if (isDone(path, item)) {
         m_uploads.remove(path);
@@ -450,6 +456,11 @@ bool FtpWatchFolder::Findings::skipRefused(const QString &folder, const FtpManag
 bool FtpWatchFolder::Findings::isThere(const QString &path) const
 {
     return isAtOrBelowAny(path, items) || isAtOrBelowAny(path, skippedFolders);
+}
+
+bool FtpWatchFolder::Findings::isFull() const
+{
+    return items.size() > FtpManager::mostFiles || ofPaths > FtpManager::mostOfPaths;
 }
 
 bool FtpWatchFolder::Findings::leaves(const QString &path) const

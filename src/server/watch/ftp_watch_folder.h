@@ -109,7 +109,14 @@ private:
         std::chrono::steady_clock::time_point lastLook;
         std::chrono::steady_clock::time_point nextLook;
 
+        // True when there are more than anybody keeps on a site.
+        bool isFull() const;
+
         FtpTree items;
+
+        // The characters that their paths have together.
+        qsizetype ofPaths = 0;
+
         QStringList skippedFolders;
         QHash<QString, std::chrono::steady_clock::time_point> emptySince;
         std::optional<LogMessage> firstWarning;

@@ -228,6 +228,8 @@ TEST_F(FtpManagerTest, AListingWithoutEndDoesNotTakeTheMemory)
     QList<FtpItem> items;
     EXPECT_FALSE(client.listDir("without end", items));
     EXPECT_TRUE(client.wasRefused()) << client.getLastError();
+    EXPECT_FALSE(client.listTree("/long names"));
+    EXPECT_TRUE(client.wasRefused()) << client.getLastError();
 }
 
 TEST_F(FtpManagerTest, NoMoreIsReceivedThanWasAnnounced)

@@ -7,7 +7,8 @@ upper from lower case in the last part of a path. With "cuts" it lists only the 
 With "agrees" any folder can be entered, whether it is there or not. With "accounts" everybody but anna sees the folder of his
 name as the root, and can't login while there is a file "closed NAME" in FOLDER. With "raced", somebody at another address connects
 first to a client in active mode.
-The folder "without end" is listed again and again. Prints its port and serves until its input ends.
+The folder "without end" is listed again and again, and the one in "long names" gives its files endless paths. Prints its port and
+serves until its input ends.
 """
 import os
 import shutil
@@ -158,6 +159,10 @@ class Session(socketserver.StreamRequestHandler):
                 pass
 
     def do_MLSD(self, path):
+        if path.endswith(b"long names"):
+            return self.send(b"type=dir; " + b"n" * 30_000 + b"\r\n")
+        if b"long names" in path:
+            return self.send(b"".join(b"type=file; %d\r\n" % number for number in range(7_000)))
         facts = [b"type=cdir; ."]
         for name, status in self.entries(path):
             kind = b"dir" if os.path.isdir(os.path.join(self.disk(path), name)) else b"file"
