@@ -36,11 +36,13 @@ bool forEachPart(const QList<QByteArray> &uids, const std::function<bool(const Q
     return true;
 }
 
-QByteArray codeIn(const QByteArray &line, const char *name) // "* OK [UIDVALIDITY 3] ..."
+// Such as the 3 of "* OK [UIDVALIDITY 3] ...". It becomes a part of each message's key, so it must not be endless.
+QByteArray codeIn(const QByteArray &line, const char *name)
 {
+    constexpr int mostDigits = 20;
     const QByteArray start = QByteArray("[") + name + ' ';
     const qsizetype at = line.indexOf(start);
-    return at < 0 ? QByteArray() : line.mid(at + start.size()).split(']').front();
+    return at < 0 ? QByteArray() : line.mid(at + start.size(), mostDigits).split(']').front();
 }
 
 } // namespace

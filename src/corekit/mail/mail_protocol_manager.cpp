@@ -15,9 +15,11 @@ std::unique_ptr<MailProtocolManager> MailProtocolManager::create(const QString &
     return nullptr;
 }
 
+// A server may refuse each message with as many words as fill the disk with the log.
 bool MailProtocolManager::fail(const QString &reason)
 {
-    m_error = reason;
+    constexpr int longestReason = 500;
+    m_error = reason.left(longestReason);
     return false;
 }
 

@@ -51,6 +51,8 @@ bool PopMailbox::connectToHost(const MailboxLogin &login, std::stop_token stop)
     if (!command("STAT", &status))
         return false;
     m_messages = status.split(' ').value(1).toInt();
+    if (m_messages > mostMessagesListed)
+        return fail(u"The mail server lists messages without end"_s);
     QBuffer buffer(&list);
     buffer.open(QIODevice::WriteOnly);
     if (!command("UIDL"))

@@ -16,6 +16,7 @@
 #include <QFile>
 
 #include <algorithm>
+#include <thread>
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
@@ -24,6 +25,8 @@ static const QString cannotReachMailboxText = u"Failed to connect to mail server
 
 // A port stands in the name of the server.
 static constexpr int mailboxPortInName = 0;
+
+static constexpr std::chrono::milliseconds pauseAfterFailure(100);
 
 // The machine may just have been busy.
 static constexpr int mostFailedReadings = 3;
@@ -259,6 +262,11 @@ void MailPoll::logOut(const MailboxLogin &login, const Mailbox &mailbox)
         if (isOfAccount(key, login.login) && !mailbox.messages.contains(key) && mayForget)
             m_originals->removeFile(key);
     }
+    // A server could give its messages other ids at each poll.
+    if (mailbox.isComplete)
+        m_unreadable.removeIf([&](const auto &mail) {
+            return isOfAccount(mail.key(), login.login) && !mailbox.messages.contains(mail.key());
+        });
 }
 
 // Logins may hold slashes: "office/anna" and "office/anna/orders" are two accounts.
@@ -276,9 +284,11 @@ void MailPoll::fail(const QString &text, const QString &reason)
     showFailure(m_log.lastRecord());
 }
 
-// What fails later in the same check may only be a consequence, so the dashboard keeps the first failure.
+// What fails later in the same check may only be a consequence, so the dashboard keeps the first failure. A server that refuses a
+// million messages would fill the disk with the log, so each takes a moment.
 void MailPoll::showFailure(const LogMessage &failure)
 {
+    std::this_thread::sleep_for(pauseAfterFailure);
     if (std::exchange(m_hasFailed, true))
         return;
     ElementProblems::instance().add({.flowId = m_element.getFlow()->getId(),

@@ -4,7 +4,8 @@
 its envelope into FOLDER as "sent-N"; the others serve the files of FOLDER in the order of their names, and remove what is
 deleted. A folder whose name ends in "without ids" is served by POP3 without UIDL, and by IMAP without UID EXPUNGE; there somebody
 has marked the messages as deleted whose names end in "marked". POP3 gives "1" and "1 too" the same id. A folder whose name
-ends in "without end" is listed again and again. Prints its port and serves until its input ends.
+ends in "without end" is listed again and again, and where it ends in "wordy", each message is refused with a long text. Prints its
+port and serves until its input ends.
 """
 import base64
 import hmac
@@ -22,6 +23,8 @@ LONGEST_COMMAND = 3000
 LARGEST_MAIL = 50_000_000
 BROKEN_OFF = set()
 LISTINGS = 1_000_001 if FOLDER.endswith("without end") else 1
+WORDY = FOLDER.endswith("wordy")
+LONG_NUMBER = "7" * 100_000
 
 
 class Session(socketserver.StreamRequestHandler):
@@ -131,6 +134,8 @@ class Session(socketserver.StreamRequestHandler):
             elif command == b"UIDL" and not FOLDER.endswith("without ids"):
                 ids = ["%d id-%s\r\n" % (i + 1, m[0].removesuffix(" too")) for i, m in enumerate(messages)]
                 self.reply("+OK\r\n" + "".join(ids) * LISTINGS + ".")
+            elif command == b"RETR" and WORDY:
+                self.reply("-ERR " + LONG_NUMBER)
             elif command == b"RETR":
                 self.reply("+OK")
                 for text in messages[number][1].removesuffix(b"\r\n").split(b"\r\n"):
@@ -161,13 +166,16 @@ class Session(socketserver.StreamRequestHandler):
                     continue
             elif command in ("SELECT", "EXAMINE"):
                 read_only = command == "EXAMINE"
-                self.reply("* %d EXISTS\r\n* OK [UIDVALIDITY 7] valid" % len(messages))
+                self.reply("* %d EXISTS\r\n* OK [UIDVALIDITY %s] valid" % (len(messages), LONG_NUMBER if WORDY else "7"))
                 self.reply("* OK [UIDNEXT %d] next" % (100 + len(messages)))
             elif command == "UID SEARCH":
                 found = range(len(messages)) if words[2] == "ALL" else deleted
                 self.reply("* SEARCH" + "".join(" %d" % (100 + i) for i in found) * LISTINGS)
             elif command == "UID FETCH" and "SIZE" in text:
                 self.reply("* 1 FETCH (UID %s RFC822.SIZE %d)" % (words[2], len(messages[int(words[2]) - 100][1])))
+            elif command == "UID FETCH" and WORDY:
+                self.reply(tag + " NO " + LONG_NUMBER)
+                continue
             elif command == "UID FETCH":
                 number = int(words[2]) - 100
                 content = messages[number][1]

@@ -215,6 +215,20 @@ TEST_P(MailboxTest, AListWithoutEndDoesNotTakeTheMemory)
     EXPECT_EQ(mailbox->getLastError(), "The mail server lists messages without end");
 }
 
+// Each message has a key in memory, and each failure a record in the log.
+TEST_P(MailboxTest, LongAnswersFillNeitherTheMemoryNorTheLog)
+{
+    const QTemporaryDir dir;
+    const QString box = dir.filePath("wordy");
+    writeFile(box + "/1", "Subject: one\r\n\r\n");
+    const TestServer server("mail/mail_server.py", {QString(GetParam()).left(4).toLower(), box});
+    const auto mailbox = MailProtocolManager::create(GetParam());
+    ASSERT_TRUE(mailbox->connectToHost({.server = serverAt(server), .login = "anna", .password = "secret"}, {}));
+    EXPECT_LT(mailbox->getMessageKey(1).size(), 100);
+    EXPECT_FALSE(mailbox->fetchMessage(1, dir.filePath("1.eml")));
+    EXPECT_LE(mailbox->getLastError().size(), 500);
+}
+
 TEST_P(MailboxTest, ThousandsOfMessagesGoAtOnce)
 {
     constexpr int messages = 1200;
