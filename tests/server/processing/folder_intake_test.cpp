@@ -147,7 +147,7 @@ TEST_F(FolderIntake, OriginalsWhoseFolderHasMovedAreNotTakenAgain)
     ASSERT_TRUE(m_server.start());
     EXPECT_TRUE(waitFor([&] { return arrived().contains("b.txt") && arrived().contains("c.txt"); }));
     EXPECT_FALSE(arrived().contains("a.txt"));
-    EXPECT_TRUE(m_server.logHolds("Reprocess originals"));
+    EXPECT_TRUE(waitFor([&] { return m_server.logHolds("Reprocess originals"); }));
 }
 
 TEST_F(FolderIntake, SubfoldersSortJobsForTheArchive)

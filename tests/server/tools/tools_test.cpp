@@ -350,8 +350,14 @@ TEST_F(ToolFlow, AJobOfFileTypeWaitsWhileTheFolderBehindItIsAway)
     ASSERT_TRUE(waitFor([&] { return server.logHolds("Flow '%1' was activated"); }));
     ASSERT_TRUE(QDir().rename(out(), out() + " is away"));
     writeFile(in() + "/a.eps");
-    const XmlNode item = dashboardItem();
-    EXPECT_TRUE(item.attribute("Message").contains("can't access target folder")) << item.toXml().constData();
+    XmlNode item;
+    // The check of folders may have named it first.
+    EXPECT_TRUE(waitFor([&] {
+        for (const XmlNode &each : dashboard().children)
+            if (each.attribute("Message").contains("can't access target folder"))
+                item = each;
+        return !item.name.isEmpty();
+    }));
     EXPECT_TRUE(problemFiles().isEmpty());
     ASSERT_TRUE(QDir().rename(out() + " is away", out()));
     const std::vector<std::string> anotherAndThis{"Process_1_999", item.attribute("ID").toStdString()};
