@@ -4,6 +4,7 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/script_package.h"
 #include "platform/files.h"
+#include "platform/regular_file.h"
 #include "server/support/flow_maker.h"
 #include "server/support/numbered_jobs.h"
 #include "server/support/scratch_volume.h"
@@ -252,6 +253,15 @@ TEST_F(Volumes, HotFoldersThatHangHoldUpNoOtherFlow)
     std::this_thread::sleep_for(2s);
     dropJobs(path("in"), 1, 2);
     EXPECT_TRUE(waitFor([&] { return visibleFilesIn(path("out")) == 2; }));
+}
+
+TEST_F(Volumes, AFileIsReadThatAnotherMachineHasReplaced)
+{
+    ASSERT_TRUE(QDir().mkdir(path("share")));
+    const SilentShare share(path("share"), 20);
+    if (!share.isMounted())
+        GTEST_SKIP() << "This machine has no FUSE.";
+    EXPECT_TRUE(platform::RegularFile(path("share/replaced")).open(QIODevice::ReadOnly));
 }
 
 // A disk with errors becomes read-only. The server then waits for it, as for a full one.

@@ -10,7 +10,7 @@ class SilentShare
 {
 public:
     // Until it falls silent it answers so many calls of the kernel. It then seems to hold each folder that is asked for, empty.
-    // Only "lost" is behind a broken line.
+    // Only "lost" is behind a broken line, and "replaced" is a file that another machine replaces as soon as it has been found.
     explicit SilentShare(const QString &mountPoint, int answers = 0);
     ~SilentShare();
     SilentShare(const SilentShare &) = delete;
