@@ -7,10 +7,8 @@
 #include <QFileInfo>
 #include <QStandardPaths>
 
-#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
-#include <vector>
 
 namespace platform {
 

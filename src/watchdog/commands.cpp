@@ -2,7 +2,6 @@
 
 #include "env/env_manager.h"
 #include "env/ports.h"
-#include "env/xml_values.h"
 #include "platform/installation.h"
 #include "platform/paths.h"
 #include "platform/service.h"
