@@ -147,7 +147,7 @@ void PropertiesExplorer::refresh()
 void PropertiesExplorer::build(QList<Row> rows)
 {
     const QString current = currentItem() ? currentItem()->data(0, Qt::UserRole).toString() : QString();
-    const bool hadFocus = m_cell && m_cell->isAncestorOf(focusWidget());
+    const bool hadFocus = m_cell && m_cell->isAncestorOf(window()->focusWidget());
     const QSignalBlocker quiet(this);
     // The view still lays out a cell that it has not been told to forget.
     if (m_cell && m_cellItem)
@@ -233,7 +233,7 @@ void PropertiesExplorer::openCell()
     const IProperty *chosen = property(item);
     if (m_cell && item == m_cellItem && chosen && m_cell->property("editor") == chosen->editor())
         return m_cell->showValue(*chosen);
-    const bool hadFocus = hasFocus() || (m_cell && m_cell->isAncestorOf(focusWidget()));
+    const bool hadFocus = hasFocus() || (m_cell && m_cell->isAncestorOf(window()->focusWidget()));
     if (m_cell) {
         m_cell->commit();
         // The edit may have changed the rows.

@@ -154,6 +154,20 @@ TEST(Workspace, KeysLeadFromTheCanvasToAValueAndBack)
     EXPECT_EQ(QApplication::focusWidget(), &designer.window().canvas());
 }
 
+TEST(Workspace, AClickOnTheCanvasLeavesTheKeyboardThereAfterAValueWasEdited)
+{
+    Running designer;
+    designer.flow()->select({designer.flow()->flow()->getFlowObjects(ZECore::ElementType::Folder).first().getId()});
+    auto &rows = *designer.window().findChild<GuiLib::PropertiesExplorer *>();
+    rows.select(u"Name"_s);
+    ASSERT_TRUE(waitFor([&] { return rows.findChild<QWidget *>(u"cell_Name"_s); }));
+    rows.findChild<QWidget *>(u"cell_Name"_s)->setFocus();
+    FlowDesignArea &canvas = designer.window().canvas();
+    QTest::mouseClick(canvas.viewport(), Qt::LeftButton, {}, canvas.viewport()->rect().bottomRight() - QPoint(40, 80));
+    ASSERT_TRUE(waitFor([&] { return !rows.findItems(u"Background image"_s, Qt::MatchExactly).isEmpty(); }));
+    EXPECT_EQ(designer.window().focusWidget(), &canvas) << "Delete would erase the name of the flow";
+}
+
 TEST(Workspace, NoViewIsArrangedWhileAPaneMayBeDragged)
 {
     Running designer;
