@@ -148,7 +148,9 @@ QHash<QString, QWidget *> WorkspaceWindow::makePanes()
                 m_workspace.flows.showProblemJob(flowId, elementId);
                 files->parentWidget()->raise(); // it may lie behind the dashboard
                 files->showJob(path);
-                files->setFocus(Qt::TabFocusReason); // The next key may delete or open the job.
+                // The next key may delete or open the job. In the Run view nobody would see which one.
+                if (files->isVisible())
+                    files->setFocus(Qt::TabFocusReason);
             });
     // A plain folder may have taken the place of the jobs of an element that is still selected.
     connect(m_canvas, &FlowDesignArea::folderChosen, files, [this, files] {

@@ -408,6 +408,8 @@ TEST(Workspace, ShowJobSelectsTheProblemJobsElement)
     dashboard.setCurrentItem(row);
     ASSERT_TRUE(user::chooseFromMenu(*dashboard.viewport(), u"Show job"_s, dashboard.visualItemRect(row).center()));
     EXPECT_EQ(designer.flow(u"Jobs"_s)->selectedIds(), QStringList(problems));
+    // A key would delete the job in a pane that this view doesn't show.
+    EXPECT_FALSE(designer.window().findChild<FilesView *>()->isAncestorOf(designer.window().focusWidget()));
 }
 
 TEST(Workspace, AClickOnASelectedElementBringsItsJobsBack)
