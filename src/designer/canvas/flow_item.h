@@ -8,7 +8,8 @@
 
 namespace Pictora {
 
-// While this lives, flows are painted as they are: without selection, pins and whatever the pointer does. For pictures and paper.
+// While this lives, flows are painted as they are: without selection, pins, whatever the pointer does, and numbers of jobs, which
+// would soon be wrong. For pictures and paper.
 class PlainLook
 {
 public:
@@ -65,7 +66,7 @@ public:
     // The number of connections of an element.
     qsizetype connections() const { return m_connections; }
 
-    Marks marks() const { return PlainLook::isOn() ? m_marks & (OnGrey | Running) : m_marks; }
+    Marks marks() const { return PlainLook::isOn() ? m_marks & OnGrey : m_marks; }
     void setMark(Mark mark, bool on = true);
 
     // A point of the scene at which the item can be clicked.

@@ -738,8 +738,11 @@ TEST(Canvas, CountsJobsWhileItIsInSight)
     const auto arrive = [&](const QString &name) {
         return QFile(canvas.find(u"In"_s).getFolderPath() + u'/' + name).open(QIODevice::WriteOnly);
     };
+    const auto picture = [&canvas] { return thumbnailOf(canvas.view, {400, 200}, 1).toImage(); };
+    const QImage empty = picture();
     ASSERT_TRUE(arrive(u"one.pdf"_s));
     EXPECT_TRUE(waitFor([&] { return in->jobs() == 1; }));
+    EXPECT_EQ(picture(), empty) << "Nobody counts for a tile, which would go on showing this number";
     canvas.area.hide();
     emit canvas.view.stateChanged();
     ASSERT_TRUE(arrive(u"two.pdf"_s));
