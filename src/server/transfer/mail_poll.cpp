@@ -264,9 +264,8 @@ void MailPoll::logOut(const MailboxLogin &login, const Mailbox &mailbox)
     }
     // A server could give its messages other ids at each poll.
     if (mailbox.isComplete)
-        m_unreadable.removeIf([&](const auto &mail) {
-            return isOfAccount(mail.key(), login.login) && !mailbox.messages.contains(mail.key());
-        });
+        m_unreadable.removeIf(
+            [&](const auto &mail) { return isOfAccount(mail.key(), login.login) && !mailbox.messages.contains(mail.key()); });
 }
 
 // Logins may hold slashes: "office/anna" and "office/anna/orders" are two accounts.
