@@ -304,9 +304,12 @@ bool JobStep::stage()
             moving.push_back(&item);
     }
     std::ranges::stable_partition(moving, comesFirst);
-    if (!std::ranges::all_of(moving, [this](Item *item) { return stageItem(*item); }))
-        return false;
-    return dropWhatIsLeft();
+    const auto failed = std::ranges::find_if_not(moving, [this](Item *item) { return stageItem(*item); });
+    if (failed == moving.end())
+        return dropWhatIsLeft();
+    if (m_failure == Failure::Other)
+        m_failedSource = (*failed)->source;
+    return false;
 }
 
 bool JobStep::stageItem(Item &item)
@@ -341,7 +344,9 @@ bool JobStep::stageRename(Item &item, const QString &companion)
     m_bringsNewContent = true;
     if (FileHandler::flush(item.source))
         return true;
-    return refuse(platform::meansNoSpace(errno) ? Failure::NoSpace : Failure::Other);
+    if (platform::meansNoSpace(errno))
+        return refuse(Failure::NoSpace);
+    return refuse(platform::meansNoAnswer(errno) ? Failure::FolderUnreachable : Failure::Other);
 }
 
 bool JobStep::stageCopy(Item &item, const QString &companion)

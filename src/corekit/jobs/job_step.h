@@ -80,6 +80,9 @@ public:
     [[nodiscard]] bool commit(ILogInterface &);
     Failure failure() const { return m_failure; }
 
+    // The file that could not be copied or flushed, when that is not for another reason than itself. Otherwise empty.
+    const QString &failedSource() const { return m_failedSource; }
+
     // The tickets as they were committed, in the order in which they were asked for.
     QList<IJT> tickets() const;
 
@@ -170,6 +173,7 @@ private:
     bool m_bringsNewContent = false;
     bool m_isFlushed = false;
     Failure m_failure = Failure::None;
+    QString m_failedSource;
 };
 
 } // namespace ZECore
