@@ -117,7 +117,7 @@ public:
             !FileManager::instance().open(settings + "/tickets"_L1))
             qFatal("Can't open the tickets");
         MetadataManager::instance().setDatasetsFolder(settings + "/datasets"_L1);
-        MovedFiles::putBackAll(getMovedFilesFolder());
+        MovedFiles::putBackNoted(getMovedFilesFolder());
         QDir(places.root + "/temporary"_L1).removeRecursively();
         for (const QString &folder : {places.root + "/in"_L1, disk + "/out"_L1, disk + "/archive"_L1})
             (void)FileManager::instance().settleStagedCopies(folder);

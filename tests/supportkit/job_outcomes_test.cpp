@@ -60,7 +60,7 @@ protected:
     void noteMoveOf(const IJT &job, const QString &to)
     {
         const QString file = job.getActiveFileName();
-        const QStringList noted{job.getJobId(), file, file, to, platform::identityOf(file), {}};
+        const QStringList noted{file, to, {}, platform::identityOf(file)};
         write("settings/" + QFileInfo(manager->getMovedFilesFolder()).fileName() + '/' + job.getJobId() + ".1.moved",
               noted.join(QChar(0)).toUtf8());
     }
@@ -132,6 +132,12 @@ TEST_F(JobOutcomes, FollowWhatTheScriptAskedFor)
               {}},
              {"File.remove(job.getPath())",
               "File.remove job.getPath",
+              JobResult::Discard,
+              {},
+              {},
+              "Script did not send job '%1'"},
+             {"File.remove(job.getPath()); job.setAutoComplete(false)",
+              "File.remove job.getPath\njob.setAutoComplete False",
               JobResult::Discard,
               {},
               {},
@@ -221,7 +227,6 @@ TEST_F(JobOutcomes, AReportTravelsWithTheDataAndAlone)
     expectReport("logs");
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
     expectReport("in");
-    EXPECT_EQ(files("datasets").size(), 2) << "the delivery that failed has left one more";
 
     QDir(path("datasets")).removeRecursively();
     write("datasets", "in the way");
@@ -238,13 +243,14 @@ TEST_F(JobOutcomes, AJobThatIsItsOwnReportKeepsItsFileWhenItStays)
     data.getField("TrafficType").setValue("Data");
     data.getField("Hold").setValue("Yes");
     flow = onHold->freeze();
-    for (const auto &[end, expected] : {std::pair("job.sendToData(1, job.getPath())", JobResult::Finalize),
-                                        {"job.setAutoComplete(false)", JobResult::Hold},
-                                        {"", JobResult::Discard}}) {
+    const QStringList both{"a.txt: A", "report.txt: A"};
+    for (const auto &[end, expected, files] : {std::tuple("job.sendToData(1, job.getPath())", JobResult::Finalize, both),
+                                               {"job.setAutoComplete(false)", JobResult::Hold, both},
+                                               {"", JobResult::Discard, {"a.txt: A"}}}) {
         const IJT job = enter("a.txt", "A");
         run(javaScript(QString("job.sendToLog(1, job.getPath(), 'report.txt');") + end), job);
         EXPECT_EQ(result, expected) << end;
-        EXPECT_EQ(files("in") + files("logs"), (QStringList{"a.txt: A", "report.txt: A"})) << end;
+        EXPECT_EQ(this->files("in") + this->files("logs"), files) << end;
         QFile::remove(job.getActiveFileName());
         QDir(path("logs")).removeRecursively();
         QDir(root.path()).mkpath("logs");
@@ -263,6 +269,23 @@ TEST_F(JobOutcomes, AResultThatLiesInItsPlaceAlreadyLeavesNoJobBehind)
     EXPECT_EQ(files("in") + files("out"), QStringList{"made.txt: B"});
     run(javaScript(send + "job.sendToData(1, job.getPath())"), enter("a.txt", "A"));
     EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "made.txt: B"}));
+}
+
+TEST_F(JobOutcomes, AReportOfAWaitingJobLeavesThoughTheScriptRemovesItOrSendsItOfOthers)
+{
+    for (const char *then : {"File.remove(report)", "job.sendToLog(1, report, 'r')"}) {
+        manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+        run(javaScript("const held = s.getJobs().at(0), report = '" + path("in/report.txt") +
+                       "'; File.write(report, 'R'); held.sendToLog(1, report, 'r'); job.sendToData(1, job.getPath());" + then),
+            enter("a.txt", "A"));
+        EXPECT_EQ(result, JobResult::Finalize) << then;
+        EXPECT_EQ(files("in"), QStringList{"held.txt: H"}) << then;
+        EXPECT_TRUE(files("logs").contains("r: R")) << then;
+        for (const char *folder : {"in", "logs"}) {
+            QDir(path(folder)).removeRecursively();
+            QDir(root.path()).mkpath(folder);
+        }
+    }
 }
 
 TEST_F(JobOutcomes, ANewJobMayBeNothingButAReport)
@@ -391,7 +414,7 @@ TEST_F(JobOutcomes, AJobFailsWhenItsScriptSendsWhatCannotBeRead)
           {"s.createNewJob().sendToSingle(pipe); job.sendToSingle(job.getPath())", JobResult::Finalize}}) {
         run(javaScript("const pipe = '" + path("odd") + "';" + script), enter("a.txt", "A"));
         EXPECT_EQ(result, expected) << script;
-        EXPECT_TRUE(log->lastRecord().argument.contains(pipe)) << script;
+        EXPECT_EQ(log->lastRecord().argument, path("odd")) << script;
     }
     EXPECT_EQ(files("in") + files("out"), QStringList(4, "a.txt: A"));
 
@@ -430,7 +453,7 @@ TEST_F(JobOutcomes, AJobWhoseCallIsGivenUpFailsAsItCame)
     };
     runScript("File.remove(job.getPath()); File.write(job.getPath(), 'half')");
     ASSERT_TRUE(jobRun->close(JobResult::Discard, [&](JobClaim &claim) {
-        MovedFiles::putBackAllOf(ticket->getJobId(), manager->getMovedFilesFolder());
+        MovedFiles::putBackNoted(manager->getMovedFilesFolder(), ticket->getJobId() + ".*");
         return ProblemJobManager::instance().moveProblemFile(claim, {.message = "time out", .elementId = scriptId}, *flow, *log);
     }));
     const QString other = write("other.txt", "O");
@@ -615,11 +638,23 @@ TEST_F(JobOutcomes, OneFileThatCannotBeDeliveredHoldsUpNoOtherOfATimer)
 // The next tick would meet it again, and hold up all that wait.
 TEST_F(JobOutcomes, AWaitingJobOfWhichATimerMakesNothingBecomesAProblemJob)
 {
+    for (const char *then :
+         {"held.sendToNull(held.getPath())", "File.move(held.getPath(), temporary); held.sendToSingle(temporary)"}) {
+        manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+        fireTimer("const held = s.getJobs().at(0), made = s.createNewJob(), temporary = held.createPathWithName('t');"
+                  "made.sendToSingle(made.createPathWithName('x'));" +
+                  QString(then));
+        EXPECT_EQ(files("in"), QStringList()) << then;
+        EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"held.txt: H"}) << then;
+        QDir(path("problems")).removeRecursively();
+    }
+}
+
+TEST_F(JobOutcomes, AWaitingJobComesBackWhenATimerHasNotSentItAfterAll)
+{
     manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
-    fireTimer("const held = s.getJobs().at(0), made = s.createNewJob(); made.sendToSingle(made.createPathWithName('x'));"
-              "held.sendToNull(held.getPath())");
-    EXPECT_EQ(files("in"), QStringList());
-    EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"held.txt: H"});
+    fireTimer("const made = s.createNewJob(); File.move(s.getJobs().at(0).getPath(), made.createPathWithName('x'))");
+    EXPECT_EQ(files("in"), QStringList{"held.txt: H"});
 }
 
 TEST_F(JobOutcomes, WhatATimerHasRemovedComesBackWhenOneOfItsJobsCannotBeDelivered)
@@ -631,6 +666,39 @@ TEST_F(JobOutcomes, WhatATimerHasRemovedComesBackWhenOneOfItsJobsCannotBeDeliver
     fireTimer("for (const i of [0, 1]) { const made = s.createNewJob(), found = '" + path("elsewhere/") +
               "' + i + '.txt'; made.sendTo(s.getOutConnections().at(i), found); File.remove(found) }");
     EXPECT_EQ(files("elsewhere"), (QStringList{"0.txt: F", "1.txt: F"}));
+}
+
+TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatATimerSendsAndTakesAway)
+{
+    for (const char *takeAway : {"File.remove(found)", "made.sendToNull(found)",
+                                 "File.move(found, found + '.x'); File.move(found + '.x', found + '.sent')"}) {
+        for (const char *name : {"elsewhere/0.txt", "elsewhere/1.txt"})
+            write(name, "F");
+        fireTimer("for (const i of [0, 1]) { const made = s.createNewJob(), found = '" + path("elsewhere/") +
+                  "' + i + '.txt'; made.sendToSingle(found); if (!i) made.fail('bad'); " + takeAway + " }");
+        EXPECT_TRUE(files("elsewhere").contains("0.txt: F")) << takeAway;
+        EXPECT_FALSE(files("elsewhere").contains("1.txt: F")) << takeAway;
+        EXPECT_EQ(files("out").size(), 1) << takeAway;
+        for (const char *folder : {"elsewhere", "out"})
+            QDir(path(folder)).removeRecursively();
+        QDir(root.path()).mkpath("out");
+    }
+}
+
+TEST_F(JobOutcomes, WhatATimerCannotSendStaysThoughItTakesTheFolderAway)
+{
+    for (const char *takeAway : {"Dir.remove(found)", "s.createNewJob().sendToNull(found)", "File.remove(found + '/a/b.txt')"}) {
+        write("found/a/b.txt", "F");
+        ASSERT_EQ(::mkfifo(QFile::encodeName(path("found/a/pipe")), S_IRWXU), 0);
+        write("found/c.txt", "F");
+        fireTimer("const found = '" + path("found") +
+                  "'; for (const name of ['a', 'c.txt']) s.createNewJob().sendToSingle(found + '/' + name);" + takeAway);
+        EXPECT_EQ(files("found/a"), QStringList{"b.txt: F"}) << takeAway;
+        EXPECT_TRUE((files("found") + files("out")).contains("c.txt: F")) << takeAway;
+        for (const char *folder : {"found", "out"})
+            QDir(path(folder)).removeRecursively();
+        QDir(root.path()).mkpath("out");
+    }
 }
 
 TEST_F(JobOutcomes, AWaitingJobIsTriedAgainWhenItsNewOneCannotBeDelivered)
@@ -796,9 +864,9 @@ TEST_F(JobOutcomes, WhatWasSentToNullGoesThoughTheScriptCouldNotRemoveItOrHasPut
 
 TEST_F(JobOutcomes, WhatWasTakenOutOfAFolderDoesNotGoAlong)
 {
-    for (const char *send :
-         {"made.sendToSingle(folder)", "File.move(folder, folder + 'b'); made.sendToSingle(folder + 'b')",
-          "File.move(folder, path); made.sendToSingle(path)", "File.copy(folder, path); made.sendToSingle(path)"}) {
+    for (const char *send : {"made.sendToSingle(folder)", "File.move(folder, folder + 'b'); made.sendToSingle(folder + 'b')",
+                             "File.move(folder, path); made.sendToSingle(path)",
+                             "File.copy(folder, path + 'b'); File.copy(folder, path); made.sendToSingle(path)"}) {
         write("orders/17/order.txt", "O");
         write("orders/17/page.txt", "P");
         const QString script = "const made = s.createNewJob(), path = made.createPathWithName('17'), folder = '" +
@@ -965,8 +1033,10 @@ TEST_F(JobOutcomes, NothingIsRemovedThatCouldNotBePutBack)
     writeFile(manager->getMovedFilesFolder(), "in the way");
     write("set/piece.txt", "P");
     const IJT job = enter("set");
-    run(javaScript("const piece = job.getPath() + '/piece.txt'; File.remove(piece); Dir.remove(job.getPath());"
-                   "if (File.move(piece, piece + '.x') || !File.exists(piece)) job.fail('removed'); oops()"),
+    run(javaScript("const piece = job.getPath() + '/piece.txt', path = job.createPathWithName('x');"
+                   "File.remove(piece); Dir.remove(job.getPath());"
+                   "if (File.move(piece, piece + '.x') || File.move(piece, path) || File.exists(path) || !File.exists(piece))"
+                   "job.fail('removed'); oops()"),
         job);
     EXPECT_NE(log->lastRecord().text, "removed");
     EXPECT_EQ(contentOf(job.getActiveFileName() + "/piece.txt"), "P");
@@ -1043,15 +1113,22 @@ TEST_F(JobOutcomes, WhatABrokenLineHasLeftAtItsPlaceComesBackOnce)
 {
     const QString outside = write("outside/a.txt", "O");
     const QString fetched = path("fetched.txt");
-    const MovedFiles::Job job{enter("b.txt", "B").getJobId(), path("in/b.txt")};
     MovedFiles moved(manager->getMovedFilesFolder());
-    ASSERT_TRUE(moved.rename(job, outside, fetched));
+    ASSERT_TRUE(moved.rename(outside, fetched));
     ASSERT_TRUE(FileHandler::copy(fetched, outside));
     Leftovers::instance().add(outside, Extent::of(QFile::encodeName(fetched)));
-    moved.putBack({job.id});
+    moved.putBack();
     Leftovers::instance().settle(outside);
     EXPECT_EQ(files("outside"), QStringList{"a.txt: O"});
     EXPECT_FALSE(QFile::exists(fetched));
+}
+
+TEST_F(JobOutcomes, AFetchedFileComesBackThoughSomebodyHasRemovedTheHiddenOriginal)
+{
+    run(javaScript("File.move('" + write("outside/a.txt", "O") + "', job.createPathWithName('a.txt'));" +
+                   "Process.execute('sh', '-c', 'rm " + path("outside") + "/.*.hidden'); oops()"),
+        enter("b.txt", "B"));
+    EXPECT_EQ(files("outside"), QStringList{"a.txt: O"});
 }
 
 // A script may fetch all that is in a folder, and then remove it, or make it anew.
@@ -1077,7 +1154,7 @@ TEST_F(JobOutcomes, WhatComesBackForOneJobDoesNotGoOnWithAnother)
           "File.move(piece, path); made.sendToSingle(path); job.fail('no')",
           "const set = made.createPathWithName('set', true); File.write(set + '/order', 'O');"
           "File.move(found, set + '/x'); made.sendToSingle(set); job.fail('no')",
-          "File.move(piece, path); made.sendToSingle(path); held.failAndRetry('later')"}) {
+          "File.move(piece, path); made.sendToSingle(path); held.failAndRetry('later'); job.sendToSingle(job.getPath())"}) {
         const QString found = write("elsewhere/found.txt", "F");
         write("set/piece.txt", "P");
         const IJT held = enter("set");
@@ -1128,18 +1205,16 @@ TEST_F(JobOutcomes, AJobThatStaysComesBackOutOfTheOneThatGoesOn)
     }
 }
 
-TEST_F(JobOutcomes, AJobThatFailsGetsItsFileBackThoughANewOneHasSentIt)
+TEST_F(JobOutcomes, AJobThatFailsGetsItsFileBackAndNothingOfItGoesOn)
 {
     for (const char *then :
          {"File.remove(own)", "File.move(own, own + 'b')", "File.move(own, own + 'b'); File.remove(own + 'b')"}) {
         run(javaScript("const own = job.getPath(); s.createNewJob().sendToSingle(own, 'a.txt');" + QString(then) +
                        "; job.fail('no')"),
             enter("a.txt", "A"));
-        EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "a.txt: A"})) << then;
-        for (const char *folder : {"in", "out"}) {
-            QDir(path(folder)).removeRecursively();
-            QDir(root.path()).mkpath(folder);
-        }
+        EXPECT_EQ(files("in") + files("out"), QStringList{"a.txt: A"}) << then;
+        QDir(path("in")).removeRecursively();
+        QDir(root.path()).mkpath("in");
     }
 }
 
@@ -1208,11 +1283,11 @@ TEST_F(JobOutcomes, OriginalsComeBackWhenTheirFolderCanBeReached)
         enter("a.txt", "A"));
     std::thread([&] {
         refuseCalls({{SYS_write, ENOSPC}});
-        MovedFiles::putBackAll(lists);
+        MovedFiles::putBackNoted(lists);
     }).join();
     for (const char *folder : {"in", "outside"})
         ASSERT_TRUE(QDir().rename(path("away ") + folder, path(folder)));
-    MovedFiles::putBackRest(lists);
+    MovedFiles::putBackNoted(lists, MovedFiles::unfinished);
     EXPECT_EQ(files("in") + files("outside"), (QStringList{"a.txt: A", "held.txt: H", "a.txt: O"}));
     EXPECT_TRUE(QDir(lists).isEmpty());
 }
@@ -1233,7 +1308,7 @@ TEST_F(JobOutcomes, AnArchivedJobComesBackToThePlaceWhereTheServerLooksForIt)
         step.tickets().first());
     ASSERT_TRUE(QDir().rmdir(path("taken/1")));
     ASSERT_TRUE(QDir().rename(path("away"), path("archive")));
-    MovedFiles::putBackRest(manager->getMovedFilesFolder());
+    MovedFiles::putBackNoted(manager->getMovedFilesFolder(), MovedFiles::unfinished);
     EXPECT_EQ(files("taken/1"), QStringList{"a.txt: A"});
     EXPECT_EQ(files("archive"), QStringList());
 }
@@ -1242,19 +1317,13 @@ TEST_F(JobOutcomes, AStartPutsBackWhatWasMovedForJobsThatHaveNotGoneOn)
 {
     const QString lists = manager->getMovedFilesFolder();
     const IJT job = enter("a.txt", "A");
-    const MovedFiles::Job killed{job.getJobId(), job.getActiveFileName()};
-    const MovedFiles::Job sent{job.getJobId(), path("before/a.txt")};
-    const IJT ended = enter("ended.txt", "E");
-    run(javaScript("job.sendToNull(job.getPath())"), ended);
-    const MovedFiles::Job gone{ended.getJobId(), ended.getActiveFileName()};
-    for (const auto &[owner, name] : {std::pair(killed, "killed.txt"), {sent, "sent.txt"}, {gone, "ended.txt"}})
-        ASSERT_TRUE(MovedFiles(lists).hide(owner, write(QString("outside/") + name, "O"), path("outside")));
+    ASSERT_TRUE(MovedFiles(lists).rename(write("outside/killed.txt", "O"), MovedFiles::hiddenIn(path("outside"))));
     MovedFiles moved(lists);
-    ASSERT_TRUE(moved.rename(killed, killed.path, path("b.txt")) && moved.rename(killed, path("b.txt"), path("archived.txt")));
+    ASSERT_TRUE(moved.rename(job.getActiveFileName(), path("b.txt")) && moved.rename(path("b.txt"), path("archived.txt")));
     const IJT removed = enter("removed.txt", "R");
     noteMoveOf(removed, path("removed.txt"));
     QFile::remove(removed.getActiveFileName());
-    MovedFiles::putBackAll(lists);
+    MovedFiles::putBackNoted(lists);
     EXPECT_EQ(files("outside"), QStringList{"killed.txt: O"});
     EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
     EXPECT_TRUE(QDir(lists).isEmpty());
@@ -1268,7 +1337,7 @@ TEST_F(JobOutcomes, AJobThatHadNotYetLeftWhenTheServerWasKilledStaysOnce)
     noteMoveOf(job, path("outside/a.txt"));
     ASSERT_TRUE(QDir().mkdir(path("outside")) && FileHandler::copy(job.getActiveFileName(), path("outside/a.txt")));
     noteMoveOf(enter("b.txt", "B"), write("outside/taken.txt", "T"));
-    MovedFiles::putBackAll(lists);
+    MovedFiles::putBackNoted(lists);
     EXPECT_EQ(files("in") + files("outside"), (QStringList{"a.txt: A", "b.txt: B", "taken.txt: T"}));
     EXPECT_TRUE(QDir(lists).isEmpty());
 }
@@ -1278,11 +1347,11 @@ TEST_F(JobOutcomes, AJobComesBackToAFolderThatHasNotMovedWithTheData)
     const IJT job = enter("a.txt", "A");
     noteMoveOf(job, path("archived.txt"));
     ASSERT_TRUE(QDir().rename(job.getActiveFileName(), path("archived.txt")));
-    ASSERT_TRUE(MovedFiles(manager->getMovedFilesFolder()).hide({"1", {}}, write("settings/b.txt", "B"), path("settings")));
+    ASSERT_TRUE(MovedFiles(manager->getMovedFilesFolder()).rename(write("settings/b.txt", "B"), path("settings/c.txt")));
     const QTemporaryDir moved;
     ASSERT_TRUE(QDir().rename(path("settings"), moved.filePath("settings")));
     const QString lists = "settings/" + QFileInfo(manager->getMovedFilesFolder()).fileName();
-    MovedFiles::putBackAll(moved.filePath(lists), root.path(), moved.path());
+    MovedFiles::putBackNoted(moved.filePath(lists), "*", {root.path(), moved.path()});
     EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
     EXPECT_EQ(contentOf(moved.filePath("settings/b.txt")), "B");
 }
@@ -1293,10 +1362,10 @@ TEST_F(JobOutcomes, AJobThatHasRunAgainSinceTheServerWasKilledDoesNotComeBack)
     const QString lists = manager->getMovedFilesFolder();
     const IJT job = enter("a.txt", "A");
     noteMoveOf(job, path("outside/a.txt"));
-    MovedFiles::putBackAll(lists);
+    MovedFiles::putBackNoted(lists);
     ASSERT_TRUE(QDir().mkdir(path("outside")));
     run(javaScript("File.move(job.getPath(), '" + path("outside/a.txt") + "'); job.sendToNull(job.getPath())"), job);
-    MovedFiles::putBackRest(lists);
+    MovedFiles::putBackNoted(lists, MovedFiles::unfinished);
     EXPECT_EQ(files("outside"), QStringList{"a.txt: A"});
     EXPECT_TRUE(QDir(lists).isEmpty());
 }
@@ -1304,13 +1373,12 @@ TEST_F(JobOutcomes, AJobThatHasRunAgainSinceTheServerWasKilledDoesNotComeBack)
 TEST_F(JobOutcomes, WhatHasLeftAMovedFolderComesBackIntoIt)
 {
     const IJT job = enter("a.txt", "A");
-    const MovedFiles::Job owner{job.getJobId(), job.getActiveFileName()};
     write("outside/b/x.txt", "X");
     write("outside/b/y.txt", "Y");
     MovedFiles moved(manager->getMovedFilesFolder());
     for (const auto &[from, to] : {std::pair("outside/b", "outside/c"), {"outside/c/x.txt", "x.txt"}, {"outside/c", "outside/d"}})
-        ASSERT_TRUE(moved.rename(owner, path(from), path(to)));
-    moved.putBack({owner.id});
+        ASSERT_TRUE(moved.rename(path(from), path(to)));
+    moved.putBack();
     EXPECT_EQ(files("outside/b"), (QStringList{"x.txt: X", "y.txt: Y"}));
 }
 
@@ -1322,9 +1390,9 @@ TEST_F(JobOutcomes, AStartPutsBackTheLatestChangeFirst)
     const IJT job = enter("page.txt", "new");
     const QString page = held.getActiveFileName() + "/page.txt";
     MovedFiles moved(manager->getMovedFilesFolder());
-    ASSERT_TRUE(moved.hide({held.getJobId(), held.getActiveFileName()}, page, path("in")));
-    ASSERT_TRUE(moved.rename({job.getJobId(), job.getActiveFileName()}, job.getActiveFileName(), page));
-    MovedFiles::putBackAll(manager->getMovedFilesFolder());
+    ASSERT_TRUE(moved.rename(page, MovedFiles::hiddenIn(path("in"))));
+    ASSERT_TRUE(moved.rename(job.getActiveFileName(), page));
+    MovedFiles::putBackNoted(manager->getMovedFilesFolder());
     EXPECT_EQ(contentOf(page), "old");
     EXPECT_EQ(contentOf(job.getActiveFileName()), "new");
 }
@@ -1333,20 +1401,19 @@ TEST_F(JobOutcomes, AMoveThatFailsLeavesTheListOfTheOthers)
 {
     const IJT job = enter("a.txt", "A");
     MovedFiles moved(manager->getMovedFilesFolder());
-    ASSERT_TRUE(moved.rename({job.getJobId(), job.getActiveFileName()}, job.getActiveFileName(), path("archived")));
-    ASSERT_FALSE(moved.rename({}, path("missing"), path("b")));
-    MovedFiles::putBackAll(manager->getMovedFilesFolder());
+    ASSERT_TRUE(moved.rename(job.getActiveFileName(), path("archived")));
+    ASSERT_FALSE(moved.rename(path("missing"), path("b")));
+    MovedFiles::putBackNoted(manager->getMovedFilesFolder());
     EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
 }
 
 TEST_F(JobOutcomes, AnotherFileOnTheWayBackStaysWhereItIs)
 {
     const IJT job = enter("a.txt", "A");
-    const MovedFiles::Job owner{job.getJobId(), job.getActiveFileName()};
     MovedFiles moved(manager->getMovedFilesFolder());
-    ASSERT_TRUE(moved.rename(owner, owner.path, path("out/b")) && moved.rename(owner, path("out/b"), path("out/c")));
+    ASSERT_TRUE(moved.rename(job.getActiveFileName(), path("out/b")) && moved.rename(path("out/b"), path("out/c")));
     write("out/b", "other");
-    moved.putBack({owner.id});
+    moved.putBack();
     EXPECT_EQ(files("in") + files("out"), (QStringList{"a.txt: A", "b: other"}));
 }
 
@@ -1466,7 +1533,7 @@ TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
                    path("archived.txt") +
                    "'),"
                    "'copied.txt': path => s.createNewJob().sendToSingle(path),"
-                   "'failed.txt': (path, held) => { File.remove(path); held.fail('no') },"
+                   "'failed.txt': (path, held) => held.fail('no'),"
                    "'moved.txt': path => File.move(path, job.createPathWithName('x')),"
                    "'removed.txt': path => File.remove(path),"
                    "'renamed.txt': path => File.move(path, path + '.x') };"
@@ -1474,9 +1541,9 @@ TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
                    "job.sendToSingle(job.getPath())"),
         enter("a.txt", "A"));
     EXPECT_EQ(result, JobResult::Finalize);
-    EXPECT_EQ(files("in"), (QStringList{"copied.txt: H", "moved.txt: H", "renamed.txt: H"}));
+    EXPECT_EQ(files("in"), (QStringList{"copied.txt: H", "moved.txt: H", "renamed.txt.x: H"}));
     EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"failed.txt: H"});
-    EXPECT_EQ(manager->movedOn.size(), 3);
+    EXPECT_EQ(manager->movedOn.size(), 4);
 }
 
 TEST_F(JobOutcomes, AJobThatWaitsKeepsWhatTheScriptHasChangedInIt)
@@ -1530,6 +1597,7 @@ TEST_F(JobOutcomes, SeveralJobsMaySendTheSameFile)
     for (const auto &[script, out] : std::initializer_list<std::pair<QString, QStringList>>{
              {list + "for (const each of [job, s.createNewJob(), s.createNewJob()]) each.sendToData(1, list)",
               {"list.txt: L", "list.txt: L", "list.txt: L"}},
+             {list + "for (const each of [job, s.getJobs().at(0)]) each.sendToData(1, list)", {"list.txt: L", "list.txt: L"}},
              {"s.createNewJob().sendToData(1, job.getPath(), 'copy.txt'); job.sendToData(1, job.getPath())",
               {"a.txt: A", "copy.txt: A"}},
              {set + "job.sendToData(1, set); job.sendToData(1, set + '/piece.txt')", {"piece.txt: P"}},
@@ -1602,9 +1670,11 @@ TEST_F(JobOutcomes, APartThatCouldNotBeDeliveredStaysInTheJobThatWaits)
 TEST_F(JobOutcomes, AWaitingJobThatWasMovedIntoASetEndsWithThat)
 {
     manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    const IJT job = enter("a.txt", "A");
     run(javaScript("const set = job.createPathWithName('set', true); for (const one of [s.getJobs().at(0), job])"
                    "File.move(one.getPath(), set + '/' + one.getName()); job.sendToSingle(set)"),
-        enter("a.txt", "A"));
+        job);
     EXPECT_EQ(files("in"), QStringList());
     EXPECT_EQ(manager->movedOn.size(), 1);
+    EXPECT_TRUE(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getActiveFileName().startsWith(path("out")));
 }

@@ -311,7 +311,8 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
 
 void FlowElementAdaptor::putBackFiles(const JobRun &run)
 {
-    MovedFiles::putBackAllOf(run.ticket().getJobId(), BaseEntriesManager::movedFilesFolder(m_settings.values()->settings));
+    MovedFiles::putBackNoted(BaseEntriesManager::movedFilesFolder(m_settings.values()->settings),
+                             run.ticket().getJobId() + ".*"_L1);
 }
 
 bool FlowElementAdaptor::abortWork(const QString &jobPath)

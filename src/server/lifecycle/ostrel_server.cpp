@@ -273,7 +273,7 @@ bool OstrelServer::openData()
     const auto moved = m_settings.getAppDataMoveInfo().value_or(std::pair<QString, QString>());
     if (!FileManager::instance().open(values->tickets, moved.first, moved.second))
         return fail("Server can't start because job tickets can't be loaded");
-    MovedFiles::putBackAll(BaseEntriesManager::movedFilesFolder(values->settings), moved.first, moved.second);
+    MovedFiles::putBackNoted(BaseEntriesManager::movedFilesFolder(values->settings), u"*"_s, moved);
     emptyTemporaryFolder();
     settleStagedCopiesBelow(values->taken);
     settleStagedCopiesBelow(values->problemFiles);
@@ -404,7 +404,7 @@ void OstrelServer::addHousekeeping()
         m_housekeeping.wake(foldersTask);
     });
     m_housekeeping.add(foldersTask, onlyWhenAsked, [this](std::stop_token stop) {
-        MovedFiles::putBackRest(BaseEntriesManager::movedFilesFolder(m_settings.values()->settings));
+        MovedFiles::putBackNoted(BaseEntriesManager::movedFilesFolder(m_settings.values()->settings), MovedFiles::unfinished);
         returnJobsOfRemovedFlows(stop);
         m_folderCheck.check(m_processor.getActiveFlowIds() + m_schedule.recalledFlows(), m_processor.closedFolders());
     });

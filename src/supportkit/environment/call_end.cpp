@@ -6,15 +6,10 @@
 #include "corekit/metadata/metadata_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
-#include "platform/files.h"
-#include "platform/mounts.h"
 #include "supportkit/environment/entries_manager.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/environment/left_files.h"
 
-#include <QDir>
-#include <QDirIterator>
-#include <QFile>
 #include <QFileInfo>
 
 #include <algorithm>
@@ -39,46 +34,20 @@ bool becomesDataset(const JobOutput &output)
     return output.isLog && output.connection.getFieldAsString(ZECore::XMLKey::TRAFFICTYPE) == ZECore::XMLValues::DATAWITHLOG;
 }
 
-// A job stays when only reports of it are sent. A new one may be nothing but a report.
-bool goesOn(const CallJob *job)
+// The script has not sent it, but perhaps reports of it. A new job may be nothing but a report.
+bool isUnsent(const CallJob &job)
 {
-    const auto takesJobAlong = [&](const JobOutput &output) { return job->isNew() ? !becomesDataset(output) : !output.isLog; };
-    return std::ranges::any_of(job->outputs, takesJobAlong);
+    return !job.isNew() && std::ranges::all_of(job.outputs, &JobOutput::isLog);
 }
 
-// The script has neither sent nor ended nor failed it, but perhaps sent reports of it.
-bool waits(const CallJob &job)
+bool ends(const CallJob &job)
 {
-    return !job.isNew() && job.outcome == CallJob::Outcome::None && !goesOn(&job) && job.result != JobResult::Finalize;
+    return isUnsent(job) && job.outcome == CallJob::Outcome::End;
 }
 
-// The first item at or below the path that this user may not read, or that holds no content, as a pipe does. Empty when there is
-// none. A link can't go on without its folder.
-QString findUnreadable(const QString &path)
+bool stays(const CallJob &job)
 {
-    if (QFileInfo(path).isSymLink())
-        return path;
-    constexpr auto all = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
-    QDirIterator items(path, all, QDirIterator::Subdirectories);
-    for (QFileInfo item(path);; item = items.nextFileInfo()) {
-        // After the last one comes an item without a path.
-        if (!(item.isFile() || item.isDir()) || !item.isReadable())
-            return item.filePath();
-    }
-}
-
-// It would be tried again for ever.
-void failIfUnreadable(CallJob *job)
-{
-    for (const JobOutput &output : job->outputs)
-        if (const QString path = findUnreadable(output.path); !path.isEmpty())
-            job->setFailure(CallJob::Outcome::Fail, {LogType::Error, u"The script sent '%1', which can't be read"_s, path});
-}
-
-LogMessage asWarning(LogMessage message)
-{
-    message.type = LogType::Warning;
-    return message;
+    return isUnsent(job) && job.outcome != CallJob::Outcome::End;
 }
 
 struct CallEnd
@@ -86,144 +55,108 @@ struct CallEnd
     BaseFrameworkEnvironment &m_environment;
     std::map<QString, CallJob> &m_jobs;
     MovedFiles &m_files;
-
-    // The files of the datasets that the present step has made. Nobody needs them when it fails.
-    QStringList m_attached;
-
-    // Null when the call is one of timerFired.
-    CallJob *m_arrived = nullptr;
-
-    // The jobs that stay as they were before the call.
-    Jobs m_unchanged;
-
-    // Something could not go on, so the whole call is repeated.
-    bool m_isHeldBack = false;
+    CallJob *const m_arrived;
 
     JobResult carryOut()
     {
         for (auto &[id, job] : m_jobs)
-            if (job.hasArrived())
-                m_arrived = &job;
-        (void)findOutputs();
-        endJobsTakenAlong();
-        if (m_arrived && waits(*m_arrived) && !m_arrived->mayWait) {
-            const QString name = ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(m_arrived->file()));
-            m_arrived->setFailure(CallJob::Outcome::Forgotten, {LogType::Error, u"Script did not send job '%1'"_s, name});
-        }
-        sendAll();
+            findOutcome(job);
         for (auto &[id, job] : m_jobs)
-            if (!job.result)
-                job.result = stay(job);
+            if (!job.hasFailed())
+                discardFilesOf(job);
+        sendAll();
+        // They are left when there was no step, as in a timer that only sends files to null.
+        if (const ZECore::Lease open = m_environment.keepRunOpen())
+            for (const QString &path : m_files.leavings())
+                (void)FileHandler::remove(path);
         // Its script then does all of this once more.
-        const bool isRepeated =
-            m_arrived && m_arrived->result != JobResult::Finalize && !(waits(*m_arrived) && m_arrived->result == JobResult::Hold);
-        // Whoever has given up the run has settled its job, and put back all files.
-        const ZECore::Lease open = m_environment.keepRunOpen();
-        if (open)
-            settleFiles(isRepeated);
+        const bool isRepeated = m_arrived && (m_arrived->hasFailed() || m_arrived->result == JobResult::Suspend);
         for (auto &[id, job] : m_jobs) {
             // What the script has fetched for it may exist nowhere else.
-            if (!isRepeated && job.result != JobResult::Finalize && (job.isNew() || job.hasFailed()))
+            if (!isRepeated && (job.hasFailed() || (job.isNew() && job.result == JobResult::Suspend)))
                 m_environment.keepTemporaryFiles(job.reason);
+            if (job.hasFailed())
+                job.result = settleFailed(job);
             if (job.origin == CallJob::Origin::Held)
                 closeHeldJob(job);
         }
-        return m_arrived ? *m_arrived->result : JobResult::Finalize;
+        return m_arrived ? m_arrived->result.value_or(JobResult::Hold) : JobResult::Finalize;
     }
 
-    // False when one of the jobs fails now, because something is missing that it sends.
-    bool findOutputs()
+    void findOutcome(CallJob &job)
     {
-        bool areThere = true;
-        for (auto &[id, job] : m_jobs) {
-            for (JobOutput &output : job.outputs) {
-                output.path = m_files.placeOf(output.sent, output.changesBefore);
-                if (job.hasFailed() || !isMissing(output.path))
-                    continue;
-                job.setFailure(CallJob::Outcome::Fail,
-                               {LogType::Error, u"The script sent '%1', which does not exist"_s, output.sent});
-                areThere = false;
-            }
-        }
-        return areThere;
+        if (job.hasFailed())
+            return;
+        for (const JobOutput &output : std::as_const(job.outputs))
+            if (isMissing(output.path))
+                return job.setFailure(CallJob::Outcome::Fail,
+                                      {LogType::Error, u"The script sent '%1', which does not exist"_s, output.path});
+        if (!stays(job))
+            return;
+        const bool isGone = FileHandler::presenceOf(job.file()) == Presence::Gone;
+        const auto takesAlong = [&](const JobOutput &output) { return !output.isLog && holds(output.path, job.place); };
+        const bool isTakenAlong = isGone && isAnyOutput(takesAlong);
+        // A job that was waiting may also have been removed or archived instead of being sent to null.
+        const bool isRemoved = isGone && !job.hasArrived() && !m_environment.isTemporary(job.place);
+        if (isTakenAlong || isRemoved)
+            job.outcome = CallJob::Outcome::End;
+        else if (isGone && !job.hasArrived())
+            putBack(job.file());
+        else if (isGone || (job.hasArrived() && !job.mayWait))
+            job.setFailure(CallJob::Outcome::Fail, {LogType::Error, u"Script did not send job '%1'"_s,
+                                                    ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(job.file()))});
     }
 
-    // A folder is also missing when something has come back out of it, or when the script has emptied and removed it.
+    // A folder may hold what nobody wants to lose, so it has to be sent as well.
+    void discardFilesOf(const CallJob &job)
+    {
+        for (const FileChange &file : job.discarded) {
+            const auto isSent = [&](const JobOutput &output) { return overlap(output.path, file.from); };
+            if (!QFileInfo(file.from).isDir() || isAnyOutput(isSent))
+                m_files.discard(file);
+            else
+                m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, file.from);
+        }
+    }
+
+    // The script may have sent a folder, and removed first what was in it and then the folder itself.
     bool isMissing(const QString &path) const
     {
-        return FileHandler::presenceOf(path) == Presence::Gone || m_files.hasLeft(path) ||
+        return FileHandler::presenceOf(path) == Presence::Gone ||
                (m_files.leavings().contains(path) && FileHandler::getFileCount(path) == 0);
-    }
-
-    // A job that was waiting may also have been removed or archived instead of being sent to null. But a new name in its folder
-    // or a temporary one ends nothing.
-    void endJobsTakenAlong()
-    {
-        for (auto &[id, job] : m_jobs) {
-            const QString own = job.file();
-            if (!waits(job) || FileHandler::presenceOf(own) != Presence::Gone)
-                continue;
-            const QString place = m_files.placeOf(own);
-            const auto takes = [&](const JobOutput &output) { return holds(output.path, place) && !holds(output.sent, own); };
-            const bool isTakenAlong = std::ranges::any_of(m_jobs, [&](const auto &entry) {
-                return &entry.second != &job && std::ranges::any_of(entry.second.outputs, takes);
-            });
-            const bool isElsewhere = ZECore::folderOf(place) != ZECore::folderOf(own) && !m_environment.isTemporary(place);
-            const bool isRemoved = isElsewhere || m_files.leavings().contains(place);
-            if (isTakenAlong || (isRemoved && !job.hasArrived()))
-                job.outcome = CallJob::Outcome::End;
-        }
-    }
-
-    // A job that waits needs its file. When the job that has arrived is tried again, its script needs all once more.
-    void putBackFailed()
-    {
-        m_unchanged.clear();
-        QStringList jobIds;
-        for (auto &[id, job] : m_jobs) {
-            const bool isRepeated = m_arrived && m_arrived->hasFailed();
-            const bool isNeeded = waits(job) && (isRepeated || FileHandler::presenceOf(job.file()) == Presence::Gone);
-            if (!job.hasFailed() && !isNeeded)
-                continue;
-            m_unchanged << &job;
-            jobIds << id;
-        }
-        if (const ZECore::Lease open = m_environment.keepRunOpen())
-            m_files.putBack(jobIds);
     }
 
     // Sending
 
     void sendAll()
     {
-        // What comes back for one job may be missing in what another one sends.
-        do
-            putBackFailed();
-        while (!findOutputs());
         Jobs jobs;
-        Jobs ending;
         const CallJob *failed = nullptr;
+        bool isWhole = false;
+        bool isOneStep = false;
+        // What a failed job sends comes back, and the others may still go on.
+        for (auto &[id, job] : m_jobs)
+            for (const JobOutput &output : std::as_const(job.outputs))
+                if (job.hasFailed())
+                    putBack(output.path);
         for (auto &[id, job] : m_jobs) {
             if (job.result)
                 continue;
+            // The script may have put the content of a job that it has ended or changed into any other one.
+            const bool isUsed = ends(job) || (job.hasArrived() ? m_files.areChanged() : m_files.haveLeft(job.file()));
+            isWhole = isWhole || isUsed;
+            // New jobs come into being all at once, and what belongs to others has to be copied before they leave.
+            isOneStep = isOneStep || isUsed || std::ranges::any_of(job.outputs, [&](const JobOutput &output) {
+                            return job.isNew() || !(output.path.startsWith(job.file()) || m_environment.isTemporary(output.path));
+                        });
             // A waiting job that sends nothing may fail alone.
-            if (job.hasFailed() && (job.origin != CallJob::Origin::Held || goesOn(&job)))
+            if (job.hasFailed() && (isUsed || job.hasArrived() || !stays(job)))
                 failed = &job;
-            else if (goesOn(&job))
-                jobs.push_back(&job);
-            else if (job.outcome == CallJob::Outcome::End && !job.isNew())
-                ending.push_back(&job);
-        }
-        // The script may have put the content of those that end into any other job, also into the failed one.
-        jobs += ending;
-        // A new job that sends nothing does not come into being. What it has sent to null leaves with the others.
-        const bool mayRemove = !jobs.empty() && !(m_arrived && m_arrived->hasFailed());
-        for (auto &[id, job] : m_jobs)
-            if (mayRemove && job.isNew() && job.outputs.isEmpty() && !job.discarded.isEmpty() && !job.hasFailed())
+            else if (!job.hasFailed() && (isUsed || !job.outputs.isEmpty() || hasNewTicket(job)))
                 jobs << &job;
-        if (failed && !ending.empty())
+        }
+        if (failed && isWhole)
             return holdBack(jobs, failed);
-        const bool isOneStep = !ending.empty() || goOnTogether(jobs);
         Jobs step;
         for (qsizetype i = 0; i < jobs.size(); i += step.size()) {
             step = jobs.mid(i, isOneStep ? -1 : 1);
@@ -232,8 +165,8 @@ struct CallEnd
             // One of them has sent what can't be read, and the others need not wait for it.
             if (std::ranges::any_of(step, &CallJob::hasFailed))
                 return sendAll();
-            // The next tick makes none of these again, so those go on that can. What the script has changed comes back instead.
-            if (!m_arrived && m_files.jobs().isEmpty() && std::ranges::all_of(step, &CallJob::isNew))
+            // The next tick makes no new job again, so those go on that can.
+            if (!m_arrived && !m_files.areChanged())
                 for (CallJob *job : step)
                     (void)send({job});
             m_environment.log().log(LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s);
@@ -241,92 +174,89 @@ struct CallEnd
         }
     }
 
-    // New jobs come into being all at once. What the script has changed stays with one step, and what several jobs send has to be
-    // copied before it leaves.
-    bool goOnTogether(const Jobs &jobs) const
-    {
-        const auto isShared = [&](const CallJob *job) {
-            const auto isOfOthers = [&](const auto &file) { return belongsToOthers(*job, file.path); };
-            return std::ranges::any_of(job->outputs, isOfOthers) || std::ranges::any_of(job->discarded, isOfOthers);
-        };
-        return std::ranges::any_of(jobs, &CallJob::isNew) || !m_files.jobs().isEmpty() || std::ranges::any_of(jobs, isShared);
-    }
+    static bool hasNewTicket(const CallJob &job) { return !job.isNew() && job.ticket->toXml() != job.before.toXml(); }
 
-    bool belongsToOthers(const CallJob &job, const QString &path) const
+    // All stay for the next try, and their files come back. But a new job may fail each time: the one that has arrived then fails
+    // with it, and in a timer those that it has ended or changed. Otherwise it would hold up all others for ever.
+    void holdBack(Jobs jobs, const CallJob *failed = nullptr)
     {
-        return std::ranges::any_of(m_jobs, [&](const auto &entry) {
-            return &entry.second != &job && (entry.second.sends(path) || overlap(entry.second.file(), path));
-        });
-    }
-
-    // Those that have not gone on stay for the next try. When one fails each time, the job that has arrived fails with it; in a
-    // timer those fail that were to end. Otherwise it would hold up all others for ever.
-    void holdBack(const Jobs &jobs, const CallJob *failed = nullptr)
-    {
-        m_isHeldBack = true;
-        if (!failed && m_arrived && waits(*m_arrived))
-            m_arrived->result = JobResult::Suspend;
-        for (CallJob *job : jobs) {
-            const bool fails = failed && (m_arrived ? job->hasArrived() : !job->isNew() && !goesOn(job));
-            if (!job->result)
-                job->result = fails ? fail(*job, failed->reason) : JobResult::Suspend;
+        if (m_arrived)
+            jobs << m_arrived;
+        for (CallJob *job : std::as_const(jobs)) {
+            const bool isUsed = ends(*job) || m_files.haveLeft(job->file());
+            if (job->result)
+                continue;
+            if (failed && failed->isNew() && (m_arrived ? job->hasArrived() : isUsed))
+                job->setFailure(CallJob::Outcome::Fail, failed->reason);
+            else
+                job->result = JobResult::Suspend;
         }
+        putBack();
+    }
+
+    // Whoever has given up the run has put back all files.
+    void putBack(const QString &file = {})
+    {
+        if (const ZECore::Lease open = m_environment.keepRunOpen())
+            m_files.putBack(file);
     }
 
     // What can't reach its destination now waits at home.
-    bool send(const Jobs &jobs)
-    {
-        // The next element gets its own retry.
-        for (CallJob *job : jobs)
-            job->ticket->setFailedOnce(false);
-        return flushChanges() && (commit(jobs, FirstStop::Destination) || commit(jobs, FirstStop::Home));
-    }
+    bool send(const Jobs &jobs) { return commit(jobs, FirstStop::Destination) || commit(jobs, FirstStop::Home); }
 
-    // A step continues one job. Of further ones that are not new the results go on as new jobs with the same history, while they
-    // themselves end.
+    // A step continues one job, or keeps it. Of further ones that are not new the results go on as new jobs with the same
+    // history, while they themselves end.
     bool commit(const Jobs &jobs, FirstStop firstStop)
     {
-        const auto known = std::ranges::find_if_not(jobs, &CallJob::isNew);
-        CallJob *const continued = known == jobs.end() ? jobs.front() : *known;
+        // One that is sent comes before one that ends, a new one, and one that stays.
+        const auto rank = [](const CallJob *job) { return std::tuple(stays(*job), job->isNew(), ends(*job)); };
+        CallJob *const continued = *std::ranges::min_element(jobs, {}, rank);
         JobStep step = stepOf(*continued);
         IFrameworkEntriesManager &manager = *IFrameworkEntriesManager::instance();
         QString waitingFolder;
-        m_attached.clear();
-        Jobs ending;
         for (CallJob *job : jobs) {
             // Results that can't go on wait in the folder of the job's file.
             if (job->isNew()) {
                 waitingFolder = manager.getWaitingFolder(*m_environment.element().getFlow());
                 job->ticket->setActiveFileName(waitingFolder + u'/');
             }
+            // The next element gets its own retry.
+            if (!stays(*job))
+                job->ticket->setFailedOnce(false);
             step.setTicket(*job->ticket);
+            if (job == continued && stays(*job))
+                step.keepJob();
             addOutputs(step, *job, firstStop);
-            if (job == continued || job->isNew())
-                continue;
+            // What the script has written into a job that waits must have reached the disk before the originals go.
+            if (stays(*job) && !FileHandler::flush(job->file()))
+                return false;
             // Otherwise a server that is killed before this job has ended would send its content once more.
-            step.removeWithStep(job->file());
-            ending.push_back(job);
+            if (job != continued && !stays(*job))
+                step.removeWithStep(job->file());
         }
         // It may end here, and be known by this ticket only.
         step.setTicket(*continued->ticket);
-        for (const QString &path : m_files.leavings() + discardedBy(jobs))
+        for (const QString &path : m_files.leavings())
             step.removeWithStep(path);
         const bool lacksReport = std::ranges::any_of(jobs, &CallJob::hasFailed);
         if (lacksReport || !step.commit(m_environment.log())) {
-            for (const QString &dataset : std::as_const(m_attached))
-                QFile::remove(dataset);
-            if (step.failure() == JobStep::Failure::Other)
-                std::ranges::for_each(jobs, failIfUnreadable);
+            // What can't be read would be tried again for ever.
+            for (CallJob *job : jobs)
+                for (const JobOutput &output : std::as_const(job->outputs))
+                    if (output.path == step.failedSource())
+                        job->setFailure(CallJob::Outcome::Fail,
+                                        {LogType::Error, u"The script sent '%1', which can't be read"_s, output.path});
             return false;
         }
         m_files.accept();
         for (CallJob *job : jobs) {
+            job->result = stays(*job) ? JobResult::Hold : JobResult::Finalize;
+            if (!stays(*job))
+                job->outcome = CallJob::Outcome::End;
             job->outputs.clear();
-            job->discarded.clear();
-            job->result = JobResult::Finalize;
+            if (job != continued && !job->isNew() && !commit({job}, firstStop))
+                job->result = JobResult::Suspend;
         }
-        for (CallJob *job : ending)
-            job->result = commit({job}, firstStop) ? JobResult::Finalize : JobResult::Suspend;
         // Nobody scans the waiting folder.
         for (const IJT &ticket : step.tickets())
             if (ZECore::folderOf(ticket.getActiveFileName()) == waitingFolder)
@@ -334,35 +264,9 @@ struct CallEnd
         return true;
     }
 
-    // What the script has sent to null for these jobs, unless another one needs it. A folder may hold what nobody wants to lose,
-    // so it has to be sent as well.
-    QStringList discardedBy(const Jobs &jobs) const
-    {
-        Jobs others;
-        for (auto &[id, job] : m_jobs)
-            if (!jobs.contains(&job))
-                others << &job;
-        QStringList paths;
-        for (const CallJob *job : jobs) {
-            for (const DiscardedFile &file : job->discarded) {
-                const auto sends = [&](const CallJob *other) { return other->sends(file.path); };
-                const auto keeps = [&](const CallJob *other) { return overlap(other->file(), file.path); };
-                if (platform::identityOf(file.path) != file.identity || std::ranges::any_of(others, sends) ||
-                    std::ranges::any_of(m_unchanged, keeps))
-                    continue;
-                if (!QFileInfo(file.path).isDir() || std::ranges::any_of(jobs, sends))
-                    paths << file.path;
-                else
-                    m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s,
-                                            file.path);
-            }
-        }
-        return paths;
-    }
-
     void addOutputs(JobStep &step, CallJob &job, FirstStop firstStop)
     {
-        for (const JobOutput &output : job.outputs) {
+        for (const JobOutput &output : std::as_const(job.outputs)) {
             // The script would find it again as a new job.
             if (liesBesideJob(output.path))
                 step.removeWithStep(output.path);
@@ -371,43 +275,39 @@ struct CallEnd
                 continue;
             const bool isNewJob = output.isLog || job.isNew();
             IJT &ticket = addResult(step, output.connection, output.path, output.name, isNewJob, takeOf(job, output), firstStop);
-            for (const JobOutput &log : job.outputs)
-                if (becomesDataset(log) && log.connection == output.connection)
-                    attachLog(job, ticket, log);
+            for (const JobOutput &log : std::as_const(job.outputs)) {
+                const QString name = log.connection.getFieldAsString(ZECore::XMLKey::DATASETNAME);
+                if (becomesDataset(log) && log.connection == output.connection &&
+                    !ZECore::MetadataManager::instance().createDataset(ticket, name, log.model, log.path))
+                    job.setFailure(CallJob::Outcome::Retry, {LogType::Error, u"Can't attach the report as dataset '%1'"_s, name});
+            }
         }
     }
 
-    void attachLog(CallJob &job, IJT &ticket, const JobOutput &log)
-    {
-        const QString name = log.connection.getFieldAsString(ZECore::XMLKey::DATASETNAME);
-        ZECore::MetadataManager &datasets = ZECore::MetadataManager::instance();
-        if (datasets.createDataset(ticket, name, log.model, log.path))
-            m_attached << datasets.getDatasetPath(ticket, name);
-        else
-            job.setFailure(CallJob::Outcome::Retry, {LogType::Error, u"Can't attach the report as dataset '%1'"_s, name});
-    }
-
-    // Results are moved. What is needed once more, or belongs to somebody else, goes as a copy. Of a file that a job sends
+    // Results are moved. What belongs to somebody else, or is sent by several jobs, goes as a copy. Of a file that one job sends
     // several times, the first output takes the file itself.
     JobStep::Take takeOf(const CallJob &job, const JobOutput &output) const
     {
         const QString path = output.path;
         const bool isOurs = path == job.file() || m_environment.isTemporary(path) || liesBesideJob(path);
-        const bool isNeededAgain = std::ranges::any_of(job.outputs, [&](const JobOutput &other) {
-            return other.path == path ? &other < &output : platform::isWithin(path, other.path);
+        const bool isNeededAgain = std::ranges::any_of(m_jobs, [&](const auto &entry) {
+            return std::ranges::any_of(entry.second.outputs, [&](const JobOutput &other) {
+                return overlap(other.path, path) && (&entry.second != &job || &other < &output);
+            });
         });
-        return isOurs && !isNeededAgain && !belongsToOthers(job, path) ? JobStep::Take::Move : JobStep::Take::Copy;
+        return isOurs && !isNeededAgain ? JobStep::Take::Move : JobStep::Take::Copy;
+    }
+
+    bool isAnyOutput(const auto &is) const
+    {
+        return std::ranges::any_of(m_jobs, [&](const auto &entry) { return std::ranges::any_of(entry.second.outputs, is); });
     }
 
     // Scripts write results beside the job, such as "<path of the job>.pdf". Left there, they would come in as new jobs.
     bool liesBesideJob(const QString &path) const
     {
-        const QString prefix = ZECore::JobName::getPrefix(ZECore::fileNameOf(path));
-        return std::ranges::any_of(m_jobs, [&](const auto &entry) {
-            const QString own = entry.second.file();
-            const bool isNoOtherJob = prefix.isEmpty() || prefix == entry.first;
-            return path != own && ZECore::folderOf(path) == ZECore::folderOf(own) && isNoOtherJob;
-        });
+        const auto isBeside = [&](const auto &entry) { return ZECore::folderOf(path) == ZECore::folderOf(entry.second.file()); };
+        return std::ranges::any_of(m_jobs, isBeside) && !ZECore::FileManager::instance().getFileIJT(path);
     }
 
     JobStep stepOf(CallJob &job) const
@@ -422,111 +322,31 @@ struct CallEnd
 
     // Staying
 
-    JobResult stay(CallJob &job)
+    JobResult settleFailed(CallJob &job)
     {
+        const bool isRetry = job.outcome == CallJob::Outcome::Retry;
         if (m_environment.endsWithServer())
             return JobResult::Suspend;
-        switch (job.outcome) {
-        case CallJob::Outcome::Fail:
-            return fail(job, job.reason);
-        case CallJob::Outcome::Retry:
-            if (job.before.failedOnce())
-                return fail(job, job.reason);
-            m_environment.log().log(asWarning(job.reason));
+        if (job.outcome == CallJob::Outcome::Fail || (isRetry && job.before.failedOnce())) {
+            job.reason.ticket = job.ticket->getJobId();
+            // The dashboard shows the decisive one for the job that has arrived. Others have their own reasons.
+            m_environment.log().log(job.reason, job.hasArrived() ? ZECore::LogWeight::Decisive : ZECore::LogWeight::Note);
+            return JobResult::Discard;
+        }
+        if (isRetry) {
+            job.reason.type = LogType::Warning;
+            m_environment.log().log(job.reason);
             m_environment.setRetried();
             job.ticket->setFailedOnce(true);
-            return keep(job, JobResult::Suspend);
-        case CallJob::Outcome::ProblemProcess:
+        } else {
             m_environment.reportProblemProcess(job.reason, job.file());
-            return keep(job, JobResult::Hold);
-        case CallJob::Outcome::Undo:
-            return JobResult::Suspend;
-        case CallJob::Outcome::Forgotten:
-        case CallJob::Outcome::End:
-        case CallJob::Outcome::None:
-            break;
         }
-        // A new job for which nothing was sent does not come into being.
-        if (job.isNew())
-            return JobResult::Finalize;
-        // When the run was given up, the script is called for the job once more.
-        if (job.hasArrived() && m_environment.call().run->presentTicket().isNull())
+        // What the script has changed in its ticket stays.
+        job.outputs.clear();
+        job.outcome = CallJob::Outcome::None;
+        if (hasNewTicket(job) && !commit({&job}, FirstStop::Home))
             return JobResult::Suspend;
-        // The reports that it has sent leave in any case.
-        const JobResult kept = keep(job, JobResult::Hold);
-        return job.outcome == CallJob::Outcome::Forgotten ? fail(job, job.reason) : kept;
-    }
-
-    // The job stays where it is, with what the script has changed in its ticket and with the logs it has sent.
-    JobResult keep(CallJob &job, JobResult result)
-    {
-        const bool isChanged = job.ticket->toXml() != job.before.toXml();
-        const bool keepsFiles = job.hasArrived() && waits(job) && !m_isHeldBack && flushChanges();
-        const QStringList leavings = keepsFiles ? m_files.leavings() : QStringList();
-        if (job.isNew() || (job.outputs.isEmpty() && !isChanged && leavings.isEmpty()))
-            return result;
-        const bool sendsReports = job.outcome == CallJob::Outcome::None || job.outcome == CallJob::Outcome::Forgotten;
-        for (const FirstStop firstStop : {FirstStop::Destination, FirstStop::Home}) {
-            JobStep step = stepOf(job);
-            step.setTicket(*job.ticket);
-            step.keepJob();
-            for (const QString &path : leavings)
-                step.removeWithStep(path);
-            if (sendsReports)
-                addOutputs(step, job, firstStop);
-            if (!step.commit(m_environment.log())) {
-                if (step.failure() == JobStep::Failure::Other)
-                    failIfUnreadable(&job);
-                continue;
-            }
-            if (keepsFiles)
-                m_files.accept();
-            if (sendsReports)
-                job.outputs.clear();
-            return result;
-        }
-        return job.outcome == CallJob::Outcome::Fail ? fail(job, job.reason) : JobResult::Suspend;
-    }
-
-    JobResult fail(CallJob &job, const LogMessage &reason)
-    {
-        job.reason = reason;
-        job.reason.ticket = job.ticket->getJobId();
-        // The dashboard shows the decisive one for the job that has arrived. Others have their own reasons.
-        m_environment.log().log(job.reason, job.hasArrived() ? ZECore::LogWeight::Decisive : ZECore::LogWeight::Note);
-        return JobResult::Discard;
-    }
-
-    // Ending
-
-    void settleFiles(bool isRepeated)
-    {
-        if (m_isHeldBack || isRepeated || !flushChanges())
-            m_files.putBack(m_files.jobs());
-        else
-            removeDiscarded();
-        m_files.accept();
-    }
-
-    // What was sent to null, and no step has taken along.
-    void removeDiscarded() const
-    {
-        Jobs jobs;
-        for (auto &[id, job] : m_jobs)
-            if (!job.hasFailed())
-                jobs << &job;
-        for (const QString &path : discardedBy(jobs))
-            if (!FileHandler::remove(path))
-                m_environment.log().log(LogType::Warning, u"Can't remove file '%1'"_s, path);
-    }
-
-    // What the script has written into jobs that wait must have reached the disk before the originals go.
-    bool flushChanges() const
-    {
-        const QStringList changed = m_files.jobs();
-        return std::ranges::all_of(m_jobs, [&](const auto &entry) {
-            return !waits(entry.second) || !changed.contains(entry.first) || FileHandler::flush(entry.second.file());
-        });
+        return isRetry ? JobResult::Suspend : JobResult::Hold;
     }
 
     void closeHeldJob(CallJob &job)
@@ -542,7 +362,7 @@ struct CallEnd
 
 } // namespace
 
-JobResult endCall(BaseFrameworkEnvironment &environment, std::map<QString, CallJob> &jobs, MovedFiles &files)
+JobResult endCall(BaseFrameworkEnvironment &environment, std::map<QString, CallJob> &jobs, MovedFiles &files, CallJob *arrived)
 {
-    return CallEnd{environment, jobs, files}.carryOut();
+    return CallEnd{environment, jobs, files, arrived}.carryOut();
 }

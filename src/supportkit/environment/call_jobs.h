@@ -9,7 +9,6 @@
 #include "supportkit/environment/moved_files.h"
 
 #include <QList>
-#include <QSet>
 #include <QStringList>
 
 #include <map>
@@ -21,7 +20,7 @@ class BaseFrameworkEnvironment;
 
 struct JobOutput
 {
-    // Where it lies now, once the call has ended.
+    // Where it lies now.
     QString path;
     QString name;
     ZECore::FlowObject connection;
@@ -29,21 +28,6 @@ struct JobOutput
 
     // The model of a log that becomes a dataset.
     QString model;
-
-    // The path as the script has sent it.
-    QString sent;
-
-    // How many changes the script had made to files when it sent this one.
-    qsizetype changesBefore = 0;
-};
-
-// A further file or folder that a script has sent to null.
-struct DiscardedFile
-{
-    QString path;
-
-    // What platform::identityOf() said of it then. Whatever else lies there later may be the next file of a customer.
-    QString identity;
 };
 
 // What one call wants for one job.
@@ -52,9 +36,7 @@ struct CallJob
     // The job has arrived for this call, was held at the element before, or is new and has no file yet.
     enum class Origin { Arrived, Held, New };
 
-    // Forgotten: the script has neither sent nor failed the job that has arrived, nor lets it wait. Undo: the call has failed, so
-    // a job that has not arrived for it stays as it was.
-    enum class Outcome { None, End, Fail, Forgotten, Retry, ProblemProcess, Undo };
+    enum class Outcome { None, End, Fail, Retry, ProblemProcess };
 
     bool isNew() const { return origin == Origin::New; }
     bool hasArrived() const { return origin == Origin::Arrived; }
@@ -62,12 +44,6 @@ struct CallJob
 
     // Where its file lay before the call; empty for a new job.
     QString file() const { return before.getActiveFileName(); }
-
-    // As MovedFiles knows it.
-    MovedFiles::Job asOwner() const { return {before.getJobId(), file()}; }
-
-    // True when it sends the file or folder, something in it, or a folder around it.
-    bool sends(const QString &path) const;
 
     // For one of the outcomes that are failures. The first one that is final stands.
     void setFailure(Outcome, const ZECore::LogMessage &);
@@ -77,6 +53,9 @@ struct CallJob
 
     // The ticket as it was before the call.
     ZECore::IJT before;
+
+    // Where the script has moved its file.
+    QString place;
 
     Origin origin = Origin::Arrived;
 
@@ -92,13 +71,10 @@ struct CallJob
     ZECore::LogMessage reason{.type = ZECore::LogType::Error, .text = QStringLiteral("The script has not delivered this file")};
 
     // What else the script has sent to null for it.
-    QList<DiscardedFile> discarded;
+    QList<FileChange> discarded;
 
     // When true, a job that is neither sent nor failed stays at the element.
     bool mayWait = false;
-
-    // On the names that the script has given to files of the job. Until the call has ended, no newcomer is made of them.
-    std::vector<ZECore::Lease> newNames;
 
     // What has become of the job. Empty until that is decided, after the call.
     std::optional<ZECore::JobResult> result;
@@ -142,11 +118,11 @@ public:
 
 private:
     CallJob *arrivedJob();
-    CallJob *jobAt(const QString &path);
-    CallJob *ownerOf(const QString &path);
-    QString folderToHide(const QString &path) const;
     bool takeHiddenOutOf(const QString &folder);
-    void failAll(const ZECore::LogMessage &reason);
+    bool move(const QString &from, const QString &to);
+    bool rename(const QString &from, const QString &to, const QString &copy = {});
+    bool hide(const QString &path, const QString &copy = {});
+    void followFile(const QString &from, const QString &to);
 
     BaseFrameworkEnvironment &m_environment;
 
@@ -155,6 +131,9 @@ private:
 
     MovedFiles m_files;
 
-    // What the script has copied.
-    QSet<QString> m_copied;
+    // The files of jobs, and what the script has sent, copied or moved, wherever it has been. They come back when the call fails.
+    QStringList m_protected;
+
+    // On the names that the script has given to files. Until the call has ended, no newcomer is made of them.
+    std::vector<ZECore::Lease> m_newNames;
 };

@@ -29,7 +29,7 @@ public:
     // New each time, and gone after the call; empty when it can't be made.
     virtual QString getTempFolderForJob(const ZECore::IJT *ticket, const QString &name,
                                         BaseFrameworkEnvironment &environment) = 0;
-    // Holds the lists of what scripts have moved.
+    // Holds the notes of what scripts have moved.
     virtual QString getMovedFilesFolder() const = 0;
 
     virtual ZECore::JobResult finishEntryPoint(BaseFrameworkEnvironment &environment) = 0;
