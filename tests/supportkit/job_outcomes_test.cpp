@@ -635,6 +635,36 @@ TEST_F(JobOutcomes, OneFileThatCannotBeDeliveredHoldsUpNoOtherOfATimer)
     EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"made.txt: 0"});
 }
 
+// Without it, nobody could process the order again.
+TEST_F(JobOutcomes, WhatBelongsToAFileThatCannotBeReadStaysWithIt)
+{
+    write("orders/b/page.txt", "B");
+    ASSERT_EQ(::mkfifo(qPrintable(path("orders/b/pipe")), 0600), 0);
+    for (const char *file : {"a", "a.xml", "b.xml"})
+        write(QString("orders/") + file, file);
+    fireTimer("for (const name of ['a', 'b']) { const made = s.createNewJob(), order = '" + path("orders/") +
+              "' + name; made.sendToSingle(order); made.sendToNull(order); made.sendToNull(order + '.xml') }");
+    EXPECT_EQ(files("out"), QStringList{"a: a"});
+    EXPECT_EQ(files("orders"), QStringList{"b.xml: b.xml"});
+    EXPECT_EQ(contentOf(path("orders/b/page.txt")), "B");
+}
+
+TEST_F(JobOutcomes, APageThatATimerHasFetchedForAWaitingJobIsNotLostWhenThatComesBack)
+{
+    for (const char *script : {"File.move(found, work); File.remove(page); File.move(work, page); oops()",
+                               "File.move(held.getPath(), work); File.move(found, work + '/new'); oops()"}) {
+        write("set/page.txt", "old");
+        const IJT held = enter("set");
+        manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+        const QString found = write("elsewhere/found.txt", "new");
+        fireTimer("const held = s.getJobs().at(0), page = held.getPath() + '/page.txt', found = '" + found +
+                  "', work = s.createPathWithName('work');" + script);
+        EXPECT_EQ(contentOf(held.getActiveFileName() + "/page.txt"), "old") << script;
+        EXPECT_EQ((files("elsewhere") + files("problems/" + flow->getFolderName())).size(), 1) << script;
+        QDir(path("problems")).removeRecursively();
+    }
+}
+
 // The next tick would meet it again, and hold up all that wait.
 TEST_F(JobOutcomes, AWaitingJobOfWhichATimerMakesNothingBecomesAProblemJob)
 {
@@ -725,9 +755,11 @@ TEST_F(JobOutcomes, AFolderThatWasSentAndSentToNullIsRemoved)
 {
     write("elsewhere/sent/a.txt", "F");
     write("elsewhere/other/a.txt", "F");
+    write("elsewhere/other/next.txt", "F");
     write("elsewhere/old.txt", "F");
     run(javaScript("const folder = '" + path("elsewhere") + "', made = s.createNewJob(); made.sendToSingle(folder + '/sent');" +
-                   "made.sendToNull(folder + '/sent'); made.sendToNull(folder + '/other'); job.sendToNull(job.getPath());"
+                   "made.sendToNull(folder + '/sent'); s.createNewJob().sendToSingle(folder + '/other/a.txt');"
+                   "made.sendToNull(folder + '/other'); job.sendToNull(job.getPath());"
                    "s.createNewJob().sendToNull(folder + '/old.txt')"),
         enter("a.txt", "A"));
     EXPECT_EQ(QDir(path("elsewhere")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList{"other"});

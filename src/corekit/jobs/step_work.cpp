@@ -478,10 +478,13 @@ StepWork::Renames StepWork::rename(OpenStep &step, Flush flush, ILogInterface &l
 OpenStep StepWork::remove(const OpenStep &step, ILogInterface &log)
 {
     OpenStep rest;
+    QSet<QString> folders;
     for (const QString &path : step.drops) {
         const std::optional<Extent> copied = step.copied.contains(path) ? std::optional(step.copied[path]) : std::nullopt;
         if (removeDrop(path, copied, log)) {
             Leftovers::instance().forget(path);
+            if (JobName::getPrefix(fileNameOf(path)).isEmpty())
+                folders << folderOf(path);
             continue;
         }
         rest.drops << path;
@@ -490,6 +493,9 @@ OpenStep StepWork::remove(const OpenStep &step, ILogInterface &log)
         Leftovers::instance().add(path, copied);
         log.log(LogType::Warning, u"Failed to remove file '%1'"_s, path);
     }
+    // A script would find again what a power cut brings back. Those of jobs were flushed one by one.
+    for (const QString &folder : std::as_const(folders))
+        (void)platform::flushFolder(folder);
     return rest;
 }
 

@@ -6,6 +6,7 @@
 #include "corekit/metadata/metadata_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/files.h"
 #include "supportkit/environment/entries_manager.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/environment/left_files.h"
@@ -13,6 +14,7 @@
 #include <QFileInfo>
 
 #include <algorithm>
+#include <cerrno>
 
 using namespace Qt::StringLiterals;
 
@@ -73,7 +75,7 @@ struct CallEnd
         const bool isRepeated = m_arrived && (m_arrived->hasFailed() || m_arrived->result == JobResult::Suspend);
         for (auto &[id, job] : m_jobs) {
             // What the script has fetched for it may exist nowhere else.
-            if (!isRepeated && (job.hasFailed() || (job.isNew() && job.result == JobResult::Suspend)))
+            if (!isRepeated && (job.hasFailed() || (!m_arrived && job.result == JobResult::Suspend)))
                 m_environment.keepTemporaryFiles(job.reason);
             if (job.hasFailed())
                 job.result = settleFailed(job);
@@ -111,7 +113,7 @@ struct CallEnd
     void discardFilesOf(const CallJob &job)
     {
         for (const FileChange &file : job.discarded) {
-            const auto isSent = [&](const JobOutput &output) { return overlap(output.path, file.from); };
+            const auto isSent = [&](const JobOutput &output) { return holds(output.path, file.from); };
             if (!QFileInfo(file.from).isDir() || isAnyOutput(isSent))
                 m_files.discard(file);
             else
@@ -130,15 +132,19 @@ struct CallEnd
 
     void sendAll()
     {
+        // What a failed job sends comes back, also what it sends to null, and the others may still go on.
+        for (auto &[id, job] : m_jobs) {
+            if (!job.hasFailed())
+                continue;
+            for (const JobOutput &output : std::as_const(job.outputs))
+                putBack(output.path);
+            for (const FileChange &file : std::as_const(job.discarded))
+                putBack(file.from);
+        }
         Jobs jobs;
         const CallJob *failed = nullptr;
         bool isWhole = false;
-        bool isOneStep = false;
-        // What a failed job sends comes back, and the others may still go on.
-        for (auto &[id, job] : m_jobs)
-            for (const JobOutput &output : std::as_const(job.outputs))
-                if (job.hasFailed())
-                    putBack(output.path);
+        bool isOneStep = m_files.areChanged();
         for (auto &[id, job] : m_jobs) {
             if (job.result)
                 continue;
@@ -149,10 +155,13 @@ struct CallEnd
             isOneStep = isOneStep || isUsed || std::ranges::any_of(job.outputs, [&](const JobOutput &output) {
                             return job.isNew() || !(output.path.startsWith(job.file()) || m_environment.isTemporary(output.path));
                         });
+            // A report alone becomes no dataset of a new job.
+            const bool isSending = std::ranges::any_of(
+                job.outputs, [&](const JobOutput &output) { return !job.isNew() || !becomesDataset(output); });
             // A waiting job that sends nothing may fail alone.
             if (job.hasFailed() && (isUsed || job.hasArrived() || !stays(job)))
                 failed = &job;
-            else if (!job.hasFailed() && (isUsed || !job.outputs.isEmpty() || hasNewTicket(job)))
+            else if (!job.hasFailed() && (isUsed || isSending || hasNewTicket(job)))
                 jobs << &job;
         }
         if (failed && isWhole)
@@ -228,8 +237,11 @@ struct CallEnd
                 step.keepJob();
             addOutputs(step, *job, firstStop);
             // What the script has written into a job that waits must have reached the disk before the originals go.
-            if (stays(*job) && !FileHandler::flush(job->file()))
+            if (stays(*job) && m_files.areChanged() && !FileHandler::flush(job->file())) {
+                if (!platform::meansNoSpace(errno) && !platform::meansNoAnswer(errno))
+                    job->setFailure(CallJob::Outcome::Fail, {LogType::Error, u"'%1' can't be read"_s, job->file()});
                 return false;
+            }
             // Otherwise a server that is killed before this job has ended would send its content once more.
             if (job != continued && !stays(*job))
                 step.removeWithStep(job->file());

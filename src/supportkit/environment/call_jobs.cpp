@@ -132,7 +132,7 @@ bool CallJobs::hide(const QString &path, const QString &copy)
             outermost = folder;
     const QString hidden = MovedFiles::hiddenIn(ZECore::folderOf(outermost));
     const QString companion = ZECore::AppleDouble::getDotUnderScore(path);
-    return rename(path, hidden, copy) && (companion.isEmpty() || rename(companion, ZECore::AppleDouble::companionOf(hidden)));
+    return (companion.isEmpty() || rename(companion, ZECore::AppleDouble::companionOf(hidden))) && rename(path, hidden, copy);
 }
 
 // What the script has taken out of a folder does not go along when that is moved, copied or sent.
@@ -160,12 +160,15 @@ void CallJobs::followFile(const QString &from, const QString &to)
 
 bool CallJobs::move(const QString &from, const QString &to)
 {
-    const bool isFetched = m_environment.isTemporary(to);
-    // A timer has no next try: what it has fetched becomes a problem job when it fails. What lies in a temporary folder already
-    // can be made again.
-    if (m_environment.isTemporary(from) || (isFetched && !arrivedJob() && !isPartOfJob(from))) {
-        // An original has reached the disk. What the script has made of it may be all that is left when that goes.
-        if (!FileHandler::flush(from) || !FileHandler::rename(from, to))
+    const bool isMade = m_environment.isTemporary(from);
+    const bool isFetched = !isMade && m_environment.isTemporary(to);
+    // An original has reached the disk. What the script has made of it may be all that is left when that goes.
+    if (isMade && !FileHandler::flush(from))
+        return false;
+    // What the script has made can be made again. But a timer has no next try: what it has fetched becomes a problem job when it
+    // fails, unless it has changed a job before.
+    if (arrivedJob() ? isMade : (isMade || isFetched) && !m_files.areChanged() && !isPartOfJob(from)) {
+        if (!FileHandler::rename(from, to))
             return false;
         followFile(from, to);
         return true;
@@ -200,16 +203,15 @@ bool CallJobs::copyFile(const QString &from, const QString &to)
     const QString source = QDir::cleanPath(from);
     if (!open || !takeHiddenOutOf(source) || !FileHandler::copy(from, to, &m_environment.log()))
         return false;
-    // The script may remove the original.
-    m_protected << source;
-    return true;
+    m_copied << source;
+    return m_environment.isTemporary(to) || platform::flushFolder(ZECore::folderOf(QDir::cleanPath(to)));
 }
 
 std::optional<bool> CallJobs::removeFile(const QString &path)
 {
     const QString file = QDir::cleanPath(path);
     const auto concernsFile = [&](const QString &needed) { return overlap(needed, file); };
-    if (m_environment.isTemporary(file) || std::ranges::none_of(m_protected, concernsFile))
+    if (m_environment.isTemporary(file) || std::ranges::none_of(m_protected + m_copied, concernsFile))
         return std::nullopt;
     const ZECore::Lease open = m_environment.keepRunOpen();
     return open && hide(file);

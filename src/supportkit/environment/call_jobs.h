@@ -131,8 +131,11 @@ private:
 
     MovedFiles m_files;
 
-    // The files of jobs, and what the script has sent, copied or moved, wherever it has been. They come back when the call fails.
+    // The files of jobs, and what the script has sent or moved, wherever it has been. They come back when the call fails.
     QStringList m_protected;
+
+    // What the script has copied. It comes back, too, when the script then removes it.
+    QStringList m_copied;
 
     // On the names that the script has given to files. Until the call has ended, no newcomer is made of them.
     std::vector<ZECore::Lease> m_newNames;

@@ -149,6 +149,8 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     const QByteArray text = QStringList{from, to, copy, change.identity}.join(QChar(0)).toUtf8();
     const bool isNoted = QDir().mkpath(m_folder) && platform::replaceFile(change.note, text) && platform::flushFolder(m_folder);
     if (isNoted && FileHandler::rename(from, to)) {
+        // A power cut must not bring it back once it has gone on.
+        (void)platform::flushFolder(ZECore::folderOf(from));
         m_changes.append(change);
         return true;
     }
