@@ -22,6 +22,9 @@ constexpr int ftpPollMilliseconds = 20;
 constexpr std::chrono::seconds ftpEarlyAttemptSilence(3);
 constexpr int ftpAttempts = 4;
 
+// A server may refuse each file with as many words as fill the disk with the log.
+constexpr int longestFtpReason = 500;
+
 // A million files, and not all the memory, if a server never ends.
 constexpr qint64 longestListing = 100'000'000;
 constexpr std::chrono::milliseconds ftpPausesWhileFull[] = {std::chrono::milliseconds(100), std::chrono::seconds(1),
@@ -340,14 +343,14 @@ void FtpConnection::setTransferSize(qint64 bytes)
 
 bool FtpConnection::fail(const QString &reason)
 {
-    m_lastError = reason;
+    m_lastError = reason.left(longestFtpReason);
     m_wasRefused = false;
     return false;
 }
 
 bool FtpConnection::refuse(const QString &reason)
 {
-    m_lastError = reason;
+    m_lastError = reason.left(longestFtpReason);
     m_wasRefused = true;
     return false;
 }

@@ -45,6 +45,9 @@ QByteArray withoutLineFeedsInNames(QByteArray listing)
     return listing;
 }
 
+// Longer than a system has them. The log names each file several times, so longer ones would fill the disk.
+constexpr int longestFtpPath = 4096;
+
 // A tab can be replaced on the server.
 bool canBeAskedFor(const QString &name)
 {
@@ -218,7 +221,10 @@ bool FtpManager::listDir(const QString &folder, QList<FtpItem> &items)
             return m_connection->refuse(
                 u"A line of the listing can't be read: %1"_s.arg(QString::fromLatin1(line.left(mostOfLineQuoted))));
     }
-    if (items.removeIf([](const FtpItem &item) { return !canBeAskedFor(item.name); }) > 0)
+    const auto isOdd = [&](const FtpItem &item) {
+        return !canBeAskedFor(item.name) || folder.size() + item.name.size() > longestFtpPath;
+    };
+    if (items.removeIf(isOdd) > 0)
         m_isListingCut = true;
     return true;
 }

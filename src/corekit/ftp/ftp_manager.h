@@ -95,10 +95,10 @@ public:
 
     // Says why a folder whose listing is cut can't be received whole.
     static constexpr QStringView listedInPartText =
-        u"The server lists only a part of the folder, or a name in it holds a control character";
+        u"The server lists only a part of the folder, or a name in it is too long or holds a control character";
 
     // True when something is missing from the last listing. pure-ftpd lists only 10,000 files, and nobody can ask for a name with
-    // a control character.
+    // a control character, or for an endless one.
     bool isListingCut() const { return m_isListingCut; }
 
     // True when the times of a listing have seconds.

@@ -160,9 +160,9 @@ class Session(socketserver.StreamRequestHandler):
 
     def do_MLSD(self, path):
         if path.endswith(b"long names"):
-            return self.send(b"type=dir; " + b"n" * 30_000 + b"\r\n")
+            return self.send(b"type=dir; " + b"n" * 4_000 + b"\r\n")
         if b"long names" in path:
-            return self.send(b"".join(b"type=file; %d\r\n" % number for number in range(7_000)))
+            return self.send(b"".join(b"type=file; %d\r\n" % number for number in range(60_000)))
         facts = [b"type=cdir; ."]
         for name, status in self.entries(path):
             kind = b"dir" if os.path.isdir(os.path.join(self.disk(path), name)) else b"file"
