@@ -329,15 +329,23 @@ void FtpWatchFolder::forgetRemoved(const Findings &found)
         m_goneSince.insert(path, since);
         return now - since >= goneFtpItemsMayComeBackFor;
     };
-    {
-        const std::lock_guard lock(m_mutex);
-        FtpTree items = found.items;
-        m_marked.removeIf(isGoneForGood);
-        for (const QString &path : std::as_const(m_marked))
-            items.insert(path, m_items.value(path));
-        m_items = items;
-        m_differences.removeIf([&](const auto &difference) { return !items.contains(difference.key()); });
+    // The dispatcher asks for the sizes of items. It must not wait while the paths of a huge site are compared.
+    std::unique_lock lock(m_mutex);
+    const QSet<QString> marked = m_marked;
+    lock.unlock();
+    FtpTree items = found.items;
+    QSet<QString> gone;
+    for (const QString &path : marked) {
+        if (isGoneForGood(path))
+            gone.insert(path);
+        else
+            items.insert(path, m_items.value(path)); // Only this thread changes them.
     }
+    lock.lock();
+    m_marked -= gone;
+    m_items.swap(items);
+    m_differences.removeIf([&](const auto &difference) { return !m_items.contains(difference.key()); });
+    lock.unlock();
     const auto originals = leavesOriginals() ? nullptr : getLeaveOriginals();
     for (const QString &key : originals ? originals->getStoredFilesPath() : QStringList()) {
         if (isGoneForGood(key))
@@ -443,7 +451,7 @@ void FtpWatchFolder::Findings::warn(const LogMessage &warning)
 void FtpWatchFolder::Findings::skip(const QString &folder, const QString &reason)
 {
     warn(cannotList(LogType::Warning, folder, reason));
-    skippedFolders.append(folder.endsWith(u'/') ? folder.chopped(1) : folder);
+    skippedFolders.insert(folder.endsWith(u'/') ? folder.chopped(1) : folder);
 }
 
 bool FtpWatchFolder::Findings::skipRefused(const QString &folder, const FtpManager &server)

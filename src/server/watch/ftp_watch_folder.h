@@ -117,7 +117,7 @@ private:
         // The characters that their paths have together.
         qsizetype ofPaths = 0;
 
-        QStringList skippedFolders;
+        QSet<QString> skippedFolders;
         QHash<QString, std::chrono::steady_clock::time_point> emptySince;
         std::optional<LogMessage> firstWarning;
     };
