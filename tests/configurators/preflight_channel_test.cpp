@@ -84,6 +84,17 @@ TEST_F(Channel, SeesEveryWayInWhichAHelperEnds)
     EXPECT_TRUE(isGone());
 }
 
+// Its folder has a name that others could foresee.
+TEST_F(Channel, AHelperWorksWhereNobodyElseCanTakeNames)
+{
+    start();
+    const QString folder = m_channel.execute("Own=; echo folder=$TMPDIR; echo Own=Done", {}).valuesOf("folder").value(0);
+    EXPECT_EQ(QFile::permissions(folder) & (QFile::ReadGroup | QFile::WriteGroup | QFile::WriteOther), QFile::Permissions());
+    EXPECT_TRUE(QFileInfo(folder).isDir() && QDir::temp() != QDir(folder));
+    m_channel.discard();
+    EXPECT_FALSE(QFileInfo::exists(folder));
+}
+
 TEST_F(Channel, KnowsTheAnswerToASingleParameterByItsKey)
 {
     start();

@@ -73,8 +73,15 @@ HelperReply HelperChannel::start(const QString &program, const std::stop_token &
     m_process = std::make_unique<QProcess>();
     m_guard.emplace(*m_process);
     m_process->setStandardErrorFile(QProcess::nullDevice());
+    // Helpers make folders that are named after their ids. In /tmp anybody could have taken these names before, and none would
+    // start.
+    m_folder = ZECore::FileHandler::createTempFolderForFile(u"preflight"_s);
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(u"TMPDIR"_s, m_folder);
+    m_process->setProcessEnvironment(environment);
     if (!SystemProcess::repeatingStart(*m_process, program, {}, attempts)) {
         m_process.reset();
+        removeFolder();
         return {.status = HelperReply::Crashed, .message = u"Failed to start helper process: %1"_s.arg(program)};
     }
     m_pid = m_process->processId();
@@ -171,8 +178,15 @@ void HelperChannel::discard()
         const std::lock_guard lock(m_mutex);
         m_helper = {};
     }
+    removeFolder();
     for (const QFileInfo &folder : helperFolders(QString::number(m_pid)))
         ZECore::FileHandler::remove(folder.filePath());
+}
+
+void HelperChannel::removeFolder()
+{
+    if (!m_folder.isEmpty())
+        ZECore::FileHandler::remove(std::exchange(m_folder, {}));
 }
 
 void HelperChannel::kill()

@@ -70,10 +70,15 @@ public:
 private:
     HelperReply exchange(const QString &command, const QString &text, const std::stop_token &stop);
     HelperReply readReply(const QString &command, const std::stop_token &stop);
+    void removeFolder();
 
     std::unique_ptr<QProcess> m_process;
     std::optional<platform::ProcessGroupGuard> m_guard;
     qint64 m_pid = 0;
+
+    // For the helper's temporary files.
+    QString m_folder;
+
     std::atomic<bool> m_isKilled{false};
     std::mutex m_mutex;
     // Guarded by the mutex, for kill().
