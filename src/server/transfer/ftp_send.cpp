@@ -1,6 +1,7 @@
 #include "server/transfer/ftp_send.h"
 
 #include "corekit/flow/path_field.h"
+#include "corekit/ftp/ftp_connections.h"
 #include "corekit/variables/variable_manager.h"
 #include "env/xml_key.h"
 #include "server/settings/ostrel_settings.h"
@@ -10,6 +11,8 @@
 
 using namespace Qt::StringLiterals;
 using namespace ZECore;
+
+static constexpr std::chrono::seconds longestWaitForConnection(10);
 
 static qsizetype slashesInFront(const QString &path)
 {
@@ -33,9 +36,16 @@ FTPSend::FTPSend(const OstrelSettings &settings, SilentSites &silentSites)
 {
 }
 
+static bool isServerNamedByJob(const FlowObject &element)
+{
+    return element.getField(XMLKey::FTPSERVER).isDynamic();
+}
+
+// The dispatcher asks this. To look into the job for the server's name may take minutes, in which all flows would stand still. So
+// such a job takes its connection itself.
 Needs FTPSend::needs(const FlowObject &element, const IJT *ticket) const
 {
-    return needsOfFtp(element, ticket);
+    return isServerNamedByJob(element) ? Needs() : needsOfFtp(element, ticket);
 }
 
 JobResult FTPSend::executeJobImpl(JobRun &run)
@@ -52,6 +62,13 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
         return refuseJob(run, u"its values lead out of the FTP directory: '%1'"_s.arg(readableRemotePath(access.directory)));
     if (const auto refusal = refuseIncompleteJob(run))
         return *refusal;
+    Lease connection;
+    if (isServerNamedByJob(run.element())) {
+        const auto until = Capacity::Clock::now() + longestWaitForConnection;
+        connection = Capacity::instance().waitFor({ftpConnectionTo(access.server)}, run.stopToken(), until);
+        if (!connection)
+            return JobResult::Suspend;
+    }
     SentTo sent{.kind = u"FtpSend"_s,
                 .server = access.server,
                 .user = access.login,

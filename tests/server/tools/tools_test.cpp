@@ -683,6 +683,20 @@ TEST(JobNeeds, LargeJobsOfOneOwnerLeaveAConnectionOfTheirSiteToOthers)
     setMostFtpConnections(0);
 }
 
+// That may take minutes, and the dispatcher serves all flows.
+TEST(JobNeeds, NoJobIsReadForTheNameOfItsServer)
+{
+    const OstrelSettings settings;
+    SilentSites sites;
+    const FTPSend send(settings, sites);
+    FlowMaker maker("1", "Flow");
+    const FlowObject element = maker.element("FTPSend", "Press");
+    setFields(element, {{"FTPServer", "[IPTC.City].example"}});
+    element.getField("FTPServer").setProperty("Subtype", "sltextwithvar");
+    const IJT job = IJT::createIJT("/in/proof.pdf", "1", "Flow");
+    EXPECT_TRUE(send.needs(element, &job).isEmpty());
+}
+
 // Their paths are those on the site.
 TEST(JobNeeds, SmallDownloadsGetThePlacesForSmallJobs)
 {
