@@ -682,9 +682,12 @@ TEST_F(JobOutcomes, AWaitingJobOfWhichATimerMakesNothingBecomesAProblemJob)
 
 TEST_F(JobOutcomes, AWaitingJobComesBackWhenATimerHasNotSentItAfterAll)
 {
-    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
-    fireTimer("const made = s.createNewJob(); File.move(s.getJobs().at(0).getPath(), made.createPathWithName('x'))");
-    EXPECT_EQ(files("in"), QStringList{"held.txt: H"});
+    const IJT held = enter("held.txt", "H");
+    for (const char *script : {"File.move(path, s.createNewJob().createPathWithName('x'))", "File.remove(path); oops()"}) {
+        manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+        fireTimer("const path = s.getJobs().at(0).getPath();" + QString(script));
+        EXPECT_EQ(files("in"), QStringList{"held.txt: H"}) << script;
+    }
 }
 
 TEST_F(JobOutcomes, WhatATimerHasRemovedComesBackWhenOneOfItsJobsCannotBeDelivered)
@@ -793,6 +796,11 @@ TEST_F(JobOutcomes, SendingToNullRemovesNothingThatSomebodyNeeds)
           {"job.sendToNull(found); File.write(found, 'next')", {"held.txt: H"}, {"found.txt: next"}},
           {"job.sendToNull(found); job.sendToNull(held.getPath())", {}, {}},
           {"job.sendToNull(held.getPath()); job.fail('no')", both, foundStays},
+          {"held.sendToNull(found); held.fail('no'); job.sendToSingle(job.getPath())", {"a.txt: A"}, foundStays},
+          {"held.setPrivateData('a', 'b'); held.fail('no'); job.sendToSingle(job.getPath())", {"a.txt: A"}, foundStays},
+          {"File.move(found, found + 'x'); File.move(found + 'x', found); job.sendToNull(job.getPath())",
+           {"held.txt: H"},
+           foundStays},
           {"held.sendTo(s.getOutConnections().at(1), found); job.sendTo(s.getOutConnections().at(1), found); "
            "held.sendToNull(found)",
            {},

@@ -96,6 +96,7 @@ struct CallEnd
         if (!stays(job))
             return;
         const bool isGone = FileHandler::presenceOf(job.file()) == Presence::Gone;
+        // A report does not take its job along.
         const auto takesAlong = [&](const JobOutput &output) { return !output.isLog && holds(output.path, job.place); };
         const bool isTakenAlong = isGone && isAnyOutput(takesAlong);
         // A job that was waiting may also have been removed or archived instead of being sent to null.
@@ -148,7 +149,8 @@ struct CallEnd
         for (auto &[id, job] : m_jobs) {
             if (job.result)
                 continue;
-            // The script may have put the content of a job that it has ended or changed into any other one.
+            // The script may have put the content of a job that it has ended or changed into any other one. And the next try of
+            // the one that has arrived needs all that it has moved.
             const bool isUsed = ends(job) || (job.hasArrived() ? m_files.areChanged() : m_files.haveLeft(job.file()));
             isWhole = isWhole || isUsed;
             // New jobs come into being all at once, and what belongs to others has to be copied before they leave.

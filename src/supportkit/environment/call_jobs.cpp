@@ -58,8 +58,7 @@ CallJob &CallJobs::add(std::shared_ptr<IJT> ticket, CallJob::Origin origin, ZECo
         job.origin = origin;
         job.before = *ticket;
         job.place = job.file();
-        if (!job.isNew())
-            m_protected << job.place;
+        m_protected << job.place;
         job.ticket = std::move(ticket);
         job.claim = std::move(claim);
     }
@@ -87,7 +86,7 @@ void CallJobs::discard(CallJob &job, const QString &path)
     const auto owner = std::ranges::find_if(m_jobs, [&](const auto &entry) { return entry.second.file() == path; });
     if (owner == m_jobs.end())
         job.discarded.append({.from = path, .identity = platform::identityOf(path)});
-    else if (owner->second.outcome == CallJob::Outcome::None)
+    else if (owner->second.outcome == CallJob::Outcome::None) // A failure stands.
         owner->second.outcome = CallJob::Outcome::End;
 }
 
@@ -97,7 +96,7 @@ void CallJobs::addOutput(const QString &jobId, JobOutput output)
         output.name = ZECore::fileNameOf(output.path);
     CallJob *job = find(jobId);
     if (!job)
-        return;
+        return m_environment.throwException(u"The object belongs to a call that has ended"_s);
     const ZECore::Lease open = m_environment.keepRunOpen();
     if (open && !takeHiddenOutOf(output.path))
         job->setFailure(
@@ -132,7 +131,12 @@ bool CallJobs::hide(const QString &path, const QString &copy)
             outermost = folder;
     const QString hidden = MovedFiles::hiddenIn(ZECore::folderOf(outermost));
     const QString companion = ZECore::AppleDouble::getDotUnderScore(path);
-    return (companion.isEmpty() || rename(companion, ZECore::AppleDouble::companionOf(hidden))) && rename(path, hidden, copy);
+    if (!rename(path, hidden, copy))
+        return false;
+    // One that stays behind does no harm.
+    if (!companion.isEmpty())
+        (void)rename(companion, ZECore::AppleDouble::companionOf(hidden));
+    return true;
 }
 
 // What the script has taken out of a folder does not go along when that is moved, copied or sent.
@@ -165,8 +169,8 @@ bool CallJobs::move(const QString &from, const QString &to)
     // An original has reached the disk. What the script has made of it may be all that is left when that goes.
     if (isMade && !FileHandler::flush(from))
         return false;
-    // What the script has made can be made again. But a timer has no next try: what it has fetched becomes a problem job when it
-    // fails, unless it has changed a job before.
+    // What the script has made can be made again. But a timer has no next try, unless it meets a waiting job again that it has
+    // changed. So what it has fetched becomes a problem job when it fails.
     if (arrivedJob() ? isMade : (isMade || isFetched) && !m_files.areChanged() && !isPartOfJob(from)) {
         if (!FileHandler::rename(from, to))
             return false;

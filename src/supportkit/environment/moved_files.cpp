@@ -77,7 +77,7 @@ QString undo(const FileChange &change)
         return change.from;
     }
     if (presence != Presence::There)
-        return presence == Presence::Gone ? change.from : change.to;
+        return presence == Presence::Gone || isLost ? change.from : change.to;
     // What the script has put in the place of a part of its job gives way. Elsewhere it may be the next file of a customer, so
     // both stay. But the script may have made a folder anew to empty it.
     if (isPartOfJob(change.from))
@@ -215,7 +215,9 @@ bool FileChange::updatePath(const QString &before, const QString &now)
 void MovedFiles::putBackNoted(const QString &folder, const QString &names, const std::pair<QString, QString> &movedData)
 {
     const QStringList notes = QDir(folder).entryList({names}, QDir::Files, QDir::Name);
-    const QList<ZECore::IJT> tickets = notes.isEmpty() ? QList<ZECore::IJT>() : ZECore::TicketStore::instance().all();
+    if (notes.isEmpty())
+        return;
+    const QList<ZECore::IJT> tickets = ZECore::TicketStore::instance().all();
     MovedFiles files(folder);
     for (const QString &name : notes) {
         const QString note = folder + u'/' + name;

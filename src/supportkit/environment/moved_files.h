@@ -43,9 +43,12 @@ bool isPartOfJob(const QString &path);
 //
 // - A call that moves or removes files, or ends a job, counts as a whole: all that it sends goes on, or nothing does.
 // - When one of its jobs fails or is tried again, or when the server ends, the files come back.
-// - What a script has sent goes on, also when it then moves or removes that.
+// - But a waiting job that the script has neither sent nor touched fails alone, and so does a new one in a timer that has neither
+//   ended nor changed a waiting one.
+// - What a script has sent goes on, also when it then moves or removes that, but for a temporary file that it removes.
 // - What it has taken out of a folder does not go along with the folder.
-// - A job ends when another one takes its file along, and a waiting one also when the script moves or removes its file.
+// - A job ends when another one takes its file along, and a waiting one also when the script removes its file or moves it
+//   elsewhere, but not to a temporary folder.
 // - What a timer has fetched to a temporary folder becomes a problem job instead of coming back.
 // - Copies, other files that a script has removed, and what other programs have done stay as they are.
 //
