@@ -291,7 +291,9 @@ void FtpWatchFolder::addItem(FtpManager &server, const QString &path, const FtpI
     }
     const auto restLeft = upload.unchangedSince + restOfUploads() - listedAt;
     if (isUnchanged && restLeft <= 0s) {
-        if (const auto warning = announce(server, path, upload))
+        if (hasEnoughJobs())
+            m_uploads.insert(path, upload); // The next scan finds it.
+        else if (const auto warning = announce(server, path, upload))
             found.warn(*warning);
         return;
     }
@@ -300,6 +302,14 @@ void FtpWatchFolder::addItem(FtpManager &server, const QString &path, const FtpI
     // downloads get the connection meanwhile.
     const auto shortest = isKnown ? shortestFtpInterval : 0ms;
     scanAgainWithin(std::max(shortest, ceil<std::chrono::milliseconds>(restLeft)));
+}
+
+// Each takes some kilobytes of memory until it has been received, and that takes longer than the next scan.
+bool FtpWatchFolder::hasEnoughJobs() const
+{
+    constexpr qsizetype mostMarked = 100'000;
+    const std::lock_guard lock(m_mutex);
+    return m_marked.size() >= mostMarked;
 }
 
 void FtpWatchFolder::removeEmpty(FtpManager &server, const QString &folder, Findings &found)
