@@ -766,6 +766,7 @@ TEST_F(JobOutcomes, AFolderThatWasSentAndSentToNullIsRemoved)
                    "s.createNewJob().sendToNull(folder + '/old.txt')"),
         enter("a.txt", "A"));
     EXPECT_EQ(QDir(path("elsewhere")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList{"other"});
+    EXPECT_EQ(files("elsewhere/other"), QStringList{"next.txt: F"}) << "it would be sent again at the next tick, or lost";
     EXPECT_EQ(QDir(path("out")).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 1);
 }
 

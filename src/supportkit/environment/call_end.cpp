@@ -110,7 +110,6 @@ struct CallEnd
                                                     ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(job.file()))});
     }
 
-    // A folder may hold what nobody wants to lose, so it has to be sent as well.
     void discardFilesOf(const CallJob &job)
     {
         for (const FileChange &file : job.discarded) {
@@ -118,8 +117,18 @@ struct CallEnd
             if (!QFileInfo(file.from).isDir() || isAnyOutput(isSent))
                 m_files.discard(file);
             else
-                m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, file.from);
+                discardSentFilesIn(file.from);
         }
+    }
+
+    // The folder itself may hold what nobody wants to lose.
+    void discardSentFilesIn(const QString &folder)
+    {
+        m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, folder);
+        for (const auto &[id, job] : m_jobs)
+            for (const JobOutput &output : job.outputs)
+                if (holds(folder, output.path) && !isPartOfJob(output.path))
+                    m_files.discard({.from = output.path, .identity = platform::identityOf(output.path)});
     }
 
     // The script may have sent a folder, and removed first what was in it and then the folder itself.
@@ -239,12 +248,13 @@ struct CallEnd
                 step.keepJob();
             addOutputs(step, *job, firstStop);
             // What the script has written into a job that waits must have reached the disk before the originals go.
-            if (stays(*job) && m_files.areChanged() && !FileHandler::flush(job->file())) {
+            if (stays(*job) && (m_files.areChanged() || jobs.size() > 1) && !FileHandler::flush(job->file())) {
                 if (!platform::meansNoSpace(errno) && !platform::meansNoAnswer(errno))
                     job->setFailure(CallJob::Outcome::Fail, {LogType::Error, u"'%1' can't be read"_s, job->file()});
                 return false;
             }
-            // Otherwise a server that is killed before this job has ended would send its content once more.
+            // Otherwise a server that is killed before this job has ended would send its content once more. The step itself
+            // removes the file of the one that it continues.
             if (job != continued && !stays(*job))
                 step.removeWithStep(job->file());
         }
