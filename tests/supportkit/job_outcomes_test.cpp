@@ -924,26 +924,21 @@ TEST_F(JobOutcomes, WhatWasTakenOutOfAFolderDoesNotGoAlong)
     }
 }
 
-TEST_F(JobOutcomes, WhatWasTakenOutOfASentFolderThatHasMovedDoesNotGoAlong)
+TEST_F(JobOutcomes, WhatIsRemovedFromAFolderThatWasSentGoesOnWithIt)
 {
-    write("orders/17/order.txt", "O");
-    write("orders/17/page.txt", "P");
-    run(javaScript("const folder = '" + path("orders/17") +
-                   "'; job.sendToSingle(folder); File.move(folder, folder + 'b'); File.remove(folder + 'b/order.txt')"),
-        enter("a.txt", "A"));
-    const QStringList sent = FileHandler::getFileList(path("out"));
-    EXPECT_TRUE(sent.size() == 1 && sent.first().endsWith("/page.txt")) << sent.join(' ');
-}
-
-TEST_F(JobOutcomes, AFolderThatWasSentAndEmptiedComesBack)
-{
-    const QString found = write("elsewhere/found.txt", "F");
-    run(javaScript(
-            "const found = '" + found + "', folder = '" + path("elsewhere") +
-            "'; s.createNewJob().sendToSingle(folder); File.remove(found); Dir.remove(folder); job.sendToNull(job.getPath())"),
-        enter("a.txt", "A"));
-    EXPECT_EQ(result, JobResult::Discard);
-    EXPECT_EQ(files("elsewhere"), QStringList{"found.txt: F"});
+    for (const char *then : {"File.remove(folder + '/order.txt'); File.remove(folder + '/page.txt')",
+                             "File.remove(folder + '/order.txt'); File.remove(folder + '/page.txt'); Dir.remove(folder)",
+                             "File.move(folder, folder + 'b'); File.remove(folder + 'b/order.txt')"}) {
+        write("orders/17/order.txt", "O");
+        write("orders/17/page.txt", "P");
+        run(javaScript("const folder = '" + path("orders/17") +
+                       "'; s.createNewJob().sendToSingle(folder); job.sendToNull(job.getPath());" + then),
+            enter("a.txt", "A"));
+        EXPECT_EQ(FileHandler::getFileList(path("out")).size(), 2) << then;
+        for (const char *folder : {"orders", "out"})
+            QDir(path(folder)).removeRecursively();
+        QDir(root.path()).mkpath("out");
+    }
 }
 
 TEST_F(JobOutcomes, WhatWasArchivedButNotDeliveredComesBackOnce)

@@ -90,7 +90,7 @@ struct CallEnd
         if (job.hasFailed())
             return;
         for (const JobOutput &output : std::as_const(job.outputs))
-            if (isMissing(output.path))
+            if (FileHandler::presenceOf(output.path) == Presence::Gone)
                 return job.setFailure(CallJob::Outcome::Fail,
                                       {LogType::Error, u"The script sent '%1', which does not exist"_s, output.path});
         if (!stays(job))
@@ -129,13 +129,6 @@ struct CallEnd
             for (const JobOutput &output : job.outputs)
                 if (holds(folder, output.path) && !isPartOfJob(output.path))
                     m_files.discard({.from = output.path, .identity = platform::identityOf(output.path)});
-    }
-
-    // The script may have sent a folder, and removed first what was in it and then the folder itself.
-    bool isMissing(const QString &path) const
-    {
-        return FileHandler::presenceOf(path) == Presence::Gone ||
-               (m_files.leavings().contains(path) && FileHandler::getFileCount(path) == 0);
     }
 
     // Sending

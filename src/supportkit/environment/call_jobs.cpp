@@ -217,6 +217,14 @@ std::optional<bool> CallJobs::removeFile(const QString &path)
     const auto concernsFile = [&](const QString &needed) { return overlap(needed, file); };
     if (m_environment.isTemporary(file) || std::ranges::none_of(m_protected + m_copied, concernsFile))
         return std::nullopt;
+    // It goes on with the folder in which it was sent.
+    for (auto &[id, job] : m_jobs) {
+        const auto holdsFile = [&](const JobOutput &output) { return output.path != file && holds(output.path, file); };
+        if (std::ranges::any_of(job.outputs, holdsFile)) {
+            discard(job, file);
+            return true;
+        }
+    }
     const ZECore::Lease open = m_environment.keepRunOpen();
     return open && hide(file);
 }

@@ -46,7 +46,7 @@ bool isPartOfJob(const QString &path);
 // - But a waiting job that the script has neither sent nor touched fails alone, and so does a new one in a timer that has neither
 //   ended nor changed a waiting one.
 // - What a script has sent goes on, also when it then moves or removes that, but for a temporary file that it removes.
-// - What it has taken out of a folder does not go along with the folder.
+// - What it has taken out of a folder before does not go along with that.
 // - A job ends when another one takes its file along, and a waiting one also when the script removes its file or moves it
 //   elsewhere, but not to a temporary folder.
 // - What a timer has fetched to a temporary folder becomes a problem job instead of coming back.
