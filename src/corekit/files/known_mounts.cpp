@@ -10,8 +10,10 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QHash>
 #include <QSet>
 
+#include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <mutex>
@@ -238,14 +240,26 @@ QString KnownMounts::awayShareOf(const QString &folder)
     return unmounted.isEmpty() && !FileHandler::answers(folder) ? mountOf(folder).point : unmounted;
 }
 
+// The same few paths are asked for again and again on the way of a job, and each look for links is a system call.
 platform::Mount KnownMounts::mountOf(const QString &path)
 {
+    using Clock = std::chrono::steady_clock;
+    constexpr auto recentFor = std::chrono::milliseconds(100);
+    thread_local QHash<QString, platform::Mount> recent;
+    thread_local Clock::time_point since;
+    if (Clock::now() - since > recentFor) {
+        recent.clear();
+        since = Clock::now();
+    }
+    if (const auto known = recent.constFind(path); known != recent.constEnd())
+        return *known;
     QString place = path;
     platform::Mount mount = platform::mountOf(place, platform::MountsAsOf::Recent);
     for (int links = 0; links < mostLinks && mount.isLocal && platform::hasLink(QFile::encodeName(place)); ++links) {
         place = behindFirstLink(place);
         mount = platform::mountOf(place, platform::MountsAsOf::Recent);
     }
+    recent.insert(path, mount);
     return mount;
 }
 

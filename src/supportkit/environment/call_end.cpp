@@ -75,7 +75,8 @@ struct CallEnd
         const bool isRepeated = m_arrived && (m_arrived->hasFailed() || m_arrived->result == JobResult::Suspend);
         for (auto &[id, job] : m_jobs) {
             // What the script has fetched for it may exist nowhere else.
-            if (!isRepeated && (job.hasFailed() || (!m_arrived && job.result == JobResult::Suspend)))
+            if (!isRepeated &&
+                (job.hasFailed() || ((job.isNew() || m_environment.hasFetched()) && job.result == JobResult::Suspend)))
                 m_environment.keepTemporaryFiles(job.reason);
             if (job.hasFailed())
                 job.result = settleFailed(job);
@@ -221,8 +222,12 @@ struct CallEnd
     // history, while they themselves end.
     bool commit(const Jobs &jobs, FirstStop firstStop)
     {
-        // One that is sent comes before one that ends, a new one, and one that stays.
-        const auto rank = [](const CallJob *job) { return std::tuple(stays(*job), job->isNew(), ends(*job)); };
+        // One that is sent comes before one that stays with a new ticket, one that ends, a new one, and one that merely stays. Of
+        // one that stays, nothing could leave with the step.
+        const auto rank = [&](const CallJob *job) {
+            const bool isMarked = stays(*job) && hasNewTicket(*job) && !m_files.haveLeft(job->file());
+            return std::tuple(stays(*job) && !isMarked, job->isNew(), ends(*job), isMarked);
+        };
         CallJob *const continued = *std::ranges::min_element(jobs, {}, rank);
         JobStep step = stepOf(*continued);
         IFrameworkEntriesManager &manager = *IFrameworkEntriesManager::instance();

@@ -174,6 +174,8 @@ bool CallJobs::move(const QString &from, const QString &to)
     if (arrivedJob() ? isMade : (isMade || isFetched) && !m_files.areChanged() && !isPartOfJob(from)) {
         if (!FileHandler::rename(from, to))
             return false;
+        if (isFetched)
+            m_environment.setFetched();
         followFile(from, to);
         return true;
     }

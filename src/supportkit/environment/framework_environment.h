@@ -123,6 +123,10 @@ public:
     void keepTemporaryFiles(const ZECore::LogMessage &reason) { m_reasonToKeepFiles = reason; }
     const std::optional<ZECore::LogMessage> &reasonToKeepFiles() const { return m_reasonToKeepFiles; }
 
+    // A timer has moved a file to a temporary folder, so the next tick can't do that again.
+    void setFetched() { m_hasFetched = true; }
+    bool hasFetched() const { return m_hasFetched; }
+
     // A job is to be retried, so a persistent element is finalized after the call.
     void setRetried() { m_isRetried = true; }
     bool isRetried() const { return m_isRetried; }
@@ -155,6 +159,7 @@ private:
     QStringList m_temporaryFolders;
     std::optional<ZECore::LogMessage> m_reasonToKeepFiles;
     bool m_isRetried = false;
+    bool m_hasFetched = false;
     std::list<platform::ActiveFonts> m_fonts;
     ZECore::Lease m_globalData;
     bool m_hasChangedGlobalData = false;
