@@ -2,9 +2,11 @@
 // for which somebody waits, goes through these.
 #include "corekit/files/file_handler.h"
 
+#include "corekit/files/disk_room.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
 #include "platform/files.h"
+#include "platform/regular_file.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -141,6 +143,28 @@ bool FileHandler::returns(const QString &path, const std::function<void()> &ques
         return shareProbe().ask(question, mount.id);
     question();
     return true;
+}
+
+bool FileHandler::fetch(const QString &path, const QString &copy)
+{
+    struct Source
+    {
+        platform::RegularFile file;
+        QByteArray piece;
+    };
+    // Small enough to come over a slow line in that time.
+    constexpr qint64 bytesAtOnce = 1 << 18;
+    const auto source = std::make_shared<Source>(path);
+    FetchedFile target(copy);
+    if (!target.open(QIODevice::WriteOnly) || !returns(path, [source] { (void)source->file.open(QIODevice::ReadOnly); }))
+        return false;
+    do {
+        if (!returns(path, [source] { source->piece = source->file.read(bytesAtOnce); }))
+            return false;
+    } while (!source->piece.isEmpty() && target.write(source->piece) == source->piece.size());
+    const bool isWhole = source->piece.isEmpty() && target.flush();
+    // That asks the share, too.
+    return returns(path, [source] { source->file.close(); }) && isWhole;
 }
 
 std::optional<bool> FileHandler::exists(const QString &path)

@@ -3,6 +3,7 @@
 #include "corekit/element/dawnlit_plugin.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/known_mounts.h"
 #include "corekit/flow/manifest.h"
 #include "corekit/jobs/leave_originals_list.h"
 #include "corekit/log/log_interface.h"
@@ -261,7 +262,13 @@ SubmitAnswer FlowImport::importFlow(const QString &package)
         return fail(u"The share that holds the file does not answer"_s);
     if (!*isThere)
         return fail(u"Invalid flow syntax"_s);
-    if (const ArchiveResult result = ZipHelper::extractFiles(package, unpacked, {}, largestFlowPackage); !result)
+    // Unpacked from there, it would keep all designers waiting when the share falls silent.
+    const bool isOnShare = !KnownMounts::mountOf(package).isLocal;
+    const QString archive = isOnShare ? FileHandler::getTempFilePath(u"Import.sflow"_s) : package;
+    const FileAutoCleaner copyCleaner(isOnShare ? archive : QString());
+    if (isOnShare && !FileHandler::fetch(package, archive))
+        return fail(u"The share that holds the file does not answer, or there is no room for a copy"_s);
+    if (const ArchiveResult result = ZipHelper::extractFiles(archive, unpacked, {}, largestFlowPackage); !result)
         return fail(result.lacksSpace ? u"There is not enough free disk space"_s : u"Input file is not a valid archive"_s);
     const QString folder = contentOf(unpacked);
     const QFileInfo definition(folder + u"/flow.xml"_s);

@@ -128,6 +128,7 @@ TEST(FolderCheck, NobodyWaitsForAShareThatFallsSilent)
         {"a look for an application", 10, [&] { (void)FileHandler::infoOf(point + "/app"); }},
         {"a look for a lost one", 10, [&] { (void)FileHandler::infoOf(point + "/lost"); }},
         {"a script package", 10, [&] { (void)ScriptPackageDeclaration::fromPackage(point + "/a.sscript"); }},
+        {"a flow package", 12, [&] { (void)FileHandler::fetch(point + "/replaced", root.filePath("copy")); }},
         {"one behind a link", 10, [&] { (void)ScriptPackageDeclaration::fromPackage(link + "/a.sscript"); }},
     };
     for (const auto &[name, calls, look] : looks) {
