@@ -5,6 +5,7 @@
 #include "corekit/jobs/next_hop.h"
 #include "corekit/problems/element_problems.h"
 #include "platform/files.h"
+#include "support/full_disk.h"
 #include "support/refused_calls.h"
 #include "support/wait.h"
 #include "supportkit/environment/moved_files.h"
@@ -430,6 +431,22 @@ TEST_F(JobOutcomes, AJobFailsWhenItsScriptSendsWhatCannotBeRead)
     run(javaScript("s.getJobs().at(0).sendToSingle('" + found + "'); job.sendToSingle('" + path("odd") + "')"),
         enter("b.txt", "B"));
     EXPECT_EQ(files("out"), (QStringList{"a.txt: A", "found.txt: F", "held.txt: H"}));
+}
+
+// A file may be too large for the file system of one folder. What else the script has sent goes on.
+TEST_F(JobOutcomes, AResultThatItsFolderRefusesWaits)
+{
+    const QTemporaryDir other("/dev/shm/outcomes-XXXXXX");
+    const auto moved = flow->clone();
+    moved->getFlowObject(moved->getOutgoingConnections(scriptId).first().destinationId()).getField("Path").setValue(other.path());
+    flow = moved->freeze();
+    const IJT job = enter("a.txt", QByteArray(2 << 20, 'A'));
+    {
+        const FullDisk limit(1 << 20);
+        run(javaScript("job.sendToData(1, job.getPath())"), job);
+    }
+    EXPECT_EQ(result, JobResult::Finalize);
+    EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getState(), IJTState::Waiting);
 }
 
 TEST_F(JobOutcomes, AJobIsTriedAgainWhenTheShareOfItsReportIsAway)

@@ -80,7 +80,7 @@ public:
     [[nodiscard]] bool commit(ILogInterface &);
     Failure failure() const { return m_failure; }
 
-    // The file that could not be copied or flushed, when that is not for another reason than itself. Otherwise empty.
+    // The file that could not be copied or flushed, when that may be its own fault. Otherwise empty.
     const QString &failedSource() const { return m_failedSource; }
 
     // The tickets as they were committed, in the order in which they were asked for.

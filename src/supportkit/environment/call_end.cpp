@@ -262,10 +262,10 @@ struct CallEnd
             step.removeWithStep(path);
         const bool lacksReport = std::ranges::any_of(jobs, &CallJob::hasFailed);
         if (lacksReport || !step.commit(m_environment.log())) {
-            // What can't be read would be tried again for ever.
+            // What can't be read would be tried again for ever. But a destination may have refused what can wait at home.
             for (CallJob *job : jobs)
                 for (const JobOutput &output : std::as_const(job->outputs))
-                    if (output.path == step.failedSource())
+                    if (firstStop == FirstStop::Home && output.path == step.failedSource())
                         job->setFailure(CallJob::Outcome::Fail,
                                         {LogType::Error, u"The script sent '%1', which can't be read"_s, output.path});
             return false;
