@@ -77,8 +77,8 @@ struct FileHandler
     // Reads what RegularFile opens. With a log, it tells as openToRead() does.
     static std::optional<QByteArray> readFile(const QString &path, ILogInterface * = nullptr);
 
-    // Copies a file that may lie on a share. False when that falls silent for ten seconds, and when there is no room for the
-    // copy.
+    // Copies a file that may lie on a share. False when that falls silent for ten seconds, when the file can't be read to its
+    // end, and when there is no room for the copy.
     static bool fetch(const QString &path, const QString &copy);
 
     // Asks about a path that may lie on a share. Empty when that does not answer within ten seconds. The question goes on then,

@@ -156,13 +156,14 @@ bool FileHandler::fetch(const QString &path, const QString &copy)
     constexpr qint64 bytesAtOnce = 1 << 18;
     const auto source = std::make_shared<Source>(path);
     FetchedFile target(copy);
-    if (!target.open(QIODevice::WriteOnly) || !returns(path, [source] { (void)source->file.open(QIODevice::ReadOnly); }))
+    if (!target.open(QIODevice::WriteOnly) || !returns(path, [source] { (void)source->file.open(QIODevice::ReadOnly); }) ||
+        !source->file.isOpen())
         return false;
     do {
         if (!returns(path, [source] { source->piece = source->file.read(bytesAtOnce); }))
             return false;
     } while (!source->piece.isEmpty() && target.write(source->piece) == source->piece.size());
-    const bool isWhole = source->piece.isEmpty() && target.flush();
+    const bool isWhole = source->piece.isEmpty() && source->file.error() == QFileDevice::NoError && target.flush();
     // That asks the share, too.
     return returns(path, [source] { source->file.close(); }) && isWhole;
 }

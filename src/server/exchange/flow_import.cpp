@@ -267,7 +267,7 @@ SubmitAnswer FlowImport::importFlow(const QString &package)
     const QString archive = isOnShare ? FileHandler::getTempFilePath(u"Import.sflow"_s) : package;
     const FileAutoCleaner copyCleaner(isOnShare ? archive : QString());
     if (isOnShare && !FileHandler::fetch(package, archive))
-        return fail(u"The share that holds the file does not answer, or there is no room for a copy"_s);
+        return fail(u"The file can't be read from its share, or there is no room for a copy"_s);
     if (const ArchiveResult result = ZipHelper::extractFiles(archive, unpacked, {}, largestFlowPackage); !result)
         return fail(result.lacksSpace ? u"There is not enough free disk space"_s : u"Input file is not a valid archive"_s);
     const QString folder = contentOf(unpacked);

@@ -362,6 +362,13 @@ TEST(FileHandler, AFailedCopyLeavesNothing)
     EXPECT_EQ(everythingIn(dir.filePath("job")).size(), 3);
 }
 
+TEST(FileHandler, WhatCannotBeReadToItsEndIsNotFetched)
+{
+    const QTemporaryDir dir;
+    EXPECT_FALSE(FileHandler::fetch("/proc/self/mem", dir.filePath("copy")));
+    EXPECT_FALSE(FileHandler::fetch(dir.filePath("missing"), dir.filePath("copy")));
+}
+
 TEST(FileHandler, WhatAKilledCopyHasLeftCanBeRemoved)
 {
     QTemporaryDir dir;
