@@ -12,7 +12,7 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
-static constexpr std::chrono::seconds longestWaitForConnection(10);
+static constexpr std::chrono::seconds longestWaitForConnection(1);
 
 static qsizetype slashesInFront(const QString &path)
 {
@@ -42,10 +42,32 @@ static bool isServerNamedByJob(const FlowObject &element)
 }
 
 // The dispatcher asks this. To look into the job for the server's name may take minutes, in which all flows would stand still. So
-// such a job takes its connection itself.
+// such a job takes its connection itself, unless it has waited for one before.
 Needs FTPSend::needs(const FlowObject &element, const IJT *ticket) const
 {
-    return isServerNamedByJob(element) ? Needs() : needsOfFtp(element, ticket);
+    if (!isServerNamedByJob(element))
+        return needsOfFtp(element, ticket);
+    const std::lock_guard lock(m_mutex);
+    const QString server = m_busyServers.value(ticket->getJobId());
+    return server.isEmpty() ? Needs() : Needs{ftpConnectionTo(server)};
+}
+
+// While a run waits, it has one of the few places for transfers, which the jobs for other servers need. So it soon makes room.
+bool FTPSend::takeConnection(JobRun &run, const QString &server)
+{
+    const QString jobId = run.ticket().getJobId();
+    std::unique_lock lock(m_mutex);
+    if (m_busyServers.take(jobId) == server) // The dispatcher has given it one.
+        return true;
+    lock.unlock();
+    const auto until = Capacity::Clock::now() + longestWaitForConnection;
+    if (Lease connection = Capacity::instance().waitFor({ftpConnectionTo(server)}, run.stopToken(), until)) {
+        run.keep(std::move(connection));
+        return true;
+    }
+    lock.lock();
+    m_busyServers.insert(jobId, server);
+    return false;
 }
 
 JobResult FTPSend::executeJobImpl(JobRun &run)
@@ -62,13 +84,8 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
         return refuseJob(run, u"its values lead out of the FTP directory: '%1'"_s.arg(readableRemotePath(access.directory)));
     if (const auto refusal = refuseIncompleteJob(run))
         return *refusal;
-    Lease connection;
-    if (isServerNamedByJob(run.element())) {
-        const auto until = Capacity::Clock::now() + longestWaitForConnection;
-        connection = Capacity::instance().waitFor({ftpConnectionTo(access.server)}, run.stopToken(), until);
-        if (!connection)
-            return JobResult::Suspend;
-    }
+    if (isServerNamedByJob(run.element()) && !takeConnection(run, access.server))
+        return JobResult::Suspend;
     SentTo sent{.kind = u"FtpSend"_s,
                 .server = access.server,
                 .user = access.login,

@@ -3,6 +3,10 @@
 #include "server/tools/built_in_tool.h"
 #include "server/transfer/remote_names.h"
 
+#include <QHash>
+
+#include <mutex>
+
 class OstrelSettings;
 
 namespace ZECore {
@@ -20,7 +24,15 @@ protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
 
 private:
+    // For a job that names its server. False when it has to wait in line.
+    bool takeConnection(ZECore::JobRun &, const QString &server);
+
     const OstrelSettings &m_settings;
     ZECore::SilentSites &m_silentSites;
     RemoteNames m_names;
+
+    mutable std::mutex m_mutex;
+
+    // Those for which such jobs wait, by the ids of the jobs.
+    QHash<QString, QString> m_busyServers;
 };

@@ -262,6 +262,21 @@ TEST_F(Sending, AServerThatAcceptsAnyFolderGetsItsFiles)
     EXPECT_TRUE(waitFor([&] { return remote() == wanted; })) << remote().join('|');
 }
 
+TEST_F(Sending, JobsThatNameABusyServerThemselvesHoldUpNoOthers)
+{
+    const QString named = XMLValueProcessor::generateXMLValue("scriptexp", QStringList("'127.0.0.1'"));
+    addFlow("Busy", "FTPSend", ftp({{"FTPServer", named}}));
+    addFlow("Other", "FTPSend", ftp({{"FTPServer", "localhost"}}));
+    for (int i = 0; i < 10; ++i)
+        writeFile(in("Busy") + "/last words " + QString::number(i), "kept waiting");
+    start();
+    ASSERT_TRUE(waitFor([&] { return remote().size() == 2; }));
+    for (int i = 0; i < 10; ++i)
+        writeFile(in("Other") + '/' + QString::number(i), "quick");
+    EXPECT_TRUE(waitFor([&] { return QDir(in("Other")).isEmpty(); }, std::chrono::seconds(20)));
+    writeFile(m_remote.path() + "/awake", "");
+}
+
 TEST_F(Sending, MailsTellOfTheJobAndBringIt)
 {
     addFlow("Plain", "MailSend",
