@@ -29,7 +29,7 @@ LogMessage cannotList(LogType type, const QString &folder, const QString &reason
     return {type, u"Can't list the folder on the FTP server; error message: %1"_s, readableRemotePath(folder) + ": "_L1 + reason};
 }
 
-// `Paths` is a tree, a list or a set.
+// `Paths` is a tree or a set.
 template<class Paths>
 bool isAtOrBelowAny(QString path, const Paths &items)
 {
