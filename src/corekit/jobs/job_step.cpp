@@ -173,6 +173,11 @@ void JobStep::removeWithStep(const QString &path)
     }
 }
 
+void JobStep::keepOther(JobClaim &claim, const IJT &ticket)
+{
+    m_others.emplace_back(&claim, ticket);
+}
+
 bool JobStep::jobGoesOn() const
 {
     return std::ranges::any_of(m_items, [](const Item &item) { return item.kind != Item::New; });
@@ -290,6 +295,8 @@ bool JobStep::stage()
     if (m_listed && m_listed->entries == 0)
         return refuse(Failure::SourceChanged);
     m_step = {.originals = m_originals, .copied = m_absorbed.copied};
+    for (const auto &[claim, ticket] : m_others)
+        m_step.tickets << QString::fromUtf8(ticket.toXml());
     // The job itself is moved last, or replaced last by its result: that can't always be undone.
     const auto comesFirst = [this](const Item *item) {
         const bool isTheJob = item->take == Take::Move && item->source == presentFile();
@@ -482,7 +489,7 @@ bool JobStep::makesSomethingNew() const
 // A start may repeat it: the job is under one of its two names.
 bool JobStep::isLoneRename() const
 {
-    return !makesSomethingNew() && m_step.drops.isEmpty();
+    return !makesSomethingNew() && m_step.drops.isEmpty() && m_others.empty();
 }
 
 bool JobStep::mustFlush() const
@@ -569,6 +576,9 @@ bool JobStep::carryOut(ILogInterface &log)
         if (item.put && item.ticket.getActiveFileName() != m_step.puts[*item.put].to)
             item.ticket.setActiveFileName(m_step.puts[*item.put].to);
     }
+    for (const auto &[claim, ticket] : m_others)
+        if (!claim->save(ticket))
+            reportUnsaved(ticket);
     close(StepWork::remove(m_step, log));
     for (const Item &item : m_items)
         handOver(item);

@@ -12,6 +12,7 @@
 
 #include <deque>
 #include <memory>
+#include <vector>
 
 namespace ZECore {
 
@@ -72,6 +73,9 @@ public:
     // When it is that of another job, whose content goes on in this step's results, the caller holds the claim on that one and
     // ends it afterwards.
     void removeWithStep(const QString &path);
+
+    // Writes the new ticket of another job, which stays where it is, together with the step. The caller holds the claim.
+    void keepOther(JobClaim &, const IJT &ticket);
 
     // True when keepJob() or putJob() was called.
     bool jobGoesOn() const;
@@ -152,6 +156,7 @@ private:
 
     // A deque, because callers hold references to the tickets.
     std::deque<Item> m_items;
+    std::vector<std::pair<JobClaim *, IJT>> m_others;
     QList<OpenStep::Original> m_originals;
     QList<std::shared_ptr<LeaveOriginalsList>> m_lists;
 

@@ -437,6 +437,17 @@ void reenterOriginals(const OpenStep &step)
     }
 }
 
+// They have moved on since when the ticket with the step could not be written once more.
+void writeOthers(const OpenStep &step)
+{
+    for (const QString &text : step.tickets) {
+        const std::optional<IJT> ticket = IJT::fromXml(text.toUtf8());
+        JobClaim other = ticket ? FileManager::instance().claim(ticket->getJobId()) : JobClaim();
+        if (other && other.ticket().getActiveFileName() == ticket->getActiveFileName())
+            (void)other.save(*ticket);
+    }
+}
+
 } // namespace
 
 QString StepWork::duplicateRule(const QString &logic, const QString &jobId)
@@ -553,6 +564,7 @@ bool StepWork::complete(IJT &ticket)
         return false;
     reenterOriginals(step);
     dropReplacedJob(step);
+    writeOthers(step);
     ticket.setOpenStep(remove(step, Logging::instance()));
     return true;
 }

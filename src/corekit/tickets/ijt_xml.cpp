@@ -276,6 +276,8 @@ void writeStep(TicketWriter &xml, const OpenStep &step)
         }
         xml.close();
     }
+    for (const QString &ticket : step.tickets)
+        xml.open("Ticket").attribute("Content", ticket).close();
     xml.close();
 }
 
@@ -307,6 +309,8 @@ OpenStep readStep(const XmlNode &node)
             step.originals << readOriginal(entry);
         else if (entry.name == u"Drop")
             readDrop(step, entry);
+        else if (entry.name == u"Ticket")
+            step.tickets << entry.attribute(u"Content"_s);
     }
     return step;
 }

@@ -39,13 +39,16 @@ struct OpenStep
         qint64 size = 0;
     };
 
-    bool isEmpty() const { return puts.isEmpty() && originals.isEmpty() && drops.isEmpty(); }
+    bool isEmpty() const { return puts.isEmpty() && originals.isEmpty() && drops.isEmpty() && tickets.isEmpty(); }
 
     QList<Put> puts;
     QList<Original> originals;
 
     // What is removed once the renames are safe.
     QStringList drops;
+
+    // The new tickets of other jobs, which stay where they are.
+    QStringList tickets;
 
     // How drops looked when they were copied or given up. One that has grown since is not removed.
     QHash<QString, Extent> copied;
