@@ -101,10 +101,10 @@ TEST_F(JobOutcomes, FollowWhatTheScriptAskedFor)
               "The script sent '%1', which does not exist"},
              {"const p = job.createPathWithName('b'); File.write(p, 'B'); job.sendToSingle(p); File.remove(p)",
               "p = job.createPathWithName(\"b\")\nFile.write p, \"B\"\njob.sendToSingle p\nFile.remove p",
-              JobResult::Discard,
+              JobResult::Finalize,
+              {"b: B"},
               {},
-              {},
-              "The script sent '%1', which does not exist"},
+              {}},
              {"const p = job.createPathWithName('b'); File.write(p, 'B'); job.sendToSingle(p); File.remove(p); job.fail('first')",
               "p = job.createPathWithName(\"b\")\nFile.write p, \"B\"\njob.sendToSingle p\nFile.remove p\njob.fail \"first\"",
               JobResult::Discard,
@@ -770,6 +770,85 @@ TEST_F(JobOutcomes, AFileThatOneJobCannotDeliverIsNotRemovedForAnother)
     EXPECT_EQ(files("elsewhere"), QStringList{"found.txt: F"});
 }
 
+// Each of these once lost the waiting job or what came with it, or left more behind at each tick.
+TEST_F(JobOutcomes, TimersKeepWhatCannotGoOnYet)
+{
+    struct Case
+    {
+        const char *script;
+        QStringList in;
+        QStringList elsewhere;
+        QStringList problems;
+    };
+    const Case cases[] = {
+        {"made.sendTo(over, path); held.sendToNull(path)", {"held.txt: H"}, {"found.txt: F"}, {}},
+        {"const p = held.createPathWithName('p'); File.write(p, 'P'); held.failProcess('no printer')",
+         {"held.txt: H"},
+         {"found.txt: F"},
+         {}},
+        {"File.move(path, found + '.x'); File.move(found + '.x', made.createPathWithName('p'))",
+         {"held.txt: H"},
+         {"found.txt: F"},
+         {}},
+        {"const p = made.createPathWithName('p'); File.move(found, p); made.sendTo(over, p); File.move(p, found + '.x'); oops()",
+         {"held.txt: H"},
+         {},
+         {"p: F"}},
+    };
+    manager->waitingFolder = write("no folder", "");
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    for (const Case &each : cases) {
+        const IJT held = enter("held.txt", "H");
+        const QString found = write("elsewhere/found.txt", "F");
+        for (int tick = 0; tick < 2; ++tick) {
+            manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+            fireTimer("const held = s.getJobs().at(0), path = held.getPath(), over = s.getOutConnections().at(0), found = '" +
+                      found + "', made = s.createNewJob();" + each.script);
+            manager->held.clear();
+        }
+        EXPECT_EQ(files("in"), each.in) << each.script;
+        EXPECT_EQ(files("elsewhere"), each.elsewhere) << each.script;
+        EXPECT_EQ(files("problems/" + flow->getFolderName()), each.problems) << each.script;
+        for (const char *folder : {"in", "elsewhere", "problems"})
+            for (const QString &file : FileHandler::getFileList(path(folder)))
+                QFile::remove(path(folder) + '/' + file);
+    }
+}
+
+TEST_F(JobOutcomes, AWaitingJobStaysThoughItIsSentAsAReport)
+{
+    const auto reporting = flow->clone();
+    for (FlowObject connection : reporting->getOutgoingConnections(scriptId))
+        if (connection.getFieldAsString("TrafficType") == "Data with log")
+            connection.getField("TrafficType").setValue("Data");
+    flow = reporting->freeze();
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    run(javaScript("const held = s.getJobs().at(0); held.sendToLog(2, held.getPath(), 'r'); job.sendToNull(job.getPath())"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("in") + files("logs"), (QStringList{"held.txt: H", "r: H"}));
+}
+
+TEST_F(JobOutcomes, AJobWhoseFileOnlyAFailingOneSendsStays)
+{
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    run(javaScript("const held = s.getJobs().at(0); job.sendToSingle(held.getPath()); held.sendToSingle(job.getPath());"
+                   "held.failAndRetry('no')"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "held.txt: H"}));
+}
+
+TEST_F(JobOutcomes, APersistentScriptCannotEndAJobOfAnEarlierCall)
+{
+    ScriptPersistentState state;
+    ScriptCodeAndLangStruct code = javaScript("if (!kept) { kept = job; job.setAutoComplete(false); return; }"
+                                              "kept.sendToNull(kept.getPath()); job.sendToNull(job.getPath());");
+    code.text.prepend("let kept; ");
+    for (const char *name : {"a.txt", "b.txt"})
+        run(code, enter(name, "A"), "jobArrived", &state);
+    EXPECT_EQ(result, JobResult::Discard);
+    EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "b.txt: A"}));
+}
+
 // Otherwise a timer would find it again at its next tick.
 TEST_F(JobOutcomes, AFolderThatWasSentAndSentToNullIsRemoved)
 {
@@ -941,20 +1020,32 @@ TEST_F(JobOutcomes, WhatWasTakenOutOfAFolderDoesNotGoAlong)
     }
 }
 
-TEST_F(JobOutcomes, WhatIsRemovedFromAFolderThatWasSentGoesOnWithIt)
+TEST_F(JobOutcomes, WhatAScriptDoesInAFolderThatItHasSentLosesNothing)
 {
-    for (const char *then : {"File.remove(folder + '/order.txt'); File.remove(folder + '/page.txt')",
-                             "File.remove(folder + '/order.txt'); File.remove(folder + '/page.txt'); Dir.remove(folder)",
-                             "File.move(folder, folder + 'b'); File.remove(folder + 'b/order.txt')"}) {
+    const QString pageToArchive = "File.move(folder + '/page.txt', '" + path("logs/p") + "');";
+    const QString orderToArchive = "File.move(folder + '/order.txt', '" + path("logs/o") + "');";
+    const QString better = "const path = made.createPathWithName('p'); File.write(path, 'better');"
+                           "File.remove(folder + '/page.txt'); File.move(path, folder + '/page.txt');";
+    const QString remove = "File.remove(folder + '/order.txt'); File.remove(folder + '/page.txt');";
+    for (const auto &[then, sent, left] : {std::tuple(better, QStringList{"better", "O"}, 2),
+                                           {remove, {"O", "P"}, 0},
+                                           {remove + "Dir.remove(folder);", {"O", "P"}, 0},
+                                           {pageToArchive, {"O"}, 1},
+                                           {pageToArchive + orderToArchive, {}, 2}}) {
         write("orders/17/order.txt", "O");
         write("orders/17/page.txt", "P");
-        run(javaScript("const folder = '" + path("orders/17") +
-                       "'; s.createNewJob().sendToSingle(folder); job.sendToNull(job.getPath());" + then),
+        run(javaScript("const folder = '" + path("orders/17") + "', made = s.createNewJob(); made.sendToSingle(folder);" +
+                       "job.sendToNull(job.getPath());" + then),
             enter("a.txt", "A"));
-        EXPECT_EQ(FileHandler::getFileList(path("out")).size(), 2) << then;
-        for (const char *folder : {"orders", "out"})
+        QStringList contents;
+        for (const QString &file : FileHandler::getFileList(path("out")))
+            contents << contentOf(path("out/") + file);
+        EXPECT_EQ(QSet(contents.begin(), contents.end()), QSet(sent.begin(), sent.end())) << then;
+        EXPECT_EQ(FileHandler::getFileList(path("orders")).size(), left) << then;
+        for (const char *folder : {"orders", "out", "logs"}) {
             QDir(path(folder)).removeRecursively();
-        QDir(root.path()).mkpath("out");
+            QDir(root.path()).mkpath(folder);
+        }
     }
 }
 
@@ -987,7 +1078,7 @@ TEST_F(JobOutcomes, AFailureLosesNoOriginal)
 
     manager->held.push_back(FileManager::instance().claim(enter("set.txt", "S").getJobId()));
     run(javaScript("const held = s.getJobs().at(0), all = job.createPathWithName('all'); File.copy(held.getPath(), all);"
-                   "job.sendToSingle(all); held.sendToNull(held.getPath()); File.remove(all)"),
+                   "job.sendToSingle(all); held.sendToNull(held.getPath()); Process.execute('rm', all)"),
         enter("c.txt", "C"));
     EXPECT_EQ(files("in").size(), 5);
 

@@ -3,6 +3,8 @@
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/environment/running_script.h"
 
+using namespace Qt::StringLiterals;
+
 FrameworkObject::FrameworkObject(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &scriptName)
     : m_environment(std::move(environment))
 {
@@ -13,6 +15,14 @@ const std::shared_ptr<BaseFrameworkEnvironment> &FrameworkObject::runningCall() 
 {
     const RunningScript *const script = RunningScript::current();
     return script ? script->environment() : m_environment;
+}
+
+bool FrameworkObject::isOfRunningCall() const
+{
+    const bool isRunning = runningCall() == m_environment;
+    if (!isRunning)
+        runningCall()->throwException(u"The object belongs to a call that has ended"_s);
+    return isRunning;
 }
 
 std::shared_ptr<ZECore::ILogInterface> FrameworkObject::getLogInterface() const

@@ -59,31 +59,45 @@ struct CallEnd
     MovedFiles &m_files;
     CallJob *const m_arrived;
 
+    // What the script has sent to null and has not left yet.
+    QList<DiscardedFile> m_discarded;
+
     JobResult carryOut()
     {
         for (auto &[id, job] : m_jobs)
-            findOutcome(job);
+            returnRemovedOf(job);
         for (auto &[id, job] : m_jobs)
-            if (!job.hasFailed())
-                discardFilesOf(job);
+            findOutcome(job);
         sendAll();
         // They are left when there was no step, as in a timer that only sends files to null.
         if (const ZECore::Lease open = m_environment.keepRunOpen())
-            for (const QString &path : m_files.leavings())
+            for (const QString &path : leavings())
                 (void)FileHandler::remove(path);
         // Its script then does all of this once more.
         const bool isRepeated = m_arrived && (m_arrived->hasFailed() || m_arrived->result == JobResult::Suspend);
+        const bool areHeldBack = std::ranges::any_of(
+            m_jobs, [](const auto &entry) { return !entry.second.isNew() && entry.second.result == JobResult::Suspend; });
         for (auto &[id, job] : m_jobs) {
-            // What the script has fetched for it may exist nowhere else.
-            if (!isRepeated &&
-                (job.hasFailed() || ((job.isNew() || m_environment.hasFetched()) && job.result == JobResult::Suspend)))
+            // It also makes again what it has made of jobs that stay. But what a timer has fetched may exist nowhere else.
+            const bool isMadeAgain = isRepeated || (job.outcome != CallJob::Outcome::Fail && !m_environment.hasFetched() &&
+                                                    (areHeldBack || !job.isNew()));
+            if (!isMadeAgain && (job.hasFailed() || job.result == JobResult::Suspend))
                 m_environment.keepTemporaryFiles(job.reason);
-            if (job.hasFailed())
-                job.result = settleFailed(job);
-            if (job.origin == CallJob::Origin::Held)
-                closeHeldJob(job);
+            close(job);
         }
         return m_arrived ? m_arrived->result.value_or(JobResult::Hold) : JobResult::Finalize;
+    }
+
+    void returnRemovedOf(CallJob &job)
+    {
+        const ZECore::Lease open = m_environment.keepRunOpen();
+        for (const JobOutput &output : std::as_const(job.outputs)) {
+            const auto returned = open ? m_files.returnRemoved(output.path, output.changesBefore) : QStringList();
+            if (!returned)
+                job.setFailure(CallJob::Outcome::Retry, {LogType::Error, u"'%1' can't be put together again"_s, output.path});
+            for (const QString &path : returned.value_or(QStringList()))
+                job.discarded << DiscardedFile{path, platform::identityOf(path)};
+        }
     }
 
     void findOutcome(CallJob &job)
@@ -91,7 +105,8 @@ struct CallEnd
         if (job.hasFailed())
             return;
         for (const JobOutput &output : std::as_const(job.outputs))
-            if (FileHandler::presenceOf(output.path) == Presence::Gone)
+            if (FileHandler::presenceOf(output.path) == Presence::Gone ||
+                (output.hasLostFiles && FileHandler::getFileCount(output.path) == 0))
                 return job.setFailure(CallJob::Outcome::Fail,
                                       {LogType::Error, u"The script sent '%1', which does not exist"_s, output.path});
         if (!stays(job))
@@ -105,56 +120,88 @@ struct CallEnd
         if (isTakenAlong || isRemoved)
             job.outcome = CallJob::Outcome::End;
         else if (isGone && !job.hasArrived())
-            putBack(job.file());
+            putBack(job.place);
         else if (isGone || (job.hasArrived() && !job.mayWait))
             job.setFailure(CallJob::Outcome::Fail, {LogType::Error, u"Script did not send job '%1'"_s,
                                                     ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(job.file()))});
     }
 
-    void discardFilesOf(const CallJob &job)
+    // What was sent to null leaves with the jobs, but for what a failed job has sent: its next try needs that.
+    QList<DiscardedFile> discardedFiles() const
     {
-        for (const FileChange &file : job.discarded) {
-            const auto isSent = [&](const JobOutput &output) { return holds(output.path, file.from); };
-            if (!QFileInfo(file.from).isDir() || isAnyOutput(isSent))
-                m_files.discard(file);
-            else
-                discardSentFilesIn(file.from);
-        }
+        QList<DiscardedFile> files;
+        for (const auto &[id, job] : m_jobs)
+            for (const DiscardedFile &file : job.discarded) {
+                const bool isSent = isAnyOutput([&](const JobOutput &output) { return holds(output.path, file.path); });
+                if (!isSent && QFileInfo(file.path).isDir())
+                    files << sentFilesIn(file.path);
+                else if (isSent || !job.hasFailed())
+                    files << file;
+            }
+        for (const auto &[id, job] : m_jobs)
+            for (const JobOutput &output : job.outputs)
+                if (job.hasFailed())
+                    files.removeIf([&](const DiscardedFile &file) { return overlap(file.path, output.path); });
+        return files;
     }
 
     // The folder itself may hold what nobody wants to lose.
-    void discardSentFilesIn(const QString &folder)
+    QList<DiscardedFile> sentFilesIn(const QString &folder) const
     {
         m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, folder);
+        QList<DiscardedFile> files;
         for (const auto &[id, job] : m_jobs)
             for (const JobOutput &output : job.outputs)
                 if (holds(folder, output.path) && !isPartOfJob(output.path))
-                    m_files.discard({.from = output.path, .identity = platform::identityOf(output.path)});
+                    files << DiscardedFile{output.path, platform::identityOf(output.path)};
+        return files;
+    }
+
+    QStringList leavings() const
+    {
+        QStringList leavings = m_files.leavings();
+        for (const DiscardedFile &file : m_discarded)
+            if (file.isStillThere())
+                leavings << file.path;
+        return leavings;
+    }
+
+    bool areFilesChanged() const { return m_files.areChanged() || !m_discarded.isEmpty(); }
+
+    // True when the job goes on, but its file only with another one.
+    bool isLeftToOther(const CallJob &job) const
+    {
+        const auto takesFile = [&](const JobOutput &output) { return overlap(output.path, job.file()); };
+        return !stays(job) && std::ranges::none_of(job.outputs, takesFile) && isAnyOutput(takesFile);
+    }
+
+    // True when something of the job has been moved or removed.
+    bool hasChanged(const CallJob &job) const
+    {
+        return m_files.haveLeft(job.file()) ||
+               std::ranges::any_of(m_discarded, [&](const DiscardedFile &file) { return overlap(file.path, job.file()); });
     }
 
     // Sending
 
     void sendAll()
     {
-        // What a failed job sends comes back, also what it sends to null, and the others may still go on.
-        for (auto &[id, job] : m_jobs) {
-            if (!job.hasFailed())
-                continue;
+        // What a failed job sends comes back, and the others may still go on.
+        for (auto &[id, job] : m_jobs)
             for (const JobOutput &output : std::as_const(job.outputs))
-                putBack(output.path);
-            for (const FileChange &file : std::as_const(job.discarded))
-                putBack(file.from);
-        }
+                if (job.hasFailed())
+                    putBack(output.path);
+        m_discarded = discardedFiles();
         Jobs jobs;
         const CallJob *failed = nullptr;
         bool isWhole = false;
-        bool isOneStep = m_files.areChanged();
+        bool isOneStep = areFilesChanged();
         for (auto &[id, job] : m_jobs) {
             if (job.result)
                 continue;
             // The script may have put the content of a job that it has ended or changed into any other one. And the next try of
             // the one that has arrived needs all that it has moved.
-            const bool isUsed = ends(job) || (job.hasArrived() ? m_files.areChanged() : m_files.haveLeft(job.file()));
+            const bool isUsed = ends(job) || isLeftToOther(job) || (job.hasArrived() ? areFilesChanged() : hasChanged(job));
             isWhole = isWhole || isUsed;
             // New jobs come into being all at once, and what belongs to others has to be copied before they leave.
             isOneStep = isOneStep || isUsed || std::ranges::any_of(job.outputs, [&](const JobOutput &output) {
@@ -168,9 +215,14 @@ struct CallEnd
                 failed = &job;
             else if (!job.hasFailed() && (isUsed || isSending || hasNewTicket(job)))
                 jobs << &job;
+            else if (job.outcome == CallJob::Outcome::Fail &&
+                     !isAnyOutput([&](const JobOutput &output) { return overlap(output.path, job.file()); }))
+                reject(job);
         }
         if (failed && isWhole)
             return holdBack(jobs, failed);
+        // The next try can mark a waiting job again, but one that has gone on can't.
+        std::ranges::stable_partition(jobs, [](const CallJob *job) { return stays(*job); });
         Jobs step;
         for (qsizetype i = 0; i < jobs.size(); i += step.size()) {
             step = jobs.mid(i, isOneStep ? -1 : 1);
@@ -180,7 +232,7 @@ struct CallEnd
             if (std::ranges::any_of(step, &CallJob::hasFailed))
                 return sendAll();
             // The next tick makes no new job again, so those go on that can.
-            if (!m_arrived && !m_files.areChanged())
+            if (!m_arrived && !areFilesChanged() && std::ranges::all_of(step, &CallJob::isNew))
                 for (CallJob *job : step)
                     (void)send({job});
             m_environment.log().log(LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s);
@@ -197,7 +249,7 @@ struct CallEnd
         if (m_arrived)
             jobs << m_arrived;
         for (CallJob *job : std::as_const(jobs)) {
-            const bool isUsed = ends(*job) || m_files.haveLeft(job->file());
+            const bool isUsed = ends(*job) || hasChanged(*job);
             if (job->result)
                 continue;
             if (failed && failed->isNew() && (m_arrived ? job->hasArrived() : isUsed))
@@ -205,6 +257,7 @@ struct CallEnd
             else
                 job->result = JobResult::Suspend;
         }
+        m_discarded.clear();
         putBack();
     }
 
@@ -222,12 +275,8 @@ struct CallEnd
     // history, while they themselves end.
     bool commit(const Jobs &jobs, FirstStop firstStop)
     {
-        // One that is sent comes before one that stays with a new ticket, one that ends, a new one, and one that merely stays. Of
-        // one that stays, nothing could leave with the step.
-        const auto rank = [&](const CallJob *job) {
-            const bool isMarked = stays(*job) && hasNewTicket(*job) && !m_files.haveLeft(job->file());
-            return std::tuple(stays(*job) && !isMarked, job->isNew(), ends(*job), isMarked);
-        };
+        // One that is sent comes before one that ends, a new one, and one that stays.
+        const auto rank = [](const CallJob *job) { return std::tuple(stays(*job), job->isNew(), ends(*job)); };
         CallJob *const continued = *std::ranges::min_element(jobs, {}, rank);
         JobStep step = stepOf(*continued);
         IFrameworkEntriesManager &manager = *IFrameworkEntriesManager::instance();
@@ -244,9 +293,11 @@ struct CallEnd
             step.setTicket(*job->ticket);
             if (job == continued && stays(*job))
                 step.keepJob();
+            else if (stays(*job) && job->claim)
+                step.keepOther(job->claim, *job->ticket);
             addOutputs(step, *job, firstStop);
             // What the script has written into a job that waits must have reached the disk before the originals go.
-            if (stays(*job) && (m_files.areChanged() || jobs.size() > 1) && !FileHandler::flush(job->file())) {
+            if (stays(*job) && (areFilesChanged() || jobs.size() > 1) && !FileHandler::flush(job->file())) {
                 if (!platform::meansNoSpace(errno) && !platform::meansNoAnswer(errno))
                     job->setFailure(CallJob::Outcome::Fail, {LogType::Error, u"'%1' can't be read"_s, job->file()});
                 return false;
@@ -258,7 +309,7 @@ struct CallEnd
         }
         // It may end here, and be known by this ticket only.
         step.setTicket(*continued->ticket);
-        for (const QString &path : m_files.leavings())
+        for (const QString &path : leavings())
             step.removeWithStep(path);
         const bool lacksReport = std::ranges::any_of(jobs, &CallJob::hasFailed);
         if (lacksReport || !step.commit(m_environment.log())) {
@@ -271,12 +322,16 @@ struct CallEnd
             return false;
         }
         m_files.accept();
+        // What lies in a job that the step has kept is still there.
+        m_discarded.removeIf(
+            [&](const DiscardedFile &file) { return !stays(*continued) || !holds(continued->file(), file.path); });
         for (CallJob *job : jobs) {
             job->result = stays(*job) ? JobResult::Hold : JobResult::Finalize;
             if (!stays(*job))
                 job->outcome = CallJob::Outcome::End;
             job->outputs.clear();
-            if (job != continued && !job->isNew() && !commit({job}, firstStop))
+            const bool isDone = job == continued || job->isNew() || (stays(*job) && job->claim);
+            if (!isDone && !commit({job}, firstStop))
                 job->result = JobResult::Suspend;
         }
         // Nobody scans the waiting folder.
@@ -311,7 +366,7 @@ struct CallEnd
     JobStep::Take takeOf(const CallJob &job, const JobOutput &output) const
     {
         const QString path = output.path;
-        const bool isOurs = path == job.file() || m_environment.isTemporary(path) || liesBesideJob(path);
+        const bool isOurs = (path == job.file() && !stays(job)) || m_environment.isTemporary(path) || liesBesideJob(path);
         const bool isNeededAgain = std::ranges::any_of(m_jobs, [&](const auto &entry) {
             return std::ranges::any_of(entry.second.outputs, [&](const JobOutput &other) {
                 return overlap(other.path, path) && (&entry.second != &job || &other < &output);
@@ -343,6 +398,23 @@ struct CallEnd
     }
 
     // Staying
+
+    // A server that is killed when the job has gone on that rejects this one would not fail it any more.
+    void reject(CallJob &job)
+    {
+        close(job);
+        job.claim = {};
+    }
+
+    void close(CallJob &job)
+    {
+        if (job.origin == CallJob::Origin::Held && !job.claim)
+            return;
+        if (job.hasFailed())
+            job.result = settleFailed(job);
+        if (job.origin == CallJob::Origin::Held)
+            closeHeldJob(job);
+    }
 
     JobResult settleFailed(CallJob &job)
     {

@@ -15,6 +15,7 @@
 
 using namespace Qt::StringLiterals;
 
+using ZECore::AppleDouble;
 using ZECore::FileHandler;
 using ZECore::IJT;
 using ZECore::JobResult;
@@ -36,7 +37,31 @@ QString folderOfLists()
     return manager ? manager->getMovedFilesFolder() : QString();
 }
 
+// Notes may be read by another process.
+QString wholePath(const QString &path)
+{
+    return QDir::cleanPath(QDir().absoluteFilePath(path));
+}
+
+// Of an old font nothing else is left than its companion.
+bool copyWithCompanion(const QString &from, const QString &to, ZECore::ILogInterface *log = nullptr)
+{
+    const QString companion = AppleDouble::getDotUnderScore(from);
+    if (!FileHandler::copy(from, to, log))
+        return false;
+    if (companion.isEmpty() || FileHandler::copy(companion, AppleDouble::companionOf(to), log))
+        return true;
+    (void)FileHandler::remove(to);
+    return false;
+}
+
 } // namespace
+
+bool DiscardedFile::isStillThere() const
+{
+    // What is added to a folder or taken out of it changes its time.
+    return QFileInfo(path).isDir() ? platform::isSameItem(path, identity) : platform::identityOf(path) == identity;
+}
 
 void CallJob::setFailure(Outcome failure, const LogMessage &why)
 {
@@ -65,12 +90,6 @@ CallJob &CallJobs::add(std::shared_ptr<IJT> ticket, CallJob::Origin origin, ZECo
     return job;
 }
 
-CallJob *CallJobs::find(const QString &jobId)
-{
-    const auto found = m_jobs.find(jobId);
-    return found == m_jobs.end() ? nullptr : &found->second;
-}
-
 QList<std::shared_ptr<IJT>> CallJobs::heldTickets() const
 {
     QList<std::shared_ptr<IJT>> tickets;
@@ -85,38 +104,40 @@ void CallJobs::discard(CallJob &job, const QString &path)
 {
     const auto owner = std::ranges::find_if(m_jobs, [&](const auto &entry) { return entry.second.file() == path; });
     if (owner == m_jobs.end())
-        job.discarded.append({.from = path, .identity = platform::identityOf(path)});
+        job.discarded.append({path, platform::identityOf(path)});
     else if (owner->second.outcome == CallJob::Outcome::None) // A failure stands.
         owner->second.outcome = CallJob::Outcome::End;
 }
 
-void CallJobs::addOutput(const QString &jobId, JobOutput output)
+void CallJobs::addOutput(CallJob &job, JobOutput output)
 {
     if (output.name.isEmpty())
         output.name = ZECore::fileNameOf(output.path);
-    CallJob *job = find(jobId);
-    if (!job)
-        return m_environment.throwException(u"The object belongs to a call that has ended"_s);
     const ZECore::Lease open = m_environment.keepRunOpen();
     if (open && !takeHiddenOutOf(output.path))
-        job->setFailure(
-            CallJob::Outcome::Fail,
-            {LogType::Error, u"Can't send '%1' without the files that the script has removed from it"_s, output.path});
+        job.setFailure(CallJob::Outcome::Fail,
+                       {LogType::Error, u"Can't send '%1' without the files that the script has removed from it"_s, output.path});
     m_protected << output.path;
-    job->outputs.append(output);
+    output.changesBefore = m_files.changes();
+    job.outputs.append(output);
 }
 
 CallJob *CallJobs::arrivedJob()
 {
-    return find(arrivedId(m_environment.call()));
+    const auto found = m_jobs.find(arrivedId(m_environment.call()));
+    return found == m_jobs.end() ? nullptr : &found->second;
 }
 
 // What the script does to files
 
 bool CallJobs::rename(const QString &from, const QString &to, const QString &copy)
 {
+    const QString companion = AppleDouble::getDotUnderScore(from);
     if (!m_files.rename(from, to, copy))
         return false;
+    // One that stays behind does no harm.
+    if (!companion.isEmpty())
+        (void)m_files.rename(companion, AppleDouble::companionOf(to));
     m_protected << to;
     followFile(from, copy.isEmpty() ? to : copy);
     return true;
@@ -129,14 +150,7 @@ bool CallJobs::hide(const QString &path, const QString &copy)
     for (const QString &folder : std::as_const(m_protected))
         if (holds(folder, outermost))
             outermost = folder;
-    const QString hidden = MovedFiles::hiddenIn(ZECore::folderOf(outermost));
-    const QString companion = ZECore::AppleDouble::getDotUnderScore(path);
-    if (!rename(path, hidden, copy))
-        return false;
-    // One that stays behind does no harm.
-    if (!companion.isEmpty())
-        (void)rename(companion, ZECore::AppleDouble::companionOf(hidden));
-    return true;
+    return rename(path, MovedFiles::hiddenIn(ZECore::folderOf(outermost)), copy);
 }
 
 // What the script has taken out of a folder does not go along when that is moved, copied or sent.
@@ -157,8 +171,10 @@ void CallJobs::followFile(const QString &from, const QString &to)
 {
     for (auto &[id, job] : m_jobs) {
         follow(job.place, from, to);
-        for (JobOutput &output : job.outputs)
+        for (JobOutput &output : job.outputs) {
+            output.hasLostFiles = output.hasLostFiles || (output.path != from && holds(output.path, from));
             follow(output.path, from, to);
+        }
     }
 }
 
@@ -169,20 +185,23 @@ bool CallJobs::move(const QString &from, const QString &to)
     // An original has reached the disk. What the script has made of it may be all that is left when that goes.
     if (isMade && !FileHandler::flush(from))
         return false;
+    if (isFetched)
+        m_environment.setFetched();
     // What the script has made can be made again. But a timer has no next try, unless it meets a waiting job again that it has
     // changed. So what it has fetched becomes a problem job when it fails.
-    if (arrivedJob() ? isMade : (isMade || isFetched) && !m_files.areChanged() && !isPartOfJob(from)) {
+    if (arrivedJob() ? isMade : m_environment.isTemporary(to) && !m_files.areChanged() && !isPartOfJob(from)) {
+        const QString companion = AppleDouble::getDotUnderScore(from);
         if (!FileHandler::rename(from, to))
             return false;
-        if (isFetched)
-            m_environment.setFetched();
+        if (!companion.isEmpty())
+            (void)FileHandler::rename(companion, AppleDouble::companionOf(to));
         followFile(from, to);
         return true;
     }
     if (!isFetched)
         return rename(from, to);
     // The script may change the file there, and temporary folders are removed.
-    if (!FileHandler::copy(from, to))
+    if (!copyWithCompanion(from, to))
         return false;
     if (hide(from, to))
         return true;
@@ -192,12 +211,12 @@ bool CallJobs::move(const QString &from, const QString &to)
 
 bool CallJobs::moveFile(const QString &from, const QString &to)
 {
-    const QString source = QDir::cleanPath(from);
-    const QString target = QDir::cleanPath(to);
+    const QString source = wholePath(from);
+    const QString target = wholePath(to);
     const ZECore::Lease open = m_environment.keepRunOpen();
     // A flow would take the file as soon as it has the name.
     m_newNames.push_back(ZECore::Capacity::instance().take({{target}}));
-    if (open && takeHiddenOutOf(source) && move(source, target))
+    if (open && source != target && takeHiddenOutOf(source) && move(source, target))
         return true;
     m_environment.log().log(LogType::Warning, u"Failed to move %1"_s, u"'%1' to '%2'"_s.arg(from, to));
     return false;
@@ -206,27 +225,22 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
 bool CallJobs::copyFile(const QString &from, const QString &to)
 {
     const ZECore::Lease open = m_environment.keepRunOpen();
-    const QString source = QDir::cleanPath(from);
-    if (!open || !takeHiddenOutOf(source) || !FileHandler::copy(from, to, &m_environment.log()))
+    const QString source = wholePath(from);
+    const QString target = wholePath(to);
+    if (!open || !takeHiddenOutOf(source) || !copyWithCompanion(source, target, &m_environment.log()))
         return false;
     m_copied << source;
-    return m_environment.isTemporary(to) || platform::flushFolder(ZECore::folderOf(QDir::cleanPath(to)));
+    return m_environment.isTemporary(target) || platform::flushFolder(ZECore::folderOf(target));
 }
 
 std::optional<bool> CallJobs::removeFile(const QString &path)
 {
-    const QString file = QDir::cleanPath(path);
+    const QString file = wholePath(path);
     const auto concernsFile = [&](const QString &needed) { return overlap(needed, file); };
-    if (m_environment.isTemporary(file) || std::ranges::none_of(m_protected + m_copied, concernsFile))
+    // What the script has made and copied it can make again.
+    const QStringList copied = m_environment.isTemporary(file) ? QStringList() : m_copied;
+    if (std::ranges::none_of(m_protected + copied, concernsFile))
         return std::nullopt;
-    // It goes on with the folder in which it was sent.
-    for (auto &[id, job] : m_jobs) {
-        const auto holdsFile = [&](const JobOutput &output) { return output.path != file && holds(output.path, file); };
-        if (std::ranges::any_of(job.outputs, holdsFile)) {
-            discard(job, file);
-            return true;
-        }
-    }
     const ZECore::Lease open = m_environment.keepRunOpen();
     return open && hide(file);
 }

@@ -28,6 +28,23 @@ struct JobOutput
 
     // The model of a log that becomes a dataset.
     QString model;
+
+    // The script has taken something out of this folder since.
+    bool hasLostFiles = false;
+
+    // How many changes it had made to files when it sent this.
+    qsizetype changesBefore = 0;
+};
+
+struct DiscardedFile
+{
+    // False when something else lies there by now, such as the next file of a customer.
+    bool isStillThere() const;
+
+    QString path;
+
+    // What platform::identityOf() said of it.
+    QString identity;
 };
 
 // What one call wants for one job.
@@ -71,7 +88,7 @@ struct CallJob
     ZECore::LogMessage reason{.type = ZECore::LogType::Error, .text = QStringLiteral("The script has not delivered this file")};
 
     // What else the script has sent to null for it.
-    QList<FileChange> discarded;
+    QList<DiscardedFile> discarded;
 
     // When true, a job that is neither sent nor failed stays at the element.
     bool mayWait = false;
@@ -90,13 +107,10 @@ public:
     // A job that is there already stays as it is: each object that a script gets for a job asks for it once more.
     CallJob &add(std::shared_ptr<ZECore::IJT> ticket, CallJob::Origin origin, ZECore::JobClaim claim = {});
 
-    // Null once the call has ended. Persistent scripts may keep its objects.
-    CallJob *find(const QString &jobId);
-
     // The tickets of the held jobs, in the order of their arrival.
     QList<std::shared_ptr<ZECore::IJT>> heldTickets() const;
 
-    void addOutput(const QString &jobId, JobOutput output);
+    void addOutput(CallJob &job, JobOutput output);
 
     // Removes a file once the job has gone on; when it is the file of a job, that one ends. A folder stays unless the script has
     // sent it: it may hold what nobody wants to lose.
@@ -117,6 +131,7 @@ public:
     ZECore::JobResult carryOut();
 
 private:
+    // Null in a timer.
     CallJob *arrivedJob();
     bool takeHiddenOutOf(const QString &folder);
     bool move(const QString &from, const QString &to);

@@ -100,11 +100,6 @@ ZECore::Lease BaseFrameworkEnvironment::keepRunOpen() const
     return m_call.run ? m_call.run->keepOpen() : ZECore::Lease([] {});
 }
 
-void BaseFrameworkEnvironment::addOutput(const ZECore::IJT &ticket, const JobOutput &output)
-{
-    m_jobs.addOutput(ticket.getJobId(), output);
-}
-
 ZECore::JobResult BaseFrameworkEnvironment::copyGeneratedJobs()
 {
     if (!saveGlobalData())

@@ -102,7 +102,6 @@ public:
     void setElement(const ZECore::FlowObject &element) { m_element = element; }
 
     const ZECore::FlowObject &element() const { return m_element; }
-    void addOutput(const ZECore::IJT &job, const JobOutput &output);
 
     // Carries out what was asked for each job. What a failure would lose in the temporary folders becomes problem jobs.
     ZECore::JobResult copyGeneratedJobs();

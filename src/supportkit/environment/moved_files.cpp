@@ -29,8 +29,8 @@ namespace {
 constexpr auto noteSuffix = ".moved"_L1;
 const QLatin1StringView unfinishedSuffix = MovedFiles::unfinished.sliced(1);
 
-// The server does not clear such a name away as an unfinished copy.
-constexpr auto hiddenSuffix = ".hidden"_L1;
+// The server does not clear such a name away as an unfinished copy, and no script chooses it.
+constexpr auto hiddenSuffix = ".by-script.hidden"_L1;
 
 QString uniqueName()
 {
@@ -72,7 +72,7 @@ QString undo(const FileChange &change)
     // The server was killed before the file had left. When that goes to another disk, there may be a copy, which stays while that
     // disk is away.
     if (change.identity == platform::identityOf(change.from)) {
-        if (presence == Presence::There && isCopyOf(place, change.from))
+        if (!platform::isSameItem(place, change.identity) && isCopyOf(place, change.from))
             (void)FileHandler::remove(place);
         return change.from;
     }
@@ -122,7 +122,10 @@ bool follow(QString &path, const QString &from, const QString &to)
 
 bool isPartOfJob(const QString &path)
 {
-    return std::ranges::any_of(path.split(u'/'), [](const QString &name) { return !ZECore::JobName::getPrefix(name).isEmpty(); });
+    return std::ranges::any_of(path.split(u'/'), [](const QString &name) {
+        const auto job = ZECore::FileManager::instance().getFileIJTByPrefix(ZECore::JobName::getPrefix(name));
+        return job && !job->hasLeftFlow();
+    });
 }
 
 MovedFiles::MovedFiles(const QString &folder, const QString &arrivedId)
@@ -159,6 +162,25 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     return false;
 }
 
+std::optional<QStringList> MovedFiles::returnRemoved(const QString &folder, qsizetype changesBefore)
+{
+    QStringList returned;
+    // The latest comes first: it may be the folder around the others.
+    for (qsizetype i = m_changes.size() - 1; i >= changesBefore; --i) {
+        const FileChange change = m_changes[i];
+        QString place = change.from;
+        for (qsizetype later = i + 1; later < m_changes.size(); ++later)
+            follow(place, m_changes[later].from, m_changes[later].to);
+        const bool isRemoved = change.to.endsWith(hiddenSuffix) && change.copy.isEmpty();
+        if (!isRemoved || place == folder || !holds(folder, place) || FileHandler::presenceOf(place) != Presence::Gone)
+            continue;
+        if (!rename(change.to, place))
+            return std::nullopt;
+        returned << place;
+    }
+    return returned;
+}
+
 bool MovedFiles::haveLeft(const QString &path) const
 {
     return std::ranges::any_of(m_changes, [&](const FileChange &change) { return overlap(change.from, path); });
@@ -172,12 +194,9 @@ QStringList MovedFiles::leavings() const
     for (const FileChange &change : m_changes) {
         if (change.to.endsWith(hiddenSuffix))
             leavings << change.to;
-        else if (change.to.isEmpty() && change.identity == platform::identityOf(change.from))
-            leavings << change.from;
     }
     for (const FileChange &change : m_changes)
-        if (!change.note.isEmpty())
-            leavings << change.note;
+        leavings << change.note;
     return leavings;
 }
 
@@ -185,7 +204,8 @@ void MovedFiles::putBack(QString file)
 {
     const bool isAll = file.isEmpty();
     for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
-        if (!isAll && !overlap(m_changes[i].from, file) && !holds(m_changes[i].to, file))
+        const bool isMeant = overlap(m_changes[i].from, file) || holds(m_changes[i].to, file) || holds(m_changes[i].copy, file);
+        if (!isAll && !isMeant)
             continue;
         const FileChange change = m_changes.takeAt(i);
         const QString place = undo(change);
@@ -198,7 +218,8 @@ void MovedFiles::putBack(QString file)
         const auto earlier = std::ranges::find(m_changes, change.from, &FileChange::to);
         if (earlier != m_changes.end())
             earlier->to = place;
-        follow(file, change.to, change.from);
+        if (!follow(file, change.to, change.from))
+            follow(file, change.copy, change.from);
     }
     // A power cut must not bring notes back: the next try may move the same file to the same place, and succeed.
     (void)platform::flushFolder(m_folder);

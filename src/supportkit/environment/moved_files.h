@@ -4,6 +4,7 @@
 #include <QString>
 #include <QStringList>
 
+#include <optional>
 #include <utility>
 
 // One change that a script has made: a file or folder has got another path. What it has removed has a hidden one.
@@ -13,8 +14,6 @@ struct FileChange
     bool updatePath(const QString &before, const QString &now);
 
     QString from;
-
-    // Empty for what the script has sent to null: it leaves with the jobs.
     QString to;
 
     // The script's copy in a temporary folder. Empty when there is none.
@@ -36,7 +35,7 @@ bool overlap(const QString &one, const QString &other);
 // Gives a path in a folder that has moved the new place. False for other paths.
 bool follow(QString &path, const QString &from, const QString &to);
 
-// True for the file or folder of a job and all that lies in it: its name has the job's prefix.
+// True for the file or folder of a job in a flow, and all that lies in it.
 bool isPartOfJob(const QString &path);
 
 // What one call of a script has done to files. This is what people who write scripts can count on:
@@ -45,8 +44,9 @@ bool isPartOfJob(const QString &path);
 // - When one of its jobs fails or is tried again, or when the server ends, the files come back.
 // - But a waiting job that the script has neither sent nor touched fails alone, and so does a new one in a timer that has neither
 //   ended nor changed a waiting one.
-// - What a script has sent goes on, also when it then moves or removes that, but for a temporary file that it removes.
-// - What it has taken out of a folder before does not go along with that.
+// - What a script has sent goes on, also when it then moves or removes that.
+// - What it has taken out of a folder before does not go along with that, nor does what it moves away or replaces later. When all
+//   is moved away, the job fails.
 // - A job ends when another one takes its file along, and a waiting one also when the script removes its file or moves it
 //   elsewhere, but not to a temporary folder.
 // - What a timer has fetched to a temporary folder becomes a problem job instead of coming back.
@@ -65,15 +65,17 @@ public:
 
     [[nodiscard]] bool rename(const QString &from, const QString &to, const QString &copy = {});
 
-    // Whatever else lies there later may be the next file of a customer, and stays.
-    void discard(const FileChange &file) { m_changes.append(file); }
+    // Puts what the script has removed from a folder since that many changes back into it, so that it goes along, and returns the
+    // paths. What lies in their place by now stays there. Empty when one can't be put back.
+    [[nodiscard]] std::optional<QStringList> returnRemoved(const QString &folder, qsizetype changesBefore);
 
+    qsizetype changes() const { return m_changes.size(); }
     bool areChanged() const { return !m_changes.isEmpty(); }
 
     // True when the script has moved or removed the file, a part of it, or a folder around it.
     bool haveLeft(const QString &path) const;
 
-    // Nobody needs these any more once the changes are to stay: hidden and discarded files, and the notes.
+    // Nobody needs these any more once the changes are to stay: hidden files, and the notes.
     QStringList leavings() const;
 
     // The changes stay, and the step has removed the leavings.

@@ -155,10 +155,15 @@ void JobBasic::log(int level, const QString &message, const QVariant &extra) con
     logVariant(level, message, extra);
 }
 
+CallJob *JobBasic::callJob() const
+{
+    return isOfRunningCall() ? &environment()->jobs().add(m_ticket, CallJob::Origin::Arrived) : nullptr;
+}
+
 void JobBasic::failVariant(const QString &text, const QVariant &arguments)
 {
-    CallJob &job = environment()->jobs().add(m_ticket, CallJob::Origin::Arrived);
-    job.setFailure(CallJob::Outcome::Fail, scriptMessage(ZECore::LogType::Error, text, arguments));
+    if (CallJob *job = callJob())
+        job->setFailure(CallJob::Outcome::Fail, scriptMessage(ZECore::LogType::Error, text, arguments));
 }
 
 // Metadata

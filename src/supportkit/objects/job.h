@@ -9,6 +9,7 @@
 
 class Connection;
 class Dataset;
+struct CallJob;
 struct JobOutput;
 class ObjectList;
 class TidewellBasic;
@@ -95,6 +96,10 @@ public:
     void failVariant(const QString &text, const QVariant &arguments = {});
 
     const std::shared_ptr<ZECore::IJT> &ticket() const { return m_ticket; }
+
+protected:
+    // What the call wants for the job. Null, and an error, when the call has ended.
+    CallJob *callJob() const;
 
 private:
     const std::shared_ptr<ZECore::IJT> m_ticket;

@@ -34,6 +34,9 @@ QList<FlowObject> Job::outgoing() const
 
 void Job::send(const QList<FlowObject> &connections, const JobOutput &output)
 {
+    CallJob *const job = callJob();
+    if (!job)
+        return;
     if (!QFileInfo::exists(output.path))
         return failVariant(u"The script sent '%1', which does not exist"_s, output.path);
     if (connections.isEmpty() && !output.isLog)
@@ -43,7 +46,7 @@ void Job::send(const QList<FlowObject> &connections, const JobOutput &output)
         // A folder with a slash at its end would have no name.
         over.path = QDir::cleanPath(QFileInfo(output.path).absoluteFilePath());
         over.connection = connection;
-        environment()->addOutput(*ticket(), over);
+        environment()->jobs().addOutput(*job, over);
     }
 }
 
@@ -98,7 +101,7 @@ void Job::sendToFolderFilter(const QVariant &folders, const QString &path, const
 
 void Job::sendToNull(const QString &path)
 {
-    CallJob *const job = environment()->jobs().find(ticket()->getJobId());
+    CallJob *const job = callJob();
     if (!job)
         return;
     if (path != getPath() && QFileInfo::exists(path))
@@ -116,19 +119,19 @@ void Job::fail(const QString &message, const QVariant &extra)
 
 void Job::failAndRetry(const QString &message, const QVariant &extra)
 {
-    if (CallJob *job = environment()->jobs().find(ticket()->getJobId()))
+    if (CallJob *job = callJob())
         job->setFailure(CallJob::Outcome::Retry, scriptMessage(ZECore::LogType::Error, message, extra));
 }
 
 void Job::failProcess(const QString &message, const QVariant &extra)
 {
-    if (CallJob *job = environment()->jobs().find(ticket()->getJobId()))
+    if (CallJob *job = callJob())
         job->setFailure(CallJob::Outcome::ProblemProcess, scriptMessage(ZECore::LogType::Error, message, extra));
 }
 
 void Job::setAutoComplete(bool flag)
 {
-    if (CallJob *job = environment()->jobs().find(ticket()->getJobId()))
+    if (CallJob *job = callJob())
         job->mayWait = !flag;
 }
 
