@@ -837,6 +837,22 @@ TEST_F(JobOutcomes, AJobWhoseFileOnlyAFailingOneSendsStays)
     EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "held.txt: H"}));
 }
 
+TEST_F(JobOutcomes, ACallThatMovesFilesSendsNothingUntilItSucceeds)
+{
+    const QString found = write("elsewhere/found.txt", "F");
+    for (const char *take : {"File.move(page, archive)", "File.remove(page)"}) {
+        write("set/1.txt", "1");
+        write("set/2.txt", "2");
+        const IJT job = enter("set");
+        run(javaScript("const page = job.getPath() + '/1.txt', archive = '" + path("logs/1.txt") + "';" + take +
+                       "; s.createNewJob().sendToSingle('" + found + "'); job.sendToSingle(job.getPath());" +
+                       "job.failAndRetry('later')"),
+            job);
+        EXPECT_EQ(FileHandler::getFileList(job.getActiveFileName()).size(), 2) << take;
+        EXPECT_EQ(files("out"), QStringList()) << take;
+    }
+}
+
 TEST_F(JobOutcomes, APersistentScriptCannotEndAJobOfAnEarlierCall)
 {
     ScriptPersistentState state;
@@ -1020,18 +1036,17 @@ TEST_F(JobOutcomes, WhatWasTakenOutOfAFolderDoesNotGoAlong)
     }
 }
 
-TEST_F(JobOutcomes, WhatAScriptDoesInAFolderThatItHasSentLosesNothing)
+TEST_F(JobOutcomes, AFolderGoesOnAsItIsWhenTheCallEnds)
 {
     const QString pageToArchive = "File.move(folder + '/page.txt', '" + path("logs/p") + "');";
-    const QString orderToArchive = "File.move(folder + '/order.txt', '" + path("logs/o") + "');";
     const QString better = "const path = made.createPathWithName('p'); File.write(path, 'better');"
                            "File.remove(folder + '/page.txt'); File.move(path, folder + '/page.txt');";
-    const QString remove = "File.remove(folder + '/order.txt'); File.remove(folder + '/page.txt');";
+    const QString removeOrder = "File.remove(folder + '/order.txt');";
     for (const auto &[then, sent, left] : {std::tuple(better, QStringList{"better", "O"}, 2),
-                                           {remove, {"O", "P"}, 0},
-                                           {remove + "Dir.remove(folder);", {"O", "P"}, 0},
+                                           {"Dir.remove(folder);", {"O", "P"}, 0},
                                            {pageToArchive, {"O"}, 1},
-                                           {pageToArchive + orderToArchive, {}, 2}}) {
+                                           {pageToArchive + removeOrder, {}, 2},
+                                           {pageToArchive + removeOrder + "Dir.remove(folder);", {}, 2}}) {
         write("orders/17/order.txt", "O");
         write("orders/17/page.txt", "P");
         run(javaScript("const folder = '" + path("orders/17") + "', made = s.createNewJob(); made.sendToSingle(folder);" +

@@ -59,13 +59,13 @@ struct CallEnd
     MovedFiles &m_files;
     CallJob *const m_arrived;
 
+    const bool m_hasMovedFiles = m_files.areChanged();
+
     // What the script has sent to null and has not left yet.
     QList<DiscardedFile> m_discarded;
 
     JobResult carryOut()
     {
-        for (auto &[id, job] : m_jobs)
-            returnRemovedOf(job);
         for (auto &[id, job] : m_jobs)
             findOutcome(job);
         sendAll();
@@ -86,18 +86,6 @@ struct CallEnd
             close(job);
         }
         return m_arrived ? m_arrived->result.value_or(JobResult::Hold) : JobResult::Finalize;
-    }
-
-    void returnRemovedOf(CallJob &job)
-    {
-        const ZECore::Lease open = m_environment.keepRunOpen();
-        for (const JobOutput &output : std::as_const(job.outputs)) {
-            const auto returned = open ? m_files.returnRemoved(output.path, output.changesBefore) : QStringList();
-            if (!returned)
-                job.setFailure(CallJob::Outcome::Retry, {LogType::Error, u"'%1' can't be put together again"_s, output.path});
-            for (const QString &path : returned.value_or(QStringList()))
-                job.discarded << DiscardedFile{path, platform::identityOf(path)};
-        }
     }
 
     void findOutcome(CallJob &job)
@@ -201,7 +189,8 @@ struct CallEnd
                 continue;
             // The script may have put the content of a job that it has ended or changed into any other one. And the next try of
             // the one that has arrived needs all that it has moved.
-            const bool isUsed = ends(job) || isLeftToOther(job) || (job.hasArrived() ? areFilesChanged() : hasChanged(job));
+            const bool isUsed =
+                ends(job) || isLeftToOther(job) || (job.hasArrived() ? m_hasMovedFiles || areFilesChanged() : hasChanged(job));
             isWhole = isWhole || isUsed;
             // New jobs come into being all at once, and what belongs to others has to be copied before they leave.
             isOneStep = isOneStep || isUsed || std::ranges::any_of(job.outputs, [&](const JobOutput &output) {

@@ -43,13 +43,20 @@ QString wholePath(const QString &path)
     return QDir::cleanPath(QDir().absoluteFilePath(path));
 }
 
-// Of an old font nothing else is left than its companion.
+// The "._" companion holds all data of an old font, so it goes along. One that lies there has lost its file.
+QString freeCompanionOf(const QString &path)
+{
+    const QString companion = AppleDouble::companionOf(path);
+    (void)FileHandler::remove(companion);
+    return companion;
+}
+
 bool copyWithCompanion(const QString &from, const QString &to, ZECore::ILogInterface *log = nullptr)
 {
     const QString companion = AppleDouble::getDotUnderScore(from);
     if (!FileHandler::copy(from, to, log))
         return false;
-    if (companion.isEmpty() || FileHandler::copy(companion, AppleDouble::companionOf(to), log))
+    if (companion.isEmpty() || FileHandler::copy(companion, freeCompanionOf(to), log))
         return true;
     (void)FileHandler::remove(to);
     return false;
@@ -118,7 +125,6 @@ void CallJobs::addOutput(CallJob &job, JobOutput output)
         job.setFailure(CallJob::Outcome::Fail,
                        {LogType::Error, u"Can't send '%1' without the files that the script has removed from it"_s, output.path});
     m_protected << output.path;
-    output.changesBefore = m_files.changes();
     job.outputs.append(output);
 }
 
@@ -135,9 +141,8 @@ bool CallJobs::rename(const QString &from, const QString &to, const QString &cop
     const QString companion = AppleDouble::getDotUnderScore(from);
     if (!m_files.rename(from, to, copy))
         return false;
-    // One that stays behind does no harm.
     if (!companion.isEmpty())
-        (void)m_files.rename(companion, AppleDouble::companionOf(to));
+        (void)m_files.rename(companion, freeCompanionOf(to));
     m_protected << to;
     followFile(from, copy.isEmpty() ? to : copy);
     return true;
@@ -194,7 +199,7 @@ bool CallJobs::move(const QString &from, const QString &to)
         if (!FileHandler::rename(from, to))
             return false;
         if (!companion.isEmpty())
-            (void)FileHandler::rename(companion, AppleDouble::companionOf(to));
+            (void)FileHandler::rename(companion, freeCompanionOf(to));
         followFile(from, to);
         return true;
     }

@@ -31,9 +31,6 @@ struct JobOutput
 
     // The script has taken something out of this folder since.
     bool hasLostFiles = false;
-
-    // How many changes it had made to files when it sent this.
-    qsizetype changesBefore = 0;
 };
 
 struct DiscardedFile

@@ -162,25 +162,6 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     return false;
 }
 
-std::optional<QStringList> MovedFiles::returnRemoved(const QString &folder, qsizetype changesBefore)
-{
-    QStringList returned;
-    // The latest comes first: it may be the folder around the others.
-    for (qsizetype i = m_changes.size() - 1; i >= changesBefore; --i) {
-        const FileChange change = m_changes[i];
-        QString place = change.from;
-        for (qsizetype later = i + 1; later < m_changes.size(); ++later)
-            follow(place, m_changes[later].from, m_changes[later].to);
-        const bool isRemoved = change.to.endsWith(hiddenSuffix) && change.copy.isEmpty();
-        if (!isRemoved || place == folder || !holds(folder, place) || FileHandler::presenceOf(place) != Presence::Gone)
-            continue;
-        if (!rename(change.to, place))
-            return std::nullopt;
-        returned << place;
-    }
-    return returned;
-}
-
 bool MovedFiles::haveLeft(const QString &path) const
 {
     return std::ranges::any_of(m_changes, [&](const FileChange &change) { return overlap(change.from, path); });

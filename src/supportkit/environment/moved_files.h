@@ -4,7 +4,6 @@
 #include <QString>
 #include <QStringList>
 
-#include <optional>
 #include <utility>
 
 // One change that a script has made: a file or folder has got another path. What it has removed has a hidden one.
@@ -45,8 +44,7 @@ bool isPartOfJob(const QString &path);
 // - But a waiting job that the script has neither sent nor touched fails alone, and so does a new one in a timer that has neither
 //   ended nor changed a waiting one.
 // - What a script has sent goes on, also when it then moves or removes that.
-// - What it has taken out of a folder before does not go along with that, nor does what it moves away or replaces later. When all
-//   is moved away, the job fails.
+// - A folder goes on as it is when the call ends. When the script has emptied it, the job fails.
 // - A job ends when another one takes its file along, and a waiting one also when the script removes its file or moves it
 //   elsewhere, but not to a temporary folder.
 // - What a timer has fetched to a temporary folder becomes a problem job instead of coming back.
@@ -65,11 +63,6 @@ public:
 
     [[nodiscard]] bool rename(const QString &from, const QString &to, const QString &copy = {});
 
-    // Puts what the script has removed from a folder since that many changes back into it, so that it goes along, and returns the
-    // paths. What lies in their place by now stays there. Empty when one can't be put back.
-    [[nodiscard]] std::optional<QStringList> returnRemoved(const QString &folder, qsizetype changesBefore);
-
-    qsizetype changes() const { return m_changes.size(); }
     bool areChanged() const { return !m_changes.isEmpty(); }
 
     // True when the script has moved or removed the file, a part of it, or a folder around it.
