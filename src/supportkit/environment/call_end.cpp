@@ -92,11 +92,14 @@ struct CallEnd
     {
         if (job.hasFailed())
             return;
-        for (const JobOutput &output : std::as_const(job.outputs))
-            if (FileHandler::presenceOf(output.path) == Presence::Gone ||
-                (output.hasLostFiles && FileHandler::getFileCount(output.path) == 0))
+        for (const JobOutput &output : std::as_const(job.outputs)) {
+            if (FileHandler::presenceOf(output.path) == Presence::Gone)
                 return job.setFailure(CallJob::Outcome::Fail,
                                       {LogType::Error, u"The script sent '%1', which does not exist"_s, output.path});
+            if (output.hasLostFiles && FileHandler::getFileCount(output.path) == 0)
+                return job.setFailure(CallJob::Outcome::Fail,
+                                      {LogType::Error, u"The script sent folder '%1', and then emptied it"_s, output.path});
+        }
         if (!stays(job))
             return;
         const bool isGone = FileHandler::presenceOf(job.file()) == Presence::Gone;
