@@ -180,13 +180,16 @@ bool FileManager::readTicketOf(JobClaim &job)
     return true;
 }
 
-// The jobs that a postponed step was about to make.
+// The jobs that a postponed step was about to make, and those that stay and get a new ticket with it.
 void FileManager::claimFurtherJobs(const QList<IJT> &tickets)
 {
     const std::lock_guard lock(m_mutex);
     QHash<QString, UnfinishedStep *> steps;
-    for (UnfinishedStep &step : m_unfinished)
+    for (UnfinishedStep &step : m_unfinished) {
         steps.insert(step.decider.m_jobId, &step);
+        for (const QString &ticket : step.decider.ticket().openStep().tickets)
+            step.furtherJobs.push_back(claim(IJT::fromXml(ticket.toUtf8()).value_or(IJT()).getJobId()));
+    }
     for (const IJT &further : tickets) {
         if (UnfinishedStep *const step = steps.value(further.getMakerId()))
             step->furtherJobs.push_back(claim(further.getJobId()));

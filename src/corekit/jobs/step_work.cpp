@@ -8,6 +8,7 @@
 #include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/delivered_job.h"
+#include "corekit/jobs/ticket_store.h"
 #include "corekit/log/log_interface.h"
 #include "platform/files.h"
 
@@ -437,14 +438,16 @@ void reenterOriginals(const OpenStep &step)
     }
 }
 
-// They have moved on since when the ticket with the step could not be written once more.
+// Nobody else works on these jobs: a start has just begun, or FileManager keeps them until the step is complete. They have moved
+// on since when the ticket with the step could not be written once more.
 void writeOthers(const OpenStep &step)
 {
+    TicketStore &store = TicketStore::instance();
     for (const QString &text : step.tickets) {
-        const std::optional<IJT> ticket = IJT::fromXml(text.toUtf8());
-        JobClaim other = ticket ? FileManager::instance().claim(ticket->getJobId()) : JobClaim();
-        if (other && other.ticket().getActiveFileName() == ticket->getActiveFileName())
-            (void)other.save(*ticket);
+        const IJT ticket = IJT::fromXml(text.toUtf8()).value_or(IJT());
+        const bool hasStayed = store.isAt(ticket.getJobId(), ticket.getActiveFileName());
+        if (hasStayed && !store.write(ticket, TicketStore::Flush::Yes))
+            log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "StepWork::complete");
     }
 }
 

@@ -292,6 +292,31 @@ TEST_F(JobSteps, AJobIsNotRemovedBeforeItsCopyCanBeSeen)
     EXPECT_EQ(contentOf(to), "a");
 }
 
+// An order marks a job that waits, and goes on to a share. The mark counts when the order has arrived there, and until then
+// nobody else may work on that job.
+TEST_F(JobSteps, AStartWritesTheTicketsOfOtherJobsWithTheStep)
+{
+    const IJT waiting = enter("in/a.pdf", "a");
+    IJT marked = waiting;
+    marked.setPrivateData("order", "<7>\n& \"8\"");
+    const IJT order = enter("in/order", "b");
+    const QString staged = StepWork::stagedPath(path("out"), order.getJobId());
+    writeFile(staged, "b");
+    IJT decided = order;
+    decided.setActiveFileName(path("out/" + fileNameOf(order.getActiveFileName())));
+    decided.setOpenStep({.puts = {{staged, decided.getActiveFileName(), {}}},
+                         .drops = {order.getActiveFileName()},
+                         .tickets = {QString::fromUtf8(marked.toXml())}});
+    ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
+
+    ASSERT_TRUE(QDir().rename(path("out"), path("away")));
+    restart();
+    EXPECT_FALSE(FileManager::instance().claim(waiting.getJobId()));
+    ASSERT_TRUE(QDir().rename(path("away"), path("out")));
+    EXPECT_TRUE(waitFor([&] { return bool(FileManager::instance().claim(waiting.getJobId())); }));
+    EXPECT_EQ(FileManager::instance().claim(waiting.getJobId()).ticket().toXml(), marked.toXml());
+}
+
 TEST_F(JobSteps, ASourceStaysUnlessItsWholeCopyIsSeen)
 {
     for (const bool hasGrown : {false, true}) {
