@@ -159,11 +159,16 @@ struct CallEnd
 
     bool areFilesChanged() const { return m_files.areChanged() || !m_discarded.isEmpty(); }
 
+    bool isSentByAny(const QString &file) const
+    {
+        return isAnyOutput([&](const JobOutput &output) { return overlap(output.path, file); });
+    }
+
     // True when the job goes on, but its file only with another one.
     bool isLeftToOther(const CallJob &job) const
     {
         const auto takesFile = [&](const JobOutput &output) { return overlap(output.path, job.file()); };
-        return !stays(job) && std::ranges::none_of(job.outputs, takesFile) && isAnyOutput(takesFile);
+        return !stays(job) && std::ranges::none_of(job.outputs, takesFile) && isSentByAny(job.file());
     }
 
     // True when something of the job has been moved or removed.
@@ -172,6 +177,29 @@ struct CallEnd
         return m_files.haveLeft(job.file()) ||
                std::ranges::any_of(m_discarded, [&](const DiscardedFile &file) { return overlap(file.path, job.file()); });
     }
+
+    // The script may have put the content of a job that it has ended or changed into any other one. And the next try of the one
+    // that has arrived needs all that the script has moved.
+    bool isUsedByOthers(const CallJob &job) const
+    {
+        return ends(job) || isLeftToOther(job) || (job.hasArrived() ? m_hasMovedFiles || areFilesChanged() : hasChanged(job));
+    }
+
+    // New jobs come into being all at once, and what belongs to others has to be copied before they leave.
+    bool sendsNewOrForeignFiles(const CallJob &job) const
+    {
+        return std::ranges::any_of(job.outputs, [&](const JobOutput &output) {
+            return job.isNew() || !(output.path.startsWith(job.file()) || m_environment.isTemporary(output.path));
+        });
+    }
+
+    // A report alone becomes no dataset of a new job.
+    static bool sendsAnything(const CallJob &job)
+    {
+        return job.isNew() ? !std::ranges::all_of(job.outputs, becomesDataset) : !job.outputs.isEmpty();
+    }
+
+    static bool hasNewTicket(const CallJob &job) { return !job.isNew() && job.ticket->toXml() != job.before.toXml(); }
 
     // Sending
 
@@ -190,26 +218,18 @@ struct CallEnd
         for (auto &[id, job] : m_jobs) {
             if (job.result)
                 continue;
-            // The script may have put the content of a job that it has ended or changed into any other one. And the next try of
-            // the one that has arrived needs all that it has moved.
-            const bool isUsed =
-                ends(job) || isLeftToOther(job) || (job.hasArrived() ? m_hasMovedFiles || areFilesChanged() : hasChanged(job));
+            const bool isUsed = isUsedByOthers(job);
             isWhole = isWhole || isUsed;
-            // New jobs come into being all at once, and what belongs to others has to be copied before they leave.
-            isOneStep = isOneStep || isUsed || std::ranges::any_of(job.outputs, [&](const JobOutput &output) {
-                            return job.isNew() || !(output.path.startsWith(job.file()) || m_environment.isTemporary(output.path));
-                        });
-            // A report alone becomes no dataset of a new job.
-            const bool isSending = std::ranges::any_of(
-                job.outputs, [&](const JobOutput &output) { return !job.isNew() || !becomesDataset(output); });
-            // A waiting job that sends nothing may fail alone.
-            if (job.hasFailed() && (isUsed || job.hasArrived() || !stays(job)))
+            isOneStep = isOneStep || isUsed || sendsNewOrForeignFiles(job);
+            if (!job.hasFailed()) {
+                if (isUsed || sendsAnything(job) || hasNewTicket(job))
+                    jobs << &job;
+            } else if (isUsed || job.hasArrived() || !stays(job)) {
                 failed = &job;
-            else if (!job.hasFailed() && (isUsed || isSending || hasNewTicket(job)))
-                jobs << &job;
-            else if (job.outcome == CallJob::Outcome::Fail &&
-                     !isAnyOutput([&](const JobOutput &output) { return overlap(output.path, job.file()); }))
+                // A waiting job that sends nothing may fail alone.
+            } else if (job.outcome == CallJob::Outcome::Fail && !isSentByAny(job.file())) {
                 reject(job);
+            }
         }
         if (failed && isWhole)
             return holdBack(jobs, failed);
@@ -231,8 +251,6 @@ struct CallEnd
             return holdBack(jobs);
         }
     }
-
-    static bool hasNewTicket(const CallJob &job) { return !job.isNew() && job.ticket->toXml() != job.before.toXml(); }
 
     // All stay for the next try, and their files come back. But a new job may fail each time: the one that has arrived then fails
     // with it, and in a timer those that it has ended or changed. Otherwise it would hold up all others for ever.
