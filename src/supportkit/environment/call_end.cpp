@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <ranges>
 
 using namespace Qt::StringLiterals;
 
@@ -64,6 +65,11 @@ struct CallEnd
     // What the script has sent to null and has not left yet.
     QList<DiscardedFile> m_discarded;
 
+    auto jobs() const { return std::as_const(m_jobs) | std::views::values; }
+
+    // What the script has sent, for whichever job.
+    auto outputs() const { return jobs() | std::views::transform(&CallJob::outputs) | std::views::join; }
+
     JobResult carryOut()
     {
         for (auto &[id, job] : m_jobs)
@@ -75,8 +81,8 @@ struct CallEnd
                 (void)FileHandler::remove(path);
         // Its script then does all of this once more.
         const bool isRepeated = m_arrived && (m_arrived->hasFailed() || m_arrived->result == JobResult::Suspend);
-        const bool areHeldBack = std::ranges::any_of(
-            m_jobs, [](const auto &entry) { return !entry.second.isNew() && entry.second.result == JobResult::Suspend; });
+        const bool areHeldBack =
+            std::ranges::any_of(jobs(), [](const CallJob &job) { return !job.isNew() && job.result == JobResult::Suspend; });
         for (auto &[id, job] : m_jobs) {
             // It also makes again what it has made of jobs that stay. But what a timer has fetched may exist nowhere else.
             const bool isMadeAgain = isRepeated || (job.outcome != CallJob::Outcome::Fail && !m_environment.hasFetched() &&
@@ -105,7 +111,7 @@ struct CallEnd
         const bool isGone = FileHandler::presenceOf(job.file()) == Presence::Gone;
         // A report does not take its job along.
         const auto takesAlong = [&](const JobOutput &output) { return !output.isLog && holds(output.path, job.place); };
-        const bool isTakenAlong = isGone && isAnyOutput(takesAlong);
+        const bool isTakenAlong = isGone && std::ranges::any_of(outputs(), takesAlong);
         // A job that was waiting may also have been removed or archived instead of being sent to null.
         const bool isRemoved = isGone && !job.hasArrived() && !m_environment.isTemporary(job.place);
         if (isTakenAlong || isRemoved)
@@ -123,7 +129,8 @@ struct CallEnd
         QList<DiscardedFile> files;
         for (const auto &[id, job] : m_jobs)
             for (const DiscardedFile &file : job.discarded) {
-                const bool isSent = isAnyOutput([&](const JobOutput &output) { return holds(output.path, file.path); });
+                const bool isSent =
+                    std::ranges::any_of(outputs(), [&](const JobOutput &output) { return holds(output.path, file.path); });
                 if (!isSent && QFileInfo(file.path).isDir())
                     files << sentFilesIn(file.path);
                 else if (isSent || !job.hasFailed())
@@ -141,10 +148,9 @@ struct CallEnd
     {
         m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, folder);
         QList<DiscardedFile> files;
-        for (const auto &[id, job] : m_jobs)
-            for (const JobOutput &output : job.outputs)
-                if (holds(folder, output.path) && !isPartOfJob(output.path))
-                    files << DiscardedFile{output.path, platform::identityOf(output.path)};
+        for (const JobOutput &output : outputs())
+            if (holds(folder, output.path) && !isPartOfJob(output.path))
+                files << DiscardedFile{output.path, platform::identityOf(output.path)};
         return files;
     }
 
@@ -161,7 +167,7 @@ struct CallEnd
 
     bool isSentByAny(const QString &file) const
     {
-        return isAnyOutput([&](const JobOutput &output) { return overlap(output.path, file); });
+        return std::ranges::any_of(outputs(), [&](const JobOutput &output) { return overlap(output.path, file); });
     }
 
     // True when the job goes on, but its file only with another one.
@@ -377,24 +383,19 @@ struct CallEnd
     {
         const QString path = output.path;
         const bool isOurs = (path == job.file() && !stays(job)) || m_environment.isTemporary(path) || liesBesideJob(path);
-        const bool isNeededAgain = std::ranges::any_of(m_jobs, [&](const auto &entry) {
-            return std::ranges::any_of(entry.second.outputs, [&](const JobOutput &other) {
-                return overlap(other.path, path) && (&entry.second != &job || &other < &output);
+        const bool isNeededAgain = std::ranges::any_of(jobs(), [&](const CallJob &sender) {
+            return std::ranges::any_of(sender.outputs, [&](const JobOutput &other) {
+                return overlap(other.path, path) && (&sender != &job || &other < &output);
             });
         });
         return isOurs && !isNeededAgain ? JobStep::Take::Move : JobStep::Take::Copy;
     }
 
-    bool isAnyOutput(const auto &is) const
-    {
-        return std::ranges::any_of(m_jobs, [&](const auto &entry) { return std::ranges::any_of(entry.second.outputs, is); });
-    }
-
     // Scripts write results beside the job, such as "<path of the job>.pdf". Left there, they would come in as new jobs.
     bool liesBesideJob(const QString &path) const
     {
-        const auto isBeside = [&](const auto &entry) { return ZECore::folderOf(path) == ZECore::folderOf(entry.second.file()); };
-        return std::ranges::any_of(m_jobs, isBeside) && !ZECore::FileManager::instance().getFileIJT(path);
+        const auto isBeside = [&](const CallJob &job) { return ZECore::folderOf(path) == ZECore::folderOf(job.file()); };
+        return std::ranges::any_of(jobs(), isBeside) && !ZECore::FileManager::instance().getFileIJT(path);
     }
 
     JobStep stepOf(CallJob &job) const
