@@ -297,6 +297,8 @@ struct CallEnd
         JobStep step = stepOf(*continued);
         IFrameworkEntriesManager &manager = *IFrameworkEntriesManager::instance();
         QString waitingFolder;
+        // Those whose tickets this step can't write.
+        Jobs later;
         for (CallJob *job : jobs) {
             // Results that can't go on wait in the folder of the job's file.
             if (job->isNew()) {
@@ -311,6 +313,8 @@ struct CallEnd
                 step.keepJob();
             else if (stays(*job) && job->claim)
                 step.keepOther(job->claim, *job->ticket);
+            else if (job != continued && !job->isNew())
+                later << job;
             addOutputs(step, *job, firstStop);
             // What the script has written into a job that waits must have reached the disk before the originals go.
             if (stays(*job) && (areFilesChanged() || jobs.size() > 1) && !FileHandler::flush(job->file())) {
@@ -346,10 +350,10 @@ struct CallEnd
             if (!stays(*job))
                 job->outcome = CallJob::Outcome::End;
             job->outputs.clear();
-            const bool isDone = job == continued || job->isNew() || (stays(*job) && job->claim);
-            if (!isDone && !commit({job}, firstStop))
-                job->result = JobResult::Suspend;
         }
+        for (CallJob *job : later)
+            if (!commit({job}, firstStop))
+                job->result = JobResult::Suspend;
         // Nobody scans the waiting folder.
         for (const IJT &ticket : step.tickets())
             if (ZECore::folderOf(ticket.getActiveFileName()) == waitingFolder)
