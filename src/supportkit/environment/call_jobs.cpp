@@ -234,7 +234,9 @@ bool CallJobs::copyFile(const QString &from, const QString &to)
     const QString target = wholePath(to);
     if (!open || !takeHiddenOutOf(source) || !copyWithCompanion(source, target, &m_environment.log()))
         return false;
-    m_copied << source;
+    // What the script has made it can make again.
+    if (!m_environment.isTemporary(source))
+        m_copied << source;
     return m_environment.isTemporary(target) || platform::flushFolder(ZECore::folderOf(target));
 }
 
@@ -242,9 +244,7 @@ std::optional<bool> CallJobs::removeFile(const QString &path)
 {
     const QString file = wholePath(path);
     const auto concernsFile = [&](const QString &needed) { return overlap(needed, file); };
-    // What the script has made and copied it can make again.
-    const QStringList copied = m_environment.isTemporary(file) ? QStringList() : m_copied;
-    if (std::ranges::none_of(m_protected + copied, concernsFile))
+    if (std::ranges::none_of(m_protected + m_copied, concernsFile))
         return std::nullopt;
     const ZECore::Lease open = m_environment.keepRunOpen();
     return open && hide(file);
