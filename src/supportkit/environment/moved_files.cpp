@@ -68,7 +68,6 @@ QString undo(const FileChange &change)
     const Presence source = FileHandler::presenceOf(change.from);
     if (source == Presence::Unknown || leftovers.contains(change.from))
         return change.to;
-    const Presence presence = FileHandler::presenceOf(place);
     // The server was killed before the file had left. When that goes to another disk, there may be a copy, which stays while that
     // disk is away.
     if (change.identity == platform::identityOf(change.from)) {
@@ -76,7 +75,7 @@ QString undo(const FileChange &change)
             (void)FileHandler::remove(place);
         return change.from;
     }
-    if (presence != Presence::There)
+    if (const Presence presence = FileHandler::presenceOf(place); presence != Presence::There)
         return presence == Presence::Gone || isLost ? change.from : change.to;
     // What the script has put in the place of a part of its job gives way. Elsewhere it may be the next file of a customer, so
     // both stay. But the script may have made a folder anew to empty it.
@@ -183,10 +182,10 @@ QStringList MovedFiles::leavings() const
 
 void MovedFiles::putBack(QString file)
 {
-    const bool isAll = file.isEmpty();
     for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
-        const bool isMeant = overlap(m_changes[i].from, file) || holds(m_changes[i].to, file) || holds(m_changes[i].copy, file);
-        if (!isAll && !isMeant)
+        const bool isMeant =
+            file.isEmpty() || overlap(m_changes[i].from, file) || holds(m_changes[i].to, file) || holds(m_changes[i].copy, file);
+        if (!isMeant)
             continue;
         const FileChange change = m_changes.takeAt(i);
         const QString place = undo(change);
