@@ -265,10 +265,10 @@ struct CallEnd
         if (m_arrived)
             jobs << m_arrived;
         for (CallJob *job : std::as_const(jobs)) {
-            const bool isUsed = ends(*job) || hasChanged(*job);
             if (job->result)
                 continue;
-            if (failed && failed->isNew() && (m_arrived ? job->hasArrived() : isUsed))
+            const bool hasMadeOthers = m_arrived ? job->hasArrived() : ends(*job) || hasChanged(*job);
+            if (hasMadeOthers && failed && failed->isNew())
                 job->setFailure(CallJob::Outcome::Fail, failed->reason);
             else
                 job->result = JobResult::Suspend;
