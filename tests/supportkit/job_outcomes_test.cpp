@@ -786,7 +786,8 @@ TEST_F(JobOutcomes, TimersKeepWhatCannotGoOnYet)
          {"held.txt: H"},
          {"found.txt: F"},
          {}},
-        {"File.move(path, found + '.x'); File.move(found + '.x', made.createPathWithName('p'))",
+        {"const p = made.createPathWithName('p'); File.move(path, found + '.x'); File.move(found + '.x', p); File.move(p, p + "
+         "'q')",
          {"held.txt: H"},
          {"found.txt: F"},
          {}},

@@ -147,6 +147,11 @@ JobStep JobRun::within(JobStep step) const
     return step;
 }
 
+void JobRun::keepWith(JobStep &step, const IJT &ticket)
+{
+    step.keepOther(m_claim, ticket);
+}
+
 void JobRun::abort()
 {
     m_stop.request_stop();

@@ -117,7 +117,7 @@ struct CallEnd
         if (isTakenAlong || isRemoved)
             job.outcome = CallJob::Outcome::End;
         else if (isGone && !job.hasArrived())
-            putBack(job.place);
+            putBack(m_files.placeOf(job.file()));
         else if (isGone || (job.hasArrived() && !job.mayWait))
             job.setFailure(CallJob::Outcome::Fail, {LogType::Error, u"Script did not send job '%1'"_s,
                                                     ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(job.file()))});
@@ -211,11 +211,6 @@ struct CallEnd
 
     void sendAll()
     {
-        // What a failed job sends comes back, and the others may still go on.
-        for (auto &[id, job] : m_jobs)
-            for (const JobOutput &output : std::as_const(job.outputs))
-                if (job.hasFailed())
-                    putBack(output.path);
         m_discarded = discardedFiles();
         Jobs jobs;
         const CallJob *failed = nullptr;
@@ -239,6 +234,11 @@ struct CallEnd
         }
         if (failed && isWhole)
             return holdBack(jobs, failed);
+        // What a failed job sends comes back, and the others still go on.
+        for (const CallJob &job : this->jobs())
+            for (const JobOutput &output : job.outputs)
+                if (job.hasFailed())
+                    putBack(output.path);
         // The next try can mark a waiting job again, but one that has gone on can't.
         std::ranges::stable_partition(jobs, [](const CallJob *job) { return stays(*job); });
         Jobs step;
@@ -311,7 +311,9 @@ struct CallEnd
             step.setTicket(*job->ticket);
             if (job == continued && stays(*job))
                 step.keepJob();
-            else if (stays(*job) && job->claim)
+            else if (stays(*job) && job->hasArrived())
+                m_environment.call().run->keepWith(step, *job->ticket);
+            else if (stays(*job))
                 step.keepOther(job->claim, *job->ticket);
             else if (job != continued && !job->isNew())
                 later << job;

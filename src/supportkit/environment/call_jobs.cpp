@@ -178,7 +178,8 @@ void CallJobs::followFile(const QString &from, const QString &to)
         follow(job.place, from, to);
         for (JobOutput &output : job.outputs) {
             output.hasLostFiles = output.hasLostFiles || (output.path != from && holds(output.path, from));
-            follow(output.path, from, to);
+            if (follow(output.path, from, to))
+                m_protected << output.path;
         }
     }
 }

@@ -166,6 +166,13 @@ bool MovedFiles::haveLeft(const QString &path) const
     return std::ranges::any_of(m_changes, [&](const FileChange &change) { return overlap(change.from, path); });
 }
 
+QString MovedFiles::placeOf(QString file) const
+{
+    for (const FileChange &change : m_changes)
+        follow(file, change.from, change.copy.isEmpty() ? change.to : change.copy);
+    return file;
+}
+
 // Ending
 
 QStringList MovedFiles::leavings() const

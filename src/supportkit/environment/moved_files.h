@@ -68,6 +68,9 @@ public:
     // True when the script has moved or removed the file, a part of it, or a folder around it.
     bool haveLeft(const QString &path) const;
 
+    // Where a file is that lay there before the call.
+    QString placeOf(QString file) const;
+
     // Nobody needs these any more once the changes are to stay: hidden files, and the notes.
     QStringList leavings() const;
 
