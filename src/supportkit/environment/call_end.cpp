@@ -213,6 +213,7 @@ struct CallEnd
     {
         m_discarded = discardedFiles();
         Jobs jobs;
+        Jobs rejected;
         const CallJob *failed = nullptr;
         bool isWhole = false;
         bool isOneStep = areFilesChanged();
@@ -227,9 +228,9 @@ struct CallEnd
                     jobs << &job;
             } else if (isUsed || job.hasArrived() || !stays(job)) {
                 failed = &job;
-                // A waiting job that sends nothing may fail alone.
             } else if (job.outcome == CallJob::Outcome::Fail && !isSentByAny(job.file())) {
-                reject(job);
+                // A waiting job that sends nothing may fail alone.
+                rejected << &job;
             }
         }
         if (failed && isWhole)
@@ -239,6 +240,11 @@ struct CallEnd
             for (const JobOutput &output : job.outputs)
                 if (job.hasFailed())
                     putBack(output.path);
+        // A server that is killed when the job has gone on that rejects them would not fail them any more.
+        for (CallJob *job : rejected) {
+            close(*job);
+            job->claim = {};
+        }
         // The next try can mark a waiting job again, but one that has gone on can't.
         std::ranges::stable_partition(jobs, [](const CallJob *job) { return stays(*job); });
         Jobs step;
@@ -415,13 +421,6 @@ struct CallEnd
     }
 
     // Staying
-
-    // A server that is killed when the job has gone on that rejects this one would not fail it any more.
-    void reject(CallJob &job)
-    {
-        close(job);
-        job.claim = {};
-    }
 
     void close(CallJob &job)
     {
