@@ -229,7 +229,7 @@ platform::MoveResult moveOverLeftover(const QString &from, const QString &to)
     // A copy may be removed before this is settled. That is no rename, and what was copied is still there.
     const bool isCopy = fileNameOf(from).startsWith(u'.') && from.endsWith(".part"_L1);
     const QString source = isCopy ? QString() : from;
-    const Lease note = KnownMounts::mountOf(to).isLocal ? Lease() : Leftovers::instance().noteTarget(to, source);
+    const Lease note = KnownMounts::mountOf(folderOf(to)).isLocal ? Lease() : Leftovers::instance().noteTarget(to, source);
     const platform::MoveResult result = platform::moveWithoutReplacing(from, to);
     if (result == platform::MoveResult::Moved)
         Leftovers::instance().forget(to);
