@@ -508,6 +508,13 @@ bool IJT::updatePath(const QString &from, const QString &to)
     }
     for (OpenStep::Original &original : step.originals)
         update(original.list);
+    for (QString &text : step.tickets) {
+        IJT ticket = fromXml(text.toUtf8()).value_or(IJT());
+        if (!ticket.updatePath(from, to))
+            continue;
+        text = QString::fromUtf8(ticket.toXml());
+        isChanged = true;
+    }
     return isChanged;
 }
 

@@ -60,6 +60,7 @@ struct CallEnd
     MovedFiles &m_files;
     CallJob *const m_arrived;
 
+    // Also when they have come back since.
     const bool m_hasMovedFiles = m_files.areChanged();
 
     // What the script has sent to null and has not left yet.
@@ -84,7 +85,8 @@ struct CallEnd
         const bool areHeldBack =
             std::ranges::any_of(jobs(), [](const CallJob &job) { return !job.isNew() && job.result == JobResult::Suspend; });
         for (auto &[id, job] : m_jobs) {
-            // It also makes again what it has made of jobs that stay. But what a timer has fetched may exist nowhere else.
+            // It also makes again what it has made of jobs that stay. But nobody tries a failed one again by himself, and what a
+            // timer has fetched may exist nowhere else.
             const bool isMadeAgain = isRepeated || (job.outcome != CallJob::Outcome::Fail && !m_environment.hasFetched() &&
                                                     (areHeldBack || !job.isNew()));
             if (!isMadeAgain && (job.hasFailed() || job.result == JobResult::Suspend))
@@ -177,10 +179,10 @@ struct CallEnd
         return !stays(job) && std::ranges::none_of(job.outputs, takesFile) && isSentByAny(job.file());
     }
 
-    // True when something of the job has been moved or removed.
+    // True when something of the job has been moved or removed, or moved into it.
     bool hasChanged(const CallJob &job) const
     {
-        return m_files.haveLeft(job.file()) ||
+        return m_files.concern(job.file()) ||
                std::ranges::any_of(m_discarded, [&](const DiscardedFile &file) { return overlap(file.path, job.file()); });
     }
 
@@ -214,6 +216,7 @@ struct CallEnd
         m_discarded = discardedFiles();
         Jobs jobs;
         Jobs rejected;
+        // A new one, if there is any: their ids are the highest.
         const CallJob *failed = nullptr;
         bool isWhole = false;
         bool isOneStep = areFilesChanged();
@@ -257,8 +260,9 @@ struct CallEnd
                 return sendAll();
             // The next tick makes no new job again, so those go on that can.
             if (!m_arrived && !areFilesChanged() && std::ranges::all_of(step, &CallJob::isNew))
-                for (CallJob *job : step)
-                    (void)send({job});
+                step.removeIf([this](CallJob *job) { return send({job}); });
+            if (step.isEmpty())
+                return;
             m_environment.log().log(LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s);
             return holdBack(jobs);
         }
@@ -273,7 +277,7 @@ struct CallEnd
         for (CallJob *job : std::as_const(jobs)) {
             if (job->result)
                 continue;
-            const bool hasMadeOthers = m_arrived ? job->hasArrived() : ends(*job) || hasChanged(*job);
+            const bool hasMadeOthers = m_arrived ? job->hasArrived() : isUsedByOthers(*job);
             if (hasMadeOthers && failed && failed->isNew())
                 job->setFailure(CallJob::Outcome::Fail, failed->reason);
             else

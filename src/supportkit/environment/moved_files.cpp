@@ -161,9 +161,10 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     return false;
 }
 
-bool MovedFiles::haveLeft(const QString &path) const
+bool MovedFiles::concern(const QString &path) const
 {
-    return std::ranges::any_of(m_changes, [&](const FileChange &change) { return overlap(change.from, path); });
+    return std::ranges::any_of(m_changes,
+                               [&](const FileChange &change) { return overlap(change.from, path) || overlap(change.to, path); });
 }
 
 QString MovedFiles::placeOf(QString file) const
@@ -190,8 +191,8 @@ QStringList MovedFiles::leavings() const
 void MovedFiles::putBack(QString file)
 {
     for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
-        const bool isMeant =
-            file.isEmpty() || overlap(m_changes[i].from, file) || holds(m_changes[i].to, file) || holds(m_changes[i].copy, file);
+        const bool isMeant = file.isEmpty() || overlap(m_changes[i].from, file) || overlap(m_changes[i].to, file) ||
+                             holds(m_changes[i].copy, file);
         if (!isMeant)
             continue;
         const FileChange change = m_changes.takeAt(i);
@@ -202,11 +203,12 @@ void MovedFiles::putBack(QString file)
             for (const QString &path : {change.copy, change.note})
                 (void)FileHandler::remove(path);
         // Where the script had moved the file before, there may be another one now, or a share is away. It goes on from here.
-        const auto earlier = std::ranges::find(m_changes, change.from, &FileChange::to);
-        if (earlier != m_changes.end())
+        const auto earlier = std::find_if(std::make_reverse_iterator(m_changes.begin() + i), m_changes.rend(),
+                                          [&](const FileChange &other) { return other.to == change.from; });
+        if (earlier != m_changes.rend())
             earlier->to = place;
-        if (!follow(file, change.to, change.from))
-            follow(file, change.copy, change.from);
+        if (!follow(file, change.to, place))
+            follow(file, change.copy, place);
     }
     // A power cut must not bring notes back: the next try may move the same file to the same place, and succeed.
     (void)platform::flushFolder(m_folder);

@@ -65,8 +65,8 @@ public:
 
     bool areChanged() const { return !m_changes.isEmpty(); }
 
-    // True when the script has moved or removed the file, a part of it, or a folder around it.
-    bool haveLeft(const QString &path) const;
+    // True when the script has moved or removed the file, a part of it, or a folder around it, or has moved something there.
+    bool concern(const QString &path) const;
 
     // Where a file is that lay there before the call.
     QString placeOf(QString file) const;
