@@ -854,6 +854,21 @@ TEST_F(JobOutcomes, ACallThatMovesFilesSendsNothingUntilItSucceeds)
     }
 }
 
+// The set comes home from the temporary folder, and the page stays in it.
+TEST_F(JobOutcomes, APageThatWasMovedIntoAWaitingSetStaysThere)
+{
+    write("set/1.txt", "1");
+    const IJT set = enter("set");
+    write("in/._" + QFileInfo(set.getActiveFileName()).fileName(), "companion");
+    manager->held.push_back(FileManager::instance().claim(set.getJobId()));
+    run(javaScript("const set = s.getJobs().at(0), work = set.createPathWithName('work'), proof = set.createPathWithName('p');"
+                   "File.move(job.getPath(), set.getPath() + '/2.txt'); job.sendToNull(job.getPath());"
+                   "File.move(set.getPath(), work); File.copy(work + '/1.txt', proof); s.createNewJob().sendToSingle(proof)"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(FileHandler::getFileList(set.getActiveFileName()), (QStringList{"1.txt", "2.txt"}));
+    EXPECT_TRUE(QFile::exists(path("in/._") + QFileInfo(set.getActiveFileName()).fileName()));
+}
+
 TEST_F(JobOutcomes, APersistentScriptCannotEndAJobOfAnEarlierCall)
 {
     ScriptPersistentState state;

@@ -1,5 +1,6 @@
 #include "supportkit/environment/moved_files.h"
 
+#include "corekit/files/apple_double.h"
 #include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
@@ -190,10 +191,13 @@ QStringList MovedFiles::leavings() const
 
 void MovedFiles::putBack(QString file)
 {
+    const auto isMeant = [&](const FileChange &change) {
+        return file.isEmpty() || overlap(change.from, file) || holds(change.to, file) || holds(change.copy, file);
+    };
     for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
-        const bool isMeant = file.isEmpty() || overlap(m_changes[i].from, file) || overlap(m_changes[i].to, file) ||
-                             holds(m_changes[i].copy, file);
-        if (!isMeant)
+        // A "._" companion has been moved right after its file.
+        const bool isCompanion = i > 0 && m_changes[i].from == ZECore::AppleDouble::companionOf(m_changes[i - 1].from);
+        if (!isMeant(m_changes[i]) && !(isCompanion && isMeant(m_changes[i - 1])))
             continue;
         const FileChange change = m_changes.takeAt(i);
         const QString place = undo(change);
