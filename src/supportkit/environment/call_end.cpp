@@ -66,10 +66,10 @@ struct CallEnd
     // What the script has sent to null and has not left yet.
     QList<DiscardedFile> m_discarded;
 
-    auto jobs() const { return std::as_const(m_jobs) | std::views::values; }
+    auto allJobs() const { return std::as_const(m_jobs) | std::views::values; }
 
     // What the script has sent, for whichever job.
-    auto outputs() const { return jobs() | std::views::transform(&CallJob::outputs) | std::views::join; }
+    auto outputs() const { return allJobs() | std::views::transform(&CallJob::outputs) | std::views::join; }
 
     JobResult carryOut()
     {
@@ -83,7 +83,7 @@ struct CallEnd
         // Its script then does all of this once more.
         const bool isRepeated = m_arrived && (m_arrived->hasFailed() || m_arrived->result == JobResult::Suspend);
         const bool areHeldBack =
-            std::ranges::any_of(jobs(), [](const CallJob &job) { return !job.isNew() && job.result == JobResult::Suspend; });
+            std::ranges::any_of(allJobs(), [](const CallJob &job) { return !job.isNew() && job.result == JobResult::Suspend; });
         for (auto &[id, job] : m_jobs) {
             // It also makes again what it has made of jobs that stay. But nobody tries a failed one again by himself, and what a
             // timer has fetched may exist nowhere else.
@@ -125,7 +125,8 @@ struct CallEnd
                                                     ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(job.file()))});
     }
 
-    // What was sent to null leaves with the jobs, but for what a failed job has sent: its next try needs that.
+    // What was sent to null leaves with the jobs, also when the one that said so fails but another one takes it along. What a
+    // failed job has sent stays: its next try needs that.
     QList<DiscardedFile> discardedFiles() const
     {
         QList<DiscardedFile> files;
@@ -239,7 +240,7 @@ struct CallEnd
         if (failed && isWhole)
             return holdBack(jobs, failed);
         // What a failed job sends comes back, and the others still go on.
-        for (const CallJob &job : this->jobs())
+        for (const CallJob &job : allJobs())
             for (const JobOutput &output : job.outputs)
                 if (job.hasFailed())
                     putBack(output.path);
@@ -354,7 +355,7 @@ struct CallEnd
             return false;
         }
         m_files.accept();
-        // What lies in a job that the step has kept is still there.
+        // Of the job that it keeps a step removes nothing.
         m_discarded.removeIf(
             [&](const DiscardedFile &file) { return !stays(*continued) || !holds(continued->file(), file.path); });
         for (CallJob *job : jobs) {
@@ -399,7 +400,7 @@ struct CallEnd
     {
         const QString path = output.path;
         const bool isOurs = (path == job.file() && !stays(job)) || m_environment.isTemporary(path) || liesBesideJob(path);
-        const bool isNeededAgain = std::ranges::any_of(jobs(), [&](const CallJob &sender) {
+        const bool isNeededAgain = std::ranges::any_of(allJobs(), [&](const CallJob &sender) {
             return std::ranges::any_of(sender.outputs, [&](const JobOutput &other) {
                 return overlap(other.path, path) && (&sender != &job || &other < &output);
             });
@@ -411,7 +412,7 @@ struct CallEnd
     bool liesBesideJob(const QString &path) const
     {
         const auto isBeside = [&](const CallJob &job) { return ZECore::folderOf(path) == ZECore::folderOf(job.file()); };
-        return std::ranges::any_of(jobs(), isBeside) && !ZECore::FileManager::instance().getFileIJT(path);
+        return std::ranges::any_of(allJobs(), isBeside) && !ZECore::FileManager::instance().getFileIJT(path);
     }
 
     JobStep stepOf(CallJob &job) const
@@ -428,6 +429,7 @@ struct CallEnd
 
     void close(CallJob &job)
     {
+        // It was rejected before the others went on.
         if (job.origin == CallJob::Origin::Held && !job.claim)
             return;
         if (job.hasFailed())

@@ -70,14 +70,15 @@ QString undo(const FileChange &change)
     if (source == Presence::Unknown || leftovers.contains(change.from))
         return change.to;
     // The server was killed before the file had left. When that goes to another disk, there may be a copy, which stays while that
-    // disk is away.
+    // disk is away. By another path it may be the file itself.
     if (change.identity == platform::identityOf(change.from)) {
         if (!platform::isSameItem(place, change.identity) && isCopyOf(place, change.from))
             (void)FileHandler::remove(place);
         return change.from;
     }
-    if (const Presence presence = FileHandler::presenceOf(place); presence != Presence::There)
-        return presence == Presence::Gone || isLost ? change.from : change.to;
+    // A temporary copy is given up then: whatever gets its name later would be taken for it.
+    if (FileHandler::presenceOf(place) != Presence::There)
+        return isLost ? change.from : change.to;
     // What the script has put in the place of a part of its job gives way. Elsewhere it may be the next file of a customer, so
     // both stay. But the script may have made a folder anew to empty it.
     if (isPartOfJob(change.from))
