@@ -88,10 +88,10 @@ int ping(const Service &service)
 }
 
 // The client binds its port, so that no other connection has it, not even one that has ended a minute ago.
-int connectSilently(int port)
+int connectSilently(int port, int ownPort = 0)
 {
     const int client = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in own{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+    sockaddr_in own{AF_INET, htons(ownPort), {htonl(INADDR_LOOPBACK)}, {}};
     sockaddr_in address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
     if (bind(client, reinterpret_cast<sockaddr *>(&own), sizeof own))
         return -1;
@@ -186,11 +186,11 @@ TEST(SoapListener, OpensItsPortAsSoonAsAConnectionThatUsesItHasEnded)
 {
     Service other;
     ASSERT_TRUE(other.listener.start());
-    const int connection = connectSilently(other.listener.port());
-    sockaddr_in own{};
-    socklen_t size = sizeof own;
-    ASSERT_EQ(getsockname(connection, reinterpret_cast<sockaddr *>(&own), &size), 0);
-    Service service(ntohs(own.sin_port));
+    // The system gives such a port to nobody else once it is free.
+    const int port = 20'000 + getpid() % 10'000;
+    const int connection = connectSilently(other.listener.port(), port);
+    ASSERT_GE(connection, 0);
+    Service service(port);
     EXPECT_FALSE(service.listener.start());
     EXPECT_EQ(service.listener.port(), 0);
     const linger atOnce{.l_onoff = 1, .l_linger = 0};
