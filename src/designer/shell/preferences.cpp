@@ -248,8 +248,8 @@ QString Preferences::refusal() const
     const QString server = EnvManager::displayServerName();
     if (movesData())
         return find(XMLValues::UP_AD_APPDATAROOT)->definition.name + u": "_s +
-               tr("%1 cannot move its data there. Choose an empty folder outside the present one, and outside all folders from "
-                  "which flows take jobs.")
+               tr("%1 cannot move its data there. Choose an empty folder in which it may write, outside the present one, and "
+                  "outside all folders from which flows take jobs.")
                    .arg(server);
     QStringList names;
     for (const Preference *preference : changed())
