@@ -108,7 +108,7 @@ bool copyEntry(FolderMirror &mirror, const QString &from, const QString &to, con
 
 // Jobs may arrive while the data are copied, so it goes on until nothing has changed any more. What comes after the last round is
 // taken along by finishMove().
-bool copyEntries(const QString &from, const QString &to)
+bool copyEntries(const QString &from, const QString &to, QString &problem)
 {
     constexpr int mostRounds = 10;
     int changesBefore = -1;
@@ -119,6 +119,7 @@ bool copyEntries(const QString &from, const QString &to)
             if (copyEntry(mirror, from, to, name))
                 continue;
             log_assert(u"Can't copy: "_s + QDir(from).filePath(name), "dataRoot::copy");
+            problem = mirror.problem();
             return false;
         }
     }
@@ -232,11 +233,11 @@ bool dataRoot::mayMove(const QString &from, const QString &to)
     return isMoving(to) || std::ranges::none_of(movedNames() + temporaryFolders(to), isInTheWay);
 }
 
-bool dataRoot::copy(const QString &from, const QString &to)
+bool dataRoot::copy(const QString &from, const QString &to, QString &problem)
 {
     if (!mayMove(from, to) || !putMoveMark(from, to))
         return false;
-    if (copyEntries(from, to))
+    if (copyEntries(from, to, problem))
         return true;
     removeEntries(to, movedNames());
     (void)removeMoveMark(to);

@@ -27,8 +27,8 @@ bool mayMove(const QString &from, const QString &to);
 // that a killed start has copied is brought up to date by the next; from then on the new one has everything.
 //
 // The first half copies what the server keeps there. When somebody else has put things there that would be overwritten, nothing
-// is copied. A failure leaves nothing behind.
-[[nodiscard]] bool copy(const QString &from, const QString &to);
+// is copied. A failure leaves nothing behind. The problem says why a file could not be copied, and is empty otherwise.
+[[nodiscard]] bool copy(const QString &from, const QString &to, QString &problem);
 
 // True between the beginning of copy() and the end of finishMove().
 bool isMoving(const QString &root);

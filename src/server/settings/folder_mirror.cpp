@@ -95,6 +95,11 @@ bool FolderMirror::updateContent(const fs::path &from, const fs::path &to)
 bool FolderMirror::replace(const fs::path &from, const fs::path &to)
 {
     ++m_changes;
-    return removeTree(to) &&
-           (ZECore::TreeCopy().copy(QByteArray::fromStdString(from), QByteArray::fromStdString(to)) || isGone(from));
+    if (!removeTree(to))
+        return false;
+    ZECore::TreeCopy copy;
+    if (copy.copy(QByteArray::fromStdString(from), QByteArray::fromStdString(to)) || isGone(from))
+        return true;
+    m_problem = copy.problem();
+    return false;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QString>
+
 #include <filesystem>
 
 struct stat;
@@ -16,6 +18,9 @@ public:
     // False when something can't be read or written. An original that has just disappeared is no failure.
     [[nodiscard]] bool update(const std::filesystem::path &from, const std::filesystem::path &to);
 
+    // Why the last copy failed, with the name of the file. Empty when something else has failed.
+    QString problem() const { return m_problem; }
+
     // How many files and folders had to be copied or removed so far.
     int changes() const { return m_changes; }
 
@@ -25,4 +30,5 @@ private:
 
     const Others m_others;
     int m_changes = 0;
+    QString m_problem;
 };

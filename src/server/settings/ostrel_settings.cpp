@@ -313,9 +313,12 @@ QString OstrelSettings::findRoot(const QString &settingsFolder)
     // The machine's settings have to name the new root, or the next start would look for the old one.
     const bool canBeNamed = machineSettings()->isWritable() &&
                             !platform::isDiskFull(platform::specialFolderPath(platform::SpecialFolder::MachineData));
-    if (canBeNamed && !dataRoot::resolve(chosen).isEmpty() && dataRoot::claim(chosen) && dataRoot::copy(root, chosen))
+    QString problem;
+    if (canBeNamed && !dataRoot::resolve(chosen).isEmpty() && dataRoot::claim(chosen) && dataRoot::copy(root, chosen, problem))
         return chosen;
     m_notice = {u"Data can not be copied from a previous location: "_s + root};
+    if (!problem.isEmpty())
+        addNotice(problem, LogType::Warning);
     return root;
 }
 

@@ -21,6 +21,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/ptrace.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -366,6 +367,21 @@ TEST_F(ServerSettings, AnotherRootThatSomebodyHasUsedMeanwhileIsLeftAlone)
     // Meanwhile the other preferences can be changed.
     EXPECT_TRUE(second.submit(submission({{"MailSend/SMTPServerAddress", "smtp"}})));
     EXPECT_EQ(second.values()->root, first.values()->root);
+}
+
+TEST_F(ServerSettings, TellWhyTheDataStayWhereTheyAre)
+{
+    const QTemporaryDir place;
+    OstrelSettings first;
+    ASSERT_EQ(first.load(), OstrelSettings::Loaded::New);
+    ASSERT_TRUE(first.submit(submission({{"ApplicationData/ApplicationDataRoot", place.path()}})));
+    const QString pipe = first.values()->flows + "/pipe";
+    ASSERT_EQ(::mkfifo(QFile::encodeName(pipe), 0600), 0);
+
+    OstrelSettings second;
+    ASSERT_EQ(second.load(), OstrelSettings::Loaded::Ok);
+    EXPECT_EQ(second.values()->root, first.values()->root);
+    EXPECT_TRUE(second.loadNotice().text.contains(pipe)) << qPrintable(second.loadNotice().text);
 }
 
 TEST_F(ServerSettings, AnotherRootTakesAlsoWhatArrivesWhileTheDataAreCopied)
