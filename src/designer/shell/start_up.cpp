@@ -4,6 +4,7 @@
 #include "designer/shell/splash.h"
 #include "designer/shell/workspace_core.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/dialogs.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/languages.h"
 #include "designer/widgets/look.h"
@@ -11,6 +12,7 @@
 #include "env/xml_values.h"
 
 #include <QApplication>
+#include <QFile>
 
 #include <csignal>
 #include <sys/stat.h>
@@ -30,6 +32,31 @@ constexpr int handOverMilliseconds = 5000;
 // How long the window waits for a folder on a share.
 constexpr std::chrono::milliseconds sharePatience(200);
 
+const QString instanceId = u"Nevaro"_s;
+
+// A remote desktop is a screen of its own.
+QByteArray screenOf(qint64 pid)
+{
+    constexpr QByteArrayView name("DISPLAY=");
+    QFile environment(u"/proc/%1/environ"_s.arg(pid));
+    if (!environment.open(QIODevice::ReadOnly))
+        return {};
+    for (const QByteArray &variable : environment.readAll().split('\0')) {
+        if (!variable.startsWith(name))
+            continue;
+        // ":0" and ":0.0" are the same one, and some terminals add this.
+        const QByteArray screen = variable.sliced(name.size());
+        return screen.endsWith(".0") ? screen.chopped(2) : screen;
+    }
+    return {};
+}
+
+bool isOpenOnOtherScreen()
+{
+    const QByteArray screen = screenOf(platform::SingleInstance::owner(instanceId).pid);
+    return !screen.isEmpty() && screen != screenOf(QCoreApplication::applicationPid());
+}
+
 } // namespace
 
 StartUp::StartUp(QApplication &application) : m_files(QCoreApplication::arguments().mid(1))
@@ -38,14 +65,15 @@ StartUp::StartUp(QApplication &application) : m_files(QCoreApplication::argument
     std::signal(SIGPIPE, SIG_IGN);
     ZECore::FileHandler::setPatience(sharePatience);
     EnvManager::initialize();
-    m_instance = std::make_unique<platform::SingleInstance>(u"Nevaro"_s);
+    m_instance = std::make_unique<platform::SingleInstance>(instanceId);
     if (m_instance->isRunning()) {
         // This holds even if the other designer hangs: two of them would write the same flow files.
         m_handedOver = true;
         for (const QString &message : WorkspaceCore::messagesFor(m_files))
             if (!m_instance->sendMessage(message, handOverMilliseconds))
                 break;
-        return;
+        if (!isOpenOnOtherScreen())
+            return;
     }
     // WorkspaceCore ends the program, after it has asked its questions.
     QApplication::setQuitOnLastWindowClosed(false);
@@ -53,6 +81,13 @@ StartUp::StartUp(QApplication &application) : m_files(QCoreApplication::argument
     GuiLib::installLanguage(GuiLib::readDesignerSetting(XMLValues::UP_UI_LANGUAGE, u"English"_s).toString());
     const QIcon custom(EnvManager::instance()->getCustomIcon());
     QApplication::setWindowIcon(custom.isNull() ? GuiLib::icon(u"application-icon"_s) : custom);
+    if (m_handedOver) {
+        const QString text = QCoreApplication::translate(
+            "Pictora::StartUp", "%1 is open on another screen of yours, such as that of a remote desktop. "
+                                "Close it there first.");
+        GuiLib::messageBox(QMessageBox::Information, EnvManager::displayName(), text.arg(EnvManager::displayName()))->exec();
+        return;
+    }
     m_splash = std::make_unique<Splash>();
     m_splash->show();
 }
