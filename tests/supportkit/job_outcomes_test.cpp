@@ -642,14 +642,14 @@ TEST_F(JobOutcomes, WhatATickHasFetchedIsKeptWhenItIsNotDeliveredWithAHeldJob)
     EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"fetched.txt: F"});
 }
 
-TEST_F(JobOutcomes, OneFileThatCannotBeDeliveredHoldsUpNoOtherOfATimer)
+TEST_F(JobOutcomes, WhatATimerHasMadeAndCannotDeliverBecomesAProblemJob)
 {
     manager->waitingFolder = write("no folder", "");
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
     fireTimer("for (const i of [0, 1]) { const made = s.createNewJob(), path = made.createPathWithName('made.txt');"
               "File.write(path, String(i)); made.sendTo(s.getOutConnections().at(i), path) }");
-    EXPECT_EQ(files("logs"), QStringList{"made.txt: 1"});
-    EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"made.txt: 0"});
+    EXPECT_EQ(files("logs"), QStringList());
+    EXPECT_EQ(files("problems/" + flow->getFolderName()), (QStringList{"made.txt: 0", "made.txt: 1"}));
 }
 
 // Without it, nobody could process the order again.
@@ -677,9 +677,48 @@ TEST_F(JobOutcomes, APageThatATimerHasFetchedForAWaitingJobIsNotLostWhenThatCome
         fireTimer("const held = s.getJobs().at(0), page = held.getPath() + '/page.txt', found = '" + found +
                   "', work = s.createPathWithName('work');" + script);
         EXPECT_EQ(contentOf(held.getActiveFileName() + "/page.txt"), "old") << script;
-        EXPECT_EQ((files("elsewhere") + files("problems/" + flow->getFolderName())).size(), 1) << script;
+        const QString problems = path("problems/") + flow->getFolderName() + '/';
+        const auto isFetched = [&](const QString &file) { return contentOf(problems + file) == "new"; };
+        EXPECT_EQ(files("elsewhere").size() + std::ranges::count_if(FileHandler::getFileList(problems), isFetched), 1) << script;
         QDir(path("problems")).removeRecursively();
     }
+}
+
+// It lies only in the temporary folder of the job that is tried again.
+TEST_F(JobOutcomes, WhatWasPutIntoTheSetOfAWaitingJobIsKeptWhenThatIsTriedAgain)
+{
+    const QString problems = path("problems/") + flow->getFolderName();
+    const QString copyInto = "const set = s.getJobs().at(0), folder = set.createPathWithName('set', true);";
+    const QString set = enter("set.txt", "S").getJobId();
+    manager->held.push_back(FileManager::instance().claim(set));
+    run(javaScript(copyInto + "File.copy(job.getPath(), folder + '/a'); job.sendToNull(job.getPath()); set.failAndRetry('busy')"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("in"), QStringList{"set.txt: S"});
+    EXPECT_EQ(FileHandler::getFileList(problems).size(), 1);
+
+    const QString found = write("elsewhere/b.txt", "B");
+    manager->held.push_back(FileManager::instance().claim(set));
+    fireTimer(copyInto + "File.copy('" + found + "', folder + '/b'); File.remove('" + found + "'); set.failProcess('busy')");
+    EXPECT_EQ(FileHandler::getFileList(problems).size(), 2);
+}
+
+TEST_F(JobOutcomes, WhatATimerHasPutIntoAFolderComesBackWhenItsJobFails)
+{
+    const QString found = write("elsewhere/b.txt", "B");
+    fireTimer("const made = s.createNewJob(), set = '" + path("set") + "'; Dir.create(set); File.move('" + found +
+              "', set + '/b.txt'); made.sendToSingle(set); made.fail('not complete')");
+    EXPECT_EQ(files("elsewhere"), QStringList{"b.txt: B"});
+}
+
+// Orders share their logos.
+TEST_F(JobOutcomes, AFolderThatATimerHasFetchedStaysWholeWhenAPartOfItWaitsElsewhere)
+{
+    const QString order = QFileInfo(write("elsewhere/order/logo.tif", "L")).path();
+    write("elsewhere/order/2.pdf", "2");
+    ASSERT_TRUE(FileHandler::copy(order + "/logo.tif", write("set/1.pdf", "1").replace("1.pdf", "logo.tif")));
+    manager->held.push_back(FileManager::instance().claim(enter("set").getJobId()));
+    fireTimer("File.move('" + order + "', s.createPathWithName('order')); oops()");
+    EXPECT_EQ(FileHandler::getFileList(path("problems/") + flow->getFolderName()).size(), 2);
 }
 
 // The next tick would meet it again, and hold up all that wait.
@@ -788,9 +827,9 @@ TEST_F(JobOutcomes, TimersKeepWhatCannotGoOnYet)
          {}},
         {"const p = made.createPathWithName('p'); File.move(path, found + '.x'); File.move(found + '.x', p); File.move(p, p + "
          "'q')",
-         {"held.txt: H"},
+         {},
          {"found.txt: F"},
-         {}},
+         {"held.txt: H"}},
         {"const p = made.createPathWithName('p'); File.move(found, p); made.sendTo(over, p); File.move(p, found + '.x'); oops()",
          {"held.txt: H"},
          {},
@@ -854,8 +893,8 @@ TEST_F(JobOutcomes, ACallThatMovesFilesSendsNothingUntilItSucceeds)
     }
 }
 
-// The set comes home from the temporary folder, and the page stays in it.
-TEST_F(JobOutcomes, APageThatWasMovedIntoAWaitingSetStaysThere)
+// Its script may send it at the next try.
+TEST_F(JobOutcomes, AWaitingSetThatWasFetchedButNotSentComesBackAsItWas)
 {
     write("set/1.txt", "1");
     const IJT set = enter("set");
@@ -865,7 +904,8 @@ TEST_F(JobOutcomes, APageThatWasMovedIntoAWaitingSetStaysThere)
                    "File.move(job.getPath(), set.getPath() + '/2.txt'); job.sendToNull(job.getPath());"
                    "File.move(set.getPath(), work); File.copy(work + '/1.txt', proof); s.createNewJob().sendToSingle(proof)"),
         enter("a.txt", "A"));
-    EXPECT_EQ(FileHandler::getFileList(set.getActiveFileName()), (QStringList{"1.txt", "2.txt"}));
+    EXPECT_EQ(FileHandler::getFileList(set.getActiveFileName()), QStringList{"1.txt"});
+    EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
     EXPECT_TRUE(QFile::exists(path("in/._") + QFileInfo(set.getActiveFileName()).fileName()));
 }
 
@@ -1125,7 +1165,7 @@ TEST_F(JobOutcomes, AFailureLosesNoOriginal)
     run(javaScript("const made = s.createNewJob(); made.sendToSingle('" + outside + "'); made.fail('no'); job.sendToNull('" +
                    outside + "'); job.sendToSingle(job.getPath())"),
         enter("d.txt", "D"));
-    EXPECT_EQ(files("out"), QStringList{"d.txt: D"});
+    EXPECT_EQ(files("out"), QStringList());
     EXPECT_TRUE(QFile::exists(outside));
 
     fireTimer("const made = s.createNewJob(), found = '" + outside +
@@ -1296,14 +1336,6 @@ TEST_F(JobOutcomes, WhatABrokenLineHasLeftAtItsPlaceComesBackOnce)
     Leftovers::instance().settle(outside);
     EXPECT_EQ(files("outside"), QStringList{"a.txt: O"});
     EXPECT_FALSE(QFile::exists(fetched));
-}
-
-TEST_F(JobOutcomes, AFetchedFileComesBackThoughSomebodyHasRemovedTheHiddenOriginal)
-{
-    run(javaScript("File.move('" + write("outside/a.txt", "O") + "', job.createPathWithName('a.txt'));" +
-                   "Process.execute('sh', '-c', 'rm " + path("outside") + "/.*.hidden'); oops()"),
-        enter("b.txt", "B"));
-    EXPECT_EQ(files("outside"), QStringList{"a.txt: O"});
 }
 
 // A script may fetch all that is in a folder, and then remove it, or make it anew.
@@ -1687,12 +1719,13 @@ TEST_F(JobOutcomes, APartOfAWaitingJobThatWasSentFromBesideLeavesTheFolder)
 TEST_F(JobOutcomes, WhenOnePartFailsTheOthersAreNeitherSentNorKept)
 {
     const IJT job = enter("a.txt", "A");
-    for (const char *fail : {"made.fail('bad page')", "made.failAndRetry('bad page')"}) {
+    for (const auto &[fail, expected] : {std::pair("made.fail('bad page')", JobResult::Discard),
+                                         std::pair("made.failAndRetry('bad page')", JobResult::Suspend)}) {
         run(javaScript("for (const name of ['1', '2']) { const made = s.createNewJob(), path = made.createPathWithName(name);"
                        "File.write(path, name); made.sendToSingle(path); if (name == '2') " +
                        QString(fail) + " } job.sendToNull(job.getPath())"),
             job);
-        EXPECT_EQ(result, JobResult::Discard) << fail;
+        EXPECT_EQ(result, expected) << fail;
         EXPECT_EQ(files("in") + files("out") + files("problems/" + flow->getFolderName()), QStringList{"a.txt: A"}) << fail;
         EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{job.getJobId()}) << fail;
     }
@@ -1701,7 +1734,7 @@ TEST_F(JobOutcomes, WhenOnePartFailsTheOthersAreNeitherSentNorKept)
 // One that fails holds up no other.
 TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
 {
-    for (const char *name : {"archived.txt", "copied.txt", "failed.txt", "moved.txt", "removed.txt", "renamed.txt"})
+    for (const char *name : {"archived.txt", "copied.txt", "failed.txt", "removed.txt", "renamed.txt"})
         manager->held.push_back(FileManager::instance().claim(enter(name, "H").getJobId()));
     run(javaScript("const jobs = s.getJobs(), ways = {"
                    "'archived.txt': path => File.move(path, '" +
@@ -1709,14 +1742,13 @@ TEST_F(JobOutcomes, AHeldJobThatStaysGetsItsFileBack)
                    "'),"
                    "'copied.txt': path => s.createNewJob().sendToSingle(path),"
                    "'failed.txt': (path, held) => held.fail('no'),"
-                   "'moved.txt': path => File.move(path, job.createPathWithName('x')),"
                    "'removed.txt': path => File.remove(path),"
                    "'renamed.txt': path => File.move(path, path + '.x') };"
                    "for (let i = 0; i < jobs.length; ++i) ways[jobs.at(i).getName()](jobs.at(i).getPath(), jobs.at(i));"
                    "job.sendToSingle(job.getPath())"),
         enter("a.txt", "A"));
     EXPECT_EQ(result, JobResult::Finalize);
-    EXPECT_EQ(files("in"), (QStringList{"copied.txt: H", "moved.txt: H", "renamed.txt.x: H"}));
+    EXPECT_EQ(files("in"), (QStringList{"copied.txt: H", "renamed.txt.x: H"}));
     EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"failed.txt: H"});
     EXPECT_EQ(manager->movedOn.size(), 4);
 }

@@ -180,7 +180,7 @@ bool FileManager::readTicketOf(JobClaim &job)
     return true;
 }
 
-// The jobs that a postponed step was about to make, and those that stay and get a new ticket with it.
+// The jobs that a postponed step was about to make, and those that get a new ticket with it.
 void FileManager::claimFurtherJobs(const QList<IJT> &tickets)
 {
     const std::lock_guard lock(m_mutex);

@@ -295,8 +295,12 @@ bool JobStep::stage()
     if (m_listed && m_listed->entries == 0)
         return refuse(Failure::SourceChanged);
     m_step = {.originals = m_originals, .copied = m_absorbed.copied};
-    for (const auto &[claim, ticket] : m_others)
+    QStringList staying;
+    for (const auto &[claim, ticket] : m_others) {
         m_step.tickets << QString::fromUtf8(ticket.toXml());
+        if (!ticket.hasLeftFlow())
+            staying << ticket.getActiveFileName();
+    }
     // The job itself is moved last, or replaced last by its result: that can't always be undone.
     const auto comesFirst = [this](const Item *item) {
         const bool isTheJob = item->take == Take::Move && item->source == presentFile();
@@ -309,7 +313,13 @@ bool JobStep::stage()
             item.take = Take::Copy;
         if (!item.staysInPlace())
             moving.push_back(&item);
+        else if (item.kind == Item::Kept)
+            staying << item.ticket.getActiveFileName();
     }
+    // Somebody may have just written into them what this step removes.
+    const bool isAlone = m_absorbed.drops.isEmpty() && m_others.empty();
+    if (!isAlone && !std::ranges::all_of(staying, [this](const QString &file) { return flush(file); }))
+        return false;
     std::ranges::stable_partition(moving, comesFirst);
     const auto failed = std::ranges::find_if_not(moving, [this](Item *item) { return stageItem(*item); });
     if (failed == moving.end())
@@ -349,11 +359,19 @@ bool JobStep::stageRename(Item &item, const QString &companion)
         return true;
     // Somebody has just written this file, and what it was made from goes with this step or after it.
     m_bringsNewContent = true;
-    if (FileHandler::flush(item.source))
+    return flush(item.source);
+}
+
+bool JobStep::flush(const QString &file)
+{
+    if (FileHandler::flush(file))
         return true;
     if (platform::meansNoSpace(errno))
         return refuse(Failure::NoSpace);
-    return refuse(platform::meansNoAnswer(errno) ? Failure::FolderUnreachable : Failure::Other);
+    if (platform::meansNoAnswer(errno))
+        return refuse(Failure::FolderUnreachable);
+    m_failedSource = file;
+    return refuse(Failure::Other);
 }
 
 bool JobStep::stageCopy(Item &item, const QString &companion)
@@ -576,9 +594,12 @@ bool JobStep::carryOut(ILogInterface &log)
         if (item.put && item.ticket.getActiveFileName() != m_step.puts[*item.put].to)
             item.ticket.setActiveFileName(m_step.puts[*item.put].to);
     }
-    for (const auto &[claim, ticket] : m_others)
+    for (const auto &[claim, ticket] : m_others) {
         if (!claim->save(ticket))
             reportUnsaved(ticket);
+        else if (ticket.isFinished())
+            TicketStore::instance().finish(ticket.getJobId());
+    }
     close(StepWork::remove(m_step, log));
     for (const Item &item : m_items)
         handOver(item);

@@ -70,11 +70,11 @@ public:
     void keepLateAdditions();
 
     // Removes a file or folder that somebody may need until the step is decided, but nobody afterwards, and its "._" companion.
-    // When it is that of another job, whose content goes on in this step's results, the caller holds the claim on that one and
-    // ends it afterwards.
+    // It may be that of another job that ends with this step.
     void removeWithStep(const QString &path);
 
-    // Writes the new ticket of another job, which stays where it is, together with the step. The caller holds the claim.
+    // Writes the new ticket of another job, which stays where it is or has left its flow, together with the step. The caller
+    // holds the claim.
     void keepOther(JobClaim &, const IJT &ticket);
 
     // True when keepJob() or putJob() was called.
@@ -130,6 +130,7 @@ private:
     bool stage();
     bool stageItem(Item &);
     bool stageRename(Item &, const QString &companion);
+    bool flush(const QString &file);
     bool stageCopy(Item &, const QString &companion);
     bool copyTo(const QByteArray &source, const QString &staged);
     void addPut(Item &, const QString &from, const QString &companionFrom);

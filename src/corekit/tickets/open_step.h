@@ -47,7 +47,7 @@ struct OpenStep
     // What is removed once the renames are safe.
     QStringList drops;
 
-    // The new tickets of other jobs, which stay where they are.
+    // The new tickets of other jobs, which stay where they are or have left their flow.
     QStringList tickets;
 
     // How drops looked when they were copied or given up. One that has grown since is not removed.

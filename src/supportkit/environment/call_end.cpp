@@ -1,5 +1,6 @@
 #include "supportkit/environment/call_end.h"
 
+#include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow.h"
@@ -15,6 +16,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <functional>
 #include <ranges>
 
 using namespace Qt::StringLiterals;
@@ -31,26 +33,11 @@ using ZECore::Presence;
 namespace {
 
 using Jobs = QList<CallJob *>;
+using Outcome = CallJob::Outcome;
 
 bool becomesDataset(const JobOutput &output)
 {
     return output.isLog && output.connection.getFieldAsString(ZECore::XMLKey::TRAFFICTYPE) == ZECore::XMLValues::DATAWITHLOG;
-}
-
-// The script has not sent it, but perhaps reports of it. A new job may be nothing but a report.
-bool isUnsent(const CallJob &job)
-{
-    return !job.isNew() && std::ranges::all_of(job.outputs, &JobOutput::isLog);
-}
-
-bool ends(const CallJob &job)
-{
-    return isUnsent(job) && job.outcome == CallJob::Outcome::End;
-}
-
-bool stays(const CallJob &job)
-{
-    return isUnsent(job) && job.outcome != CallJob::Outcome::End;
 }
 
 struct CallEnd
@@ -58,103 +45,98 @@ struct CallEnd
     BaseFrameworkEnvironment &m_environment;
     std::map<QString, CallJob> &m_jobs;
     MovedFiles &m_files;
+    QList<DiscardedFile> &m_discarded;
     CallJob *const m_arrived;
-
-    // Also when they have come back since.
-    const bool m_hasMovedFiles = m_files.areChanged();
-
-    // What the script has sent to null and has not left yet.
-    QList<DiscardedFile> m_discarded;
 
     auto allJobs() const { return std::as_const(m_jobs) | std::views::values; }
 
     // What the script has sent, for whichever job.
     auto outputs() const { return allJobs() | std::views::transform(&CallJob::outputs) | std::views::join; }
 
+    // First what the script wants for each job, then what can be done. Each job is closed once, as soon as its fate is known.
     JobResult carryOut()
     {
-        for (auto &[id, job] : m_jobs)
-            findOutcome(job);
-        sendAll();
+        Jobs jobs;
+        for (auto &[id, job] : m_jobs) {
+            job.outcome = outcomeOf(job);
+            jobs << &job;
+        }
+        keepUnsentFolders();
+        goOn(jobs);
+        for (CallJob *job : std::as_const(jobs))
+            if (job->hasFailed() && !job->result)
+                close(*job);
         // They are left when there was no step, as in a timer that only sends files to null.
         if (const ZECore::Lease open = m_environment.keepRunOpen())
-            for (const QString &path : leavings())
+            for (const QString &path : leavings()) {
+                (void)FileHandler::remove(ZECore::AppleDouble::companionOf(path));
                 (void)FileHandler::remove(path);
-        // Its script then does all of this once more.
-        const bool isRepeated = m_arrived && (m_arrived->hasFailed() || m_arrived->result == JobResult::Suspend);
-        const bool areHeldBack =
-            std::ranges::any_of(allJobs(), [](const CallJob &job) { return !job.isNew() && job.result == JobResult::Suspend; });
-        for (auto &[id, job] : m_jobs) {
-            // It also makes again what it has made of jobs that stay. But nobody tries a failed one again by himself, and what a
-            // timer has fetched may exist nowhere else.
-            const bool isMadeAgain = isRepeated || (job.outcome != CallJob::Outcome::Fail && !m_environment.hasFetched() &&
-                                                    (areHeldBack || !job.isNew()));
-            if (!isMadeAgain && (job.hasFailed() || job.result == JobResult::Suspend))
-                m_environment.keepTemporaryFiles(job.reason);
-            close(job);
-        }
-        return m_arrived ? m_arrived->result.value_or(JobResult::Hold) : JobResult::Finalize;
+            }
+        keepOnlyCopies();
+        return m_arrived ? *m_arrived->result : JobResult::Finalize;
     }
 
-    void findOutcome(CallJob &job)
+    // What the script wants
+
+    // The script has …                                         The job …
+    //
+    // failed it                                                fails, is tried again, or waits for its process
+    // sent what is missing, or a folder that it then emptied   fails
+    // sent it, or made it                                      goes on as what was sent
+    // sent it to null, or put it into what another one sends   ends
+    // removed or archived it while it was waiting              ends
+    // done nothing of this                                     stays when it was waiting or may wait, and fails otherwise
+    Outcome outcomeOf(CallJob &job) const
     {
         if (job.hasFailed())
-            return;
+            return job.outcome;
         for (const JobOutput &output : std::as_const(job.outputs)) {
             if (FileHandler::presenceOf(output.path) == Presence::Gone)
-                return job.setFailure(CallJob::Outcome::Fail,
-                                      {LogType::Error, u"The script sent '%1', which does not exist"_s, output.path});
+                return fail(job, u"The script sent '%1', which does not exist"_s, output.path);
             if (output.hasLostFiles && FileHandler::getFileCount(output.path) == 0)
-                return job.setFailure(CallJob::Outcome::Fail,
-                                      {LogType::Error, u"The script sent folder '%1', and then emptied it"_s, output.path});
+                return fail(job, u"The script sent folder '%1', and then emptied it"_s, output.path);
         }
-        if (!stays(job))
-            return;
-        const bool isGone = FileHandler::presenceOf(job.file()) == Presence::Gone;
-        // A report does not take its job along.
+        // A report does not take its job along, but a new job may be nothing else.
+        if (job.isNew() || !std::ranges::all_of(job.outputs, &JobOutput::isLog))
+            return Outcome::Send;
+        if (job.isEnded)
+            return Outcome::End;
         const auto takesAlong = [&](const JobOutput &output) { return !output.isLog && holds(output.path, job.place); };
-        const bool isTakenAlong = isGone && std::ranges::any_of(outputs(), takesAlong);
-        // A job that was waiting may also have been removed or archived instead of being sent to null.
-        const bool isRemoved = isGone && !job.hasArrived() && !m_environment.isTemporary(job.place);
-        if (isTakenAlong || isRemoved)
-            job.outcome = CallJob::Outcome::End;
-        else if (isGone && !job.hasArrived())
-            putBack(m_files.placeOf(job.file()));
-        else if (isGone || (job.hasArrived() && !job.mayWait))
-            job.setFailure(CallJob::Outcome::Fail, {LogType::Error, u"Script did not send job '%1'"_s,
-                                                    ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(job.file()))});
+        const bool isGone = FileHandler::presenceOf(job.file()) == Presence::Gone;
+        const bool mayBeAway = !job.hasArrived() && !m_environment.isTemporary(job.place);
+        if (isGone && (mayBeAway || std::ranges::any_of(outputs(), takesAlong)))
+            return Outcome::End;
+        if (!job.hasArrived() || (job.mayWait && !isGone))
+            return Outcome::Stay;
+        return failUnsent(job, Outcome::Fail);
     }
 
-    // What was sent to null leaves with the jobs, also when the one that said so fails but another one takes it along. What a
-    // failed job has sent stays: its next try needs that.
-    QList<DiscardedFile> discardedFiles() const
+    static Outcome failUnsent(CallJob &job, Outcome failure)
     {
-        QList<DiscardedFile> files;
-        for (const auto &[id, job] : m_jobs)
-            for (const DiscardedFile &file : job.discarded) {
-                const bool isSent =
-                    std::ranges::any_of(outputs(), [&](const JobOutput &output) { return holds(output.path, file.path); });
-                if (!isSent && QFileInfo(file.path).isDir())
-                    files << sentFilesIn(file.path);
-                else if (isSent || !job.hasFailed())
-                    files << file;
-            }
-        for (const auto &[id, job] : m_jobs)
-            for (const JobOutput &output : job.outputs)
-                if (job.hasFailed())
-                    files.removeIf([&](const DiscardedFile &file) { return overlap(file.path, output.path); });
-        return files;
+        return fail(job, u"Script did not send job '%1'"_s,
+                    ZECore::JobName::fileNameWithoutPrefix(ZECore::fileNameOf(job.file())), failure);
     }
 
-    // The folder itself may hold what nobody wants to lose.
-    QList<DiscardedFile> sentFilesIn(const QString &folder) const
+    static Outcome fail(CallJob &job, const QString &text, const QString &argument, Outcome failure = Outcome::Fail)
     {
-        m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, folder);
-        QList<DiscardedFile> files;
-        for (const JobOutput &output : outputs())
-            if (holds(folder, output.path) && !isPartOfJob(output.path))
-                files << DiscardedFile{output.path, platform::identityOf(output.path)};
-        return files;
+        job.setFailure(failure, {LogType::Error, text, argument});
+        return job.outcome;
+    }
+
+    // A folder that was sent to null may hold what nobody wants to lose. Unless it was sent itself, only what was sent from it
+    // goes.
+    void keepUnsentFolders()
+    {
+        for (const DiscardedFile &folder : QList(m_discarded)) {
+            const auto holdsFolder = [&](const JobOutput &output) { return holds(output.path, folder.path); };
+            if (!QFileInfo(folder.path).isDir() || std::ranges::any_of(outputs(), holdsFolder))
+                continue;
+            m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, folder.path);
+            m_discarded.removeIf([&](const DiscardedFile &file) { return file.path == folder.path; });
+            for (const JobOutput &output : outputs())
+                if (holds(folder.path, output.path))
+                    m_discarded << DiscardedFile{output.path, platform::identityOf(output.path), folder.job};
+        }
     }
 
     QStringList leavings() const
@@ -166,126 +148,132 @@ struct CallEnd
         return leavings;
     }
 
+    // Which jobs belong together
+
     bool areFilesChanged() const { return m_files.areChanged() || !m_discarded.isEmpty(); }
 
-    bool isSentByAny(const QString &file) const
+    bool isSentByOther(const CallJob &job) const
     {
-        return std::ranges::any_of(outputs(), [&](const JobOutput &output) { return overlap(output.path, file); });
+        const auto sends = [&](const JobOutput &output) { return overlap(output.path, job.file()); };
+        return std::ranges::any_of(
+            allJobs(), [&](const CallJob &other) { return &other != &job && std::ranges::any_of(other.outputs, sends); });
     }
 
-    // True when the job goes on, but its file only with another one.
-    bool isLeftToOther(const CallJob &job) const
+    // The script may have put the content of a job that it has ended, or of which it has moved or removed something, into any
+    // other one. The file of one that goes on may leave only with another one. And the next try of the one that has arrived needs
+    // all that the script has moved.
+    bool mayBeInOthers(const CallJob &job) const
     {
-        const auto takesFile = [&](const JobOutput &output) { return overlap(output.path, job.file()); };
-        return !stays(job) && std::ranges::none_of(job.outputs, takesFile) && isSentByAny(job.file());
+        // It has no file yet.
+        if (job.isNew())
+            return false;
+        const auto touches = [&](const DiscardedFile &file) { return overlap(file.path, job.file()); };
+        return job.outcome == Outcome::End || (job.isEnded && job.hasFailed()) ||
+               (job.outcome == Outcome::Send && isSentByOther(job)) || (job.hasArrived() && areFilesChanged()) ||
+               m_files.concern(job.file()) || std::ranges::any_of(m_discarded, touches);
     }
 
-    // True when something of the job has been moved or removed, or moved into it.
-    bool hasChanged(const CallJob &job) const
+    // True for a waiting job of which the script has sent, moved and removed nothing.
+    static bool isLeftAlone(const CallJob &job)
     {
-        return m_files.concern(job.file()) ||
-               std::ranges::any_of(m_discarded, [&](const DiscardedFile &file) { return overlap(file.path, job.file()); });
-    }
-
-    // The script may have put the content of a job that it has ended or changed into any other one. And the next try of the one
-    // that has arrived needs all that the script has moved.
-    bool isUsedByOthers(const CallJob &job) const
-    {
-        return ends(job) || isLeftToOther(job) || (job.hasArrived() ? m_hasMovedFiles || areFilesChanged() : hasChanged(job));
+        return job.origin == CallJob::Origin::Held && job.outputs.isEmpty() && !job.isInOthers;
     }
 
     // New jobs come into being all at once, and what belongs to others has to be copied before they leave.
-    bool sendsNewOrForeignFiles(const CallJob &job) const
+    bool isTied(const CallJob &job) const
     {
-        return std::ranges::any_of(job.outputs, [&](const JobOutput &output) {
-            return job.isNew() || !(output.path.startsWith(job.file()) || m_environment.isTemporary(output.path));
-        });
+        const auto isForeign = [&](const JobOutput &output) {
+            return !output.path.startsWith(job.file()) && !m_environment.isTemporary(output.path);
+        };
+        return job.isNew() || job.isInOthers || std::ranges::any_of(job.outputs, isForeign);
     }
 
-    // A report alone becomes no dataset of a new job.
-    static bool sendsAnything(const CallJob &job)
+    // False for a job that just stays. A report alone becomes no dataset of a new job.
+    static bool hasWork(const CallJob &job)
     {
-        return job.isNew() ? !std::ranges::all_of(job.outputs, becomesDataset) : !job.outputs.isEmpty();
+        const bool mayWait =
+            job.isNew() ? std::ranges::all_of(job.outputs, becomesDataset) : isLeftAlone(job) && !hasNewTicket(job);
+        return job.hasFailed() || !mayWait;
     }
 
     static bool hasNewTicket(const CallJob &job) { return !job.isNew() && job.ticket->toXml() != job.before.toXml(); }
 
-    // Sending
+    // Going on
 
-    void sendAll()
+    // Jobs that have nothing to do with each other go on one by one, and others in one step. When one fails that others may need,
+    // all are held back.
+    void goOn(Jobs jobs)
     {
-        m_discarded = discardedFiles();
-        Jobs jobs;
-        Jobs rejected;
-        // A new one, if there is any: their ids are the highest.
-        const CallJob *failed = nullptr;
-        bool isWhole = false;
-        bool isOneStep = areFilesChanged();
-        for (auto &[id, job] : m_jobs) {
-            if (job.result)
-                continue;
-            const bool isUsed = isUsedByOthers(job);
-            isWhole = isWhole || isUsed;
-            isOneStep = isOneStep || isUsed || sendsNewOrForeignFiles(job);
-            if (!job.hasFailed()) {
-                if (isUsed || sendsAnything(job) || hasNewTicket(job))
-                    jobs << &job;
-            } else if (isUsed || job.hasArrived() || !stays(job)) {
-                failed = &job;
-            } else if (job.outcome == CallJob::Outcome::Fail && !isSentByAny(job.file())) {
-                // A waiting job that sends nothing may fail alone.
-                rejected << &job;
-            }
+        for (CallJob *job : std::as_const(jobs))
+            job->isInOthers = mayBeInOthers(*job);
+        const bool isWhole = std::ranges::any_of(jobs, &CallJob::isInOthers);
+        const auto failsAlone = [&](const CallJob *job) { return job->hasFailed() && (!isWhole || isLeftAlone(*job)); };
+        const bool isAnyEnded = std::ranges::any_of(jobs, [](const CallJob *job) { return job->outcome == Outcome::End; });
+        for (CallJob *job : jobs | std::views::filter(failsAlone)) {
+            // What the script has ended or removed may lie only in the temporary folder of this one.
+            if (isAnyEnded || m_files.areChanged())
+                m_environment.keepTemporaryFiles(job->reason);
+            // What it has sent comes back.
+            for (const JobOutput &output : std::as_const(job->outputs))
+                putBack(output.path);
+            m_discarded.removeIf([&](const DiscardedFile &file) {
+                const auto holdsFile = [&](const JobOutput &output) { return overlap(output.path, file.path); };
+                return file.job == job || std::ranges::any_of(job->outputs, holdsFile);
+            });
+            // A server that is killed when the job has gone on that rejects this one would not fail it any more. But what others
+            // send of it has to be copied first.
+            if (!isSentByOther(*job))
+                close(*job);
         }
-        if (failed && isWhole)
-            return holdBack(jobs, failed);
-        // What a failed job sends comes back, and the others still go on.
-        for (const CallJob &job : allJobs())
-            for (const JobOutput &output : job.outputs)
-                if (job.hasFailed())
-                    putBack(output.path);
-        // A server that is killed when the job has gone on that rejects them would not fail them any more.
-        for (CallJob *job : rejected) {
-            close(*job);
-            job->claim = {};
+        jobs.removeIf([&](const CallJob *job) { return failsAlone(job) || !hasWork(*job); });
+        // A new one, if there is any: their ids are the highest.
+        const auto failed = std::find_if(jobs.rbegin(), jobs.rend(), std::mem_fn(&CallJob::hasFailed));
+        if (failed != jobs.rend())
+            return holdBack(jobs, *failed);
+        // A waiting job that the script has fetched and not sent comes back with all else. The next try may send it; if not, the
+        // job fails, or it would hold up all others for ever.
+        const auto isForgotten = [](const CallJob *job) {
+            return job->outcome == Outcome::Stay && FileHandler::presenceOf(job->file()) == Presence::Gone;
+        };
+        if (const auto forgotten = std::ranges::find_if(jobs, isForgotten); forgotten != jobs.end()) {
+            if (std::ranges::none_of(allJobs(), &CallJob::hasFailed))
+                failUnsent(**forgotten, Outcome::Retry);
+            return holdBack(jobs, *forgotten);
         }
         // The next try can mark a waiting job again, but one that has gone on can't.
-        std::ranges::stable_partition(jobs, [](const CallJob *job) { return stays(*job); });
-        Jobs step;
-        for (qsizetype i = 0; i < jobs.size(); i += step.size()) {
-            step = jobs.mid(i, isOneStep ? -1 : 1);
-            if (send(step))
-                continue;
-            // One of them has sent what can't be read, and the others need not wait for it.
-            if (std::ranges::any_of(step, &CallJob::hasFailed))
-                return sendAll();
-            // The next tick makes no new job again, so those go on that can.
-            if (!m_arrived && !areFilesChanged() && std::ranges::all_of(step, &CallJob::isNew))
-                step.removeIf([this](CallJob *job) { return send({job}); });
-            if (step.isEmpty())
-                return;
-            m_environment.log().log(LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s);
-            return holdBack(jobs);
+        std::ranges::stable_partition(jobs, [](const CallJob *job) { return job->outcome == Outcome::Stay; });
+        const bool isOneStep =
+            areFilesChanged() || std::ranges::any_of(jobs, [this](const CallJob *job) { return isTied(*job); });
+        while (!jobs.isEmpty()) {
+            const Jobs step = isOneStep ? jobs : jobs.first(1);
+            // What can't reach its destination now waits at home.
+            if (!commit(step, FirstStop::Destination) && !commit(step, FirstStop::Home)) {
+                // One of them has sent what can't be read, and the others need not wait for it.
+                if (std::ranges::any_of(step, &CallJob::hasFailed))
+                    return goOn(jobs);
+                m_environment.log().log(LogType::Error,
+                                        u"The results of the script can't be delivered; the job is tried again"_s);
+                return holdBack(jobs);
+            }
+            std::ranges::for_each(step, [this](CallJob *job) { close(*job); });
+            jobs.remove(0, step.size());
         }
     }
 
     // All stay for the next try, and their files come back. But a new job may fail each time: the one that has arrived then fails
     // with it, and in a timer those that it has ended or changed. Otherwise it would hold up all others for ever.
-    void holdBack(Jobs jobs, const CallJob *failed = nullptr)
+    void holdBack(const Jobs &jobs, const CallJob *failed = nullptr)
     {
-        if (m_arrived)
-            jobs << m_arrived;
-        for (CallJob *job : std::as_const(jobs)) {
-            if (job->result)
-                continue;
-            const bool hasMadeOthers = m_arrived ? job->hasArrived() : isUsedByOthers(*job);
+        for (CallJob *job : jobs) {
+            const bool hasMadeOthers = m_arrived ? job->hasArrived() : job->isInOthers;
             if (hasMadeOthers && failed && failed->isNew())
-                job->setFailure(CallJob::Outcome::Fail, failed->reason);
+                job->setFailure(failed->outcome, failed->reason);
             else
                 job->result = JobResult::Suspend;
         }
         m_discarded.clear();
         putBack();
+        std::ranges::for_each(jobs, [this](CallJob *job) { close(*job); });
     }
 
     // Whoever has given up the run has put back all files.
@@ -295,21 +283,16 @@ struct CallEnd
             m_files.putBack(file);
     }
 
-    // What can't reach its destination now waits at home.
-    bool send(const Jobs &jobs) { return commit(jobs, FirstStop::Destination) || commit(jobs, FirstStop::Home); }
-
     // A step continues one job, or keeps it. Of further ones that are not new the results go on as new jobs with the same
     // history, while they themselves end.
     bool commit(const Jobs &jobs, FirstStop firstStop)
     {
-        // One that is sent comes before one that ends, a new one, and one that stays.
-        const auto rank = [](const CallJob *job) { return std::tuple(stays(*job), job->isNew(), ends(*job)); };
+        // One that is sent comes before a new one, one that ends, and one that stays.
+        const auto rank = [](const CallJob *job) { return std::pair(job->outcome, job->isNew()); };
         CallJob *const continued = *std::ranges::min_element(jobs, {}, rank);
         JobStep step = stepOf(*continued);
         IFrameworkEntriesManager &manager = *IFrameworkEntriesManager::instance();
         QString waitingFolder;
-        // Those whose tickets this step can't write.
-        Jobs later;
         for (CallJob *job : jobs) {
             // Results that can't go on wait in the folder of the job's file.
             if (job->isNew()) {
@@ -317,28 +300,14 @@ struct CallEnd
                 job->ticket->setActiveFileName(waitingFolder + u'/');
             }
             // The next element gets its own retry.
-            if (!stays(*job))
+            if (job->outcome != Outcome::Stay)
                 job->ticket->setFailedOnce(false);
             step.setTicket(*job->ticket);
-            if (job == continued && stays(*job))
-                step.keepJob();
-            else if (stays(*job) && job->hasArrived())
-                m_environment.call().run->keepWith(step, *job->ticket);
-            else if (stays(*job))
-                step.keepOther(job->claim, *job->ticket);
-            else if (job != continued && !job->isNew())
-                later << job;
             addOutputs(step, *job, firstStop);
-            // What the script has written into a job that waits must have reached the disk before the originals go.
-            if (stays(*job) && (areFilesChanged() || jobs.size() > 1) && !FileHandler::flush(job->file())) {
-                if (!platform::meansNoSpace(errno) && !platform::meansNoAnswer(errno))
-                    job->setFailure(CallJob::Outcome::Fail, {LogType::Error, u"'%1' can't be read"_s, job->file()});
-                return false;
-            }
-            // Otherwise a server that is killed before this job has ended would send its content once more. The step itself
-            // removes the file of the one that it continues.
-            if (job != continued && !stays(*job))
-                step.removeWithStep(job->file());
+            if (job != continued)
+                writeWithStep(step, *job);
+            else if (job->outcome == Outcome::Stay)
+                step.keepJob();
         }
         // It may end here, and be known by this ticket only.
         step.setTicket(*continued->ticket);
@@ -346,32 +315,44 @@ struct CallEnd
             step.removeWithStep(path);
         const bool lacksReport = std::ranges::any_of(jobs, &CallJob::hasFailed);
         if (lacksReport || !step.commit(m_environment.log())) {
-            // What can't be read would be tried again for ever. But a destination may have refused what can wait at home.
+            // What can't be read would be tried again for ever; that may also be the file of a job that stays. But a destination
+            // may have refused what can wait at home.
+            const QString unreadable = firstStop == FirstStop::Home ? step.failedSource() : QString();
+            const auto isUnreadable = [&](const JobOutput &output) { return output.path == unreadable; };
             for (CallJob *job : jobs)
-                for (const JobOutput &output : std::as_const(job->outputs))
-                    if (firstStop == FirstStop::Home && output.path == step.failedSource())
-                        job->setFailure(CallJob::Outcome::Fail,
-                                        {LogType::Error, u"The script sent '%1', which can't be read"_s, output.path});
+                if (!unreadable.isEmpty() && (job->file() == unreadable || std::ranges::any_of(job->outputs, isUnreadable)))
+                    fail(*job, u"'%1' can't be read"_s, unreadable);
             return false;
         }
         m_files.accept();
         // Of the job that it keeps a step removes nothing.
-        m_discarded.removeIf(
-            [&](const DiscardedFile &file) { return !stays(*continued) || !holds(continued->file(), file.path); });
+        m_discarded.removeIf([&](const DiscardedFile &file) {
+            return continued->outcome != Outcome::Stay || !holds(continued->file(), file.path);
+        });
         for (CallJob *job : jobs) {
-            job->result = stays(*job) ? JobResult::Hold : JobResult::Finalize;
-            if (!stays(*job))
-                job->outcome = CallJob::Outcome::End;
+            job->result = job->outcome == Outcome::Stay ? JobResult::Hold : JobResult::Finalize;
             job->outputs.clear();
         }
-        for (CallJob *job : later)
-            if (!commit({job}, firstStop))
-                job->result = JobResult::Suspend;
         // Nobody scans the waiting folder.
         for (const IJT &ticket : step.tickets())
             if (ZECore::folderOf(ticket.getActiveFileName()) == waitingFolder)
                 manager.jobWaits(ticket);
         return true;
+    }
+
+    // For a job that the step does not continue: it stays, or it ends while its results go on as new jobs.
+    void writeWithStep(JobStep &step, CallJob &job)
+    {
+        if (job.isNew())
+            return;
+        IJT ticket = *job.ticket;
+        ticket.setLeftFlow(job.outcome != Outcome::Stay);
+        if (job.hasArrived())
+            m_environment.call().run->keepWith(step, ticket);
+        else
+            step.keepOther(job.claim, ticket);
+        if (job.outcome != Outcome::Stay)
+            step.removeWithStep(job.file());
     }
 
     void addOutputs(JobStep &step, CallJob &job, FirstStop firstStop)
@@ -389,7 +370,7 @@ struct CallEnd
                 const QString name = log.connection.getFieldAsString(ZECore::XMLKey::DATASETNAME);
                 if (becomesDataset(log) && log.connection == output.connection &&
                     !ZECore::MetadataManager::instance().createDataset(ticket, name, log.model, log.path))
-                    job.setFailure(CallJob::Outcome::Retry, {LogType::Error, u"Can't attach the report as dataset '%1'"_s, name});
+                    fail(job, u"Can't attach the report as dataset '%1'"_s, name, Outcome::Retry);
             }
         }
     }
@@ -399,7 +380,8 @@ struct CallEnd
     JobStep::Take takeOf(const CallJob &job, const JobOutput &output) const
     {
         const QString path = output.path;
-        const bool isOurs = (path == job.file() && !stays(job)) || m_environment.isTemporary(path) || liesBesideJob(path);
+        const bool isOurs =
+            (path == job.file() && job.outcome != Outcome::Stay) || m_environment.isTemporary(path) || liesBesideJob(path);
         const bool isNeededAgain = std::ranges::any_of(allJobs(), [&](const CallJob &sender) {
             return std::ranges::any_of(sender.outputs, [&](const JobOutput &other) {
                 return overlap(other.path, path) && (&sender != &job || &other < &output);
@@ -425,60 +407,74 @@ struct CallEnd
         return run ? run->within(std::move(step)) : step;
     }
 
-    // Staying
+    // Ending the call
 
     void close(CallJob &job)
     {
-        // It was rejected before the others went on.
-        if (job.origin == CallJob::Origin::Held && !job.claim)
-            return;
         if (job.hasFailed())
             job.result = settleFailed(job);
-        if (job.origin == CallJob::Origin::Held)
-            closeHeldJob(job);
+        if (job.origin != CallJob::Origin::Held)
+            return;
+        const bool isProblem =
+            job.result == JobResult::Discard &&
+            makeProblemJob(job.claim, m_environment.element(), job.reason, m_environment.call().elementName, m_environment.log());
+        if (isProblem || job.result == JobResult::Finalize)
+            IFrameworkEntriesManager::instance()->heldJobMovedOn(job.before);
     }
 
     JobResult settleFailed(CallJob &job)
     {
-        const bool isRetry = job.outcome == CallJob::Outcome::Retry;
+        const bool isRetry = job.outcome == Outcome::Retry;
         if (m_environment.endsWithServer())
             return JobResult::Suspend;
-        if (job.outcome == CallJob::Outcome::Fail || (isRetry && job.before.failedOnce())) {
+        if (job.outcome == Outcome::Fail || (isRetry && job.before.failedOnce())) {
             job.reason.ticket = job.ticket->getJobId();
             // The dashboard shows the decisive one for the job that has arrived. Others have their own reasons.
             m_environment.log().log(job.reason, job.hasArrived() ? ZECore::LogWeight::Decisive : ZECore::LogWeight::Note);
             return JobResult::Discard;
         }
         if (isRetry) {
-            job.reason.type = LogType::Warning;
-            m_environment.log().log(job.reason);
+            LogMessage warning = job.reason;
+            warning.type = LogType::Warning;
+            m_environment.log().log(warning);
             m_environment.setRetried();
             job.ticket->setFailedOnce(true);
         } else {
             m_environment.reportProblemProcess(job.reason, job.file());
         }
         // What the script has changed in its ticket stays.
-        job.outputs.clear();
-        job.outcome = CallJob::Outcome::None;
-        if (hasNewTicket(job) && !commit({&job}, FirstStop::Home))
-            return JobResult::Suspend;
+        if (hasNewTicket(job)) {
+            JobStep step = stepOf(job);
+            step.setTicket(*job.ticket);
+            step.keepJob();
+            if (!step.commit(m_environment.log()))
+                return JobResult::Suspend;
+        }
         return isRetry ? JobResult::Suspend : JobResult::Hold;
     }
 
-    void closeHeldJob(CallJob &job)
+    // The script makes again what it has made of jobs that stay. But nobody tries a failed one again by himself, and what a timer
+    // has fetched may exist nowhere else.
+    void keepOnlyCopies()
     {
-        const bool hasLeft =
-            job.result == JobResult::Finalize ||
-            (job.result == JobResult::Discard && makeProblemJob(job.claim, m_environment.element(), job.reason,
-                                                                m_environment.call().elementName, m_environment.log()));
-        if (hasLeft)
-            IFrameworkEntriesManager::instance()->heldJobMovedOn(job.before);
+        if (m_arrived && (m_arrived->hasFailed() || m_arrived->result == JobResult::Suspend))
+            return;
+        const auto isHeldBack = [](const CallJob &job) {
+            return !job.isNew() && (job.result == JobResult::Suspend || job.outcome == Outcome::ProblemProcess);
+        };
+        const bool isAnyHeldBack = std::ranges::any_of(allJobs(), isHeldBack);
+        for (const CallJob &job : allJobs()) {
+            const bool isMadeAgain = !m_environment.hasFetched() && (isAnyHeldBack || !job.isNew());
+            if (job.outcome == Outcome::Fail || (!isMadeAgain && (job.hasFailed() || job.result == JobResult::Suspend)))
+                m_environment.keepTemporaryFiles(job.reason);
+        }
     }
 };
 
 } // namespace
 
-JobResult endCall(BaseFrameworkEnvironment &environment, std::map<QString, CallJob> &jobs, MovedFiles &files, CallJob *arrived)
+JobResult endCall(BaseFrameworkEnvironment &environment, std::map<QString, CallJob> &jobs, MovedFiles &files,
+                  QList<DiscardedFile> &discarded, CallJob *arrived)
 {
-    return CallEnd{environment, jobs, files, arrived}.carryOut();
+    return CallEnd{environment, jobs, files, discarded, arrived}.carryOut();
 }

@@ -10,4 +10,4 @@
 // that is killed in between would send the same content twice, or never. What can't go on waits, and files come back as
 // MovedFiles tells.
 ZECore::JobResult endCall(BaseFrameworkEnvironment &environment, std::map<QString, CallJob> &jobs, MovedFiles &files,
-                          CallJob *arrived);
+                          QList<DiscardedFile> &discarded, CallJob *arrived);

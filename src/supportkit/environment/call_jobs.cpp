@@ -43,20 +43,14 @@ QString wholePath(const QString &path)
     return QDir::cleanPath(QDir().absoluteFilePath(path));
 }
 
-// The "._" companion holds all data of an old font, so it goes along. One that lies there has lost its file.
-QString freeCompanionOf(const QString &path)
-{
-    const QString companion = AppleDouble::companionOf(path);
-    (void)FileHandler::remove(companion);
-    return companion;
-}
-
 bool copyWithCompanion(const QString &from, const QString &to, ZECore::ILogInterface *log = nullptr)
 {
-    const QString companion = AppleDouble::getDotUnderScore(from);
     if (!FileHandler::copy(from, to, log))
         return false;
-    if (companion.isEmpty() || FileHandler::copy(companion, freeCompanionOf(to), log))
+    // One that lies there has lost its file.
+    (void)FileHandler::remove(AppleDouble::companionOf(to));
+    const QString companion = AppleDouble::getDotUnderScore(from);
+    if (companion.isEmpty() || FileHandler::copy(companion, AppleDouble::companionOf(to), log))
         return true;
     (void)FileHandler::remove(to);
     return false;
@@ -111,9 +105,9 @@ void CallJobs::discard(CallJob &job, const QString &path)
 {
     const auto owner = std::ranges::find_if(m_jobs, [&](const auto &entry) { return entry.second.file() == path; });
     if (owner == m_jobs.end())
-        job.discarded.append({path, platform::identityOf(path)});
-    else if (owner->second.outcome == CallJob::Outcome::None) // A failure stands.
-        owner->second.outcome = CallJob::Outcome::End;
+        m_discarded.append({path, platform::identityOf(path), &job});
+    else
+        owner->second.isEnded = true;
 }
 
 void CallJobs::addOutput(CallJob &job, JobOutput output)
@@ -128,6 +122,18 @@ void CallJobs::addOutput(CallJob &job, JobOutput output)
     job.outputs.append(output);
 }
 
+bool CallJobs::failProcess(const LogMessage &reason)
+{
+    const auto mayWait = [&](const auto &entry) {
+        const CallJob &job = entry.second;
+        return (arrivedJob() ? job.hasArrived() : !job.isNew()) && job.outputs.isEmpty();
+    };
+    const auto found = std::ranges::find_if(m_jobs, mayWait);
+    if (found != m_jobs.end())
+        found->second.setFailure(CallJob::Outcome::ProblemProcess, reason);
+    return found != m_jobs.end();
+}
+
 CallJob *CallJobs::arrivedJob()
 {
     const auto found = m_jobs.find(arrivedId(m_environment.call()));
@@ -138,11 +144,8 @@ CallJob *CallJobs::arrivedJob()
 
 bool CallJobs::rename(const QString &from, const QString &to, const QString &copy)
 {
-    const QString companion = AppleDouble::getDotUnderScore(from);
     if (!m_files.rename(from, to, copy))
         return false;
-    if (!companion.isEmpty())
-        (void)m_files.rename(companion, freeCompanionOf(to));
     m_protected << to;
     followFile(from, copy.isEmpty() ? to : copy);
     return true;
@@ -191,16 +194,13 @@ bool CallJobs::move(const QString &from, const QString &to)
     // An original has reached the disk. What the script has made of it may be all that is left when that goes.
     if (isMade && !FileHandler::flush(from))
         return false;
-    if (isFetched)
+    if (isFetched && !isPartOfJob(from))
         m_environment.setFetched();
     // What the script has made can be made again. But a timer has no next try, unless it meets a waiting job again that it has
     // changed. So what it has fetched becomes a problem job when it fails.
     if (arrivedJob() ? isMade : m_environment.isTemporary(to) && !m_files.areChanged() && !isPartOfJob(from)) {
-        const QString companion = AppleDouble::getDotUnderScore(from);
-        if (!FileHandler::rename(from, to))
+        if (!moveWithCompanion(from, to))
             return false;
-        if (!companion.isEmpty())
-            (void)FileHandler::rename(companion, freeCompanionOf(to));
         followFile(from, to);
         return true;
     }
@@ -262,6 +262,7 @@ void CallJobs::abandon(const LogMessage &reason)
     if (const ZECore::Lease open = m_environment.keepRunOpen())
         m_files.putBack();
     // The others stay as they were.
+    m_discarded.clear();
     std::erase_if(m_jobs, [](const auto &entry) { return !entry.second.hasArrived(); });
     if (arrived)
         arrived->setFailure(CallJob::Outcome::Fail, reason);
@@ -273,7 +274,7 @@ JobResult CallJobs::carryOut()
 {
     if (m_environment.isAborting())
         abandon({LogType::Error, u"Job execution was aborted"_s});
-    const JobResult result = endCall(m_environment, m_jobs, m_files, arrivedJob());
+    const JobResult result = endCall(m_environment, m_jobs, m_files, m_discarded, arrivedJob());
     m_jobs.clear();
     m_newNames.clear();
     return result;

@@ -33,28 +33,17 @@ struct JobOutput
     bool hasLostFiles = false;
 };
 
-struct DiscardedFile
-{
-    // False when something else lies there by now, such as the next file of a customer.
-    bool isStillThere() const;
-
-    QString path;
-
-    // What platform::identityOf() said of it.
-    QString identity;
-};
-
 // What one call wants for one job.
 struct CallJob
 {
     // The job has arrived for this call, was held at the element before, or is new and has no file yet.
     enum class Origin { Arrived, Held, New };
 
-    enum class Outcome { None, End, Fail, Retry, ProblemProcess };
+    enum class Outcome { Send, End, Stay, Fail, Retry, ProblemProcess };
 
     bool isNew() const { return origin == Origin::New; }
     bool hasArrived() const { return origin == Origin::Arrived; }
-    bool hasFailed() const { return outcome != Outcome::None && outcome != Outcome::End; }
+    bool hasFailed() const { return outcome >= Outcome::Fail; }
 
     // Where its file lay before the call; empty for a new job.
     QString file() const { return before.getActiveFileName(); }
@@ -79,19 +68,37 @@ struct CallJob
     // What the script has sent and has not gone on yet.
     QList<JobOutput> outputs;
 
-    Outcome outcome = Outcome::None;
+    Outcome outcome = Outcome::Stay;
 
     // Why the job has failed, or why others find its files among the problem jobs.
     ZECore::LogMessage reason{.type = ZECore::LogType::Error, .text = QStringLiteral("The script has not delivered this file")};
 
-    // What else the script has sent to null for it.
-    QList<DiscardedFile> discarded;
-
     // When true, a job that is neither sent nor failed stays at the element.
     bool mayWait = false;
 
+    // The script has sent it to null, whatever it has said since.
+    bool isEnded = false;
+
+    // After the call: what other jobs send may hold its content.
+    bool isInOthers = false;
+
     // What has become of the job. Empty until that is decided, after the call.
     std::optional<ZECore::JobResult> result;
+};
+
+// What a script has sent to null, but for the files of jobs.
+struct DiscardedFile
+{
+    // False when something else lies there by now, such as the next file of a customer.
+    bool isStillThere() const;
+
+    QString path;
+
+    // What platform::identityOf() said of it.
+    QString identity;
+
+    // It leaves with this one.
+    const CallJob *job;
 };
 
 // The jobs of one call. Scripts and C++ elements say what is to happen; nothing moves before carryOut, and then all that was
@@ -112,6 +119,10 @@ public:
     // Removes a file once the job has gone on; when it is the file of a job, that one ends. A folder stays unless the script has
     // sent it: it may hold what nobody wants to lose.
     void discard(CallJob &job, const QString &path);
+
+    // For a problem of the element itself: the job that has arrived waits for it, in a timer one that waits already, and with it
+    // all that belongs together. False when there is none.
+    bool failProcess(const ZECore::LogMessage &reason);
 
     // Moves a file for the script.
     bool moveFile(const QString &from, const QString &to);
@@ -142,6 +153,7 @@ private:
     std::map<QString, CallJob> m_jobs;
 
     MovedFiles m_files;
+    QList<DiscardedFile> m_discarded;
 
     // The files of jobs, and what the script has sent or moved, wherever it has been. They come back when the call fails.
     QStringList m_protected;

@@ -20,6 +20,7 @@
 #include <sys/stat.h>
 
 using namespace Qt::StringLiterals;
+using ZECore::AppleDouble;
 using ZECore::FileHandler;
 using ZECore::Presence;
 
@@ -57,10 +58,7 @@ void makePlaceOfJobAgain(const QString &path)
 // Moves the file back, and returns where it lies then. While its place or the one where it is can't be reached, it stays.
 QString undo(const FileChange &change)
 {
-    // When somebody has removed the hidden file, the script may still have its copy.
-    const bool isLost = FileHandler::presenceOf(change.to) == Presence::Gone;
-    const QString place = isLost ? change.copy : change.to;
-    if (place.isEmpty())
+    if (FileHandler::presenceOf(change.to) == Presence::Gone)
         return change.from;
     makePlaceOfJobAgain(change.from);
     // A line that broke while the file was moved from its share may have left it there, too. That one goes first.
@@ -72,21 +70,20 @@ QString undo(const FileChange &change)
     // The server was killed before the file had left. When that goes to another disk, there may be a copy, which stays while that
     // disk is away. By another path it may be the file itself.
     if (change.identity == platform::identityOf(change.from)) {
-        if (!platform::isSameItem(place, change.identity) && isCopyOf(place, change.from))
-            (void)FileHandler::remove(place);
+        if (!platform::isSameItem(change.to, change.identity) && isCopyOf(change.to, change.from))
+            (void)FileHandler::remove(change.to);
         return change.from;
     }
-    // A temporary copy is given up then: whatever gets its name later would be taken for it.
-    if (FileHandler::presenceOf(place) != Presence::There)
-        return isLost ? change.from : change.to;
+    if (FileHandler::presenceOf(change.to) != Presence::There)
+        return change.to;
     // What the script has put in the place of a part of its job gives way. Elsewhere it may be the next file of a customer, so
     // both stay. But the script may have made a folder anew to empty it.
     if (isPartOfJob(change.from))
-        return FileHandler::replace(place, change.from) ? change.from : change.to;
+        return FileHandler::replace(change.to, change.from) ? change.from : change.to;
     const QString target = source == Presence::There && !QDir().rmdir(change.from)
                                ? FileHandler::getTempFilePath(ZECore::fileNameOf(change.from), ZECore::folderOf(change.from))
                                : change.from;
-    return FileHandler::rename(place, target) ? target : change.to;
+    return FileHandler::rename(change.to, target) ? target : change.to;
 }
 
 // The file can't come back now.
@@ -121,6 +118,16 @@ bool follow(QString &path, const QString &from, const QString &to)
     return true;
 }
 
+bool moveWithCompanion(const QString &from, const QString &to)
+{
+    if (!FileHandler::rename(from, to))
+        return false;
+    // One that lies there has lost its file.
+    (void)FileHandler::remove(AppleDouble::companionOf(to));
+    (void)FileHandler::rename(AppleDouble::companionOf(from), AppleDouble::companionOf(to));
+    return true;
+}
+
 bool isPartOfJob(const QString &path)
 {
     return std::ranges::any_of(path.split(u'/'), [](const QString &name) {
@@ -152,7 +159,7 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     // No path can hold a zero.
     const QByteArray text = QStringList{from, to, copy, change.identity}.join(QChar(0)).toUtf8();
     const bool isNoted = QDir().mkpath(m_folder) && platform::replaceFile(change.note, text) && platform::flushFolder(m_folder);
-    if (isNoted && FileHandler::rename(from, to)) {
+    if (isNoted && moveWithCompanion(from, to)) {
         // A power cut must not bring it back once it has gone on.
         (void)platform::flushFolder(ZECore::folderOf(from));
         m_changes.append(change);
@@ -167,13 +174,6 @@ bool MovedFiles::concern(const QString &path) const
 {
     return std::ranges::any_of(m_changes,
                                [&](const FileChange &change) { return overlap(change.from, path) || overlap(change.to, path); });
-}
-
-QString MovedFiles::placeOf(QString file) const
-{
-    for (const FileChange &change : m_changes)
-        follow(file, change.from, change.copy.isEmpty() ? change.to : change.copy);
-    return file;
 }
 
 // Ending
@@ -192,28 +192,26 @@ QStringList MovedFiles::leavings() const
 
 void MovedFiles::putBack(QString file)
 {
-    const auto isMeant = [&](const FileChange &change) {
-        return file.isEmpty() || overlap(change.from, file) || holds(change.to, file) || holds(change.copy, file);
-    };
     for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
-        // A "._" companion has been moved right after its file.
-        const bool isCompanion = i > 0 && m_changes[i].from == ZECore::AppleDouble::companionOf(m_changes[i - 1].from);
-        if (!isMeant(m_changes[i]) && !(isCompanion && isMeant(m_changes[i - 1])))
+        if (!file.isEmpty() && !overlap(m_changes[i].from, file) && !overlap(m_changes[i].to, file))
             continue;
         const FileChange change = m_changes.takeAt(i);
         const QString place = undo(change);
-        if (place == change.to)
+        if (place == change.to) {
             keepNote(change);
-        else
-            for (const QString &path : {change.copy, change.note})
-                (void)FileHandler::remove(path);
+        } else {
+            (void)FileHandler::replace(AppleDouble::companionOf(change.to), AppleDouble::companionOf(place));
+            // When somebody has removed the hidden file, the copy is all that is left.
+            if (FileHandler::presenceOf(place) == Presence::There)
+                (void)FileHandler::remove(change.copy);
+            (void)FileHandler::remove(change.note);
+        }
         // Where the script had moved the file before, there may be another one now, or a share is away. It goes on from here.
         const auto earlier = std::find_if(std::make_reverse_iterator(m_changes.begin() + i), m_changes.rend(),
                                           [&](const FileChange &other) { return other.to == change.from; });
         if (earlier != m_changes.rend())
             earlier->to = place;
-        if (!follow(file, change.to, place))
-            follow(file, change.copy, place);
+        follow(file, change.to, place);
     }
     // A power cut must not bring notes back: the next try may move the same file to the same place, and succeed.
     (void)platform::flushFolder(m_folder);

@@ -15,7 +15,7 @@ struct FileChange
     QString from;
     QString to;
 
-    // The script's copy in a temporary folder. Empty when there is none.
+    // What the script works with while a hidden file waits. Otherwise empty.
     QString copy;
 
     // What platform::identityOf() said of the file before the change. As long as it says so of `from`, the file has not left.
@@ -34,6 +34,9 @@ bool overlap(const QString &one, const QString &other);
 // Gives a path in a folder that has moved the new place. False for other paths.
 bool follow(QString &path, const QString &from, const QString &to);
 
+// The "._" companion holds all data of an old font, so it goes along.
+[[nodiscard]] bool moveWithCompanion(const QString &from, const QString &to);
+
 // True for the file or folder of a job in a flow, and all that lies in it.
 bool isPartOfJob(const QString &path);
 
@@ -46,7 +49,7 @@ bool isPartOfJob(const QString &path);
 // - What a script has sent goes on, also when it then moves or removes that.
 // - A folder goes on as it is when the call ends. When the script has emptied it, the job fails.
 // - A job ends when another one takes its file along, and a waiting one also when the script removes its file or moves it
-//   elsewhere, but not to a temporary folder.
+//   elsewhere. In a temporary folder it must be sent, or the call is tried again, and then that job fails.
 // - What a timer has fetched to a temporary folder becomes a problem job instead of coming back.
 // - Copies, other files that a script has removed, and what other programs have done stay as they are.
 //
@@ -67,9 +70,6 @@ public:
 
     // True when the script has moved or removed the file, a part of it, or a folder around it, or has moved something there.
     bool concern(const QString &path) const;
-
-    // Where a file is that lay there before the call.
-    QString placeOf(QString file) const;
 
     // Nobody needs these any more once the changes are to stay: hidden files, and the notes.
     QStringList leavings() const;

@@ -2,6 +2,7 @@
 
 #include "corekit/files/leftovers.h"
 #include "platform/file_replacement.h"
+#include "platform/files.h"
 #include "platform/folder_handle.h"
 #include "supportkit/base/whole_file.h"
 #include "supportkit/environment/framework_environment.h"
@@ -85,6 +86,9 @@ bool ScriptFile::write(const QString &text)
 bool ScriptFile::close()
 {
     m_text.clear();
+    // What the text was made from may be removed with the next step.
+    if (m_file.isWritable() && !platform::flushFile(m_file.handle()))
+        m_isComplete = false;
     m_file.close();
     return std::exchange(m_isComplete, true);
 }

@@ -106,8 +106,7 @@ void Job::sendToNull(const QString &path)
         return;
     if (path != getPath() && QFileInfo::exists(path))
         environment()->jobs().discard(*job, QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
-    if (job->outcome == CallJob::Outcome::None)
-        job->outcome = CallJob::Outcome::End;
+    job->isEnded = true;
 }
 
 // Failing

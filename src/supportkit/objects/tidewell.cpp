@@ -134,7 +134,9 @@ Job *Tidewell::createNewJob(const QString &origin) const
 
 void Tidewell::failProcess(const QString &message, const QVariant &extra) const
 {
-    environment()->reportProblemProcess(scriptMessage(ZECore::LogType::Error, message, extra), {});
+    const ZECore::LogMessage reason = scriptMessage(ZECore::LogType::Error, message, extra);
+    if (!environment()->jobs().failProcess(reason))
+        environment()->reportProblemProcess(reason, {});
 }
 
 // The timer
