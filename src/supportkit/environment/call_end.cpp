@@ -152,9 +152,9 @@ struct CallEnd
 
     bool areFilesChanged() const { return m_files.areChanged() || !m_discarded.isEmpty(); }
 
-    bool isSentByOther(const CallJob &job) const
+    bool isSentByOther(const QString &path, const CallJob &job) const
     {
-        const auto sends = [&](const JobOutput &output) { return overlap(output.path, job.file()); };
+        const auto sends = [&](const JobOutput &output) { return overlap(output.path, path); };
         return std::ranges::any_of(
             allJobs(), [&](const CallJob &other) { return &other != &job && std::ranges::any_of(other.outputs, sends); });
     }
@@ -169,7 +169,7 @@ struct CallEnd
             return false;
         const auto touches = [&](const DiscardedFile &file) { return overlap(file.path, job.file()); };
         return job.outcome == Outcome::End || (job.isEnded && job.hasFailed()) ||
-               (job.outcome == Outcome::Send && isSentByOther(job)) || (job.hasArrived() && areFilesChanged()) ||
+               (job.outcome == Outcome::Send && isSentByOther(job.file(), job)) || (job.hasArrived() && areFilesChanged()) ||
                m_files.concern(job.file()) || std::ranges::any_of(m_discarded, touches);
     }
 
@@ -222,7 +222,7 @@ struct CallEnd
             });
             // A server that is killed when the job has gone on that rejects this one would not fail it any more. But what others
             // send of it has to be copied first.
-            if (!isSentByOther(*job))
+            if (!isSentByOther(job->file(), *job))
                 close(*job);
         }
         jobs.removeIf([&](const CallJob *job) { return failsAlone(job) || !hasWork(*job); });
@@ -236,6 +236,7 @@ struct CallEnd
             return job->outcome == Outcome::Stay && FileHandler::presenceOf(job->file()) == Presence::Gone;
         };
         if (const auto forgotten = std::ranges::find_if(jobs, isForgotten); forgotten != jobs.end()) {
+            // The script may have given this one up because another one has failed.
             if (std::ranges::none_of(allJobs(), &CallJob::hasFailed))
                 failUnsent(**forgotten, Outcome::Retry);
             return holdBack(jobs, *forgotten);
@@ -382,11 +383,8 @@ struct CallEnd
         const QString path = output.path;
         const bool isOurs =
             (path == job.file() && job.outcome != Outcome::Stay) || m_environment.isTemporary(path) || liesBesideJob(path);
-        const bool isNeededAgain = std::ranges::any_of(allJobs(), [&](const CallJob &sender) {
-            return std::ranges::any_of(sender.outputs, [&](const JobOutput &other) {
-                return overlap(other.path, path) && (&sender != &job || &other < &output);
-            });
-        });
+        const auto isEarlier = [&](const JobOutput &other) { return &other < &output && overlap(other.path, path); };
+        const bool isNeededAgain = isSentByOther(path, job) || std::ranges::any_of(job.outputs, isEarlier);
         return isOurs && !isNeededAgain ? JobStep::Take::Move : JobStep::Take::Copy;
     }
 
