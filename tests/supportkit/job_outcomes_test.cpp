@@ -590,7 +590,8 @@ TEST_F(JobOutcomes, OnlyWhatATickHasFetchedIsKeptWhenItGoesWrong)
     const QString fetch = "const job = s.createNewJob(), path = job.createPathWithName('fetched.txt'); File.move('" +
                           path("outside.txt") +
                           "', path); job.createPathWithName('empty', true);"
-                          "s.copy(s.getJobs().at(0).getPath(), job.createPathWithName('copy.txt'));";
+                          "s.copy(s.getJobs().at(0).getPath(), job.createPathWithName('copy.txt')); File.copy('" +
+                          write("elsewhere/stays.txt", "S") + "', job.createPathWithName('copy of another.txt'));";
     const QStringList kept{"fetched.txt: F"};
     for (const auto &[rest, problems] :
          std::initializer_list<std::pair<QString, QStringList>>{{"job.sendToSingle(path); oops()", kept},
@@ -1544,9 +1545,10 @@ TEST_F(JobOutcomes, AJobThatHadNotYetLeftWhenTheServerWasKilledStaysOnce)
     noteMoveOf(job, path("outside/a.txt"));
     ASSERT_TRUE(QDir().mkdir(path("outside")) && FileHandler::copy(job.getActiveFileName(), path("outside/a.txt")));
     noteMoveOf(enter("b.txt", "B"), write("outside/taken.txt", "T"));
+    const QString companion = write("outside/._taken.txt", "companion");
     MovedFiles::putBackNoted(lists);
     EXPECT_EQ(files("in") + files("outside"), (QStringList{"a.txt: A", "b.txt: B", "taken.txt: T"}));
-    EXPECT_TRUE(QDir(lists).isEmpty());
+    EXPECT_TRUE(QFile::exists(companion) && QDir(lists).isEmpty());
 }
 
 TEST_F(JobOutcomes, AJobComesBackToAFolderThatHasNotMovedWithTheData)
@@ -1719,8 +1721,9 @@ TEST_F(JobOutcomes, APartOfAWaitingJobThatWasSentFromBesideLeavesTheFolder)
 TEST_F(JobOutcomes, WhenOnePartFailsTheOthersAreNeitherSentNorKept)
 {
     const IJT job = enter("a.txt", "A");
-    for (const auto &[fail, expected] : {std::pair("made.fail('bad page')", JobResult::Discard),
-                                         std::pair("made.failAndRetry('bad page')", JobResult::Suspend)}) {
+    for (const auto &[fail, expected] :
+         {std::pair("made.fail('bad page')", JobResult::Discard), std::pair("made.failAndRetry('bad page')", JobResult::Suspend),
+          std::pair("{ File.move(job.getPath(), path + 3); made.failProcess('no archive'); return }", JobResult::Hold)}) {
         run(javaScript("for (const name of ['1', '2']) { const made = s.createNewJob(), path = made.createPathWithName(name);"
                        "File.write(path, name); made.sendToSingle(path); if (name == '2') " +
                        QString(fail) + " } job.sendToNull(job.getPath())"),

@@ -108,6 +108,12 @@ struct CallEnd
             return Outcome::End;
         if (!job.hasArrived() || (job.mayWait && !isGone))
             return Outcome::Stay;
+        // The script may have given it up because a new one has failed.
+        for (const CallJob &other : allJobs())
+            if (other.isNew() && other.hasFailed()) {
+                job.setFailure(other.outcome, other.reason);
+                return job.outcome;
+            }
         return failUnsent(job, Outcome::Fail);
     }
 

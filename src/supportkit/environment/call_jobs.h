@@ -129,6 +129,9 @@ public:
 
     bool copyFile(const QString &from, const QString &to);
 
+    // All that the script has copied, but for what lies in temporary folders.
+    const QStringList &copied() const { return m_copied; }
+
     // Removes a file or folder. Returns nothing, and does nothing, for files that no job needs.
     std::optional<bool> removeFile(const QString &path);
 

@@ -62,19 +62,15 @@ bool haveSameBytes(const QString &one, const QString &other)
     }
 }
 
-std::multimap<Mark, QString> filesOfWaitingJobs(const ZECore::Flow &flow, const QString &elementId)
+QStringList waitingJobs(const ZECore::Flow &flow, const QString &elementId)
 {
-    std::multimap<Mark, QString> files;
+    QStringList paths;
     for (const QString &jobId : ZECore::FileManager::instance().getJobIds(flow.getId())) {
         const auto job = ZECore::FileManager::instance().getFileIJTByPrefix(jobId);
-        if (!job || job->hasLeftFlow() || job->getActiveAction().elementId() != elementId)
-            continue;
-        for (const QString &file : filesOf(job->getActiveFileName())) {
-            if (const auto mark = markOf(file))
-                files.emplace(*mark, file);
-        }
+        if (job && !job->hasLeftFlow() && job->getActiveAction().elementId() == elementId)
+            paths << job->getActiveFileName();
     }
-    return files;
+    return paths;
 }
 
 // The item gets its ticket where it lies.
@@ -88,7 +84,7 @@ ZECore::JobClaim makeJob(const QFileInfo &item, const ZECore::Flow &flow, ZECore
 }
 
 // Reading all jobs takes long when many wait, so it is done once for all folders.
-void removeCopiesOfWaitingJobs(const QStringList &folders, const ZECore::FlowObject &element)
+void removeCopies(const QStringList &folders, const QStringList &copied, const ZECore::FlowObject &element)
 {
     const ZECore::FlowPtr flow = element.getFlow();
     QFileInfoList items;
@@ -96,10 +92,14 @@ void removeCopiesOfWaitingJobs(const QStringList &folders, const ZECore::FlowObj
         items += itemsToKeep(folder);
     if (!flow || items.isEmpty())
         return;
-    const std::multimap<Mark, QString> waiting = filesOfWaitingJobs(*flow, element.getId());
+    std::multimap<Mark, QString> originals;
+    for (const QString &original : copied + waitingJobs(*flow, element.getId()))
+        for (const QString &file : filesOf(original))
+            if (const auto mark = markOf(file))
+                originals.emplace(*mark, file);
     const auto isCopy = [&](const QString &file) {
         const auto mark = markOf(file);
-        const auto [first, last] = mark ? waiting.equal_range(*mark) : std::pair(waiting.end(), waiting.end());
+        const auto [first, last] = mark ? originals.equal_range(*mark) : std::pair(originals.end(), originals.end());
         return std::any_of(first, last, [&](const auto &candidate) { return haveSameBytes(file, candidate.second); });
     };
     for (const QFileInfo &item : std::as_const(items)) {
@@ -130,11 +130,11 @@ bool makeProblemJobsOf(const QString &folder, const ZECore::FlowObject &element,
 
 } // namespace
 
-QStringList keepLeftFiles(const QStringList &folders, const ZECore::FlowObject &element, const ZECore::LogMessage &reason,
-                          const QString &module, ZECore::ILogInterface &log)
+QStringList keepLeftFiles(const QStringList &folders, const QStringList &copied, const ZECore::FlowObject &element,
+                          const ZECore::LogMessage &reason, const QString &module, ZECore::ILogInterface &log)
 {
     std::ranges::for_each(folders, FileHandler::removeUnfinished);
-    removeCopiesOfWaitingJobs(folders, element);
+    removeCopies(folders, copied, element);
     QStringList staying;
     std::ranges::copy_if(folders, std::back_inserter(staying),
                          [&](const QString &folder) { return !makeProblemJobsOf(folder, element, reason, module, log); });

@@ -10,9 +10,10 @@ class JobClaim;
 }
 
 // Makes a problem job of each file and folder that a script of the element has left in its temporary folders, because it may
-// exist nowhere else. What only repeats files of jobs that still wait at the element is removed: its script will use them again.
-// Returns the folders in which something is left all the same, and which must not be removed.
-[[nodiscard]] QStringList keepLeftFiles(const QStringList &folders, const ZECore::FlowObject &element,
+// exist nowhere else. What only repeats files of jobs that still wait at the element, or files that the script has copied, is
+// removed while these are there: the next call finds them again. Returns the folders in which something is left all the same, and
+// which must not be removed.
+[[nodiscard]] QStringList keepLeftFiles(const QStringList &folders, const QStringList &copied, const ZECore::FlowObject &element,
                                         const ZECore::LogMessage &reason, const QString &module, ZECore::ILogInterface &log);
 
 // Makes a problem job of a claimed one. False when its ticket can't be changed.

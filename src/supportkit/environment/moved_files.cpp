@@ -78,12 +78,14 @@ QString undo(const FileChange &change)
         return change.to;
     // What the script has put in the place of a part of its job gives way. Elsewhere it may be the next file of a customer, so
     // both stay. But the script may have made a folder anew to empty it.
-    if (isPartOfJob(change.from))
-        return FileHandler::replace(change.to, change.from) ? change.from : change.to;
-    const QString target = source == Presence::There && !QDir().rmdir(change.from)
-                               ? FileHandler::getTempFilePath(ZECore::fileNameOf(change.from), ZECore::folderOf(change.from))
-                               : change.from;
-    return FileHandler::rename(change.to, target) ? target : change.to;
+    const bool givesWay = isPartOfJob(change.from);
+    const bool isTaken = !givesWay && source == Presence::There && !QDir().rmdir(change.from);
+    const QString target =
+        isTaken ? FileHandler::getTempFilePath(ZECore::fileNameOf(change.from), ZECore::folderOf(change.from)) : change.from;
+    // A file that has left its place there counts as back, so the companion goes first.
+    (void)FileHandler::replace(AppleDouble::companionOf(change.to), AppleDouble::companionOf(target));
+    const bool isBack = givesWay ? FileHandler::replace(change.to, target) : FileHandler::rename(change.to, target);
+    return isBack ? target : change.to;
 }
 
 // The file can't come back now.
@@ -200,7 +202,6 @@ void MovedFiles::putBack(QString file)
         if (place == change.to) {
             keepNote(change);
         } else {
-            (void)FileHandler::replace(AppleDouble::companionOf(change.to), AppleDouble::companionOf(place));
             // When somebody has removed the hidden file, the copy is all that is left.
             if (FileHandler::presenceOf(place) == Presence::There)
                 (void)FileHandler::remove(change.copy);
