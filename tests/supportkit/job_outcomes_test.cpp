@@ -1379,11 +1379,15 @@ TEST_F(JobOutcomes, WhatComesBackForOneJobDoesNotGoOnWithAnother)
 
 TEST_F(JobOutcomes, WhatWasFetchedForAWaitingJobThatFailsIsKept)
 {
-    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
-    run(javaScript("const held = s.getJobs().at(0); File.move('" + write("found.txt", "F") +
-                   "', held.createPathWithName('x')); held.fail('no'); job.sendToSingle(job.getPath())"),
-        enter("a.txt", "A"));
-    EXPECT_EQ(files("problems/" + flow->getFolderName()), (QStringList{"held.txt: H", "x: F"}));
+    for (const char *fetch : {"File.move(found, path)", "File.copy(found, path); job.sendToNull(found)"}) {
+        manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+        run(javaScript("const held = s.getJobs().at(0), path = held.createPathWithName('x'), found = '" +
+                       write("found.txt", "F") + "';" + fetch + "; held.fail('no'); job.sendToSingle(job.getPath())"),
+            enter("a.txt", "A"));
+        EXPECT_EQ(files("problems/" + flow->getFolderName()), (QStringList{"held.txt: H", "x: F"})) << fetch;
+        QDir(path("problems")).removeRecursively();
+        manager->held.clear();
+    }
 }
 
 TEST_F(JobOutcomes, AJobEndsWhenAnotherOneTakesItsFileAlong)
@@ -1731,6 +1735,20 @@ TEST_F(JobOutcomes, WhenOnePartFailsTheOthersAreNeitherSentNorKept)
         EXPECT_EQ(result, expected) << fail;
         EXPECT_EQ(files("in") + files("out") + files("problems/" + flow->getFolderName()), QStringList{"a.txt: A"}) << fail;
         EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{job.getJobId()}) << fail;
+    }
+}
+
+TEST_F(JobOutcomes, AJobThatIsTriedAgainMayBeCopiedToTheSamePlaceAgain)
+{
+    for (const char *name : {"a.txt", "set"}) {
+        write("set/1.txt", "1");
+        write("a.txt", "A");
+        const IJT job = enter(name);
+        for (const auto &[end, expected] : {std::pair("job.failAndRetry('busy')", JobResult::Suspend),
+                                            {"job.sendToSingle(job.getPath())", JobResult::Finalize}}) {
+            run(javaScript("if (!s.copy(job.getPath(), '" + path("archived ") + name + "')) job.fail('no archive');" + end), job);
+            EXPECT_EQ(result, expected) << name;
+        }
     }
 }
 

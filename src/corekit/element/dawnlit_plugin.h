@@ -72,13 +72,14 @@ public:
     // The key by which the section is sorted. By default it is the full name in small letters.
     virtual QString getElementsPanePosition() const;
 
-    // The choices that "Select from library" offers for a property of the element. By default there are none.
+    // The choices that "Select from library" offers for a property of the element, whose XML is the argument. By default there
+    // are none.
     virtual QStringList getData(const QString &property, ILogInterface &log, const QString &argument);
 
     // The same for a property of one of the element's outgoing connections.
     virtual QStringList getData2(const QString &property, ILogInterface &log, const QString &argument);
 
-    // True when the choices depend on another property, whose value the designer then passes as `argument`. False by default.
+    // True when the choices depend on other properties. False by default.
     virtual bool libraryRequiresAdditionalInfo() const;
 
     // --- The outside application

@@ -1,6 +1,7 @@
 #include "corekit/files/file_handler.h"
 
 #include "corekit/base/in_parallel.h"
+#include "corekit/files/extent.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
@@ -251,6 +252,22 @@ bool flushFiles(const std::vector<fs::path> &files)
     return error == 0;
 }
 
+bool haveSameBytes(const QString &one, const QString &other)
+{
+    constexpr qint64 block = 1 << 20;
+    platform::RegularFile first(one);
+    platform::RegularFile second(other);
+    if (!first.open(QIODevice::ReadOnly) || !second.open(QIODevice::ReadOnly))
+        return false;
+    while (true) {
+        const QByteArray bytes = first.read(block);
+        if (bytes != second.read(block) || first.error() != QFile::NoError || second.error() != QFile::NoError)
+            return false;
+        if (bytes.isEmpty())
+            return true;
+    }
+}
+
 } // namespace
 
 bool FileHandler::rename(const QString &from, const QString &to, ILogInterface *log)
@@ -290,6 +307,16 @@ bool FileHandler::replace(const QString &from, const QString &to)
 bool FileHandler::copy(const QString &from, const QString &to, ILogInterface *log)
 {
     return copyThenShow(from, to, log);
+}
+
+bool FileHandler::isCopyOf(const QString &copy, const QString &original)
+{
+    const auto one = Extent::of(QFile::encodeName(copy));
+    const auto other = one ? Extent::of(QFile::encodeName(original)) : std::nullopt;
+    if (!other || one->fingerprint != other->fingerprint || platform::isSameItem(copy, platform::identityOf(original)))
+        return false;
+    const auto isFileCopied = [&](const QString &file) { return haveSameBytes(copy + u'/' + file, original + u'/' + file); };
+    return one->isFolder ? std::ranges::all_of(getFileList(original), isFileCopied) : haveSameBytes(copy, original);
 }
 
 bool FileHandler::isRemovable(const QString &path)

@@ -36,6 +36,9 @@ struct FileHandler
     // next one removes.
     static bool copy(const QString &from, const QString &to, ILogInterface * = nullptr);
 
+    // True when the item holds what the original does, with its times. False for the original itself, by whatever path.
+    static bool isCopyOf(const QString &copy, const QString &original);
+
     // False for relative and top-level paths, and those with "." or "..": a missing or wrong setting must never empty the disk.
     // Everything that removes asks this first.
     static bool isRemovable(const QString &path);

@@ -113,6 +113,7 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
     if (!found)
         return false;
     const bool hasMoved = !oldRoot.isEmpty() && oldRoot != newRoot;
+    // A ticket that can't be read can't follow the data.
     if (hasMoved && (!found->unread.isEmpty() || !moveTickets(oldRoot, newRoot)))
         return false;
 
@@ -162,6 +163,7 @@ bool FileManager::completeStep(JobClaim &decider)
     IJT ticket = decider.ticket();
     if (ticket.isNull())
         return true;
+    // After a power cut a start must not remove the same paths again: another job may have come there.
     const auto flush = ticket.openStep().drops.isEmpty() ? TicketStore::Flush::No : TicketStore::Flush::Yes;
     if (!StepWork::complete(ticket))
         return false;
@@ -320,7 +322,7 @@ bool FileManager::isIgnoredFile(const QString &path) const
 
 bool FileManager::fileIsMobile(const IJT &ticket, const Flow &flow) const
 {
-    if (ticket.isNull() || ticket.hasLeftFlow() || hasVanished(ticket))
+    if (ticket.hasLeftFlow() || hasVanished(ticket))
         return false;
     const FlowObject element = flow.getFlowObject(flow.findFolderObjectId(ticket.getHomePath()));
     return !element.isEndFolder();
@@ -391,8 +393,6 @@ std::optional<std::vector<JobClaim>> FileManager::claimJobsOf(const QString &fro
 
 void FileManager::removeForeignFiles(const QString &folder)
 {
-    if (!TicketStore::instance().isOpen())
-        return;
     for (const QFileInfo &item : QDir(folder).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
         const QString name = AppleDouble::isDotUnderScore(item.fileName()) ? item.fileName().mid(2) : item.fileName();
         // Such as ".taken-0000017", with the job in it.

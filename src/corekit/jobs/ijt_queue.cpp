@@ -263,8 +263,6 @@ IJT IJTQueue::next(Clock::time_point &lookAgain)
     // Many of them lack the same.
     QHash<QString, bool> known;
     const auto isLacking = [&](const Need &need) {
-        if (need.name.isEmpty())
-            return false;
         const auto answer = known.constFind(need.name);
         return answer == known.cend() ? *known.insert(need.name, !m_capacity.isFree(need)) : *answer;
     };
@@ -391,6 +389,7 @@ std::shared_ptr<JobRun> IJTQueue::start(const IJT &wanted)
     IJT ticket = hasTicket ? claim.ticket() : wanted;
     ticket.setFlowInfo(wanted.getFlowId(), wanted.getFlowName());
     ticket.setCopiedForConnection(wanted.getCopiedForConnection());
+    // An earlier try may have ended its stay in the folder.
     const auto [enteredAt, folder] = wanted.getTimeStamp();
     ticket.setTimeStamp(enteredAt, folder);
     ticket.setActiveAction(wanted.getActiveAction());
@@ -503,6 +502,7 @@ void IJTQueue::retryIJTs(const QString &flowId, const QString &elementId)
         flowId, [&](const WaitingJob &job) { return job.isProblem && job.ticket.getActiveAction().elementId() == elementId; });
     sortByPlace(failed);
     for (const IJT &ticket : std::as_const(failed)) {
+        // addNext() leaves an arrival to its folder, which does not report it again.
         if (goesOverConnection(ticket))
             addNext(ticket);
         else

@@ -143,9 +143,10 @@ IJT &JobStep::putCopyOf(const QByteArray &source, const QString &folder, const Q
 
 void JobStep::keepWholeName(IJT &result) const
 {
-    const QString present = JobName::fileNameWithoutPrefix(fileNameOf(presentFile()));
+    const QString file = m_base.getActiveFileName();
+    const QString present = JobName::fileNameWithoutPrefix(fileNameOf(file));
     const QString name = JobName::fileNameWithoutPrefix(fileNameOf(result.getActiveFileName()));
-    if (result.getOriginalName().isEmpty() && JobName::isCut(name, present, QFileInfo(presentFile()).isDir()))
+    if (result.getOriginalName().isEmpty() && JobName::isCut(name, present, QFileInfo(file).isDir()))
         result.setOriginalName(present);
 }
 
@@ -158,7 +159,7 @@ void JobStep::takeOriginal(std::shared_ptr<LeaveOriginalsList> list, const QStri
 void JobStep::keepLateAdditions()
 {
     // No entry at all says that the folder can't be measured now.
-    m_listed = Extent::of(QFile::encodeName(presentFile())).value_or(Extent());
+    m_listed = Extent::of(QFile::encodeName(m_base.getActiveFileName())).value_or(Extent());
 }
 
 // Until it can be removed, somebody may write to it.
@@ -272,7 +273,6 @@ JobStep::Item *JobStep::decidingItem()
 
 bool JobStep::commit(ILogInterface &log)
 {
-    m_failure = Failure::None;
     if (m_gate && !m_gate->enter())
         return refuse(Failure::RunClosed);
     const Lease insideGate([this] {
@@ -528,6 +528,7 @@ bool JobStep::prepareDecision()
     QStringList sources = m_absorbed.drops;
     if (makesSomethingNew() && !presentFile().isEmpty())
         sources << presentFile();
+    // What lies on a share that is away is removed when that is back.
     sources.removeIf(FileHandler::isAway);
     QSet<QString> folders;
     for (const QString &source : std::as_const(sources))
@@ -672,11 +673,9 @@ void JobStep::takeBack()
         const bool remembersStranded = jobId == m_decider.getJobId() && !m_stranded.isEmpty();
         if (isWithdrawn && item.isClaimed && !remembersStranded)
             store.remove(jobId);
-        if (std::exchange(item.isClaimed, false))
+        if (item.isClaimed)
             store.release(jobId);
     }
-    m_decider = IJT();
-    m_stranded = {};
 }
 
 // What is stranded on a share stays in the decider's ticket. Otherwise it would be taken for new jobs when the share is back.
@@ -691,12 +690,12 @@ bool JobStep::withdraw()
     IJT ticket = hadTicket ? m_claim->ticket() : m_decider;
     // It is unchanged when the decision could not be written, as on a full disk. That must not fail a second time.
     const bool isUnchanged = m_stranded.isEmpty() && store.find(ticket.getJobId()).value_or(IJT()).toXml() == ticket.toXml();
-    // The ticket of a finished job lists what was done last, and a start would repeat it.
+    // The ticket of a finished job still lists what was done last. Back among those on their way, a start would repeat it.
     OpenStep rest = ticket.openStep();
     rest.drops << m_stranded.drops;
     ticket.setOpenStep(StepWork::leftoversOf(rest));
-    if (!m_stranded.isEmpty())
-        ticket.setLeftFlow(!hadTicket || ticket.hasLeftFlow());
+    if (!hadTicket)
+        ticket.setLeftFlow(true);
     if (!isUnchanged && !store.write(ticket, flushIf(m_isFlushed)))
         return false;
     if (hadTicket)

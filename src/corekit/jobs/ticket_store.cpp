@@ -266,8 +266,7 @@ std::optional<IJT> TicketStore::find(const QString &jobId) const
         if (const auto found = m_tickets.constFind(jobId); found != m_tickets.cend())
             return *found;
     }
-    const QString finished = fileOf(jobId, Shelf::Finished);
-    return finished.isEmpty() ? std::nullopt : readTicketFile(finished);
+    return readTicketFile(fileOf(jobId, Shelf::Finished));
 }
 
 bool TicketStore::isAt(const QString &jobId, const QString &path) const
@@ -281,8 +280,7 @@ bool TicketStore::has(const QString &jobId) const
 {
     if (isOnItsWay(jobId))
         return true;
-    const QString finished = fileOf(jobId, Shelf::Finished);
-    return !finished.isEmpty() && (::access(QFile::encodeName(finished), F_OK) == 0 || errno != ENOENT);
+    return ::access(QFile::encodeName(fileOf(jobId, Shelf::Finished)), F_OK) == 0 || errno != ENOENT;
 }
 
 bool TicketStore::isComplete() const
@@ -315,7 +313,7 @@ QList<IJT> TicketStore::failed() const
 bool TicketStore::create(const IJT &ticket, Flush flush)
 {
     const QString path = fileOf(ticket.getJobId(), Shelf::OnTheirWay);
-    return !path.isEmpty() && writeTicketFile(path, ticket.toXml(), flush) && remember(ticket, path, flush);
+    return writeTicketFile(path, ticket.toXml(), flush) && remember(ticket, path, flush);
 }
 
 bool TicketStore::write(const IJT &ticket, Flush flush)
@@ -413,8 +411,6 @@ void TicketStore::finish(const QString &jobId)
     const QString finished = fileOf(jobId, Shelf::Finished);
     const QByteArray source = QFile::encodeName(fileOf(jobId, Shelf::OnTheirWay));
     const QByteArray target = QFile::encodeName(finished);
-    if (finished.isEmpty())
-        return;
     // If this fails, the next start moves the file.
     if (::rename(source, target) != 0 && makeGroupFolderOf(finished))
         ::rename(source, target);

@@ -56,7 +56,7 @@ public:
     // Whether the job is on its way and its ticket names this path. Takes no copy, and never asks the disk.
     bool isAt(const QString &jobId, const QString &path) const;
 
-    // True when the job has a ticket, also one that can't be read now.
+    // True when the job has a ticket. That of a finished job may be unreadable now.
     bool has(const QString &jobId) const;
 
     // False while the ticket of some job on its way can't be read, and nobody knows what that job needs. Also when the store is

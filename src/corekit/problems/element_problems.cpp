@@ -88,7 +88,8 @@ bool ElementProblems::add(ElementProblem problem)
     const auto known = std::ranges::find(m_problems, problem.key(), &ElementProblem::key);
     const bool isNew = known == m_problems.end();
     if (!isNew) {
-        // A retry frees all jobs of the element. Those that need no user for it must not wait for one because of this problem.
+        // One problem stands for all jobs of the element. Where this kind is not retried by itself, the one before may be, and
+        // has to go on with that.
         if (intervalFor(problem.kind) == 0)
             problem.kind = known->kind;
         m_problems.erase(known);

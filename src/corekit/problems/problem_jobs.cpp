@@ -56,9 +56,9 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
     }
     const IJT job = claim.ticket();
     const QString path = job.getActiveFileName();
-    // A run that is given up may have sent the job on just before.
+    // A run that is given up may have sent the job on just before. What a script has left behind comes without a path.
     const bool hasGoneOn = !info.jobPath.isEmpty() && info.jobPath != path;
-    if (hasGoneOn || !QFileInfo::exists(path))
+    if (hasGoneOn || FileHandler::presenceOf(path) != Presence::There)
         return false;
     const auto fill = [&](IJT &ticket) {
         ProblemJobInfo problem = info;

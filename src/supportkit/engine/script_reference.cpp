@@ -47,9 +47,9 @@ End Sub
 | `finalizeProcessing(environment)` | in a persistent element, before it ends |
 | `cleanupAfterAbort(environment)` | in a persistent element, after a call that was aborted |
 
-What a script asks for happens when its function has returned, all of it or nothing. A job that is neither sent nor failed goes to
-the problem jobs, unless `job.setAutoComplete(false)` lets it wait; an element without `jobArrived` lets all its jobs wait. In a
-persistent element the variable `persistent` keeps its value from one call to the next.
+What a script asks for happens when its function has returned, for each job all of it or nothing. A job that is neither sent nor
+failed goes to the problem jobs, unless `job.setAutoComplete(false)` lets it wait; an element without `jobArrived` lets all its jobs
+wait. In a persistent element the variable `persistent` keeps its value from one call to the next.
 
 ## Variables
 

@@ -63,6 +63,7 @@ struct CallEnd
         }
         keepUnsentFolders();
         goOn(jobs);
+        // Those of which others have sent something.
         for (CallJob *job : std::as_const(jobs))
             if (job->hasFailed() && !job->result)
                 close(*job);
@@ -170,7 +171,7 @@ struct CallEnd
     // all that the script has moved.
     bool mayBeInOthers(const CallJob &job) const
     {
-        // It has no file yet.
+        // It has no file yet, and when it fails, what it has sent to null stays.
         if (job.isNew())
             return false;
         const auto touches = [&](const DiscardedFile &file) { return overlap(file.path, job.file()); };
@@ -185,7 +186,8 @@ struct CallEnd
         return job.origin == CallJob::Origin::Held && job.outputs.isEmpty() && !job.isInOthers;
     }
 
-    // New jobs come into being all at once, and what belongs to others has to be copied before they leave.
+    // New jobs come into being all at once, and what belongs to others has to be copied before they leave. What lies in the job
+    // is its own, and so is a result beside it, such as "<path of the job>.pdf".
     bool isTied(const CallJob &job) const
     {
         const auto isForeign = [&](const JobOutput &output) {
@@ -214,11 +216,7 @@ struct CallEnd
             job->isInOthers = mayBeInOthers(*job);
         const bool isWhole = std::ranges::any_of(jobs, &CallJob::isInOthers);
         const auto failsAlone = [&](const CallJob *job) { return job->hasFailed() && (!isWhole || isLeftAlone(*job)); };
-        const bool isAnyEnded = std::ranges::any_of(jobs, [](const CallJob *job) { return job->outcome == Outcome::End; });
         for (CallJob *job : jobs | std::views::filter(failsAlone)) {
-            // What the script has ended or removed may lie only in the temporary folder of this one.
-            if (isAnyEnded || m_files.areChanged())
-                m_environment.keepTemporaryFiles(job->reason);
             // What it has sent comes back.
             for (const JobOutput &output : std::as_const(job->outputs))
                 putBack(output.path);
@@ -457,21 +455,30 @@ struct CallEnd
         return isRetry ? JobResult::Suspend : JobResult::Hold;
     }
 
-    // The script makes again what it has made of jobs that stay. But nobody tries a failed one again by himself, and what a timer
-    // has fetched may exist nowhere else.
+    // The script makes again what it has made of jobs that stay. But nobody tries a failed new one again by himself, and what the
+    // script has fetched may exist nowhere else.
     void keepOnlyCopies()
     {
         if (m_arrived && (m_arrived->hasFailed() || m_arrived->result == JobResult::Suspend))
             return;
-        const auto isHeldBack = [](const CallJob &job) {
+        const auto makesAgain = [](const CallJob &job) {
             return !job.isNew() && (job.result == JobResult::Suspend || job.outcome == Outcome::ProblemProcess);
         };
-        const bool isAnyHeldBack = std::ranges::any_of(allJobs(), isHeldBack);
+        const bool isAnyMadeAgain = std::ranges::any_of(allJobs(), makesAgain);
+        const QStringList &copied = m_environment.jobs().copied();
         for (const CallJob &job : allJobs()) {
-            const bool isMadeAgain = !m_environment.hasFetched() && (isAnyHeldBack || !job.isNew());
-            if (job.outcome == Outcome::Fail || (!isMadeAgain && (job.hasFailed() || job.result == JobResult::Suspend)))
+            const bool hasStayed = job.hasFailed() || job.result == JobResult::Suspend;
+            const bool isMadeAgain = !job.isNew() || (isAnyMadeAgain && job.outcome != Outcome::Fail);
+            if (hasStayed && (!isMadeAgain || std::ranges::any_of(copied, std::bind_front(&CallEnd::isLost, this))))
                 m_environment.keepTemporaryFiles(job.reason);
         }
+    }
+
+    // True when the script has ended, removed or moved it, or a share is away.
+    bool isLost(const QString &original) const
+    {
+        const auto goesOn = [&](const CallJob &job) { return job.outcome == Outcome::Send && holds(job.file(), original); };
+        return FileHandler::presenceOf(original) != Presence::There && std::ranges::none_of(allJobs(), goesOn);
     }
 };
 

@@ -31,7 +31,7 @@ QString arrivedId(const FrameworkCall &call)
 }
 
 // Variables are worked out also while there is no manager.
-QString folderOfLists()
+QString folderOfNotes()
 {
     const IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
     return manager ? manager->getMovedFilesFolder() : QString();
@@ -45,7 +45,8 @@ QString wholePath(const QString &path)
 
 bool copyWithCompanion(const QString &from, const QString &to, ZECore::ILogInterface *log = nullptr)
 {
-    if (!FileHandler::copy(from, to, log))
+    // A call that fails leaves its copies, and the next try makes them again.
+    if (!FileHandler::isCopyOf(to, from) && !FileHandler::copy(from, to, log))
         return false;
     // One that lies there has lost its file.
     (void)FileHandler::remove(AppleDouble::companionOf(to));
@@ -73,7 +74,7 @@ void CallJob::setFailure(Outcome failure, const LogMessage &why)
 }
 
 CallJobs::CallJobs(BaseFrameworkEnvironment &environment)
-    : m_environment(environment), m_files(folderOfLists(), arrivedId(environment.call()))
+    : m_environment(environment), m_files(folderOfNotes(), arrivedId(environment.call()))
 {
 }
 
@@ -194,8 +195,8 @@ bool CallJobs::move(const QString &from, const QString &to)
     // An original has reached the disk. What the script has made of it may be all that is left when that goes.
     if (isMade && !FileHandler::flush(from))
         return false;
-    if (isFetched && !isPartOfJob(from))
-        m_environment.setFetched();
+    if (isFetched)
+        m_copied << from;
     // What the script has made can be made again. But a timer has no next try, unless it meets a waiting job again that it has
     // changed. So what it has fetched becomes a problem job when it fails.
     if (arrivedJob() ? isMade : m_environment.isTemporary(to) && !m_files.areChanged() && !isPartOfJob(from)) {
@@ -222,7 +223,7 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     const ZECore::Lease open = m_environment.keepRunOpen();
     // A flow would take the file as soon as it has the name.
     m_newNames.push_back(ZECore::Capacity::instance().take({{target}}));
-    if (open && source != target && takeHiddenOutOf(source) && move(source, target))
+    if (open && takeHiddenOutOf(source) && move(source, target))
         return true;
     m_environment.log().log(LogType::Warning, u"Failed to move %1"_s, u"'%1' to '%2'"_s.arg(from, to));
     return false;

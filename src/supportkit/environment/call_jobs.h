@@ -103,6 +103,7 @@ struct DiscardedFile
 
 // The jobs of one call. Scripts and C++ elements say what is to happen; nothing moves before carryOut, and then all that was
 // said about one job counts together or not at all. What becomes of the files that the script moves itself stands at MovedFiles.
+// Whoever touches files first asks keepRunOpen(): when somebody has given up the run, all files are back, and stay there.
 class CallJobs
 {
 public:
@@ -121,7 +122,7 @@ public:
     void discard(CallJob &job, const QString &path);
 
     // For a problem of the element itself: the job that has arrived waits for it, in a timer one that waits already, and with it
-    // all that belongs together. False when there is none.
+    // all that belongs together. What was sent goes on. False when there is none.
     bool failProcess(const ZECore::LogMessage &reason);
 
     // Moves a file for the script.
@@ -129,7 +130,7 @@ public:
 
     bool copyFile(const QString &from, const QString &to);
 
-    // All that the script has copied, but for what lies in temporary folders.
+    // What the script has copied, or moved to a temporary folder. It lay in none before.
     const QStringList &copied() const { return m_copied; }
 
     // Removes a file or folder. Returns nothing, and does nothing, for files that no job needs.
@@ -161,7 +162,7 @@ private:
     // The files of jobs, and what the script has sent or moved, wherever it has been. They come back when the call fails.
     QStringList m_protected;
 
-    // What the script has copied. It comes back, too, when the script then removes it.
+    // It comes back, too, when the script then removes it.
     QStringList m_copied;
 
     // On the names that the script has given to files. Until the call has ended, no newcomer is made of them.

@@ -71,7 +71,7 @@ public:
     int getSecondsLeft() const;
     bool isTick() const { return !m_call.tickFolder.isEmpty(); }
 
-    // The next four functions may be called from any thread.
+    // The functions up to killAllExternalProcesses() may be called from any thread.
 
     // Interrupts the script and ends its sleeps, downloads and programs.
     void setAborting();
@@ -122,10 +122,6 @@ public:
     void keepTemporaryFiles(const ZECore::LogMessage &reason) { m_reasonToKeepFiles = reason; }
     const std::optional<ZECore::LogMessage> &reasonToKeepFiles() const { return m_reasonToKeepFiles; }
 
-    // A timer has moved a file to a temporary folder, so the next tick can't do that again.
-    void setFetched() { m_hasFetched = true; }
-    bool hasFetched() const { return m_hasFetched; }
-
     // A job is to be retried, so a persistent element is finalized after the call.
     void setRetried() { m_isRetried = true; }
     bool isRetried() const { return m_isRetried; }
@@ -158,7 +154,6 @@ private:
     QStringList m_temporaryFolders;
     std::optional<ZECore::LogMessage> m_reasonToKeepFiles;
     bool m_isRetried = false;
-    bool m_hasFetched = false;
     std::list<platform::ActiveFonts> m_fonts;
     ZECore::Lease m_globalData;
     bool m_hasChangedGlobalData = false;

@@ -7,7 +7,6 @@
 #include "corekit/jobs/job_step.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/problem_jobs.h"
-#include "platform/regular_file.h"
 
 #include <QDir>
 
@@ -46,22 +45,6 @@ std::optional<Mark> markOf(const QString &file)
     return extent ? std::optional(Mark(extent->bytes, extent->written)) : std::nullopt;
 }
 
-bool haveSameBytes(const QString &one, const QString &other)
-{
-    constexpr qint64 block = 1 << 20;
-    platform::RegularFile first(one);
-    platform::RegularFile second(other);
-    if (!first.open(QIODevice::ReadOnly) || !second.open(QIODevice::ReadOnly))
-        return false;
-    while (true) {
-        const QByteArray bytes = first.read(block);
-        if (bytes != second.read(block) || first.error() != QFile::NoError || second.error() != QFile::NoError)
-            return false;
-        if (bytes.isEmpty())
-            return true;
-    }
-}
-
 QStringList waitingJobs(const ZECore::Flow &flow, const QString &elementId)
 {
     QStringList paths;
@@ -93,14 +76,17 @@ void removeCopies(const QStringList &folders, const QStringList &copied, const Z
     if (!flow || items.isEmpty())
         return;
     std::multimap<Mark, QString> originals;
-    for (const QString &original : copied + waitingJobs(*flow, element.getId()))
+    for (const QString &original : copied + waitingJobs(*flow, element.getId())) {
+        if (FileHandler::presenceOf(original) != ZECore::Presence::There)
+            continue;
         for (const QString &file : filesOf(original))
             if (const auto mark = markOf(file))
                 originals.emplace(*mark, file);
+    }
     const auto isCopy = [&](const QString &file) {
         const auto mark = markOf(file);
         const auto [first, last] = mark ? originals.equal_range(*mark) : std::pair(originals.end(), originals.end());
-        return std::any_of(first, last, [&](const auto &candidate) { return haveSameBytes(file, candidate.second); });
+        return std::any_of(first, last, [&](const auto &candidate) { return FileHandler::isCopyOf(file, candidate.second); });
     };
     for (const QFileInfo &item : std::as_const(items)) {
         if (std::ranges::all_of(filesOf(item.filePath()), isCopy))

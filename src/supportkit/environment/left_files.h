@@ -16,6 +16,6 @@ class JobClaim;
 [[nodiscard]] QStringList keepLeftFiles(const QStringList &folders, const QStringList &copied, const ZECore::FlowObject &element,
                                         const ZECore::LogMessage &reason, const QString &module, ZECore::ILogInterface &log);
 
-// Makes a problem job of a claimed one. False when its ticket can't be changed.
+// Makes a problem job of a claimed one. False when it stays what it is.
 [[nodiscard]] bool makeProblemJob(ZECore::JobClaim &claim, const ZECore::FlowObject &element, const ZECore::LogMessage &reason,
                                   const QString &module, ZECore::ILogInterface &log);

@@ -1,7 +1,6 @@
 #include "supportkit/environment/moved_files.h"
 
 #include "corekit/files/apple_double.h"
-#include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
@@ -39,14 +38,6 @@ QString uniqueName()
     return QUuid::createUuid().toString(QUuid::Id128);
 }
 
-// Copying keeps the times.
-bool isCopyOf(const QString &copy, const QString &original)
-{
-    const auto one = ZECore::Extent::of(QFile::encodeName(copy)).value_or(ZECore::Extent());
-    const auto other = ZECore::Extent::of(QFile::encodeName(original)).value_or(ZECore::Extent());
-    return one.bytes == other.bytes && one.written == other.written;
-}
-
 // The server removes the place of a job that it had taken in when the run ends, and goes on looking there for a job that is away.
 void makePlaceOfJobAgain(const QString &path)
 {
@@ -70,7 +61,7 @@ QString undo(const FileChange &change)
     // The server was killed before the file had left. When that goes to another disk, there may be a copy, which stays while that
     // disk is away. By another path it may be the file itself.
     if (change.identity == platform::identityOf(change.from)) {
-        if (!platform::isSameItem(change.to, change.identity) && isCopyOf(change.to, change.from))
+        if (FileHandler::isCopyOf(change.to, change.from))
             (void)FileHandler::remove(change.to);
         return change.from;
     }
@@ -187,6 +178,7 @@ QStringList MovedFiles::leavings() const
         if (change.to.endsWith(hiddenSuffix))
             leavings << change.to;
     }
+    // These go last: a hidden file without its note would stay for ever.
     for (const FileChange &change : m_changes)
         leavings << change.note;
     return leavings;

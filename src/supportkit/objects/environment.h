@@ -14,7 +14,7 @@ class Environment : public FrameworkObject
     Q_CLASSINFO("lockGlobalData", "Waits until no other script has locked the scope, and keeps it until it is unlocked or the "
                                   "call ends. A script can lock one scope at a time.")
     Q_CLASSINFO("unlockGlobalData", "Lets other scripts lock the scope again.")
-    Q_CLASSINFO("copy", "Copies a file or a folder; true when all of it was copied.")
+    Q_CLASSINFO("copy", "Copies a file or a folder; false when something else has the other path.")
     Q_CLASSINFO("getSecondsLeft", "How long this call may still take.")
     Q_CLASSINFO("sleep", "Waits; ends early when the call is aborted.")
     Q_CLASSINFO("isWindows", "Always false.")

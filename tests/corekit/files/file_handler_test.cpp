@@ -362,6 +362,23 @@ TEST(FileHandler, AFailedCopyLeavesNothing)
     EXPECT_EQ(everythingIn(dir.filePath("job")).size(), 3);
 }
 
+// Disks that keep whole seconds only give the same time to many files.
+TEST(FileHandler, OnlyTheSameContentCountsAsACopy)
+{
+    const QTemporaryDir dir;
+    const QString job = dir.filePath("job");
+    const QString copy = dir.filePath("copy");
+    writeFile(job + "/page", "1");
+    ASSERT_TRUE(FileHandler::copy(job, copy));
+    EXPECT_TRUE(FileHandler::isCopyOf(copy, job) && FileHandler::isCopyOf(copy + "/page", job + "/page"));
+    EXPECT_FALSE(FileHandler::isCopyOf(job, job) || FileHandler::isCopyOf(dir.filePath("nothing"), job));
+    const QDateTime written = QFileInfo(job + "/page").lastModified();
+    QFile page(copy + "/page");
+    ASSERT_TRUE(page.open(QIODevice::ReadWrite) && page.write("2") == 1 && page.flush());
+    ASSERT_TRUE(page.setFileTime(written, QFileDevice::FileModificationTime));
+    EXPECT_FALSE(FileHandler::isCopyOf(copy, job) || FileHandler::isCopyOf(copy + "/page", job + "/page"));
+}
+
 TEST(FileHandler, WhatCannotBeReadToItsEndIsNotFetched)
 {
     const QTemporaryDir dir;

@@ -810,6 +810,19 @@ TEST_F(Intake, AJobThatHasGoneOnBecomesNoProblemJob)
     EXPECT_EQ(filesIn("out").size(), 1);
 }
 
+TEST_F(Intake, ALinkWhoseFileHasGoneBecomesAProblemJob)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    writeFile(path("original.pdf"));
+    ASSERT_TRUE(QFile::link(path("original.pdf"), path("in/a.pdf")));
+    passThrough();
+    const auto run = takeRun("Compress");
+    ASSERT_TRUE(run && QFile::remove(path("original.pdf")));
+    ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
+    EXPECT_EQ(ProblemJobManager::instance().getDisplayData().size(), 1);
+}
+
 // That may begin at another customer's folder by now.
 TEST_F(Intake, ARetriedJobStaysWhenOnlyItsConnectionIsLeft)
 {
