@@ -627,17 +627,17 @@ TEST_F(JobOutcomes, OnlyWhatATickHasFetchedIsKeptWhenItGoesWrong)
     }
 }
 
-// A timer has moved it away from where it lay, so the next tick can't make it again.
+// A timer has moved it away from where it lay, so the next tick can't make it again. What lies there then is another one.
 TEST_F(JobOutcomes, WhatATickHasFetchedIsKeptWhenItIsNotDeliveredWithAHeldJob)
 {
-    write("outside.txt", "F");
+    const QString found = write("outside.txt", "F");
     manager->waitingFolder = write("no folder", "");
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
     manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
     fireTimer("const held = s.getJobs().at(0), made = s.createNewJob(), path = made.createPathWithName('fetched.txt');"
               "File.move('" +
-              path("outside.txt") +
-              "', path); made.sendTo(s.getOutConnections().at(0), path);"
+              found + "', path); File.write('" + found +
+              "', 'N'); made.sendTo(s.getOutConnections().at(0), path);"
               "held.sendTo(s.getOutConnections().at(0), held.getPath())");
     EXPECT_EQ(files("in"), QStringList{"held.txt: H"});
     EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"fetched.txt: F"});

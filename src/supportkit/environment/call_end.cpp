@@ -465,7 +465,7 @@ struct CallEnd
             return !job.isNew() && (job.result == JobResult::Suspend || job.outcome == Outcome::ProblemProcess);
         };
         const bool isAnyMadeAgain = std::ranges::any_of(allJobs(), makesAgain);
-        const QStringList &copied = m_environment.jobs().copied();
+        const QStringList copied = m_environment.jobs().copied().keys();
         for (const CallJob &job : allJobs()) {
             const bool hasStayed = job.hasFailed() || job.result == JobResult::Suspend;
             const bool isMadeAgain = !job.isNew() || (isAnyMadeAgain && job.outcome != Outcome::Fail);
@@ -474,11 +474,13 @@ struct CallEnd
         }
     }
 
-    // True when the script has ended, removed or moved it, or a share is away.
+    // True when the script has ended, removed or moved it, or its share is away.
     bool isLost(const QString &original) const
     {
         const auto goesOn = [&](const CallJob &job) { return job.outcome == Outcome::Send && holds(job.file(), original); };
-        return FileHandler::presenceOf(original) != Presence::There && std::ranges::none_of(allJobs(), goesOn);
+        const bool isThere = FileHandler::presenceOf(original) == Presence::There &&
+                             platform::isSameItem(original, m_environment.jobs().copied().value(original));
+        return !isThere && std::ranges::none_of(allJobs(), goesOn);
     }
 };
 

@@ -196,7 +196,7 @@ bool CallJobs::move(const QString &from, const QString &to)
     if (isMade && !FileHandler::flush(from))
         return false;
     if (isFetched)
-        m_copied << from;
+        m_copied.insert(from, platform::identityOf(from));
     // What the script has made can be made again. But a timer has no next try, unless it meets a waiting job again that it has
     // changed. So what it has fetched becomes a problem job when it fails.
     if (arrivedJob() ? isMade : m_environment.isTemporary(to) && !m_files.areChanged() && !isPartOfJob(from)) {
@@ -238,7 +238,7 @@ bool CallJobs::copyFile(const QString &from, const QString &to)
         return false;
     // What the script has made it can make again.
     if (!m_environment.isTemporary(source))
-        m_copied << source;
+        m_copied.insert(source, platform::identityOf(source));
     return m_environment.isTemporary(target) || platform::flushFolder(ZECore::folderOf(target));
 }
 
@@ -246,7 +246,7 @@ std::optional<bool> CallJobs::removeFile(const QString &path)
 {
     const QString file = wholePath(path);
     const auto concernsFile = [&](const QString &needed) { return overlap(needed, file); };
-    if (std::ranges::none_of(m_protected + m_copied, concernsFile))
+    if (std::ranges::none_of(m_protected + m_copied.keys(), concernsFile))
         return std::nullopt;
     const ZECore::Lease open = m_environment.keepRunOpen();
     return open && hide(file);

@@ -9,6 +9,7 @@
 #include "supportkit/environment/moved_files.h"
 
 #include <QList>
+#include <QMap>
 #include <QStringList>
 
 #include <map>
@@ -130,8 +131,9 @@ public:
 
     bool copyFile(const QString &from, const QString &to);
 
-    // What the script has copied, or moved to a temporary folder. It lay in none before.
-    const QStringList &copied() const { return m_copied; }
+    // What the script has copied, or moved to a temporary folder, and what platform::identityOf() said of it. It lay in none
+    // before.
+    const QMap<QString, QString> &copied() const { return m_copied; }
 
     // Removes a file or folder. Returns nothing, and does nothing, for files that no job needs.
     std::optional<bool> removeFile(const QString &path);
@@ -163,7 +165,7 @@ private:
     QStringList m_protected;
 
     // It comes back, too, when the script then removes it.
-    QStringList m_copied;
+    QMap<QString, QString> m_copied;
 
     // On the names that the script has given to files. Until the call has ended, no newcomer is made of them.
     std::vector<ZECore::Lease> m_newNames;
