@@ -474,13 +474,13 @@ struct CallEnd
         }
     }
 
-    // True when the script has ended, removed or moved it, or its share is away.
+    // True when the script has ended, removed or moved it, or its share is away. Other jobs go on, or become problem jobs.
     bool isLost(const QString &original) const
     {
-        const auto goesOn = [&](const CallJob &job) { return job.outcome == Outcome::Send && holds(job.file(), original); };
+        const auto hasJob = [&](const CallJob &job) { return job.outcome != Outcome::End && holds(job.file(), original); };
         const bool isThere = FileHandler::presenceOf(original) == Presence::There &&
                              platform::isSameItem(original, m_environment.jobs().copied().value(original));
-        return !isThere && std::ranges::none_of(allJobs(), goesOn);
+        return !isThere && std::ranges::none_of(allJobs(), hasJob);
     }
 };
 
