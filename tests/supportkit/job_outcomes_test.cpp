@@ -1,6 +1,7 @@
 #include "supportkit/script_bench.h"
 
 #include "corekit/base/capacity.h"
+#include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/jobs/next_hop.h"
 #include "corekit/problems/element_problems.h"
@@ -1480,6 +1481,21 @@ TEST_F(JobOutcomes, WhatAScriptHasFetchedAndPutElsewhereStaysThere)
         enter("b.txt", "B"));
     EXPECT_FALSE(QFile::exists(other));
     EXPECT_EQ(files("outside") + files("logs"), (QStringList{"a.txt: O", "a.txt: better"}));
+}
+
+TEST_F(JobOutcomes, NothingIsArchivedBelowAShareThatIsNotMounted)
+{
+    const QString share = path("archive");
+    ASSERT_TRUE(QDir().mkdir(share));
+    KnownMounts::open(write("mounts.list", QString("<Mounts><Mount Folder=\"%1\" Point=\"%1\"/></Mounts>").arg(share).toUtf8()));
+    for (const char *archive : {"File.move", "File.copy", "s.copy"}) {
+        run(javaScript("if (!" + QString(archive) + "(job.getPath(), '" + share + "/a.txt')) job.fail('The archive is away')"),
+            enter("a.txt", "A"));
+        EXPECT_EQ(result, JobResult::Discard) << archive;
+        EXPECT_TRUE(QDir(share).isEmpty()) << archive;
+        EXPECT_EQ(log->lastRecord().text, "The archive is away") << archive;
+    }
+    KnownMounts::open({});
 }
 
 // A share may be away when a script fails, and after a power cut the server may be back before it.

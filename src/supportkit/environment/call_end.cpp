@@ -48,6 +48,9 @@ struct CallEnd
     QList<DiscardedFile> &m_discarded;
     CallJob *const m_arrived;
 
+    // What lies in the temporary folders may exist nowhere else.
+    bool m_hasTakenOriginals = false;
+
     auto allJobs() const { return std::as_const(m_jobs) | std::views::values; }
 
     // What the script has sent, for whichever job.
@@ -62,6 +65,7 @@ struct CallEnd
             jobs << &job;
         }
         keepUnsentFolders();
+        m_hasTakenOriginals = hasTakenOriginals();
         goOn(jobs);
         // Those of which others have sent something.
         for (CallJob *job : std::as_const(jobs))
@@ -278,6 +282,7 @@ struct CallEnd
         }
         m_discarded.clear();
         putBack();
+        m_hasTakenOriginals = hasTakenOriginals();
         std::ranges::for_each(jobs, [this](CallJob *job) { close(*job); });
     }
 
@@ -465,22 +470,27 @@ struct CallEnd
             return !job.isNew() && (job.result == JobResult::Suspend || job.outcome == Outcome::ProblemProcess);
         };
         const bool isAnyMadeAgain = std::ranges::any_of(allJobs(), makesAgain);
-        const QStringList copied = m_environment.jobs().copied().keys();
         for (const CallJob &job : allJobs()) {
             const bool hasStayed = job.hasFailed() || job.result == JobResult::Suspend;
             const bool isMadeAgain = !job.isNew() || (isAnyMadeAgain && job.outcome != Outcome::Fail);
-            if (hasStayed && (!isMadeAgain || std::ranges::any_of(copied, std::bind_front(&CallEnd::isLost, this))))
+            if (hasStayed && (!isMadeAgain || m_hasTakenOriginals))
                 m_environment.keepTemporaryFiles(job.reason);
         }
     }
 
-    // True when the script has ended, removed or moved it, or its share is away. Other jobs go on, or become problem jobs.
-    bool isLost(const QString &original) const
+    // True when the script has moved, removed or ended something that it had copied, also a part of that. While a share is away,
+    // nobody knows.
+    bool hasTakenOriginals() const
     {
-        const auto hasJob = [&](const CallJob &job) { return job.outcome != Outcome::End && holds(job.file(), original); };
-        const bool isThere = FileHandler::presenceOf(original) == Presence::There &&
-                             platform::isSameItem(original, m_environment.jobs().copied().value(original));
-        return !isThere && std::ranges::none_of(allJobs(), hasJob);
+        const QMap<QString, QString> &copied = m_environment.jobs().copied();
+        return std::ranges::any_of(copied.keys(), [&](const QString &original) {
+            const auto isPart = [&](const DiscardedFile &file) { return overlap(file.path, original); };
+            const auto ends = [&](const CallJob &job) {
+                return job.outcome == Outcome::End && !job.result && overlap(job.file(), original);
+            };
+            return FileHandler::presenceOf(original) != Presence::There || !platform::isSameItem(original, copied[original]) ||
+                   m_files.concern(original) || std::ranges::any_of(m_discarded, isPart) || std::ranges::any_of(allJobs(), ends);
+        });
     }
 };
 

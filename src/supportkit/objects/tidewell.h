@@ -72,7 +72,8 @@ class Tidewell : public TidewellBasic
     Q_CLASSINFO("isDeactivating", "Whether the flow is being stopped.")
     Q_CLASSINFO(
         "failProcess",
-        "Reports a problem of the element itself; held jobs wait until that is retried, by hand or as the preferences say.")
+        "Reports a problem of the element itself. The job that has arrived waits until that is retried, by hand or as the "
+        "preferences say; a timer goes on.")
 public:
     using TidewellBasic::TidewellBasic;
 
