@@ -704,6 +704,15 @@ TEST_F(JobOutcomes, WhatWasPutIntoTheSetOfAWaitingJobIsKeptWhenThatIsTriedAgain)
     EXPECT_EQ(FileHandler::getFileList(problems).size(), 2);
 }
 
+TEST_F(JobOutcomes, ANewJobThatHasFailedIsKeptThoughAWaitingOneIsTriedAgain)
+{
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    run(javaScript("const made = s.createNewJob(), slip = made.createPathWithName('slip.txt'); File.write(slip, 'S');"
+                   "job.sendToSingle(job.getPath()); for (const one of [made, s.getJobs().at(0)]) one.failAndRetry('press off')"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(files("problems/" + flow->getFolderName()), QStringList{"slip.txt: S"});
+}
+
 TEST_F(JobOutcomes, WhatATimerHasPutIntoAFolderComesBackWhenItsJobFails)
 {
     const QString found = write("elsewhere/b.txt", "B");

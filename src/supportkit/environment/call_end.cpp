@@ -170,6 +170,17 @@ struct CallEnd
             allJobs(), [&](const CallJob &other) { return &other != &job && std::ranges::any_of(other.outputs, sends); });
     }
 
+    // True when the script has moved, removed or ended it, or a part of it.
+    bool isTaken(const QString &path) const
+    {
+        const auto isPart = [&](const DiscardedFile &file) { return overlap(file.path, path); };
+        const auto ends = [&](const CallJob &job) {
+            const bool isEnded = job.outcome == Outcome::End || (job.isEnded && job.hasFailed());
+            return isEnded && !job.result && overlap(job.file(), path);
+        };
+        return m_files.concern(path) || std::ranges::any_of(m_discarded, isPart) || std::ranges::any_of(allJobs(), ends);
+    }
+
     // The script may have put the content of a job that it has ended, or of which it has moved or removed something, into any
     // other one. The file of one that goes on may leave only with another one. And the next try of the one that has arrived needs
     // all that the script has moved.
@@ -178,10 +189,8 @@ struct CallEnd
         // It has no file yet, and when it fails, what it has sent to null stays.
         if (job.isNew())
             return false;
-        const auto touches = [&](const DiscardedFile &file) { return overlap(file.path, job.file()); };
-        return job.outcome == Outcome::End || (job.isEnded && job.hasFailed()) ||
-               (job.outcome == Outcome::Send && isSentByOther(job.file(), job)) || (job.hasArrived() && areFilesChanged()) ||
-               m_files.concern(job.file()) || std::ranges::any_of(m_discarded, touches);
+        return isTaken(job.file()) || (job.outcome == Outcome::Send && isSentByOther(job.file(), job)) ||
+               (job.hasArrived() && areFilesChanged());
     }
 
     // True for a waiting job of which the script has sent, moved and removed nothing.
@@ -234,10 +243,8 @@ struct CallEnd
                 close(*job);
         }
         jobs.removeIf([&](const CallJob *job) { return failsAlone(job) || !hasWork(*job); });
-        // A new one, if there is any: their ids are the highest.
-        const auto failed = std::find_if(jobs.rbegin(), jobs.rend(), std::mem_fn(&CallJob::hasFailed));
-        if (failed != jobs.rend())
-            return holdBack(jobs, *failed);
+        if (std::ranges::any_of(jobs, &CallJob::hasFailed))
+            return holdBack(jobs);
         // A waiting job that the script has fetched and not sent comes back with all else. The next try may send it; if not, the
         // job fails, or it would hold up all others for ever.
         const auto isForgotten = [](const CallJob *job) {
@@ -247,7 +254,7 @@ struct CallEnd
             // The script may have given this one up because another one has failed.
             if (std::ranges::none_of(allJobs(), &CallJob::hasFailed))
                 failUnsent(**forgotten, Outcome::Retry);
-            return holdBack(jobs, *forgotten);
+            return holdBack(jobs);
         }
         // The next try can mark a waiting job again, but one that has gone on can't.
         std::ranges::stable_partition(jobs, [](const CallJob *job) { return job->outcome == Outcome::Stay; });
@@ -271,12 +278,13 @@ struct CallEnd
 
     // All stay for the next try, and their files come back. But a new job may fail each time: the one that has arrived then fails
     // with it, and in a timer those that it has ended or changed. Otherwise it would hold up all others for ever.
-    void holdBack(const Jobs &jobs, const CallJob *failed = nullptr)
+    void holdBack(const Jobs &jobs)
     {
+        const auto failed = std::ranges::find_if(jobs, [](const CallJob *job) { return job->isNew() && job->hasFailed(); });
         for (CallJob *job : jobs) {
             const bool hasMadeOthers = m_arrived ? job->hasArrived() : job->isInOthers;
-            if (hasMadeOthers && failed && failed->isNew())
-                job->setFailure(failed->outcome, failed->reason);
+            if (hasMadeOthers && failed != jobs.end())
+                job->setFailure((*failed)->outcome, (*failed)->reason);
             else
                 job->result = JobResult::Suspend;
         }
@@ -309,7 +317,7 @@ struct CallEnd
                 waitingFolder = manager.getWaitingFolder(*m_environment.element().getFlow());
                 job->ticket->setActiveFileName(waitingFolder + u'/');
             }
-            // The next element gets its own retry.
+            // The next element gets its own retry; one that stays has had its own.
             if (job->outcome != Outcome::Stay)
                 job->ticket->setFailedOnce(false);
             step.setTicket(*job->ticket);
@@ -339,10 +347,8 @@ struct CallEnd
         m_discarded.removeIf([&](const DiscardedFile &file) {
             return continued->outcome != Outcome::Stay || !holds(continued->file(), file.path);
         });
-        for (CallJob *job : jobs) {
+        for (CallJob *job : jobs)
             job->result = job->outcome == Outcome::Stay ? JobResult::Hold : JobResult::Finalize;
-            job->outputs.clear();
-        }
         // Nobody scans the waiting folder.
         for (const IJT &ticket : step.tickets())
             if (ZECore::folderOf(ticket.getActiveFileName()) == waitingFolder)
@@ -460,36 +466,32 @@ struct CallEnd
         return isRetry ? JobResult::Suspend : JobResult::Hold;
     }
 
-    // The script makes again what it has made of jobs that stay. But nobody tries a failed new one again by himself, and what the
-    // script has fetched may exist nowhere else.
+    // The script makes again what it has made of jobs that stay, but not of one that it has left alone. Nobody tries a failed new
+    // one again by himself, and what the script has fetched may exist nowhere else.
     void keepOnlyCopies()
     {
-        if (m_arrived && (m_arrived->hasFailed() || m_arrived->result == JobResult::Suspend))
+        const auto hasStayed = [](const CallJob &job) { return job.hasFailed() || job.result == JobResult::Suspend; };
+        if (m_arrived && hasStayed(*m_arrived))
             return;
         const auto makesAgain = [](const CallJob &job) {
-            return !job.isNew() && (job.result == JobResult::Suspend || job.outcome == Outcome::ProblemProcess);
+            const bool isTriedAgain = job.result == JobResult::Suspend || job.outcome == Outcome::ProblemProcess;
+            return isTriedAgain && !job.isNew() && !isLeftAlone(job);
         };
         const bool isAnyMadeAgain = std::ranges::any_of(allJobs(), makesAgain);
         for (const CallJob &job : allJobs()) {
-            const bool hasStayed = job.hasFailed() || job.result == JobResult::Suspend;
             const bool isMadeAgain = !job.isNew() || (isAnyMadeAgain && job.outcome != Outcome::Fail);
-            if (hasStayed && (!isMadeAgain || m_hasTakenOriginals))
+            if (hasStayed(job) && (!isMadeAgain || m_hasTakenOriginals))
                 m_environment.keepTemporaryFiles(job.reason);
         }
     }
 
-    // True when the script has moved, removed or ended something that it had copied, also a part of that. While a share is away,
-    // nobody knows.
+    // While a share is away, nobody knows.
     bool hasTakenOriginals() const
     {
         const QMap<QString, QString> &copied = m_environment.jobs().copied();
         return std::ranges::any_of(copied.keys(), [&](const QString &original) {
-            const auto isPart = [&](const DiscardedFile &file) { return overlap(file.path, original); };
-            const auto ends = [&](const CallJob &job) {
-                return job.outcome == Outcome::End && !job.result && overlap(job.file(), original);
-            };
             return FileHandler::presenceOf(original) != Presence::There || !platform::isSameItem(original, copied[original]) ||
-                   m_files.concern(original) || std::ranges::any_of(m_discarded, isPart) || std::ranges::any_of(allJobs(), ends);
+                   isTaken(original);
         });
     }
 };

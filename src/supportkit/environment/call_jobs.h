@@ -66,7 +66,7 @@ struct CallJob
     // The claim on a held job. An arriving job is claimed by its run.
     ZECore::JobClaim claim;
 
-    // What the script has sent and has not gone on yet.
+    // What the script has sent.
     QList<JobOutput> outputs;
 
     Outcome outcome = Outcome::Stay;

@@ -36,13 +36,10 @@ QStringList filesOf(const QString &item)
     return files;
 }
 
-// The size of a file, and when it was written. Copying keeps both.
-using Mark = std::pair<qint64, qint64>;
-
-std::optional<Mark> markOf(const QString &file)
+// Copies have the same.
+quint64 fingerprintOf(const QString &file)
 {
-    const auto extent = ZECore::Extent::of(QFile::encodeName(file));
-    return extent ? std::optional(Mark(extent->bytes, extent->written)) : std::nullopt;
+    return ZECore::Extent::of(QFile::encodeName(file)).value_or(ZECore::Extent()).fingerprint;
 }
 
 QStringList waitingJobs(const ZECore::Flow &flow, const QString &elementId)
@@ -69,23 +66,20 @@ ZECore::JobClaim makeJob(const QFileInfo &item, const ZECore::Flow &flow, ZECore
 // Reading all jobs takes long when many wait, so it is done once for all folders.
 void removeCopies(const QStringList &folders, const QStringList &copied, const ZECore::FlowObject &element)
 {
-    const ZECore::FlowPtr flow = element.getFlow();
     QFileInfoList items;
     for (const QString &folder : folders)
         items += itemsToKeep(folder);
-    if (!flow || items.isEmpty())
+    if (items.isEmpty())
         return;
-    std::multimap<Mark, QString> originals;
-    for (const QString &original : copied + waitingJobs(*flow, element.getId())) {
+    std::multimap<quint64, QString> originals;
+    for (const QString &original : copied + waitingJobs(*element.getFlow(), element.getId())) {
         if (FileHandler::presenceOf(original) != ZECore::Presence::There)
             continue;
         for (const QString &file : filesOf(original))
-            if (const auto mark = markOf(file))
-                originals.emplace(*mark, file);
+            originals.emplace(fingerprintOf(file), file);
     }
     const auto isCopy = [&](const QString &file) {
-        const auto mark = markOf(file);
-        const auto [first, last] = mark ? originals.equal_range(*mark) : std::pair(originals.end(), originals.end());
+        const auto [first, last] = originals.equal_range(fingerprintOf(file));
         return std::any_of(first, last, [&](const auto &candidate) { return FileHandler::isCopyOf(file, candidate.second); });
     };
     for (const QFileInfo &item : std::as_const(items)) {
@@ -98,13 +92,12 @@ void removeCopies(const QStringList &folders, const QStringList &copied, const Z
 bool makeProblemJobsOf(const QString &folder, const ZECore::FlowObject &element, const ZECore::LogMessage &reason,
                        const QString &module, ZECore::ILogInterface &log)
 {
-    const ZECore::FlowPtr flow = element.getFlow();
-    // What can't be renamed stays in the folder, and the last look finds it.
+    // What can't be renamed stays in the folder, and the last look does not find it.
     const bool areSeen = ZECore::makeNamesReadable(folder);
     for (const QFileInfo &item : itemsToKeep(folder)) {
-        if (!flow || !QFileInfo::exists(item.filePath()))
+        if (!QFileInfo::exists(item.filePath()))
             continue;
-        ZECore::JobClaim claim = makeJob(item, *flow, log);
+        ZECore::JobClaim claim = makeJob(item, *element.getFlow(), log);
         if (claim && makeProblemJob(claim, element, reason, module, log))
             log.log(ZECore::LogType::Warning, u"The script has left '%1' behind; it is kept as a problem job"_s, item.fileName());
     }
@@ -131,8 +124,6 @@ bool makeProblemJob(ZECore::JobClaim &claim, const ZECore::FlowObject &element, 
                     const QString &module, ZECore::ILogInterface &log)
 {
     const ZECore::FlowPtr flow = element.getFlow();
-    if (!flow)
-        return false;
     ZECore::ProblemJobInfo problem;
     problem.logMessage = reason;
     problem.message = ZECore::fillMessage(reason);
