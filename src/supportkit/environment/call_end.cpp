@@ -1,5 +1,6 @@
 #include "supportkit/environment/call_end.h"
 
+#include "corekit/element/delivery.h"
 #include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
@@ -15,8 +16,6 @@
 #include <QFileInfo>
 
 #include <algorithm>
-#include <cerrno>
-#include <functional>
 #include <ranges>
 
 using namespace Qt::StringLiterals;
@@ -285,8 +284,7 @@ struct CallEnd
             const bool hasMadeOthers = m_arrived ? job->hasArrived() : job->isInOthers;
             if (hasMadeOthers && failed != jobs.end())
                 job->setFailure((*failed)->outcome, (*failed)->reason);
-            else
-                job->result = JobResult::Suspend;
+            job->result = JobResult::Suspend;
         }
         m_discarded.clear();
         putBack();

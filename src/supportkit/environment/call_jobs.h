@@ -1,7 +1,6 @@
 #pragma once
 
 #include "corekit/base/lease.h"
-#include "corekit/element/delivery.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/job_run.h"
 #include "corekit/log/log_message.h"

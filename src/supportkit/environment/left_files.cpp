@@ -1,5 +1,6 @@
 #include "supportkit/environment/left_files.h"
 
+#include "corekit/files/apple_double.h"
 #include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/readable_names.h"
@@ -83,8 +84,10 @@ void removeCopies(const QStringList &folders, const QStringList &copied, const Z
         return std::any_of(first, last, [&](const auto &candidate) { return FileHandler::isCopyOf(file, candidate.second); });
     };
     for (const QFileInfo &item : std::as_const(items)) {
-        if (std::ranges::all_of(filesOf(item.filePath()), isCopy))
+        if (std::ranges::all_of(filesOf(item.filePath()), isCopy)) {
+            (void)FileHandler::remove(ZECore::AppleDouble::companionOf(item.filePath()));
             (void)FileHandler::remove(item.filePath());
+        }
     }
 }
 

@@ -59,7 +59,7 @@ QString undo(const FileChange &change)
     if (source == Presence::Unknown || leftovers.contains(change.from))
         return change.to;
     // The server was killed before the file had left. When that goes to another disk, there may be a copy, which stays while that
-    // disk is away. By another path it may be the file itself.
+    // disk is away.
     if (change.identity == platform::identityOf(change.from)) {
         if (FileHandler::isCopyOf(change.to, change.from))
             (void)FileHandler::remove(change.to);
@@ -144,8 +144,7 @@ QString MovedFiles::hiddenIn(const QString &folder)
 bool MovedFiles::rename(const QString &from, const QString &to, const QString &copy)
 {
     // Otherwise an empty mount point would look as if the file had been removed.
-    for (const QString &path : {from, to})
-        ZECore::KnownMounts::note(ZECore::folderOf(path));
+    ZECore::KnownMounts::note(ZECore::folderOf(from));
     // Notes are read in the order of their names.
     const QString number = QString::number(m_changes.size()).rightJustified(6, u'0');
     const FileChange change{from, to, copy, platform::identityOf(from), m_folder + u'/' + m_name + u'.' + number + noteSuffix};
