@@ -76,7 +76,7 @@ struct CallEnd
                 (void)FileHandler::remove(ZECore::AppleDouble::companionOf(path));
                 (void)FileHandler::remove(path);
             }
-        keepOnlyCopies();
+        keepWhatNobodyMakesAgain();
         return m_arrived ? *m_arrived->result : JobResult::Finalize;
     }
 
@@ -107,8 +107,8 @@ struct CallEnd
             return Outcome::End;
         const auto takesAlong = [&](const JobOutput &output) { return !output.isLog && holds(output.path, job.place); };
         const bool isGone = FileHandler::presenceOf(job.file()) == Presence::Gone;
-        const bool mayBeAway = !job.hasArrived() && !m_environment.isTemporary(job.place);
-        if (isGone && (mayBeAway || std::ranges::any_of(outputs(), takesAlong)))
+        const bool endsWhenGone = !job.hasArrived() && !m_environment.isTemporary(job.place);
+        if (isGone && (endsWhenGone || std::ranges::any_of(outputs(), takesAlong)))
             return Outcome::End;
         if (!job.hasArrived() || (job.mayWait && !isGone))
             return Outcome::Stay;
@@ -174,6 +174,7 @@ struct CallEnd
     {
         const auto isPart = [&](const DiscardedFile &file) { return overlap(file.path, path); };
         const auto ends = [&](const CallJob &job) {
+            // One that is held back has not ended after all.
             const bool isEnded = job.outcome == Outcome::End || (job.isEnded && job.hasFailed());
             return isEnded && !job.result && overlap(job.file(), path);
         };
@@ -208,7 +209,7 @@ struct CallEnd
         return job.isNew() || job.isInOthers || std::ranges::any_of(job.outputs, isForeign);
     }
 
-    // False for a job that just stays. A report alone becomes no dataset of a new job.
+    // False for a job that just stays, and for a new one that has sent nothing. A report alone becomes no dataset of a new job.
     static bool hasWork(const CallJob &job)
     {
         const bool mayWait =
@@ -341,7 +342,7 @@ struct CallEnd
             return false;
         }
         m_files.accept();
-        // Of the job that it keeps a step removes nothing.
+        // Of the job that it keeps a step removes nothing; that is left to carryOut().
         m_discarded.removeIf([&](const DiscardedFile &file) {
             return continued->outcome != Outcome::Stay || !holds(continued->file(), file.path);
         });
@@ -466,7 +467,7 @@ struct CallEnd
 
     // The script makes again what it has made of jobs that stay, but not of one that it has left alone. Nobody tries a failed new
     // one again by himself, and what the script has fetched may exist nowhere else.
-    void keepOnlyCopies()
+    void keepWhatNobodyMakesAgain()
     {
         const auto hasStayed = [](const CallJob &job) { return job.hasFailed() || job.result == JobResult::Suspend; };
         if (m_arrived && hasStayed(*m_arrived))

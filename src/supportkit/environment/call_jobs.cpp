@@ -208,7 +208,8 @@ bool CallJobs::move(const QString &from, const QString &to)
         m_copied.insert(from, platform::identityOf(from));
     // What the script has made can be made again. But a timer has no next try, unless it meets a waiting job again that it has
     // changed. So what it has fetched becomes a problem job when it fails.
-    if (arrivedJob() ? isMade : m_environment.isTemporary(to) && !m_files.areChanged() && !isPartOfJob(from)) {
+    const bool comesBack = arrivedJob() ? !isMade : !m_environment.isTemporary(to) || m_files.areChanged() || isPartOfJob(from);
+    if (!comesBack) {
         if (!moveWithCompanion(from, to))
             return false;
         followFile(from, to);

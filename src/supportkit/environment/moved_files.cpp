@@ -49,6 +49,7 @@ void makePlaceOfJobAgain(const QString &path)
 // Moves the file back, and returns where it lies then. While its place or the one where it is can't be reached, it stays.
 QString undo(const FileChange &change)
 {
+    // It had not left yet, or is back already, or somebody has removed it.
     if (FileHandler::presenceOf(change.to) == Presence::Gone)
         return change.from;
     makePlaceOfJobAgain(change.from);
@@ -73,7 +74,7 @@ QString undo(const FileChange &change)
     const bool isTaken = !givesWay && source == Presence::There && !QDir().rmdir(change.from);
     const QString target =
         isTaken ? FileHandler::getTempFilePath(ZECore::fileNameOf(change.from), ZECore::folderOf(change.from)) : change.from;
-    // A file that has left its place there counts as back, so the companion goes first.
+    // Once the file has left, it counts as back. So the companion goes first.
     (void)FileHandler::replace(AppleDouble::companionOf(change.to), AppleDouble::companionOf(target));
     const bool isBack = givesWay ? FileHandler::replace(change.to, target) : FileHandler::rename(change.to, target);
     return isBack ? target : change.to;
