@@ -712,7 +712,8 @@ TEST_F(JobOutcomes, ATimerLeavesNothingOfWhatItsNextTickMakesAgain)
     const QString copyInto =
         "const held = s.getJobs().at(0), made = s.createNewJob(), set = made.createPathWithName('set', true);"
         "File.copy(held.getPath(), set + '/1'); File.copy('" +
-        write("elsewhere/found.txt", "F") + "', made.createPathWithName('2'));";
+        write("elsewhere/found.txt", "F") + "', made.createPathWithName('2')); File.copy('" + path("elsewhere/found.txt") +
+        "', set + '/2');";
     for (const char *end :
          {"File.write(set + '/imposed', 'I'); held.sendToNull(held.getPath()); made.failProcess('off')", "oops()"}) {
         manager->held.push_back(FileManager::instance().claim(held.getJobId()));
@@ -721,6 +722,18 @@ TEST_F(JobOutcomes, ATimerLeavesNothingOfWhatItsNextTickMakesAgain)
         EXPECT_EQ(FileHandler::getFileList(path("problems")), QStringList()) << end;
         manager->held.clear();
     }
+}
+
+// All that an old font holds lies in its companion, so without that it looks like a copy of any other one.
+TEST_F(JobOutcomes, AnOldFontThatATimerHasFetchedIsKeptBesideACopyOfAnotherOne)
+{
+    write("elsewhere/._Garamond", "G");
+    write("elsewhere/._Times", "T");
+    fireTimer("File.copy('" + write("elsewhere/Garamond", "") + "', s.createPathWithName('copy')); File.move('" +
+              write("elsewhere/Times", "") + "', s.createPathWithName('Times')); oops()");
+    const QStringList kept = FileHandler::getFileList(path("problems"));
+    ASSERT_EQ(kept.size(), 2);
+    EXPECT_EQ(contentOf(path("problems/") + kept[0]) + contentOf(path("problems/") + kept[1]), "T");
 }
 
 TEST_F(JobOutcomes, ANewJobThatHasFailedIsKeptThoughAWaitingOneIsTriedAgain)

@@ -1,6 +1,7 @@
 #include "corekit/files/file_handler.h"
 
 #include "corekit/base/in_parallel.h"
+#include "corekit/files/apple_double.h"
 #include "corekit/files/extent.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/leftovers.h"
@@ -314,6 +315,10 @@ bool FileHandler::isCopyOf(const QString &copy, const QString &original)
     const auto one = Extent::of(QFile::encodeName(copy));
     const auto other = one ? Extent::of(QFile::encodeName(original)) : std::nullopt;
     if (!other || one->fingerprint != other->fingerprint || platform::isSameItem(copy, platform::identityOf(original)))
+        return false;
+    // An old font is empty without its companion, and looks like any other. A copy that was cut off has none yet.
+    const QString companion = AppleDouble::getDotUnderScore(copy);
+    if (!companion.isEmpty() && !haveSameBytes(companion, AppleDouble::companionOf(original)))
         return false;
     const auto isFileCopied = [&](const QString &file) { return haveSameBytes(copy + u'/' + file, original + u'/' + file); };
     return one->isFolder ? std::ranges::all_of(getFileList(original), isFileCopied) : haveSameBytes(copy, original);

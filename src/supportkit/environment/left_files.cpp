@@ -14,6 +14,7 @@
 #include <map>
 
 using namespace Qt::StringLiterals;
+using ZECore::AppleDouble;
 using ZECore::FileHandler;
 
 namespace {
@@ -76,7 +77,7 @@ void removeCopies(const QStringList &folders, const QStringList &copied, const Z
     for (const QString &original : copied + waitingJobs(*element.getFlow(), element.getId())) {
         if (FileHandler::presenceOf(original) != ZECore::Presence::There)
             continue;
-        for (const QString &file : filesOf(original))
+        for (const QString &file : filesOf(original) + QStringList{AppleDouble::companionOf(original)})
             originals.emplace(fingerprintOf(file), file);
     }
     const auto isCopy = [&](const QString &file) {
@@ -84,8 +85,11 @@ void removeCopies(const QStringList &folders, const QStringList &copied, const Z
         return std::any_of(first, last, [&](const auto &candidate) { return FileHandler::isCopyOf(file, candidate.second); });
     };
     for (const QFileInfo &item : std::as_const(items)) {
+        // A companion goes or stays with its file.
+        if (AppleDouble::isDotUnderScore(item.fileName()))
+            continue;
         if (std::ranges::all_of(filesOf(item.filePath()), isCopy)) {
-            (void)FileHandler::remove(ZECore::AppleDouble::companionOf(item.filePath()));
+            (void)FileHandler::remove(AppleDouble::companionOf(item.filePath()));
             (void)FileHandler::remove(item.filePath());
         }
     }

@@ -371,6 +371,9 @@ TEST(FileHandler, OnlyTheSameContentCountsAsACopy)
     writeFile(job + "/page", "1");
     ASSERT_TRUE(FileHandler::copy(job, copy));
     EXPECT_TRUE(FileHandler::isCopyOf(copy, job) && FileHandler::isCopyOf(copy + "/page", job + "/page"));
+    writeFile(copy + "/._page", "another font");
+    EXPECT_FALSE(FileHandler::isCopyOf(copy + "/page", job + "/page"));
+    ASSERT_TRUE(QFile::remove(copy + "/._page"));
     EXPECT_FALSE(FileHandler::isCopyOf(job, job) || FileHandler::isCopyOf(dir.filePath("nothing"), job));
     const QDateTime written = QFileInfo(job + "/page").lastModified();
     QFile page(copy + "/page");
