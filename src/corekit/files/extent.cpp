@@ -36,11 +36,6 @@ quint64 fingerprintOf(uLong place, const struct stat &status)
     return addToChecksum(place, values, sizeof(values));
 }
 
-bool isLeftByFileManager(std::string_view name)
-{
-    return name == ".DS_Store" || name == "._.DS_Store" || name == "Thumbs.db";
-}
-
 // False for a folder that is closed to us, or has just been removed or exchanged. Otherwise the next try may succeed.
 bool mayBeOpenedLater(int error)
 {
@@ -93,6 +88,11 @@ bool mayBeOpenedLater(int error)
 }
 
 } // namespace
+
+bool isLeftByFileManager(std::string_view name)
+{
+    return name == ".DS_Store" || name == "._.DS_Store" || name == "Thumbs.db";
+}
 
 std::optional<Extent> Extent::of(const QByteArray &path)
 {

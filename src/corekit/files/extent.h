@@ -4,8 +4,12 @@
 #include <QDateTime>
 
 #include <optional>
+#include <string_view>
 
 namespace ZECore {
+
+// True for what file managers leave in a folder that they show.
+bool isLeftByFileManager(std::string_view name);
 
 // The size and age of a file, or of a folder with all that is in it: enough to tell that somebody has written to it.
 // Times are nanoseconds since 1970.

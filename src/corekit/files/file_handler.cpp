@@ -316,11 +316,13 @@ bool FileHandler::isCopyOf(const QString &copy, const QString &original)
     const auto other = one ? Extent::of(QFile::encodeName(original)) : std::nullopt;
     if (!other || one->fingerprint != other->fingerprint || platform::isSameItem(copy, platform::identityOf(original)))
         return false;
-    // An old font is empty without its companion, and looks like any other. A copy that was cut off has none yet.
+    // An old font is empty, and looks like any other: all its data lie in the companion. Those of other files a Mac may rewrite.
     const QString companion = AppleDouble::getDotUnderScore(copy);
-    if (!companion.isEmpty() && !haveSameBytes(companion, AppleDouble::companionOf(original)))
+    if (one->bytes == 0 && !companion.isEmpty() && !haveSameBytes(companion, AppleDouble::companionOf(original)))
         return false;
-    const auto isFileCopied = [&](const QString &file) { return haveSameBytes(copy + u'/' + file, original + u'/' + file); };
+    const auto isFileCopied = [&](const QString &file) {
+        return isLeftByFileManager(fileNameOf(file).toStdString()) || haveSameBytes(copy + u'/' + file, original + u'/' + file);
+    };
     return one->isFolder ? std::ranges::all_of(getFileList(original), isFileCopied) : haveSameBytes(copy, original);
 }
 
