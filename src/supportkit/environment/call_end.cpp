@@ -169,16 +169,17 @@ struct CallEnd
             allJobs(), [&](const CallJob &other) { return &other != &job && std::ranges::any_of(other.outputs, sends); });
     }
 
-    // True when the script has moved, removed or ended it, or a part of it.
+    // True when the script has moved or removed it, or a part of it.
     bool isTaken(const QString &path) const
     {
         const auto isPart = [&](const DiscardedFile &file) { return overlap(file.path, path); };
-        const auto ends = [&](const CallJob &job) {
-            // One that is held back has not ended after all.
-            const bool isEnded = job.outcome == Outcome::End || (job.isEnded && job.hasFailed());
-            return isEnded && !job.result && overlap(job.file(), path);
-        };
-        return m_files.concern(path) || std::ranges::any_of(m_discarded, isPart) || std::ranges::any_of(allJobs(), ends);
+        return m_files.concern(path) || std::ranges::any_of(m_discarded, isPart);
+    }
+
+    // Also true when the script has failed it as well. One that is held back has not ended after all.
+    static bool hasEnded(const CallJob &job)
+    {
+        return !job.result && (job.outcome == Outcome::End || (job.isEnded && job.hasFailed()));
     }
 
     // The script may have put the content of a job that it has ended, or of which it has moved or removed something, into any
@@ -189,7 +190,7 @@ struct CallEnd
         // It has no file yet, and when it fails, what it has sent to null stays.
         if (job.isNew())
             return false;
-        return isTaken(job.file()) || (job.outcome == Outcome::Send && isSentByOther(job.file(), job)) ||
+        return hasEnded(job) || isTaken(job.file()) || (job.outcome == Outcome::Send && isSentByOther(job.file(), job)) ||
                (job.hasArrived() && areFilesChanged());
     }
 
@@ -484,13 +485,14 @@ struct CallEnd
         }
     }
 
-    // While a share is away, nobody knows.
+    // True when the script has taken away something that it had copied, or a part of that. While a share is away, nobody knows.
     bool hasTakenOriginals() const
     {
         const QMap<QString, QString> &copied = m_environment.jobs().copied();
         return std::ranges::any_of(copied.keys(), [&](const QString &original) {
+            const auto endsWithJob = [&](const CallJob &job) { return hasEnded(job) && overlap(job.file(), original); };
             return FileHandler::presenceOf(original) != Presence::There || !platform::isSameItem(original, copied[original]) ||
-                   isTaken(original);
+                   isTaken(original) || std::ranges::any_of(allJobs(), endsWithJob);
         });
     }
 };
