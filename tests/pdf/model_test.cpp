@@ -1,5 +1,6 @@
 #include "pdf/document/document.h"
 #include "pdf/document/kinds.h"
+#include "pdf/document/selection.h"
 #include "pdf/objects/parser.h"
 #include "pdf_file.h"
 

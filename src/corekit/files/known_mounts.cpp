@@ -1,6 +1,7 @@
 #include "corekit/files/known_mounts.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/folder_listing.h"
 #include "corekit/files/path_text.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/xml/xml_node.h"

@@ -37,6 +37,9 @@ void changeField(ZECore::Flow &flow, const QString &id, const QString &field, co
 // The connections that can only be held together with this one, itself included.
 QStringList heldTogether(const ZECore::Flow &flow, const QString &connection);
 
+// Under a new id.
+ZECore::FlowObject addCopy(ZECore::Flow &flow, const ZECore::FlowObject &object);
+
 // Makes a copy an element of its own: it has processed nothing yet.
 void forgetPast(const ZECore::FlowObject &copy);
 

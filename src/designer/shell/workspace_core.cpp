@@ -4,6 +4,7 @@
 #include "designer/canvas/flow_design_area.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/shell/preferences.h"
+#include "designer/users/users_pane.h"
 #include "designer/widgets/dialogs.h"
 #include "env/env_manager.h"
 #include "env/xml_values.h"

@@ -2,6 +2,7 @@
 
 #include "corekit/files/disk_room.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/flow/flow.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/element_problems.h"

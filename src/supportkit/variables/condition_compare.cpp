@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
+using namespace Qt::StringLiterals;
 using ZECore::ConditionTerm;
 using ZECore::VariableType;
 using Operation = ZECore::VariableOperation;

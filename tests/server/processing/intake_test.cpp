@@ -591,7 +591,7 @@ TEST_F(Intake, AProblemJobKeepsItsPlaceOnTheDashboardWhenItIsRenamed)
     const auto run = enterAndFail("Compress");
     ASSERT_TRUE(run);
     const QString withPrefix = JobName::make(run->ticket().getJobId(), "right.pdf");
-    for (const QString &name : {withPrefix, u"right.pdf"_s}) {
+    for (const QString &name : QStringList{withPrefix, "right.pdf"}) {
         const QString right = path("problems/Jobs/" + name);
         writeFile(firstFileIn("problems"), "mended " + name.toUtf8());
         ASSERT_TRUE(QFile::rename(firstFileIn("problems"), right));
