@@ -17,7 +17,7 @@ FileReplacement::~FileReplacement()
         ::unlinkat(m_target->folder.number(), m_unfinished, 0);
 }
 
-// The name is the one of unfinished copies, which the server removes after a crash.
+// The name is the one of unfinished copies. After a crash, the server removes them from among its jobs.
 bool FileReplacement::open(OpenMode mode)
 {
     m_target = ItemPlace::behindOurLinks(QFile::encodeName(m_path));

@@ -11,7 +11,7 @@ struct ArchiveLimits
     qint64 bytes = 100ll << 30;
     int entries = 1'000'000;
 
-    // The parts of an entry's name. Removing a tree takes a file handle for each of its levels.
+    // The parts of an entry's name. A tree with more than 200 levels could not be copied on its way.
     int depth = 100;
 
     // Unpacking fails soon after a stop is requested.

@@ -16,7 +16,7 @@ struct KnownMounts
     // Reads the list from this file and keeps it there. An empty path forgets everything.
     static void open(const QString &file);
 
-    // Notes the mount on which the folder lies now. It resolves links, so the folder must be known to answer.
+    // Notes the mount on which the folder lies now, if that answers.
     static void note(const QString &folder);
 
     // True when the folder was on a mount that is not there now. The first such answer for a mount is logged.
