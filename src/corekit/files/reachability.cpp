@@ -109,6 +109,8 @@ private:
             m_waiting.pop_front();
             lock.unlock();
             question->text();
+            // Who has given up leaves his open file to it. To close that asks the share, too.
+            question->text = nullptr;
             lock.lock();
             question->isAnswered = true;
             m_silentSince.remove(question->mountId);

@@ -128,7 +128,12 @@ TEST(FolderCheck, NobodyWaitsForAShareThatFallsSilent)
         {"a look for an application", 10, [&] { (void)FileHandler::infoOf(point + "/app"); }},
         {"a look for a lost one", 10, [&] { (void)FileHandler::infoOf(point + "/lost"); }},
         {"a script package", 10, [&] { (void)ScriptPackageDeclaration::fromPackage(point + "/a.sscript"); }},
-        {"a flow package", 12, [&] { (void)FileHandler::fetch(point + "/replaced", root.filePath("copy")); }},
+        {"a flow package", 12,
+         [&] {
+             (void)FileHandler::fetch(point + "/replaced", root.filePath("copy"));
+             std::this_thread::sleep_for(150ms); // By now it is closed, after a late answer, and the share was asked for that.
+             (void)FileHandler::exists(point);
+         }},
         {"one behind a link", 10, [&] { (void)ScriptPackageDeclaration::fromPackage(link + "/a.sscript"); }},
     };
     for (const auto &[name, calls, look] : looks) {

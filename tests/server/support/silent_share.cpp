@@ -99,6 +99,8 @@ void SilentShare::answer(int calls) const
         const fuse_out_header result{
             .len = uint32_t(sizeof(fuse_out_header) + content.size()), .error = -error, .unique = header.unique};
         const QByteArray text = bytesOf(result) + content;
+        if (calls == 1 && item == NewFile)
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
         if (::write(m_device, text, size_t(text.size())) < 0)
             return;
         --calls;

@@ -11,6 +11,7 @@ class SilentShare
 public:
     // Until it falls silent it answers so many calls of the kernel. It then seems to hold each folder that is asked for, empty.
     // Only "lost" is behind a broken line, and "replaced" is a file that another machine replaces as soon as it has been found.
+    // The last answer about that file comes a tenth of a second late.
     explicit SilentShare(const QString &mountPoint, int answers = 0);
     ~SilentShare();
     SilentShare(const SilentShare &) = delete;
