@@ -61,9 +61,8 @@ DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) 
     const DeliveredJob earlier = at(path);
     if (earlier.wholeName != wholeName)
         return Answer::GetsOtherName;
-    // A small corrected job overtakes the large one that it corrects, and a problem job may be retried after days. But a greater
-    // stamp than this server has given is of another server, or of one from before a new installation, and tells nothing.
-    if (earlier.arrival > arrival && earlier.arrival <= CountManager::instance().latestArrivalStamp())
+    // A small corrected job overtakes the large one that it corrects, and a problem job may be retried after days.
+    if (earlier.isLaterThan(arrival))
         return Answer::GetsVersion;
     // A file replaces any other, as people expect. But a folder may hold years of work.
     const bool isOneFile = !isFolder && !QFileInfo(path).isDir();
@@ -73,6 +72,12 @@ DeliveredJob::Answer DeliveredJob::answerAt(const QString &path, bool isFolder) 
 bool DeliveredJob::isStill(const QString &path) const
 {
     return fingerprintOf(extentOf(path), fileNameOf(path)) == fingerprint;
+}
+
+// A greater stamp than this server has given is of another server, or of one from before a new installation, and tells nothing.
+bool DeliveredJob::isLaterThan(quint64 otherArrival) const
+{
+    return arrival > otherArrival && arrival <= CountManager::instance().latestArrivalStamp();
 }
 
 QString DeliveredJob::distinctPath(const QString &path) const

@@ -25,6 +25,9 @@ struct DeliveredJob
     // True while the item at this path is what the job has left there.
     bool isStill(const QString &path) const;
 
+    // Whether this job is known to have arrived after the one with that stamp.
+    bool isLaterThan(quint64 otherArrival) const;
+
     // For a path that another job has, the one with a checksum that tells the two apart.
     QString distinctPath(const QString &path) const;
 

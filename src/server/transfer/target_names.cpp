@@ -35,7 +35,7 @@ std::optional<Target> TargetNames::find()
     // A file replaces any other. But a folder may hold what others have put there.
     if (rule == XMLValues::OVERWRITE && (m_isFolder ? isStill(earlier, target->path) : isFolderThere(target->path) == false)) {
         // A small corrected job overtakes the large one that it corrects.
-        target->isOutdated = earlier.arrival > m_run.ticket().getArrivalStamp() && isStill(earlier, target->path);
+        target->isOutdated = earlier.isLaterThan(m_run.ticket().getArrivalStamp()) && isStill(earlier, target->path);
         target->warning =
             target->isOutdated
                 ? "A job that came later has the name '%1' on the FTP site already and is not replaced"

@@ -237,6 +237,22 @@ TEST_F(Sending, AFileForOneAccountIsNotReplacedByOneForAnother)
     EXPECT_FALSE(m_server.logHolds("A job that came later has the name"));
 }
 
+// People take jobs from a checkpoint later than they came, so the record of the site holds greater arrival stamps than the
+// tickets can tell.
+TEST_F(Sending, AJobReachesTheFtpServerAfterTheCountersWereLost)
+{
+    addFlow("Daily", "FTPSend", ftp({{"FTPDirectory", "//"}, {"DuplicateLogic", "Overwrite"}}));
+    const QString counters = m_server.dataFolder("settings") + "/CountSettings.xml";
+    writeFile(counters, "<Counters LastArrivalStamp=\"1000\"/>");
+    for (const char *content : {"yesterday", "today"}) {
+        writeFile(in("Daily") + "/a.pdf", content);
+        start();
+        EXPECT_TRUE(waitFor([&] { return contentOf(m_remote.path() + "/a.pdf") == content; }));
+        ASSERT_TRUE(m_server.stop());
+        ASSERT_TRUE(QFile::remove(counters));
+    }
+}
+
 TEST_F(Sending, NoFolderIsReplacedThatTheFtpServerListsOnlyInPart)
 {
     const TestServer server("ftp/ftp_server.py", {m_remote.path(), "cuts"});
