@@ -827,7 +827,7 @@ TEST_F(JobSteps, AnOldJobDoesNotReplaceItsCorrection)
     EXPECT_EQ(contentOf(path("end/a2.pdf")), "old");
 }
 
-// "Overwrite" replaces what jobs have left, and nothing that people have put there or made of it.
+// "Overwrite" replaces any file by a file. But a folder may hold what people have put there.
 TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
 {
     const auto nothing = [](const QString &) {};
