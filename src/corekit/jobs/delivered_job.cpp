@@ -120,8 +120,15 @@ DeliveredJob DeliveredJob::fromText(const QString &text)
 
 void DeliveredJob::openRecord(const QString &file)
 {
-    if (!recordFile().open(file, SqliteFile::Mode::Create, "CREATE TABLE IF NOT EXISTS jobs (place TEXT PRIMARY KEY, job TEXT)"))
-        log_debug(u"Can't open '%1': %2"_s.arg(file, recordFile().lastError()), "DeliveredJob");
+    constexpr auto schema = "CREATE TABLE IF NOT EXISTS jobs (place TEXT PRIMARY KEY, job TEXT)";
+    const auto open = [&] { return recordFile().open(file, SqliteFile::Mode::Create, schema); };
+    if (open())
+        return;
+    log_debug(u"Can't open '%1': %2"_s.arg(file, recordFile().lastError()), "DeliveredJob");
+    if (!recordFile().isDamaged())
+        return;
+    SqliteFile::setAside(file);
+    (void)open();
 }
 
 // A new row has the highest number, also when it replaces one.

@@ -883,6 +883,15 @@ TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
     }
 }
 
+// Otherwise each folder for an FTP site would get a version number from then on.
+TEST_F(JobSteps, ADamagedRecordOfDeliveriesIsBegunAnew)
+{
+    writeFile(path("settings/damaged.db"), QByteArray(8192, 'x'));
+    DeliveredJob::openRecord(path("settings/damaged.db"));
+    DeliveredJob{.arrival = 7}.record(u"site/Brown"_s);
+    EXPECT_EQ(DeliveredJob::recordOf(u"site/Brown"_s).arrival, 7U);
+}
+
 // An element has cut off what told them apart, so one of them has a checksum in its name.
 TEST_F(JobSteps, AJobFolderUnderADistinctNameIsReplacedWhenItComesAgain)
 {
