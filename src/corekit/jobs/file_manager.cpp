@@ -289,11 +289,6 @@ void FileManager::tellArrivals(const QStringList &paths) const
         std::ranges::for_each(paths, listener);
 }
 
-Newcomer FileManager::identify(const QString &path) const
-{
-    return identify(path, getFileIJTByPrefix(JobName::getPrefix(fileNameOf(path))));
-}
-
 Newcomer FileManager::identify(const QString &path, const std::optional<IJT> &ticket) const
 {
     if (isIgnoredFile(path))

@@ -57,10 +57,9 @@ public:
     // Ignored are hidden names, "._" companions, leftovers that could not be deleted, and jobs that wait here with their next
     // step decided by a flow that exists. A file with the prefix of a job that stood elsewhere is that job, moved by hand,
     // when it is gone from there and the file belongs to the same user. Any other is a new job.
-    Newcomer identify(const QString &path) const;
-
-    // The same by a ticket that the caller has read for the file's prefix. Whoever acts on the answer must use that ticket, since
-    // the job may have gone on by now.
+    //
+    // The caller has read the ticket for the file's prefix, and uses it when he acts on the answer: the job may have gone on by
+    // now.
     Newcomer identify(const QString &path, const std::optional<IJT> &ticket) const;
 
     bool isIgnoredFile(const QString &path) const;

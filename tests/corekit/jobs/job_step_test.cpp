@@ -80,6 +80,13 @@ protected:
 
     QStringList list(const QString &folder) const { return QDir(path(folder)).entryList(QDir::Files | QDir::Hidden, QDir::Name); }
 
+    // As its folder does.
+    static Newcomer identify(const QString &file)
+    {
+        const FileManager &jobs = FileManager::instance();
+        return jobs.identify(file, jobs.getFileIJTByPrefix(JobName::getPrefix(fileNameOf(file))));
+    }
+
     static FlowObject lastFolder(Flow &flow)
     {
         const FlowObject folder = flow.createFlowObject(FlowStaticInfoManager::instance().getStaticObject(u"Folder"_s));
@@ -286,7 +293,7 @@ TEST_F(JobSteps, AJobIsNotRemovedBeforeItsCopyCanBeSeen)
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
     restart();
     EXPECT_EQ(contentOf(from), "a");
-    EXPECT_EQ(FileManager::instance().identify(from), Newcomer::Busy);
+    EXPECT_EQ(identify(from), Newcomer::Busy);
     ASSERT_TRUE(QDir().rename(path("away"), path("out")));
     EXPECT_TRUE(waitFor([&] { return list("in").isEmpty(); }));
     EXPECT_EQ(contentOf(to), "a");
@@ -336,7 +343,7 @@ TEST_F(JobSteps, ASourceStaysUnlessItsWholeCopyIsSeen)
         }
         restart();
         EXPECT_TRUE(QFile::exists(from));
-        EXPECT_EQ(FileManager::instance().identify(from), hasGrown ? Newcomer::NewJob : Newcomer::KnownJob);
+        EXPECT_EQ(identify(from), hasGrown ? Newcomer::NewJob : Newcomer::KnownJob);
     }
 }
 
@@ -469,13 +476,13 @@ TEST_F(JobSteps, AnOriginalThatWasAwayWhenItsResultWentOnIsNoNewJob)
     ASSERT_TRUE(step.commit(Logging::instance()));
     claim.release();
     ASSERT_TRUE(QDir().rename(path("away"), path("in")));
-    EXPECT_EQ(FileManager::instance().identify(job.getActiveFileName()), Newcomer::Ignore);
+    EXPECT_EQ(identify(job.getActiveFileName()), Newcomer::Ignore);
     EXPECT_TRUE(FileManager::instance().hasLeftovers(*FileManager::instance().getFileIJTByPrefix(job.getJobId())));
     restart();
     EXPECT_TRUE(list("in").isEmpty());
     ASSERT_EQ(list("out").size(), 1);
     ASSERT_TRUE(QFile::rename(path("out/") + list("out").first(), job.getActiveFileName()));
-    EXPECT_NE(FileManager::instance().identify(job.getActiveFileName()), Newcomer::Ignore) << "the next minute would remove it";
+    EXPECT_NE(identify(job.getActiveFileName()), Newcomer::Ignore) << "the next minute would remove it";
 }
 
 // A result waits there until its way is free, and a problem job may still stand where it is sent back to.
@@ -607,7 +614,7 @@ TEST_F(JobSteps, AnUnreadableTicketIsSetAside)
     writeFile(path("tickets/" + job.getJobId().right(2) + '/' + job.getJobId() + ".xml"), "<IJT Id=");
     restart();
     EXPECT_TRUE(QFile::exists(ticket + ".bad"));
-    EXPECT_EQ(FileManager::instance().identify(job.getActiveFileName()), Newcomer::NewJob);
+    EXPECT_EQ(identify(job.getActiveFileName()), Newcomer::NewJob);
 }
 
 TEST_F(JobSteps, AJobWhoseTicketCannotBeReadAtTheStartWaitsForIt)
@@ -617,9 +624,9 @@ TEST_F(JobSteps, AJobWhoseTicketCannotBeReadAtTheStartWaitsForIt)
     ASSERT_TRUE(QFile::rename(ticket, path("kept")));
     ASSERT_TRUE(QFile::link(ticket, ticket)) << "a link to itself can't be opened, not even by root";
     restart();
-    EXPECT_EQ(FileManager::instance().identify(job.getActiveFileName()), Newcomer::Busy);
+    EXPECT_EQ(identify(job.getActiveFileName()), Newcomer::Busy);
     ASSERT_TRUE(FileHandler::replace(path("kept"), ticket)) << "in one step, or the job counts as gone in between";
-    EXPECT_TRUE(waitFor([&] { return FileManager::instance().identify(job.getActiveFileName()) == Newcomer::KnownJob; }));
+    EXPECT_TRUE(waitFor([&] { return identify(job.getActiveFileName()) == Newcomer::KnownJob; }));
 }
 
 // Otherwise the original would become a job again at every look.
@@ -930,7 +937,7 @@ TEST_F(JobSteps, ACopyThatCannotBeTakenBackBecomesNoJob)
     EXPECT_EQ(contentOf(path("end/a.pdf")), "earlier");
     ASSERT_TRUE(QDir().rename(path("away"), path("out")));
     ASSERT_EQ(list("out").size(), 1);
-    EXPECT_EQ(FileManager::instance().identify(path("out/") + list("out").first()), Newcomer::Ignore);
+    EXPECT_EQ(identify(path("out/") + list("out").first()), Newcomer::Ignore);
     restart();
     EXPECT_TRUE(list("out").isEmpty());
     EXPECT_EQ(contentOf(job.getActiveFileName()), "a");
@@ -1050,10 +1057,10 @@ TEST_F(JobSteps, AJobGoesOnWhenItsFolderWasMovedWhileTheServerStood)
     const QString name = QFileInfo(enter("in/a.pdf", "a").getActiveFileName()).fileName();
     ASSERT_TRUE(QDir().rename(path("in"), path("moved")));
     restart();
-    EXPECT_EQ(FileManager::instance().identify(path("moved/" + name)), Newcomer::KnownJob);
+    EXPECT_EQ(identify(path("moved/" + name)), Newcomer::KnownJob);
     constexpr uid_t stranger = 65534;
     if (::geteuid() == 0 && ::chown(QFile::encodeName(path("moved/" + name)), stranger, stranger) == 0)
-        EXPECT_EQ(FileManager::instance().identify(path("moved/" + name)), Newcomer::NewJob) << "somebody else uses its name";
+        EXPECT_EQ(identify(path("moved/" + name)), Newcomer::NewJob) << "somebody else uses its name";
 }
 
 TEST_F(JobSteps, AFileInAJobsPlaceIsTheJobOnlyWhenItsWriterCouldReplaceIt)
@@ -1069,7 +1076,7 @@ TEST_F(JobSteps, AFileInAJobsPlaceIsTheJobOnlyWhenItsWriterCouldReplaceIt)
         EXPECT_EQ(::chmod(folder, folderMode), 0);
         const bool isKnown = FileManager::instance().getFileIJT(job.getActiveFileName()).has_value();
         EXPECT_EQ(FileManager::instance().hasVanished(job), !isKnown);
-        EXPECT_EQ(FileManager::instance().identify(job.getActiveFileName()) != Newcomer::NewJob, isKnown);
+        EXPECT_EQ(identify(job.getActiveFileName()) != Newcomer::NewJob, isKnown);
         return isKnown;
     };
     EXPECT_TRUE(isJob(01777, 0));
@@ -1106,7 +1113,7 @@ TEST_F(JobSteps, AJobFolderThatIsTakenApartStaysOnlyWhenSomethingWasAddedMeanwhi
 
         EXPECT_EQ(QFile::exists(job), getsMore);
         if (getsMore) {
-            EXPECT_EQ(FileManager::instance().identify(job), Newcomer::KnownJob);
+            EXPECT_EQ(identify(job), Newcomer::KnownJob);
         }
     }
 }
@@ -1145,7 +1152,7 @@ TEST_F(JobSteps, AReplacedJobFolderThatCannotBeRemovedYetIsNoNewJob)
     }).join();
     const QFileInfoList items = QDir(path("in")).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name);
     ASSERT_EQ(items.size(), 2);
-    EXPECT_EQ(FileManager::instance().identify(items.last().filePath()), Newcomer::Ignore);
+    EXPECT_EQ(identify(items.last().filePath()), Newcomer::Ignore);
     restart();
     EXPECT_FALSE(QFile::exists(items.last().filePath()));
     EXPECT_EQ(contentOf(job + "/a"), "result");
@@ -1189,7 +1196,7 @@ TEST_F(JobSteps, AnEmptyJobIsNotTakenForTheFileThatHeldItsName)
     ASSERT_EQ(::rename(qPrintable(from), qPrintable(to)), 0);
     Leftovers::instance().settle(to);
     EXPECT_TRUE(QFile::exists(to));
-    EXPECT_EQ(FileManager::instance().identify(to), Newcomer::KnownJob);
+    EXPECT_EQ(identify(to), Newcomer::KnownJob);
 }
 
 // The earlier delivery, whose name was taken, has been fetched since.
