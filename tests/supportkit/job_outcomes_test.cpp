@@ -711,11 +711,10 @@ TEST_F(JobOutcomes, ATimerLeavesNothingOfWhatItsNextTickMakesAgain)
     write("elsewhere/._found.txt", "companion");
     const QString copyInto =
         "const held = s.getJobs().at(0), made = s.createNewJob(), set = made.createPathWithName('set', true);"
-        "File.copy(held.getPath(), set + '/1'); File.copy('" +
-        write("elsewhere/found.txt", "F") + "', made.createPathWithName('2')); File.copy('" + path("elsewhere/found.txt") +
-        "', set + '/2');";
-    for (const char *end :
-         {"File.write(set + '/imposed', 'I'); held.sendToNull(held.getPath()); made.failProcess('off')", "oops()"}) {
+        "const copy = made.createPathWithName('2'); File.copy(held.getPath(), set + '/1'); File.copy('" +
+        write("elsewhere/found.txt", "F") + "', copy); File.copy('" + path("elsewhere/found.txt") + "', set + '/2');";
+    for (const char *end : {"File.write(set + '/imposed', 'I'); held.sendToNull(held.getPath()); made.failProcess('off')",
+                            "oops()", "File.remove(copy); oops()"}) {
         manager->held.push_back(FileManager::instance().claim(held.getJobId()));
         fireTimer(copyInto + end);
         EXPECT_EQ(files("in"), QStringList{"held.txt: H"}) << end;

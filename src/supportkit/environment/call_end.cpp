@@ -473,14 +473,14 @@ struct CallEnd
         const auto hasStayed = [](const CallJob &job) { return job.hasFailed() || job.result == JobResult::Suspend; };
         if (m_arrived && hasStayed(*m_arrived))
             return;
-        const auto makesAgain = [](const CallJob &job) {
+        const auto comesAgain = [](const CallJob &job) {
             const bool isTriedAgain = job.result == JobResult::Suspend || job.outcome == Outcome::ProblemProcess;
             return isTriedAgain && !job.isNew() && !isLeftAlone(job);
         };
-        const bool isAnyMadeAgain = std::ranges::any_of(allJobs(), makesAgain);
-        for (const CallJob &job : allJobs()) {
-            const bool isMadeAgain = !job.isNew() || (isAnyMadeAgain && job.outcome != Outcome::Fail);
-            if (hasStayed(job) && (!isMadeAgain || m_hasTakenOriginals))
+        const bool isMadeAgain = std::ranges::any_of(allJobs(), comesAgain);
+        for (const CallJob &job : allJobs() | std::views::filter(hasStayed)) {
+            const bool isLost = job.isNew() && (job.outcome == Outcome::Fail || !isMadeAgain);
+            if (isLost || m_hasTakenOriginals)
                 m_environment.keepTemporaryFiles(job.reason);
         }
     }

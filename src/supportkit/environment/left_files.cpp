@@ -85,8 +85,8 @@ void removeCopies(const QStringList &folders, const QStringList &copied, const Z
         return std::any_of(first, last, [&](const auto &candidate) { return FileHandler::isCopyOf(file, candidate.second); });
     };
     for (const QFileInfo &item : std::as_const(items)) {
-        // A companion goes or stays with its file.
-        if (AppleDouble::isDotUnderScore(item.fileName()))
+        // A companion goes or stays with its file, where that is there.
+        if (AppleDouble::isDotUnderScore(item.fileName()) && QFileInfo::exists(item.path() + u'/' + item.fileName().sliced(2)))
             continue;
         if (std::ranges::all_of(filesOf(item.filePath()), isCopy)) {
             (void)FileHandler::remove(AppleDouble::companionOf(item.filePath()));
