@@ -184,7 +184,10 @@ TEST_F(JobOutcomes, KeepTheChangesOfTheTicket)
 {
     const IJT sent = enter("a.txt", "A");
     const IJT waiting = enter("b.txt", "B");
-    run(javaScript("job.setPrivateData('n', '7'); job.addBottomHierarchySegment('../x'); job.addEmailAddress('a@b.c');"
+    const IJT held = enter("held.txt", "H");
+    manager->held.push_back(FileManager::instance().claim(held.getJobId()));
+    run(javaScript("s.getJobs().at(0).setPrivateData('n', '6'); job.setPrivateData('n', '7'); "
+                   "job.addBottomHierarchySegment('../x'); job.addEmailAddress('a@b.c');"
                    "job.sendToSingle(job.getPath())"),
         sent);
     run(vbScript("job.setPrivateData \"n\", \"8\"\njob.setAutoComplete False"), waiting);
@@ -193,6 +196,7 @@ TEST_F(JobOutcomes, KeepTheChangesOfTheTicket)
     EXPECT_EQ(ticket->getPrivateData("n"), "7");
     EXPECT_EQ(ticket->getLocationPath(), "/.._x");
     EXPECT_EQ(ticket->getEmailList().first().addresses, QStringList{"a@b.c"});
+    EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(held.getJobId())->getPrivateData("n"), "6");
     EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(waiting.getJobId())->getPrivateData("n"), "8");
 }
 
@@ -919,10 +923,10 @@ TEST_F(JobOutcomes, AJobWhoseFileOnlyAFailingOneSendsStays)
     EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "held.txt: H"}));
 }
 
-TEST_F(JobOutcomes, ACallThatMovesFilesSendsNothingUntilItSucceeds)
+TEST_F(JobOutcomes, ACallThatMovesFilesOrEndsJobsSendsNothingUntilItSucceeds)
 {
     const QString found = write("elsewhere/found.txt", "F");
-    for (const char *take : {"File.move(page, archive)", "File.remove(page)"}) {
+    for (const char *take : {"File.move(page, archive)", "File.remove(page)", "job.sendToNull(job.getPath())"}) {
         write("set/1.txt", "1");
         write("set/2.txt", "2");
         const IJT job = enter("set");
@@ -933,6 +937,16 @@ TEST_F(JobOutcomes, ACallThatMovesFilesSendsNothingUntilItSucceeds)
         EXPECT_EQ(FileHandler::getFileList(job.getActiveFileName()).size(), 2) << take;
         EXPECT_EQ(files("out"), QStringList()) << take;
     }
+}
+
+TEST_F(JobOutcomes, ACopyOfAJobThatFailsGoesOn)
+{
+    manager->held.push_back(FileManager::instance().claim(enter("held.txt", "H").getJobId()));
+    run(javaScript(
+            "for (const bad of [job, s.getJobs().at(0)]) { s.createNewJob().sendToSingle(bad.getPath()); bad.fail('no PDF') }"),
+        enter("a.txt", "A"));
+    EXPECT_EQ(result, JobResult::Discard);
+    EXPECT_EQ(files("out"), (QStringList{"a.txt: A", "held.txt: H"}));
 }
 
 // Its script may send it at the next try.

@@ -68,7 +68,7 @@ struct CallEnd
         goOn(jobs);
         // Those of which others have sent something.
         for (CallJob *job : std::as_const(jobs))
-            if (job->hasFailed() && !job->result)
+            if (!job->result)
                 close(*job);
         // They are left when there was no step, as in a timer that only sends files to null.
         if (const ZECore::Lease open = m_environment.keepRunOpen())
@@ -112,9 +112,9 @@ struct CallEnd
             return Outcome::End;
         if (!job.hasArrived() || (job.mayWait && !isGone))
             return Outcome::Stay;
-        // The script may have given it up because a new one has failed.
+        // The script may have given it up because another one has failed.
         for (const CallJob &other : allJobs())
-            if (other.isNew() && other.hasFailed()) {
+            if (other.hasFailed()) {
                 job.setFailure(other.outcome, other.reason);
                 return job.outcome;
             }
@@ -344,9 +344,8 @@ struct CallEnd
         }
         m_files.accept();
         // Of the job that it keeps a step removes nothing; that is left to carryOut().
-        m_discarded.removeIf([&](const DiscardedFile &file) {
-            return continued->outcome != Outcome::Stay || !holds(continued->file(), file.path);
-        });
+        if (continued->outcome != Outcome::Stay)
+            m_discarded.clear();
         for (CallJob *job : jobs)
             job->result = job->outcome == Outcome::Stay ? JobResult::Hold : JobResult::Finalize;
         // Nobody scans the waiting folder.
