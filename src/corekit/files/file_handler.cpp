@@ -87,11 +87,11 @@ bool explain(ILogInterface *log, const QString &text, const QString &reason)
     return false;
 }
 
-// Copies under a hidden name, and renames the copy when it is complete. A target with a hidden name is written directly.
+// Copies under a hidden name, and renames the copy when it is complete. One that has such a name itself is written directly.
 bool copyThenShow(const QString &from, const QString &to, ILogInterface *log)
 {
     const QString failed = u"Failed to copy %1"_s;
-    const QString hidden = QFileInfo(to).fileName().startsWith(u'.') ? to : hiddenBeside(to);
+    const QString hidden = isUnfinishedCopy(to) ? to : hiddenBeside(to);
     Leftovers::instance().settle(to);
     if (existsItself(to))
         return explain(log, failed, u"'%1': '%2' exists already"_s.arg(from, to));

@@ -200,7 +200,8 @@ TEST_F(TwoVolumes, ACopyThatABrokenLineKeepsFromBeingTakenBackGoesLater)
 TEST_F(TwoVolumes, ACopyIsTakenBackOnlyWhenTheFileIsSurelyWhereItWas)
 {
     const QString job = dir.filePath("job");
-    const QString copy = other.filePath(".job");
+    // It is written under this name from the beginning.
+    const QString copy = other.filePath('.' + QString(32, 'c') + ".part");
     const struct
     {
         int error;
