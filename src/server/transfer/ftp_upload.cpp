@@ -159,7 +159,7 @@ bool FtpUpload::storeDirectly()
         return false;
     if (target->isOutdated)
         return finish(*target);
-    if (!notePlace(target->path, Way::Directly))
+    if (!notePlace(*target, Way::Directly))
         return false;
     return m_copy.store(target->path) ? finish(*target) : failToSend();
 }
@@ -197,9 +197,9 @@ bool FtpUpload::giveName()
 // Most servers replace a file when another gets its name, but no folder.
 FtpUpload::Naming FtpUpload::takeOver(Target &target)
 {
-    if (!notePlace(target.path, Way::ByRename))
+    if (!notePlace(target, Way::ByRename))
         return Naming::Failed;
-    if (!m_copy.isFolder() && !m_targets.mayReplace())
+    if (!m_copy.isFolder() && !target.mayReplace)
         return takeFreeName(target);
     if (target.isTaken && m_copy.isFolder())
         return swap(target.path);
@@ -258,14 +258,14 @@ void FtpUpload::withdrawPart()
 }
 
 // A file that is to replace whatever has its name needs no note.
-bool FtpUpload::notePlace(const QString &path, Way way)
+bool FtpUpload::notePlace(const Target &target, Way way)
 {
-    if (m_targets.mayReplace() && !m_copy.isFolder())
+    if (target.mayReplace && !m_copy.isFolder())
         return true;
     JobStep step = m_run.step();
     IJT &ticket = step.keepJob();
     IJTAction action = ticket.getActiveAction();
-    action.setProperty(placeProperty, path);
+    action.setProperty(placeProperty, target.path);
     action.setProperty(beginsThereProperty, way == Way::Directly ? u"Yes"_s : QString());
     ticket.setActiveAction(action);
     return step.commit(m_run.log()) || fail(cannotUploadText, u"The job's ticket can't be saved"_s);

@@ -48,7 +48,7 @@ private:
     Naming swap(const QString &path);
     Naming rename(const QString &from, const QString &to);
     void withdrawPart();
-    bool notePlace(const QString &path, Way);
+    bool notePlace(const Target &, Way);
     bool finish(const Target &);
 
     bool fail(const QString &text, const QString &reason);

@@ -64,7 +64,7 @@ std::optional<Target> TargetNames::find()
 std::optional<Target> TargetNames::findUniqueName()
 {
     const QString path = pathOf(uniqueName());
-    Target target{.path = path, .alone = take(path)};
+    Target target{.path = path, .alone = take(path), .mayReplace = true};
     if (!target.alone)
         return std::nullopt;
     target.isTaken = m_isFolder && m_server.isDirExists(path);
@@ -92,6 +92,7 @@ std::optional<Target> TargetNames::findFreeName(const QString &name, int version
         if (!target)
             return std::nullopt;
         target->warning = warning;
+        target->mayReplace = false;
         if (!target->isTaken)
             return target;
     }
@@ -100,7 +101,7 @@ std::optional<Target> TargetNames::findFreeName(const QString &name, int version
 std::optional<Target> TargetNames::lookAt(const QString &name)
 {
     const QString path = pathOf(name);
-    Target target{.path = path, .alone = take(path)};
+    Target target{.path = path, .alone = take(path), .mayReplace = mayReplace()};
     if (!target.alone)
         return std::nullopt;
     const std::optional<bool> isTakenNow = isTaken(path);

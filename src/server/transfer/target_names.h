@@ -20,6 +20,9 @@ struct Target
 
     bool isTaken = false;
 
+    // False when the job gets the name only while nobody has it.
+    bool mayReplace = false;
+
     // True when a job that came later has the name. That one stays, and this one counts as sent and replaced.
     bool isOutdated = false;
 
@@ -50,9 +53,6 @@ public:
     // True when that has happened.
     bool isBusy() const { return m_isBusy; }
 
-    // False when nothing that lies in the folder may be replaced.
-    bool mayReplace() const;
-
     // True when the job gets no other name where its own is taken.
     bool failsWhenTaken() const;
 
@@ -70,6 +70,9 @@ private:
     std::optional<bool> isFolderThere(const QString &path);
     bool isStill(const ZECore::DeliveredJob &earlier, const QString &path);
     std::optional<quint64> fingerprintOfFolder(const QString &path);
+
+    // False when nothing that lies in the folder may be replaced.
+    bool mayReplace() const;
 
     bool stripsPrefix() const;
     QString ruleForDuplicates() const;

@@ -270,7 +270,7 @@ class Session(socketserver.StreamRequestHandler):
     def do_RNTO(self, path):
         renamed, self.renamed = self.renamed, None
         os.rename(renamed, self.disk(path))
-        if path.endswith(b"unconfirmed.pdf") and path not in BROKEN_OFF:  # the first time
+        if path.endswith((b"unconfirmed.pdf", b"/unconfirmed2.pdf")) and path not in BROKEN_OFF:  # the first time
             BROKEN_OFF.add(path)
             return self.connection.shutdown(socket.SHUT_RDWR)
         self.reply("250 renamed")

@@ -431,11 +431,12 @@ TEST_F(SilentServer, EachJobTakesTheErrorConnectionAfterAShortTryOfItsOwn)
 // As after a kill: the job has arrived, and nobody here knows.
 TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
 {
-    const QStringList rules{"Add version number", "Keep unique name", "Fail"};
+    const QStringList rules{"Add version number", "Keep unique name", "Fail", "Overwrite"};
     for (const QString &rule : rules) {
         addFlow(rule, "FTPSend", ftp({{"FTPDirectory", "//" + rule}, {"DuplicateLogic", rule}}));
         writeFile(in(rule) + "/unconfirmed.pdf", "ours");
     }
+    writeFile(m_remote.path() + '/' + rules.last() + "/unconfirmed.pdf/theirs");
     writeFile(in(rules.first()) + "/also unconfirmed.pdf", "ours");
     const QString cut = "/strict, sticky.pdf"; // Half of it stays under the real name.
     writeFile(in(rules.first()) + cut, "ours");
@@ -444,7 +445,7 @@ TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
     start();
     const QString half = m_remote.path() + '/' + rules.first() + cut;
     ASSERT_TRUE(waitFor([&] {
-        return remote().size() == rules.size() + 2 && remote().filter(".part").isEmpty() && contentOf(half) == "ou" &&
+        return remote().size() == rules.size() + 3 && remote().filter(".part").isEmpty() && contentOf(half) == "ou" &&
                mails().size() == 1;
     }));
     m_server.kill();
@@ -461,7 +462,9 @@ TEST_F(Sending, AJobWhoseArrivalWasNotConfirmedIsNoSecondJobForThePeer)
                            "Add version number" + cut,
                            "Add version number/unconfirmed.pdf",
                            "Fail/unconfirmed.pdf",
-                           "Keep unique name/unconfirmed.pdf"};
+                           "Keep unique name/unconfirmed.pdf",
+                           "Overwrite/unconfirmed.pdf/theirs",
+                           "Overwrite/unconfirmed2.pdf"};
     EXPECT_TRUE(waitFor([&] { return remote() == sent; })) << remote().join('|');
     EXPECT_EQ(contentOf(theirs), "them");
     EXPECT_EQ(contentOf(half), "ours");
