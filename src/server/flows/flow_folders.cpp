@@ -44,21 +44,14 @@ bool belongsTo(const QString &folder, const QString &name)
     return file == name || (file.startsWith(name) && number.match(file.mid(name.size())).hasMatch());
 }
 
-bool leavesOriginals(const Flow &flow, const FlowObject &element)
-{
-    const bool isInput = element.is(ElementType::SubmitHierarchy) ||
-                         (element.is(ElementType::Folder) && flow.getIncomingConnections(element.getId()).isEmpty());
-    return isInput && element.getFieldAsBool(XMLKey::LEAVEORIGINALS);
-}
-
 bool receives(const FlowObject &element)
 {
     return element.is(ElementType::MailReceive) || element.is(ElementType::FTPReceive);
 }
 
-bool needsList(const Flow &flow, const FlowObject &element)
+bool needsList(const FlowObject &element)
 {
-    return receives(element) || leavesOriginals(flow, element);
+    return receives(element) || leavesOriginals(element);
 }
 
 FlowObjectField hiddenField(FlowObject element, const QString &name)
@@ -107,7 +100,7 @@ bool putBack(const QString &from, const QString &to)
 struct FlowFolders::Kind
 {
     const char *folder;
-    bool (*isNeeded)(const Flow &, const FlowObject &);
+    bool (*isNeeded)(const FlowObject &);
     QString (*path)(const FlowObject &);
     void (*setPath)(const FlowObject &, const QString &);
     const char *cannotCreateRoot;
@@ -122,7 +115,7 @@ struct FlowFolders::Kind
 const FlowFolders::Kind FlowFolders::kinds[2] = {
     {.folder = "automanaged",
      .isNeeded =
-         [](const Flow &, const FlowObject &element) {
+         [](const FlowObject &element) {
              return element.keepsJobs() && element.getFieldAsString(XMLKey::PATH) == automanagedValue;
          },
      .path = [](const FlowObject &element) { return element.getField(XMLKey::PATH).getProperty(automanagedPathAttribute); },
@@ -135,9 +128,9 @@ const FlowFolders::Kind FlowFolders::kinds[2] = {
      .oldOneMissing = "Old automanaged folder does not exist: "},
     {.folder = "internal",
      .isNeeded =
-         [](const Flow &flow, const FlowObject &element) {
+         [](const FlowObject &element) {
              return receives(element) || element.is(ElementType::JobDismantler) || element.is(ElementType::JobAssembler) ||
-                    leavesOriginals(flow, element);
+                    leavesOriginals(element);
          },
      .path = [](const FlowObject &element) { return element.getFieldAsString(internalFolderField); },
      .setPath = [](const FlowObject &element, const QString &path) { hiddenField(element, internalFolderField).setValue(path); },
@@ -171,9 +164,9 @@ QList<Finding> FlowFolders::plan()
                      [](const FlowObject &a, const FlowObject &b) { return a.getId().toULongLong() < b.getId().toULongLong(); });
     for (const FlowObject &element : elements) {
         for (const Kind &kind : kinds)
-            if (kind.isNeeded(m_flow, element))
+            if (kind.isNeeded(element))
                 planElement(kind, element);
-        if (needsList(m_flow, element))
+        if (needsList(element))
             planList(element);
         if (element.keepsJobs() && element.getFieldAsString(XMLKey::PATH).isEmpty())
             m_found.append({.text = u"Folder path is empty"_s, .objectId = element.getId(), .fieldName = u"Path"_s});
@@ -330,11 +323,11 @@ void FlowFolders::planList(const FlowObject &element)
 void FlowFolders::resetUnplannedPaths(const FlowObject &object)
 {
     for (const Kind &kind : kinds) {
-        const bool isPlanned = m_used.contains(kind.path(object)) && !object.isConnection() && kind.isNeeded(m_flow, object);
+        const bool isPlanned = m_used.contains(kind.path(object)) && !object.isConnection() && kind.isNeeded(object);
         if (!isPlanned && !kind.path(object).isEmpty())
             kind.setPath(object, recordedFolder(kind, object));
     }
-    if (object.hasField(originalsListField) && (object.isConnection() || !needsList(m_flow, object))) {
+    if (object.hasField(originalsListField) && (object.isConnection() || !needsList(object))) {
         const FlowObject known = m_stored ? m_stored->getFlowObject(object.getId()) : FlowObject();
         object.getField(originalsListField).setValue(originalsListOf(known, m_settings));
     }

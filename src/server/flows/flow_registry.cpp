@@ -8,6 +8,7 @@
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/element_problems.h"
 #include "env/xml_key.h"
+#include "server/flows/chosen_folders.h"
 
 #include <QDir>
 #include <QRegularExpression>
@@ -87,9 +88,8 @@ FlowRegistry::Sources FlowRegistry::sourcesOf(const Flow &flow)
     Sources sources;
     for (const FlowObject &element : flow.getFlowObjects()) {
         const QString folder = element.getFolderPath();
-        const bool staysThere = element.isEndFolder() || element.getFieldAsBool(XMLKey::LEAVEORIGINALS);
         const bool isSearched = element.is(ElementType::SubmitHierarchy);
-        if (element.isWatchedFolder() && !staysThere && !folder.isEmpty())
+        if (takesItsFiles(element) && !folder.isEmpty())
             add(sources, folder, isSearched ? element.getFieldAsInt(XMLKey::SUBFOLDERLEVELS) : 0);
     }
     return sources;

@@ -100,8 +100,9 @@ TEST_F(Relocation, AFileThatCameToTheFormerFolderOfAnElementIsTakenFromThere)
     writeFile(server.dataFolder("backing") + "/Bench/automanaged/Between/b.pdf");
     const auto flow = Flow::openFromString(ask(soap_call_ostrelservice__GetFlowById, "1"));
     for (const FlowObject &element : flow->getFlowObjects(ElementType::Folder)) {
+        // It may have been a hot folder before a connection led there. The designer no longer shows that property.
         if (element.getName() == "Between")
-            element.getField("Path").setValue(server.root() + "/between");
+            setFields(element, {{"Path", server.root() + "/between"}, {"LeaveOriginals", "Yes"}});
     }
     ASSERT_TRUE(QDir().mkpath(server.root() + "/between"));
     submitAndStart(flow->toXmlString());
