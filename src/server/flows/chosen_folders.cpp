@@ -52,6 +52,15 @@ bool holdsOurData(const QString &folder, bool takesFiles, const SettingsValues &
                                isThereOrAbove);
 }
 
+// An application knows only the folder's present place.
+bool feedsApplication(const FlowObject &element)
+{
+    const FlowPtr flow = element.getFlow();
+    return std::ranges::any_of(flow->getOutgoingConnections(element.getId()), [&](const FlowObject &connection) {
+        return flow->getFlowObject(connection.destinationId()).is(ElementType::Application);
+    });
+}
+
 // As Macs, PCs and English desktops name them.
 const QStringList personalNames{u"Desktop"_s, u"Documents"_s, u"Downloads"_s, u"Movies"_s,
                                 u"Music"_s,   u"Pictures"_s,  u"Videos"_s};
@@ -114,7 +123,7 @@ QString formerFolderOf(const FlowObject &element)
 {
     const QString former = element.getField(XMLKey::PATH).getProperty(automanagedPathAttribute);
     const bool isFormer = !chosenFolder(element).isEmpty() && findFolder(former);
-    return isFormer && takesItsFiles(element) ? former : QString();
+    return isFormer && takesItsFiles(element) && !feedsApplication(element) ? former : QString();
 }
 
 QList<Finding> findUnreachableFolders(const Flow &flow)

@@ -5,6 +5,7 @@
 #include "corekit/jobs/leave_originals_list.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/tickets/count_manager.h"
+#include "server/flows/chosen_folders.h"
 #include "server/flows/hidden_fields.h"
 #include "server/flows/leftovers.h"
 #include "server/support/flow_maker.h"
@@ -86,6 +87,20 @@ TEST_F(Submission, JobsRescuedFromAMarkedFolderAreNotDeletedWithTheMark)
     writeFile(backing("Jobs/automanaged/In/this_folder_is_marked_for_deletion.txt"));
     ASSERT_TRUE(submit(twoFolders()).done);
     EXPECT_TRUE(QFile::exists(backing("Jobs/automanaged/In/a.pdf")));
+}
+
+// Otherwise the log would not name the folder in which its files stay.
+TEST_F(Submission, AnApplicationTakesNoFilesFromTheFormerFolder)
+{
+    FlowMaker maker = twoFolders();
+    const FlowObject before = maker.element("Folder", "Before");
+    maker.connect(before, maker.element("Application", "Application"), "NoOp");
+    ASSERT_TRUE(submission.submitFlow(maker.flow().toXmlString(), false).done);
+    const auto changed = flows.getFlow("1")->clone();
+    for (const QString &id : {QString("1"), before.getId()})
+        changed->getFlowObject(id).getField("Path").setValue(settings.values()->root);
+    EXPECT_EQ(formerFolderOf(changed->getFlowObject("1")), backing("Jobs/automanaged/In"));
+    EXPECT_EQ(formerFolderOf(changed->getFlowObject(before.getId())), QString());
 }
 
 // Root enters the folder anyway, so this shows most when an ordinary user runs it.
