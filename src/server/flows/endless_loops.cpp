@@ -1,5 +1,6 @@
 #include "server/flows/endless_loops.h"
 
+#include "corekit/element/delivery.h"
 #include "corekit/flow/element_type.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -25,7 +26,7 @@ bool takesAllJobs(const FlowObject &connection)
     };
     return connection.acceptFile() && isSetTo(XMLKey::INCLUDEMASK, u"All Files"_s) &&
            isSetTo(XMLKey::EXCLUDEMASK, u"No Files"_s) && isSetTo(XMLKey::TRAFFICTYPE, XMLValues::DATA) &&
-           isSetTo(XMLKey::DATASUCCESS, XMLValues::YES);
+           takesLevel(connection, ResultLevel::Success);
 }
 
 // Elements with the same folder are one place: what one delivers there the other takes.

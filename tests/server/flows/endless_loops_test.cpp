@@ -30,3 +30,15 @@ TEST(EndlessLoops, AreFoundWhereNothingCanEndThem)
         EXPECT_EQ(findEndlessLoops(maker.flow()).size(), each.isEndless) << each.lastFolder << each.mask;
     }
 }
+
+TEST(EndlessLoops, FailedUploadsMayComeBack)
+{
+    for (const bool areSentOnesBack : {false, true}) {
+        FlowMaker maker(u"1"_s, u"Jobs"_s);
+        const auto in = maker.element(u"Folder"_s, u"In"_s);
+        const auto sender = maker.element(u"FTPSend"_s, u"Upload"_s);
+        maker.connect(in, sender);
+        setFields(maker.connect(sender, in, u"TrafficLight"_s), {{u"Success"_s, areSentOnesBack ? u"Yes"_s : u"No"_s}});
+        EXPECT_EQ(findEndlessLoops(maker.flow()).size(), areSentOnesBack);
+    }
+}
