@@ -26,7 +26,8 @@ static bool leadsOutOfDirectory(const FlowObjectField &field, const QString &dir
     const QString path = QString::fromUtf8(directory.toLatin1()).replace(u'\\', u'/');
     const QString written = field.getValue();
     const bool isOneVariable = VariableManager::parseVariable(written).has_value();
-    const bool startsElsewhere = field.isDynamic() && !isOneVariable && slashesInFront(path) > slashesInFront(written);
+    const bool isText = field.getSubType().endsWith("textwithvar"_L1);
+    const bool startsElsewhere = isText && !isOneVariable && slashesInFront(path) > slashesInFront(written);
     const bool leadsUpwards = path.split(u'/').contains(".."_L1) && !written.contains(".."_L1);
     return leadsUpwards || startsElsewhere || leadsOutOfFolder(field, path);
 }

@@ -116,8 +116,11 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
     addFlow("Refused", "FTPSend", ftp({{"FTPDirectory", "//top"}, {"DuplicateLogic", "Fail"}}), Behind::Folders);
     addFlow("Shaky", "FTPSend", ftp({{"FTPDirectory", "//top"}, {"DuplicateLogic", "Fail"}}), Behind::Folders);
     addFlow("Locked", "FTPSend", ftp({{"FTPPassword", "not-the-pass-word"}}));
-    const QString failing = XMLValueProcessor::generateXMLValue("scriptexp", QStringList("throw 'no customer'"));
-    addFlow("Nowhere", "FTPSend", ftp({{"FTPDirectory", failing}}), Behind::Folders);
+    const auto byScript = [this](const char *expression) {
+        return ftp({{"FTPDirectory", XMLValueProcessor::generateXMLValue("scriptexp", QStringList(expression))}});
+    };
+    addFlow("Nowhere", "FTPSend", byScript("throw 'no customer'"), Behind::Folders);
+    addFlow("By script", "FTPSend", byScript("'/by script'"));
     writeFile(m_remote.path() + "/home/anna/new/in/a.pdf", "theirs");
     writeFile(m_remote.path() + "/top/b.pdf", "old");
     writeFile(m_remote.path() + "/top/c.pdf", "theirs");
@@ -131,6 +134,7 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
     writeFile(in("Shaky") + "/breaks off/ours.pdf", "ours");
     writeFile(in("Locked") + "/d.pdf", "stays");
     writeFile(in("Nowhere") + "/e.pdf", "not for everybody");
+    writeFile(in("By script") + "/f.pdf");
     start();
 
     const QString anna = m_remote.path() + "/home/anna/new/in";
@@ -153,6 +157,7 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
     EXPECT_EQ(contentOf(m_remote.path() + "/top/breaks off/theirs.pdf"), "theirs") << "no answer is no leave to replace";
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Nowhere") + "/Failed/e.pdf"); }));
     EXPECT_FALSE(remote().contains("home/anna/e.pdf"));
+    EXPECT_TRUE(waitFor([&] { return remote().contains("home/anna/by script/f.pdf"); }));
     EXPECT_TRUE(waitFor([&] { return m_server.logHolds("Can't login to the FTP server"); }));
     EXPECT_TRUE(m_server.stop());
     EXPECT_EQ(FileHandler::getFileList(in("Locked")).size(), 1) << "what could not be sent waits in its place";
