@@ -6,7 +6,6 @@
 #include "corekit/text/name_text.h"
 #include "corekit/values/value_document.h"
 #include "corekit/xml/xml_node.h"
-#include "env/env_manager.h"
 #include "env/xml_key.h"
 #include "platform/files.h"
 #include "platform/paths.h"

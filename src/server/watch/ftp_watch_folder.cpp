@@ -1,7 +1,6 @@
 #include "server/watch/ftp_watch_folder.h"
 
 #include "corekit/files/disk_room.h"
-#include "corekit/flow/element_type.h"
 #include "corekit/ftp/ftp_connections.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/element_problems.h"
