@@ -228,7 +228,7 @@ Renewal renewOwnCertificate(const QString &folder, const QString &keyPassword)
     authority.certificate = std::move(authorities.front());
     X509 *const certificate = present.front().get();
     // One that the operator has made with our authority has another subject, and stays.
-    char subject[sizeof serverName] = {};
+    char subject[sizeof serverName + 1] = {}; // With room for one letter more: a longer name is cut off.
     X509_NAME_get_text_by_NID(X509_get_subject_name(certificate), NID_commonName, subject, sizeof subject);
     const bool isOurs =
         std::strcmp(subject, serverName) == 0 && X509_check_issued(authority.certificate.get(), certificate) == X509_V_OK;
