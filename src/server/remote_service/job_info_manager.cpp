@@ -4,6 +4,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/file_types.h"
 #include "corekit/flow/file_filter.h"
+#include "corekit/log/silent_log.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "env/xml_values.h"
 #include "server/processing/job_files.h"
@@ -207,8 +208,9 @@ MetadataInfoData JobInfoManager::getMetadataInfo(const QString &user, const QStr
     if (!isForUser)
         return {InfoStatus::NotAvailable};
     const auto evaluate = [checkpoint, job = *ticket] {
-        return MetadataInfoData{InfoStatus::Ready, MetadataManager::getMetadataToDisplay(checkpoint, job),
-                                MetadataManager::getMetadataToFill(checkpoint, job)};
+        SilentLog silent;
+        return MetadataInfoData{InfoStatus::Ready, MetadataManager::getMetadataToDisplay(checkpoint, job, &silent),
+                                MetadataManager::getMetadataToFill(checkpoint, job, &silent)};
     };
     const QString version = ticket->getCheckpointEnterTime() + u' ' + stampTime(checkpoint.getFlow()->getTimeStamp());
     return m_metadata.get(user, jobId, onlyVariant, version, evaluate).value_or(MetadataInfoData{InfoStatus::Pending});
