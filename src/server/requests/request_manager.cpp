@@ -18,7 +18,10 @@ namespace {
 
 constexpr auto listedAfterEnd = 10s;
 constexpr auto timeForRunningRequest = 10s;
-constexpr int designerRequestThreads = 8;
+
+// All designers share one list, whose requests run one after the other.
+constexpr int designerRequestThreads = 1;
+
 constexpr int clientRequestThreads = 4;
 
 // The limits for one remote user at one address. Each listed request may hold a thumbnail.
