@@ -13,8 +13,6 @@ int startInstalledWatchdog(const QStringList &arguments);
 // Returns at once; the watchdog ends when the server has finished its running jobs.
 int quitWatchdog();
 
-// Prints one line about this installation. The exit codes are part of the program's interface; the script "run" reads them. A
-// server that remote users can't reach is running: whoever restarts it for another exit code would stop its flows again and
-// again.
+// Prints one line about this installation. The exit codes are part of the program's interface; the script "run" reads them.
 enum class InstallationStatus { Running = 0, NoWatchdog = 3, NoServer = 4 };
 InstallationStatus printStatus();

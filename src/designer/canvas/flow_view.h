@@ -68,7 +68,7 @@ public:
 
     bool isEditable() const;
 
-    // True while the flow is starting, running or stopping.
+    // True while the flow is waiting to start, starting, running or stopping.
     bool isActive() const;
 
     // Checkpoints count as submit points.
