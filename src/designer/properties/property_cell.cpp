@@ -5,7 +5,6 @@
 #include "designer/widgets/icons.h"
 #include "designer/widgets/input_fields.h"
 #include "designer/widgets/languages.h"
-#include "designer/widgets/tones.h"
 #include "env/xml_values.h"
 
 #include <QCheckBox>
