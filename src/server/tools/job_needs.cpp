@@ -189,9 +189,12 @@ Needs placesForMail(const SettingsValues &settings, const QString &server)
             {.name = u"mail"_s, .places = settings.fileTransfers + 1}};
 }
 
+// Arrivals and moves have no time limit, and nothing that others could have meanwhile.
 bool leavesElementToOthers(const IJT &job, const FlowObject &element, const IDawnlitPlugin &tool)
 {
-    return !job.isTakenIn() && !isSmall(job, tool) && tool.readsJob(element) && !tool.needs(element, &job).isEmpty();
+    if (job.isTakenIn() || isSmall(job, tool) || !tool.readsJob(element))
+        return false;
+    return !isQuickWork(tool.getTaskCategory()) || !tool.needs(element, &job).isEmpty();
 }
 
 JobNeeds needsOf(const IJT &job, const Flow &flow, const IDawnlitPlugin &tool, const SettingsValues &settings)

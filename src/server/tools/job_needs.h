@@ -33,7 +33,8 @@ struct JobNeeds
 // No share is asked.
 JobNeeds needsOf(const ZECore::IJT &, const ZECore::Flow &, const IDawnlitPlugin &tool, const SettingsValues &);
 
-// True for a large job that may have to be copied before the element can read it. Others get the element meanwhile.
+// True for a large job that may have to be copied before the element can read it. Others get the element meanwhile, and its time
+// limit counts from the job's next turn.
 bool leavesElementToOthers(const ZECore::IJT &, const ZECore::FlowObject &element, const IDawnlitPlugin &tool);
 
 // Names the route of the job's next action between mounts. Empty when that is no more than a rename on a disk of this machine.

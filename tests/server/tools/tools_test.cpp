@@ -598,6 +598,14 @@ TEST(JobNeeds, AJobThatKeepsAnApplicationBusyHoldsUpNoOtherOwners)
     EXPECT_TRUE(begins(ActionMove(), "1004"));
 }
 
+// The copying must not use up the time that the element has for the job.
+TEST(JobNeeds, AFolderThatIsToBePackedIsCopiedBeforeItsTurn)
+{
+    FlowMaker maker("1", "Flow");
+    const IJT job = IJT::createIJT("/mnt/share/order", "1", "Flow");
+    EXPECT_TRUE(leavesElementToOthers(job, maker.element("Compress", "Pack"), Compress()));
+}
+
 // The filter reads them, so they are first taken to the disk of the server.
 TEST(JobNeeds, ArrivalsThatAreCopiedHoldUpNoOthers)
 {
