@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QElapsedTimer>
 
 #include <csignal>
@@ -16,28 +17,32 @@ class StrangersFilesInFlow : public testing::Test, protected FlowBench
 {
 };
 
-// The kernel lets a reader wait for 45 seconds, and a flow packs two small jobs at a time.
-TEST_F(StrangersFilesInFlow, LeasesOnTwoJobsDelayNoOther)
+// The kernel lets a reader wait for 45 seconds, and a flow packs three small jobs of one owner at a time.
+TEST_F(StrangersFilesInFlow, LeasesOnThreeJobsDelayNoOther)
 {
     constexpr uid_t stranger = 65534;
     if (::geteuid() != 0)
         GTEST_SKIP() << "Only root can make a file that belongs to another user.";
     build("Compress");
     std::vector<int> leased;
-    for (const char *name : {"/a.txt", "/b.txt"}) {
+    const auto drop = [&](const char *name) {
         writeFile(in() + name);
         const QByteArray path = QFile::encodeName(in() + name);
-        ASSERT_EQ(::chown(path, stranger, stranger), 0);
-        leased.push_back(::open(path, O_RDONLY | O_CLOEXEC));
+        EXPECT_EQ(::chown(path, stranger, stranger), 0);
+        return path;
+    };
+    for (const char *name : {"/a.txt", "/b.txt", "/c.txt"}) {
+        leased.push_back(::open(drop(name), O_RDONLY | O_CLOEXEC));
         // The signal that asks for the lease is ignored.
         ASSERT_EQ(::fcntl(leased.back(), F_SETSIG, SIGURG), 0);
         ASSERT_EQ(::fcntl(leased.back(), F_SETLEASE, F_WRLCK), 0);
     }
-    writeFile(in() + "/c.txt");
+    start();
+    ASSERT_TRUE(waitFor([&] { return QDir(in()).entryList({"_*"}).size() == qsizetype(leased.size()); }));
     QElapsedTimer time;
     time.start();
-    start();
-    expectResults({"c.txt.zip"});
+    drop("/d.txt");
+    expectResults({"d.txt.zip"});
     EXPECT_LT(time.elapsed(), 30'000);
     for (const int file : leased)
         ::close(file);

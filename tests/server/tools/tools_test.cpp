@@ -75,9 +75,9 @@ QByteArray withDefinitions(const QByteArray &elements)
     return "<!DOCTYPE a [<!ATTLIST b" + definitions + ">]><a>" + elements + "</a>";
 }
 
-// An AppleDouble companion whose only entry is the Finder information.
 const QByteArray companionStart = QByteArray::fromHex("00051607 00020000") + QByteArray(16, '\0');
 
+// An AppleDouble companion whose only entry is the Finder information.
 QByteArray companionWith(const QByteArray &typeAndCreator)
 {
     return companionStart + QByteArray::fromHex("0001 00000009 00000026 00000020") + typeAndCreator.leftJustified(32, '\0');
