@@ -23,10 +23,10 @@ constexpr int mostCached = 20'000;
 
 struct LocalizeManager::Private
 {
-    QString findTranslation(const QString &text, const QString &context, int n) const
+    QString findTranslation(const QString &text, const QString &context) const
     {
         for (const auto &catalogue : catalogues) {
-            const QString found = catalogue->translate(context.toUtf8(), text.toUtf8(), nullptr, n);
+            const QString found = catalogue->translate(context.toUtf8(), text.toUtf8());
             if (!found.isEmpty())
                 return found;
         }
@@ -68,27 +68,25 @@ void LocalizeManager::setLanguage(const QString &folder, const QString &language
     m_private->known.clear();
 }
 
-QString LocalizeManager::translate(const QString &text, const QString &context, int n) const
+QString LocalizeManager::translate(const QString &text, const QString &context) const
 {
     const std::pair key(context, text);
     {
         const std::shared_lock lock(m_private->mutex);
         if (m_private->catalogues.empty())
             return text;
-        if (n >= 0)
-            return m_private->findTranslation(text, context, n);
         if (const auto found = m_private->known.constFind(key); found != m_private->known.constEnd())
             return *found;
     }
     const std::lock_guard lock(m_private->mutex);
     if (m_private->known.size() >= mostCached)
         m_private->known.clear();
-    return *m_private->known.insert(key, m_private->findTranslation(text, context, n));
+    return *m_private->known.insert(key, m_private->findTranslation(text, context));
 }
 
-QString LocalizeManager::getMessage(const LogRecord &record, const QString &context) const
+QString LocalizeManager::getMessage(const LogRecord &record) const
 {
-    return fillMessage(translate(record.operation, context), record);
+    return fillMessage(translate(record.operation, u"Logging"_s), record);
 }
 
 QString LocalizeManager::getTimeText(const QString &itemtime) const

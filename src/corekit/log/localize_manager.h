@@ -20,8 +20,8 @@ public:
     // The folder holds one folder a language, "deDE/Strings/*_deDE.qm". Without catalogue the source text comes back.
     void setLanguage(const QString &folder, const QString &languageCode);
 
-    QString translate(const QString &text, const QString &context, int n = -1) const;
-    QString getMessage(const LogRecord &, const QString &context = QStringLiteral("Logging")) const;
+    QString translate(const QString &text, const QString &context) const;
+    QString getMessage(const LogRecord &) const;
 
     // Written as the system writes dates, whatever the language is.
     QString getTimeText(const QString &itemtime) const;

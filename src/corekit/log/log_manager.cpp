@@ -299,14 +299,8 @@ void LogManager::setXMLExport(bool on, const QString &serverName, const QString 
         m_private->exporter.stop();
 }
 
-std::optional<QDate> LogManager::getXMLExport() const
-{
-    const std::lock_guard lock(m_private->exportMutex);
-    return m_private->dailyExport ? std::optional(m_private->dailyExport->since) : std::nullopt;
-}
-
 std::shared_ptr<ILogInterface> LogManager::createLogInterface(const QString &module, const QString &flowName,
-                                                              const QString &elementName, const QString &, const QString &)
+                                                              const QString &elementName)
 {
     return std::make_shared<ManagedLog>(LogMessage{.module = module, .flow = flowName, .element = elementName});
 }

@@ -63,11 +63,9 @@ public:
 
     void setLogToTextFile(bool on);
     void setXMLExport(bool on, const QString &serverName, const QString &folder, const QDate &since);
-    std::optional<QDate> getXMLExport() const;
 
     std::shared_ptr<ILogInterface> createLogInterface(const QString &module, const IJT * = nullptr, const Flow * = nullptr);
-    std::shared_ptr<ILogInterface> createLogInterface(const QString &module, const QString &flowName, const QString &elementName,
-                                                      const QString &flowId, const QString &elementId);
+    std::shared_ptr<ILogInterface> createLogInterface(const QString &module, const QString &flowName, const QString &elementName);
 
     // Stores the record as it is. This is for implementations of ILogInterface.
     void add(const LogMessage &);

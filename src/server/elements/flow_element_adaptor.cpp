@@ -177,8 +177,7 @@ Need FlowElementAdaptor::callOf(int instances) const
 
 std::shared_ptr<ILogInterface> FlowElementAdaptor::createLog(const Flow &flow, const QString &elementId) const
 {
-    return LogManager::instance().createLogInterface(getShortName(), flow.getFlowName(), flow.getFlowObject(elementId).getName(),
-                                                     flow.getId(), elementId);
+    return LogManager::instance().createLogInterface(getShortName(), flow.getFlowName(), flow.getFlowObject(elementId).getName());
 }
 
 FlowElementAdaptor::Call FlowElementAdaptor::newCall(FrameworkRunMode mode, std::shared_ptr<ILogInterface> log,

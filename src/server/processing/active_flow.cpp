@@ -228,7 +228,7 @@ void addApplications(ActiveFlow &active)
                 element.getFieldAsInt(XMLKey::GENAPPCLEANUPFILESNR),
                 std::chrono::minutes(element.getFieldAsInt(XMLKey::GENAPPCLEANUPINTERVAL)),
                 LogManager::instance().createLogInterface(Logging::instance().moduleName(), active.flow->getFlowName(),
-                                                          element.getName(), active.flow->getId(), element.getId()));
+                                                          element.getName()));
             active.applicationInputs.insert(sourceId);
             for (const FlowObject &connection : active.flow->getOutgoingConnections(element.getId()))
                 active.applicationOutputs[connection.destinationId()].insert(input);
@@ -310,8 +310,8 @@ void addFtpReceivers(ActiveFlow &active)
 {
     for (const FlowObject &element : active.flow->getFlowObjects(ElementType::FTPReceive)) {
         const FtpAccess access = ftpAccessOf(element, *active.settings->values(), *active.silentSites);
-        const auto log = LogManager::instance().createLogInterface(u"FTP receive"_s, active.flow->getFlowName(),
-                                                                   element.getName(), active.flow->getId(), element.getId());
+        const auto log =
+            LogManager::instance().createLogInterface(u"FTP receive"_s, active.flow->getFlowName(), element.getName());
         const auto folder =
             std::make_shared<FtpWatchFolder>(access, element.getFieldAsInt(XMLKey::SUBFOLDERLEVELS),
                                              std::chrono::minutes(std::max(1, element.getFieldAsInt(XMLKey::CHECKTIME))), log);

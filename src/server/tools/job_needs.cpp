@@ -178,9 +178,9 @@ Need shareOfOwner(Need places, int most, const IJT &job)
     return places;
 }
 
-Need slotFor(TaskCategory category, const SettingsValues &settings, const QString &flowId)
+Need slotFor(TaskCategory category, const SettingsValues &settings)
 {
-    return slotsFor(category, settings, flowId).all;
+    return slotsFor(category, settings, {}).all;
 }
 
 Needs placesForMail(const SettingsValues &settings, const QString &server)

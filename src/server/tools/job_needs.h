@@ -7,9 +7,9 @@ struct SettingsValues;
 // Larger jobs may keep their places for minutes or hours.
 constexpr qint64 mostBytesOfSmallJob = 100 << 20;
 
-// One of the places for a kind of work, so that moves never wait for a transformation. Long processes have places
-// in each flow.
-ZECore::Need slotFor(ZECore::TaskCategory, const SettingsValues &, const QString &flowId = {});
+// One of the places that all flows share for a kind of work, so that moves never wait for a script. Long processes have places in
+// each flow instead.
+ZECore::Need slotFor(ZECore::TaskCategory, const SettingsValues &);
 
 // The same place, counted for the job's owner alone. His jobs may have `most` of them at once, and one in any case.
 ZECore::Need shareOfOwner(ZECore::Need places, int most, const ZECore::IJT &);

@@ -10,7 +10,6 @@
 #include "server/tools/job_needs.h"
 #include "server/tools/move_failure.h"
 
-#include <QDir>
 #include <QFile>
 
 using namespace ZECore;

@@ -20,8 +20,7 @@ Lease RecycleBins::open(const QString &flowId, const QString &elementId)
     if (!flow)
         return {};
     const FlowObject element = flow->getFlowObject(elementId);
-    const auto log =
-        LogManager::instance().createLogInterface(u"Recycle bin"_s, flow->getFlowName(), element.getName(), flowId, elementId);
+    const auto log = LogManager::instance().createLogInterface(u"Recycle bin"_s, flow->getFlowName(), element.getName());
     const auto bin = std::make_shared<BinContents>(element, log);
     const QString key = element.getUniqueId();
     {

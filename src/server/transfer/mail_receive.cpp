@@ -65,7 +65,6 @@ void MailReceive::poll(std::stop_token stop)
     m_timer.setInterval(mayPoll ? m_interval : std::chrono::milliseconds(0));
     if (!mayPoll)
         return;
-    const auto log = LogManager::instance().createLogInterface(u"Mail receive"_s, flow->getFlowName(), element.getName(),
-                                                               m_flowId, m_elementId);
+    const auto log = LogManager::instance().createLogInterface(u"Mail receive"_s, flow->getFlowName(), element.getName());
     MailPoll(element, *m_settings.values(), m_silentSites, m_originals, m_unreadableMails, *log, stop).run();
 }

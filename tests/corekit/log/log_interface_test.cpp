@@ -9,8 +9,8 @@ using namespace ZECore;
 
 TEST(LogInterface, KnowsWhyAJobEnded)
 {
-    const auto log = LogManager::instance().createLogInterface("Move", "Jobs", "In", "1", "2");
-    const auto watching = LogManager::instance().createLogInterface("Watch", "", "", "", "");
+    const auto log = LogManager::instance().createLogInterface("Move", "Jobs", "In");
+    const auto watching = LogManager::instance().createLogInterface("Watch", "", "");
     log->attach(watching);
     EXPECT_EQ(log->lastRecord().type, LogType::None);
     log->log(LogType::Error, "first");

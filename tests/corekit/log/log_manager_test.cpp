@@ -41,7 +41,7 @@ protected:
 
 TEST_F(LogManagerTest, RecordsAreThereAsSoonAsSomebodyAsks)
 {
-    const auto element = log.createLogInterface("Move", "Jobs", "In", "1", "2");
+    const auto element = log.createLogInterface("Move", "Jobs", "In");
     LogMessage message{.type = LogType::Info, .text = "Moved job to folder '%3'", .ticket = "0000A3Q", .outfolder = "Out"};
     element->log(message);
     element->log(LogType::Error, "Can't remove file '%1'", "a.pdf");
@@ -210,7 +210,7 @@ TEST_F(LogManagerTest, NoRecordIsLostWhenManyThreadsLog)
         std::vector<std::jthread> threads;
         for (int t = 0; t < 4; ++t) {
             threads.emplace_back([this] {
-                const auto job = log.createLogInterface("Compress", "Jobs", "Zip", "1", "2");
+                const auto job = log.createLogInterface("Compress", "Jobs", "Zip");
                 for (int i = 0; i < 5000; ++i)
                     job->log(LogType::Info, "Compressed '%1'", QString::number(i));
             });
@@ -221,7 +221,7 @@ TEST_F(LogManagerTest, NoRecordIsLostWhenManyThreadsLog)
 
 TEST_F(LogManagerTest, RunningJobsShowTheirProgress)
 {
-    const auto job = log.createLogInterface("Compress", "Jobs", "Zip", "1", "2");
+    const auto job = log.createLogInterface("Compress", "Jobs", "Zip");
     job->log(LogType::Started, "Job was started", "200");
     EXPECT_TRUE(log.getProgressInfo().contains("ProgressValue=\"-1\">Job was started<"));
     job->log(LogType::Progress, "Compressing...", "50");
