@@ -8,7 +8,7 @@
 
 struct FolderRights
 {
-    // Looks at a file, a link, or a folder with all folders in it.
+    // Looks at a file, a link, or a folder with all folders in it. On a mount that follows no links, a folder passes unseen.
     static FolderRights of(const QString &path);
 
     // True when nobody but root, this process's user and its group can change a name in there, none of the links is a stranger's,
