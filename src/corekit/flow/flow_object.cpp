@@ -57,6 +57,13 @@ bool FlowObject::isWatchedFolder() const
     return is(ElementType::Folder) || is(ElementType::SubmitHierarchy);
 }
 
+bool FlowObject::leavesOriginals() const
+{
+    const bool isEntrance =
+        is(ElementType::SubmitHierarchy) || (is(ElementType::Folder) && getFlow()->getIncomingConnections(getId()).isEmpty());
+    return isEntrance && getFieldAsBool(XMLKey::LEAVEORIGINALS);
+}
+
 bool FlowObject::keepsJobs() const
 {
     constexpr ElementType types[] = {ElementType::Folder,     ElementType::Checkpoint,       ElementType::SubmitPoint,

@@ -53,6 +53,10 @@ public:
     // hierarchies.
     bool isWatchedFolder() const;
 
+    // True for a watched folder in which files stay after they have become jobs. The property is hidden, and means nothing, once
+    // a connection leads to the folder.
+    bool leavesOriginals() const;
+
     // True for the elements that keep jobs in the folder at their "Path". For others, the field means something else: an
     // application has its program there, and a script whatever its author wants.
     bool keepsJobs() const;

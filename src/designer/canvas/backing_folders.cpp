@@ -44,7 +44,7 @@ QString backingFolder(const FlowObject &element, bool whereJobsArrive)
         return problemJobsFolder(element);
     if (!hasBackingFolder(element))
         return {};
-    if (whereJobsArrive && element.getFieldAsBool(XMLKey::LEAVEORIGINALS))
+    if (whereJobsArrive && element.leavesOriginals())
         return element.getFieldAsString(XMLValues::INJECTEDPATH);
     return element.getFolderPath();
 }

@@ -106,17 +106,9 @@ QString signOfPeople(const QString &folder)
 
 } // namespace
 
-bool leavesOriginals(const FlowObject &element)
-{
-    const bool isEntrance =
-        element.is(ElementType::SubmitHierarchy) ||
-        (element.is(ElementType::Folder) && element.getFlow()->getIncomingConnections(element.getId()).isEmpty());
-    return isEntrance && element.getFieldAsBool(XMLKey::LEAVEORIGINALS);
-}
-
 bool takesItsFiles(const FlowObject &element)
 {
-    return element.isWatchedFolder() && !element.isEndFolder() && !leavesOriginals(element);
+    return element.isWatchedFolder() && !element.isEndFolder() && !element.leavesOriginals();
 }
 
 QString formerFolderOf(const FlowObject &element)

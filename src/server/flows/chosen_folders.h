@@ -7,10 +7,6 @@ struct SettingsValues;
 
 // The folders that users have chosen for elements.
 
-// True when files stay in the element's hot folder after they have become jobs. The property is hidden, and means nothing, once a
-// connection leads to the folder.
-bool leavesOriginals(const ZECore::FlowObject &element);
-
 // True when whatever is put into the element's folder leaves it as a job.
 bool takesItsFiles(const ZECore::FlowObject &element);
 

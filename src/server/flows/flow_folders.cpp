@@ -50,7 +50,7 @@ bool receives(const FlowObject &element)
 
 bool needsList(const FlowObject &element)
 {
-    return receives(element) || leavesOriginals(element);
+    return receives(element) || element.leavesOriginals();
 }
 
 FlowObjectField hiddenField(FlowObject element, const QString &name)
@@ -129,7 +129,7 @@ const FlowFolders::Kind FlowFolders::kinds[2] = {
      .isNeeded =
          [](const FlowObject &element) {
              return receives(element) || element.is(ElementType::JobDismantler) || element.is(ElementType::JobAssembler) ||
-                    leavesOriginals(element);
+                    element.leavesOriginals();
          },
      .path = [](const FlowObject &element) { return element.getFieldAsString(internalFolderField); },
      .setPath = [](const FlowObject &element, const QString &path) { hiddenField(element, internalFolderField).setValue(path); },
