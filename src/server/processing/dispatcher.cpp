@@ -317,8 +317,11 @@ std::optional<JobResult> Dispatcher::execute(JobRun &run, IDawnlitPlugin &tool) 
     std::optional<InHand> inHand;
     if (readsJob)
         inHand.emplace(work);
-    const Lease alert =
-        AlertManager::instance().setLongProcessStart(tool.getShortName(), run.flow().getFlowName(), run.element().getName());
+    // A large job may be on its way for hours, and sites that are down have an alert of their own.
+    const bool isTransfer = tool.getTaskCategory() == TaskCategory::FileTransfer;
+    const Lease alert = isTransfer ? Lease()
+                                   : AlertManager::instance().setLongProcessStart(tool.getShortName(), run.flow().getFlowName(),
+                                                                                  run.element().getName());
     bool hasLeftElement = false;
     const auto leaveElement = [&] {
         hasLeftElement = leavesElementToOthers(run.ticket(), run.element(), tool) && !isQuicklyCopied(run.jobPath());
