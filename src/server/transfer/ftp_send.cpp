@@ -81,6 +81,12 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
     // The job would go to the login folder.
     if (hasFailedExpression(run, XMLKey::FTPDIRECTORY, access.directory))
         return failSending(run);
+    // Without a user name, the job would go to the account for guests, where everybody may see it.
+    if (access.server.isEmpty() || access.login.isEmpty()) {
+        run.log().log(LogType::Error, u"The address or the user name for the FTP server is empty for this job"_s,
+                      LogWeight::Decisive);
+        return failSending(run);
+    }
     if (leadsOutOfDirectory(run.element().getField(XMLKey::FTPDIRECTORY), access.directory))
         return refuseJob(run, u"its values lead out of the FTP directory: '%1'"_s.arg(readableRemotePath(access.directory)));
     if (const auto refusal = refuseIncompleteJob(run))

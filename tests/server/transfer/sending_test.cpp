@@ -242,6 +242,19 @@ TEST_F(Sending, AFileForOneAccountIsNotReplacedByOneForAnother)
     EXPECT_FALSE(m_server.logHolds("A job that came later has the name"));
 }
 
+TEST_F(Sending, AJobThatGivesNoUserNameIsNotSentToTheAccountForGuests)
+{
+    const QTemporaryDir site;
+    const TestServer server("ftp/ftp_server.py", {site.path(), "accounts"});
+    ASSERT_TRUE(QDir().mkpath(site.path() + "/anonymous"));
+    const QString failing = XMLValueProcessor::generateXMLValue("scriptexp", QStringList("throw 'no customer'"));
+    addFlow("Customers", "FTPSend", ftp({{"FTPPort", QString::number(server.port)}, {"FTPLogin", failing}}), Behind::Folders);
+    writeFile(in("Customers") + "/a.pdf");
+    start();
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Customers") + "/Failed/a.pdf"); }));
+    EXPECT_EQ(FileHandler::getFileList(site.path()), QStringList());
+}
+
 // People take jobs from a checkpoint later than they came, so the record of the site holds greater arrival stamps than the
 // tickets can tell.
 TEST_F(Sending, AJobReachesTheFtpServerAfterTheCountersWereLost)
@@ -417,7 +430,9 @@ TEST_F(SilentServer, EachJobTakesTheErrorConnectionAfterAShortTryOfItsOwn)
                                                                   {&mail, {}, settings.values()->mail.smtpPort}};
     for (const auto &[sender, server, port] : senders) {
         addElement(sender->getName());
-        setFields(element, {{"ToAddresses", "a@x.example"}, {"FTPServer", server}, {"FTPPort", QString::number(port)}});
+        setFields(
+            element,
+            {{"ToAddresses", "a@x.example"}, {"FTPServer", server}, {"FTPPort", QString::number(port)}, {"FTPLogin", "anna"}});
         for (const bool hasErrorConnection : {false, true}) {
             if (hasErrorConnection)
                 connect(sender->getName());
