@@ -249,8 +249,9 @@ void addFolders(ActiveFlow &active)
             continue;
         const bool isInput = active.flow->getIncomingConnections(element.getId()).isEmpty();
         const bool isOutput = active.applicationOutputs.contains(element.getId());
-        const int period =
-            isInput || isOutput ? inputPeriod(active, element) : active.settings->values()->scanIntermediateSeconds;
+        const auto values = active.settings->values();
+        const int usual = isOutput ? values->scanInputSeconds : values->scanIntermediateSeconds;
+        const int period = isInput ? inputPeriod(active, element) : usual;
         for (const QString &place : placesOf(element)) {
             const auto folder = makeFolder(active, element, place, period);
             if (isInput) {

@@ -33,6 +33,7 @@ TEST(Applications, EachIsToldOfTheResultsInAFolderThatTheyShare)
     const QTemporaryDir root;
     FlowMaker maker("1", "Flow");
     const FlowObject results = maker.folder("Results", root.filePath("results"));
+    setFields(results, {{"ScanEvery", "3600"}}); // from when it was a hot folder
     maker.connect(results, maker.folder("Out", root.filePath("out")));
     QStringList jobs;
     for (int i = 1; i <= 2; ++i) {
@@ -50,6 +51,7 @@ TEST(Applications, EachIsToldOfTheResultsInAFolderThatTheyShare)
     addFolders(active);
     const auto folder = std::dynamic_pointer_cast<GAOutputFolder>(active.runnables.back());
     ASSERT_TRUE(folder);
+    EXPECT_EQ(folder->scan(), std::chrono::seconds(settings.values()->scanInputSeconds));
     for (const QString &job : jobs) {
         folder->notifyInputFolders(job);
         EXPECT_FALSE(QFile::exists(job));
