@@ -211,8 +211,6 @@ QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Fl
         engine->setObject(u"s"_s, *subject.root);
     engine->setObject(u"job"_s, *subject.job);
     const QVariant result = engine->evaluate(expression, property);
-    const bool isList = result.typeId() == QMetaType::QStringList || result.typeId() == QMetaType::QVariantList;
-    const QString value = isList ? result.toStringList().join(u',') : result.toString();
     if (subject.environment->isAborting()) {
         warn(u"It takes too long"_s);
         platform::countLostHelper();
@@ -220,5 +218,9 @@ QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Fl
     }
     if (hasFailed)
         return {};
+    const bool isList = result.typeId() == QMetaType::QStringList || result.typeId() == QMetaType::QVariantList;
+    if (const QStringList items = result.toStringList(); isList && !items.isEmpty())
+        return items;
+    const QString value = result.toString();
     return value.isNull() ? u""_s : value;
 }

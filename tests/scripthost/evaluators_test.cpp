@@ -153,7 +153,7 @@ TEST_F(Evaluators, JoinAnswersByPrecedence)
 TEST_F(Evaluators, ExpressionsKnowJobAndElement)
 {
     const auto evaluate = [&](const QString &expression) {
-        return expressions.evaluate(expression, flow.get(), scriptId, &job, "Name", &Logging::instance()).toString();
+        return expressionText(expressions.evaluate(expression, flow.get(), scriptId, &job, "Name", &Logging::instance()));
     };
     EXPECT_EQ(evaluate("job.getNameProper() + '-' + s.getElementName()"), "Day.One-Script");
     EXPECT_EQ(evaluate("6 * 7"), "42");

@@ -84,7 +84,7 @@ QString FlowObject::getFieldAsString(const QString &name, const IJT *ijt, ILogIn
     const FieldData *field = m_data ? m_data->find(name) : nullptr;
     if (!field)
         return {};
-    return ijt ? evaluate(*field, getFlow().get(), getId(), ijt, log).toString() : field->value;
+    return ijt ? expressionText(evaluate(*field, getFlow().get(), getId(), ijt, log)) : field->value;
 }
 
 bool FlowObject::getFieldAsBool(const QString &name, const IJT *ijt, ILogInterface *log) const
@@ -110,7 +110,7 @@ FieldValues FlowObject::getFieldAsValues(const QString &name, const IJT *ijt, IL
     if (!field)
         return {};
     const QVariant value = evaluate(*field, getFlow().get(), getId(), ijt, log);
-    if (value.typeId() == QMetaType::QStringList || value.typeId() == QMetaType::QVariantList)
+    if (value.typeId() == QMetaType::QStringList)
         return {u"stringlist"_s, value.toStringList()};
     const XMLValueProcessor document(value.toString());
     if (!document.valueType().isEmpty()) {

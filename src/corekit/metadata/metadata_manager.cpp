@@ -205,7 +205,7 @@ struct Evaluation
     QString expression(const QString &script) const
     {
         IScriptExpressionEvaluator *scripts = IScriptExpressionEvaluator::instance();
-        return scripts ? scripts->evaluate(script, element.getFlow().get(), element.getId(), &ijt, property, log).toString()
+        return scripts ? expressionText(scripts->evaluate(script, element.getFlow().get(), element.getId(), &ijt, property, log))
                        : QString();
     }
 

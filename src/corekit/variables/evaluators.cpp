@@ -34,4 +34,9 @@ void IScriptExpressionEvaluator::setInstance(IScriptExpressionEvaluator *evaluat
     setOnce(expressionEvaluator, evaluator);
 }
 
+QString expressionText(const QVariant &value)
+{
+    return value.typeId() == QMetaType::QStringList ? value.toStringList().join(u',') : value.toString();
+}
+
 } // namespace ZECore

@@ -38,9 +38,12 @@ public:
     static IScriptExpressionEvaluator *instance();
     static void setInstance(IScriptExpressionEvaluator *);
 
-    // Null when the expression has failed.
+    // A text or a list of texts. Null when the expression has failed.
     virtual QVariant evaluate(const QString &expression, const Flow *, const QString &elementId, const IJT *,
                               const QString &property, ILogInterface *) = 0;
 };
+
+// What an expression has given, as one text: a list is its items with commas between them.
+QString expressionText(const QVariant &value);
 
 } // namespace ZECore

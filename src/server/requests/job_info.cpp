@@ -25,7 +25,7 @@ QString evaluate(const JobInfoPair &column, const Flow *flow, const QString &ele
     IVariableEvaluator *variables = IVariableEvaluator::instance();
     IScriptExpressionEvaluator *scripts = IScriptExpressionEvaluator::instance();
     if (editor == "scriptexp")
-        return scripts ? scripts->evaluate(expression, flow, elementId, &ticket, {}, &silent).toString() : QString();
+        return scripts ? expressionText(scripts->evaluate(expression, flow, elementId, &ticket, {}, &silent)) : QString();
     if (variables && (editor == "mltextwithvar" || editor == "sltextwithvar"))
         return variables->evaluateText(expression, {}, flow, elementId, &ticket, &silent);
     if (variables && editor == "conditionwithvar")

@@ -421,9 +421,10 @@ TEST_F(ToolFlow, UncompressSaysWhyItFails)
     EXPECT_FALSE(server.logHolds("geheim")) << "the expression is no valid one, but may be the password";
 }
 
-TEST_F(ToolFlow, UncompressTakesThePasswordFromAnExpression)
+TEST_F(ToolFlow, UncompressTakesThePasswordsFromAnExpression)
 {
-    build("Uncompress", {{"Passwords", XMLValueProcessor::generateXMLValue("scriptexp", QStringList("job.getNameProper()"))}});
+    const QString passwords = XMLValueProcessor::generateXMLValue("scriptexp", QStringList("['old', job.getNameProper()]"));
+    build("Uncompress", {{"Passwords", passwords}});
     writeFile(server.root() + "/a.txt");
     ASSERT_TRUE(ZipHelper::compressItem(server.root() + "/a.txt", in() + "/geheim.zip", "geheim"));
     start();
