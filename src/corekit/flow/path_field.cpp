@@ -56,6 +56,10 @@ bool leadsOutOfFolder(const FlowObjectField &field, const QString &value)
 std::optional<QString> pathForJob(const FlowObject &element, const QString &field, const IJT &job, ILogInterface &log)
 {
     const QString value = element.getFieldAsString(field, &job, &log);
+    if (value.isEmpty()) {
+        log.log(LogType::Error, u"Property '%1' is empty for this job"_s, field, LogWeight::Decisive);
+        return std::nullopt;
+    }
     if (!leadsOutOfFolder(element.getField(field), value))
         return value;
     log.log(LogType::Error, QLatin1StringView(leadsOutText), value, LogWeight::Decisive);

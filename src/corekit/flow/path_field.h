@@ -15,7 +15,7 @@ namespace ZECore {
 // The message for it; %1 is the value.
 inline constexpr char leadsOutText[] = "The job's values lead out of the folder that the flow names: '%1'";
 
-// As FlowObject::getFieldAsString(). Nothing, and a message in the log, when the value leads out of its folder.
+// As FlowObject::getFieldAsString(). Nothing, and a message in the log, when the value is empty or leads out of its folder.
 std::optional<QString> pathForJob(const FlowObject &, const QString &field, const IJT &, ILogInterface &);
 
 } // namespace ZECore

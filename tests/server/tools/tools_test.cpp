@@ -280,6 +280,15 @@ TEST_F(ToolFlow, CompressFailsAJobWithALinkAndNamesIt)
     EXPECT_EQ(problemFiles().size(), 1);
 }
 
+TEST_F(ToolFlow, XsltDoesNotTakeTheJobForAMissingStylesheet)
+{
+    const QString failing = XMLValueProcessor::generateXMLValue("scriptexp", QStringList("throw 'no customer'"));
+    setFields(build("XSLTTransform"), {{"XSLTStylesheet", failing}});
+    writeFile(in() + "/a.xml", "<job/>");
+    start();
+    EXPECT_EQ(dashboardItem().attribute("Message"), "Property 'XSLTStylesheet' is empty for this job");
+}
+
 TEST_F(ToolFlow, XsltGivesAJobNoFileThatItsOwnCatalogNames)
 {
     const FlowObject tool = build("XSLTTransform");
