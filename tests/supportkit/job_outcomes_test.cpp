@@ -215,6 +215,21 @@ TEST_F(JobOutcomes, TheSecondFailureInOnePlaceIsFinal)
     EXPECT_EQ(log->lastRecord().text, "later");
 }
 
+TEST_F(JobOutcomes, AJobThatIsTriedAgainGetsItsFolderAndItsMailTextOnce)
+{
+    const QString jobId = enter("a.txt", "A").getJobId();
+    const QString add = "job.addTopHierarchySegment('alpha'); job.appendEmailBody('Thanks');"
+                        "job.setPrivateData('n', job.getPrivateData('n') + 'x');";
+    for (const char *end : {"job.failAndRetry('away')", "job.failProcess('away')", "job.sendToSingle(job.getPath())"})
+        run(javaScript(add + end), *FileManager::instance().getFileIJTByPrefix(jobId));
+    const auto ticket = FileManager::instance().getFileIJTByPrefix(jobId);
+    ASSERT_TRUE(ticket);
+    EXPECT_EQ(ticket->getLocationPath(), "/alpha");
+    EXPECT_EQ(ticket->getEmailList().first().bodyText, "Thanks");
+    EXPECT_EQ(ticket->getPrivateData("n"), "xxx");
+    ElementProblems::instance().resetFlow(flow->getId());
+}
+
 TEST_F(JobOutcomes, AReportTravelsWithTheDataAndAlone)
 {
     const auto script = vbScript("report = job.createPathWithExtension(\"xml\")\nFile.write report, \"<pages>7</pages>\"\n"

@@ -454,7 +454,9 @@ struct CallEnd
         } else {
             m_environment.reportProblemProcess(job.reason, job.file());
         }
-        // What the script has changed in its ticket stays.
+        // What the script has changed in its ticket stays, but for location and mail: the next try adds to them again.
+        job.ticket->setLocationPath(job.before.getLocationPath());
+        job.ticket->setEmailList(job.before.getEmailList());
         if (hasNewTicket(job)) {
             JobStep step = stepOf(job);
             step.setTicket(*job.ticket);
