@@ -301,7 +301,8 @@ bool FlowElementAdaptor::runTimerFired(FlowPtr flow, const QString &elementId, L
         reportAbortedTick(*call, getFullName());
     else if (done == ElementThread::Result::NotInitialized)
         log->log(LogType::Error, u"Can't initialize processing"_s);
-    if (done == ElementThread::Result::NotInitialized || (call->reasonToKeepFiles() && !call->endsWithServer()))
+    const bool hasFailed = call->reasonToKeepFiles() || call->hasTickProblem();
+    if (done == ElementThread::Result::NotInitialized || (hasFailed && !call->endsWithServer()))
         showTickProblem(element, *log);
     else
         ElementProblems::instance().remove(flow->getId(), elementId, tickName);

@@ -116,6 +116,10 @@ ZECore::JobResult BaseFrameworkEnvironment::copyGeneratedJobs()
 void BaseFrameworkEnvironment::reportProblemProcess(const ZECore::LogMessage &message, const QString &jobPath)
 {
     log().log(message);
+    if (isTick()) {
+        m_hasTickProblem = true;
+        return;
+    }
     ZECore::ElementProblem problem;
     problem.logMessage = message;
     if (const ZECore::FlowPtr flow = m_element.getFlow()) {

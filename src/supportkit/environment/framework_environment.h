@@ -106,8 +106,10 @@ public:
     // Carries out what was asked for each job. What a failure would lose in the temporary folders becomes problem jobs.
     ZECore::JobResult copyGeneratedJobs();
 
-    // Registers a problem of the element itself; its held jobs are retried at intervals.
+    // Registers a problem of the element itself; its held jobs are retried at intervals. A timer tries again by itself, so there
+    // it is only noted.
     void reportProblemProcess(const ZECore::LogMessage &message, const QString &jobPath);
+    bool hasTickProblem() const { return m_hasTickProblem; }
 
     // A new folder that is removed after the call; empty when it cannot be made.
     QString createTemporaryFolder(const ZECore::IJT *ticket);
@@ -154,6 +156,7 @@ private:
     QStringList m_temporaryFolders;
     std::optional<ZECore::LogMessage> m_reasonToKeepFiles;
     bool m_isRetried = false;
+    bool m_hasTickProblem = false;
     std::list<platform::ActiveFonts> m_fonts;
     ZECore::Lease m_globalData;
     bool m_hasChangedGlobalData = false;

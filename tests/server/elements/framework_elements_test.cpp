@@ -178,10 +178,11 @@ TEST_F(FrameworkElements, TimersFireAtOnceAndFinishTheirTickWhenStopped)
 TEST_F(FrameworkElements, TheDashboardNamesATimerUntilItWorks)
 {
     const QString element = addFlow();
-    FlowElementAdaptor adaptor(scripted("function timerFired(s) { if (!s.getGlobalData('prices', 'are')) throw 'no prices'; }"),
+    FlowElementAdaptor adaptor(scripted("function timerFired(s) { const prices = s.getGlobalData('prices', 'are');"
+                                        "if (prices === 'away') s.failProcess('no prices'); if (!prices) throw 'no prices'; }"),
                                parts.settings);
-    for (const int failures : {1, 0}) {
-        scripts.getUserGlobalData().setValue("prices", "are", failures ? "" : "there");
+    for (const auto &[prices, failures] : {std::pair("", 1), {"there", 0}, {"away", 1}, {"there", 0}}) {
+        scripts.getUserGlobalData().setValue("prices", "are", prices);
         adaptor.runTimerFired(parts.flows.getFlow("1"), element);
         const QList<ElementProblem> problems = ElementProblems::instance().all();
         ASSERT_EQ(problems.size(), failures);
