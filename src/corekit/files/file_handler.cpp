@@ -231,7 +231,7 @@ bool isFile(const fs::directory_entry &entry)
 bool flushFile(const fs::path &path)
 {
     const platform::ItemPlace item(QByteArray::fromStdString(path.string()));
-    const int file = ::openat(item.folder.number(), item.name, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
+    const int file = platform::openDespiteLease(item.folder.number(), item.name);
     const bool isSafe = file >= 0 && platform::flushFile(file);
     if (file >= 0)
         ::close(file);

@@ -32,6 +32,7 @@ namespace {
 class OpenFile
 {
 public:
+    explicit OpenFile(int number) : m_number(number) {}
     OpenFile(int folder, const QByteArray &name, int flags, mode_t mode = 0)
         : m_number(::openat(folder, name, flags | O_CLOEXEC | O_NOFOLLOW, mode))
     {
@@ -181,7 +182,7 @@ bool TreeCopy::copyItem(const Item &from, const Item &to)
 bool TreeCopy::copyFile(const Item &from, const Item &to)
 {
     struct stat status;
-    const OpenFile source(from.folder, from.name, O_RDONLY | O_NONBLOCK);
+    const OpenFile source(platform::openDespiteLease(from.folder, from.name));
     if (source < 0 || ::fstat(source, &status) != 0)
         return fail(from, errno);
     const OpenFile target(to.folder, to.name, O_WRONLY | O_CREAT | O_EXCL, status.st_mode & 0777);

@@ -472,6 +472,22 @@ TEST(TreeCopy, OfTheLinksOfOthersOnlyThoseAreCopiedThatLeadDown)
     }
 }
 
+// File servers hold one on what their clients have open, and give it back when they are asked to.
+TEST(TreeCopy, AFileWhoseLeaseIsGivenBackIsCopied)
+{
+    QTemporaryDir dir;
+    writeFile(dir.filePath("job"), "content");
+    const int leased = ::open(QFile::encodeName(dir.filePath("job")), O_RDONLY | O_CLOEXEC);
+    // SIGIO would end this program.
+    ASSERT_EQ(::fcntl(leased, F_SETSIG, SIGURG) | ::fcntl(leased, F_SETLEASE, F_WRLCK), 0);
+    const std::jthread fileServer([&](const std::stop_token &stop) {
+        while (!stop.stop_requested() && ::fcntl(leased, F_GETLEASE) == F_WRLCK)
+            std::this_thread::yield();
+        ::close(leased);
+    });
+    EXPECT_TRUE(TreeCopy().copy(dir.filePath("job"), dir.filePath("copy")));
+}
+
 TEST(TreeCopy, AFileThatEndsEarlyIsNotTakenForWhole)
 {
     QTemporaryDir dir;
