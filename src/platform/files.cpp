@@ -294,6 +294,9 @@ bool mayHaveReplaced(const QString &path, const QString &owner)
 Writing writingStateOf(const QByteArray &path)
 {
     const int file = ::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW);
+    // Somebody has it open and holds a lease on it. This has asked for the lease, so the next answer is exact.
+    if (file < 0 && errno == EWOULDBLOCK)
+        return Writing::Open;
     // Nobody writes a link.
     if (file < 0)
         return errno == ELOOP ? Writing::Closed : Writing::Unknown;

@@ -6,6 +6,7 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include <csignal>
 #include <fcntl.h>
 #include <thread>
 #include <unistd.h>
@@ -31,6 +32,9 @@ TEST(Files, AFileThatIsBeingWrittenShows)
     QTemporaryDir dir;
     QFile file(dir.filePath("growing"));
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    EXPECT_EQ(writingStateOf(file.fileName().toUtf8()), Writing::Open);
+    // As file servers do for their clients. SIGIO would end this program.
+    ASSERT_EQ(::fcntl(file.handle(), F_SETSIG, SIGURG) | ::fcntl(file.handle(), F_SETLEASE, F_WRLCK), 0);
     EXPECT_EQ(writingStateOf(file.fileName().toUtf8()), Writing::Open);
     file.close();
     EXPECT_EQ(writingStateOf(file.fileName().toUtf8()), Writing::Closed);
