@@ -417,7 +417,7 @@ bool JobStep::copyTo(const QByteArray &source, const QString &staged)
     const QString original = QFile::decodeName(source);
     const bool isBetweenDisks = KnownMounts::mountOf(staged).isLocal && KnownMounts::mountOf(original).isLocal;
     // A line to a share that has broken may be whole again by now.
-    const bool hasLineBroken = copy.error() == EIO && !isBetweenDisks;
+    const bool hasLineBroken = platform::meansNoAnswer(copy.error()) && !isBetweenDisks;
     if (hasLineBroken || FileHandler::isAway(staged) || FileHandler::isAway(original))
         return refuse(Failure::FolderUnreachable);
     if (!QFileInfo(folderOf(staged)).isWritable())

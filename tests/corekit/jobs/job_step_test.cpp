@@ -1277,6 +1277,21 @@ TEST_F(JobSteps, AResultWaitsWhenTheLineBreaksAsItReplacesItsJob)
     EXPECT_EQ(contentOf(file), "a");
 }
 
+// Each kind of share has its own error for that. What isn't on a disk, such as "/proc", counts as one.
+TEST_F(JobSteps, ACopyWaitsWhenTheLineToItsShareBreaks)
+{
+    const QString file = u"/proc/self/status"_s;
+    ASSERT_EQ(FileHandler::presenceOf(file), Presence::There);
+    for (const int error : {EIO, EHOSTDOWN, ENOTCONN, ETIMEDOUT})
+        std::thread([&] {
+            refuseCalls({{SYS_copy_file_range, error}, {SYS_read, error}});
+            JobStep step(u"1"_s, u"Jobs"_s);
+            step.putNewJob(file, path("in"), {}, {}, JobStep::Take::Copy);
+            EXPECT_FALSE(step.commit(Logging::instance()));
+            EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable) << error;
+        }).join();
+}
+
 // A server was killed as its empty file held the name; now somebody has that open, and it can't be removed.
 TEST_F(JobSteps, AnEmptyFileThatCannotBeRemovedNowIsNotTheJob)
 {
