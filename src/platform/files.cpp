@@ -78,6 +78,8 @@ bool isSurelyFree(const Place &place)
 
 MoveResult moveResultOf(int error)
 {
+    if (meansNoAnswer(error))
+        return MoveResult::FailedHalfway;
     if (error == EEXIST || error == ENOTEMPTY)
         return MoveResult::TargetExists;
     if (error == EXDEV)
@@ -92,7 +94,7 @@ MoveResult moveOverPlaceholder(const Place &from, const Place &to)
     const int target = to.folder;
     struct stat source;
     if (::fstatat(from.folder, from.name, &source, AT_SYMLINK_NOFOLLOW) != 0)
-        return MoveResult::Failed;
+        return moveResultOf(errno);
     const bool folder = S_ISDIR(source.st_mode);
     const int taken =
         folder ? ::mkdirat(target, to.name, 0777) : ::openat(target, to.name, O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0666);
@@ -107,7 +109,8 @@ MoveResult moveOverPlaceholder(const Place &from, const Place &to)
     const MoveResult result = moveResultOf(errno);
     // When only the answer was lost, the item has the name by now, and a server that is asked again finds it missing. It must not
     // be removed in place of the empty one.
-    if (result == MoveResult::Failed && holds(to, source))
+    const bool mayHaveMoved = result == MoveResult::Failed || result == MoveResult::FailedHalfway;
+    if (mayHaveMoved && holds(to, source))
         return MoveResult::Moved;
     const bool isRemoved = (folder || isEmptyFile(to)) && ::unlinkat(target, to.name, folder ? AT_REMOVEDIR : 0) == 0;
     return isRemoved || isSurelyFree(to) ? result : MoveResult::FailedHalfway;
@@ -214,7 +217,7 @@ MoveResult moveWithoutReplacing(const QString &from, const QString &to)
         return MoveResult::Moved;
     if (errno == EINVAL || errno == ENOSYS)
         return moveOverPlaceholder(source, target);
-    return meansNoAnswer(errno) ? MoveResult::FailedHalfway : moveResultOf(errno);
+    return moveResultOf(errno);
 }
 
 // The folder is opened only once. Somebody could exchange it between two looks at its path.

@@ -1277,6 +1277,21 @@ TEST_F(JobSteps, AResultWaitsWhenTheLineBreaksAsItReplacesItsJob)
     EXPECT_EQ(contentOf(file), "a");
 }
 
+// By then the share answers again, so nothing is left of the empty file that has held the name.
+TEST_F(JobSteps, AJobWaitsWhenTheLineBreaksOnlyAsItIsRenamed)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    std::thread([&] {
+        refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}});
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(job.getActiveFileName(), path("out"));
+        EXPECT_FALSE(step.commit(Logging::instance()));
+        EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable);
+    }).join();
+    EXPECT_EQ(list("out"), QStringList());
+}
+
 // Each kind of share has its own error for that. What isn't on a disk, such as "/proc", counts as one.
 TEST_F(JobSteps, ACopyWaitsWhenTheLineToItsShareBreaks)
 {
