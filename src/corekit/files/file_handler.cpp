@@ -301,7 +301,9 @@ bool FileHandler::replace(const QString &from, const QString &to)
         (void)remove(old);
         return true;
     }
+    const int error = errno;
     (void)platform::moveWithoutReplacing(old, to);
+    errno = error;
     return false;
 }
 

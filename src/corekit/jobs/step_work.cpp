@@ -141,14 +141,21 @@ MoveResult renameToNextVersion(OpenStep::Put &put)
     return result;
 }
 
+// For FileHandler::replace() when it has failed.
+MoveResult failedReplacement()
+{
+    return platform::meansNoAnswer(errno) ? MoveResult::FailedHalfway : MoveResult::Failed;
+}
+
 MoveResult replaceDelivery(const OpenStep::Put &put, ILogInterface &log)
 {
     // Somebody may have just fetched the earlier one, so its name is free.
     if (!setReplacedAside(put))
         return FileHandler::presenceOf(put.to) == Presence::Gone ? moveOverLeftover(put.from, put.to) : MoveResult::Failed;
     if (!FileHandler::replace(put.from, put.to)) {
+        const MoveResult result = failedReplacement();
         settleReplaced(put);
-        return MoveResult::Failed;
+        return result;
     }
     if (!replacesItsJob(put) && !AppleDouble::isDotUnderScore(fileNameOf(put.to)))
         log.log(LogType::Warning, u"Replaced a job of the same name in folder '%1'"_s, fileNameOf(folderOf(put.to)));
@@ -187,7 +194,7 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
     if (replacesFile && FileHandler::replace(put.from, put.to))
         return MoveResult::Moved;
     if (replacesFile)
-        return platform::meansNoAnswer(errno) ? MoveResult::FailedHalfway : MoveResult::Failed;
+        return failedReplacement();
     const MoveResult result = moveOverLeftover(put.from, put.to);
     if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
         return result;
