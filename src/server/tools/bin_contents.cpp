@@ -69,12 +69,11 @@ BinContents::BinContents(const FlowObject &element, std::shared_ptr<ILogInterfac
       m_stripsPrefix(element.getFieldAsBool(XMLKey::STRIPUNIKNAME)),
       m_isOwnFolder(element.getFieldAsString(XMLKey::PATH) == automanagedValue), m_log(std::move(log))
 {
-    takePresentJobs();
 }
 
 void BinContents::takePresentJobs()
 {
-    const auto present = namesInBin(m_folder);
+    const auto present = FileHandler::isReachable(m_folder) ? namesInBin(m_folder) : std::nullopt;
     m_hasTakenPresentJobs = present.has_value();
     std::multimap<std::optional<QDateTime>, QString> names; // Those of one age stay in this order.
     for (const QString &name : present.value_or(QStringList())) {

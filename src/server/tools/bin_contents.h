@@ -61,7 +61,7 @@ private:
 
     std::mutex m_mutex;
 
-    // False while the folder can't be listed: its share may come back later.
+    // False until the limits are first applied, and while the folder can't be listed: its share may come back later.
     bool m_hasTakenPresentJobs = false;
 
     Jobs m_jobs;

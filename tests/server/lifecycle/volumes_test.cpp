@@ -5,6 +5,7 @@
 #include "corekit/flow/script_package.h"
 #include "platform/files.h"
 #include "platform/regular_file.h"
+#include "server/support/designer_caller.h"
 #include "server/support/flow_maker.h"
 #include "server/support/numbered_jobs.h"
 #include "server/support/scratch_volume.h"
@@ -253,6 +254,24 @@ TEST_F(Volumes, HotFoldersThatHangHoldUpNoOtherFlow)
     std::this_thread::sleep_for(2s);
     dropJobs(path("in"), 1, 2);
     EXPECT_TRUE(waitFor([&] { return visibleFilesIn(path("out")) == 2; }));
+}
+
+TEST_F(Volumes, ARecycleBinThatHangsKeepsNoOtherFlowFromStarting)
+{
+    m_maker.connect(m_maker.folder("In", path("in")), m_maker.element("RecycleBin", "Bin", path("share")));
+    activate(m_maker, {});
+    FlowMaker local("2", "Local");
+    local.connect(local.folder("In", path("local in")), local.folder("Out", path("local out")));
+    activate(local, {});
+    ASSERT_TRUE(m_server.start() && waitFor([&] { return m_server.answers(); }));
+    const SilentShare share(path("share"));
+    if (!share.isMounted())
+        GTEST_SKIP() << "This machine has no FUSE.";
+    bool isAccepted = false;
+    for (const std::string id : {"1", "2"})
+        EXPECT_EQ(Designer{m_server}(ostrelservice::soap_call_ostrelservice__StartFlow, id, isAccepted), 0);
+    dropJobs(path("local in"), 0, 1);
+    EXPECT_TRUE(waitFor([&] { return visibleFilesIn(path("local out")) == 1; }));
 }
 
 TEST_F(Volumes, AFileIsReadThatAnotherMachineHasReplaced)
