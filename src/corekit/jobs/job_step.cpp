@@ -12,7 +12,7 @@
 #include "corekit/jobs/step_gate.h"
 #include "corekit/jobs/step_work.h"
 #include "corekit/jobs/ticket_store.h"
-#include "corekit/log/log_manager.h"
+#include "corekit/log/log_interface.h"
 #include "env/xml_key.h"
 #include "platform/files.h"
 
@@ -200,8 +200,6 @@ JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const Fl
         item.ticket = m_base.isNull() ? IJT::createIJT(source, m_flowId, m_flowName) : m_base.createRelated();
     item.ticket.setOpenStep({});
     item.ticket.setLeftFlow(destination.isEndFolder());
-    if (item.ticket.hasLeftFlow())
-        item.endedState = item.ticket.enterJobState(destination.getFieldAsString(XMLKey::JOBSTATE, &item.ticket));
     return item;
 }
 
@@ -647,7 +645,6 @@ void JobStep::close(const OpenStep &rest)
 
 void JobStep::handOver(const Item &item)
 {
-    LogManager::instance().addJobStateItem(item.endedState.first, item.endedState.second);
     // A job that was taken in, or comes back from there, has not arrived anywhere.
     const bool staysHome = (m_base.isTakenIn() || item.ticket.isTakenIn()) && item.ticket.getHomePath() == m_base.getHomePath();
     if (m_claim && item.kind != Item::Kept && !staysHome)

@@ -110,9 +110,6 @@ private:
         bool isClaimed = false;
         bool isStaged = false;
 
-        // The state that the last folder ends, and since when the job had it.
-        std::pair<QString, QDateTime> endedState;
-
         // The index of its rename in the step.
         std::optional<qsizetype> put;
     };

@@ -51,12 +51,6 @@ bool commitMove(JobStep &step, const Flow &flow, const QString &folder, const QS
     return step.commit(log);
 }
 
-// The value may come from the job's own metadata, so the job must be safe to read.
-bool worksOutState(const FlowObject &folder)
-{
-    return folder.isEndFolder() && folder.getField(XMLKey::JOBSTATE).isDynamic();
-}
-
 LogMessage moveRecord(const IJT &moved, const Flow &flow)
 {
     const QString folder = folderOf(moved.getActiveFileName());
@@ -83,14 +77,14 @@ ActionMove::ActionMove(const char *name, const char *shortName) : BuiltInTool(na
 
 bool ActionMove::readsJob(const FlowObject &element) const
 {
-    return element.is(ElementType::Checkpoint) || worksOutState(element);
+    return element.is(ElementType::Checkpoint);
 }
 
 bool ActionMove::moveAtOnce(JobRun &run, const IJT &waiting)
 {
     const Flow &flow = run.flow();
     if (waiting.isHeld() || waiting.getActiveActionType() != elementTypeText(ElementType::Folder) ||
-        !copyRouteOf(waiting, flow).isEmpty() || worksOutState(flow.getFlowObject(waiting.getActiveAction().elementId())))
+        !copyRouteOf(waiting, flow).isEmpty())
         return false;
     const auto log = LogManager::instance().createLogInterface(QLatin1StringView(moveToolShortName), &waiting, &flow);
     JobStep step = run.step();

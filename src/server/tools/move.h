@@ -16,8 +16,7 @@ public:
     // or has failed: then nothing has happened.
     static bool moveAtOnce(ZECore::JobRun &, const ZECore::IJT &waiting);
 
-    // Only for the state that it gets in a last folder. At a checkpoint it is read later, for people who decide about it, so it
-    // must be safe from then on.
+    // Only at a checkpoint: it is read there later, for people who decide about it, so it must be safe from then on.
     bool readsJob(const ZECore::FlowObject &) const override;
 
 protected:

@@ -100,7 +100,7 @@ TEST_F(RememberedJobs, ProblemJobsLeaveTheDashboardWithTheirFlow)
     EXPECT_TRUE(waitFor([&] { return dashboard().children.empty(); })) << dashboard().toXml().constData();
 }
 
-TEST_F(RememberedJobs, StatisticsCountAJobOnceAndKnowItsLastState)
+TEST_F(RememberedJobs, StatisticsCountAJobOnceAndNoStateOfALastFolder)
 {
     const FlowObject input = maker.folder("In", in());
     setFields(input, {{"JobState", "ripping"}, {"MiniStat", "Yes"}});
@@ -121,5 +121,5 @@ TEST_F(RememberedJobs, StatisticsCountAJobOnceAndKnowItsLastState)
         return number;
     };
     EXPECT_EQ(count("SELECT count FROM folderstat WHERE folder='In'"), 1);
-    EXPECT_EQ(count("SELECT count FROM jobstate WHERE state='ripping'"), 2) << "each copy has ended it";
+    EXPECT_EQ(count("SELECT count(*) FROM jobstate"), 0) << "the designer shows none there";
 }
