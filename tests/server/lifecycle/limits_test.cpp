@@ -14,6 +14,7 @@
 #include <QFile>
 
 #include <sys/resource.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -31,6 +32,18 @@ void limitAddressSpace(qint64 process, rlim_t bytes)
 {
     const rlimit limit{bytes, RLIM_INFINITY};
     ASSERT_EQ(::prlimit(pid_t(process), RLIMIT_AS, &limit, nullptr), 0);
+}
+
+// A start goes on for a moment when the server answers already.
+void leaveNoRoomForThreads(qint64 process)
+{
+    const auto rests = [&] {
+        const qint64 before = addressSpaceOf(process);
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        return addressSpaceOf(process) == before;
+    };
+    ASSERT_TRUE(waitFor(rests));
+    limitAddressSpace(process, rlim_t(addressSpaceOf(process) + lessThanStack));
 }
 
 void killScriptRunnersOf(const ServerProcess &server)
@@ -54,7 +67,7 @@ TEST(Limits, JobsGoOnWhenTheSystemHasThreadsAgain)
     dropJobs(path("in"), 0, 1);
     ASSERT_TRUE(waitFor([&] { return filesIn(path("out")).size() == 1 && server.answers(); }));
 
-    limitAddressSpace(server.processId(), rlim_t(addressSpaceOf(server.processId()) + lessThanStack));
+    leaveNoRoomForThreads(server.processId());
     dropJobs(path("in"), 1, 30);
     EXPECT_TRUE(waitFor([&] { return QDir(path("in")).entryList({"job*"}).isEmpty(); }));
     limitAddressSpace(server.processId(), RLIM_INFINITY);
@@ -67,7 +80,7 @@ TEST(Limits, AServerWithoutFurtherThreadsStopsInGoodOrder)
     ServerProcess server;
     ASSERT_TRUE(server.start());
     ASSERT_TRUE(waitFor([&] { return server.answers(); }));
-    limitAddressSpace(server.processId(), rlim_t(addressSpaceOf(server.processId()) + lessThanStack));
+    leaveNoRoomForThreads(server.processId());
     ASSERT_TRUE(server.stop());
     ASSERT_TRUE(server.start());
     ASSERT_TRUE(waitFor([&] { return server.answers(); }));
