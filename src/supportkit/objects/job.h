@@ -121,8 +121,10 @@ class Job : public JobBasic
     Q_CLASSINFO("sendToNull", "Ends here: nothing travels on, and the file is removed, as is a folder that the script has sent.")
     Q_CLASSINFO("fail", "Sends the job to the problem jobs with this message. Nothing that was sent for it is delivered.")
     Q_CLASSINFO("failAndRetry", "Lets the job be tried once more, later; a second failure is final.")
-    Q_CLASSINFO("failProcess",
-                "Reports a problem of the element; the job stays until that is retried, by hand or as the preferences say.")
+    Q_CLASSINFO(
+        "failProcess",
+        "Reports a problem of the element; the job stays until that is retried, by hand or as the preferences say, and in "
+        "a timer until its next call.")
     Q_CLASSINFO("setAutoComplete", "With false, a job that is neither sent nor failed waits at the element.")
     Q_CLASSINFO("createPathWithName", "A path of that name in a new temporary folder, which is removed after the call.")
     Q_CLASSINFO("createPathWithExtension", "The same with the name of the job and this extension.")
