@@ -29,7 +29,7 @@ struct JobOutput
     // The model of a log that becomes a dataset.
     QString model;
 
-    // The script has moved it since, or something that was in it.
+    // The script has taken something out of this folder since.
     bool hasLostFiles = false;
 };
 

@@ -66,6 +66,9 @@ QString undo(const FileChange &change)
             (void)FileHandler::remove(change.to);
         return change.from;
     }
+    // On a silent share, a rename would never return.
+    if (FileHandler::presenceOf(change.to) != Presence::There)
+        return change.to;
     // What the script has put in the place of a part of its job gives way. Elsewhere it may be the next file of a customer, so
     // both stay. But the script may have made a folder anew to empty it.
     const bool givesWay = isPartOfJob(change.from);
