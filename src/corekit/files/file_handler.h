@@ -29,7 +29,7 @@ struct FileHandler
     // Moves the item, also to another volume. Fails when `to` exists.
     static bool rename(const QString &from, const QString &to, ILogInterface * = nullptr);
 
-    // As rename(), but what has the name `to` is replaced. On failure errno says why.
+    // As rename(), but what has the name `to` is replaced. Within one volume, errno says why it has failed.
     static bool replace(const QString &from, const QString &to);
 
     // Copies the item with its times. The copy gets its name when it is complete. What a killed server has copied so far, the
