@@ -287,13 +287,14 @@ bool FileHandler::replace(const QString &from, const QString &to)
     if (!existsItself(to))
         return rename(from, to);
     const bool folders = QFileInfo(from).isDir() || QFileInfo(to).isDir();
-    if (!folders && replaceFile(platform::ItemPlace(from), platform::ItemPlace(to))) {
+    const QString identity = platform::identityOf(from);
+    if (!folders && (replaceFile(platform::ItemPlace(from), platform::ItemPlace(to)) || wasRenamed(from, to, identity))) {
         Leftovers::instance().forget(to);
         return true;
     }
     if (!folders && errno == EXDEV)
         return replaceFromOtherVolume(from, to);
-    // When only the answer was lost, the file has the name by now, and must not be moved away.
+    // When its share doesn't answer, the file may have the name by now, and must not be moved away.
     if (!existsItself(from))
         return false;
     const QString old = hiddenBeside(to);

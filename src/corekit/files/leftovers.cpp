@@ -223,6 +223,14 @@ void Leftovers::tryAgain()
     }
 }
 
+bool wasRenamed(const QString &from, const QString &to, const QString &identity)
+{
+    const int error = errno;
+    const bool isRenamed = platform::isSameItem(to, identity) && FileHandler::presenceOf(from) == Presence::Gone;
+    errno = error;
+    return isRenamed;
+}
+
 platform::MoveResult moveOverLeftover(const QString &from, const QString &to)
 {
     Leftovers::instance().settle(to);
@@ -230,7 +238,10 @@ platform::MoveResult moveOverLeftover(const QString &from, const QString &to)
     const bool isCopy = fileNameOf(from).startsWith(u'.') && from.endsWith(".part"_L1);
     const QString source = isCopy ? QString() : from;
     const Lease note = KnownMounts::mountOf(folderOf(to)).isLocal ? Lease() : Leftovers::instance().noteTarget(to, source);
-    const platform::MoveResult result = platform::moveWithoutReplacing(from, to);
+    const QString identity = platform::identityOf(from);
+    platform::MoveResult result = platform::moveWithoutReplacing(from, to);
+    if (result != platform::MoveResult::Moved && wasRenamed(from, to, identity))
+        result = platform::MoveResult::Moved;
     if (result == platform::MoveResult::Moved)
         Leftovers::instance().forget(to);
     if (result == platform::MoveResult::FailedHalfway)

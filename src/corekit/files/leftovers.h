@@ -91,8 +91,12 @@ private:
     TimerThread m_retry{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};
 };
 
+// For a rename that has failed. True when it was carried out all the same: its answer was lost, or a share that was asked twice
+// found the item missing. The identity is what platform::identityOf() said of the item before. Keeps the errno of the rename.
+[[nodiscard]] bool wasRenamed(const QString &from, const QString &to, const QString &identity);
+
 // As platform::moveWithoutReplacing(), but what an earlier attempt has left under the new name goes first. What a broken line
-// makes this one leave there goes as soon as that is possible.
+// makes this one leave there goes as soon as that is possible. When only the answer was lost, the item counts as moved.
 [[nodiscard]] platform::MoveResult moveOverLeftover(const QString &from, const QString &to);
 
 } // namespace ZECore

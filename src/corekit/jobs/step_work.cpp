@@ -216,12 +216,6 @@ MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
     // Some shares join several volumes and don't show it.
     if (result == MoveResult::OtherFileSystem && FileHandler::rename(put.from, put.to, &log))
         result = MoveResult::Moved;
-    // Only the answer was lost, or a share that was asked twice finds the file missing.
-    if (result != MoveResult::Moved && platform::isSameItem(put.to, put.identity) &&
-        FileHandler::presenceOf(put.from) == Presence::Gone) {
-        Leftovers::instance().forget(put.to);
-        result = MoveResult::Moved;
-    }
     if (isCompanionPut(step.puts, entry + 1))
         step.puts[entry + 1].to = AppleDouble::companionOf(put.to);
     if (result == MoveResult::Moved && !put.delivered.isEmpty())

@@ -33,6 +33,17 @@ QStringList everythingIn(const QString &folder)
     return QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot, QDir::Name);
 }
 
+// When set, renames of this thread are carried out, but fail with this error, as on a share that loses its answer.
+thread_local int errorInsteadOfAnswer = 0;
+
+int loseAnswer(long result)
+{
+    if (result != 0 || errorInsteadOfAnswer == 0)
+        return int(result);
+    errno = errorInsteadOfAnswer;
+    return -1;
+}
+
 class TwoVolumes : public testing::Test
 {
 protected:
@@ -50,6 +61,17 @@ protected:
 };
 
 } // namespace
+
+// These take the place of the functions of the system's library.
+int renameat2(int folder, const char *name, int newFolder, const char *newName, unsigned flags) noexcept
+{
+    return loseAnswer(::syscall(SYS_renameat2, folder, name, newFolder, newName, flags));
+}
+
+int renameat(int folder, const char *name, int newFolder, const char *newName) noexcept
+{
+    return loseAnswer(::syscall(SYS_renameat, folder, name, newFolder, newName));
+}
 
 TEST(JobName, APrefixIsKnownByItsCheckCharacter)
 {
@@ -125,6 +147,27 @@ TEST(FileHandler, AFileReplacesAnotherLinkToItself)
     ASSERT_EQ(::link(QFile::encodeName(dir.filePath("job")), QFile::encodeName(dir.filePath("delivered"))), 0);
     EXPECT_TRUE(FileHandler::replace(dir.filePath("job"), dir.filePath("delivered")));
     EXPECT_EQ(everythingIn(dir.path()), QStringList{"delivered"});
+}
+
+// A share that is asked twice finds the file missing, or its new name taken.
+TEST(FileHandler, AFileIsMovedAlsoWhenOnlyTheAnswerIsLost)
+{
+    const QTemporaryDir dir;
+    const QString from = dir.filePath("a");
+    const QString to = dir.filePath("b");
+    for (const int error : {EIO, ENOENT, EEXIST}) {
+        for (const bool replaces : {false, true}) {
+            writeFile(from, "new");
+            if (replaces)
+                writeFile(to, "old");
+            errorInsteadOfAnswer = error;
+            EXPECT_TRUE(replaces ? FileHandler::replace(from, to) : FileHandler::rename(from, to)) << error;
+            errorInsteadOfAnswer = 0;
+            EXPECT_EQ(everythingIn(dir.path()), QStringList{"b"});
+            EXPECT_EQ(contentOf(to), "new");
+            QFile::remove(to);
+        }
+    }
 }
 
 TEST_F(TwoVolumes, AFileKeepsItsNameUntilItsSuccessorHasComeFromAnotherVolume)
