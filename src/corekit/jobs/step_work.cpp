@@ -85,12 +85,12 @@ void dropReplacedJob(OpenStep &step)
 }
 
 // The earlier delivery keeps its name until the new one has it, where the file system has hard links. It has none for folders.
-bool setReplacedAside(const OpenStep::Put &put)
+MoveResult setReplacedAside(const OpenStep::Put &put)
 {
     const QString replaced = placeOfReplaced(put);
     // An earlier try may have left one there, when its share broke off.
     settleReplaced(put);
-    return platform::addName(put.to, fileNameOf(replaced)) || moveOverLeftover(put.to, replaced) == MoveResult::Moved;
+    return platform::addName(put.to, fileNameOf(replaced)) ? MoveResult::Moved : moveOverLeftover(put.to, replaced);
 }
 
 // "a2.pdf", "a3.pdf" and so on for "a.pdf".
@@ -149,9 +149,10 @@ MoveResult failedReplacement()
 
 MoveResult replaceDelivery(const OpenStep::Put &put, ILogInterface &log)
 {
+    const MoveResult aside = setReplacedAside(put);
     // Somebody may have just fetched the earlier one, so its name is free.
-    if (!setReplacedAside(put))
-        return FileHandler::presenceOf(put.to) == Presence::Gone ? moveOverLeftover(put.from, put.to) : MoveResult::Failed;
+    if (aside != MoveResult::Moved)
+        return FileHandler::presenceOf(put.to) == Presence::Gone ? moveOverLeftover(put.from, put.to) : aside;
     if (!FileHandler::replace(put.from, put.to)) {
         const MoveResult result = failedReplacement();
         settleReplaced(put);

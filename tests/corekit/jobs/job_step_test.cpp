@@ -1292,6 +1292,25 @@ TEST_F(JobSteps, AJobWaitsWhenTheLineBreaksOnlyAsItIsRenamed)
     EXPECT_EQ(list("out"), QStringList());
 }
 
+// The first rename sets the earlier delivery aside.
+TEST_F(JobSteps, AJobFolderWaitsWhenTheLineBreaksAsItReplacesAnEarlierDelivery)
+{
+    ASSERT_TRUE(QDir(m_root.path()).mkpath("end"));
+    deliverBrown("new/Brown/a");
+    writeFile(path("new/Brown/b"), "b");
+    const IJT job = enter("new/Brown");
+    const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+    std::thread([&] {
+        refuseNewNames(EIO);
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(job.getActiveFileName(), path("end"), {}, lastFolder(*flow));
+        EXPECT_FALSE(step.commit(Logging::instance()));
+        EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable);
+    }).join();
+    EXPECT_EQ(contentOf(path("end/Brown/a")), "new/Brown/a");
+}
+
 // Each kind of share has its own error for that. What isn't on a disk, such as "/proc", counts as one.
 TEST_F(JobSteps, ACopyWaitsWhenTheLineToItsShareBreaks)
 {
