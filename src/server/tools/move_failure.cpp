@@ -1,5 +1,6 @@
 #include "server/tools/move_failure.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/problems/element_problems.h"
 #include "platform/file_handles.h"
 #include "platform/spare_memory.h"
@@ -60,6 +61,15 @@ JobResult holdForRetry(JobRun &run, const QString &message)
 JobResult holdForShortage(JobRun &run)
 {
     const QString reason = describeShortage();
+    run.log().log(LogType::Error, reason, LogWeight::Decisive);
+    return holdForRetry(run, reason);
+}
+
+std::optional<JobResult> holdWhileAway(JobRun &run, const QString &file)
+{
+    if (FileHandler::exists(file).has_value())
+        return std::nullopt;
+    const QString reason = u"The share that holds file '%1' does not answer"_s.arg(file);
     run.log().log(LogType::Error, reason, LogWeight::Decisive);
     return holdForRetry(run, reason);
 }

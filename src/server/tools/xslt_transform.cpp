@@ -210,6 +210,8 @@ JobResult XsltTransform::executeJobImpl(JobRun &run)
     const auto stylesheet = pathForJob(element, XMLKey::XSLTSTYLESHEET, run.ticket(), run.log());
     if (!stylesheet)
         return JobResult::Discard;
+    if (const auto held = holdWhileAway(run, *stylesheet))
+        return *held;
     const QString type = element.getFieldAsString(XMLKey::FILETYPE);
     if (type.isEmpty())
         log_debug(u"Missing XSLT output file type"_s, "XsltTransform::executeJobImpl");

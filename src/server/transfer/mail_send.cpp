@@ -157,8 +157,8 @@ JobResult MailSend::executeJobImpl(JobRun &run)
         run.log().log(LogType::Error, u"No destination email addresses for job '%1'"_s, run.jobPath(), LogWeight::Decisive);
         return JobResult::Discard;
     }
-    if (!writeMailText(run, mail))
-        return JobResult::Discard;
+    if (const auto refusal = writeMailText(run, mail))
+        return *refusal;
     if (const auto refusal = attachesJob(run) ? refuseIncompleteJob(run) : std::nullopt)
         return *refusal;
     if (sendMail(account, m_silentSites, run, mail)) {

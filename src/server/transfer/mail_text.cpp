@@ -10,6 +10,7 @@
 #include "corekit/variables/evaluators.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "server/tools/move_failure.h"
 #include "server/transfer/sent_job.h"
 
 #include <QFileInfo>
@@ -134,14 +135,11 @@ bool writeFromTemplate(const JobRun &run, const QByteArray &content, FileMailerS
     return true;
 }
 
-bool writeFromFile(const JobRun &run, FileMailerSendParams &mail)
+bool writeFromFile(const JobRun &run, const QString &path, FileMailerSendParams &mail)
 {
-    const auto path = pathForJob(run.element(), XMLKey::TEMPLATEFILE, run.ticket(), run.log());
-    if (!path)
-        return false;
-    const auto content = FileHandler::readFile(*path, &run.log());
+    const auto content = FileHandler::readFile(path, &run.log());
     if (!content)
-        return fail(run, "Can't find template file '%1'", *path);
+        return fail(run, "Can't find template file '%1'", path);
     return writeFromTemplate(run, *content, mail);
 }
 
@@ -167,14 +165,21 @@ QString jobNameInMail(const JobRun &run)
     return run.element().getFieldAsBool(XMLKey::STRIPUNIKNAME) ? JobName::fileNameWithoutPrefix(name) : name;
 }
 
-bool writeMailText(const JobRun &run, FileMailerSendParams &mail)
+std::optional<JobResult> writeMailText(JobRun &run, FileMailerSendParams &mail)
 {
     Q_INIT_RESOURCE(mail); // A resource in a static library does not register itself.
     mail.html = run.element().getFieldAsString(XMLKey::MESSAGEFORMAT) == XMLValues::HTML;
     const QString kind = run.element().getFieldAsString(XMLKey::BODYTEMPLATE);
-    if (kind == XMLValues::FIXEDFILE)
-        return writeFromFile(run, mail);
-    if (kind == XMLValues::ASSOCIATEDWITHJOB)
-        return writeFromDataset(run, mail);
-    return kind != XMLValues::BUILDIN || writeBuiltIn(run, mail);
+    bool isWritten = true;
+    if (kind == XMLValues::FIXEDFILE) {
+        const auto path = pathForJob(run.element(), XMLKey::TEMPLATEFILE, run.ticket(), run.log());
+        if (const auto held = path ? holdWhileAway(run, *path) : std::nullopt)
+            return held;
+        isWritten = path && writeFromFile(run, *path, mail);
+    } else if (kind == XMLValues::ASSOCIATEDWITHJOB) {
+        isWritten = writeFromDataset(run, mail);
+    } else if (kind == XMLValues::BUILDIN) {
+        isWritten = writeBuiltIn(run, mail);
+    }
+    return isWritten ? std::nullopt : std::optional(JobResult::Discard);
 }

@@ -5,8 +5,11 @@
 
 #include <QString>
 
-// What the mail about a job says. False: there is no text to be had, and that is logged.
-[[nodiscard]] bool writeMailText(const ZECore::JobRun &, ZECore::FileMailerSendParams &mail);
+#include <optional>
+
+// Writes what the mail about a job says. When there is no text to be had, that is logged, and the answer is what becomes of the
+// job.
+[[nodiscard]] std::optional<ZECore::JobResult> writeMailText(ZECore::JobRun &, ZECore::FileMailerSendParams &mail);
 
 // The job's name, with or without its unique prefix as the element says.
 QString jobNameInMail(const ZECore::JobRun &);

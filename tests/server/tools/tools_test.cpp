@@ -3,6 +3,7 @@
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
+#include "corekit/files/known_mounts.h"
 #include "corekit/ftp/ftp_connections.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/values/value_document.h"
@@ -22,6 +23,7 @@
 #include "server/tools/xslt_transform.h"
 #include "server/transfer/ftp_receive.h"
 #include "server/transfer/ftp_send.h"
+#include "server/transfer/mail_send.h"
 #include "server/watch/silent_sites.h"
 #include "support/files.h"
 #include "support/handle_shortage.h"
@@ -539,6 +541,32 @@ TEST_F(ToolFlow, RecycleBinKeepsItsNumberOfJobsAndAllThatOthersHaveThere)
 }
 
 using StoppedRun = ElementRun;
+
+using AwayShare = ElementRun;
+
+TEST_F(AwayShare, JobsWaitForTheStylesheetOrTemplateOnIt)
+{
+    const QString share = root.filePath("share");
+    const QString list = root.filePath("mounts.list");
+    const OstrelSettings settings;
+    SilentSites sites;
+    XsltTransform transformation(settings);
+    MailSend mail(settings, sites);
+    for (IDawnlitPlugin *tool : std::initializer_list<IDawnlitPlugin *>{&transformation, &mail}) {
+        setFields(addElement(tool->getName()), {{"XSLTStylesheet", share + "/s.xsl"},
+                                                {"ToAddresses", "a@x.example"},
+                                                {"BodyTemplate", "Fixed file"},
+                                                {"TemplateFile", share + "/page.html"}});
+        for (const bool isMounted : {false, true}) {
+            writeFile(list, QString("<Mounts><Mount Folder=\"%1\" Point=\"%1\"/></Mounts>").arg(share).toUtf8());
+            KnownMounts::open(isMounted ? QString() : list);
+            startRun();
+            const JobResult result = tool->executeJob(*run);
+            EXPECT_EQ(result, isMounted ? JobResult::Discard : JobResult::Hold) << tool->getName();
+            EXPECT_TRUE(run->close(result));
+        }
+    }
+}
 
 TEST(JobNeeds, LargeJobsHoldUpNeitherSmallOnesNorThoseOfOthers)
 {
