@@ -78,12 +78,12 @@ JobResult FTPSend::executeJobImpl(JobRun &run)
     run.log().log(LogType::Progress, u"Preparing for uploading file or folder to FTP server..."_s);
     FtpAccess access = ftpAccessOf(run.element(), *m_settings.values(), m_silentSites, &run.ticket(), &run.log());
     access.triesSilentSite = leavesWhenItFails(run);
-    // The job would go to the login folder.
     if (hasFailedExpression(run, XMLKey::FTPDIRECTORY, access.directory))
         return failSending(run);
-    // Without a user name, the job would go to the account for guests, where everybody may see it.
-    if (access.server.isEmpty() || access.login.isEmpty()) {
-        run.log().log(LogType::Error, u"The address or the user name for the FTP server is empty for this job"_s,
+    // Without a user name, the job would go to the account for guests, where everybody may see it; without a directory, to the
+    // login folder.
+    if (access.server.isEmpty() || access.login.isEmpty() || access.directory.isEmpty()) {
+        run.log().log(LogType::Error, u"The address, the user name or the directory for the FTP server is empty for this job"_s,
                       LogWeight::Decisive);
         return failSending(run);
     }

@@ -61,9 +61,7 @@ bool FtpUpload::upload()
 // Creates the element's directory and, below it, the wanted levels of the job's location.
 bool FtpUpload::openFolder()
 {
-    if (m_access.directory.isEmpty())
-        log_assert(u"FTP remote path is empty"_s, "FtpUpload::openFolder");
-    else if (!m_access.directory.startsWith(u'/'))
+    if (!m_access.directory.startsWith(u'/'))
         log_debug(u"FTP remote path doesn't begin with a slash, assume it is intended as a relative path..."_s,
                   "FtpUpload::openFolder");
     const QString directory = FileHandler::splitOffSlashesFromPath(m_access.directory);

@@ -120,6 +120,7 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
         return ftp({{"FTPDirectory", XMLValueProcessor::generateXMLValue("scriptexp", QStringList(expression))}});
     };
     addFlow("Nowhere", "FTPSend", byScript("throw 'no customer'"), Behind::Folders);
+    addFlow("Empty", "FTPSend", byScript("''"), Behind::Folders);
     addFlow("By script", "FTPSend", byScript("'/by script'"));
     writeFile(m_remote.path() + "/home/anna/new/in/a.pdf", "theirs");
     writeFile(m_remote.path() + "/top/b.pdf", "old");
@@ -134,6 +135,7 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
     writeFile(in("Shaky") + "/breaks off/ours.pdf", "ours");
     writeFile(in("Locked") + "/d.pdf", "stays");
     writeFile(in("Nowhere") + "/e.pdf", "not for everybody");
+    writeFile(in("Empty") + "/g.pdf", "not for everybody");
     writeFile(in("By script") + "/f.pdf");
     start();
 
@@ -157,6 +159,7 @@ TEST_F(Sending, FilesAndFoldersReachTheFtpServerUnderTheNameThatTheElementWants)
     EXPECT_EQ(contentOf(m_remote.path() + "/top/breaks off/theirs.pdf"), "theirs") << "no answer is no leave to replace";
     EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Nowhere") + "/Failed/e.pdf"); }));
     EXPECT_FALSE(remote().contains("home/anna/e.pdf"));
+    EXPECT_TRUE(waitFor([&] { return QFile::exists(outOf("Empty") + "/Failed/g.pdf"); }));
     EXPECT_TRUE(waitFor([&] { return remote().contains("home/anna/by script/f.pdf"); }));
     EXPECT_TRUE(waitFor([&] { return m_server.logHolds("Can't login to the FTP server"); }));
     EXPECT_TRUE(m_server.stop());
