@@ -7,6 +7,7 @@
 #include "env/xml_values.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/job_needs.h"
+#include "server/tools/move_failure.h"
 #include "server/transfer/mail_text.h"
 #include "server/transfer/sent_job.h"
 #include "server/watch/silent_sites.h"
@@ -42,29 +43,29 @@ bool attachesJob(const JobRun &run)
     return run.element().getFieldAsBool(XMLKey::ATTACHFILES);
 }
 
-// A file goes as it stands, a folder as an archive.
-bool attachJob(const JobRun &run, FileMailerSendParams &mail)
+// A file goes as it stands, a folder as an archive. The answer is what has become of packing it.
+ArchiveResult attachJob(const JobRun &run, FileMailerSendParams &mail)
 {
+    const ArchiveResult notPacked{.isDone = true};
     if (!attachesJob(run))
-        return true;
+        return notPacked;
     const QString name = jobNameInMail(run);
     if (!QFileInfo(run.jobPath()).isDir()) {
         mail.attachmentPaths << run.jobPath();
         mail.attachmentNames << name;
-        return true;
+        return notPacked;
     }
     constexpr int usualCompression = -1;
     const QString archive = run.workFolder() + u"/attachment.zip"_s;
-    if (!ZipHelper::compressItem(run.jobPath(), archive, {}, usualCompression, name, run.stopToken())) {
-        if (run.stopToken().stop_requested())
-            return false;
+    const ArchiveResult packed = ZipHelper::compressItem(run.jobPath(), archive, {}, usualCompression, name, run.stopToken());
+    if (packed) {
+        mail.attachmentPaths << archive;
+        mail.attachmentNames << name + u".zip"_s;
+    } else if (!packed.lacksSpace && !run.stopToken().stop_requested()) {
         run.log().log(LogType::Error, u"Can't compress job folder '%1': internal library error"_s, run.jobPath(),
                       LogWeight::Decisive);
-        return false;
     }
-    mail.attachmentPaths << archive;
-    mail.attachmentNames << name + u".zip"_s;
-    return true;
+    return packed;
 }
 
 bool connectTo(const AlertSettings &account, const JobRun &run, FileMailerManager &mailer)
@@ -76,18 +77,21 @@ bool connectTo(const AlertSettings &account, const JobRun &run, FileMailerManage
                                 account.securePasswordVerification, account.secureConnection);
 }
 
-// A failure is logged, unless the run was asked to stop. To pack a folder takes long, so the server has to answer first.
-bool sendMail(const AlertSettings &account, SilentSites &silentSites, const JobRun &run, FileMailerSendParams &mail)
+enum class Sending { Done, Failed, LacksSpace };
+
+// A failure is logged, unless the run was asked to stop or lacks space. To pack a folder takes long, so the server has to answer
+// first.
+Sending sendMail(const AlertSettings &account, SilentSites &silentSites, const JobRun &run, FileMailerSendParams &mail)
 {
     FileMailerManager mailer;
     const std::stop_callback stopped(run.stopToken(), [&] { mailer.abort(); });
     mailer.setLogInterface(run.log().shared_from_this());
     const auto fail = [&](const char *text, const QString &reason) {
         if (mailer.isAborted())
-            return false;
+            return Sending::Failed;
         AlertManager::instance().setServerDown(account.smtpServer, AlertManager::Mail);
         run.log().log(LogType::Error, QLatin1String(text), reason, LogWeight::Decisive);
-        return false;
+        return Sending::Failed;
     };
     constexpr auto cannotConnect = "Failed to connect to mail server; error message: %1";
     constexpr auto cannotSend = "Failed to send message; error message: %1";
@@ -106,8 +110,8 @@ bool sendMail(const AlertSettings &account, SilentSites &silentSites, const JobR
     if (!isConnected)
         return fail(cannotConnect, mailer.getLastError());
     run.log().log(LogType::Info, u"Connected to mail server %1"_s, account.smtpServer);
-    if (!attachJob(run, mail))
-        return false;
+    if (const ArchiveResult packed = attachJob(run, mail); !packed)
+        return packed.lacksSpace ? Sending::LacksSpace : Sending::Failed;
     run.log().log(LogType::Progress, u"Started sending message to %1..."_s, addressesIn(mail.to));
     const auto sendingBegan = SilentSites::Clock::now();
     const bool isSent = mailer.send(mail);
@@ -118,7 +122,7 @@ bool sendMail(const AlertSettings &account, SilentSites &silentSites, const JobR
         return fail(cannotSend, mailer.getLastError());
     mailer.disconnectFromHost();
     AlertManager::instance().setServerUp(account.smtpServer, AlertManager::Mail);
-    return true;
+    return Sending::Done;
 }
 
 } // namespace
@@ -161,7 +165,8 @@ JobResult MailSend::executeJobImpl(JobRun &run)
         return *refusal;
     if (const auto refusal = attachesJob(run) ? refuseIncompleteJob(run) : std::nullopt)
         return *refusal;
-    if (sendMail(account, m_silentSites, run, mail)) {
+    const Sending sending = sendMail(account, m_silentSites, run, mail);
+    if (sending == Sending::Done) {
         sent.target = addressesIn(mail.to + u", "_s + mail.cc);
         run.log().log(LogType::Info, u"Finished sending message to %1"_s, sent.target);
         run.log().log(LogType::Progress, u"Disconnecting from mail server %1..."_s, account.smtpServer);
@@ -169,7 +174,7 @@ JobResult MailSend::executeJobImpl(JobRun &run)
         return finishSending(run, sent);
     }
     if (!run.stopToken().stop_requested())
-        return failSending(run);
+        return sending == Sending::LacksSpace ? holdForShortage(run) : failSending(run);
     run.log().log(LogType::Info, u"Mail send was aborted"_s);
     return JobResult::Suspend;
 }

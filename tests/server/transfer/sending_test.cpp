@@ -10,6 +10,7 @@
 #include "server/transfer/ftp_send.h"
 #include "server/transfer/mail_send.h"
 #include "server/watch/silent_sites.h"
+#include "support/disk_shortage.h"
 #include "support/files.h"
 #include "support/wait.h"
 
@@ -449,6 +450,28 @@ TEST_F(SilentServer, EachJobTakesTheErrorConnectionAfterAShortTryOfItsOwn)
         }
         EXPECT_EQ(filesIn(sender->getName()).size(), 1);
     }
+}
+
+using FullDisk = ElementRun;
+
+TEST_F(FullDisk, AJobFolderWaitsForRoomToBePackedThoughThereIsAnErrorConnection)
+{
+    const TestServer server("mail/mail_server.py", {"smtp", root.path()});
+    const auto preference = [](const char *key, const QString &value) {
+        return QString("<UserPreference QSettingsKey=\"MailSend/%1\">%2</UserPreference>").arg(key, value);
+    };
+    OstrelSettings settings;
+    ASSERT_NE(settings.load(), OstrelSettings::Loaded::Failed);
+    ASSERT_TRUE(settings.submit("<UserPreferences><Group>" + preference("SMTPServerAddress", "127.0.0.1") +
+                                preference("SMTPPort", QString::number(server.port)) + "</Group></UserPreferences>"));
+    SilentSites sites;
+    setFields(addElement("MailSend"), {{"ToAddresses", "a@x.example"}, {"AttachFiles", "Yes"}});
+    connect("Errors");
+    writeFile(root.filePath("order/a.pdf"));
+    startRun(root.filePath("order"), in.getFolderPath(), std::chrono::hours(1));
+    const DiskShortage shortage;
+    EXPECT_EQ(MailSend(settings, sites).executeJob(*run), JobResult::Hold) << run->log().lastRecord().text;
+    EXPECT_TRUE(run->close(JobResult::Hold));
 }
 
 // As after a kill: the job has arrived, and nobody here knows.
