@@ -109,6 +109,11 @@ const QList<Mount> &mountsAsOf(MountsAsOf age)
 
 } // namespace
 
+QString Mount::name() const
+{
+    return u"%1 (mount %2)"_s.arg(point, QString::fromLatin1(id));
+}
+
 Mount mountOf(const QString &path, MountsAsOf age)
 {
     const Mount *innermost = nullptr;

@@ -18,6 +18,10 @@ struct Mount
 
     // The kernel's number. Whatever is mounted on the same point later has another one.
     QByteArray id;
+
+    // For what is counted by mount: calls to a file server that is gone for good may never end, and must not count for the share
+    // that is mounted in its place.
+    QString name() const;
 };
 
 // Recent: the table may be a tenth of a second old, which saves a system call under a lock.

@@ -146,7 +146,7 @@ void FolderCheck::clear(const QString &folder)
     if (mount.isLocal)
         settle();
     else
-        threadsForShares().run(mount.point, settle);
+        threadsForShares().run(mount.name(), settle);
 }
 
 void FolderCheck::sawMissing(const FlowObject &element)

@@ -117,8 +117,8 @@ QString routeToReader(const IJT &job, const FlowObject &element, const IDawnlitP
     // Few do, and each question for a mount is a system call.
     if (!tool.readsJob(element))
         return {};
-    const QString source = KnownMounts::mountOf(folderOf(job.getActiveFileName())).point;
-    const QString own = KnownMounts::mountOf(settings.taken).point;
+    const QString source = KnownMounts::mountOf(folderOf(job.getActiveFileName())).name();
+    const QString own = KnownMounts::mountOf(settings.taken).name();
     return source == own ? QString() : source + u'\n' + own;
 }
 
@@ -232,9 +232,9 @@ QString copyRouteOf(const IJT &job, const Flow &flow)
     const QString elementId = job.getActiveAction().elementId();
     const bool isArrival = job.getActiveActionType() == IJTAction::arrivalType;
     const platform::Mount source = KnownMounts::mountOf(folderOf(job.getActiveFileName()));
-    QStringList mounts{source.point};
+    QStringList mounts{source.name()};
     for (const QString &folder : isArrival ? QStringList() : foldersWrittenBy(flow.getFlowObject(elementId), flow))
-        mounts << KnownMounts::mountOf(folder).point;
+        mounts << KnownMounts::mountOf(folder).name();
     mounts.removeDuplicates();
     if (!source.isLocal || mounts.size() > 1)
         return mounts.join(u'\n');
@@ -242,5 +242,5 @@ QString copyRouteOf(const IJT &job, const Flow &flow)
     const bool mayCopy = isArrival && flow.getOutgoingConnections(elementId).size() > 1;
     const bool takesLong = mayCopy || job.needsFlush() || (!isArrival && isClosedFolder(job.getActiveFileName()));
     // By flow, so that one flow's large copies don't hold up another's mere sorting.
-    return takesLong ? source.point + u'\n' + flow.getId() : QString();
+    return takesLong ? source.name() + u'\n' + flow.getId() : QString();
 }

@@ -41,7 +41,7 @@ ScanClock::time_point onTheSecond(ScanClock::time_point due)
 QString shareOf(const QString &folder)
 {
     const platform::Mount mount = KnownMounts::mountOf(folder);
-    return mount.isLocal ? QString() : mount.point;
+    return mount.isLocal ? QString() : mount.name();
 }
 
 struct WatchedFolder

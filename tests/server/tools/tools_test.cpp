@@ -8,10 +8,12 @@
 #include "corekit/log/log_manager.h"
 #include "corekit/values/value_document.h"
 #include "platform/files.h"
+#include "platform/mounts.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/settings/settings_values.h"
 #include "server/support/designer_caller.h"
 #include "server/support/flow_bench.h"
+#include "server/support/scratch_volume.h"
 #include "server/tools/arrival.h"
 #include "server/tools/bin_contents.h"
 #include "server/tools/compress.h"
@@ -664,6 +666,34 @@ TEST(JobNeeds, ArrivalsThatAreCopiedHoldUpNoOthers)
         EXPECT_TRUE(places.back());
     }
     EXPECT_TRUE(Capacity::instance().isFree(slotFor(arrival.getTaskCategory(), settings)));
+}
+
+// The calls to a file server that is gone for good may never end.
+TEST(JobNeeds, CopiesThatHangHoldUpNoneOnTheShareThatTakesTheirPlace)
+{
+    if (!enterMountNamespace())
+        GTEST_SKIP() << "This user may not mount file systems.";
+    const QTemporaryDir point;
+    FlowMaker maker("1", "Flow");
+    const FlowObject out = maker.folder("Out", "/out");
+    std::vector<Lease> places;
+    const auto begins = [&] {
+        IJT job = IJT::createIJT(point.filePath("order"), "1", "Flow");
+        job.setNextAction(out.getId(), out.getId(), out.getType());
+        return bool(places.emplace_back(Capacity::instance().take(needsOf(job, maker.flow(), ActionMove(), {}).all())));
+    };
+    ScratchVolume dead = ScratchVolume::memory(point.path(), "size=1m");
+    ScratchVolume replacement = ScratchVolume::memory(point.path(), "size=1m");
+    for (ScratchVolume *share : {&dead, &replacement}) {
+        if (!share->mount() || !platform::isMountPoint(point.path()))
+            GTEST_SKIP() << "This machine can't do it, or an earlier test of this process has opened the list of mounts";
+        // Each thread remembers for a moment what is mounted.
+        std::thread([&] {
+            EXPECT_TRUE(begins());
+            while (begins())
+                continue;
+        }).join();
+    }
 }
 
 TEST(JobNeeds, WhoeverKeepsAToolBusyLeavesAPlaceToOthers)
