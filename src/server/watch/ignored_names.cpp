@@ -12,10 +12,13 @@ namespace {
 constexpr QLatin1StringView temporaryEnds[] = {QLatin1StringView(".part"), QLatin1StringView(".filepart"),
                                                QLatin1StringView(".crdownload")};
 
-// Windows and the Mac keep the looks of a folder in the first three. The others lie at the top of a disk.
-constexpr QLatin1StringView systemFiles[] = {QLatin1StringView("Thumbs.db"),    QLatin1StringView("desktop.ini"),
-                                             QLatin1StringView("Icon\r"),       QLatin1StringView("lost+found"),
-                                             QLatin1StringView("$RECYCLE.BIN"), QLatin1StringView("System Volume Information")};
+// Windows and the Mac keep the looks of a folder in the first three. The others lie at the top of a disk or of a share; file
+// servers keep there what was deleted, and earlier states of all files.
+constexpr QLatin1StringView systemFiles[] = {
+    QLatin1StringView("Thumbs.db"),          QLatin1StringView("desktop.ini"),  QLatin1StringView("Icon\r"),
+    QLatin1StringView("lost+found"),         QLatin1StringView("$RECYCLE.BIN"), QLatin1StringView("System Volume Information"),
+    QLatin1StringView("#recycle"),           QLatin1StringView("@Recycle"),     QLatin1StringView("#snapshot"),
+    QLatin1StringView("@Recently-Snapshot"), QLatin1StringView("@eaDir")};
 
 } // namespace
 
