@@ -59,17 +59,20 @@ QString nameWithExtension(const QString &path, bool addExtension)
     return name + extension;
 }
 
-// Where originals are left in place, the job is a copy. Anywhere else the item gets its prefix where it lies.
-IJT &putFoundItem(JobStep &step, const BasicWatchFolder &folder, const FlowObject &element, const QString &path,
+// Where originals are left in place, the job is a copy. Anywhere else the item gets its prefix where it lies. Null when an
+// original can't be measured now: its list would then take it for a changed one at the next scan.
+IJT *putFoundItem(JobStep &step, const BasicWatchFolder &folder, const FlowObject &element, const QString &path,
                   const QString &name)
 {
     if (!folder.leavesOriginals())
-        return step.putNewJob(path, folderOf(path), name);
+        return &step.putNewJob(path, folderOf(path), name);
     // The original is measured before it is copied: if it changes in between, it counts as updated and is taken again.
     const QByteArray original = folder.pathOnDisk(path);
-    const Extent extent = Extent::of(original).value_or(Extent());
-    step.takeOriginal(folder.getLeaveOriginals(), path.mid(folder.getFolder().size() + 1), extent.modifiedAt(), extent.bytes);
-    return step.putCopyOf(original, element.getFieldAsString(u"InjectedPath"_s), name);
+    const std::optional<Extent> extent = Extent::of(original);
+    if (!extent)
+        return nullptr;
+    step.takeOriginal(folder.getLeaveOriginals(), path.mid(folder.getFolder().size() + 1), extent->modifiedAt(), extent->bytes);
+    return &step.putCopyOf(original, element.getFieldAsString(u"InjectedPath"_s), name);
 }
 
 // Several flows may use one application, and with it one output folder.
@@ -209,13 +212,15 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
     const QString name = nameWithExtension(path, m_settings.values()->addExtension);
     JobStep step(flow.getId(), flow.getFlowName());
     step.setTicket(origin);
-    IJT &ticket = putFoundItem(step, folder, element, path, name);
-    ticket.setState(IJTState::New);
-    ticket.addOccurrence(detected(flow, element));
+    IJT *const ticket = putFoundItem(step, folder, element, path, name);
+    if (!ticket)
+        return u"it can be measured"_s;
+    ticket->setState(IJTState::New);
+    ticket->addOccurrence(detected(flow, element));
     if (const auto *hierarchy = dynamic_cast<SubmitHierarchy *>(&folder)) {
         if (hierarchy->attachesHierarchyInfo())
-            ticket.setLocationPath(hierarchy->getLocationPath(path));
-        ticket.setOriginalPath(hierarchy->getFullItemPath(path));
+            ticket->setLocationPath(hierarchy->getLocationPath(path));
+        ticket->setOriginalPath(hierarchy->getFullItemPath(path));
     }
     if (!step.commit(Logging::instance())) {
         if (step.failure() == JobStep::Failure::SourceChanged)
