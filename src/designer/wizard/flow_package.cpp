@@ -14,14 +14,20 @@ namespace Pictora {
 
 namespace {
 
-// The server removes a property set that no flow names any more, so the package brings it along.
+// The server removes a property set that no flow names any more, so the package brings it along, whatever field names it. An
+// import takes only the files of opaque fields, and empties the others.
 void addPropertySets(const ZECore::Flow &flow, const QDir &package, ZECore::Manifest &manifest)
 {
+    QList<ZECore::FlowObject> objects = flow.getFlowObjects();
+    objects.append(flow.getHeader());
     QStringList added;
-    for (const ZECore::FlowObject &object : flow.getFlowObjects())
-        for (const ZECore::FlowObjectField &field : object.getFields()) {
+    for (const ZECore::FlowObject &object : objects)
+        for (ZECore::FlowObjectField field : object.getFields()) {
             const QString file = field.getValue();
-            if (!field.isOpaque() || !file.contains("/PropertySets/"_L1) || added.contains(file) || !QFileInfo(file).isFile())
+            if (!file.contains("/PropertySets/"_L1) || !QFileInfo(file).isFile())
+                continue;
+            field.setOpaque();
+            if (added.contains(file))
                 continue;
             added << file;
             const QString place = u"Property Sets/"_s + QString::number(added.size());
@@ -69,8 +75,9 @@ bool writePackage(const ZECore::Flow &flow, const QString &path)
     if (!folder.isValid())
         return false;
     ZECore::Manifest manifest = ZECore::Manifest::ofThisRelease();
-    addPropertySets(flow, QDir(folder.path()), manifest);
-    return flow.save(folder.filePath(u"flow.xml"_s)) && manifest.save(folder.filePath(u"manifest.xml"_s)) &&
+    const auto copy = flow.clone();
+    addPropertySets(*copy, QDir(folder.path()), manifest);
+    return copy->save(folder.filePath(u"flow.xml"_s)) && manifest.save(folder.filePath(u"manifest.xml"_s)) &&
            ZipHelper::compressFolderContents(folder.path(), path);
 }
 

@@ -75,18 +75,23 @@ TEST(FlowStore, APackageHoldsAllThatAnImportNeeds)
 {
     QTemporaryDir place;
     const QString sheet = place.filePath(u"PropertySets/3/sheet.xsl"_s);
+    const QString picture = place.filePath(u"PropertySets/4/plan.png"_s);
     writeFile(sheet, "<xsl/>");
+    writeFile(picture, "picture");
     const auto flow = flowWith(u"1"_s, QString(255, u'K'));
-    ZECore::FlowObjectField field = flow->getFlowObjects().first().createField(u"Sheet"_s);
-    field.setOpaque();
-    field.setValue(sheet);
+    flow->getFlowObjects().first().createField(u"Sheet"_s).setValue(sheet);
+    flow->getHeader().createField(u"ImagePath"_s).setValue(picture);
     const QString unpacked = place.filePath(u"unpacked"_s);
     ASSERT_TRUE(QDir().mkpath(unpacked));
     ASSERT_TRUE(ZipHelper::extractFiles(FlowStore(place.filePath(u"localhost"_s)).keepPackage(*flow), unpacked));
     const auto manifest = ZECore::Manifest::read(unpacked + u"/manifest.xml"_s);
     EXPECT_EQ(manifest.getReleaseVersionNumber(), u"9"_s) << "older flows are changed when they are imported";
-    EXPECT_TRUE(QFileInfo::exists(unpacked + u'/' + manifest.getPropertySets().value(sheet).path));
-    EXPECT_EQ(manifest.getPropertySets().size(), 1);
+    const auto packed = ZECore::Flow::open(unpacked + u"/flow.xml"_s);
+    ASSERT_TRUE(packed);
+    EXPECT_TRUE(packed->getFlowObjects().first().getField(u"Sheet"_s).isOpaque()) << "an import takes no other field's file";
+    EXPECT_TRUE(packed->getHeader().getField(u"ImagePath"_s).isOpaque());
+    for (const QString &file : {sheet, picture})
+        EXPECT_EQ(contentOf(unpacked + u'/' + manifest.getPropertySets().value(file).path), contentOf(file)) << file;
 }
 
 TEST(FlowStore, TakesTheCompleteFolderAfterACrash)
