@@ -43,4 +43,9 @@ bool RegularFile::open(OpenMode mode)
     return file >= 0 && QFile::open(file, mode, AutoCloseHandle);
 }
 
+bool RegularFile::copy(const QString &to)
+{
+    return (isOpen() || open(ReadOnly)) && QFile::copy(QString::fromLatin1(pathForLibraries()), to);
+}
+
 } // namespace platform

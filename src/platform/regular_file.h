@@ -16,6 +16,10 @@ public:
     // Only with QIODevice::ReadOnly.
     bool open(OpenMode) override;
 
+    // Copies the file itself, where QFile would follow any link, and FileHandler::copy() would make another link. False when
+    // there is a file of that name already.
+    [[nodiscard]] bool copy(const QString &to);
+
     // For libraries that open files by their paths: this one leads to the open file, whatever has its name by now.
     QByteArray pathForLibraries() const { return "/proc/self/fd/" + QByteArray::number(handle()); }
 };

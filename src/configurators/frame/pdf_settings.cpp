@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "platform/paths.h"
+#include "platform/regular_file.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -57,7 +58,7 @@ bool exportTo(const QString &value, const QString &folder, QString &file)
 {
     const QString installed = find(value);
     file = pathIn(folder, value);
-    return !installed.isEmpty() && QFileInfo(folder).isDir() && FileHandler::copy(installed, file);
+    return !installed.isEmpty() && QFileInfo(folder).isDir() && platform::RegularFile(installed).copy(file);
 }
 
 bool install(const QString &value, const QString &file)

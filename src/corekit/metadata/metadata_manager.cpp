@@ -115,8 +115,7 @@ bool MetadataManager::createDataset(IJT &ijt, const QString &name, const QString
     if (path.isEmpty())
         return false;
     QFile::remove(path);
-    platform::RegularFile original(source);
-    if (!original.open(QIODevice::ReadOnly) || !QFile::copy(QString::fromLatin1(original.pathForLibraries()), path)) {
+    if (!platform::RegularFile(source).copy(path)) {
         QFile::remove(path);
         return false;
     }

@@ -1,9 +1,9 @@
 #include "designer/wizard/flow_package.h"
 
 #include "corekit/files/archive.h"
-#include "corekit/files/file_handler.h"
 #include "corekit/flow/manifest.h"
 #include "corekit/text/name_text.h"
+#include "platform/regular_file.h"
 
 #include <QDir>
 #include <QTemporaryDir>
@@ -32,7 +32,7 @@ void addPropertySets(const ZECore::Flow &flow, const QDir &package, ZECore::Mani
             added << file;
             const QString place = u"Property Sets/"_s + QString::number(added.size());
             const QString inside = place + u'/' + QFileInfo(file).fileName();
-            if (package.mkpath(place) && ZECore::FileHandler::copy(file, package.filePath(inside)))
+            if (package.mkpath(place) && platform::RegularFile(file).copy(package.filePath(inside)))
                 manifest.addPropertySet({.path = file, .value = file}, inside);
             else
                 qWarning("A property set cannot be packed: %ls", qUtf16Printable(file));

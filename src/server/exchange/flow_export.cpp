@@ -12,6 +12,7 @@
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "platform/paths.h"
+#include "platform/regular_file.h"
 #include "server/settings/settings_values.h"
 #include "server/tools/tool_registry.h"
 
@@ -100,7 +101,7 @@ void copyPropertySets(const PropertySets &sets, const QDir &folder, Manifest &ma
         const QString inside = place + '/' + QFileInfo(set.path).fileName();
         if (!folder.mkpath(place))
             Logging::instance().log(LogType::Error, u"Export error: can't create folder '%1' for property set"_s, place);
-        else if (FileHandler::copy(set.path, folder.filePath(inside)))
+        else if (platform::RegularFile(set.path).copy(folder.filePath(inside)))
             manifest.addPropertySet(set, inside);
         else
             Logging::instance().log(LogType::Warning, u"Export error: can't copy property set '%1'"_s, set.value);

@@ -54,7 +54,8 @@ TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
 {
     const QString stylesheet = place.path() + "/sheet.xsl";
     const QString file = place.path() + "/flow.sflow";
-    writeFile(stylesheet, "<xsl/>");
+    writeFile(place.path() + "/sheet-v3.xsl", "<xsl/>");
+    ASSERT_TRUE(QFile::link(place.path() + "/sheet-v3.xsl", stylesheet));
     FlowMaker maker("7", "Jobs");
     const FlowObject in = maker.element("SubmitHierarchy", "In");
     const FlowObject out = maker.element("Folder", "Out");
@@ -81,7 +82,7 @@ TEST_F(Exchange, AFlowComesBackWithTheFilesThatItNames)
     EXPECT_EQ(imported->getFlowName(), "Jobs (1)");
     const QString installed = imported->getFlowObject(transform.getId()).getFieldAsString("XSLTStylesheet");
     EXPECT_TRUE(installed.startsWith(settings.values()->propertySets)) << installed;
-    EXPECT_TRUE(QFile::exists(installed));
+    EXPECT_EQ(contentOf(installed), "<xsl/>");
     EXPECT_TRUE(QDir(imported->getFlowObject(in.getId()).getFolderPath() + "/a").exists()) << "its tree of subfolders";
     EXPECT_EQ(imported->getFlowObjects().size(), 5);
 
