@@ -47,8 +47,13 @@ bool mayBeOpenedLater(int error)
 [[nodiscard]] bool addToExtent(Extent &extent, int parent, const char *name, const struct stat &status, uLong place = 0,
                                int level = 0)
 {
+    const auto hasData = [&](const std::string &other) {
+        struct stat otherStatus;
+        return ::fstatat(parent, other.c_str(), &otherStatus, AT_SYMLINK_NOFOLLOW) == 0 &&
+               (S_ISDIR(otherStatus.st_mode) || (S_ISREG(otherStatus.st_mode) && otherStatus.st_size > 0));
+    };
     ++extent.entries;
-    if (!isLeftByFileManager(name))
+    if (!isLeftByFileManager(name, hasData))
         extent.fingerprint += fingerprintOf(place, status);
     extent.changed = std::max({extent.changed, nanosecondsOf(status.st_mtim), nanosecondsOf(status.st_ctim)});
     if (S_ISREG(status.st_mode)) {
@@ -92,6 +97,13 @@ bool mayBeOpenedLater(int error)
 bool isLeftByFileManager(std::string_view name)
 {
     return name == ".DS_Store" || name == "._.DS_Store" || name == "Thumbs.db";
+}
+
+bool isLeftByFileManager(std::string_view name, const std::function<bool(const std::string &)> &hasData)
+{
+    constexpr std::string_view mark = "._";
+    const bool isCompanion = name.starts_with(mark) && name.size() > mark.size();
+    return isLeftByFileManager(name) || (isCompanion && hasData(std::string(name.substr(mark.size()))));
 }
 
 std::optional<Extent> Extent::of(const QByteArray &path)

@@ -3,13 +3,19 @@
 #include <QByteArray>
 #include <QDateTime>
 
+#include <functional>
 #include <optional>
+#include <string>
 #include <string_view>
 
 namespace ZECore {
 
 // True for what file managers leave in a folder that they show.
 bool isLeftByFileManager(std::string_view name);
+
+// Also true for the "._" companion that a Mac writes beside what it shows or labels. That of an empty file counts: it may hold
+// all data of an old font. `hasData` answers for the item beside it: true for a folder, and for a file that isn't empty.
+bool isLeftByFileManager(std::string_view name, const std::function<bool(const std::string &)> &hasData);
 
 // The size and age of a file, or of a folder with all that is in it: enough to tell that somebody has written to it.
 // Times are nanoseconds since 1970.

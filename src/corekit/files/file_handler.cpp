@@ -324,7 +324,12 @@ bool FileHandler::isCopyOf(const QString &copy, const QString &original)
     if (one->bytes == 0 && !companion.isEmpty() && !haveSameBytes(companion, AppleDouble::companionOf(original)))
         return false;
     const auto isFileCopied = [&](const QString &file) {
-        return isLeftByFileManager(fileNameOf(file).toStdString()) || haveSameBytes(copy + u'/' + file, original + u'/' + file);
+        const QString path = original + u'/' + file;
+        const auto hasData = [&](const std::string &other) {
+            const QFileInfo item(folderOf(path) + u'/' + QString::fromStdString(other));
+            return item.isDir() || item.size() > 0;
+        };
+        return isLeftByFileManager(fileNameOf(file).toStdString(), hasData) || haveSameBytes(copy + u'/' + file, path);
     };
     return one->isFolder ? std::ranges::all_of(getFileList(original), isFileCopied) : haveSameBytes(copy, original);
 }

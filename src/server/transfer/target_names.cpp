@@ -1,6 +1,8 @@
 #include "server/transfer/target_names.h"
 
+#include "corekit/files/extent.h"
 #include "corekit/files/job_name.h"
+#include "corekit/files/path_text.h"
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -166,8 +168,14 @@ std::optional<quint64> TargetNames::fingerprintOfFolder(const QString &path)
     if (!tree)
         return std::nullopt;
     QCryptographicHash hash(QCryptographicHash::Sha1);
-    for (const auto &[place, item] : tree->asKeyValueRange())
-        hash.addData(place.mid(path.size()).toUtf8() + '/' + QByteArray::number(item.isDir ? 0 : item.size) + '\n');
+    for (const auto &[place, item] : tree->asKeyValueRange()) {
+        const auto hasData = [&](const std::string &other) {
+            const FtpItem shown = tree->value(FtpManager::childPath(folderOf(place), QString::fromStdString(other)));
+            return shown.isDir || shown.size > 0;
+        };
+        if (!isLeftByFileManager(item.name.toStdString(), hasData))
+            hash.addData(place.mid(path.size()).toUtf8() + '/' + QByteArray::number(item.isDir ? 0 : item.size) + '\n');
+    }
     return hash.result().first(sizeof(quint64)).toHex().toULongLong(nullptr, 16);
 }
 

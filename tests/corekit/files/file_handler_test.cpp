@@ -415,13 +415,14 @@ TEST(FileHandler, OnlyTheSameContentCountsAsACopy)
     writeFile(job + "/page", "1");
     writeFile(job + "/font", "");
     writeFile(job + "/.DS_Store", "a window");
+    writeFile(job + "/._page", "no colour");
     ASSERT_TRUE(FileHandler::copy(job, copy));
     writeFile(copy + "/.DS_Store", "another window");
     writeFile(copy + "/._page", "a colour");
     EXPECT_TRUE(FileHandler::isCopyOf(copy + "/page", job + "/page") && FileHandler::isCopyOf(copy + "/font", job + "/font"));
     writeFile(copy + "/._font", "another font");
     EXPECT_FALSE(FileHandler::isCopyOf(copy + "/font", job + "/font"));
-    ASSERT_TRUE(QFile::remove(copy + "/._page") && QFile::remove(copy + "/._font"));
+    ASSERT_TRUE(QFile::remove(copy + "/._font"));
     EXPECT_TRUE(FileHandler::isCopyOf(copy, job));
     EXPECT_FALSE(FileHandler::isCopyOf(job, job) || FileHandler::isCopyOf(dir.filePath("nothing"), job));
     const QDateTime written = QFileInfo(job + "/page").lastModified();

@@ -848,7 +848,15 @@ TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
         writeFile(brown + "/a");
         (void)DeliveredJob::of(IJT::createIJT(path("end/Green"), u"1"_s, u"Jobs"_s), brown).writeTo(brown);
     };
-    const auto lookAtIt = [](const QString &brown) { writeFile(brown + "/.DS_Store"); };
+    const auto lookAtIt = [](const QString &brown) {
+        writeFile(brown + "/.DS_Store");
+        writeFile(brown + "/._a", "a colour");
+    };
+    const auto putOldFont = [](const QString &brown) {
+        writeFile(brown + "/font", "");
+        (void)DeliveredJob::of(IJT::createIJT(brown, u"1"_s, u"Jobs"_s), brown).writeTo(brown);
+        writeFile(brown + "/._font", "all its data");
+    };
     const struct
     {
         const char *name;
@@ -868,6 +876,7 @@ TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
         {"a file, by a job folder", "new/Brown", nothing, "new/Brown/a", true},
         {"a job folder to which people have given this name", nullptr, renameGreenJob, "new/Brown/b", false},
         {"a job folder that a Mac has shown", "new/Brown/a", lookAtIt, "new/Brown/b", true},
+        {"a job folder with an old font from a Mac", "new/Brown/a", putOldFont, "new/Brown/b", false},
         {"a job folder with other things in it", "new/Brown/a", addFile, "new/Brown/b", false},
         {"a file that was edited, by a folder", "new/Brown", changeFile, "new/Brown/a", false},
     };

@@ -210,10 +210,12 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
         EXPECT_EQ(found, c.remote) << c.rule;
     }
 
-    // Our own folder is replaced.
+    // Our own folder is replaced, also when a Mac has shown it.
     const QString last = QString::number(std::size(cases) - 1);
-    writeFile(in(last) + "/Sent before/b.pdf", "corrected");
     const QString remoteFolder = m_remote.path() + '/' + last;
+    writeFile(remoteFolder + "/Sent before/.DS_Store");
+    writeFile(remoteFolder + "/Sent before/._a.pdf");
+    writeFile(in(last) + "/Sent before/b.pdf", "corrected");
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(remoteFolder) == QStringList{"Sent before/b.pdf"}; }))
         << FileHandler::getFileList(remoteFolder).join('|');
 }
