@@ -1564,6 +1564,8 @@ TEST_F(JobOutcomes, NothingIsArchivedBelowAShareThatIsNotMounted)
         EXPECT_TRUE(QDir(share).isEmpty()) << archive;
         EXPECT_EQ(log->lastRecord().text, "The archive is away") << archive;
     }
+    run(javaScript("job.sendToSingle('" + share + "/a.txt')"), enter("b.txt", "B"));
+    EXPECT_EQ(result, JobResult::Suspend) << "what is on the share can be sent later";
     KnownMounts::open({});
 }
 

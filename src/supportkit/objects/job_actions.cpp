@@ -37,7 +37,8 @@ void Job::send(const QList<FlowObject> &connections, const JobOutput &output)
     CallJob *const job = callJob();
     if (!job)
         return;
-    if (!QFileInfo::exists(output.path))
+    // What can't be asked for now is there or not when the call ends.
+    if (ZECore::FileHandler::exists(output.path) == false)
         return failVariant(u"The script sent '%1', which does not exist"_s, output.path);
     if (connections.isEmpty() && !output.isLog)
         return failVariant(u"No outgoing connection accepts this job"_s);
