@@ -23,6 +23,8 @@ Download::Download(const SettingsValues &settings, const QString &user) : m_user
 // The file is opened now, so the job may move on while it is sent.
 bool Download::setFile(const QString &path)
 {
+    if (wouldArriveEmpty(path))
+        return false;
     m_path = path;
     m_file.setFileName(path);
     if (!m_file.open(QIODevice::ReadOnly)) {
@@ -56,6 +58,8 @@ bool Download::setArchive(const QString &path)
 
 bool Download::setStream(const QString &path)
 {
+    if (wouldArriveEmpty(path))
+        return false;
     m_stream.emplace(path);
     if (!m_stream->isOk())
         reportFailure(m_stream->getError());
@@ -65,9 +69,20 @@ bool Download::setStream(const QString &path)
 
 bool Download::setStreamOfCopy(const QString &path, const QString &name)
 {
+    if (wouldArriveEmpty(path))
+        return false;
     DiskRoom room = m_folder.room();
     const QString copy = m_folder.filePath(name);
     return reserve(room, path) && !copy.isEmpty() && FileHandler::copy(path, copy) && setStream(copy);
+}
+
+// The companion of a lone file stays behind.
+bool Download::wouldArriveEmpty(const QString &path) const
+{
+    if (!AppleDouble::holdsAllData(path))
+        return false;
+    reportFailure(u"all data of '%1' are in its resource fork, which goes along only in a folder"_s.arg(path));
+    return true;
 }
 
 bool Download::reserve(DiskRoom &room, const QString &path) const

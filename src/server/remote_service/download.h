@@ -36,6 +36,7 @@ public:
     qint64 read(char *buffer, qint64 size);
 
 private:
+    bool wouldArriveEmpty(const QString &path) const;
     bool reserve(ZECore::DiskRoom &, const QString &path) const;
     void reportFailure(const QString &reason) const;
 

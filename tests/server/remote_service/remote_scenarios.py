@@ -201,12 +201,14 @@ class FoldersAndArchives(Scenario):
                   + record(LAST, MEDIA_TYPE, b"job", b"data/bin", zipped({name: b"4"})), "application/dime")
         self.assertEqual(self.push(job := self.arrived(name), self.decision(job, "Rejected")), 0)
 
-        anna.upload("SubmitFile", "data/bin", zipped({"mac": b"", "__MACOSX/._mac": b"fork"}), inEntry=self.entry("mac"))
+        fork = bytes.fromhex("00051607 00020000" + 16 * "00" + "0001 00000002 00000026 0000012c") + bytes(300)
+        anna.upload("SubmitFile", "data/bin", zipped({"mac": b"", "__MACOSX/._mac": fork}), inEntry=self.entry("mac"))
         job = self.arrived("mac")
         name = f"_{job['jobId']}_mac"
-        self.assertEqual(anna.download("DownloadFile", **job), ("data/bin", b""))
+        for operation in ("DownloadFile", "DownloadFile08", "DownloadFile09"):  # these bring the file alone, which is empty
+            self.assertFault(23, anna.call, operation, **job, downloadType=0)
         self.assertEqual(unzipped(anna.download("DownloadFile07", **job, downloadType=0)[1]),
-                         {name: b"", "__MACOSX/._" + name: b"fork"})
+                         {name: b"", "__MACOSX/._" + name: fork})
         self.assertEqual(self.push(job, {"connectionIds": "none of them"}), 0)
         self.assertEqual(len(list(DATA.glob("ProblemFiles/*/" + name))), 1)
 
