@@ -1,6 +1,8 @@
 #include "server/tools/move_failure.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/known_mounts.h"
+#include "corekit/files/path_text.h"
 #include "corekit/problems/element_problems.h"
 #include "platform/file_handles.h"
 #include "platform/spare_memory.h"
@@ -67,8 +69,12 @@ JobResult holdForShortage(JobRun &run)
 
 std::optional<JobResult> holdWhileAway(JobRun &run, const QString &file)
 {
-    if (FileHandler::exists(file).has_value())
+    if (const auto isThere = FileHandler::exists(file)) {
+        // Otherwise an empty mount point would look later as if the file had been removed.
+        if (*isThere)
+            KnownMounts::note(folderOf(file));
         return std::nullopt;
+    }
     const QString reason = u"The share that holds file '%1' does not answer"_s.arg(file);
     run.log().log(LogType::Error, reason, LogWeight::Decisive);
     return holdForRetry(run, reason);
