@@ -296,7 +296,7 @@ bool FileHandler::replace(const QString &from, const QString &to)
         return replaceFromOtherVolume(from, to);
     // When its share doesn't answer, the file may have the name by now, and must not be moved away.
     if (!existsItself(from))
-        return false;
+        return wasRenamed(from, to, identity);
     const QString old = hiddenBeside(to);
     if (platform::moveWithoutReplacing(to, old) == platform::MoveResult::Moved && rename(from, to)) {
         (void)remove(old);
@@ -327,7 +327,8 @@ bool FileHandler::isCopyOf(const QString &copy, const QString &original)
         const QString path = original + u'/' + file;
         const auto hasData = [&](const std::string &other) {
             const QFileInfo item(folderOf(path) + u'/' + QString::fromStdString(other));
-            return item.isDir() || item.size() > 0;
+            // A copy without the companion is not whole.
+            return QFileInfo::exists(copy + u'/' + file) && (item.isDir() || item.size() > 0);
         };
         return isLeftByFileManager(fileNameOf(file).toStdString(), hasData) || haveSameBytes(copy + u'/' + file, path);
     };
