@@ -110,7 +110,8 @@ qint64 ImapMailbox::getMessageSize(int message)
 {
     static const QRegularExpression sizeItem(u"RFC822\\.SIZE (\\d+)"_s);
     qint64 size = 0;
-    m_connection.allow(MailConnection::commandTimeout);
+    // Some servers put the message together for that.
+    m_connection.allow(std::chrono::seconds(m_account.secondsPerMessage));
     command("UID FETCH " + m_uids.value(message - 1) + " (RFC822.SIZE)", [&](const QByteArray &line) {
         size = std::max(size, sizeItem.match(QString::fromLatin1(line)).captured(1).toLongLong());
         return true;

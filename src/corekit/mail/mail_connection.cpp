@@ -91,6 +91,8 @@ bool MailConnection::send(const QByteArray &line)
 {
     if (m_stop.stop_requested() && !m_isLeaving)
         return fail(u"The operation was aborted"_s);
+    if (m_hasFailed && !m_isLeaving) // A late answer would be taken for that to this line.
+        return false;
     const QByteArray bytes = line + "\r\n";
     for (qsizetype done = 0; done < bytes.size();) {
         size_t sent = 0;

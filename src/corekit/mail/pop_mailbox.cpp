@@ -103,7 +103,8 @@ QByteArray PopMailbox::makeId(int message)
 qint64 PopMailbox::getMessageSize(int message)
 {
     QByteArray answer; // "+OK <number> <size>"
-    m_connection.allow(MailConnection::commandTimeout);
+    // Some servers put the message together for that.
+    m_connection.allow(std::chrono::seconds(m_account.secondsPerMessage));
     return command("LIST " + QByteArray::number(message), &answer) ? answer.split(' ').value(2).toLongLong() : 0;
 }
 

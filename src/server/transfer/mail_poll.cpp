@@ -158,39 +158,38 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
         // A marked message that is in the list is one whose removal a kill has cut short. Other marks are somebody else's.
         if (m_passedOver.contains(key) || (m_server->isMarkedDeleted(message) && !m_originals->hasFile(key)))
             continue;
-        const Taken taken = take(message, key, login.login);
-        if (taken == Taken::ConnectionLost) {
+        if (take(message, key, login.login) && !m_leavesOriginals) {
+            if (m_server->deleteMessage(message))
+                mailbox.removed << key;
+            else
+                fail(u"Failed to remove message; error message: %1"_s, m_server->getLastError());
+        }
+        if (!m_server->isReady()) {
             m_passedOver.insert(key);
             logOut(login, mailbox);
             return false;
         }
-        if (taken == Taken::No || m_leavesOriginals)
-            continue;
-        if (m_server->deleteMessage(message))
-            mailbox.removed << key;
-        else
-            fail(u"Failed to remove message; error message: %1"_s, m_server->getLastError());
     }
     mailbox.isComplete = true;
     logOut(login, mailbox);
     return true;
 }
 
-MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &login)
+bool MailPoll::take(int message, const QString &key, const QString &login)
 {
     const QString letter = u"letter %1 of %2"_s.arg(message).arg(m_server->getMessageCount());
     if (m_originals->hasFile(key)) {
         log_debug(u"The %1 has already been received, continue"_s.arg(letter), "MailReceive::onTimer");
-        return Taken::Yes;
+        return true;
     }
     if (const UnreadableMail mail = m_unreadable.value(key); mail.readings >= mostFailedReadings) {
         fail(u"A message that could not be read several times stays in the mailbox until the flow is started again: %1"_s,
              mail.title);
-        return Taken::No;
+        return false;
     }
     const qint64 size = std::max(m_server->getMessageSize(message), m_unreadable.value(key).size);
     if (!hasRoomFor(size, key))
-        return Taken::No;
+        return false;
     for (const LogType type : {LogType::Started, LogType::Progress})
         m_log.log(type, u"Started receiving message..."_s);
     const QString folder = FileHandler::createTempFolderForFile(u"mailrecv"_s, m_settings.temp);
@@ -199,7 +198,7 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
     const QString parts = folder + u"/parts"_s;
     if (folder.isEmpty() || !QDir().mkpath(parts)) {
         fail(u"Can't create temp folder"_s);
-        return Taken::No;
+        return false;
     }
     m_log.log(LogType::Started, u"Starting mail transfer operation..."_s, QString::number(size));
     if (!m_server->fetchMessage(message, file)) {
@@ -208,26 +207,26 @@ MailPoll::Taken MailPoll::take(int message, const QString &key, const QString &l
             m_unreadable[key].size = leastSize;
         if (!m_stop.stop_requested() && hasRoomFor(leastSize, key))
             fail(u"Failed to receive message; error message: %1"_s, m_server->getLastError());
-        return m_server->isReady() ? Taken::No : Taken::ConnectionLost;
+        return false;
     }
     const QString title = describeMessage(file);
     ReceivedMail mail(m_element, login, m_log);
     if (!mail.read(file, parts, m_stop)) {
         if (m_stop.stop_requested())
-            return Taken::No;
+            return false;
         fail(u"Failed to receive message; error message: %1"_s, u"%1 (%2)"_s.arg(mail.problem().text, title));
         if (mail.problem().hasEndedReader)
             m_unreadable[key] = {.readings = m_unreadable.value(key).readings + 1, .title = title};
-        return Taken::No;
+        return false;
     }
     log_debug(describeAttachments(mail, letter), "MailReceive::onTimer");
     if (!mail.becomeJobs(m_originals, key)) {
         showFailure(m_log.lastRecord());
-        return Taken::No;
+        return false;
     }
     for (const LogType type : {LogType::Finished, LogType::Info})
         m_log.log(type, u"Finished receiving message"_s);
-    return Taken::Yes;
+    return true;
 }
 
 // The files in the message take as much space again. The log tells only once that there is too little, and the dashboard shows it

@@ -45,8 +45,6 @@ public:
     void run();
 
 private:
-    enum class Taken { Yes, No, ConnectionLost };
-
     // What a poll has seen in one mailbox.
     struct Mailbox
     {
@@ -58,7 +56,7 @@ private:
     void pollAccount(const QString &account);
     bool connect(const ZECore::MailboxLogin &);
     bool receiveMessages(const ZECore::MailboxLogin &);
-    Taken take(int message, const QString &key, const QString &login);
+    bool take(int message, const QString &key, const QString &login);
     bool hasRoomFor(qint64 size, const QString &key);
     void logOut(const ZECore::MailboxLogin &, const Mailbox &);
     bool isOfAccount(const QString &key, const QString &login) const;

@@ -4,8 +4,8 @@
 its envelope into FOLDER as "sent-N"; the others serve the files of FOLDER in the order of their names, and remove what is
 deleted. A folder whose name ends in "without ids" is served by POP3 without UIDL, and by IMAP without UID EXPUNGE; there somebody
 has marked the messages as deleted whose names end in "marked". POP3 gives "1" and "1 too" the same id. A folder whose name
-ends in "without end" is listed again and again, and where it ends in "wordy", each message is refused with a long text. Prints its
-port and serves until its input ends.
+ends in "without end" is listed again and again, and where it ends in "wordy", each message is refused with a long text. In "slow",
+POP3 needs two seconds to tell a size. Prints its port and serves until its input ends.
 """
 import base64
 import hmac
@@ -14,6 +14,7 @@ import socket
 import socketserver
 import sys
 import threading
+import time
 
 PROTOCOL, FOLDER = sys.argv[1], sys.argv[2]
 SAVING = threading.Lock()
@@ -125,6 +126,9 @@ class Session(socketserver.StreamRequestHandler):
                 self.reply("+OK in" if self.sasl(words[1], b"".join(words[2:]), "+ ") else "-ERR wrong login")
             elif command == b"STAT":
                 self.reply("+OK %d 0" % len(messages))
+            elif command == b"LIST" and FOLDER.endswith("slow"):
+                time.sleep(2)
+                self.reply("+OK 1 16")
             elif command == b"TOP":
                 headers, _, body = messages[number][1].replace(b"\r\n", b"\n").partition(b"\n\n")
                 lines = headers.split(b"\n") + [b""] + body.split(b"\n")[:int(words[2])]

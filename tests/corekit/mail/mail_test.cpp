@@ -204,6 +204,23 @@ TEST(ImapMailbox, WhatOthersHaveMarkedStaysWhereOnlyAllCanBeExpunged)
     EXPECT_EQ(QDir(box).entryList(QDir::Files), QStringList{"2 marked"});
 }
 
+TEST(PopMailbox, AnAnswerThatComesTooLateIsNotThatToTheNextCommand)
+{
+    const QTemporaryDir dir;
+    const QString box = dir.filePath("slow");
+    writeFile(box + "/1", "Subject: one\r\n\r\n");
+    const TestServer server("mail/mail_server.py", {"pop3", box});
+    const auto mailbox = MailProtocolManager::create("POP3");
+    MailboxLogin login{.server = serverAt(server), .login = "anna", .password = "secret"};
+    for (const int seconds : {1, 60}) {
+        login.secondsPerMessage = seconds;
+        ASSERT_TRUE(mailbox->connectToHost(login, {})) << mailbox->getLastError();
+        const bool isInTime = seconds > 1;
+        EXPECT_EQ(mailbox->getMessageSize(1) > 0, isInTime);
+        EXPECT_EQ(mailbox->fetchMessage(1, dir.filePath("a")), isInTime);
+    }
+}
+
 TEST_P(MailboxTest, AListWithoutEndDoesNotTakeTheMemory)
 {
     const QTemporaryDir dir;
