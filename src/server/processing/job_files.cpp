@@ -2,7 +2,6 @@
 
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/path_text.h"
-#include "corekit/files/tree_copy.h"
 #include "server/processing/own_folders.h"
 #include "server/tools/move_failure.h"
 
@@ -83,14 +82,6 @@ JobResult JobFiles::refuse(const QString &problem) const
 {
     m_run.log().log(LogType::Error, u"The job can't be read safely: %1"_s, problem, LogWeight::Decisive);
     return JobResult::Discard;
-}
-
-QString JobFiles::readable(const QString &job, const QString &temporaryFolder)
-{
-    if (platform::whatOthersRenameIn(folderOf(job)) == Renaming::Nothing && FolderRights::of(job).isOwn)
-        return job;
-    const QString copy = temporaryFolder + u'/' + fileNameOf(job);
-    return !temporaryFolder.isEmpty() && TreeCopy(TreeCopy::Leaves::RoomForFlows).copy(job, copy) ? copy : QString();
 }
 
 QString JobFiles::makePlace(Renaming inItsFolder) const

@@ -27,11 +27,6 @@ public:
     // script keeps: later calls read it, too.
     void putBack(ZECore::JobResult);
 
-    // For whoever reads a job without a run, and shows somebody what he finds: the job itself, or a copy in this folder. Empty
-    // when a stranger's link is in the way, or there is no room for the copy. A job at a checkpoint needs no such care, because
-    // it was taken in before it came there.
-    static QString readable(const QString &job, const QString &temporaryFolder);
-
     // For a job that was taken in and will not run again. False when it can't be done now.
     static bool sendHome(ZECore::JobStep, const ZECore::IJT &job, ZECore::ILogInterface &);
 

@@ -7,7 +7,6 @@
 #include "corekit/log/silent_log.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "env/xml_values.h"
-#include "server/processing/job_files.h"
 #include "server/remote_service/job_access.h"
 
 #include <QBuffer>
@@ -45,13 +44,6 @@ QString fileTypeOf(const QFileInfo &file)
 QString versionOf(const QFileInfo &file)
 {
     return QString::number(file.size()) + u' ' + stampTime(file.lastModified());
-}
-
-std::optional<JobMeasures> readPages(const QString &path, int thumbnailSize, const std::stop_token &stop)
-{
-    const QString folder = FileHandler::createTempFolderForFile(u"pages"_s);
-    const FileAutoCleaner cleaner(folder);
-    return measureJob(JobFiles::readable(path, folder), thumbnailSize, stop);
 }
 
 // A picture that is smaller stays as it is.
@@ -143,7 +135,7 @@ std::optional<JobMeasures> JobInfoManager::drawOnce(const QString &path, int siz
         if (const std::optional<JobMeasures> *drawing = m_drawings.object(version))
             return *drawing;
     }
-    const std::optional<JobMeasures> drawing = readPages(path, size, m_stop.get_token());
+    const std::optional<JobMeasures> drawing = measureJob(path, size, m_stop.get_token());
     const std::lock_guard lock(m_drawingsMutex);
     m_drawings.insert(version, new std::optional(drawing), 1 + (drawing ? drawing->thumbnail.size() : 0));
     return drawing;
@@ -154,7 +146,7 @@ HeavyInfoData JobInfoManager::measurePages(const QString &path, int thumbnailSiz
     const QDateTime stamp = QFileInfo(path).lastModified();
     // Drawing a page may take a minute, so all sizes are made from two.
     const int drawnSize = thumbnailSize <= usualThumbnail ? usualThumbnail : largestThumbnail;
-    const auto measures = thumbnailSize > 0 ? drawOnce(path, drawnSize) : readPages(path, 0, m_stop.get_token());
+    const auto measures = thumbnailSize > 0 ? drawOnce(path, drawnSize) : measureJob(path, 0, m_stop.get_token());
     if (!measures)
         return {.stamp = stamp};
     const QByteArray thumbnail = scaledTo(thumbnailSize, measures->thumbnail).toBase64();

@@ -22,6 +22,7 @@
 #include <QImage>
 
 #include <future>
+#include <sys/stat.h>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -75,6 +76,24 @@ TEST(JobInfoManager, AStopWaitsForNoReader)
     time.start();
     manager.stop();
     EXPECT_LT(time.elapsed(), 10'000);
+    qputenv("PATH", path);
+}
+
+TEST(JobInfoManager, CopiesNoJobToCountItsPages)
+{
+    SubmissionParts server;
+    const QString folder = server.settings.values()->root;
+    const QString open = folder + u"/open to others"_s;
+    writeFile(folder + u"/bin/pdfinfo"_s, "#!/bin/sh\nreadlink /proc/self/fd/0 > \"$0 reads\"\nexec /usr/bin/pdfinfo \"$@\"\n");
+    ASSERT_TRUE(QFile::setPermissions(folder + u"/bin/pdfinfo"_s, QFile::ReadOwner | QFile::ExeOwner));
+    const QByteArray path = qgetenv("PATH");
+    qputenv("PATH", folder.toUtf8() + "/bin:" + path);
+    const QString jobId = submitJob(open, twoPagePdf);
+    ASSERT_EQ(::chmod(open.toUtf8(), 0777), 0);
+    const JobDBManager submittedJobs;
+    JobInfoManager manager(submittedJobs);
+    EXPECT_TRUE(waitFor([&] { return manager.getHeavyInfo({}, jobId).pages == 2; }));
+    EXPECT_EQ(contentOf(folder + u"/bin/pdfinfo reads"_s), open.toUtf8() + "/_" + jobId.toUtf8() + "_a.pdf\n");
     qputenv("PATH", path);
 }
 
