@@ -42,11 +42,13 @@ void addText(const xmlNode *node, QString &text)
 
 // The text doesn't depend on them, and the library compares each attribute of an element with all others: a hundred thousand in
 // a customer's mail would keep it busy for half a minute. Comments, scripts and style sheets go whole, since what looks like an
-// element there is none: "i<n" would take the mail's text for its attributes.
+// element there is none: "i<n" would take the mail's text for its attributes. Word's own marks go, too: the library takes
+// "<![if !vml]>" for text, and "<o:p>" for a paragraph.
 QString withoutAttributes(QString html)
 {
     static const QRegularExpression markup(
-        uR"(<!--(?:[^-]++|-(?!->))*+(?:-->|\z)|<(script|style)(?=[\s>])(?&attributes)>(?:[^<]++|<(?!/\1))*+|)"
+        uR"(<!--(?:[^-]++|-(?!->))*+(?:-->|\z)|<!\[[^>]*+>|</?\w++:(?&attributes)/?+(?:>|\z)|)"
+        uR"(<(script|style)(?=[\s>])(?&attributes)>(?:[^<]++|<(?!/\1))*+|)"
         uR"((</?[a-z][^\s/>=]*+)(?<attributes>(?:[^/>=]++|=\s*+(?:"[^"]*+"|'[^']*+')|=|/(?!>))*+)(/?+)(>|\z))"_s,
         QRegularExpression::CaseInsensitiveOption);
     return html.replace(markup, u"\\2\\4\\5"_s);

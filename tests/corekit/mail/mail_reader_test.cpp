@@ -110,6 +110,7 @@ INSTANTIATE_TEST_SUITE_P(
         MailRow{"PlainFormAsksForAnotherReader", together("alternative", {plain("See HTML"), html(order)}), order, {}},
         MailRow{"EmptyElements", html("<script src='x'/>" + order + "<o:p id='1'>!</o:p>"), order + "!", {}},
         MailRow{"NoElements", html("<script>if(i<n)x()</script><!-- <b id=\"-->" + order + "<b id=\"1\">!</b>"), order + "!", {}},
+        MailRow{"ConditionsOfWord", html("<![if !vml]>" + order + "<![endif]>"), order, {}},
         MailRow{"ScannerAddsALine", together("mixed", {html(order), plain("No virus found")}), order + "\nNo virus found", {}},
         MailRow{"FilesWithinOneForm",
                 together("alternative", {plain("Hello"), together("mixed", {html("Hello"), file("a.pdf"), html("Bea")})}),
