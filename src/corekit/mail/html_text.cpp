@@ -24,20 +24,34 @@ void addWords(const QString &piece, QString &text)
     }
 }
 
+void endLine(QString &text)
+{
+    if (!text.isEmpty() && !text.endsWith(u'\n'))
+        text += u'\n';
+}
+
 void addText(const xmlNode *node, QString &text)
 {
     static const QSet<QByteArray> invisible{"head", "style", "script", "title"};
-    static const QSet<QByteArray> blocks{"p", "div", "tr", "li", "h1", "h2", "h3", "table", "ul"};
+    static const QSet<QByteArray> blocks{"address", "article", "blockquote", "center",  "dd",    "div", "dt", "form",
+                                         "h1",      "h2",      "h3",         "h4",      "h5",    "h6",  "hr", "li",
+                                         "ol",      "p",       "pre",        "section", "table", "tr",  "ul"};
     if (node->type == XML_TEXT_NODE)
         return addWords(QString::fromUtf8(reinterpret_cast<const char *>(node->content)), text);
     const QByteArray name(reinterpret_cast<const char *>(node->name));
     if (invisible.contains(name))
         return;
+    const bool isBlock = blocks.contains(name);
+    if (isBlock)
+        endLine(text);
     for (const xmlNode *child = node->children; child; child = child->next)
         addText(child, text);
-    const bool endsBlock = blocks.contains(name) && !text.isEmpty() && !text.endsWith(u'\n');
-    if (name == "br" || endsBlock)
+    if (name == "br")
         text += u'\n';
+    else if (isBlock)
+        endLine(text);
+    else if (name == "td" || name == "th")
+        addWords(u" "_s, text); // Or "500" and "2" would be "5002".
 }
 
 // The text doesn't depend on them, and the library compares each attribute of an element with all others: a hundred thousand in

@@ -4,7 +4,7 @@
 
 namespace ZECore {
 
-// The text that a reader of the page sees, with a line break after each block.
+// The text that a reader of the page sees. Each block has lines of its own.
 QString textOfHtml(const QString &html);
 
 } // namespace ZECore
