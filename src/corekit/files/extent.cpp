@@ -52,13 +52,16 @@ bool mayBeOpenedLater(int error)
         return ::fstatat(parent, other.c_str(), &otherStatus, AT_SYMLINK_NOFOLLOW) == 0 &&
                (S_ISDIR(otherStatus.st_mode) || (S_ISREG(otherStatus.st_mode) && otherStatus.st_size > 0));
     };
-    ++extent.entries;
     if (!isLeftByFileManager(name, hasData))
         extent.fingerprint += fingerprintOf(place, status);
     extent.changed = std::max({extent.changed, nanosecondsOf(status.st_mtim), nanosecondsOf(status.st_ctim)});
-    if (S_ISREG(status.st_mode)) {
+    if (S_ISREG(status.st_mode))
         extent.bytes += status.st_size;
-        extent.written = std::max(extent.written, nanosecondsOf(status.st_mtim));
+    // A companion counts: it may come late, and hold more than a label.
+    if (!isLeftByFileManager(name)) {
+        ++extent.entries;
+        if (S_ISREG(status.st_mode))
+            extent.written = std::max(extent.written, nanosecondsOf(status.st_mtim));
     }
     if (!S_ISDIR(status.st_mode) || level == deepestLevel)
         return true;
@@ -117,7 +120,8 @@ std::optional<Extent> Extent::of(const QByteArray &path)
 
 bool Extent::hasGrownSince(const Extent &earlier) const
 {
-    return bytes > earlier.bytes || entries > earlier.entries || written > earlier.written;
+    const bool hasMoreBytes = bytes > earlier.bytes && fingerprint != earlier.fingerprint;
+    return hasMoreBytes || entries > earlier.entries || written > earlier.written;
 }
 
 } // namespace ZECore

@@ -26,7 +26,8 @@ struct Extent
     // measured now.
     static std::optional<Extent> of(const QByteArray &path);
 
-    // True when something was added or written since the earlier measurement. Removing a part of it does not count.
+    // True when something was added or written since the earlier measurement. Removing a part of it does not count, nor does what
+    // file managers leave in a folder that they show.
     bool hasGrownSince(const Extent &earlier) const;
 
     QDateTime modifiedAt() const { return QDateTime::fromMSecsSinceEpoch(modified / 1'000'000); }
@@ -37,7 +38,7 @@ struct Extent
     // The sum over all files.
     qint64 bytes = 0;
 
-    // Files, folders and links, the item itself included.
+    // Files, folders and links, the item itself included. What file managers leave doesn't count here, nor in `written`.
     qint64 entries = 0;
 
     // When the content of any file was last written.

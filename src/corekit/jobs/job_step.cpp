@@ -485,7 +485,7 @@ std::optional<Extent> JobStep::extentWithoutPieces() const
     Extent rest = *m_listed;
     const QString present = presentFile();
     for (const OpenStep::Put &put : m_step.puts) {
-        if (!platform::isWithin(put.from, present))
+        if (!platform::isWithin(put.from, present) || isLeftByFileManager(fileNameOf(put.from).toStdString()))
             continue;
         const std::optional<Extent> piece = Extent::of(QFile::encodeName(put.from));
         if (!piece && !QFileInfo(put.from).isSymLink())

@@ -1104,6 +1104,7 @@ TEST_F(JobSteps, AJobFolderThatIsTakenApartStaysOnlyWhenSomethingWasAddedMeanwhi
         writeFile(path("old.pdf"), {}); // Neither its size nor its age tells that it is new there.
         writeFile(path("in/job/pages/a.pdf"), "a");
         writeFile(path("in/job/.hidden"), "");
+        writeFile(path("in/job/Thumbs.db"));
         ASSERT_TRUE(QFile::link(path("settings"), path("in/job/link")) && QFile::link(path("nowhere"), path("in/job/broken")));
         const IJT entered = enter("in/job");
         const QString job = entered.getActiveFileName();
@@ -1114,6 +1115,8 @@ TEST_F(JobSteps, AJobFolderThatIsTakenApartStaysOnlyWhenSomethingWasAddedMeanwhi
         step.putNewJob(job + "/pages", path("out"));
         step.putNewJob(job + "/link", path("out"));
         step.putNewJob(job + "/broken", path("out"));
+        step.putNewJob(job + "/Thumbs.db", path("out"));
+        writeFile(job + "/.DS_Store"); // A Mac shows it.
         if (getsMore) {
             ASSERT_TRUE(QFile::rename(path("old.pdf"), job + "/late.pdf"));
         }
