@@ -206,10 +206,12 @@ bool meansNoAnswer(int error)
 MoveResult moveWithoutReplacing(const QString &from, const QString &to)
 {
     const ItemPlace origin(from);
+    if (!origin.folder.isOpen())
+        return moveResultOf(errno);
     // Opening a folder is the dearest part of it, and most jobs only get another name.
     const std::optional<ItemPlace> elsewhere = liesBeside(from, to) ? std::nullopt : std::optional<ItemPlace>(to);
-    if (!origin.folder.isOpen() || (elsewhere && !elsewhere->folder.isOpen()))
-        return MoveResult::Failed;
+    if (elsewhere && !elsewhere->folder.isOpen())
+        return moveResultOf(errno);
     const Place source{origin.folder.number(), origin.name};
     const Place target = elsewhere ? Place{elsewhere->folder.number(), elsewhere->name}
                                    : Place{source.folder, QFile::encodeName(to.mid(to.lastIndexOf(u'/') + 1))};

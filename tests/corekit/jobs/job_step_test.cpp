@@ -1293,14 +1293,20 @@ TEST_F(JobSteps, AResultWaitsWhenTheLineBreaksAsItReplacesItsJob)
 TEST_F(JobSteps, AJobWaitsWhenTheLineBreaksOnlyAsItIsRenamed)
 {
     const IJT job = enter("in/a.pdf", "a");
-    std::thread([&] {
-        refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}});
-        JobClaim claim = FileManager::instance().claim(job.getJobId());
-        JobStep step(claim);
-        step.putJob(job.getActiveFileName(), path("out"));
-        EXPECT_FALSE(step.commit(Logging::instance()));
-        EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable);
-    }).join();
+    for (const bool canOpenFolder : {true, false})
+        std::thread([&] {
+            if (canOpenFolder) {
+                refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}});
+            } else {
+                refuseCalls({{SYS_openat2, EIO}});
+                refuseCall(SYS_openat, 2, O_PATH | O_DIRECTORY | O_CLOEXEC, EIO);
+            }
+            JobClaim claim = FileManager::instance().claim(job.getJobId());
+            JobStep step(claim);
+            step.putJob(job.getActiveFileName(), path("out"));
+            EXPECT_FALSE(step.commit(Logging::instance()));
+            EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable) << canOpenFolder;
+        }).join();
     EXPECT_EQ(list("out"), QStringList());
 }
 
