@@ -231,14 +231,14 @@ bool wasRenamed(const QString &from, const QString &to, const QString &identity)
     return isRenamed;
 }
 
-platform::MoveResult moveOverLeftover(const QString &from, const QString &to)
+platform::MoveResult moveOverLeftover(const QString &from, const QString &to, const QString &knownIdentity)
 {
     Leftovers::instance().settle(to);
     // A copy may be removed before this is settled. That is no rename, and what was copied is still there.
     const bool isCopy = fileNameOf(from).startsWith(u'.') && from.endsWith(".part"_L1);
     const QString source = isCopy ? QString() : from;
     const Lease note = KnownMounts::mountOf(folderOf(to)).isLocal ? Lease() : Leftovers::instance().noteTarget(to, source);
-    const QString identity = platform::identityOf(from);
+    const QString identity = knownIdentity.isEmpty() ? platform::identityOf(from) : knownIdentity;
     platform::MoveResult result = platform::moveWithoutReplacing(from, to);
     if (result != platform::MoveResult::Moved && wasRenamed(from, to, identity))
         result = platform::MoveResult::Moved;

@@ -96,7 +96,8 @@ private:
 [[nodiscard]] bool wasRenamed(const QString &from, const QString &to, const QString &identity);
 
 // As platform::moveWithoutReplacing(), but what an earlier attempt has left under the new name goes first. What a broken line
-// makes this one leave there goes as soon as that is possible. When only the answer was lost, the item counts as moved.
-[[nodiscard]] platform::MoveResult moveOverLeftover(const QString &from, const QString &to);
+// makes this one leave there goes as soon as that is possible. When only the answer was lost, the item counts as moved. Whoever
+// knows its identity already saves a question to the disk.
+[[nodiscard]] platform::MoveResult moveOverLeftover(const QString &from, const QString &to, const QString &knownIdentity = {});
 
 } // namespace ZECore

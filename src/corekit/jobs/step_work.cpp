@@ -196,7 +196,7 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
         return MoveResult::Moved;
     if (replacesFile)
         return failedReplacement();
-    const MoveResult result = moveOverLeftover(put.from, put.to);
+    const MoveResult result = moveOverLeftover(put.from, put.to, put.identity);
     if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
         return result;
     if (replacesItsJob(put))
