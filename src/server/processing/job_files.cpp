@@ -1,12 +1,15 @@
 #include "server/processing/job_files.h"
 
 #include "corekit/files/folder_listing.h"
+#include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
+#include "platform/files.h"
 #include "server/processing/own_folders.h"
 #include "server/tools/move_failure.h"
 
 #include <QFileInfo>
 
+#include <cerrno>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -55,7 +58,14 @@ std::optional<JobResult> JobFiles::takeToSafePlace(const std::function<void()> &
         if (renaming == Renaming::Nothing && rights.isOwn)
             return std::nullopt;
         // Others may make one right afterwards. But without it, this is why the job can't be taken to another disk.
-        if (const QString problem = describeUnsafeEntry(job.getActiveFileName()); !problem.isEmpty())
+        errno = 0;
+        const QString problem = describeUnsafeEntry(job.getActiveFileName());
+        const bool hasLineBroken = platform::meansNoAnswer(errno) && !KnownMounts::mountOf(folder).isLocal;
+        if (!problem.isEmpty() && hasLineBroken) {
+            m_run.log().log(LogType::Warning, u"The job waits for its share: %1"_s, problem);
+            return JobResult::Suspend;
+        }
+        if (!problem.isEmpty())
             return refuse(problem);
         const QString place = makePlace(renaming);
         if (place.isEmpty()) {

@@ -20,7 +20,7 @@ struct FolderRights
 };
 
 // Says what in the job must not be read: a link that leads out of it, or a pipe, at which the reader would wait without end.
-// Empty when there is nothing like that.
+// Empty when there is nothing like that. When a folder can't be searched, errno says why.
 [[nodiscard]] QString describeUnsafeEntry(const QString &job);
 
 // Puts new folders in the place of those of the job, and moves the files over. The new ones have the rights, the group and the

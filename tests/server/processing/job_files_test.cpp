@@ -2,6 +2,7 @@
 #include "server/processing/own_folders.h"
 #include "server/support/flow_bench.h"
 #include "support/files.h"
+#include "support/refused_calls.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -125,6 +126,16 @@ TEST_F(OwnFolders, APipeIsNotLeftForAnElement)
     EXPECT_NE(takeOverFolders(pipe), QString());
     ASSERT_TRUE(QFile::rename(pipe, job() + "/pages/pipe.pdf"));
     EXPECT_NE(takeOverFolders(job()), QString());
+}
+
+// A job on a share waits until the line is whole again.
+TEST_F(OwnFolders, ABrokenLineIsToldFromAnUnsafeEntry)
+{
+    std::thread([&] {
+        refuseCall(SYS_openat, 2, O_RDONLY | O_DIRECTORY | O_CLOEXEC, EHOSTDOWN); // Only what lists folders does this.
+        EXPECT_NE(describeUnsafeEntry(job()), QString());
+        EXPECT_EQ(errno, EHOSTDOWN);
+    }).join();
 }
 
 TEST_F(JobFilesFlow, AJobThatOthersCanChangeIsReadFromASafePlace)
