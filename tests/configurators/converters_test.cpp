@@ -2,9 +2,12 @@
 #include "configurators/configurator_run.h"
 #include "platform/files.h"
 #include "platform/process.h"
+#include "support/disk_shortage.h"
+#include "support/refused_calls.h"
 
 #include <QProcess>
 
+#include <linux/fs.h>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -261,6 +264,17 @@ TEST_F(FullDisk, AJobWithoutRoomForItsResultIsTriedAgain)
         EXPECT_EQ(execute(), JobResult::Suspend) << type;
         EXPECT_EQ(reason(), "There is not enough free disk space <- ") << type;
     }
+}
+
+TEST_F(FullDisk, ACopyOfTheJobLeavesTheFlowsTheirRoom)
+{
+    use("PDFCreator", {{"Configuration", "Default"}});
+    prepare({{"a.ps", "%!PS"}});
+    const DiskShortage shortage;
+    std::thread([&] {
+        refuseCall(SYS_ioctl, 1, int(FICLONE), EOPNOTSUPP); // Copies that share their blocks take no space.
+        EXPECT_EQ(execute(), JobResult::Suspend);
+    }).join();
 }
 
 using PDFCreator = ConfiguratorRun;

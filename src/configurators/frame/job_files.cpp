@@ -6,6 +6,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
+#include "corekit/files/tree_copy.h"
 #include "corekit/text/name_text.h"
 #include "platform/file_replacement.h"
 #include "platform/files.h"
@@ -60,15 +61,28 @@ static QString makePlaceFor(const JobRun &run, const QString &name)
     return folder + u'/' + name;
 }
 
+[[noreturn]] static void waitForDiskSpace(const JobRun &run)
+{
+    run.log().log(LogType::Error, u"There is not enough free disk space"_s, LogWeight::Decisive);
+    throw JobStopped();
+}
+
+bool copyJob(const JobRun &run, const QString &copy)
+{
+    // Otherwise one large job stops all flows.
+    TreeCopy work(TreeCopy::Leaves::RoomForFlows);
+    const bool isCopied = work.copy(followLink(run.jobPath()), copy);
+    if (!isCopied && platform::meansNoSpace(work.error()))
+        waitForDiskSpace(run);
+    return isCopied;
+}
+
 QString copyJobToWorkFolder(const JobRun &run)
 {
-    const QString source = followLink(run.jobPath());
     const QString copy = workFolderOf(run) + u'/' + workingNameOf(run.jobPath());
-    if (!FileHandler::copy(source, copy)) {
-        checkDiskSpace(run);
-        failJobAboutFiles(u"Can't copy file '%1' to file '%4' in folder '%3'"_s, source, copy);
-    }
-    log_debug("File was copied successfully: "_L1 + source, "copyJobToWorkFolder");
+    if (!copyJob(run, copy))
+        failJobAboutFiles(u"Can't copy file '%1' to file '%4' in folder '%3'"_s, run.jobPath(), copy);
+    log_debug("File was copied successfully: "_L1 + run.jobPath(), "copyJobToWorkFolder");
     return copy;
 }
 
@@ -76,10 +90,8 @@ void checkDiskSpace(const JobRun &run)
 {
     const auto free = platform::freeDiskSpace(run.workFolder());
     const auto job = Extent::of(QFile::encodeName(run.jobPath()));
-    if (!free || !job || *free >= quint64(job->bytes))
-        return;
-    run.log().log(LogType::Error, u"There is not enough free disk space"_s, LogWeight::Decisive);
-    throw JobStopped();
+    if (free && job && *free < quint64(job->bytes))
+        waitForDiskSpace(run);
 }
 
 QFileInfoList listCopiedFolder(const QString &folder)

@@ -19,10 +19,13 @@ QString workFolderOf(const ZECore::JobRun &run);
 // Makes a folder of that name in the run's work folder, and returns its path.
 QString makeSubfolder(const ZECore::JobRun &run, const QString &name);
 
-// Copies the job into the run's work folder under its working name, and returns the copy.
+// Copies the job into the work folder. Throws JobStopped, so that the job is tried again, when the disk has no room for that.
+[[nodiscard]] bool copyJob(const ZECore::JobRun &run, const QString &copy);
+
+// The same under its working name. Returns the copy.
 QString copyJobToWorkFolder(const ZECore::JobRun &run);
 
-// For a job whose copy or result could not be written. Throws JobStopped, so that the job is tried again, when the disk has less
+// For a job whose result could not be written. Throws JobStopped, so that the job is tried again, when the disk has less
 // room than the job takes. What was written in part may have been removed by now.
 void checkDiskSpace(const ZECore::JobRun &run);
 
