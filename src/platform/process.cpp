@@ -81,6 +81,13 @@ QString pathOfProgram(qint64 pid)
     return path;
 }
 
+// A program may be started through a link, such as "/usr/bin/gimp". Empty when it was started by its name alone.
+QString pathOfStart(qint64 pid)
+{
+    const QString path = QFile::decodeName(readProcFile(pid, "cmdline").split('\0').first());
+    return QDir::isAbsolutePath(path) ? QDir::cleanPath(path) : QString();
+}
+
 QString withoutExeSuffix(const QString &name)
 {
     constexpr QLatin1StringView suffix(".exe");
@@ -134,8 +141,10 @@ QList<ProcessRef> SystemProcess::find(const QString &pattern, const QString &fol
         const ProcessRef process = of(entry.toLongLong());
         if (!isAlive(process) || !isOurs(process.pid))
             continue;
-        const QString path = pathOfProgram(process.pid);
-        if (name.match(withoutExeSuffix(QFileInfo(path).fileName())).hasMatch() && liesIn(path, folder))
+        const auto isMeant = [&](const QString &path) {
+            return name.match(withoutExeSuffix(QFileInfo(path).fileName())).hasMatch() && liesIn(path, folder);
+        };
+        if (isMeant(pathOfProgram(process.pid)) || isMeant(pathOfStart(process.pid)))
             found.append(process);
     }
     return found;

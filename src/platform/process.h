@@ -18,8 +18,8 @@ struct ProcessRef
 };
 
 // Processes of this user, by name or by reference. A name is a pattern for the program's file name ("*" allowed, letter case
-// and a final ".exe" ignored); with a folder only programs that lie in it count. What was started here is ended by reference,
-// with its group; names are for what was started elsewhere.
+// and a final ".exe" ignored); with a folder only programs that lie in it, or were started through a link there, count. What was
+// started here is ended by reference, with its group; names are for what was started elsewhere.
 class SystemProcess
 {
 public:

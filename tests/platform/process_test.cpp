@@ -109,6 +109,18 @@ TEST(SystemProcess, IsFoundByNameOnlyInItsFolder)
     EXPECT_TRUE(waitFor([&] { return !SystemProcess::isAlive(*process); }));
 }
 
+// As "/usr/bin/gimp" leads to "gimp-2.10".
+TEST(SystemProcess, IsFoundByTheLinkThroughWhichItWasStarted)
+{
+    const QTemporaryDir here;
+    const QString link = here.filePath("viewer");
+    ASSERT_TRUE(QFile::link("/bin/sh", link));
+    const auto process = SystemProcess::startDetached(link, {"-c", "sleep 60; true"});
+    ASSERT_TRUE(process);
+    EXPECT_TRUE(waitFor([&] { return SystemProcess::find("viewer", here.path()) == QList{*process}; }));
+    EXPECT_TRUE(SystemProcess::killGroup(*process));
+}
+
 TEST(SystemProcess, AReusedIdIsAnotherProcess)
 {
     QProcess process;
