@@ -285,15 +285,15 @@ bool hasIdentity(const QString &path, const QString &identity)
     return lastingPartOf(identity) == lastingPartOf(present) || (hasItsTime && known.value(3, found[3]) == found[3]);
 }
 
-bool mayHaveReplaced(const QString &path, const QString &owner)
+QString onlyOwnerOf(const QString &path)
 {
     constexpr uid_t root = 0;
     struct stat item;
     struct stat folder;
-    if (::lstat(QFile::encodeName(path), &item) != 0 || QString::number(item.st_uid) == owner)
-        return true;
-    const bool isSticky = ::stat(QFile::encodeName(QFileInfo(path).path()), &folder) == 0 && (folder.st_mode & S_ISVTX);
-    return !isSticky || item.st_uid == root || item.st_uid == folder.st_uid;
+    if (::lstat(QFile::encodeName(path), &item) != 0 || ::stat(QFile::encodeName(QFileInfo(path).path()), &folder) != 0)
+        return {};
+    const bool isProtected = (folder.st_mode & S_ISVTX) && item.st_uid != root && item.st_uid != folder.st_uid;
+    return isProtected ? QString::number(item.st_uid) : QString();
 }
 
 Writing writingStateOf(const QByteArray &path)

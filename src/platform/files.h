@@ -59,9 +59,9 @@ struct ItemMarks
 };
 [[nodiscard]] ItemMarks marksOf(const QString &path);
 
-// Whether an item of that owner could have been replaced by the one that now has its path. In a sticky folder only root and the
-// folder's owner can do that to others.
-[[nodiscard]] bool mayHaveReplaced(const QString &path, const QString &owner);
+// The item's owner, if what was at this path before must have been his, too: in a sticky folder only root and the folder's owner
+// can replace what belongs to others. Empty where anybody's may have been there, and when there is no item.
+[[nodiscard]] QString onlyOwnerOf(const QString &path);
 
 enum class Writing { Open, Closed, Unknown };
 

@@ -74,7 +74,10 @@ bool removeIfAbandoned(const QString &path, const QDateTime &started)
 // True when somebody else has written a file where the job was, after its owner had removed it.
 bool isReplaced(const IJT &ticket)
 {
-    return !ticket.getFileOwner().isEmpty() && !platform::mayHaveReplaced(ticket.getActiveFileName(), ticket.getFileOwner());
+    if (ticket.getFileOwner().isEmpty())
+        return false;
+    const QString owner = FileHandler::ask(platform::onlyOwnerOf, ticket.getActiveFileName()).value_or(QString());
+    return !owner.isEmpty() && owner != ticket.getFileOwner();
 }
 
 bool hasLostItsSubfolder(const IJT &ticket)

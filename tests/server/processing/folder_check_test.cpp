@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/flow/script_package.h"
+#include "corekit/jobs/file_manager.h"
 #include "corekit/problems/element_problems.h"
 #include "server/flows/chosen_folders.h"
 #include "server/settings/settings_values.h"
@@ -116,6 +117,8 @@ TEST(FolderCheck, NobodyWaitsForAShareThatFallsSilent)
         IFlowManager::setInstance(nullptr);
     });
 
+    IJT job = IJT::createIJT(point + "/job", "1", "Ads");
+    job.setFileOwner("1000");
     const struct
     {
         const char *name;
@@ -124,7 +127,7 @@ TEST(FolderCheck, NobodyWaitsForAShareThatFallsSilent)
     } looks[] = {
         {"a check of folders", 40, [] { FolderCheck().check({"1"}, {}); }},
         {"a flow that is submitted", 30, [&] { (void)findFoldersOfPeople(maker.flow()); }},
-        {"a look for a job", 5, [&] { (void)FileHandler::presenceOf(point + "/in/a.pdf"); }},
+        {"a look for a job", 10, [&] { (void)FileManager::instance().hasVanished(job); }},
         {"a look for an application", 10, [&] { (void)FileHandler::infoOf(point + "/app"); }},
         {"a look for a lost one", 10, [&] { (void)FileHandler::infoOf(point + "/lost"); }},
         {"a script package", 10, [&] { (void)ScriptPackageDeclaration::fromPackage(point + "/a.sscript"); }},
