@@ -32,15 +32,17 @@ std::optional<QFileInfo> findFolder(const QString &path)
     return folder && folder->isDir() ? folder : std::nullopt;
 }
 
-// An element that takes its files would take our folders from above, too. The root of the machine is refused to all.
-bool holdsOurData(const QString &folder, bool takesFiles, const SettingsValues &settings)
+// An element that takes its files would take our folders from above, too, and a hierarchy searches them also where it leaves the
+// originals: each job would bring new tickets, and each ticket a job. The root of the machine is refused to all.
+bool holdsOurData(const QString &folder, const FlowObject &element, const SettingsValues &settings)
 {
+    const bool takesWhatIsBelow = takesItsFiles(element) || element.is(ElementType::SubmitHierarchy);
     const QString machine = platform::specialFolderPath(platform::SpecialFolder::MachineData);
     const QString company = machine + '/' + EnvManager::storageCompany();
     const auto canonical = [](const QString &path) { return QFileInfo(path).canonicalFilePath(); }; // empty while it is missing
     const auto isThere = [&](const QString &ours) {
         const QString place = canonical(ours);
-        return place == folder || (takesFiles && platform::isWithin(place, folder));
+        return place == folder || (takesWhatIsBelow && platform::isWithin(place, folder));
     };
     const auto isThereOrAbove = [&](const QString &ours) {
         const QString place = canonical(ours);
@@ -135,7 +137,7 @@ QList<Finding> findFoldersWithOurData(const Flow &flow, const SettingsValues &se
     QList<Finding> findings;
     for (const FlowObject &element : flow.getFlowObjects()) {
         const std::optional<QFileInfo> folder = findFolder(chosenFolder(element));
-        if (folder && holdsOurData(folder->canonicalFilePath(), takesItsFiles(element), settings))
+        if (folder && holdsOurData(folder->canonicalFilePath(), element, settings))
             findings.append(
                 {.text = u"The server keeps its own data in this folder"_s, .objectId = element.getId(), .fieldName = u"Path"_s});
     }

@@ -322,6 +322,11 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
         {withInput(settings.values()->root), "The server keeps its own data in this folder"},
         {withInput("/"), "The server keeps its own data in this folder"},
         {withInput(QFileInfo(settings.values()->root).path()), "The server keeps its own data in this folder"},
+        {edited([&](Flow &flow) {
+             setFields(flow.getFlowObject("1"),
+                       {{"Type", "SubmitHierarchy"}, {"LeaveOriginals", "Yes"}, {"Path", qEnvironmentVariable("NEVARO_ROOT")}});
+         }),
+         "The server keeps its own data in this folder"},
         {withInput(home.path()), "Choose a folder for jobs only"},
         {withInput(home.filePath("Schreibtisch")), "Choose a folder for jobs only"},
         {edited([](Flow &flow) { flow.getFlowObject("1").getField("Type").setValue("Unheard"); }),
