@@ -415,21 +415,22 @@ void FlowFolders::reportJobsIn(const QString &folder, const FlowObject &owner) c
 }
 
 // A folder that its user had chosen is not emptied any more: it may have been the wrong one.
-void FlowFolders::reportFilesLeftBy(const FlowObject &element) const
+void FlowFolders::reportFilesLeftBy(const FlowObject &before) const
 {
-    const FlowObject before = m_stored ? m_stored->getFlowObject(element.getId()) : FlowObject();
-    const QString folder = before.getFolderPath();
     const bool wasChosen = before.getFieldAsString(XMLKey::PATH) != automanagedValue;
-    if (wasChosen && takesItsFiles(before) && folder != element.getFolderPath() && !m_isShared(folder) &&
-        FileHandler::isReachable(folder) && !QDir(folder).isEmpty())
-        reportJobsIn(folder, element);
+    if (!wasChosen || !takesItsFiles(before))
+        return;
+    const QString folder = before.getFolderPath();
+    const bool isUsed = m_isShared(folder) || std::ranges::count(m_flow.getFlowObjects(), folder, &FlowObject::getFolderPath) > 0;
+    if (!isUsed && FileHandler::isReachable(folder) && !QDir(folder).isEmpty())
+        reportJobsIn(folder, m_flow.getFlowObject(before.getId()));
 }
 
 void FlowFolders::removeUnused()
 {
     const QList<FlowObject> elements = m_flow.getFlowObjects();
-    for (const FlowObject &element : elements)
-        reportFilesLeftBy(element);
+    for (const FlowObject &before : m_stored ? m_stored->getFlowObjects() : QList<FlowObject>())
+        reportFilesLeftBy(before);
     for (const Kind &kind : kinds) {
         const QDir root(base() + '/' + kind.folder);
         for (const QString &name : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {

@@ -63,7 +63,7 @@ private:
     void rename(const QString &from, const QString &to, const Finding &failure);
     bool noteRenames(const QList<Step> &) const;
     QString base() const;
-    void reportFilesLeftBy(const ZECore::FlowObject &element) const;
+    void reportFilesLeftBy(const ZECore::FlowObject &before) const;
     void reportJobsIn(const QString &folder, const ZECore::FlowObject &owner) const;
 
     ZECore::Flow &m_flow;
