@@ -3,6 +3,8 @@
 #include "corekit/flow/file_filter.h"
 #include "designer/canvas/backing_folders.h"
 #include "designer/canvas/element_item.h"
+#include "designer/canvas/shown_fields.h"
+#include "env/xml_key.h"
 
 #include <QDirIterator>
 
@@ -20,7 +22,8 @@ constexpr int pausePerTimeTaken = 10;
 
 int countEntries(const FlowObject &element)
 {
-    const std::unique_ptr<FileFilter> skipped = FileFilter::getSkipFoldersFilter(element);
+    const bool maySkip = !hiddenFields(element).contains(ZECore::XMLKey::SKIPTHESEFOLDERS);
+    const std::unique_ptr<FileFilter> skipped = maySkip ? FileFilter::getSkipFoldersFilter(element) : nullptr;
     QDirIterator entries(backingFolder(element), QDir::AllEntries | QDir::NoDotAndDotDot);
     int count = 0;
     while (entries.hasNext() && count < ElementItem::endless) {

@@ -732,7 +732,11 @@ TEST(Canvas, ARecreatedFolderIsSeenAtOnce)
 
 TEST(Canvas, CountsJobsWhileItIsInSight)
 {
-    Canvas canvas(threeFolders());
+    const auto flow = threeFolders();
+    // From when it led to an application. The property is hidden now.
+    for (const FlowObject &folder : flow->getFlowObjects(ZECore::ElementType::Folder))
+        folder.getField(u"SkipTheseFolders"_s).setValue(u"two"_s);
+    Canvas canvas(flow);
     canvas.view.setState(ZECore::FlowState::Running);
     const auto *in = static_cast<ElementItem *>(canvas.view.scene().flowItem(canvas.id(u"In"_s)));
     const auto arrive = [&](const QString &name) {
@@ -745,7 +749,7 @@ TEST(Canvas, CountsJobsWhileItIsInSight)
     EXPECT_EQ(picture(), empty) << "Nobody counts for a tile, which would go on showing this number";
     canvas.area.hide();
     emit canvas.view.stateChanged();
-    ASSERT_TRUE(arrive(u"two.pdf"_s));
+    ASSERT_TRUE(QDir(canvas.find(u"In"_s).getFolderPath()).mkdir(u"two"_s));
     canvas.area.show();
     EXPECT_TRUE(waitFor([&] { return in->jobs() == 2; }));
 }
