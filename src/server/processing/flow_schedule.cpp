@@ -422,9 +422,13 @@ void FlowSchedule::reactivateWhenReady(const QString &id, const Check &check)
     // Somebody may have started it meanwhile, or stopped the server.
     if (m_refuses || !forgetRecalled(id))
         return;
-    if (flow)
+    if (flow) {
         leaveOff(id, readiness == Readiness::Invalid ? u"Flow %1 is not automatically reactivated since it is invalid"_s
                                                      : notStartedText);
+    } else { // Its file may be damaged. When somebody has repaired that, the next start tells that the flow is off.
+        const std::lock_guard lock(m_mutex);
+        m_staysOff << id;
+    }
     remember();
 }
 

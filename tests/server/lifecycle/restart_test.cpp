@@ -41,6 +41,10 @@ protected:
         EXPECT_TRUE(isAccepted);
     }
     qsizetype arrived() const { return QDir(out).entryList(QDir::Files).size(); }
+    bool isRememberedToSkip() const
+    {
+        return contentOf(server.root() + "/config/Corvane/Nevaro Server.conf").contains("FlowsToSkip=1");
+    }
 
     ServerProcess server;
     const QString in = server.root() + "/in";
@@ -119,6 +123,22 @@ TEST_F(Restart, AFlowWhoseFileCannotBeReadRunsAsSoonAsItCan)
     EXPECT_TRUE(waitFor([&] { return arrived() == 1; }));
 }
 
+TEST_F(Restart, AFlowWhoseFileWasDamagedIsMissedOnceThatIsRepaired)
+{
+    maker.connect(maker.folder("In", in), maker.folder("Out", out));
+    ASSERT_TRUE(maker.save(server.dataFolder("flows")));
+    const QString file = server.dataFolder("flows/Flow_1.xml");
+    const QByteArray whole = contentOf(file);
+    writeFile(file, whole.chopped(1 + whole.size() / 2));
+    server.reactivate("1");
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(waitFor([&] { return isRememberedToSkip(); }));
+    ASSERT_TRUE(server.stop());
+    writeFile(file, whole);
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(waitFor([&] { return server.logHolds("has not started again with the server"); }));
+}
+
 TEST_F(Restart, TheServerStartsOnADayThatSkipsTheTimeOfTheCleanUp)
 {
     // It is noon, and daylight saving began at two.
@@ -179,11 +199,7 @@ TEST_F(Restart, AFlowThatHeldUpTheStopStaysOffAfterAKill)
     ASSERT_TRUE(server.start());
     ASSERT_TRUE(waitFor([&] { return server.logHolds("Executing"); }));
     server.askToStop();
-    const auto isRemembered = [&] {
-        QFile settings(server.root() + "/config/Corvane/Nevaro Server.conf");
-        return settings.open(QIODevice::ReadOnly) && settings.readAll().contains("FlowsToSkip=1");
-    };
-    ASSERT_TRUE(waitFor(isRemembered, 20s));
+    ASSERT_TRUE(waitFor([&] { return isRememberedToSkip(); }, 20s));
     server.kill();
     ASSERT_TRUE(server.start());
     EXPECT_TRUE(waitFor(
