@@ -11,10 +11,12 @@
 #include "corekit/jobs/step_work.h"
 #include "corekit/jobs/ticket_store.h"
 #include "platform/files.h"
+#include "platform/folder_handle.h"
 
 #include <QDir>
 #include <QFileInfo>
 
+#include <cerrno>
 #include <thread>
 
 using namespace Qt::StringLiterals;
@@ -86,6 +88,16 @@ bool hasLostItsSubfolder(const IJT &ticket)
     const QString folder = folderOf(ticket.getActiveFileName());
     const QString watched = flow ? flow->getFlowObject(flow->findFolderObjectId(folder)).getFolderPath() : QString();
     return FileHandler::isReachable(watched) && FileHandler::exists(folder) == false;
+}
+
+// With the rights of the folder above, so that whoever had made it can go on using it.
+platform::FolderHandle makeSubfolder(const QString &folder)
+{
+    platform::FolderHandle present(QFile::encodeName(folder));
+    if (present.isOpen() || errno != ENOENT)
+        return present;
+    const platform::FolderHandle above = makeSubfolder(folderOf(folder));
+    return above.makeInner(QFile::encodeName(fileNameOf(folder)), above.rights());
 }
 
 } // namespace
@@ -340,6 +352,11 @@ bool FileManager::hasVanished(const IJT &ticket) const
         return presence == Presence::Gone;
     return !IFlowManager::instance()->getFlow(ticket.getFlowId()) &&
            FileHandler::exists(folderOf(ticket.getActiveFileName())) == false;
+}
+
+bool FileManager::bringBackSubfolder(const IJT &ticket) const
+{
+    return hasLostItsSubfolder(ticket) && makeSubfolder(folderOf(ticket.getActiveFileName())).isOpen();
 }
 
 bool FileManager::hasLeftovers(const IJT &ticket) const

@@ -76,6 +76,10 @@ public:
     // with its flow; otherwise it may only lie on a share that is away.
     bool hasVanished(const IJT &) const;
 
+    // For a job that is to go back to its subfolder. That may have been cleaned up, or deleted by somebody who saw nothing in it,
+    // while the job was elsewhere. True when it was missing and is there again.
+    bool bringBackSubfolder(const IJT &) const;
+
     // True while something that the job's last step was to remove is still there. Without its ticket that would become a new job.
     bool hasLeftovers(const IJT &) const;
 

@@ -330,7 +330,11 @@ bool JobStep::stage()
 bool JobStep::stageItem(Item &item)
 {
     const QString target = item.ticket.getActiveFileName();
-    const std::optional<Volume> targetVolume = volumeOfFolder(folderOf(target));
+    std::optional<Volume> targetVolume = volumeOfFolder(folderOf(target));
+    // What lay there itself has gone with its folder.
+    const bool comesFromElsewhere = folderOf(item.source) != folderOf(target);
+    if (!targetVolume && comesFromElsewhere && FileManager::instance().bringBackSubfolder(item.ticket))
+        targetVolume = volumeOfFolder(folderOf(target));
     if (!targetVolume)
         return refuse(Failure::FolderUnreachable);
     if (target == presentFile())

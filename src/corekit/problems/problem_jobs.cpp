@@ -11,7 +11,6 @@
 #include "corekit/problems/alert_manager.h"
 #include "env/xml_key.h"
 #include "platform/files.h"
-#include "platform/folder_handle.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -244,13 +243,6 @@ static FlowObject holderOf(const IJT &failed)
     return flow ? flow->getFlowObject(flow->findFolderObjectId(failed.getProblem().jobPath)) : FlowObject();
 }
 
-// The job may have been the last one in its subfolder, which has been removed since.
-static bool bringBackFolder(const QString &folder, const IJT &failed)
-{
-    return FileHandler::isReachable(folder) ||
-           (FileHandler::isReachable(holderOf(failed).getFolderPath()) && platform::makeFolder(folder).isOpen());
-}
-
 // The job goes on over the connection that it had chosen when it failed. Its siblings have taken the others. In a checkpoint, its
 // user decides again.
 static void chooseWay(IJT &again, const IJT &failed)
@@ -283,10 +275,6 @@ bool ProblemJobManager::sendBack(const QString &jobId)
     const QString folder = wayBack(ticket);
     if (folder.isEmpty()) {
         explainStay(claim, *log);
-        return true;
-    }
-    if (!bringBackFolder(folder, ticket)) {
-        log->log(LogType::Error, u"Failed to move job to folder '%1'"_s, folder);
         return true;
     }
     const QString path = ticket.getActiveFileName();

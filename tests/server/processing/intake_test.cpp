@@ -12,6 +12,7 @@
 #include "server/flows/flow_registry.h"
 #include "server/processing/dispatcher.h"
 #include "server/processing/job_clean_up.h"
+#include "server/processing/job_files.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/support/flow_maker.h"
 #include "server/tools/arrival.h"
@@ -29,6 +30,7 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include <sys/stat.h>
 #include <thread>
 
 using namespace ZECore;
@@ -605,7 +607,7 @@ TEST_F(Intake, AProblemJobKeepsItsPlaceOnTheDashboardWhenItIsRenamed)
 }
 
 // It was the only one there, so the subfolder has been cleaned up.
-TEST_F(Intake, ARetriedJobGetsItsSubfolderBack)
+TEST_F(Intake, AJobThatComesBackGetsItsSubfolderBack)
 {
     const FlowObject sorted = m_maker.element("SubmitHierarchy", "Sorted", path("sorted"));
     m_maker.connect(sorted, m_maker.element("Compress", "Zip"));
@@ -617,6 +619,15 @@ TEST_F(Intake, ARetriedJobGetsItsSubfolderBack)
     runArrivalsAndMoves();
     const auto run = takeRun("Compress");
     ASSERT_TRUE(run);
+    ASSERT_EQ(::chmod(QFile::encodeName(path("sorted")), 0777), 0);
+    ASSERT_TRUE(QDir().mkpath(path("taken")));
+    JobStep taking = run->step();
+    taking.putJob(run->jobPath(), path("taken")).keepHomeOf(run->ticket());
+    ASSERT_TRUE(taking.commit(run->log()));
+    ASSERT_TRUE(QDir().rmdir(path("sorted/customer")));
+    EXPECT_TRUE(JobFiles::sendHome(run->step(), run->presentTicket(), run->log()));
+    EXPECT_TRUE(QFile::permissions(path("sorted/customer")).testFlag(QFile::WriteOther)) << "closed to the customer";
+
     ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
     ASSERT_TRUE(QDir().rmdir(path("sorted/customer")));
     retry(run->ticket().getJobId());
