@@ -157,9 +157,15 @@ std::optional<bool> TargetNames::isFolderThere(const QString &path)
 // False when others have put something else there since, or made something of it.
 bool TargetNames::isStill(const DeliveredJob &earlier, const QString &path)
 {
-    if (earlier.arrival == 0)
-        return false;
-    return m_isFolder ? fingerprintOfFolder(path) == earlier.fingerprint : m_server.sizeOf(path) == qint64(earlier.fingerprint);
+    return earlier.arrival != 0 && fingerprintOf(path) == earlier.fingerprint;
+}
+
+// That of a file is its size.
+std::optional<quint64> TargetNames::fingerprintOf(const QString &path)
+{
+    const auto ask = [&] { return m_isFolder ? fingerprintOfFolder(path) : std::optional<quint64>(m_server.sizeOf(path)); };
+    const std::optional<quint64> fingerprint = ask();
+    return fingerprint || m_server.wasRefused() ? fingerprint : ask(); // A connection may have been lost.
 }
 
 std::optional<quint64> TargetNames::fingerprintOfFolder(const QString &path)
@@ -184,7 +190,7 @@ void TargetNames::note(const Target &target)
     if (target.isOutdated)
         return;
     const std::optional<quint64> fingerprint =
-        m_isFolder ? fingerprintOfFolder(target.path) : std::optional(quint64(QFileInfo(m_run.jobPath()).size()));
+        m_isFolder ? fingerprintOf(target.path) : std::optional(quint64(QFileInfo(m_run.jobPath()).size()));
     if (fingerprint)
         DeliveredJob{.arrival = m_run.ticket().getArrivalStamp(), .fingerprint = *fingerprint}.record(recordNameOf(target.path));
 }

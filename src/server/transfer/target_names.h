@@ -69,6 +69,7 @@ private:
     std::optional<bool> isTaken(const QString &path);
     std::optional<bool> isFolderThere(const QString &path);
     bool isStill(const ZECore::DeliveredJob &earlier, const QString &path);
+    std::optional<quint64> fingerprintOf(const QString &path);
     std::optional<quint64> fingerprintOfFolder(const QString &path);
 
     // False when nothing that lies in the folder may be replaced.

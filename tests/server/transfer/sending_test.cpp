@@ -190,7 +190,7 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
         {"Overwrite", "Job/a.pdf", "Job", {"Job: theirs", "Job2/a.pdf: ours"}, true},
         {"Overwrite", "Job/too much.pdf", "Job/old.pdf", {"Job/old.pdf: theirs"}, false},
         {"Overwrite", "Plan 1:2.pdf", "", {"Plan 1_2~8FDA74EA.pdf: ours"}, true},
-        {"Overwrite", "Sent before/a.pdf", "", {"Sent before/a.pdf: ours"}, true},
+        {"Overwrite", "Sent before, then cut off/a.pdf", "", {"Sent before, then cut off/a.pdf: ours"}, true},
     };
     for (const auto &c : cases) {
         const QString name = QString::number(&c - cases);
@@ -213,10 +213,10 @@ TEST_F(Sending, WhatLiesOnTheFtpServerIsReplacedOnlyByAWholeJobAndOnlyByTheRule)
     // Our own folder is replaced, also when a Mac has shown it.
     const QString last = QString::number(std::size(cases) - 1);
     const QString remoteFolder = m_remote.path() + '/' + last;
-    writeFile(remoteFolder + "/Sent before/.DS_Store");
-    writeFile(remoteFolder + "/Sent before/._a.pdf");
-    writeFile(in(last) + "/Sent before/b.pdf", "corrected");
-    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(remoteFolder) == QStringList{"Sent before/b.pdf"}; }))
+    writeFile(remoteFolder + "/Sent before, then cut off/.DS_Store");
+    writeFile(remoteFolder + "/Sent before, then cut off/._a.pdf");
+    writeFile(in(last) + "/Sent before, then cut off/b.pdf", "corrected");
+    EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(remoteFolder) == QStringList{"Sent before, then cut off/b.pdf"}; }))
         << FileHandler::getFileList(remoteFolder).join('|');
 }
 
