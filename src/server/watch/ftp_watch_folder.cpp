@@ -323,12 +323,7 @@ void FtpWatchFolder::removeEmpty(FtpManager &server, const QString &folder, Find
 // have been away for a while. What is back with another size or time is new all the same.
 void FtpWatchFolder::forgetRemoved(const Findings &found)
 {
-    m_uploads.removeIf([&](const auto &upload) {
-        const bool isGone = !found.isThere(upload.key());
-        if (isGone && upload->isTooLarge)
-            ElementProblems::instance().remove(flowId(), flowObjectId(), readableRemotePath(upload.key()));
-        return isGone;
-    });
+    m_uploads.removeIf([&](const auto &upload) { return !found.isThere(upload.key()); });
     const auto goneBefore = std::exchange(m_goneSince, {});
     const auto isGoneForGood = [&](const QString &path) {
         if (found.isThere(path))
@@ -355,6 +350,11 @@ void FtpWatchFolder::forgetRemoved(const Findings &found)
     m_items.swap(items);
     m_differences.removeIf([&](const auto &difference) { return !m_items.contains(difference.key()); });
     lock.unlock();
+    // Those of the scan before. What is gone can't be received any more, so the dashboard need not show that it has failed.
+    for (const auto &[path, item] : std::as_const(items).asKeyValueRange()) {
+        if (!found.isThere(path))
+            ElementProblems::instance().remove(flowId(), flowObjectId(), readableRemotePath(path));
+    }
     const auto originals = leavesOriginals() ? nullptr : getLeaveOriginals();
     for (const QString &key : originals ? originals->getStoredFilesPath() : QStringList()) {
         if (isGoneForGood(key))

@@ -204,9 +204,13 @@ TEST_F(FtpWatchFolderTest, WhatIsTooLargeForTheDiskWaitsOnTheServer)
     EXPECT_FALSE(nextPaths().contains("/in/film.mov"));
     EXPECT_EQ(nextPaths(), QStringList());
     EXPECT_EQ(ElementProblems::instance().all().size(), 1);
+    // The download of another file has failed.
+    ElementProblems::instance().add({.kind = ProblemKind::FtpReceive, .jobPath = "/in/a.pdf"});
+    folder.setUnmarked("/in/a.pdf");
+    ASSERT_TRUE(QFile::remove(root.path() + "/home/anna/in/a.pdf"));
     ASSERT_TRUE(QFile::rename(film, root.filePath("film.mov")));
     EXPECT_EQ(nextPaths(), QStringList());
-    EXPECT_EQ(ElementProblems::instance().all().size(), 0) << "somebody has removed it";
+    EXPECT_EQ(ElementProblems::instance().all().size(), 0) << "somebody has removed both";
     ASSERT_TRUE(QFile::rename(root.filePath("film.mov"), film));
     EXPECT_EQ(nextPaths(), QStringList());
     DiskRoom::keepFree(0);
