@@ -143,20 +143,26 @@ void AlertManager::write(const QString &text)
         m_thread.wake();
 }
 
-void AlertManager::setServerDown(const QString &server, ServerKind kind)
+void AlertManager::setServerDown(const QString &server, ServerKind kind, const QString &flowId)
 {
     const std::lock_guard lock(m_mutex);
     const QString key = keyOf(server, kind);
     if (m_troubles.contains(key))
         return;
     const Outage &outage = outages[kind];
-    m_troubles.insert(key, {Clock::now(), outage.limit, translated(outage.text).arg(server)});
+    m_troubles.insert(key, {Clock::now(), outage.limit, translated(outage.text).arg(server), flowId});
 }
 
 void AlertManager::setServerUp(const QString &server, ServerKind kind)
 {
     const std::lock_guard lock(m_mutex);
     m_troubles.remove(keyOf(server, kind));
+}
+
+void AlertManager::resetFlow(const QString &flowId)
+{
+    const std::lock_guard lock(m_mutex);
+    m_troubles.removeIf([&](const auto &trouble) { return !flowId.isEmpty() && trouble->flowId == flowId; });
 }
 
 bool AlertManager::acceptNotFinalizedMessage() const

@@ -67,8 +67,13 @@ public:
     // trouble also ends when somebody starts, stops or removes the flow.
     void addTrouble(const QString &name, const LogMessage &, const QString &flowId = {});
 
-    void setServerDown(const QString &server, ServerKind);
+    // The outage also ends with resetFlow() for the flow that has found it.
+    void setServerDown(const QString &server, ServerKind, const QString &flowId = {});
     void setServerUp(const QString &server, ServerKind);
+
+    // Somebody has started, stopped or removed the flow, perhaps to correct a login: it may never ask that server again.
+    void resetFlow(const QString &flowId);
+
     bool acceptNotFinalizedMessage() const;
     void setProblemJob(const QString &jobName, const QString &flowName, const QString &reason);
     void setProblemProcess(const QString &module, const QString &flowName, const QString &reason);
@@ -88,6 +93,7 @@ private:
         int AlertSettings::*limit = nullptr;
 
         QString text;
+        QString flowId;
         bool isReported = false;
     };
 

@@ -123,6 +123,7 @@ void ElementProblems::remove(const QString &flowId, const QString &elementId, co
 
 void ElementProblems::resetFlow(const QString &flowId)
 {
+    AlertManager::instance().resetFlow(flowId);
     const std::lock_guard lock(m_mutex);
     m_problems.removeIf([&](const ElementProblem &problem) { return problem.flowId == flowId; });
 }

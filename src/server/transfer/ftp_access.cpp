@@ -37,7 +37,8 @@ FtpAccess ftpAccessOf(const FlowObject &element, const SettingsValues &settings,
             .proxyUser = settings.proxyUser,
             .proxyPassword = settings.proxyPassword,
             .proxyPort = settings.proxyPort,
-            .silentSites = &silentSites};
+            .silentSites = &silentSites,
+            .flowId = element.getFlow()->getId()};
 }
 
 Needs needsOfFtp(const FlowObject &element, const IJT *ticket)

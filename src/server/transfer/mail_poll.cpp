@@ -132,7 +132,7 @@ bool MailPoll::connect(const MailboxLogin &login)
         return true;
     }
     if (!m_stop.stop_requested()) {
-        AlertManager::instance().setServerDown(account, AlertManager::Mail);
+        AlertManager::instance().setServerDown(account, AlertManager::Mail, m_element.getFlow()->getId());
         fail(cannotReachMailboxText, m_server->getLastError());
     }
     return false;

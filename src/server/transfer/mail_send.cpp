@@ -89,7 +89,7 @@ Sending sendMail(const AlertSettings &account, SilentSites &silentSites, const J
     const auto fail = [&](const char *text, const QString &reason) {
         if (mailer.isAborted())
             return Sending::Failed;
-        AlertManager::instance().setServerDown(account.smtpServer, AlertManager::Mail);
+        AlertManager::instance().setServerDown(account.smtpServer, AlertManager::Mail, run.flow().getId());
         run.log().log(LogType::Error, QLatin1String(text), reason, LogWeight::Decisive);
         return Sending::Failed;
     };

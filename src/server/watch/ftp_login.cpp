@@ -34,7 +34,7 @@ std::optional<LogMessage> logInToFtp(FtpManager &server, const FtpAccess &access
         return std::nullopt;
     }
     if (!server.isAborted())
-        AlertManager::instance().setServerDown(account, AlertManager::Ftp);
+        AlertManager::instance().setServerDown(account, AlertManager::Ftp, access.flowId);
     return failure(server.hasAnswered() ? u"Can't login to the FTP server; error message: %1"_s : cannotReachFtpText);
 }
 

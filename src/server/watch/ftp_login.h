@@ -28,6 +28,9 @@ struct FtpAccess
     // Where to ask whether the server is worth a try. Null: it always is.
     SilentSites *silentSites = nullptr;
 
+    // Whose flow needs the site.
+    QString flowId;
+
     // For a job that gets a short try when the server is not worth a long one.
     bool triesSilentSite = false;
 };
