@@ -14,6 +14,7 @@
 
 #include <condition_variable>
 #include <deque>
+#include <fcntl.h>
 #include <memory>
 #include <mutex>
 #include <sys/stat.h>
@@ -51,11 +52,12 @@ int errorOf(const QString &path)
     return ::lstat(QFile::encodeName(path), &status) == 0 ? 0 : errno;
 }
 
-// As errorOf(), for what a link leads to.
+// As errorOf(), for what a link leads to. A share that has gone a moment ago is asked, too: for up to a minute, the system would
+// answer from memory.
 int errorBehindLinks(const QString &path)
 {
-    struct stat status;
-    return ::stat(QFile::encodeName(path), &status) == 0 ? 0 : errno;
+    struct statx status;
+    return ::statx(AT_FDCWD, QFile::encodeName(path), AT_STATX_FORCE_SYNC, STATX_MODE, &status) == 0 ? 0 : errno;
 }
 
 // Asks shares on threads of their own, and knows which of them hang. A thread that has its answer takes the next question: to
