@@ -1,5 +1,6 @@
 // Distiller and PDF Creator, which do real work through Ghostscript, and the frame that runs a program for each job.
 #include "configurators/configurator_run.h"
+#include "corekit/files/known_mounts.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "support/disk_shortage.h"
@@ -172,6 +173,28 @@ TEST_F(ConfiguratorRun, NoSettingsAreReadBehindALinkOfOthers)
             if (element.hasField("GroundControlsSet"))
                 element.getField("GroundControlsSet").setValue("Newspaper");
             EXPECT_EQ(process(job, page), name == "ours" ? JobResult::Finalize : JobResult::Discard) << type << reason();
+        }
+    }
+}
+
+TEST_F(ConfiguratorRun, JobsWaitForTheShareWithTheSettingsScriptOrProgram)
+{
+    const QString share = root.filePath("share");
+    const QString list = root.filePath("mounts.list");
+    writeFile(list, QString("<Mounts><Mount Folder=\"%1\" Point=\"%1\"/></Mounts>").arg(share).toUtf8());
+    const std::tuple<const char *, Properties, QString> applications[] = {
+        {"Distiller", {{"JobOption", share + "/a"}}, "a.ps"},
+        {"PDFEnhancer", {{"Targets", share + "/a"}}, "a.pdf"},
+        {"FlightCheck", {{"GroundControlsFile", share + "/a"}}, "a.indd"},
+        {"Illustrator", {{"Command", "Use script"}, {"ScriptFileForCommand", share + "/a"}}, "a.ai"},
+        {"PDFCreator", {}, "a.ps"}};
+    for (const auto &[type, properties, job] : applications) {
+        use(type, properties);
+        if (properties.isEmpty())
+            plugin->setApplicationPath(share + "/program");
+        for (const bool isMounted : {false, true}) {
+            KnownMounts::open(isMounted ? QString() : list);
+            EXPECT_EQ(process(job, page), isMounted ? JobResult::Discard : JobResult::Hold) << type << reason();
         }
     }
 }

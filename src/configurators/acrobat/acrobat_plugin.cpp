@@ -79,7 +79,7 @@ QString inputExpression(const JobRun &run, const QFileInfo &copy)
 }
 
 // The steps form the body of main(), which the epilogue closes.
-QString buildScript(const JobRun &run, const AcrobatFiles &files)
+QString buildScript(JobRun &run, const AcrobatFiles &files)
 {
     const JobScript script(run, scriptsFolderOf(u"zeAcrobat"_s), u"Error reading script file %1"_s);
     const ScriptStep open = script.step(XMLKey::OPEN);

@@ -43,7 +43,7 @@ static QStringList settingsNames()
     return names;
 }
 
-static QString chosenSettings(const JobRun &run)
+static QString chosenSettings(JobRun &run)
 {
     const QString value = requiredProperty(run, XMLKey::JOBOPTION, u"PDF settings not specified in properties"_s);
     const QStringList names = settingsNames();

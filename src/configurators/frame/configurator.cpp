@@ -47,15 +47,18 @@ void PathConfigurator::setApplicationPath(const QString &path)
     applicationFound = isSilent || (program && program->isFile() && program->isExecutable());
 }
 
-QString propertyFor(const JobRun &run, const QString &name)
+QString propertyFor(JobRun &run, const QString &name)
 {
+    const FlowObjectField field = run.element().getField(name);
     const QString value = run.element().getFieldAsString(name, &run.ticket(), &run.log());
-    if (ZECore::leadsOutOfFolder(run.element().getField(name), value))
+    if (ZECore::leadsOutOfFolder(field, value))
         failJob(QLatin1StringView(ZECore::leadsOutText), value);
+    if (const auto held = field.isOpaque() ? holdWhileAway(run, value) : std::nullopt)
+        throw JobStopped{*held};
     return value;
 }
 
-QString requiredProperty(const JobRun &run, const QString &name, const QString &message)
+QString requiredProperty(JobRun &run, const QString &name, const QString &message)
 {
     const QString value = propertyFor(run, name);
     if (value.isEmpty())

@@ -3,6 +3,7 @@
 #include "configurators/frame/job_failure.h"
 #include "corekit/element/dawnlit_plugin.h"
 #include "corekit/element/delivery.h"
+#include "corekit/element/held_job.h"
 #include "corekit/jobs/job_run.h"
 
 #include <QtPlugin>
@@ -52,13 +53,15 @@ private:
         try {
             if (run.element().isNull())
                 failJob(QStringLiteral("Flow definition is corrupt: missing configurator object"));
+            if (const auto held = ZECore::holdWhileAway(run, this->getApplicationPath()))
+                return *held;
             return runJob(run);
         } catch (const JobFailure &failure) {
             run.log().log(failure.message, ZECore::LogWeight::Decisive);
             return ZECore::JobResult::Discard;
-        } catch (const JobStopped &) {
+        } catch (const JobStopped &stopped) {
             // The dispatcher fails a suspended job whose time is over. Any other runs again, after a restart for example.
-            return ZECore::JobResult::Suspend;
+            return stopped.result;
         }
     }
 
@@ -96,10 +99,11 @@ private:
     QString m_path;
 };
 
-// The value of one of the element's properties for this job, with variables and script expressions worked out.
-QString propertyFor(const ZECore::JobRun &run, const QString &name);
+// The value of one of the element's properties for this job, with variables and script expressions worked out. When it names a
+// file on a share that is away, the job waits.
+QString propertyFor(ZECore::JobRun &run, const QString &name);
 
 // The same for a property that must have a value. When it has none, the job fails with the message.
-QString requiredProperty(const ZECore::JobRun &run, const QString &name, const QString &message);
+QString requiredProperty(ZECore::JobRun &run, const QString &name, const QString &message);
 
 } // namespace configurators

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "corekit/jobs/job_run.h"
 #include "corekit/log/log_message.h"
 
 #include <QString>
@@ -16,9 +17,11 @@ struct JobFailure
     ZECore::LogMessage message;
 };
 
-// The server has asked the run to stop, or the disk has no room for its result. The job stays where it is.
+// The server has asked the run to stop, the disk has no room for its result, or the share with its settings is away. The job
+// stays where it is.
 struct JobStopped
 {
+    ZECore::JobResult result = ZECore::JobResult::Suspend;
 };
 
 // Throws a JobFailure. The argument fills the placeholder %1 of the text.

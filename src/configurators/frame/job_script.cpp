@@ -16,7 +16,7 @@ using namespace ZECore;
 
 namespace configurators {
 
-JobScript::JobScript(const JobRun &run, QString scriptsFolder, QString readError)
+JobScript::JobScript(JobRun &run, QString scriptsFolder, QString readError)
     : m_run(run), m_folder(std::move(scriptsFolder)), m_readError(std::move(readError))
 {
 }
@@ -30,7 +30,7 @@ ScriptStep JobScript::step(const QString &property) const
     if (choice == XMLValues::USESCRIPT) {
         for (int number = 1; number <= argumentCount; ++number)
             step.arguments += assign(u"$arg%1"_s.arg(number), propertyFor(m_run, u"Arg%1For"_s.arg(number) + property));
-        step.script = readScript(element.getFieldAsString("ScriptFileFor"_L1 + property), m_readError);
+        step.script = readScript(propertyFor(m_run, "ScriptFileFor"_L1 + property), m_readError);
         return step;
     }
     QString scriptName;

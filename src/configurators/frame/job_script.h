@@ -19,7 +19,7 @@ class JobScript
 {
 public:
     // `readError` is the application's message for a script that can't be read, with the path as %1.
-    JobScript(const ZECore::JobRun &run, QString scriptsFolder, QString readError);
+    JobScript(ZECore::JobRun &run, QString scriptsFolder, QString readError);
 
     // The step that the property "Open", "Command" or "SaveAs" chooses.
     ScriptStep step(const QString &property) const;
@@ -43,7 +43,7 @@ public:
 private:
     QString assignment(const ZECore::FlowObjectField &field) const;
 
-    const ZECore::JobRun &m_run;
+    ZECore::JobRun &m_run;
     const QString m_folder;
     const QString m_readError;
 };

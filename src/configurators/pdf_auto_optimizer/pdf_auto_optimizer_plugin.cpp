@@ -52,7 +52,7 @@ static QString loadScript(const QString &name, const QHash<QString, QString> &va
     return filled + text.mid(copied);
 }
 
-static QString generateScript(const JobRun &run, const QString &input, const QString &output)
+static QString generateScript(JobRun &run, const QString &input, const QString &output)
 {
     run.log().log(LogType::Progress, u"Generating optimization script"_s);
     const QHash<QString, QString> values{{u"infile"_s, input},

@@ -1,9 +1,5 @@
 #include "server/tools/move_failure.h"
 
-#include "corekit/files/file_handler.h"
-#include "corekit/files/known_mounts.h"
-#include "corekit/files/path_text.h"
-#include "corekit/problems/element_problems.h"
 #include "platform/file_handles.h"
 #include "platform/spare_memory.h"
 #include "platform/spare_process.h"
@@ -47,35 +43,9 @@ QString describeShortage()
     return shortage.isEmpty() ? u"There is not enough free disk space"_s : shortage;
 }
 
-JobResult holdForRetry(JobRun &run, const QString &message)
-{
-    ElementProblem problem;
-    problem.flowId = run.flow().getId();
-    problem.elementId = run.elementId();
-    problem.module = u"Control"_s;
-    problem.jobPath = QFileInfo(run.jobPath()).fileName();
-    problem.message = message;
-    problem.kind = ProblemKind::Folder;
-    run.setProblem([problem] { ElementProblems::instance().add(problem); });
-    return JobResult::Hold;
-}
-
 JobResult holdForShortage(JobRun &run)
 {
     const QString reason = describeShortage();
-    run.log().log(LogType::Error, reason, LogWeight::Decisive);
-    return holdForRetry(run, reason);
-}
-
-std::optional<JobResult> holdWhileAway(JobRun &run, const QString &file)
-{
-    if (const auto isThere = FileHandler::exists(file)) {
-        // Otherwise an empty mount point would look later as if the file had been removed.
-        if (*isThere)
-            KnownMounts::note(folderOf(file));
-        return std::nullopt;
-    }
-    const QString reason = u"The share that holds file '%1' does not answer"_s.arg(file);
     run.log().log(LogType::Error, reason, LogWeight::Decisive);
     return holdForRetry(run, reason);
 }
