@@ -73,6 +73,9 @@ TEST_F(AdobeConfigurator, NamesThePresetThatIsMissing)
     EXPECT_TRUE(reason().endsWith("Can't save with the PDF preset '[Kleinste Dateigröße]' or '[Smallest File Size]': "
                                   "The application has no such preset"))
         << reason();
+
+    use("Photoshop", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", ""}});
+    EXPECT_EQ(process("a.tif"), JobResult::Discard) << "It would be saved with Photoshop's own settings.";
 }
 
 TEST_F(AdobeConfigurator, DeliversWhatTheScriptNames)

@@ -43,8 +43,8 @@ const Application applications[] = {
     {"pdfAutoOptimizer", "pdf"},
     {"InDesign", "indd", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Press]"}}},
     {"InDesignServer", "indd", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Press]"}}},
-    {"Photoshop", "tif", {{"SaveAs", "Adobe PDF"}}},
-    {"Illustrator", "ai", {{"SaveAs", "Adobe PDF"}}},
+    {"Photoshop", "tif", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Press]"}}},
+    {"Illustrator", "ai", {{"SaveAs", "Adobe PDF"}, {"AdobePDFPreset", "[Press]"}}},
 };
 
 } // namespace

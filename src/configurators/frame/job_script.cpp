@@ -52,7 +52,10 @@ QString JobScript::assignment(const FlowObjectField &field) const
     if (!variableName.match(variable).hasMatch())
         return {};
     const QString type = field.getProperty(XMLKey::TYPE);
-    const QString value = propertyFor(m_run, field.getName());
+    const bool isPreset = field.getName() == XMLKey::ADOBEPDFPRESET;
+    // Without a preset, an application saves with settings of its own.
+    const QString value = isPreset ? requiredProperty(m_run, field.getName(), u"PDF settings not specified in properties"_s)
+                                   : propertyFor(m_run, field.getName());
     if (type == XMLValues::BOOLEV)
         return u"%1 = %2;\n"_s.arg(variable, value == XMLValues::YES ? u"true"_s : u"false"_s);
     if (type == XMLValues::NUMBER && number.match(value).hasMatch())
