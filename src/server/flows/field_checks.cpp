@@ -85,8 +85,8 @@ QString faultOfType(const FlowObjectField &field)
     const QString type = field.getProperty(XMLKey::TYPE);
     const QString value = field.getValue();
     const bool isInline = field.getProperty(XMLKey::EDITOR) == XMLValues::EDITOR_INLINE;
-    const bool isAbsolute = QDir::isAbsolutePath(value);
-    if (type == u"string" && field.getProperty(XMLKey::VALIDATE) == u"checkpath" && isAbsolute &&
+    const bool isFixedPath = QDir::isAbsolutePath(value) && !field.isDynamic();
+    if (type == u"string" && field.getProperty(XMLKey::VALIDATE) == u"checkpath" && isFixedPath &&
         FileHandler::exists(value) == false)
         return u"Settings file does not exist"_s;
     bool isNumber = false;

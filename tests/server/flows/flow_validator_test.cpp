@@ -34,6 +34,7 @@ const char *const painterFields = R"(<Object Class="object" Id=""><Fields><Type 
  <Sure Type="bool" Editor="inline">Yes</Sure>
  <Secret Editor="hide"/>
  <Sheet Type="path" Editor="choosefile;sltextwithvar" Subtype="sltextwithvar" Validation="Standard">/[Job.NameProper].xsl</Sheet>
+ <Set Type="string" Editor="choosefile;sltextwithvar" Subtype="sltextwithvar" Validate="checkpath">/[Job.NameProper].set</Set>
  <Border Type="bool" Editor="inline">No</Border>
  <Width Type="number" Editor="inline" Dependency="Border" Dependencyvalue="Yes"/>
  <Profile Type="string" Editor="inline" Group="input" LocalizedTagName="PDF Profile">a</Profile>
