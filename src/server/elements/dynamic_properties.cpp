@@ -56,11 +56,17 @@ bool checkDynamicProperties(FlowElementInterface &element, Tidewell &s, Job &job
         const Checks checks = checksOf(field);
         if (!(checks.isStandard || checks.isCustom) || !field.isDynamic() || !object.applies(field))
             continue;
-        const QString value = s.getPropertyValue(field.getName(), &job);
-        if ((!checks.isStandard || fitsStandard(element, s, field, value)) &&
-            (!checks.isCustom || element.isPropertyValid(s, field.getName(), value)))
+        QStringList values = s.getPropertyValueList(field.getName(), &job);
+        if (values.isEmpty())
+            values.append(QString());
+        const auto isValid = [&](const QString &value) {
+            return (!checks.isStandard || fitsStandard(element, s, field, value)) &&
+                   (!checks.isCustom || element.isPropertyValid(s, field.getName(), value));
+        };
+        const auto fault = std::ranges::find_if_not(values, isValid);
+        if (fault == values.end())
             continue;
-        job.failVariant(u"Dynamic property '%11' has invalid value '%12'"_s, QStringList{field.getName(), value});
+        job.failVariant(u"Dynamic property '%11' has invalid value '%12'"_s, QStringList{field.getName(), *fault});
         return false;
     }
     return true;

@@ -234,6 +234,7 @@ TEST_F(FrameworkElements, ValuesWorkedOutForAJobAreChecked)
     EXPECT_EQ(messageFor("bool", "conditionwithvar", VariableManager::getXMLfromCondition(isFolder)), "got true");
     EXPECT_EQ(messageFor("bool", "scriptexp", expression("1 > 2")), "got false");
     EXPECT_EQ(messageFor("number", "scriptexp", expression("'many'")), refused);
+    EXPECT_EQ(messageFor("number", "scriptexp", expression("[1, 2]")), "got 1,2");
     EXPECT_EQ(messageFor("string", "sltextwithvar", "[Job.PrivateData:Tag=\"note\"]"), "got see [draft.b]");
     EXPECT_EQ(messageFor("string", "sltextwithvar", missing), refused);
     EXPECT_EQ(messageFor("string", "sltextwithvar", missing, "Other"), "got ") << "it does not apply";
