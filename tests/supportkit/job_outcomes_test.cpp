@@ -1557,8 +1557,10 @@ TEST_F(JobOutcomes, NothingIsArchivedBelowAShareThatIsNotMounted)
     const QString share = path("archive");
     ASSERT_TRUE(QDir().mkdir(share));
     KnownMounts::open(write("mounts.list", QString("<Mounts><Mount Folder=\"%1\" Point=\"%1\"/></Mounts>").arg(share).toUtf8()));
-    for (const char *archive : {"File.move", "File.copy", "s.copy"}) {
-        run(javaScript("if (!" + QString(archive) + "(job.getPath(), '" + share + "/a.txt')) job.fail('The archive is away')"),
+    for (const char *archive :
+         {"File.move(job.getPath(), path)", "File.copy(job.getPath(), path)", "s.copy(job.getPath(), path)",
+          "File.write(path, 'A')", "new File(path).open('a')", "new Document().save(path)", "Dir.create(path)"}) {
+        run(javaScript("const path = '" + share + "/a.txt'; if (!" + archive + ") job.fail('The archive is away')"),
             enter("a.txt", "A"));
         EXPECT_EQ(result, JobResult::Discard) << archive;
         EXPECT_TRUE(QDir(share).isEmpty()) << archive;

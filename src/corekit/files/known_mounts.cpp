@@ -235,6 +235,13 @@ bool KnownMounts::isUnmounted(const QString &folder)
     return !unmountedShareOf(folder).isEmpty();
 }
 
+bool KnownMounts::canReceive(const QString &path)
+{
+    const QString folder = folderOf(path);
+    note(folder);
+    return !isUnmounted(folder);
+}
+
 QString KnownMounts::awayShareOf(const QString &folder)
 {
     const QString unmounted = unmountedShareOf(folder);

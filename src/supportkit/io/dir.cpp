@@ -1,7 +1,9 @@
 #include "supportkit/io/dir.h"
 
 #include "corekit/files/file_handler.h"
+#include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
+#include "platform/folder_handle.h"
 #include "supportkit/environment/framework_environment.h"
 
 ScriptDir::ScriptDir(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path)
@@ -24,6 +26,11 @@ QStringList ScriptDir::entryList(const QString &pattern) const
         return ZECore::Leftovers::instance().contains(QDir::cleanPath(m_folder.absoluteFilePath(name)));
     });
     return names;
+}
+
+bool DirFunctions::create(const QString &path) const
+{
+    return !path.isEmpty() && ZECore::KnownMounts::canReceive(path) && platform::makeFolder(path).isOpen();
 }
 
 bool DirFunctions::remove(const QString &path) const

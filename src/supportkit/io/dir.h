@@ -2,8 +2,6 @@
 
 #include "supportkit/base/framework_object.h"
 
-#include "platform/folder_handle.h"
-
 #include <QDir>
 
 class ScriptDir : public FrameworkObject
@@ -36,6 +34,6 @@ public:
     using FrameworkObject::FrameworkObject;
 
     Q_INVOKABLE bool exists(const QString &path) const { return !path.isEmpty() && QDir(path).exists(); }
-    Q_INVOKABLE bool create(const QString &path) const { return !path.isEmpty() && platform::makeFolder(path).isOpen(); }
+    Q_INVOKABLE bool create(const QString &path) const;
     Q_INVOKABLE bool remove(const QString &path) const;
 };

@@ -1,5 +1,6 @@
 #include "supportkit/io/file.h"
 
+#include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
 #include "platform/file_replacement.h"
 #include "platform/files.h"
@@ -14,6 +15,7 @@
 #include <unistd.h>
 
 using namespace Qt::StringLiterals;
+using ZECore::KnownMounts;
 
 ScriptFile::ScriptFile(std::shared_ptr<BaseFrameworkEnvironment> environment, const QString &path, const QString &encoding)
     : FrameworkObject(std::move(environment)), m_path(path), m_encoding(encoding)
@@ -32,6 +34,8 @@ bool ScriptFile::open(const QString &mode)
 {
     close();
     const QString kind = mode.toLower();
+    if (kind != "r"_L1 && !KnownMounts::canReceive(m_path))
+        return false;
     if (kind == "w"_L1)
         return platform::openForWriting(m_file, m_path, QIODevice::WriteOnly);
     if (kind == "a"_L1)
@@ -131,5 +135,5 @@ QString FileFunctions::read(const QString &path, const QString &encoding) const
 bool FileFunctions::write(const QString &path, const QString &text, const QString &encoding) const
 {
     const auto bytes = encodeText(text, encoding, true);
-    return bytes && platform::replaceFile(path, *bytes);
+    return bytes && KnownMounts::canReceive(path) && platform::replaceFile(path, *bytes);
 }

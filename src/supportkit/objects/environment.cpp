@@ -1,5 +1,6 @@
 #include "supportkit/objects/environment.h"
 
+#include "corekit/files/known_mounts.h"
 #include "corekit/text/name_text.h"
 #include "platform/file_replacement.h"
 #include "platform/installed_programs.h"
@@ -91,7 +92,7 @@ bool Environment::copy(const QString &source, const QString &destination) const
 bool Environment::download(const QString &url, const QString &path) const
 {
     platform::FileReplacement file(path);
-    if (!file.open(QIODevice::WriteOnly)) {
+    if (!ZECore::KnownMounts::canReceive(path) || !file.open(QIODevice::WriteOnly)) {
         logVariant(ZECore::LogType::Error, u"Can't write file '%1'"_s, path);
         return false;
     }

@@ -1,5 +1,6 @@
 #include "supportkit/xml/document.h"
 
+#include "corekit/files/known_mounts.h"
 #include "platform/file_replacement.h"
 #include "supportkit/base/whole_file.h"
 #include "supportkit/environment/framework_environment.h"
@@ -50,7 +51,7 @@ QString ScriptDocument::toText() const
 
 bool ScriptDocument::save(const QString &path) const
 {
-    return platform::replaceFile(path, m_document.getFormattedDoc());
+    return ZECore::KnownMounts::canReceive(path) && platform::replaceFile(path, m_document.getFormattedDoc());
 }
 
 Map *ScriptDocument::createDefaultMap() const
