@@ -1568,6 +1568,8 @@ TEST_F(JobOutcomes, NothingIsArchivedBelowAShareThatIsNotMounted)
     }
     run(javaScript("job.sendToSingle('" + share + "/a.txt')"), enter("b.txt", "B"));
     EXPECT_EQ(result, JobResult::Suspend) << "what is on the share can be sent later";
+    run(javaScript("job.sendToSingle(job.getPath()); job.sendToNull('" + share + "/a.txt')"), enter("c.txt", "C"));
+    EXPECT_EQ(result, JobResult::Suspend) << "what would stay on the share is removed later";
     KnownMounts::open({});
 }
 

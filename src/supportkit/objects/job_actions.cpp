@@ -105,8 +105,14 @@ void Job::sendToNull(const QString &path)
     CallJob *const job = callJob();
     if (!job)
         return;
-    if (path != getPath() && QFileInfo::exists(path))
-        environment()->jobs().discard(*job, QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
+    if (path != getPath()) {
+        const std::optional<bool> exists = ZECore::FileHandler::exists(path);
+        // It would stay, and a timer would send it once more.
+        if (!exists)
+            return failAndRetry(u"'%1' can't be reached"_s, path);
+        if (*exists)
+            environment()->jobs().discard(*job, QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
+    }
     job->isEnded = true;
 }
 
