@@ -2,6 +2,7 @@
 
 #include "corekit/values/value_document.h"
 #include "corekit/variables/variable_manager.h"
+#include "platform/helper_process.h"
 #include "scripthost/evaluators.h"
 #include "supportkit/objects/job_variables.h"
 
@@ -196,6 +197,28 @@ TEST_F(Evaluators, AFailedExpressionHasNoValue)
         const QVariant value = expressions.evaluate(expression, flow.get(), scriptId, &job, "Name", &Logging::instance());
         EXPECT_EQ(value.toString().isNull(), fails) << expression;
     }
+}
+
+TEST_F(Evaluators, AJobIsTriedAgainWhenAMaskGetsNoAnswer)
+{
+    struct Killed : IScriptExpressionEvaluator
+    {
+        QVariant evaluate(const QString &, const Flow *, const QString &, const IJT *, const QString &, ILogInterface *) override
+        {
+            platform::countLostHelper();
+            return {};
+        }
+    } killed;
+    IScriptExpressionEvaluator::setInstance(nullptr);
+    IScriptExpressionEvaluator::setInstance(&killed);
+    const auto changed = flow->clone();
+    FlowObjectField mask = changed->getOutgoingConnections(scriptId).first().createField("IncludeMask");
+    mask.setProperty("Subtype", "scriptexp");
+    mask.setValue(XMLValueProcessor::generateXMLValue("scriptexp", {"true"}));
+    flow = changed->freeze();
+    run(javaScript("job.sendToFilter(job.getPath())"), job);
+    EXPECT_EQ(result, JobResult::Suspend) << "it doesn't go the way of all other files";
+    IScriptExpressionEvaluator::setInstance(nullptr);
 }
 
 // Whoever adds a variable to the catalogue gives it a value here.

@@ -4,6 +4,7 @@
 #include "corekit/text/name_text.h"
 #include "corekit/tickets/count_manager.h"
 #include "platform/folder_handle.h"
+#include "platform/helper_process.h"
 #include "supportkit/datasets/dataset.h"
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/objects/connection.h"
@@ -81,11 +82,15 @@ void Job::sendToLog(int level, const QString &path, const QString &name, const Q
 
 void Job::sendToFilter(const QString &path, const QString &name)
 {
+    const int lostHelpers = platform::lostHelpers();
     const QList<FlowObject> all = outgoing();
     QList<FlowObject> takers = all;
     takers.removeIf([&](const FlowObject &connection) {
         return !connection.canTransmitFile(QFileInfo(path), *ticket(), all, &environment()->log());
     });
+    // A mask that lacks an answer lets nothing through, so the job would go the way of all other files.
+    if (platform::lostHelpers() != lostHelpers)
+        return failAndRetry(u"A script or program that was to look at the job was killed or took too long"_s);
     send(takers, {path, name});
 }
 
