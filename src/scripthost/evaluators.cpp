@@ -5,6 +5,7 @@
 #include "corekit/variables/variable_manager.h"
 #include "platform/helper_process.h"
 #include "supportkit/engine/script_engine.h"
+#include "supportkit/environment/entries_manager.h"
 #include "supportkit/objects/job.h"
 #include "supportkit/objects/job_variables.h"
 #include "supportkit/objects/tidewell.h"
@@ -216,6 +217,9 @@ QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Fl
         platform::countLostHelper();
         return {};
     }
+    // Otherwise the next start would undo what it has moved.
+    if (IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance())
+        manager->finishEntryPoint(*subject.environment);
     if (hasFailed)
         return {};
     const bool isList = result.typeId() == QMetaType::QStringList || result.typeId() == QMetaType::QVariantList;

@@ -199,6 +199,16 @@ TEST_F(Evaluators, AFailedExpressionHasNoValue)
     }
 }
 
+TEST_F(Evaluators, AnExpressionLeavesOnlyWhatItHasMadeForOthers)
+{
+    const QString expression = "const list = s.createPathWithName('list'); File.write(list, job.getName());"
+                               "File.write('%1.part', File.read(list)); File.move('%1.part', '%1')";
+    expressions.evaluate(expression.arg(path("list.txt")), flow.get(), scriptId, &job, "Name", &Logging::instance());
+    EXPECT_EQ(contentOf(path("list.txt")), "Day.One.txt");
+    EXPECT_TRUE(QDir(manager->getMovedFilesFolder()).isEmpty()) << "the next start undoes nothing";
+    EXPECT_TRUE(QDir(path("temp/script")).isEmpty());
+}
+
 TEST_F(Evaluators, AJobIsTriedAgainWhenAMaskGetsNoAnswer)
 {
     struct Killed : IScriptExpressionEvaluator

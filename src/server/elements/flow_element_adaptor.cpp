@@ -333,8 +333,11 @@ bool FlowElementAdaptor::abortWork(const QString &jobPath)
 void FlowElementAdaptor::finalize()
 {
     m_search = {};
-    if (isPersistent())
-        m_thread->finalize(newCall(FrameworkRunMode::Processing, nullptr, nullptr, secondsForQuestions));
+    if (!isPersistent())
+        return;
+    const Call call = newCall(FrameworkRunMode::Processing, nullptr, nullptr, secondsForQuestions);
+    m_thread->finalize(call);
+    BaseEntriesManager::instance()->finishEntryPoint(*call);
 }
 
 // Questions of the designer

@@ -267,10 +267,13 @@ TEST_F(FrameworkElements, GetOnlyHeldJobsThatAreStillThere)
 TEST_F(FrameworkElements, PersistentOnesLiveOnOneThread)
 {
     const QString element = addFlow();
+    const QString list = parts.settings.values()->temp + "/list.txt";
     FlowElementAdaptor adaptor(
         scripted("let calls = []; function initializeProcessing(e) { calls.push('begin'); return true; }"
                  "function timerFired(s) { calls.push('fired'); s.setGlobalData('log', 'calls', calls.join(' ')); }"
-                 "function finalizeProcessing(e) { e.setGlobalData('log', 'calls', calls.join(' ') + ' end'); }",
+                 "function finalizeProcessing(e) { e.setGlobalData('log', 'calls', calls.join(' ') + ' end');"
+                 "File.write('" +
+                     list + ".part', calls.join(' ')); File.move('" + list + ".part', '" + list + "'); }",
                  "<ExecutionMode>Persistent</ExecutionMode>"),
         parts.settings);
     const FlowPtr flow = parts.flows.getFlow("1");
@@ -284,6 +287,8 @@ TEST_F(FrameworkElements, PersistentOnesLiveOnOneThread)
     logs.closeDatabase();
     EXPECT_EQ(scripts.getUserGlobalData().value("log", "calls"), "begin fired fired end");
     EXPECT_EQ(records.value(0).module, "Script") << "its last words have its name";
+    EXPECT_EQ(contentOf(list), "begin fired fired");
+    EXPECT_TRUE(QDir(scripts.getMovedFilesFolder()).isEmpty()) << "the next start undoes nothing";
 }
 
 TEST_F(FrameworkElements, PersistentOnesCleanUpAfterAnAbort)
