@@ -315,6 +315,17 @@ TEST_F(ScriptClasses, TheFontsOfSeveralJobsServeUntilTheCallEnds)
     EXPECT_TRUE(QDir(fonts).isEmpty());
 }
 
+// Macs write the accents of their folders' names apart.
+TEST_F(ScriptClasses, AJobFindsTheFolderOfItsCustomer)
+{
+    const auto changed = flow->clone();
+    const QString out = changed->getOutgoingConnections(scriptId).first().destinationId();
+    changed->getFlowObject(out).getField("Name").setValue("Köln");
+    flow = changed->freeze();
+    run(javaScript("job.sendToFolderFilter('Ko\u0308ln', job.getPath())"), enter("a.txt", "A"));
+    EXPECT_EQ(files("out"), QStringList("a.txt: A"));
+}
+
 TEST_F(ScriptClasses, ErrorsReachTheScript)
 {
     expectBoth("try { new Statement('x'); } catch (e) { return e.message; }",

@@ -96,11 +96,14 @@ void Job::sendToFilter(const QString &path, const QString &name)
 
 void Job::sendToFolderFilter(const QVariant &folders, const QString &path, const QString &name)
 {
-    const QStringList names = textList(folders);
+    // Names are compared composed, since that of a folder may come decomposed from another system.
+    const auto composed = [](const QString &name) { return name.normalized(QString::NormalizationForm_C); };
+    QStringList names = textList(folders);
+    std::ranges::transform(names, names.begin(), composed);
     QList<FlowObject> takers = outgoing();
     takers.removeIf([&](const FlowObject &connection) {
         const ZECore::FlowPtr flow = connection.getFlow();
-        return !flow || !names.contains(flow->getFlowObject(connection.destinationId()).getName());
+        return !flow || !names.contains(composed(flow->getFlowObject(connection.destinationId()).getName()));
     });
     send(takers, {path, name});
 }
