@@ -156,6 +156,15 @@ TEST_F(JobOutcomes, FollowWhatTheScriptAskedFor)
         expectOutcome(entry);
 }
 
+TEST_F(JobOutcomes, WhatHasFailedIsToldWhenNoConnectionIsForErrors)
+{
+    const auto changed = flow->clone();
+    changed->getOutgoingConnections(scriptId).first().getField("Error").setValue("No");
+    flow = changed->freeze();
+    run(javaScript("job.log(3, 'A font is missing'); job.sendToData(3, job.getPath())"), enter("a.txt", "A"));
+    EXPECT_EQ(log->lastRecord().text, "A font is missing; no outgoing connection accepts failed jobs");
+}
+
 TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
 {
     run(javaScript("job.sendToSingle(job.getPath());\nnonsense()"), enter("a.txt", "A"));

@@ -244,16 +244,6 @@ bool mayEndHere(const FlowObject &element, ResultLevel level)
            element.getField(XMLKey::OUTGOINGCONNECTIONS).getProperty(XMLKey::REQUIREATLEASTONE) != XMLValues::YES;
 }
 
-// What has failed says more than that nobody wants the job afterwards.
-LogMessage describeRefusal(const ILogInterface &log, ResultLevel level)
-{
-    LogMessage reason = level == ResultLevel::Error ? log.lastRecord() : LogMessage();
-    if (reason.type != LogType::Error)
-        return {.type = LogType::Error, .text = u"No outgoing connection accepts this job"_s};
-    reason.text += u"; no outgoing connection accepts failed jobs"_s;
-    return reason;
-}
-
 void logMoves(ILogInterface &log, const QList<IJT> &tickets)
 {
     for (const IJT &ticket : tickets) {
@@ -268,6 +258,15 @@ void logMoves(ILogInterface &log, const QList<IJT> &tickets)
 }
 
 } // namespace
+
+LogMessage describeRefusal(const ILogInterface &log, ResultLevel level)
+{
+    LogMessage reason = level == ResultLevel::Error ? log.lastRecord() : LogMessage();
+    if (reason.type != LogType::Error)
+        return {.type = LogType::Error, .text = u"No outgoing connection accepts this job"_s};
+    reason.text += u"; no outgoing connection accepts failed jobs"_s;
+    return reason;
+}
 
 JobResult deliver(JobRun &run, const CustomPartData &data)
 {

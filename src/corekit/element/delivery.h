@@ -63,6 +63,9 @@ IJT &addResult(JobStep &step, const FlowObject &connection, const QString &path,
 // be written or attached, nothing is sent and the job fails. While the job's share is away, nothing is sent and the job waits.
 JobResult deliver(JobRun &run, const CustomPartData &data);
 
+// Why a job fails for which there is no connection. What has failed says more than that nobody wants the job afterwards.
+LogMessage describeRefusal(const ILogInterface &log, ResultLevel level);
+
 // Whether a connection is for results of this level: the light of a traffic-light connection; others are for all.
 bool takesLevel(const FlowObject &connection, ResultLevel level);
 

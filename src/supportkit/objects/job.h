@@ -180,7 +180,7 @@ public:
     Q_INVOKABLE void deactivateFonts();
 
 private:
-    void send(const QList<ZECore::FlowObject> &connections, const JobOutput &output);
+    void send(const QList<ZECore::FlowObject> &connections, const JobOutput &output, int level = 1);
     void setEmail(const QStringList &addresses, const QString &body);
     QList<ZECore::FlowObject> outgoing() const;
 };

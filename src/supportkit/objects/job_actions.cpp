@@ -1,3 +1,4 @@
+#include "corekit/element/delivery.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
 #include "corekit/metadata/metadata_manager.h"
@@ -33,7 +34,7 @@ QList<FlowObject> Job::outgoing() const
     return element.getFlow() ? element.getFlow()->getOutgoingConnections(element.getId()) : QList<FlowObject>();
 }
 
-void Job::send(const QList<FlowObject> &connections, const JobOutput &output)
+void Job::send(const QList<FlowObject> &connections, const JobOutput &output, int level)
 {
     CallJob *const job = callJob();
     if (!job)
@@ -42,7 +43,8 @@ void Job::send(const QList<FlowObject> &connections, const JobOutput &output)
     if (ZECore::FileHandler::exists(output.path) == false)
         return failVariant(u"The script sent '%1', which does not exist"_s, output.path);
     if (connections.isEmpty() && !output.isLog)
-        return failVariant(u"No outgoing connection accepts this job"_s);
+        return job->setFailure(CallJob::Outcome::Fail,
+                               ZECore::describeRefusal(environment()->log(), ZECore::ResultLevel(level - 1)));
     for (const FlowObject &connection : connections) {
         JobOutput over = output;
         // A folder with a slash at its end would have no name.
@@ -69,7 +71,7 @@ void Job::sendTo(Connection *connection, const QString &path, const QString &nam
 
 void Job::sendToData(int level, const QString &path, const QString &name)
 {
-    send(TrafficLight::connectionsForData(outgoing(), level), {path, name});
+    send(TrafficLight::connectionsForData(outgoing(), level), {path, name}, level);
 }
 
 void Job::sendToLog(int level, const QString &path, const QString &name, const QString &model)
