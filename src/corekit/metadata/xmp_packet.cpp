@@ -278,7 +278,8 @@ bool XmpPacket::writeInto(const QString &path) const
     const FileAutoCleaner cleaner(copy);
     if (copy.isEmpty() || !FileHandler::copy(path, copy) || !replacePacketOf(copy))
         return false;
-    return (m_hasLostProperties || holdsAllTags(PictureTags::of(copy), before)) && FileHandler::replace(copy, path);
+    const bool isWhole = m_hasLostProperties || holdsAllTags(PictureTags::of(copy), before);
+    return isWhole && FileHandler::flush(copy) && FileHandler::replace(copy, path);
 }
 
 bool XmpPacket::replacePacketOf(const QString &path) const
