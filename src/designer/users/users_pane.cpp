@@ -148,15 +148,15 @@ QFuture<void> UsersPane::importUsers()
         co_return;
     if (const auto isOpen = co_await load(); isOpen != Reply::Yes)
         co_return;
-    const std::optional<QList<UserEntry>> read = readUsers(chosen->first());
-    if (!read)
+    const auto read = co_await GuiLib::inBackground(readUsers, chosen->first());
+    const auto users = read.value_or(std::nullopt);
+    if (!users)
         co_return GuiLib::tell(tr("Import users"), tr("The file cannot be read as a list of users."), *chosen);
-    const QList<UserEntry> &users = *read;
     QStringList refused;
-    for (const UserEntry &entry : users)
+    for (const UserEntry &entry : *users)
         if (!importUser(m_database, entry))
             refused << entry.name;
-    if (users.isEmpty())
+    if (users->isEmpty())
         GuiLib::tell(tr("Import users"), tr("The file holds no users."), *chosen);
     else if (!refused.isEmpty())
         GuiLib::tell(tr("Import users"), tr("These users exist already, or their group doesn't:"), refused);
