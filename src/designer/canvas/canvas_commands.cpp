@@ -16,7 +16,6 @@
 #include <QClipboard>
 #include <QDir>
 #include <QFileInfo>
-#include <QMimeData>
 #include <QTimer>
 
 using namespace Qt::StringLiterals;
@@ -115,12 +114,7 @@ QFuture<void> CanvasCommands::bringFiles(QStringList paths, QString id)
 
 QFuture<void> CanvasCommands::pasteFiles(QString id)
 {
-    QStringList paths;
-    const QMimeData *data = QGuiApplication::clipboard()->mimeData();
-    for (const QUrl &url : data ? data->urls() : QList<QUrl>())
-        if (url.isLocalFile())
-            paths << url.toLocalFile();
-    co_await bringFiles(paths, id);
+    co_await bringFiles(GuiLib::pathsIn(QGuiApplication::clipboard()->mimeData()), id);
 }
 
 QFuture<void> CanvasCommands::retryJobs(QString id)

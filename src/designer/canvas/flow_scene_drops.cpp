@@ -9,6 +9,7 @@
 #include "designer/canvas/flow_view.h"
 #include "designer/elements/drag_formats.h"
 #include "designer/elements/element_catalogue.h"
+#include "designer/widgets/file_copier.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 
@@ -24,15 +25,6 @@ using ZECore::XMLValues;
 namespace Pictora {
 
 namespace {
-
-QStringList localPaths(const QMimeData &data)
-{
-    QStringList paths;
-    for (const QUrl &url : data.urls())
-        if (url.isLocalFile())
-            paths << url.toLocalFile();
-    return paths;
-}
 
 // Without links. Empty when it is anything else that is dropped.
 QString onlyFolderIn(const QStringList &paths)
@@ -66,7 +58,7 @@ void FlowScene::dragMoveEvent(QGraphicsSceneDragDropEvent *event)
     const QMimeData &data = *event->mimeData();
     const QString under = elementAt(event->scenePos());
     const QString type = typeIn(data);
-    const QStringList paths = localPaths(data);
+    const QStringList paths = GuiLib::pathsIn(&data);
     const bool hasFolder = !existingBackingFolder(m_view.flow()->getFlowObject(under)).isEmpty();
     bool accepted = !paths.isEmpty() && hasFolder;
     if (m_view.isEditable()) {
@@ -111,7 +103,7 @@ void FlowScene::dropEvent(QGraphicsSceneDragDropEvent *event)
         QTimer::singleShot(0, shown, [shown] { shown->setFocus(); });
     const QString under = elementAt(event->scenePos());
     const QString type = typeIn(*event->mimeData());
-    const QStringList paths = localPaths(*event->mimeData());
+    const QStringList paths = GuiLib::pathsIn(event->mimeData());
     const QPoint corner = ElementItem::cornerAround(event->scenePos());
     const QString folder = onlyFolderIn(paths);
     const QString onConnection = connectionFor(type.isEmpty() ? XMLValues::FOLDER : type, event->scenePos());

@@ -73,15 +73,6 @@ QMimeData *mimeDataOf(const QStringList &paths)
     return content;
 }
 
-QStringList pathsIn(const QMimeData *content)
-{
-    QStringList paths;
-    for (const QUrl &url : content ? content->urls() : QList<QUrl>())
-        if (url.isLocalFile())
-            paths << QDir::cleanPath(url.toLocalFile());
-    return paths;
-}
-
 void copyToClipboard(const QStringList &paths)
 {
     QGuiApplication::clipboard()->setMimeData(mimeDataOf(paths));
@@ -89,7 +80,7 @@ void copyToClipboard(const QStringList &paths)
 
 QStringList pathsOnClipboard()
 {
-    return pathsIn(QGuiApplication::clipboard()->mimeData());
+    return GuiLib::pathsIn(QGuiApplication::clipboard()->mimeData());
 }
 
 bool isWithin(const QString &path, const QString &folder)

@@ -17,9 +17,6 @@ inline const QList<QKeySequence> deleteKeys{QKeySequence(Qt::Key_Delete), QKeySe
 // The files as the clipboard or a drag carries them. The caller owns the result.
 QMimeData *mimeDataOf(const QStringList &paths);
 
-// The local files among the URLs. The content may be null.
-QStringList pathsIn(const QMimeData *content);
-
 void copyToClipboard(const QStringList &paths);
 QStringList pathsOnClipboard();
 

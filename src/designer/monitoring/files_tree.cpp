@@ -3,6 +3,7 @@
 #include "designer/canvas/clipboard_formats.h"
 #include "designer/monitoring/file_commands.h"
 #include "designer/monitoring/files_model.h"
+#include "designer/widgets/file_copier.h"
 
 #include <QApplication>
 #include <QDrag>
@@ -263,7 +264,7 @@ void FilesTree::startDrag(Qt::DropActions)
 QString FilesTree::dropFolder(const QDropEvent &event) const
 {
     const QString folder = targetFolder(indexAt(event.position().toPoint()));
-    const QStringList paths = pathsIn(event.mimeData());
+    const QStringList paths = GuiLib::pathsIn(event.mimeData());
     const auto goesNowhere = [&folder](const QString &path) {
         return isWithin(folder, path) || QFileInfo(path).path() == folder;
     };
@@ -291,7 +292,7 @@ void FilesTree::dropEvent(QDropEvent *event)
     if (folder.isEmpty())
         return;
     expand(indexAt(event->position().toPoint()).siblingAtColumn(0));
-    emit dropped(pathsIn(event->mimeData()), folder, event->modifiers() == Qt::ShiftModifier);
+    emit dropped(GuiLib::pathsIn(event->mimeData()), folder, event->modifiers() == Qt::ShiftModifier);
 }
 
 } // namespace Pictora

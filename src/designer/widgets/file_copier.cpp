@@ -8,8 +8,10 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
+#include <QMimeData>
 #include <QProgressDialog>
 #include <QTimer>
+#include <QUrl>
 #include <QUuid>
 
 using namespace Qt::StringLiterals;
@@ -230,6 +232,16 @@ private:
 QFuture<QStringList> carryOut(FileOrder order, const QStringList &paths, const QString &folder)
 {
     return (new FileCopier(order, paths, folder))->run();
+}
+
+// Some programs end the URL of a folder with a slash, and its path would have no name.
+QStringList pathsIn(const QMimeData *content)
+{
+    QStringList paths;
+    for (const QUrl &url : content ? content->urls() : QList<QUrl>())
+        if (url.isLocalFile())
+            paths << QDir::cleanPath(url.toLocalFile());
+    return paths;
 }
 
 } // namespace GuiLib

@@ -3,6 +3,8 @@
 #include <QFuture>
 #include <QStringList>
 
+class QMimeData;
+
 namespace GuiLib {
 
 enum class FileOrder { Copy, Move, Trash, Delete };
@@ -11,5 +13,8 @@ enum class FileOrder { Copy, Move, Trash, Delete };
 // Asks about names that are taken, refuses to copy a folder into itself, tells all failures in one message, and shows its own
 // progress with Cancel after 1500 ms.
 QFuture<QStringList> carryOut(FileOrder order, const QStringList &paths, const QString &folder = {});
+
+// The local files that the clipboard or a drag brings. The content may be null.
+QStringList pathsIn(const QMimeData *content);
 
 } // namespace GuiLib

@@ -657,13 +657,15 @@ TEST(Canvas, FilesGoIntoFoldersAndAreScanned)
     QFile job(outside.filePath(u"job.pdf"_s));
     ASSERT_TRUE(job.open(QIODevice::WriteOnly) && job.write("%PDF") == 4);
     job.close();
+    ASSERT_TRUE(QDir(outside.path()).mkdir(u"pages"_s));
     QMimeData data;
-    data.setUrls({QUrl::fromLocalFile(job.fileName())});
+    data.setUrls({QUrl::fromLocalFile(job.fileName()), QUrl::fromLocalFile(outside.filePath(u"pages/"_s))});
     canvas.view.setState(ZECore::FlowState::Running);
     EXPECT_FALSE(canvas.drop(data, {700, 500})) << "not on free ground";
     EXPECT_TRUE(canvas.drop(data, canvas.place(u"In"_s)));
     EXPECT_TRUE(waitFor([&] { return canvas.server.wasAsked(u"ScanNow 1 "_s + canvas.id(u"In"_s)); }));
-    EXPECT_TRUE(QFileInfo::exists(canvas.find(u"In"_s).getFolderPath() + u"/job.pdf"_s));
+    for (const QString &name : {u"job.pdf"_s, u"pages"_s})
+        EXPECT_TRUE(QFileInfo::exists(canvas.find(u"In"_s).getFolderPath() + u'/' + name));
 
     canvas.view.setState(ZECore::FlowState::Ready);
     data.setUrls({QUrl::fromLocalFile(outside.path())});
