@@ -30,14 +30,20 @@ void endLine(QString &text)
         text += u'\n';
 }
 
-void addText(const xmlNode *node, QString &text)
+void addText(const xmlNode *node, bool hasOwnLines, QString &text)
 {
     static const QSet<QByteArray> invisible{"head", "style", "script", "title"};
     static const QSet<QByteArray> blocks{"address", "article", "blockquote", "center",  "dd",    "div", "dt", "form",
                                          "h1",      "h2",      "h3",         "h4",      "h5",    "h6",  "hr", "li",
                                          "ol",      "p",       "pre",        "section", "table", "tr",  "ul"};
-    if (node->type == XML_TEXT_NODE)
-        return addWords(QString::fromUtf8(reinterpret_cast<const char *>(node->content)), text);
+    if (node->type == XML_TEXT_NODE) {
+        const QString content = QString::fromUtf8(reinterpret_cast<const char *>(node->content));
+        if (hasOwnLines)
+            text += content;
+        else
+            addWords(content, text);
+        return;
+    }
     const QByteArray name(reinterpret_cast<const char *>(node->name));
     if (invisible.contains(name))
         return;
@@ -45,7 +51,7 @@ void addText(const xmlNode *node, QString &text)
     if (isBlock)
         endLine(text);
     for (const xmlNode *child = node->children; child; child = child->next)
-        addText(child, text);
+        addText(child, hasOwnLines || name == "pre", text);
     if (name == "br")
         text += u'\n';
     else if (isBlock)
@@ -78,7 +84,7 @@ QString textOfHtml(const QString &html)
         xmlFreeDoc);
     QString text;
     if (const xmlNode *root = document ? xmlDocGetRootElement(document.get()) : nullptr)
-        addText(root, text);
+        addText(root, false, text);
     return text.trimmed();
 }
 

@@ -112,6 +112,7 @@ INSTANTIATE_TEST_SUITE_P(
         MailRow{"NoElements", html("<script>if(i<n)x()</script><!-- <b id=\"-->" + order + "<b id=\"1\">!</b>"), order + "!", {}},
         MailRow{"ConditionsOfWord", html("<![if !vml]>" + order + "<![endif]>"), order, {}},
         MailRow{"Table", html("Flyer<table><tr><td>A4</td><td>500</td><td>2</td></tr></table>"), "Flyer\nA4 500 2", {}},
+        MailRow{"LinesOfTheirOwn", html("<pre>500 <b>Flyer\nA4</b></pre>matt\nfolded"), "500 Flyer\nA4\nmatt folded", {}},
         MailRow{"ScannerAddsALine", together("mixed", {html(order), plain("No virus found")}), order + "\nNo virus found", {}},
         MailRow{"FilesWithinOneForm",
                 together("alternative", {plain("Hello"), together("mixed", {html("Hello"), file("a.pdf"), html("Bea")})}),
