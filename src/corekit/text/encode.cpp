@@ -116,7 +116,9 @@ bool Encode::isValidForCodec(const QByteArray &codec, const QByteArray &bytes)
 
 QString Encode::decodeWith(const QByteArray &codec, const QByteArray &bytes)
 {
-    QStringDecoder decoder(codec.constData());
+    // As in a browser, Latin 1 is the code page of Windows: that has "€" and "–" where Latin 1 has nothing to be seen.
+    const bool isLatin1 = QStringConverter::encodingForName(codec) == QStringConverter::Latin1;
+    QStringDecoder decoder(isLatin1 ? westernCodePage : codec.constData());
     return decoder.isValid() ? QString(decoder.decode(bytes)) : QString();
 }
 

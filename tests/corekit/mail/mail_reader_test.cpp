@@ -113,6 +113,7 @@ INSTANTIATE_TEST_SUITE_P(
         MailRow{"ConditionsOfWord", html("<![if !vml]>" + order + "<![endif]>"), order, {}},
         MailRow{"Table", html("Flyer<table><tr><td>A4</td><td>500</td><td>2</td></tr></table>"), "Flyer\nA4 500 2", {}},
         MailRow{"LinesOfTheirOwn", html("<pre>500 <b>Flyer\nA4</b></pre>matt\nfolded"), "500 Flyer\nA4\nmatt folded", {}},
+        MailRow{"WindowsCalledLatin1", part("text/plain; charset=iso-8859-1", "5 \x80"), u"5 €"_qs, {}},
         MailRow{"ScannerAddsALine", together("mixed", {html(order), plain("No virus found")}), order + "\nNo virus found", {}},
         MailRow{"FilesWithinOneForm",
                 together("alternative", {plain("Hello"), together("mixed", {html("Hello"), file("a.pdf"), html("Bea")})}),
