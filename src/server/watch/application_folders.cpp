@@ -11,11 +11,12 @@ using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
+static constexpr std::chrono::seconds betweenLooks(30);
+
 GAInputFolder::GAInputFolder(const QString &path, bool cleanUp, int afterOutputs, std::chrono::milliseconds orTime,
                              std::shared_ptr<ILogInterface> log)
     : m_folder(path), m_cleanUp(cleanUp), m_afterOutputs(afterOutputs), m_afterTime(orTime), m_log(std::move(log)),
-      m_jobsMayStayUntil(std::chrono::steady_clock::now() + orTime),
-      m_timer(std::chrono::seconds(30), [this](std::stop_token) { removeOldJobs(); })
+      m_timer(std::min<std::chrono::milliseconds>(orTime, betweenLooks), [this](std::stop_token) { removeOldJobs(); })
 {
 }
 
@@ -71,33 +72,32 @@ void GAInputFolder::notifyOutput(const QString &jobId)
         (void)removeJob(m_folder + u'/' + name);
 }
 
-// When the flow has just started, the machine has slept, or the clock was set forward, jobs look older than the time that the
-// application has had for them.
-bool GAInputFolder::mayAllStay()
-{
-    const auto now = std::chrono::steady_clock::now();
-    if (m_clock.jump() > std::chrono::seconds(0))
-        m_jobsMayStayUntil = now + m_afterTime;
-    return now < m_jobsMayStayUntil;
-}
-
+// A job's age counts from when it was first seen. By the time of its file, a job would look too old while the clock of its share
+// is slow, and after the flow or the machine has been off.
 void GAInputFolder::removeOldJobs()
 {
-    if (mayAllStay() || !FileHandler::isReachable(m_folder))
+    if (!FileHandler::isReachable(m_folder))
         return;
-    const QDateTime oldest = QDateTime::currentDateTime().addDuration(-m_afterTime);
+    const auto now = std::chrono::steady_clock::now();
+    const auto seenBefore = std::exchange(m_seenSince, {});
     for (const QFileInfo &item : QDir(m_folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
-        // What counts is when the job was moved into the folder, not when it was written.
-        const QDateTime arrived = item.metadataChangeTime();
         // What has no prefix belongs to the application, such as its own subfolders.
         const QString jobId = JobName::getPrefix(item.fileName());
-        if (arrived < oldest && !jobId.isEmpty() && removeJob(item.absoluteFilePath()))
-            m_log->log({.type = LogType::Info,
-                        .text = u"Removed job from the application's folder because its time there was over"_s,
-                        .ticket = jobId,
-                        .folder = m_folder,
-                        .file = item.fileName()},
-                       LogWeight::Decisive);
+        if (jobId.isEmpty())
+            continue;
+        // The change time only tells a job from an earlier one of that name.
+        const std::pair arrival(item.fileName(), item.metadataChangeTime());
+        const auto since = seenBefore.value(arrival, now);
+        if (now - since < m_afterTime || !removeJob(item.absoluteFilePath())) {
+            m_seenSince.insert(arrival, since);
+            continue;
+        }
+        m_log->log({.type = LogType::Info,
+                    .text = u"Removed job from the application's folder because its time there was over"_s,
+                    .ticket = jobId,
+                    .folder = m_folder,
+                    .file = item.fileName()},
+                   LogWeight::Decisive);
     }
 }
 

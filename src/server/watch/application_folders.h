@@ -1,6 +1,5 @@
 #pragma once
 
-#include "corekit/base/clock_watch.h"
 #include "corekit/base/timer_thread.h"
 #include "corekit/log/log_interface.h"
 #include "platform/process.h"
@@ -35,7 +34,6 @@ public:
 
 private:
     void removeOldJobs();
-    bool mayAllStay();
 
     // False when the job is still there.
     bool removeJob(const QString &path);
@@ -50,9 +48,8 @@ private:
     std::chrono::steady_clock::time_point m_killTime;
     QHash<QString, int> m_outputsOfJob;
 
-    // Only the timer's thread uses these two.
-    ClockWatch m_clock;
-    std::chrono::steady_clock::time_point m_jobsMayStayUntil;
+    // The jobs in the folder, by their names and change times. Only the timer's thread uses it.
+    QHash<std::pair<QString, QDateTime>, std::chrono::steady_clock::time_point> m_seenSince;
 
     TimerThread m_timer;
 };

@@ -367,13 +367,15 @@ TEST(GAInputFolder, TellsThatItHasStoppedItsApplication)
     EXPECT_TRUE(log->lastRecord().text.startsWith("The application was stopped"));
 }
 
-// The flow, and the application with it, may have been off for days.
-TEST(GAInputFolder, KeepsOldJobsForTheirTimeWhenTheFlowStarts)
+// The flow, and the application with it, may have been off for days. And the clock of a share may be slow, so that a job looks
+// old when it arrives.
+TEST(GAInputFolder, KeepsJobsThatLookOldForTheirTime)
 {
     const QTemporaryDir folder;
     const QString job = folder.filePath(u'_' + JobName::prefixFor(1) + "_a");
     ASSERT_TRUE(QFile::link("/usr/lib/os-release", job)); // It looks as old as what it leads to.
-    GAInputFolder input(folder.path(), true, 0, 1min, nullptr);
+    GAInputFolder input(folder.path(), true, 0, 1s, nullptr);
+    std::this_thread::sleep_for(1s);
     input.start();
     EXPECT_FALSE(waitFor([&] { return !QFileInfo(job).isSymLink(); }, std::chrono::milliseconds(300)));
 }
