@@ -99,7 +99,7 @@ bool mayBeOpenedLater(int error)
 
 bool isLeftByFileManager(std::string_view name)
 {
-    return name == ".DS_Store" || name == "._.DS_Store" || name == "Thumbs.db";
+    return name == ".DS_Store" || name == "._.DS_Store" || name == "Thumbs.db" || name == "desktop.ini";
 }
 
 bool isLeftByFileManager(std::string_view name, const std::function<bool(const std::string &)> &hasData)

@@ -1,5 +1,6 @@
 #include "server/tools/dismantle_job.h"
 
+#include "corekit/files/extent.h"
 #include "corekit/files/file_types.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/tree_copy.h"
@@ -24,8 +25,8 @@ struct Piece
     QString place;
 };
 
-// Finds the files and folders that become jobs. Hidden entries are removed with the job folder, except for "._" companions, which
-// travel with their files.
+// Finds the files and folders that become jobs. Hidden entries and what file managers have left are removed with the job folder,
+// except for "._" companions, which travel with their files.
 class PieceCollector
 {
 public:
@@ -38,7 +39,7 @@ public:
         if (!entries)
             return fail(place);
         for (const FolderEntry &entry : *entries) {
-            if (entry.name.startsWith(u'.'))
+            if (entry.name.startsWith(u'.') || isLeftByFileManager(entry.name.toStdString()))
                 continue;
             if (const QByteArray target = linkTargetOf(entry); !target.isEmpty() && leadsDown(target)) {
                 // What it leads to is a piece of its own, unless it is hidden and would be removed.
