@@ -48,7 +48,9 @@ bool holdsOurData(const QString &folder, const FlowObject &element, const Settin
         const QString place = canonical(ours);
         return !place.isEmpty() && platform::isWithin(folder, place);
     };
-    return std::ranges::any_of(QStringList{QDir::rootPath(), machine, company, settings.root, settings.backing}, isThere) ||
+    return std::ranges::any_of(
+               QStringList{QDir::rootPath(), machine, company, settings.root, settings.backing, settings.problemFiles},
+               isThere) ||
            std::ranges::any_of(QStringList{settings.flows, settings.settings, settings.tickets, settings.datasets,
                                            settings.propertySets, settings.logs, settings.temp, settings.taken},
                                isThereOrAbove);

@@ -320,6 +320,7 @@ TEST_F(Submission, ARefusalSaysWhyAndChangesNothing)
         {withInput("/etc/passwd"), "User-managed backing folder does not exist"},
         {withInput(settings.values()->flows), "The server keeps its own data in this folder"},
         {withInput(settings.values()->root), "The server keeps its own data in this folder"},
+        {withInput(settings.values()->problemFiles), "The server keeps its own data in this folder"},
         {withInput("/"), "The server keeps its own data in this folder"},
         {withInput(QFileInfo(settings.values()->root).path()), "The server keeps its own data in this folder"},
         {edited([&](Flow &flow) {
