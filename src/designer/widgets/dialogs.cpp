@@ -2,6 +2,7 @@
 
 #include "corekit/files/file_handler.h"
 #include "designer/widgets/designer_settings.h"
+#include "designer/widgets/entered_text.h"
 #include "designer/widgets/icons.h"
 #include "designer/widgets/screen_room.h"
 #include "designer/widgets/tones.h"
@@ -380,7 +381,7 @@ QFuture<QString> askPassword(const QString &title, const QString &message)
     dialog->content()->addWidget(line);
 
     const Answer<QString> answer;
-    QObject::connect(dialog, &QDialog::accepted, dialog, [line, answer] { answer(line->text()); });
+    QObject::connect(dialog, &QDialog::accepted, dialog, [line, answer] { answer(enteredText(*line)); });
     dialog->open();
     line->setFocus();
     return answer.future();

@@ -1,5 +1,7 @@
 #include "designer/widgets/new_password_dialog.h"
 
+#include "designer/widgets/entered_text.h"
+
 #include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QLineEdit>
@@ -27,15 +29,14 @@ NewPasswordDialog::NewPasswordDialog(const QString &title, const QString &explan
 
 void NewPasswordDialog::check()
 {
-    const bool isRightSoFar = m_password->text().startsWith(m_again->text());
-    const bool isSame = m_password->text() == m_again->text();
-    setError(isRightSoFar ? QString() : tr("The two passwords differ."));
-    buttons()->button(QDialogButtonBox::Ok)->setEnabled(isSame && (m_mayBeEmpty || !m_password->text().isEmpty()));
+    const QString again = enteredText(*m_again);
+    setError(password().startsWith(again) ? QString() : tr("The two passwords differ."));
+    buttons()->button(QDialogButtonBox::Ok)->setEnabled(password() == again && (m_mayBeEmpty || !again.isEmpty()));
 }
 
 QString NewPasswordDialog::password() const
 {
-    return m_password->text();
+    return enteredText(*m_password);
 }
 
 } // namespace GuiLib

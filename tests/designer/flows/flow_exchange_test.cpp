@@ -14,6 +14,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QClipboard>
 #include <QDir>
 #include <QLineEdit>
 #include <QMessageBox>
@@ -455,8 +456,9 @@ TEST(FlowExchange, OnlyThePasswordOpensALock)
     FlowView &flow = *flows.designer.flow(u"A"_s);
     flows.exchange().lockFlows({flow.flowId()});
     ASSERT_TRUE(waitFor([&] { return qobject_cast<QLineEdit *>(QApplication::focusWidget()); })); // begins with the password
-    for (const char *field : {"password", "again"})
-        QTest::keyClicks(QApplication::activeWindow()->findChild<QLineEdit *>(QLatin1StringView(field)), u"secret"_s);
+    QGuiApplication::clipboard()->setText(u"secret\n"_s);                                         // as a whole line is copied
+    QApplication::activeWindow()->findChild<QLineEdit *>(u"password"_s)->paste();
+    QTest::keyClicks(QApplication::activeWindow()->findChild<QLineEdit *>(u"again"_s), u"secret"_s);
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     ASSERT_TRUE(waitFor([&] { return flow.isLocked() && !flow.isEditable(); }));
     flows.exchange().unlockFlows({flow.flowId()});
