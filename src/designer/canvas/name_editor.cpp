@@ -1,6 +1,7 @@
 #include "designer/canvas/name_editor.h"
 
 #include "designer/canvas/flow_item.h"
+#include "designer/widgets/entered_text.h"
 #include "designer/widgets/tones.h"
 
 #include <QGuiApplication>
@@ -40,7 +41,7 @@ void NameEditor::finish(bool take)
     if (!done)
         return;
     // Pasted texts have line ends.
-    const QString name = toPlainText().replace(QLatin1Char('\n'), QLatin1Char(' ')).trimmed();
+    const QString name = GuiLib::enteredText(*document()).replace(QLatin1Char('\n'), QLatin1Char(' ')).trimmed();
     done(take ? &name : nullptr);
 }
 

@@ -2,10 +2,16 @@
 
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QTextDocument>
 
 QString GuiLib::enteredText(const QPlainTextEdit &input)
 {
-    QString text = input.document()->toRawText();
+    return enteredText(*input.document());
+}
+
+QString GuiLib::enteredText(const QTextDocument &document)
+{
+    QString text = document.toRawText();
     for (const QChar lineEnd : {QChar(QChar::ParagraphSeparator), QChar(QChar::LineSeparator)})
         text.replace(lineEnd, u'\n');
     return text;

@@ -297,10 +297,10 @@ TEST(Canvas, AFlowIsDrawnWithTheKeyboardAlone)
     EXPECT_EQ(properties.count(), 1);
     canvas.key(Qt::Key_F2);
     QTest::keyClicks(&canvas.area, u"Late"_s);
-    QGuiApplication::clipboard()->setText(u" jobs\n"_s); // as from a mail
+    QGuiApplication::clipboard()->setText(u" jobs\u00a0!\n"_s); // as from a mail
     QTest::keyClick(&canvas.area, Qt::Key_V, Qt::ControlModifier);
     canvas.key(Qt::Key_Return);
-    EXPECT_FALSE(canvas.find(u"Late jobs"_s).isNull());
+    EXPECT_FALSE(canvas.find(u"Late jobs\u00a0!"_s).isNull());
 
     canvas.click((canvas.place(u"Out"_s) + canvas.place(u"Other"_s)) / 2 + QPoint(-12, 0)); // the name, turned with its line
     EXPECT_TRUE(canvas.view.scene().isNaming());
