@@ -1579,6 +1579,12 @@ TEST_F(JobOutcomes, NothingIsArchivedBelowAShareThatIsNotMounted)
     EXPECT_EQ(result, JobResult::Suspend) << "what is on the share can be sent later";
     run(javaScript("job.sendToSingle(job.getPath()); job.sendToNull('" + share + "/a.txt')"), enter("c.txt", "C"));
     EXPECT_EQ(result, JobResult::Suspend) << "what would stay on the share is removed later";
+    const auto changed = flow->clone();
+    for (FlowObject connection : changed->getOutgoingConnections(scriptId))
+        connection.createField("IncludeMask").setValue("*/");
+    flow = changed->freeze();
+    run(javaScript("job.sendToFilter('" + share + "/pages')"), enter("d.txt", "D"));
+    EXPECT_EQ(result, JobResult::Suspend) << "nobody knows yet whether it is a folder";
     KnownMounts::open({});
 }
 

@@ -22,7 +22,8 @@ struct KnownMounts
     // True when the folder was on a mount that is not there now. The first such answer for a mount is logged.
     static bool isUnmounted(const QString &folder);
 
-    // False while the path's folder lies on such a mount. Notes the one on which it lies now.
+    // False while the path's folder lies on such a mount: what is written there is hidden once that is back. Notes the one on
+    // which it lies now.
     static bool canReceive(const QString &path);
 
     // The mount point of the folder's share while that is not mounted or does not answer, else empty.

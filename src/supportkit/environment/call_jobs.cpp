@@ -44,14 +44,6 @@ QString wholePath(const QString &path)
     return QDir::cleanPath(QDir().absoluteFilePath(path));
 }
 
-// What is written below the mount point of a share that is away is hidden once that is back.
-bool canReceive(const QString &path)
-{
-    const QString folder = ZECore::folderOf(path);
-    ZECore::KnownMounts::note(folder);
-    return !ZECore::KnownMounts::isUnmounted(folder);
-}
-
 bool copyWithCompanion(const QString &from, const QString &to, ZECore::ILogInterface *log = nullptr)
 {
     // A call that fails leaves its copies, and the next try makes them again.
@@ -233,7 +225,7 @@ bool CallJobs::moveFile(const QString &from, const QString &to)
     const ZECore::Lease open = m_environment.keepRunOpen();
     // A flow would take the file as soon as it has the name.
     m_newNames.push_back(ZECore::Capacity::instance().take({{target}}));
-    if (open && canReceive(target) && takeHiddenOutOf(source) && move(source, target))
+    if (open && ZECore::KnownMounts::canReceive(target) && takeHiddenOutOf(source) && move(source, target))
         return true;
     m_environment.log().log(LogType::Warning, u"Failed to move %1"_s, u"'%1' to '%2'"_s.arg(from, to));
     return false;
@@ -244,7 +236,8 @@ bool CallJobs::copyFile(const QString &from, const QString &to)
     const ZECore::Lease open = m_environment.keepRunOpen();
     const QString source = wholePath(from);
     const QString target = wholePath(to);
-    if (!open || !canReceive(target) || !takeHiddenOutOf(source) || !copyWithCompanion(source, target, &m_environment.log()))
+    if (!open || !ZECore::KnownMounts::canReceive(target) || !takeHiddenOutOf(source) ||
+        !copyWithCompanion(source, target, &m_environment.log()))
         return false;
     // What the script has made it can make again.
     if (!m_environment.isTemporary(source))

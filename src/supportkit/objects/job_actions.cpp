@@ -84,6 +84,9 @@ void Job::sendToLog(int level, const QString &path, const QString &name, const Q
 
 void Job::sendToFilter(const QString &path, const QString &name)
 {
+    // A folder on a silent share would look like a file.
+    if (!ZECore::FileHandler::exists(path))
+        return failAndRetry(u"'%1' can't be reached"_s, path);
     const int lostHelpers = platform::lostHelpers();
     const QList<FlowObject> all = outgoing();
     QList<FlowObject> takers = all;
