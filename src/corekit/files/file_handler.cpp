@@ -284,7 +284,8 @@ bool FileHandler::rename(const QString &from, const QString &to, ILogInterface *
 bool FileHandler::replace(const QString &from, const QString &to)
 {
     Leftovers::instance().settle(to);
-    if (!existsItself(to))
+    const bool isFree = !existsItself(to) && errno == ENOENT; // Otherwise its share has just not answered.
+    if (isFree)
         return rename(from, to);
     const bool folders = QFileInfo(from).isDir() || QFileInfo(to).isDir();
     const QString identity = platform::identityOf(from);

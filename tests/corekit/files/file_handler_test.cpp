@@ -44,6 +44,9 @@ int loseAnswer(long result)
     return -1;
 }
 
+// When set, this thread's next look at a name fails with this error, as when the line to a share breaks for a moment.
+thread_local int errorOfNextLook = 0;
+
 class TwoVolumes : public testing::Test
 {
 protected:
@@ -71,6 +74,14 @@ int renameat2(int folder, const char *name, int newFolder, const char *newName, 
 int renameat(int folder, const char *name, int newFolder, const char *newName) noexcept
 {
     return loseAnswer(::syscall(SYS_renameat, folder, name, newFolder, newName));
+}
+
+int lstat(const char *path, struct stat *status) noexcept
+{
+    if (errorOfNextLook == 0)
+        return ::fstatat(AT_FDCWD, path, status, AT_SYMLINK_NOFOLLOW);
+    errno = std::exchange(errorOfNextLook, 0);
+    return -1;
 }
 
 TEST(JobName, APrefixIsKnownByItsCheckCharacter)
@@ -168,6 +179,17 @@ TEST(FileHandler, AFileIsMovedAlsoWhenOnlyTheAnswerIsLost)
             QFile::remove(to);
         }
     }
+}
+
+TEST(FileHandler, AFileIsReplacedAlsoWhenItsShareDoesNotAnswerForAMoment)
+{
+    const QTemporaryDir dir;
+    writeFile(dir.filePath("a"), "new");
+    writeFile(dir.filePath("b"), "old");
+    errorOfNextLook = EHOSTDOWN;
+    EXPECT_TRUE(FileHandler::replace(dir.filePath("a"), dir.filePath("b")));
+    EXPECT_EQ(errorOfNextLook, 0);
+    EXPECT_EQ(contentOf(dir.filePath("b")), "new");
 }
 
 TEST_F(TwoVolumes, AFileKeepsItsNameUntilItsSuccessorHasComeFromAnotherVolume)
