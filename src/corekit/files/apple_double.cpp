@@ -8,6 +8,8 @@
 #include <QDir>
 #include <QFileInfo>
 
+#include <sys/stat.h>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -31,7 +33,8 @@ QString AppleDouble::companionOf(const QString &path)
 QString AppleDouble::getDotUnderScore(const QString &path)
 {
     const QString companion = companionOf(path);
-    return QFileInfo::exists(companion) ? companion : QString();
+    struct stat status;
+    return ::stat(QFile::encodeName(companion), &status) == 0 ? companion : QString();
 }
 
 QByteArray AppleDouble::read(const QString &path, Part part, quint32 mostBytes)

@@ -13,7 +13,7 @@ struct AppleDouble
     // The path that the file's companion has, whether there is one or not.
     static QString companionOf(const QString &path);
 
-    // The path of the file's companion. Empty when there is none.
+    // The path of the file's companion. Empty when there is none, or its share doesn't answer: errno says which.
     static QString getDotUnderScore(const QString &path);
 
     // The ids that two parts of a companion have in RFC 1740.

@@ -345,6 +345,8 @@ bool JobStep::stageItem(Item &item)
             return refuse(Failure::Other);
     }
     const QString companion = AppleDouble::getDotUnderScore(item.source);
+    if (companion.isEmpty() && platform::meansNoAnswer(errno)) // It may hold all data of the job.
+        return refuse(Failure::FolderUnreachable);
     const bool staysOnVolume = volumeOf(item.sourceOnDisk, AT_SYMLINK_NOFOLLOW) == targetVolume;
     if (item.take == Take::Move && staysOnVolume && canBeRenamed(item.sourceOnDisk, folderOf(target), presentFile()))
         return stageRename(item, companion);
