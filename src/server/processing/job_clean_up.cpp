@@ -6,6 +6,7 @@
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/metadata/metadata_manager.h"
+#include "platform/folder_handle.h"
 #include "server/flows/flow_registry.h"
 #include "server/processing/job_files.h"
 #include "server/settings/settings_values.h"
@@ -49,6 +50,16 @@ bool isTakenForNobody(const IJT &ticket)
     return ticket.isTakenIn() && !ticket.hasLeftFlow() && !IFlowManager::instance()->getFlow(ticket.getFlowId());
 }
 
+// While the job was elsewhere, its subfolder may have been cleaned up. The folder that the removed flow had watched is unknown,
+// so only the last one on the way is made again.
+void bringBackSubfolder(const QString &folder)
+{
+    if (FileHandler::exists(folder) != false)
+        return;
+    const platform::FolderHandle above(QFile::encodeName(folderOf(folder)));
+    (void)above.makeInner(QFile::encodeName(fileNameOf(folder)), above.rights());
+}
+
 bool isOver(const IJT &ticket, const FlowRegistry &flows)
 {
     const FileManager &jobs = FileManager::instance();
@@ -80,8 +91,10 @@ void returnJobsOfRemovedFlows(std::stop_token stop)
             continue;
         JobClaim claim = FileManager::instance().claim(jobId);
         const IJT job = claim.ticket();
-        const bool mayReturn = isTakenForNobody(job) && FileHandler::isReachable(folderOf(job.getHomePath()));
-        if (mayReturn && JobFiles::sendHome(JobStep(claim), job, Logging::instance()))
+        if (!isTakenForNobody(job))
+            continue;
+        bringBackSubfolder(folderOf(job.getHomePath()));
+        if (JobFiles::sendHome(JobStep(claim), job, Logging::instance()))
             JobFiles::clearPlaceOf(job, Logging::instance());
     }
 }

@@ -635,6 +635,23 @@ TEST_F(Intake, AJobThatComesBackGetsItsSubfolderBack)
     EXPECT_EQ(filesIn("problems"), QStringList());
 }
 
+// A script had kept it waiting, and meanwhile its subfolder has been cleaned up, too.
+TEST_F(Intake, AJobThatIsElsewhereReturnsWhenItsFlowIsRemoved)
+{
+    ASSERT_TRUE(QDir().mkpath(path("in/customer")));
+    ASSERT_TRUE(QDir().mkpath(path("taken")));
+    const IJT job = enter("in/customer");
+    {
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(job.getActiveFileName(), path("taken")).keepHomeOf(job);
+        ASSERT_TRUE(step.commit(Logging::instance()));
+    }
+    ASSERT_TRUE(QDir().rmdir(path("in/customer")));
+    returnJobsOfRemovedFlows({});
+    EXPECT_EQ(filesIn("in/customer").size(), 1);
+}
+
 // Somebody has taken a failed job away to correct it. Each subfolder may be another customer's.
 TEST_F(Intake, AFailedJobComesBackChangedOnlyInItsOwnSubfolder)
 {
