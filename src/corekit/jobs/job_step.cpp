@@ -22,6 +22,7 @@
 #include <QSet>
 
 #include <algorithm>
+#include <cerrno>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -418,6 +419,9 @@ bool JobStep::copyTo(const QByteArray &source, const QString &staged)
     log_debug("Failed to copy "_L1 + copy.problem(), "JobStep::commit");
     if (platform::meansNoSpace(copy.error()))
         return refuse(Failure::NoSpace);
+    // Another machine has just replaced the file on its share.
+    if (copy.error() == ESTALE)
+        return refuse(Failure::SourceChanged);
     const QString original = QFile::decodeName(source);
     const bool isBetweenDisks = KnownMounts::mountOf(staged).isLocal && KnownMounts::mountOf(original).isLocal;
     // A line to a share that has broken may be whole again by now.

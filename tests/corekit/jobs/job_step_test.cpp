@@ -1329,18 +1329,24 @@ TEST_F(JobSteps, AJobFolderWaitsWhenTheLineBreaksAsItReplacesAnEarlierDelivery)
     EXPECT_EQ(contentOf(path("end/Brown/a")), "new/Brown/a");
 }
 
-// Each kind of share has its own error for that. What isn't on a disk, such as "/proc", counts as one.
+// Each kind of share has its own error for that, and one for a file that another machine has replaced. What isn't on a disk, such
+// as "/proc", counts as one.
 TEST_F(JobSteps, ACopyWaitsWhenTheLineToItsShareBreaks)
 {
+    using enum JobStep::Failure;
     const QString file = u"/proc/self/status"_s;
     ASSERT_EQ(FileHandler::presenceOf(file), Presence::There);
-    for (const int error : {EIO, EHOSTDOWN, ENOTCONN, ETIMEDOUT})
-        std::thread([&] {
+    for (const auto &[error, failure] : {std::pair(EIO, FolderUnreachable),
+                                         {EHOSTDOWN, FolderUnreachable},
+                                         {ENOTCONN, FolderUnreachable},
+                                         {ETIMEDOUT, FolderUnreachable},
+                                         {ESTALE, SourceChanged}})
+        std::thread([&, error = error, failure = failure] {
             refuseCalls({{SYS_copy_file_range, error}, {SYS_read, error}});
             JobStep step(u"1"_s, u"Jobs"_s);
             step.putNewJob(file, path("in"), {}, {}, JobStep::Take::Copy);
             EXPECT_FALSE(step.commit(Logging::instance()));
-            EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable) << error;
+            EXPECT_EQ(step.failure(), failure) << error;
         }).join();
 }
 
