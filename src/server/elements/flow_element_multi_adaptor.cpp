@@ -1,7 +1,20 @@
+#include "corekit/element/held_job.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "supportkit/element/brandex_plugin.h"
 
 using namespace ZECore;
+
+// Such a library hands profiles and templates to an outside application, which would take them for missing.
+static std::optional<JobResult> holdWhileFilesAreAway(JobRun &run)
+{
+    const FlowObject element = run.element();
+    for (const FlowObjectField &field : element.getFields()) {
+        const bool namesFile = field.isOpaque() && !field.isDynamic() && element.applies(field);
+        if (const auto held = namesFile ? holdWhileAway(run, field.getValue()) : std::nullopt)
+            return held;
+    }
+    return std::nullopt;
+}
 
 FlowElementMultiAdaptor::FlowElementMultiAdaptor(IBrandexPlugin &library, const OstrelSettings &settings)
     : FlowElementAdaptor(library.elementList().first(), settings), m_free{this}
@@ -43,6 +56,8 @@ void FlowElementMultiAdaptor::giveBack(FlowElementAdaptor *instance)
 
 JobResult FlowElementMultiAdaptor::executeJobImpl(JobRun &run)
 {
+    if (const auto held = holdWhileFilesAreAway(run))
+        return *held;
     FlowElementAdaptor *const instance = takeInstance();
     if (!instance)
         return JobResult::Suspend;

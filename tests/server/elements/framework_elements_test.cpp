@@ -2,6 +2,7 @@
 #include "server/support/named_plugin.h"
 #include "server/support/submission_parts.h"
 
+#include "corekit/files/known_mounts.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/flow/script_package.h"
@@ -457,6 +458,19 @@ TEST_F(FrameworkElements, AnInstanceForEachUse)
     EXPECT_FALSE(take(pool, element));
     first.release();
     EXPECT_TRUE(take(pool, element));
+}
+
+TEST_F(FrameworkElements, AProfileOnAShareThatIsAwayIsNotMissing)
+{
+    const QString share = parts.settings.values()->temp + "/share";
+    const QString element = addFlow("ScriptPackage", share + "/any file");
+    const QString list = parts.settings.values()->temp + "/mounts.list";
+    writeFile(list, QString("<Mounts><Mount Folder=\"%1\" Point=\"%1\"/></Mounts>").arg(share).toUtf8());
+    Library library;
+    FlowElementMultiAdaptor pool(library, parts.settings);
+    KnownMounts::open(list);
+    EXPECT_EQ(pool.executeJob(*startJob(element)), JobResult::Hold);
+    KnownMounts::open({});
 }
 
 TEST_F(FrameworkElements, TheFirstInstanceRunsEveryTick)
