@@ -318,6 +318,8 @@ TEST_F(ServerFlows, PreflightAnswersTheDesigner)
     const std::string type = preflightType.toStdString();
     const std::string flow = maker.flow().toXmlString().toStdString();
     const std::string id = element.getId().toStdString();
+    writeFile(m_server.dataFolder("tickets") + "/mounts.list",
+              QString("<Mounts><Mount Folder=\"%1\" Point=\"%1\"/></Mounts>").arg(path("share")).toUtf8());
     startServerForDesigner();
     Designer designer(m_server);
 
@@ -336,6 +338,7 @@ TEST_F(ServerFlows, PreflightAnswersTheDesigner)
         {"PDFprofile", "Sheetfed", true},
         {"PDFprofile", "sheetfed", false},
         {"PDFprofile", "/bin/sh", true},
+        {"PDFprofile", path("share/on a share that is away").toStdString(), true},
         {"PDFprofile", "", false},
         {"ActionList", "<List><Value>Black &amp; white</Value></List>", true},
         {"ActionList", "Add bleed;Other", false},

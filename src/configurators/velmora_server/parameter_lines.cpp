@@ -1,6 +1,7 @@
 #include "configurators/velmora_server/parameter_lines.h"
 
 #include "configurators/velmora_server/element_tags.h"
+#include "corekit/files/file_handler.h"
 #include "corekit/xml/xml_node.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -56,7 +57,7 @@ QString profileReference(const QString &value)
 {
     if (value.isEmpty())
         return {};
-    return QFileInfo::exists(value) ? "Path:"_L1 + QFileInfo(value).absoluteFilePath() : "Name:"_L1 + value;
+    return ZECore::FileHandler::exists(value) != false ? "Path:"_L1 + QFileInfo(value).absoluteFilePath() : "Name:"_L1 + value;
 }
 
 // The colour settings for images have no suffixes. Those for other objects end in "Other", and their lines in "2".

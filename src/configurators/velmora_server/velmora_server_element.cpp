@@ -2,6 +2,7 @@
 
 #include "configurators/velmora_server/parameter_lines.h"
 #include "configurators/velmora_server/preflight_job.h"
+#include "corekit/files/file_handler.h"
 #include "env/xml_key.h"
 #include "platform/installed_programs.h"
 #include "platform/paths.h"
@@ -12,6 +13,7 @@
 #include <QFileInfo>
 
 using namespace Qt::StringLiterals;
+using ZECore::FileHandler;
 using ZECore::XMLKey;
 
 namespace configurators {
@@ -122,7 +124,8 @@ bool VelmoraServerElement::isPropertyValid(Tidewell &element, const QString &tag
             return true;
         return !entriesOf(other, element.getPropertyValue(other)).isEmpty();
     }
-    entries.removeIf([](const QString &entry) { return QFileInfo::exists(entry); });
+    // A file on a share that is silent for now is no fault of the flow.
+    entries.removeIf([](const QString &entry) { return FileHandler::exists(entry) != false; });
     const QStringList known = entries.isEmpty() ? QStringList() : getLibraryForProperty(element, tag);
     return std::ranges::all_of(entries, [&](const QString &entry) { return known.contains(entry); });
 }
