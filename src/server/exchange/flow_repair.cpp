@@ -251,7 +251,7 @@ void FlowRepair::checkPlaces()
             path.removeProperty(XMLKey::AUTOMANAGEDPATH);
             path.setProperty(XMLKey::SUBTYPE, "automanaged");
             report("Info", "Auto-managed folder '%1' will be recreated", {element.getName()}, element.getId(), "Path");
-        } else if (!FileHandler::isReachable(path.getValue())) {
+        } else if (FileHandler::exists(path.getValue()) == false) {
             report("Alert", "Folder '%1' does not exist", {element.getName()}, element.getId(), "Path");
         }
     }
