@@ -1,4 +1,5 @@
 #include "configurators/configurator_run.h"
+#include "corekit/files/known_mounts.h"
 
 #include <QRegularExpression>
 
@@ -77,4 +78,12 @@ TEST_F(FlightCheck, ListsTheSetsOfTheChosenFile)
     element.getField("GroundControlsFile")
         .setValue(write(root.filePath("a.tfs"), "<TFS><section/><section><table>A&#13;B\n C \n\n</table></section></TFS>"));
     EXPECT_EQ(sets(), (QStringList{"C", "A", "B"}));
+
+    const QString list = root.filePath("mounts.list");
+    writeFile(list, QString("<Mounts><Mount Folder=\"%1\" Point=\"%1\"/></Mounts>").arg(root.filePath("share")).toUtf8());
+    KnownMounts::open(list);
+    element.getField("GroundControlsFile").setValue(root.filePath("share/a.tfs"));
+    element.getField("GroundControlsSet").setValue("D");
+    EXPECT_EQ(sets(), QStringList{"D"}) << "its flow can start while the share is away";
+    KnownMounts::open({});
 }

@@ -1,6 +1,7 @@
 #include "configurators/flight_check/ground_controls.h"
 
 #include "configurators/frame/job_failure.h"
+#include "corekit/files/file_handler.h"
 #include "corekit/xml/xml_node.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -74,7 +75,11 @@ QStringList groundControlsSetsOf(const QString &elementXml)
         failJob(u"Can't get list of ground control sets because file is specified as a script expression"_s);
     if (file->attribute(XMLKey::SUBTYPE) == XMLValues::EDITOR_SLTEXTWITHVAR)
         failJob(u"Can't get list of ground control sets because file is specified as a variable"_s);
-    if (!QFileInfo::exists(file->text))
+    const std::optional<bool> isThere = FileHandler::exists(file->text);
+    // While its share is away, what was chosen from it counts as there. Otherwise no such flow could start.
+    if (const XmlNode *chosen = fields->child(XMLKey::GROUNDCONTROLSSET); chosen && !isThere)
+        return {chosen->text};
+    if (!isThere.value_or(false))
         failJob(u"Ground controls file '%1' does not exist"_s, file->text);
     return readGroundControlsSets(file->text);
 }
