@@ -11,6 +11,9 @@ public:
     FileType();
     QStringList getData(const QString &property, ZECore::ILogInterface &, const QString &argument) override;
 
+    // It only gives them another name.
+    bool readsJob(const ZECore::FlowObject &) const override { return false; }
+
 protected:
     ZECore::JobResult executeJobImpl(ZECore::JobRun &) override;
 };
