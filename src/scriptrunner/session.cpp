@@ -58,10 +58,63 @@ const QString prelude = uR"((function (session, global, classes, handleName) {
             return forward(file, "close", [], []);
         }
     };
-    // Qt's engine lacks this one.
-    defineProperty(Array.prototype, "flat", { writable: true, configurable: true, value(depth = 1) {
-        return this.reduce((all, item) => all.concat(Array.isArray(item) && depth >= 1 ? item.flat(depth - 1) : [item]), []);
-    } });
+    // Qt's engine lacks flat(). Its sort() mixes up equal items, its replace() and split() go wrong where a match has no length,
+    // and a pattern between slashes that it can't read, such as one with a lookbehind, never matches anything.
+    const define = (type, functions) => keys(functions).forEach(
+        name => defineProperty(type.prototype, name, { writable: true, configurable: true, value: functions[name] }));
+    const { filter, sort } = Array.prototype;
+    const { exec } = RegExp.prototype;
+    const { replace, split } = String.prototype;
+    const sorted = (items, compare) => {
+        if (items.length < 2)
+            return items;
+        const half = items.length >> 1;
+        const [left, right] = [items.slice(0, half), items.slice(half)].map(part => sorted(part, compare));
+        const all = [];
+        let l = 0;
+        let r = 0;
+        while (l < left.length && r < right.length)
+            all.push(compare(left[l], right[r]) > 0 ? right[r++] : left[l++]);
+        return all.concat(left.slice(l), right.slice(r));
+    };
+    const readable = new WeakSet();
+    // The slower functions of the patterns themselves are right, but take much memory where a large text has many matches.
+    const mayMatchNothing = ({ source, flags }) =>
+        exec.call(new RegExp(source, flags), "") || exec.call(/[$^]|\\b|\(\?[=!]/i, source);
+    define(Array, {
+        flat(depth = 1) {
+            return this.reduce((all, item) => all.concat(Array.isArray(item) && depth >= 1 ? item.flat(depth - 1) : [item]), []);
+        },
+        sort(compare) {
+            if (!compare)
+                return sort.call(this);
+            const items = sorted(filter.call(this, item => item !== undefined), compare);
+            for (let i = 0; i < this.length; ++i)
+                this[i] = items[i];
+            return this;
+        }
+    });
+    define(RegExp, {
+        exec(text) {
+            const found = exec.call(this, text);
+            if (!found && !readable.has(this))
+                readable.add(new RegExp(this.source, this.flags) && this);
+            return found;
+        },
+        test(text) { return this.exec(text) !== null; }
+    });
+    define(String, {
+        replace(...given) {
+            const [pattern, by] = given;
+            return pattern instanceof RegExp && mayMatchNothing(pattern) ? pattern[Symbol.replace](this, by)
+                                                                         : replace.apply(this, given);
+        },
+        split(...given) {
+            const [pattern, most = -1] = given;
+            return pattern instanceof RegExp && mayMatchNothing(pattern) ? pattern[Symbol.split](this, most)
+                                                                         : split.apply(this, given);
+        }
+    });
     for (const name of keys(classes)) {
         const make = global[name] = function (...given) { return session.construct(name, given); };
         classes[name].forEach(f => { make[f] = (...given) => forward(name, f, session.staticParameters(name, f), given); });
