@@ -50,7 +50,7 @@ std::optional<double> comparableNumber(const Value &value, const Value &other)
     if (other.is<Date>())
         if (const auto date = readDate(value.as<QString>()))
             return date->day;
-    return readNumber(value.as<QString>());
+    return readNumberOrTruth(value.as<QString>());
 }
 
 // A number and a text that reads as one compare as numbers, everything else as text.

@@ -72,17 +72,6 @@ bool isNextToZero(const QString &text)
     return text.contains(u"e-"_s, Qt::CaseInsensitive) && form.match(text).hasMatch();
 }
 
-double numberFromText(const QString &text)
-{
-    if (const auto number = readNumber(text))
-        return *number;
-    if (text.compare(u"true"_s, Qt::CaseInsensitive) == 0)
-        return -1;
-    if (text.compare(u"false"_s, Qt::CaseInsensitive) == 0)
-        return 0;
-    fail(Error::TypeMismatch);
-}
-
 template<class Whole>
 bool fitsInto(double number)
 {
@@ -239,7 +228,11 @@ double toNumber(const Value &value)
                           [](qint32 number) { return double(number); },
                           [](double number) { return number; },
                           [](Date date) { return date.day; },
-                          [](const QString &text) { return numberFromText(text); },
+                          [](const QString &text) {
+                              if (const auto number = readNumberOrTruth(text))
+                                  return *number;
+                              fail(Error::TypeMismatch);
+                          },
                           [](const Array &) -> double { fail(Error::TypeMismatch); },
                           [&value](const platform::DispatchPtr &) { return toNumber(plainValue(value)); },
                       },
@@ -303,6 +296,15 @@ std::optional<double> readNumber(const QString &text)
     if (!valid)
         return isNextToZero(trimmed) ? 0 : readFormattedNumber(trimmed);
     return std::isfinite(number) ? std::optional(number) : std::nullopt;
+}
+
+std::optional<double> readNumberOrTruth(const QString &text)
+{
+    if (text.compare(u"true"_s, Qt::CaseInsensitive) == 0)
+        return -1;
+    if (text.compare(u"false"_s, Qt::CaseInsensitive) == 0)
+        return 0;
+    return readNumber(text);
 }
 
 std::optional<Date> readDate(const QString &text)

@@ -130,6 +130,9 @@ Value fromBytes(QByteArray bytes);
 // Reads forms such as "1.5", "1,234.50" and "&HFF".
 std::optional<double> readNumber(const QString &text);
 
+// The same, and "true" and "false" in any letter case.
+std::optional<double> readNumberOrTruth(const QString &text);
+
 std::optional<Date> readDate(const QString &text);
 
 // Completes a year of two digits: 24 is 2024, and 99 is 1999.

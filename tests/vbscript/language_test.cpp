@@ -48,6 +48,7 @@ TEST(Language, ExpressionsFollowTheRanksOfTheirOperators)
         {"result = &HFF & \" \" & &HFFFFFFFF & \" \" & 1.5e3 & \" \" & .5", "255 -1 1500 0.5"},
         {"result = (10 = \"10.0\") & (\"10\" = \"10.0\") & (\"b\" > \"A\") & (Empty = \"\") & (Empty = 0)",
          "TrueFalseTrueTrueTrue"},
+        {"result = (\"true\" = True) & (\"false\" = True)", "TrueFalse"},
         {"result = IsNull(Null = 1) & (\"a\" & Null)", "Truea"},
         {"line = Null\nresult = (IsNull(line) Or line = 1) & (False And line) & IsNull(True And line)", "TrueFalseTrue"},
         {"house = 1\nresult = \"a\"&house&\"b\"&Hex(255)&&HFF&", "a1bFF255"},
