@@ -104,6 +104,11 @@ TEST_F(ScriptClasses, WorkTogether)
         "false,3,true");
     expectBoth("job.setPrivateData('width', '0.3'); return job.getPrivateData('width')",
                "job.setPrivateData \"width\", 0.1 + 0.2\ntest = job.getPrivateData(\"width\")", "0.3");
+    expectBoth("job.setHierarchyPath(['a', new Date(2024, 4, 2), '0.3']); const dated = job.getHierarchyPath();\n"
+               "job.setHierarchyPath(2024); return [dated, job.getHierarchyPath()].join()",
+               "job.setHierarchyPath Array(\"a\", #2024-05-02#, 0.1 + 0.2): dated = job.getHierarchyPath\n"
+               "job.setHierarchyPath 2024: test = Join(dated, \",\") & \",\" & job.getHierarchyPath()(0)",
+               "a,2024-05-02,0.3,2024");
     expectBoth("job.setPrivateData('proof', true); return job.getPrivateData('proof')",
                "job.setPrivateData \"proof\", True\ntest = job.getPrivateData(\"proof\")", "true");
     expectBoth("const p = new Process('printf', '[%s]', null, 'b', null); p.start(); p.wait(10);\n"

@@ -2,6 +2,9 @@
 
 #include "supportkit/environment/framework_environment.h"
 #include "supportkit/environment/running_script.h"
+#include "vbscript/value.h"
+
+#include <cmath>
 
 using namespace Qt::StringLiterals;
 
@@ -42,13 +45,24 @@ void FrameworkObject::logVariant(int type, const QString &text, const QVariant &
     logVariant(isKnown ? LogType(type) : LogType::Info, text, arguments);
 }
 
+bool isWrittenAsInScript(const QVariant &value)
+{
+    return value.typeId() == QMetaType::QDateTime || (value.typeId() == QMetaType::Double && std::isfinite(value.toDouble()));
+}
+
+QString textOf(const QVariant &value)
+{
+    return isWrittenAsInScript(value) ? vbs::toText(vbs::fromVariant(value)) : value.toString();
+}
+
 QStringList textList(const QVariant &value)
 {
-    if (value.typeId() == QMetaType::QString)
-        return {value.toString()};
+    const bool isList = value.typeId() == QMetaType::QVariantList || value.typeId() == QMetaType::QStringList;
+    if (!isList)
+        return value.isNull() ? QStringList() : QStringList{textOf(value)};
     QStringList texts;
     for (const QVariant &item : value.toList())
-        texts.append(item.toString());
+        texts.append(textOf(item));
     return texts;
 }
 
@@ -63,7 +77,7 @@ ZECore::LogMessage scriptMessage(ZECore::LogType type, const QString &text, cons
             item = ZECore::conv(item);
         message.argument = items.join(u',');
     } else {
-        message.argument = arguments.toString();
+        message.argument = textOf(arguments);
     }
     return message;
 }

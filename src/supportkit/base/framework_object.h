@@ -36,7 +36,13 @@ private:
     const std::shared_ptr<BaseFrameworkEnvironment> m_environment;
 };
 
-// The texts of a list, or a single text as a list; empty for null.
+// Whether Qt would write the value otherwise than scripts do: 0.30000000000000004 for 0.3, or a date with "T" and milliseconds.
+bool isWrittenAsInScript(const QVariant &value);
+
+// The value as a script writes it.
+QString textOf(const QVariant &value);
+
+// The texts of a list, or a single value as a list; empty for null.
 QStringList textList(const QVariant &value);
 
 // A log record. A single argument takes the place of %1, the items of a list those of %11, %12 and so on.

@@ -4,7 +4,6 @@
 #include "supportkit/engine/class_table.h"
 #include "supportkit/environment/running_script.h"
 #include "vbscript/errors.h"
-#include "vbscript/value.h"
 
 #include <QMetaMethod>
 #include <QPointer>
@@ -58,12 +57,6 @@ private:
     const std::unique_ptr<FrameworkObject> m_owned;
 };
 
-// VBScript leaves it to the object to write a value as text. Qt would write 0.30000000000000004 where the script has 0.3.
-bool isWrittenAsInScript(const QVariant &value)
-{
-    return value.typeId() == QMetaType::Double || value.typeId() == QMetaType::QDateTime;
-}
-
 // An argument as the parameter wants it; null and what was left out become its empty value.
 QVariant converted(const QVariant &argument, QMetaType type)
 {
@@ -71,7 +64,7 @@ QVariant converted(const QVariant &argument, QMetaType type)
     if (type == QMetaType::fromType<QVariant>())
         return argument.isValid() ? argument : QVariant::fromValue(nullptr);
     if (type == QMetaType::fromType<QString>() && isWrittenAsInScript(argument))
-        return vbs::toText(vbs::fromVariant(argument));
+        return textOf(argument);
     const auto dispatch = std::dynamic_pointer_cast<ObjectDispatch>(argument.value<DispatchPtr>());
     if (type.flags() & QMetaType::PointerToQObject) {
         QObject *object = dispatch ? type.metaObject()->cast(dispatch->object()) : nullptr;

@@ -18,7 +18,7 @@ QStringList flattened(const QVariantList &arguments)
 {
     QStringList texts;
     for (const QVariant &argument : arguments)
-        texts += argument.canConvert<QVariantList>() ? textList(argument) : QStringList{argument.toString()};
+        texts += argument.isNull() ? QStringList{QString()} : textList(argument);
     return texts;
 }
 
