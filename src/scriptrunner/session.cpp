@@ -140,8 +140,9 @@ const QString prelude = uR"((function (session, global, classes, handleName) {
     };
 }))"_s;
 
-// Appended to every script. What a script declares with let or const is visible only from inside its own text.
-const QString lookUpText = u"\n;(function () { return eval(arguments[0]); })"_s;
+// Appended to every script. What a script declares with let or const is visible only from inside its own text, and under "use
+// strict" not for the eval() of a plain function.
+const QString lookUpText = u"\n;new Function('return eval(arguments[0])')"_s;
 
 const QString handleName = u"object of the server"_s;
 const QString valueTooComplex = u"The value is nested too deeply or has too many items"_s;

@@ -42,6 +42,13 @@ TEST_F(EntriesManager, PersistentScriptsKeepTheirState)
     EXPECT_EQ(counted(counter, &state), "2");
 }
 
+TEST_F(EntriesManager, FunctionsOfStrictScriptsMayBeConstants)
+{
+    const QString script = "'use strict';\nconst n = 5;\n"
+                           "const jobArrived = (s, job) => { job.setPrivateData('n', n); job.sendToSingle(job.getPath()); };";
+    EXPECT_EQ(counted({script, true}, nullptr), "5");
+}
+
 // The system may kill it when memory runs out.
 TEST_F(EntriesManager, APersistentScriptStartsAfreshWhenItsIdleProcessHasDied)
 {
