@@ -349,6 +349,9 @@ TEST_F(ScriptClasses, ErrorsReachTheScript)
                "On Error Resume Next\nSet d = CreateObject(\"Document\")\nd.createElement \"a\"\nd.createElement \"b\"\n"
                "test = Err.Description",
                "The document has an outermost element already");
+    expectBoth("return 'The object has no value of its own. Assign objects with Set'",
+               "On Error Resume Next\nlist = s.getOutConnections\ntest = Err.Description",
+               "The object has no value of its own. Assign objects with Set");
     const QString huge = write("huge", "");
     ASSERT_TRUE(QFile::resize(huge, 20'000'000'000));
     expectBoth("try { File.read('" + huge + "'); } catch (e) { return e.message; }",

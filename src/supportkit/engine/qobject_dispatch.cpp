@@ -95,6 +95,9 @@ QVariant ObjectDispatch::invoke(const QString &member, Access access, const QVar
 {
     if (!m_object)
         raiseInScript(Error::ObjectNotSet, u"The object belongs to a call that has ended"_s);
+    // VBScript asks for the value of an object in "x = job".
+    if (member.isEmpty() && arguments.isEmpty())
+        raiseInScript(Error::NoSuchMember, u"The object has no value of its own. Assign objects with Set"_s);
     const QString name = member.isEmpty() ? u"at"_s : member;
     QMetaProperty property;
     if (findProperty(name, property)) {
