@@ -28,18 +28,19 @@ const QString prelude = uR"((function (session, global, classes, handleName) {
             values[types.length - 1] = given.slice(types.length - 1).reduce((all, value) => all.concat(value), []);
         return session.invoke(target, name, values);
     };
-    // A question to the server takes long, because another process must get its turn. So the lines of a file come in blocks.
-    const blocks = new WeakMap();
+    // A question to the server takes long, because another process must get its turn. So the lines of a file come in blocks. A
+    // symbol of the file holds them: Qt's WeakMap crashes after the garbage collector has freed a key.
+    const blockOfFile = Symbol();
     const takeRestOfBlock = file => {
-        const block = blocks.get(file);
-        blocks.delete(file);
+        const block = file[blockOfFile];
+        file[blockOfFile] = undefined;
         return block ? block.text.slice(block.at) : "";
     };
     const functionsOfFile = {
         readLine(file) {
-            let block = blocks.get(file);
+            let block = file[blockOfFile];
             if (!block || block.at >= block.text.length)
-                blocks.set(file, block = { text: session.readLines(file), at: 0 });
+                file[blockOfFile] = block = { text: session.readLines(file), at: 0 };
             if (block.text === "")
                 return null;
             const found = block.text.indexOf("\n", block.at);
@@ -77,7 +78,7 @@ const QString prelude = uR"((function (session, global, classes, handleName) {
             all.push(compare(left[l], right[r]) > 0 ? right[r++] : left[l++]);
         return all.concat(left.slice(l), right.slice(r));
     };
-    const readable = new WeakSet();
+    const isReadable = Symbol();
     // The slower functions of the patterns themselves are right, but take much memory where a large text has many matches.
     const mayMatchNothing = ({ source, flags }) =>
         exec.call(new RegExp(source, flags), "") || exec.call(/[$^]|\\b|\(\?[=!]/i, source);
@@ -97,8 +98,8 @@ const QString prelude = uR"((function (session, global, classes, handleName) {
     define(RegExp, {
         exec(text) {
             const found = exec.call(this, text);
-            if (!found && !readable.has(this))
-                readable.add(new RegExp(this.source, this.flags) && this);
+            if (!found && !this[isReadable])
+                this[isReadable] = new RegExp(this.source, this.flags);
             return found;
         },
         test(text) { return this.exec(text) !== null; }

@@ -78,6 +78,10 @@ TEST_F(ScriptClasses, WorkTogether)
         "Set p = CreateObject(\"Process\", \"sh\", Array(\"-c\", \"read x; sleep 0.2; echo \"\"got $x\"\"\"))\np.start\n"
         "p.write \"a\" & vbLf\np.wait 10\ntest = Replace(p.getOutput, vbLf, \"\") & p.getExitCode",
         "got a0");
+    // The garbage collector frees these files while others are being read.
+    expectBoth("const first = path => { const file = new File(path); file.open('r'); return file.readLine(); };\n"
+               "let text; for (let i = 0; i < 100; ++i) text = first(job.getPath()) + 'x'.repeat(1e5) + i; return text.length",
+               "test = 100012", "100012");
     expectBoth(
         "const type = path => new FileStatistics(path).getString('FileType'); return type(job.getPath()) + '|' + type('/')",
         "Set file = CreateObject(\"FileStatistics\", job.getPath)\nSet folder = CreateObject(\"FileStatistics\", \"/\")\n"
