@@ -58,7 +58,7 @@ private:
         const QChar sign = m_line[m_position];
         if (sign == '_' && m_line.mid(m_position + 1).trimmed().isEmpty())
             m_continued = true;
-        else if (sign.isLetter() || sign == '_')
+        else if (sign.isLetter())
             return readName();
         else if (sign == '[')
             readBracketedName();

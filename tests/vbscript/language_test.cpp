@@ -225,6 +225,7 @@ TEST(Language, SyntaxErrorsHaveTheirNumbers)
              {"With x: End If", 1029},
              {"x = 1e999", 1031},
              {"x = 5 ? 3", 1032},
+             {"x = 5 + _ ' a comment ends the line\n3", 1032},
              {"x = \"a", 1033},
              {"Loop", 1038},
              {"Exit Sub", 1039},
