@@ -50,14 +50,14 @@ void addText(const xmlNode *node, bool hasOwnLines, QString &text)
     const bool isBlock = blocks.contains(name);
     if (isBlock)
         endLine(text);
+    else if (name == "td" || name == "th")
+        addWords(u" "_s, text); // Or "500" and "2" would be "5002".
     for (const xmlNode *child = node->children; child; child = child->next)
         addText(child, hasOwnLines || name == "pre", text);
     if (name == "br")
         text += u'\n';
     else if (isBlock)
         endLine(text);
-    else if (name == "td" || name == "th")
-        addWords(u" "_s, text); // Or "500" and "2" would be "5002".
 }
 
 // The text doesn't depend on them, and the library compares each attribute of an element with all others: a hundred thousand in
@@ -67,7 +67,7 @@ void addText(const xmlNode *node, bool hasOwnLines, QString &text)
 QString withoutAttributes(QString html)
 {
     static const QRegularExpression markup(
-        uR"(<!--(?:[^-]++|-(?!->))*+(?:-->|\z)|<!\[[^>]*+>|</?\w++:(?&attributes)/?+(?:>|\z)|)"
+        uR"(<!--(?:[^-]++|-(?!->))*+(?:-->|\z)|<!\[[^>]*+>|</?[a-z]\w*+:(?&attributes)/?+(?:>|\z)|)"
         uR"(<(script|style)(?=[\s>])(?&attributes)>(?:[^<]++|<(?!/\1))*+|)"
         uR"((</?[a-z][^\s/>=]*+)(?<attributes>(?:[^/>=]++|=\s*+(?:"[^"]*+"|'[^']*+')|=|/(?!>))*+)(/?+)(>|\z))"_s,
         QRegularExpression::CaseInsensitiveOption);
