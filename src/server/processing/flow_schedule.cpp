@@ -389,8 +389,12 @@ void FlowSchedule::recallFlows(bool lastRunWasKilled)
     }
     // The others have stayed off since an earlier start.
     for (const QString &id : skipped) {
-        if (!wereActive.contains(id) && m_flows.getFlow(id))
+        if (wereActive.contains(id))
+            continue;
+        if (m_flows.getFlow(id))
             leaveOff(id, notStartedText);
+        else if (!m_flows.unreadFiles().isEmpty()) // One of them may be this flow.
+            markAsOff(id);
     }
 }
 
@@ -422,22 +426,23 @@ void FlowSchedule::reactivateWhenReady(const QString &id, const Check &check)
     // Somebody may have started it meanwhile, or stopped the server.
     if (m_refuses || !forgetRecalled(id))
         return;
-    if (flow) {
+    if (flow)
         leaveOff(id, readiness == Readiness::Invalid ? u"Flow %1 is not automatically reactivated since it is invalid"_s
                                                      : notStartedText);
-    } else { // Its file may be damaged. When somebody has repaired that, the next start tells that the flow is off.
-        const std::lock_guard lock(m_mutex);
-        m_staysOff << id;
-    }
+    else // Its file may be damaged. When somebody has repaired that, the next start tells that the flow is off.
+        markAsOff(id);
     remember();
+}
+
+void FlowSchedule::markAsOff(const QString &id)
+{
+    const std::lock_guard lock(m_mutex);
+    m_staysOff << id;
 }
 
 void FlowSchedule::leaveOff(const QString &id, const QString &reason)
 {
-    {
-        const std::lock_guard lock(m_mutex);
-        m_staysOff << id;
-    }
+    markAsOff(id);
     const FlowPtr flow = m_flows.getFlow(id);
     const QString name = flow ? flow->getFlowName() : id;
     // What has kept it from starting may have told more.

@@ -84,6 +84,7 @@ private:
     void tellToWait(const ZECore::Flow &);
     bool reactivate(const ZECore::Flow &);
     void leaveOff(const QString &id, const QString &reason);
+    void markAsOff(const QString &id);
 
     // False when the flow neither waits for its reactivation nor stays off.
     bool forgetRecalled(const QString &id);

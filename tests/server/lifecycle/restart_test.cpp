@@ -131,9 +131,11 @@ TEST_F(Restart, AFlowWhoseFileWasDamagedIsMissedOnceThatIsRepaired)
     const QByteArray whole = contentOf(file);
     writeFile(file, whole.chopped(1 + whole.size() / 2));
     server.reactivate("1");
-    ASSERT_TRUE(server.start());
-    ASSERT_TRUE(waitFor([&] { return isRememberedToSkip(); }));
-    ASSERT_TRUE(server.stop());
+    for (int start = 0; start < 2; ++start) { // Most people first try whether another start helps.
+        ASSERT_TRUE(server.start());
+        ASSERT_TRUE(waitFor([&] { return server.answers() && isRememberedToSkip(); }));
+        ASSERT_TRUE(server.stop());
+    }
     writeFile(file, whole);
     ASSERT_TRUE(server.start());
     EXPECT_TRUE(waitFor([&] { return server.logHolds("has not started again with the server"); }));
