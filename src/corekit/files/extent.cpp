@@ -55,11 +55,12 @@ bool mayBeOpenedLater(int error)
     if (!isLeftByFileManager(name, hasData))
         extent.fingerprint += fingerprintOf(place, status);
     extent.changed = std::max({extent.changed, nanosecondsOf(status.st_mtim), nanosecondsOf(status.st_ctim)});
-    if (S_ISREG(status.st_mode))
-        extent.bytes += status.st_size;
+    const qint64 bytes = S_ISREG(status.st_mode) ? status.st_size : 0;
+    extent.bytes += bytes;
     // A companion counts: it may come late, and hold more than a label.
     if (!isLeftByFileManager(name)) {
         ++extent.entries;
+        extent.content += bytes;
         if (S_ISREG(status.st_mode))
             extent.written = std::max(extent.written, nanosecondsOf(status.st_mtim));
     }
@@ -120,8 +121,7 @@ std::optional<Extent> Extent::of(const QByteArray &path)
 
 bool Extent::hasGrownSince(const Extent &earlier) const
 {
-    const bool hasMoreBytes = bytes > earlier.bytes && fingerprint != earlier.fingerprint;
-    return hasMoreBytes || entries > earlier.entries || written > earlier.written;
+    return content > earlier.content || entries > earlier.entries || written > earlier.written;
 }
 
 } // namespace ZECore

@@ -38,7 +38,10 @@ struct Extent
     // The sum over all files.
     qint64 bytes = 0;
 
-    // Files, folders and links, the item itself included. What file managers leave doesn't count here, nor in `written`.
+    // The same without what file managers leave, which doesn't count in `entries` and `written` either.
+    qint64 content = 0;
+
+    // Files, folders and links, the item itself included.
     qint64 entries = 0;
 
     // When the content of any file was last written.

@@ -29,7 +29,7 @@ static std::optional<bool> isChangedSince(const Extent &copied, const QString &p
 {
     const std::optional<Extent> now = Extent::of(QFile::encodeName(path));
     if (now)
-        return now->hasGrownSince(copied) || (!now->isFolder && now->bytes < copied.bytes);
+        return now->hasGrownSince(copied) || (!now->isFolder && now->content < copied.content);
     const bool leadsNowhere = QFileInfo(path).isSymLink();
     return leadsNowhere ? std::optional(false) : std::nullopt;
 }

@@ -109,7 +109,7 @@ constexpr Attribute<OpenStep::Original> originalTexts[] = {
 };
 
 constexpr Attribute<Extent, qint64> extentNumbers[] = {
-    {"Bytes", &Extent::bytes},
+    {"Bytes", &Extent::content},
     {"Entries", &Extent::entries},
     {"Written", &Extent::written},
 };

@@ -314,7 +314,7 @@ TEST(FileHandler, WhatABrokenLineHasLeftIsRemovedAlsoByTheNextServer)
                  {".0000017.part", "a job's copy", emptyItem, true},
                  {"a.pdf", "", emptyItem, false},
                  {"b.pdf", "written since", emptyItem, true},
-                 {"c.pdf", "copied by hand", Extent{.bytes = 14, .entries = 1, .written = emptyItem.written}, true}};
+                 {"c.pdf", "copied by hand", Extent{.content = 14, .entries = 1, .written = emptyItem.written}, true}};
     leftovers.openRecord(dir.filePath("record"));
     for (const auto &each : cases)
         leftovers.add(dir.filePath(each.name), each.copied);
@@ -394,7 +394,7 @@ TEST(FileHandler, AnEarlierVersionInThePlaceOfALeftoverStays)
     QTemporaryDir dir;
     const QString file = dir.filePath("a.pdf");
     writeFile(file, "earlier");
-    Leftovers::instance().add(file, Extent{.bytes = 100, .entries = 1, .written = emptyItem.written});
+    Leftovers::instance().add(file, Extent{.content = 100, .entries = 1, .written = emptyItem.written});
     Leftovers::instance().settle(file);
     EXPECT_TRUE(QFile::exists(file));
 }

@@ -1116,7 +1116,7 @@ TEST_F(JobSteps, AJobFolderThatIsTakenApartStaysOnlyWhenSomethingWasAddedMeanwhi
         step.putNewJob(job + "/link", path("out"));
         step.putNewJob(job + "/broken", path("out"));
         step.putNewJob(job + "/Thumbs.db", path("out"));
-        writeFile(job + "/.DS_Store"); // A Mac shows it.
+        writeFile(job + "/.DS_Store", QByteArray(6'148, 'x')); // A Mac shows it.
         if (getsMore) {
             ASSERT_TRUE(QFile::rename(path("old.pdf"), job + "/late.pdf"));
         }
