@@ -284,7 +284,7 @@ TEST_F(FullDisk, AJobWithoutRoomForItsResultIsTriedAgain)
         writeFile(job, {});
         ASSERT_TRUE(QFile::resize(job, qint64(*platform::freeDiskSpace(job)) * 2)); // A hole, which takes no space.
         prepare({{name, {}}});
-        EXPECT_EQ(execute(), JobResult::Suspend) << type;
+        EXPECT_EQ(execute(), JobResult::Hold) << type;
         EXPECT_EQ(reason(), "There is not enough free disk space <- ") << type;
     }
 }
@@ -296,7 +296,7 @@ TEST_F(FullDisk, ACopyOfTheJobLeavesTheFlowsTheirRoom)
     const DiskShortage shortage;
     std::thread([&] {
         refuseCall(SYS_ioctl, 1, int(FICLONE), EOPNOTSUPP); // Copies that share their blocks take no space.
-        EXPECT_EQ(execute(), JobResult::Suspend);
+        EXPECT_EQ(execute(), JobResult::Hold);
     }).join();
 }
 

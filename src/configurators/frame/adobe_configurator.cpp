@@ -182,7 +182,7 @@ static JobResult saveBack(JobRun &run, QStringList results, const JobScriptParts
 
 // Applications may save into the file that they have opened. So a file is given to them as a copy: the job stays as it came until
 // its results are delivered, and a retry begins with it. A package and the target of a link are used where they lie.
-static QString inputFor(const JobRun &run)
+static QString inputFor(JobRun &run)
 {
     const QFileInfo job(run.jobPath());
     return job.isSymLink() || job.isDir() ? run.jobPath() : copyJobToWorkFolder(run);

@@ -2,6 +2,7 @@
 
 #include "configurators/frame/job_failure.h"
 #include "corekit/element/delivery.h"
+#include "corekit/element/held_job.h"
 #include "corekit/files/extent.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
@@ -61,13 +62,14 @@ static QString makePlaceFor(const JobRun &run, const QString &name)
     return folder + u'/' + name;
 }
 
-[[noreturn]] static void waitForDiskSpace(const JobRun &run)
+[[noreturn]] static void waitForDiskSpace(JobRun &run)
 {
-    run.log().log(LogType::Error, u"There is not enough free disk space"_s, LogWeight::Decisive);
-    throw JobStopped();
+    const QString reason = u"There is not enough free disk space"_s;
+    run.log().log(LogType::Error, reason, LogWeight::Decisive);
+    throw JobStopped{holdForRetry(run, reason)};
 }
 
-bool copyJob(const JobRun &run, const QString &copy)
+bool copyJob(JobRun &run, const QString &copy)
 {
     // Otherwise one large job stops all flows.
     TreeCopy work(TreeCopy::Leaves::RoomForFlows);
@@ -77,7 +79,7 @@ bool copyJob(const JobRun &run, const QString &copy)
     return isCopied;
 }
 
-QString copyJobToWorkFolder(const JobRun &run)
+QString copyJobToWorkFolder(JobRun &run)
 {
     const QString copy = workFolderOf(run) + u'/' + workingNameOf(run.jobPath());
     if (!copyJob(run, copy))
@@ -86,7 +88,7 @@ QString copyJobToWorkFolder(const JobRun &run)
     return copy;
 }
 
-void checkDiskSpace(const JobRun &run)
+void checkDiskSpace(JobRun &run)
 {
     const auto free = platform::freeDiskSpace(run.workFolder());
     const auto job = Extent::of(QFile::encodeName(run.jobPath()));

@@ -20,14 +20,14 @@ QString workFolderOf(const ZECore::JobRun &run);
 QString makeSubfolder(const ZECore::JobRun &run, const QString &name);
 
 // Copies the job into the work folder. Throws JobStopped, so that the job is tried again, when the disk has no room for that.
-[[nodiscard]] bool copyJob(const ZECore::JobRun &run, const QString &copy);
+[[nodiscard]] bool copyJob(ZECore::JobRun &run, const QString &copy);
 
 // The same under its working name. Returns the copy.
-QString copyJobToWorkFolder(const ZECore::JobRun &run);
+QString copyJobToWorkFolder(ZECore::JobRun &run);
 
 // For a job whose result could not be written. Throws JobStopped, so that the job is tried again, when the disk has less
 // room than the job takes. What was written in part may have been removed by now.
-void checkDiskSpace(const ZECore::JobRun &run);
+void checkDiskSpace(ZECore::JobRun &run);
 
 // The entries of a folder in a copy of the job, hidden ones too, sorted by name. Qt can't name an entry whose name is not UTF-8,
 // so such an entry is renamed to its decoded name first.
