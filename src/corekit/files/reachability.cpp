@@ -185,7 +185,7 @@ std::optional<bool> FileHandler::exists(const QString &path)
     if (!error || platform::meansNoAnswer(*error))
         return std::nullopt;
     // When the line has broken, not even the mount point seems to exist.
-    if (*error != 0 && !ask<bool>(QFileInfo::exists, mount.point).value_or(false))
+    if (*error != 0 && ask(errorBehindLinks, mount.point) != 0)
         return std::nullopt;
     return *error == 0;
 }
