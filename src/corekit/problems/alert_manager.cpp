@@ -1,6 +1,5 @@
 #include "corekit/problems/alert_manager.h"
 
-#include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/log/localize_manager.h"
 #include "corekit/log/log_interface.h"
@@ -85,7 +84,8 @@ AlertManager::AlertManager() : m_thread(checkEvery, [this](std::stop_token stop)
 // Three texts that end with a zero.
 QByteArray AlertManager::recordOf(const Alert &alert)
 {
-    return QStringList{alert.text, ticketTime(alert.written), alert.reached.join(u'\n'), QString()}.join(QChar(0)).toUtf8();
+    const QString tried = QString::number(alert.tried.count());
+    return QStringList{alert.text, tried, alert.reached.join(u'\n'), QString()}.join(QChar(0)).toUtf8();
 }
 
 void AlertManager::openRecord(const QString &path)
@@ -95,7 +95,7 @@ void AlertManager::openRecord(const QString &path)
     m_record = path;
     m_alerts.clear();
     for (qsizetype i = 0; i + 3 < texts.size(); i += 3)
-        m_alerts << Alert{texts[i], fromTicketTime(texts[i + 1]), texts[i + 2].split(u'\n')};
+        m_alerts << Alert{texts[i], std::chrono::seconds(texts[i + 1].toInt()), texts[i + 2].split(u'\n')};
 }
 
 void AlertManager::start(const QString &applicationName)
@@ -134,7 +134,7 @@ void AlertManager::write(const QString &text)
 {
     if (m_settings.recipients.isEmpty())
         return;
-    m_alerts << Alert{text, QDateTime::currentDateTime()};
+    m_alerts << Alert{text};
     // Not flushed to disk: a power cut may cost the alerts of the last seconds.
     QFile record(m_record);
     if (!record.open(QIODevice::Append) || record.write(recordOf(m_alerts.last())) < 0)
@@ -212,6 +212,9 @@ void AlertManager::sendDueAlerts(std::stop_token stop)
     {
         const std::lock_guard lock(m_mutex);
         m_isGathering = true;
+        const auto sinceLastCheck = Clock::now() - std::exchange(m_lastCheck, Clock::now());
+        for (Alert &alert : m_alerts)
+            alert.tried += std::chrono::ceil<std::chrono::seconds>(sinceLastCheck);
         for (Trouble &trouble : m_troubles) {
             const auto limit = limitOf(m_settings, trouble.limit);
             if (trouble.isReported || limit.count() <= 0 || Clock::now() - trouble.since < limit)
@@ -244,7 +247,7 @@ void AlertManager::sendDueAlerts(std::stop_token stop)
 
 bool AlertManager::isGivenUp(const Alert &alert)
 {
-    if (alert.written.addDuration(triedFor) > QDateTime::currentDateTime())
+    if (alert.tried < triedFor)
         return false;
     Logging::instance().log(LogType::Warning, u"This alert could not be mailed for a day and is given up: %1"_s, alert.text);
     return true;

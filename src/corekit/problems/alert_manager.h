@@ -5,7 +5,6 @@
 #include "corekit/log/log_message.h"
 #include "corekit/values/value_document.h"
 
-#include <QDateTime>
 #include <QHash>
 #include <QList>
 #include <QString>
@@ -100,7 +99,9 @@ private:
     struct Alert
     {
         QString text;
-        QDateTime written;
+
+        // Counts only while the server runs: the mail server may start later than this machine, and the clock may be set then.
+        std::chrono::seconds tried{0};
 
         // These addresses have got it. Nobody gets it twice because another one can't be reached.
         QStringList reached;
@@ -129,6 +130,7 @@ private:
     QHash<QString, Trouble> m_troubles;
     QList<Alert> m_alerts;
     QString m_record;
+    Clock::time_point m_lastCheck = Clock::now();
 
     // True during a check, and after one that has found alerts. New ones then wait for the next check.
     bool m_isGathering = false;
