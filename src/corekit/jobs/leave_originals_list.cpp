@@ -12,6 +12,8 @@
 #include <QFileInfo>
 #include <QTimeZone>
 
+#include <algorithm>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -70,15 +72,18 @@ bool isSameMoment(qint64 known, qint64 modified)
 }
 
 // Some servers and file systems show all their times an hour later while daylight saving is in force. New content would have a
-// time after the last change of the clocks.
+// time after the last change of the clocks. Where ours never change, those of the server may: most do as in Europe or in America.
 bool isMovedByDaylightSaving(const QDateTime &known, const QDateTime &modified)
 {
     constexpr qint64 hour = 3'600'000;
     const auto shown = [](const QDateTime &time) { return QDateTime(time.date(), time.time(), Qt::UTC); };
     if (std::abs(shown(known).msecsTo(shown(modified))) != hour)
         return false;
-    const QDateTime change = QTimeZone::systemTimeZone().nextTransition(std::max(known, modified)).atUtc;
-    return change.isValid() && change <= QDateTime::currentDateTimeUtc();
+    const QTimeZone zones[] = {QTimeZone::systemTimeZone(), QTimeZone("Europe/Berlin"), QTimeZone("America/New_York")};
+    return std::ranges::any_of(zones, [&](const QTimeZone &zone) {
+        const QDateTime change = zone.nextTransition(std::max(known, modified)).atUtc;
+        return change.isValid() && change <= QDateTime::currentDateTimeUtc();
+    });
 }
 
 } // namespace

@@ -712,6 +712,9 @@ TEST_F(JobSteps, OriginalsAreTheSameWhenOnlyTheirServerTellsAnotherTime)
     const QDateTime hourAgo = QDateTime::currentDateTime().addSecs(-3600);
     ASSERT_TRUE(list->addFile(u"hourly.tif"_s, hourAgo, 1));
     EXPECT_TRUE(list->hasChanged(u"hourly.tif"_s, hourAgo.addSecs(3600), 1));
+
+    qputenv("TZ", "UTC"); // Only that server has daylight saving.
+    EXPECT_FALSE(list->hasChanged(u"a.pdf"_s, QDateTime(QDate(2024, 7, 2), QTime(9, 15)), 1));
 }
 
 TEST_F(JobSteps, OriginalsAreTheSameWhenTheyComeBackFromAnArchive)
