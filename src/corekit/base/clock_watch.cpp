@@ -4,11 +4,16 @@ using namespace std::chrono;
 
 namespace ZECore {
 
+nanoseconds ClockWatch::difference()
+{
+    return system_clock::now().time_since_epoch() - steady_clock::now().time_since_epoch();
+}
+
 seconds ClockWatch::jump()
 {
     constexpr auto noJump = 10s;
-    const auto difference = system_clock::now().time_since_epoch() - steady_clock::now().time_since_epoch();
-    const auto grown = difference - std::exchange(m_difference, difference).value_or(difference);
+    const auto present = difference();
+    const auto grown = present - std::exchange(m_difference, present);
     return grown > noJump ? duration_cast<seconds>(grown) : 0s;
 }
 

@@ -3,7 +3,6 @@
 #include <QDateTime>
 
 #include <chrono>
-#include <optional>
 
 namespace ZECore {
 
@@ -12,12 +11,14 @@ namespace ZECore {
 class ClockWatch
 {
 public:
-    // Tells by how much since the last call. Zero at the first call, and for a few seconds.
+    // Tells by how much since the last call, and at first since this object was made. Zero for a few seconds.
     std::chrono::seconds jump();
 
 private:
-    // That of the clock and the time that the machine has run.
-    std::optional<std::chrono::nanoseconds> m_difference;
+    // Between the clock and the time that the machine has run.
+    static std::chrono::nanoseconds difference();
+
+    std::chrono::nanoseconds m_difference = difference();
 };
 
 // True for a time that was noted before the clock was set. Without a battery, it starts in a year like 1970 or 2000.

@@ -79,9 +79,6 @@ constexpr auto onlyWhenAsked = std::chrono::years(10);
 // The server may have been off at the time that is set for the clean-up.
 constexpr auto firstCleanUpAfter = 1min;
 
-// The clock also jumps forward while the machine sleeps, and that time counts for people who are to check jobs.
-constexpr auto longestSleep = std::chrono::days(30);
-
 constexpr quint64 bytesPerMB = 1 << 20;
 constexpr auto idleAfter = 5s;
 constexpr auto forceQuitAfter = 10s;
@@ -442,13 +439,18 @@ void OstrelServer::cleanUp(std::stop_token stop)
     m_housekeeping.setNext(cleanUpTask, nextCleanUp(*m_settings.values()));
 }
 
+// The clock also jumps forward while the machine sleeps, and that time counts for people who are to check jobs. But a machine
+// without a clock battery begins with the time of its last shutdown, and the jobs of the first minutes are new.
 void OstrelServer::sendOverdueCheckpointJobs(std::stop_token stop)
 {
-    const bool clockWasSet = m_checkpointClock.jump() > longestSleep;
+    const std::chrono::milliseconds jump = m_checkpointClock.jump();
+    const auto uptime = std::chrono::ceil<std::chrono::milliseconds>(std::chrono::steady_clock::now() - m_began);
+    const bool clockWasSet = jump > uptime;
+    const QDateTime start = QDateTime::currentDateTime().addDuration(-jump - uptime);
     for (const QString &flowId : m_flows.getFlowIdList()) {
         const FlowPtr flow = m_flows.getFlow(flowId);
         if (flow && clockWasSet)
-            restartTimeOuts(*flow);
+            restartTimeOuts(*flow, start);
         if (flow && m_flows.isFlowRunning(flowId))
             sendOverdueJobs(*flow, m_queue, stop);
     }

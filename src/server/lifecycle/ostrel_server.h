@@ -99,6 +99,8 @@ private:
     Maintenance m_maintenance;
     Maintenance m_housekeeping;
 
+    const std::chrono::steady_clock::time_point m_began = std::chrono::steady_clock::now();
+
     // Only the housekeeping uses it.
     ZECore::ClockWatch m_checkpointClock;
 

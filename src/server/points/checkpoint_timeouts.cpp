@@ -80,11 +80,13 @@ void sendOverdueJobs(const Flow &flow, IJTQueue &queue, std::stop_token stop, co
             sendOverdueJobsOf(element, queue, stop, now);
 }
 
-void restartTimeOuts(const Flow &flow)
+void restartTimeOuts(const Flow &flow, const QDateTime &since)
 {
     for (const FlowObject &element : flow.getFlowObjects(ElementType::Checkpoint)) {
         const std::optional<Checkpoint> checkpoint = hasTimeOut(element) ? Checkpoint::of(element) : std::nullopt;
-        for (const IJT &ticket : checkpoint ? checkpoint->scanForJobs() : QList<IJT>())
-            restartWaitingTime(*checkpoint, ticket.getJobId());
+        for (const IJT &ticket : checkpoint ? checkpoint->scanForJobs() : QList<IJT>()) {
+            if (fromTicketTime(ticket.getCheckpointEnterTime()) >= since)
+                restartWaitingTime(*checkpoint, ticket.getJobId());
+        }
     }
 }

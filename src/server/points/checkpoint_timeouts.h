@@ -12,5 +12,5 @@
 void sendOverdueJobs(const ZECore::Flow &flow, ZECore::IJTQueue &queue, std::stop_token stop = {},
                      const QDateTime &now = QDateTime::currentDateTime());
 
-// For a clock that was set forward: nobody knows how long the jobs have waited, so they count from now.
-void restartTimeOuts(const ZECore::Flow &flow);
+// For a clock that was set forward: jobs that entered since that time, by the clock as it was, count from now.
+void restartTimeOuts(const ZECore::Flow &flow, const QDateTime &since);

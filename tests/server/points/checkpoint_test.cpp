@@ -121,7 +121,9 @@ TEST_F(Points, AJobFromAWrongClockWaitsFromNow)
     const QString notedAfterSettingBack = enterTime();
     EXPECT_NE(notedAfterSettingBack, noted);
     ASSERT_TRUE(waitForANewTime());
-    restartTimeOuts(maker.flow());
+    restartTimeOuts(maker.flow(), QDateTime::currentDateTime()); // The server has started only now.
+    EXPECT_EQ(enterTime(), notedAfterSettingBack);
+    restartTimeOuts(maker.flow(), fromTicketTime(notedAfterSettingBack));
     EXPECT_NE(enterTime(), notedAfterSettingBack);
     EXPECT_EQ(fateOf(jobId), "waits");
 }
