@@ -22,12 +22,12 @@ using namespace ZECore;
 
 namespace {
 
-// Days are exported from the one on which this was switched on.
+// Days are exported from the one on which this was switched on. The clock may have run ahead then.
 void exportLog(const SettingsValues &values)
 {
     const auto remembered = platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());
     QDate since = QDate::fromString(remembered->value(u"XmlExportingActivated"_s).toString(), Qt::ISODate);
-    if (values.exportLog && !since.isValid())
+    if (values.exportLog && (!since.isValid() || since > QDate::currentDate()))
         since = QDate::currentDate();
     remembered->setValue(u"XmlExportingActivated"_s, values.exportLog ? since.toString(Qt::ISODate) : QString());
     LogManager::instance().setXMLExport(values.exportLog, values.serverName, values.logExportFolder, since);
