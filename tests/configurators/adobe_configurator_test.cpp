@@ -120,6 +120,10 @@ TEST_F(AdobeConfigurator, AFileThatWasThereBeforeTheJobStays)
     const QString terms = root.filePath("terms.txt");
     const QString made = root.filePath("made.txt");
     writeFile(terms, "terms");
+    QFile dated(terms); // By a clock that was ahead.
+    ASSERT_TRUE(dated.open(QIODevice::ReadWrite) &&
+                dated.setFileTime(QDateTime::currentDateTime().addDays(1), QFileDevice::FileModificationTime));
+    dated.close();
     writeFile(root.filePath("mine.js"),
               "$outfiles.push('" + terms.toUtf8() + "', '" + made.toUtf8() + "'); host.write('" + made.toUtf8() + "', 'new');");
     for (const QString type : {"Illustrator", "InDesign"}) {

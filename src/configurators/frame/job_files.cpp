@@ -216,8 +216,8 @@ QStringList keepOlderFiles(const JobRun &run, const QStringList &results, const 
     const QDateTime begin = QFileInfo(outputFolder).birthTime();
     QStringList files;
     for (const QString &path : results) {
-        const auto extent = Extent::of(QFile::encodeName(path));
-        const bool isNew = begin.isValid() && extent && extent->changedAt() >= begin;
+        // Any clock may have given its content a time to come.
+        const bool isNew = begin.isValid() && QFileInfo(path).metadataChangeTime() >= begin;
         if (isNew || platform::isWithin(path, run.jobPath()) || platform::isWithin(path, workFolderOf(run))) {
             files.append(path);
             continue;
