@@ -299,7 +299,9 @@ bool FileHandler::replace(const QString &from, const QString &to)
     if (!existsItself(from))
         return wasRenamed(from, to, identity);
     const QString old = hiddenBeside(to);
-    if (platform::moveWithoutReplacing(to, old) == platform::MoveResult::Moved && rename(from, to)) {
+    // The name may be free, though the first look at it got no answer.
+    const bool givesWay = platform::moveWithoutReplacing(to, old) == platform::MoveResult::Moved || errno == ENOENT;
+    if (givesWay && rename(from, to)) {
         (void)remove(old);
         return true;
     }

@@ -190,6 +190,11 @@ TEST(FileHandler, AFileIsReplacedAlsoWhenItsShareDoesNotAnswerForAMoment)
     EXPECT_TRUE(FileHandler::replace(dir.filePath("a"), dir.filePath("b")));
     EXPECT_EQ(errorOfNextLook, 0);
     EXPECT_EQ(contentOf(dir.filePath("b")), "new");
+    // An earlier job folder has been set aside.
+    writeFile(dir.filePath("pages/1"), "new");
+    errorOfNextLook = EHOSTDOWN;
+    EXPECT_TRUE(FileHandler::replace(dir.filePath("pages"), dir.filePath("free")));
+    EXPECT_EQ(contentOf(dir.filePath("free/1")), "new");
 }
 
 TEST_F(TwoVolumes, AFileKeepsItsNameUntilItsSuccessorHasComeFromAnotherVolume)
