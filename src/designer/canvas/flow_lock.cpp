@@ -73,7 +73,9 @@ void FlowLock::lock(FlowObject header, const QString &password)
 bool FlowLock::unlock(FlowObject header, const QString &password)
 {
     FlowObjectField locked = header.getField(XMLKey::LOCKED);
-    if (locked.isNull() || !fits(password, locked.getProperty(passwordAttribute)))
+    const QString stored = locked.getProperty(passwordAttribute);
+    // Earlier versions have kept the line end of a pasted password.
+    if (locked.isNull() || (!fits(password, stored) && !fits(password + u'\n', stored)))
         return false;
     locked.setValue(XMLValues::NO);
     locked.removeProperty(passwordAttribute);

@@ -470,6 +470,11 @@ TEST(FlowExchange, OnlyThePasswordOpensALock)
     flows.exchange().unlockFlows({flow.flowId()});
     flows.designer.type(u"secret"_s);
     EXPECT_TRUE(waitFor([&] { return flow.isEditable(); }));
+
+    flow.lock(u"secret\n"_s); // by an earlier version
+    flows.exchange().unlockFlows({flow.flowId()});
+    flows.designer.type(u"secret"_s);
+    EXPECT_TRUE(waitFor([&] { return flow.isEditable(); }));
 }
 
 TEST(FlowExchange, ALockOutlastsTheServersAnswer)
