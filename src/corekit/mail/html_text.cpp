@@ -37,9 +37,9 @@ void addText(const xmlNode *node, bool hasOwnLines, QString &text)
                                          "h1",      "h2",      "h3",         "h4",      "h5",    "h6",  "hr", "li",
                                          "ol",      "p",       "pre",        "section", "table", "tr",  "ul"};
     if (node->type == XML_TEXT_NODE) {
-        const QString content = QString::fromUtf8(reinterpret_cast<const char *>(node->content));
+        QString content = QString::fromUtf8(reinterpret_cast<const char *>(node->content));
         if (hasOwnLines)
-            text += content;
+            text += content.remove(u'\r');
         else
             addWords(content, text);
         return;
