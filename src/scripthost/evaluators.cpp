@@ -189,13 +189,14 @@ QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Fl
 {
     const auto timeout = std::make_shared<TimeoutController>();
     Subject subject(flow, elementId, job, log, m_preferences(), m_applicationDataRoot, timeout);
-    const auto warn = [&subject](const QString &reason) {
-        subject.log().log(LogType::Warning, u"Error while evaluating script expression: %1"_s, reason);
+    // What it has moved comes back.
+    const auto fail = [&subject](const QString &reason) {
+        subject.environment->jobs().abandon({LogType::Warning, u"Error while evaluating script expression: %1"_s, reason});
     };
 
     const QScopedValueRollback depth(runningExpressions, runningExpressions + 1);
     if (runningExpressions > deepestExpression) {
-        warn(u"Properties refer to each other without end"_s);
+        fail(u"Properties refer to each other without end"_s);
         return QString();
     }
 
@@ -206,14 +207,14 @@ QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Fl
     bool hasFailed = false;
     engine->onError = [&](const ScriptError &error) {
         hasFailed = true;
-        warn(error.message);
+        fail(error.message);
     };
     if (subject.root)
         engine->setObject(u"s"_s, *subject.root);
     engine->setObject(u"job"_s, *subject.job);
     const QVariant result = engine->evaluate(expression, property);
     if (subject.environment->isAborting()) {
-        warn(u"It takes too long"_s);
+        fail(u"It takes too long"_s);
         platform::countLostHelper();
         return {};
     }

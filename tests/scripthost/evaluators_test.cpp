@@ -207,6 +207,10 @@ TEST_F(Evaluators, AnExpressionLeavesOnlyWhatItHasMadeForOthers)
     EXPECT_EQ(contentOf(path("list.txt")), "Day.One.txt");
     EXPECT_TRUE(QDir(manager->getMovedFilesFolder()).isEmpty()) << "the next start undoes nothing";
     EXPECT_TRUE(QDir(path("temp/script")).isEmpty());
+
+    const QString failing = "File.move('%1', '%1.old'); nonsense";
+    expressions.evaluate(failing.arg(path("list.txt")), flow.get(), scriptId, &job, "Name", &Logging::instance());
+    EXPECT_EQ(contentOf(path("list.txt")), "Day.One.txt") << "the next try finds it again";
 }
 
 TEST_F(Evaluators, AJobIsTriedAgainWhenAMaskGetsNoAnswer)
