@@ -1,11 +1,11 @@
 #include "scripthost/evaluators.h"
 
+#include "corekit/files/file_handler.h"
 #include "corekit/flow/flow.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/variables/variable_manager.h"
 #include "platform/helper_process.h"
 #include "supportkit/engine/script_engine.h"
-#include "supportkit/environment/entries_manager.h"
 #include "supportkit/objects/job.h"
 #include "supportkit/objects/job_variables.h"
 #include "supportkit/objects/tidewell.h"
@@ -219,8 +219,12 @@ QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Fl
         return {};
     }
     // Otherwise the next start would undo what it has moved.
-    if (IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance())
-        manager->finishEntryPoint(*subject.environment);
+    (void)subject.environment->copyGeneratedJobs();
+    // The value may name a file that the expression has just made. That stays until the next start.
+    const QString names = result.toStringList().join(u'\n');
+    for (const QString &made : subject.environment->getRemovedFiles())
+        if (!names.contains(made))
+            (void)ZECore::FileHandler::remove(made);
     if (hasFailed)
         return {};
     const bool isList = result.typeId() == QMetaType::QStringList || result.typeId() == QMetaType::QVariantList;

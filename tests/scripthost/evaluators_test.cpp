@@ -213,6 +213,13 @@ TEST_F(Evaluators, AnExpressionLeavesOnlyWhatItHasMadeForOthers)
     EXPECT_EQ(contentOf(path("list.txt")), "Day.One.txt") << "the next try finds it again";
 }
 
+TEST_F(Evaluators, AnExpressionMayMakeTheFileThatItNames)
+{
+    const QString expression = "const path = s.createPathWithName('a.xsl'); File.write(path, 'A'); path";
+    const QVariant file = expressions.evaluate(expression, flow.get(), scriptId, &job, "Name", &Logging::instance());
+    EXPECT_EQ(contentOf(file.toString()), "A");
+}
+
 TEST_F(Evaluators, AJobIsTriedAgainWhenAMaskGetsNoAnswer)
 {
     struct Killed : IScriptExpressionEvaluator
