@@ -1575,16 +1575,18 @@ TEST_F(JobOutcomes, NothingIsArchivedBelowAShareThatIsNotMounted)
         EXPECT_TRUE(QDir(share).isEmpty()) << archive;
         EXPECT_EQ(log->lastRecord().text, "The archive is away") << archive;
     }
-    run(javaScript("job.sendToSingle('" + share + "/a.txt')"), enter("b.txt", "B"));
-    EXPECT_EQ(result, JobResult::Suspend) << "what is on the share can be sent later";
-    run(javaScript("job.sendToSingle(job.getPath()); job.sendToNull('" + share + "/a.txt')"), enter("c.txt", "C"));
-    EXPECT_EQ(result, JobResult::Suspend) << "what would stay on the share is removed later";
     const auto changed = flow->clone();
     for (FlowObject connection : changed->getOutgoingConnections(scriptId))
-        connection.createField("IncludeMask").setValue("*/");
+        connection.createField("IncludeMask").setValue("*/"); // Nobody knows yet whether it is a folder.
     flow = changed->freeze();
-    run(javaScript("job.sendToFilter('" + share + "/pages')"), enter("d.txt", "D"));
-    EXPECT_EQ(result, JobResult::Suspend) << "nobody knows yet whether it is a folder";
+    for (const char *send :
+         {"job.sendToSingle(path)", "job.sendToSingle(job.getPath()); job.sendToNull(path)", "job.sendToFilter(path)"}) {
+        const QString jobId = enter("b.txt", "B").getJobId();
+        for (int tries = 0; tries < 3; ++tries) {
+            run(javaScript("const path = '" + share + "/pages'; " + send), *FileManager::instance().getFileIJTByPrefix(jobId));
+            EXPECT_EQ(result, JobResult::Suspend) << send << " waits for the share";
+        }
+    }
     KnownMounts::open({});
 }
 

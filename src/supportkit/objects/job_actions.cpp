@@ -54,6 +54,13 @@ void Job::send(const QList<FlowObject> &connections, const JobOutput &output, in
     }
 }
 
+// A share may be away for hours, so here a second failure isn't final.
+static void waitForShareOf(const QString &path, CallJob &job)
+{
+    job.before.setFailedOnce(false);
+    job.setFailure(CallJob::Outcome::Retry, {ZECore::LogType::Error, u"'%1' can't be reached"_s, path});
+}
+
 void Job::sendToSingle(const QString &path, const QString &name)
 {
     QList<FlowObject> connections = outgoing();
@@ -84,9 +91,12 @@ void Job::sendToLog(int level, const QString &path, const QString &name, const Q
 
 void Job::sendToFilter(const QString &path, const QString &name)
 {
+    CallJob *const job = callJob();
+    if (!job)
+        return;
     // A folder on a silent share would look like a file.
     if (!ZECore::FileHandler::exists(path))
-        return failAndRetry(u"'%1' can't be reached"_s, path);
+        return waitForShareOf(path, *job);
     const int lostHelpers = platform::lostHelpers();
     const QList<FlowObject> all = outgoing();
     QList<FlowObject> takers = all;
@@ -122,7 +132,7 @@ void Job::sendToNull(const QString &path)
         const std::optional<bool> exists = ZECore::FileHandler::exists(path);
         // It would stay, and a timer would send it once more.
         if (!exists)
-            return failAndRetry(u"'%1' can't be reached"_s, path);
+            return waitForShareOf(path, *job);
         if (*exists)
             environment()->jobs().discard(*job, QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
     }
