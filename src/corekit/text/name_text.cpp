@@ -59,11 +59,6 @@ QString fitIntoName(const QString &name)
     return name == u"." || name == u".." ? QString(name.size(), u'_') : shortenName(name, longestName);
 }
 
-QString oneComponent(const QString &text, QString::NormalizationForm form)
-{
-    return fitIntoName(replaceForbidden(text, u":/\\").normalized(form));
-}
-
 } // namespace
 
 QString shortenName(const QString &name, int bytes)
@@ -85,12 +80,14 @@ QString sanitizeName(const QString &text)
 
 QString sanitizeNameKeepTail(const QString &text)
 {
-    return oneComponent(text, QString::NormalizationForm_C);
+    return fitIntoName(replaceForbidden(text, u":/\\").normalized(QString::NormalizationForm_C));
 }
 
 QString sanitizeFileName(const QString &text)
 {
-    return oneComponent(text, QString::NormalizationForm_D);
+    const QString composed = sanitizeNameKeepTail(text);
+    const QString decomposed = composed.normalized(QString::NormalizationForm_D);
+    return byteCount(decomposed) <= longestName ? decomposed : composed;
 }
 
 QString numberedName(const QString &name, int number)

@@ -239,7 +239,7 @@ QString TargetNames::partPath() const
     constexpr int idLength = 8;
     const QString name = JobName::fileNameWithoutPrefix(QFileInfo(m_run.jobPath()).fileName());
     const QString id = QString::fromLatin1(sendingIdOf(m_run).first(idLength));
-    return pathOf(remoteName(shortenName(name, longestNameBeforePart)) + u'.' + id + FtpManager::partSuffix);
+    return pathOf(toRemoteName(shortenName(name, longestNameBeforePart)) + u'.' + id + FtpManager::partSuffix);
 }
 
 QString TargetNames::pathOf(const QString &name) const

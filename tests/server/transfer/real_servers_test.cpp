@@ -120,9 +120,11 @@ TEST_P(RealFtpUploadOnly, JobsArriveUnderTheirRealNames)
     build("FTPSend", GetParam());
     writeFile(in() + "/a.pdf");
     writeFile(in() + "/Job/sub/b.pdf");
+    const QString korean = QString(60, u'각') + "/c.pdf";
+    writeFile(in() + '/' + korean);
     start();
     EXPECT_TRUE(waitFor([&] { return QDir(in()).isEmpty(); })) << dashboard().toXml().constData();
-    EXPECT_EQ(remoteFiles(), (QStringList{"Job/sub/b.pdf", "a.pdf"}));
+    EXPECT_EQ(remoteFiles(), (QStringList{"Job/sub/b.pdf", "a.pdf", korean}));
 }
 
 INSTANTIATE_TEST_SUITE_P(Accounts, RealFtpUploadOnly,
