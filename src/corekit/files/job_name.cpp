@@ -5,6 +5,7 @@
 #include <QFileInfo>
 
 #include <algorithm>
+#include <climits>
 
 #include <zlib.h>
 
@@ -154,6 +155,15 @@ QString JobName::withChecksum(const QString &name, const QByteArray &bytes)
 {
     const auto [base, suffix] = splitOffSuffix(name);
     return joinWithin(base, checksumText(bytes) + suffix, longestNameInBytes);
+}
+
+QString JobName::fitting(const QString &name)
+{
+    if (name.toUtf8().size() <= NAME_MAX)
+        return name;
+    const QString composed = name.normalized(QString::NormalizationForm_C);
+    const QByteArray bytes = composed.toUtf8();
+    return bytes.size() <= NAME_MAX ? composed : withChecksum(composed, bytes);
 }
 
 } // namespace ZECore

@@ -34,6 +34,10 @@ struct JobName
     // "a~3F2A91C0.pdf" for "a.pdf": the name with a checksum of these bytes.
     static QString withChecksum(const QString &name, const QByteArray &bytes);
 
+    // The name, changed only when it has more bytes than a file name may have here: Windows and Macs count letters. Then its
+    // accents are composed, and if it is still too long, a checksum replaces its end.
+    static QString fitting(const QString &name);
+
     static QString prefixFor(quint32 number);
 
     // Empty when the text is no prefix.

@@ -21,6 +21,7 @@
 #include <archive_entry.h>
 #include <zlib.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cstring>
@@ -63,15 +64,10 @@ QString safeName(archive_entry *entry)
     return leadsElsewhere || name.contains(QChar(0)) ? QString() : QDir::cleanPath(name);
 }
 
-// Windows and Macs count letters, so their names may have more bytes than a name may have here.
 QString withFittingNames(const QString &path)
 {
     QStringList names = path.split(u'/');
-    for (QString &name : names) {
-        const QByteArray bytes = name.toUtf8();
-        if (bytes.size() > NAME_MAX)
-            name = JobName::withChecksum(name, bytes);
-    }
+    std::ranges::transform(names, names.begin(), JobName::fitting);
     return names.join(u'/');
 }
 

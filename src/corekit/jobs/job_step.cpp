@@ -207,13 +207,10 @@ JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const Fl
 void JobStep::nameItem(Item &item, const QString &folder, const QString &name, const FlowObject &destination)
 {
     const QString wanted = JobName::fileNameWithoutPrefix(name.isEmpty() ? fileNameOf(item.source) : name);
-    QString fileName = JobName::fixupUnallowedSymbols(wanted);
+    // Page numbers may stand in what does not fit.
+    QString fileName = JobName::fixupUnallowedSymbols(JobName::fitting(wanted));
     if (fileName != wanted)
         item.ticket.setOriginalName(wanted);
-    // Page numbers may stand in what was cut off.
-    const bool wasTooLong = fileName.size() < wanted.normalized(QString::NormalizationForm_C).size();
-    if (wasTooLong)
-        fileName = JobName::withChecksum(fileName, wanted.toUtf8());
     if (item.ticket.hasLeftFlow() && destination.getFieldAsBool(XMLKey::STRIPUNIKNAME)) {
         item.duplicates = StepWork::duplicateRule(destination.getFieldAsString(XMLKey::DUPLICATELOGIC), item.ticket.getJobId());
         // What another flow has still to take is no earlier delivery, but a job.

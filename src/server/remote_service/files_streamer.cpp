@@ -1,6 +1,7 @@
 #include "server/remote_service/files_streamer.h"
 
 #include "corekit/files/archive.h"
+#include "corekit/files/job_name.h"
 #include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
 
@@ -291,7 +292,7 @@ QString FilesStreamerW::localPath(const QString &sent)
         return {};
     }
     for (QString &component : parts)
-        component = sanitizeNameKeepTail(component);
+        component = sanitizeNameKeepTail(JobName::fitting(component));
     const QString path = parts.join(u'/');
     if (path != sent.normalized(QString::NormalizationForm_C) && m_warnings.size() < mostWarnings)
         m_warnings.append(u"'%1' is stored as '%2'"_s.arg(sent, path));

@@ -3,6 +3,7 @@
 #include "corekit/files/apple_double.h"
 #include "corekit/files/archive.h"
 #include "corekit/files/file_handler.h"
+#include "corekit/files/job_name.h"
 #include "corekit/text/name_text.h"
 
 #include <QDir>
@@ -77,12 +78,13 @@ QString Upload::unpacked(const QString &name)
 {
     if (m_hasFailed || (!m_stream && !extractArchive()))
         return {};
-    const QString path = FileHandler::childPath(m_content, name);
+    const QString wanted = sanitizeNameKeepTail(JobName::fitting(name));
+    const QString path = FileHandler::childPath(m_content, wanted);
     if (!path.isEmpty() && QFileInfo::exists(path))
         return path;
     // Archives keep the names of the client's system, with characters or forms of accents that ours don't have.
     const QStringList items = QDir(m_content).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
-    const auto item = std::ranges::find(items, name, sanitizeNameKeepTail);
+    const auto item = std::ranges::find(items, wanted, sanitizeNameKeepTail);
     if (item != items.end())
         return m_content + u'/' + *item;
     fail(u"It holds no file or folder named '%1'"_s.arg(name));

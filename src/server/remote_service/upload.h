@@ -28,8 +28,8 @@ public:
     // For a stream: the name of its top file or folder.
     QString mainFile() const;
 
-    // The path of the top-level file or folder that has this name once it is sanitized. A file upload is a ZIP archive, which is
-    // unpacked first. Empty when there is no such item.
+    // The path of the top-level file or folder that has this name once both are sanitized. A file upload is a ZIP archive, which
+    // is unpacked first. Empty when there is no such item.
     QString unpacked(const QString &name);
 
 private:

@@ -1,5 +1,4 @@
 // The operations that submit and replace jobs. Success is answered only when the job is in its place.
-#include "corekit/text/name_text.h"
 #include "server/points/submit_point.h"
 #include "server/remote_service/remote_call.h"
 #include "server/remote_service/remote_service.h"
@@ -45,7 +44,7 @@ int submitJob(RemoteCall &call, const SubmitEntry &entry, const SentData &data, 
     if (!placing)
         return Refused;
     const QString name = shortTextFromWire(entry.jobName).normalized(QString::NormalizationForm_C);
-    const QString path = upload->unpacked(data.streamSize ? upload->mainFile() : sanitizeNameKeepTail(name));
+    const QString path = upload->unpacked(data.streamSize ? upload->mainFile() : name);
     // Unpacking may take minutes, in which the flow or the user's rights may have changed.
     const std::optional<SubmitPoint> point = path.isEmpty() ? std::nullopt : findPoint();
     if (!point)
@@ -74,7 +73,7 @@ int replaceJob(RemoteCall &call, const ReplaceEntry &entry, const SentData &data
     if (!placing || !checkpoint->allowsReplacing() || namesNoFile(name) || name.contains(u'/') || name.contains(u'\\') ||
         name.contains(u':'))
         return Refused;
-    const QString path = upload->unpacked(sanitizeNameKeepTail(name));
+    const QString path = upload->unpacked(name);
     // As when a job is submitted, the flow or the rights may have changed meanwhile.
     const auto present = path.isEmpty() ? std::nullopt : call.checkpoint(entry.flowId, entry.checkPointId);
     if (!present || !present->replaceJob(std::move(claim), path, decision, call.parts().queue))

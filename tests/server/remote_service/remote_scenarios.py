@@ -6,6 +6,7 @@ import socket
 import sqlite3
 import subprocess
 import time
+import unicodedata
 import unittest
 from concurrent.futures import ProcessPoolExecutor, ThreadPoolExecutor
 from datetime import datetime
@@ -188,7 +189,9 @@ class FoldersAndArchives(Scenario):
                     jobInfo=self.decision(job, "Approved"))
         wait_for(lambda: jobs_in("Approved") == {"a_b_c": {"other": b"2"}})
 
-        for name, stored in (("Ko\u0308ln.pdf", "Köln.pdf"), ("What?.pdf", "What_.pdf")):  # as a Mac writes them
+        korean = "각" * 40
+        names = (("Ko\u0308ln.pdf", "Köln.pdf"), ("What?.pdf", "What_.pdf"), (unicodedata.normalize("NFD", korean), korean))
+        for name, stored in names:  # as a Mac writes them
             anna.upload("SubmitFile", "data/bin", zipped({name: b"3"}), inEntry=self.entry(name))
             job = self.arrived(stored)
             self.assertEqual(self.push(job, self.decision(job, "Rejected")), 0)
