@@ -12,6 +12,13 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
+// Subjects may begin with dots, and a web shop without a name for its file calls it ".pdf". People would not see it in a last
+// folder, nor would another flow.
+static QString visibleName(const QString &name)
+{
+    return name.startsWith(u'.') ? u'_' + name : name;
+}
+
 ReceivedMail::ReceivedMail(const FlowObject &element, const QString &login, ILogInterface &log)
     : m_element(element), m_login(login), m_log(log)
 {
@@ -59,7 +66,7 @@ bool ReceivedMail::becomeJobs(std::shared_ptr<LeaveOriginalsList> originals, con
     const QString folder = m_element.getFieldAsString(internalFolderField);
     JobStep step(flow->getId(), flow->getFlowName());
     for (const MailFile &part : std::as_const(m_mail.files)) {
-        IJT &ticket = step.putNewJob(part.path, folder, part.name);
+        IJT &ticket = step.putNewJob(part.path, folder, visibleName(part.name));
         fill(ticket);
         if (!attachEmailDataset(ticket)) {
             m_log.log(LogType::Error, u"Can't save the text of the message '%1'"_s, m_mail.data.subject, LogWeight::Decisive);
@@ -93,7 +100,7 @@ void ReceivedMail::fill(IJT &ticket) const
 {
     ticket.setState(IJTState::New);
     if (m_element.getFieldAsBool(XMLKey::ATTACHHIERARCHYINFO))
-        ticket.setLocationPath(u'/' + JobName::fixupUnallowedSymbols(choice(XMLKey::BASEON)));
+        ticket.setLocationPath(u'/' + visibleName(JobName::fixupUnallowedSymbols(choice(XMLKey::BASEON))));
     // A program that gets an answer may answer that, and so on without end.
     const bool mayBeAnswered = !m_mail.isAutomatic && !m_mail.senderAddress.isEmpty();
     if (m_element.getFieldAsBool(XMLKey::ATTACHEMAILINFO) && mayBeAnswered)

@@ -80,13 +80,13 @@ TEST_F(MailReceiving, AttachmentsAndTextsBecomeJobsAndABadMailBlocksNobody)
             strip);
     addFlow("Left", "IMAP4", {{"LeaveOriginals", "Yes"}}, strip);
     writeFile(box("Taken") + "/1", "\r\n\r\n");
-    writeFile(box("Taken") + "/2", mailWith("Two files", {"a.pdf", "b.pdf"}));
+    writeFile(box("Taken") + "/2", mailWith("Two files", {"a.pdf", ".pdf"}));
     writeFile(box("Taken") + "/2 too", mailWith("The server takes it for the other", {"c.pdf"}));
-    writeFile(box("Taken") + "/3", mailWith("Hello: there", {}));
+    writeFile(box("Taken") + "/3", mailWith("...Hello: there", {}));
     writeFile(box("Left") + "/1", mailWith("One file", {"c.pdf"}));
     ASSERT_TRUE(m_server.start());
 
-    const QStringList expected{"anna@acme.example/Hello_ there.txt", "anna@acme.example/a.pdf", "anna@acme.example/b.pdf",
+    const QStringList expected{"anna@acme.example/_...Hello_ there.txt", "anna@acme.example/_.pdf", "anna@acme.example/a.pdf",
                                "anna@acme.example/c.pdf"};
     EXPECT_TRUE(waitFor([&] { return FileHandler::getFileList(outOf("Taken")) == expected && messages("Taken").size() == 1; }))
         << qPrintable(FileHandler::getFileList(outOf("Taken")).join('\n') + "\nin the mailbox:\n" + messages("Taken").join('\n'));
