@@ -73,9 +73,13 @@ TEST_P(Trouble, CostsNoJobAndLeavesNothingBehind)
 
 TEST_P(Trouble, TheLongestNameInAnyScriptWillDo)
 {
-    const QString name = "Łódź 日本" + QString(230, 'n');
-    EXPECT_EQ(process(nameFor(name), content()), JobResult::Finalize) << reason();
-    EXPECT_EQ(results().keys().filter("Łódź 日本nnn").size(), 1);
+    QStringList names;
+    for (const QString page : {"1", "2"}) {
+        EXPECT_EQ(process(nameFor("Łódź 日本" + QString(229, 'n') + page), content()), JobResult::Finalize) << reason();
+        names << results().keys().filter("Łódź 日本nnn");
+    }
+    EXPECT_EQ(names.size(), 2);
+    EXPECT_NE(names.value(0), names.value(1));
 }
 
 TEST_P(Trouble, OddNamesAreNamesAndNothingElse)

@@ -128,7 +128,7 @@ QString workingNameOf(const QString &path)
 {
     // A file name may have 255 bytes.
     constexpr int mostBytes = 220;
-    return shortenName(QFileInfo(path).fileName(), mostBytes);
+    return JobName::shortened(QFileInfo(path).fileName(), mostBytes);
 }
 
 bool isCompleteResult(const QString &path)

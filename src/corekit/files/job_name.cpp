@@ -122,8 +122,14 @@ QString JobName::fixupUnallowedSymbols(const QString &name)
 
 QString JobName::make(const QString &prefix, const QString &name)
 {
-    const QString front = u'_' + prefix + u'_';
-    return front + shortenInTheMiddle(fixupUnallowedSymbols(fileNameWithoutPrefix(name)), longestNameInBytes - front.size());
+    return shortened(u'_' + prefix + u'_' + fixupUnallowedSymbols(fileNameWithoutPrefix(name)), longestNameInBytes);
+}
+
+QString JobName::shortened(const QString &name, qsizetype bytes)
+{
+    const QString plain = fileNameWithoutPrefix(name);
+    const QString front = name.chopped(plain.size());
+    return front + shortenInTheMiddle(plain, bytes - front.size());
 }
 
 QString JobName::keepDistinct(const QString &name, const QString &originalName)

@@ -19,9 +19,11 @@ struct JobName
     // The same as sanitizeNameKeepTail().
     static QString fixupUnallowedSymbols(const QString &name);
 
-    // The name of a job file: an old prefix is dropped and the name is made legal. One that gets too long loses its middle, and a
-    // checksum in its place keeps different names apart.
+    // The name of a job file: an old prefix is dropped, and the name is made legal and short enough.
     static QString make(const QString &prefix, const QString &name);
+
+    // A name that is too long loses its middle, and a checksum in its place keeps different names apart. The prefix stays.
+    static QString shortened(const QString &name, qsizetype bytes);
 
     // The name under which a job may replace a file, when the server had to change the name that it came with. Jobs that came
     // with different names get different ones: the first spelling of accents comes back, and other changes add a checksum.
