@@ -191,7 +191,7 @@ JobClaim Checkpoint::claimJob(const QString &jobId, const QString &displayName) 
 CheckpointJobInfo Checkpoint::getJobInfo(const IJT &ticket) const
 {
     const IJFSubmitInfo submitted = ticket.getSubmitInfo().value_or(IJFSubmitInfo());
-    const QString fullName = UserDBManager::instance().getUserFullName(submitted.userName);
+    const QString fullName = UserDBManager::instance().getUserFullName(submitterOf(submitted));
     SilentLog silent;
     return {.jobName = JobName::fileNameWithoutPrefix(QFileInfo(ticket.getActiveFileName()).fileName()),
             .userFullName = fullName.isEmpty() ? submitted.userName : fullName,

@@ -1,6 +1,7 @@
 #include "server/points/remote_point.h"
 
 #include "corekit/base/capacity.h"
+#include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/users/user_db.h"
@@ -18,6 +19,13 @@ bool isWorthARecord(const QString &user, const QString &text)
     if (record)
         Capacity::instance().rest(name, std::chrono::seconds(1));
     return bool(record);
+}
+
+QString submitterOf(const IJFSubmitInfo &info)
+{
+    const QString since = UserDBManager::instance().hasNameSince(info.userName);
+    const bool isTheirs = since.isEmpty() || fromTicketTime(info.submitTime) >= fromStampTime(since);
+    return isTheirs ? info.userName : info.userName + formerUserMark;
 }
 
 RemotePoint::RemotePoint(const FlowObject &element, const QString &user)

@@ -12,6 +12,9 @@
 // True once a second for each user and text. Ask it before you log what somebody can cause without a pause, or he fills the log.
 bool isWorthARecord(const QString &user, const QString &text);
 
+// Who has submitted the job, marked as a former user when somebody else may have that name by now.
+QString submitterOf(const ZECore::IJFSubmitInfo &info);
+
 // What submit points and checkpoints share: an element with a backing folder, which remote users may be allowed to use. An
 // object is made for one request from a snapshot of the flow, and keeps no state. Any thread may use one.
 class RemotePoint

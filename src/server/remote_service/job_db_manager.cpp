@@ -3,7 +3,7 @@
 #include "corekit/base/time_text.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/log/log_message.h"
-#include "corekit/users/user_db.h"
+#include "server/points/remote_point.h"
 
 #include <QVariant>
 
@@ -23,14 +23,6 @@ bool isWhole(SqliteFile &file)
     bool isFine = false;
     file.exec("PRAGMA quick_check(1)", {}, [&](const QVariantList &row) { isFine = row[0].toString() == u"ok"; });
     return isFine;
-}
-
-// Somebody else may have his name by now.
-QString submitterOf(const IJFSubmitInfo &info)
-{
-    const QString since = UserDBManager::instance().hasNameSince(info.userName);
-    const bool isTheirs = since.isEmpty() || fromTicketTime(info.submitTime) >= fromStampTime(since);
-    return isTheirs ? info.userName : info.userName + formerUserMark;
 }
 
 } // namespace

@@ -307,3 +307,24 @@ TEST_F(Points, ASubmittedJobKnowsItsUserOrLeavesNothing)
     EXPECT_EQ(ticket.getEmailList().value(0).addresses.join(u' '), "anna@example.org");
     EXPECT_EQ(ticket.getOccurrences().value(0).origin, "desk");
 }
+
+TEST_F(Points, ApproversDontSeeTheFullNameOfSomebodyWhoGotTheSubmittersNameLater)
+{
+    ASSERT_TRUE(UserDBManager::instance().setDatabaseFiles(root));
+    ClientUserDBManager users;
+    ASSERT_TRUE(users.openDatabase(UserDBManager::instance().getDatabaseFile()));
+    const auto addAnna = [&, clients = users.createGroup(u"Clients"_s)](const QString &fullName) {
+        QuillonUser anna = users.createUser(u"anna"_s, *clients).value();
+        anna.fullName = fullName;
+        EXPECT_TRUE(anna.submit());
+        return anna;
+    };
+    const QuillonUser first = addAnna(u"Anna Berg"_s);
+    IJT ticket = FileManager::instance().getFileIJTByPrefix(addJob(u"ad"_s)).value();
+    ticket.setSubmitInfo({u"ad"_s, ticketTime(), u"Ads"_s, u"anna"_s});
+    EXPECT_EQ(checkpoint().getJobInfo(ticket).userFullName, u"Anna Berg"_s);
+    std::this_thread::sleep_for(std::chrono::milliseconds(2)); // The times of both are told in milliseconds.
+    users.removeUser(first);
+    addAnna(u"Anna Holm"_s);
+    EXPECT_EQ(checkpoint().getJobInfo(ticket).userFullName, u"anna"_s);
+}
