@@ -244,12 +244,11 @@ void FtpDownload::removeOriginal()
 
 void FtpDownload::reportFailure()
 {
-    if (m_run.stopToken().stop_requested())
-        m_run.log().log(LogType::Info, u"FTP receive was aborted"_s);
-    if (m_run.stopToken().stop_requested() && !m_run.isTimeOver())
-        return;
-    if (m_run.stopToken().stop_requested())
-        log_debug(u"FTPReceive::abortWork timeout "_s + readableRemotePath(m_remote), "FtpDownload::reportFailure");
+    const bool wasStopped = m_run.stopToken().stop_requested();
+    if (wasStopped && !m_run.isTimeOver())
+        return m_run.log().log(LogType::Info, u"FTP receive was aborted"_s);
+    if (wasStopped)
+        m_run.log().log(LogType::Error, u"Configurator was terminated because the operation timed out"_s, LogWeight::Decisive);
     const LogMessage reason = m_run.log().lastRecord();
     ElementProblems::instance().add({.flowId = m_run.flow().getId(),
                                      .elementId = m_run.elementId(),

@@ -6,6 +6,7 @@
 #include "corekit/files/known_mounts.h"
 #include "corekit/ftp/ftp_connections.h"
 #include "corekit/log/log_manager.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/values/value_document.h"
 #include "platform/files.h"
 #include "platform/mounts.h"
@@ -842,6 +843,21 @@ TEST_F(StoppedRun, XsltTransformEndsHoweverLongItsStylesheetTakes)
     });
     const OstrelSettings settings;
     EXPECT_EQ(XsltTransform(settings).executeJob(*run), JobResult::Suspend);
+}
+
+TEST_F(StoppedRun, ADownloadThatTakesTooLongSaysSo)
+{
+    addElement("FTPReceive");
+    const OstrelSettings settings;
+    SilentSites sites;
+    const auto site = std::make_shared<FtpWatchFolder>(FtpAccess{}, 0, std::chrono::hours(1), nullptr);
+    FTPReceive receive(settings, sites, [&](const QString &, const QString &) { return site; });
+    startRun(write(root.filePath("a.pdf"), "job"), in.getFolderPath(), std::chrono::seconds(0));
+    run->abort();
+    receive.executeJob(*run);
+    const QList<ElementProblem> problems = ElementProblems::instance().all();
+    ASSERT_EQ(problems.size(), 1);
+    EXPECT_TRUE(problems.first().message.contains("timed out")) << problems.first().message;
 }
 
 // All that lies in such a folder is the bin's.
