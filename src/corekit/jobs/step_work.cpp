@@ -1,5 +1,6 @@
 #include "corekit/jobs/step_work.h"
 
+#include "corekit/base/capacity.h"
 #include "corekit/base/time_text.h"
 #include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
@@ -311,6 +312,19 @@ StepWork::Renames renameOrUndo(OpenStep &step, StepWork::Flush flush, ILogInterf
     return renames;
 }
 
+// A job replaces what lies under its name only when it came later. Without the lock, a still later one could get the name between
+// that decision and the rename, and would be replaced. Its holder may hang in a share, so nobody waits for long.
+Lease lockNames(const OpenStep &step)
+{
+    constexpr auto longestWaitForNames = std::chrono::seconds(10);
+    Needs names;
+    for (const OpenStep::Put &put : step.puts) {
+        if (put.duplicates == StepWork::overwrite)
+            names << Need{.name = u"delivery/"_s + put.to};
+    }
+    return Capacity::instance().waitFor(names, {}, Capacity::Clock::now() + longestWaitForNames);
+}
+
 // Completing a step at a start
 
 enum class PutState {
@@ -483,6 +497,7 @@ void StepWork::removeStaged(const QString &path)
 
 StepWork::Renames StepWork::rename(OpenStep &step, Flush flush, ILogInterface &log, const QString &job)
 {
+    const Lease names = lockNames(step);
     Renames renames = renameOrUndo(step, flush, log, job);
     if (renames.failure == JobStep::Failure::None) {
         std::ranges::for_each(step.puts, settleReplaced);

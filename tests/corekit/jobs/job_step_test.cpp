@@ -837,6 +837,33 @@ TEST_F(JobSteps, AnOldJobDoesNotReplaceItsCorrection)
     EXPECT_EQ(contentOf(path("end/a2.pdf")), "old");
 }
 
+TEST_F(JobSteps, OfJobsThatAreDeliveredTogetherTheLastOneStays)
+{
+    const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+    const FlowObject end = lastFolder(*flow);
+    ASSERT_TRUE(QDir(m_root.path()).mkdir("end"));
+    const auto deliver = [&](const IJT &job) {
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(job.getActiveFileName(), path("end"), {}, end);
+        EXPECT_TRUE(step.commit(Logging::instance()));
+    };
+    constexpr int rounds = 10;
+    constexpr int jobsAtOnce = 8;
+    for (int round = 0; round < rounds; ++round) {
+        QList<IJT> jobs;
+        for (int number = 0; number < jobsAtOnce; ++number) {
+            writeFile(path("Brown/a"), QByteArray::number(number));
+            jobs << enter("Brown");
+        }
+        std::vector<std::jthread> deliveries;
+        for (const IJT &job : std::as_const(jobs))
+            deliveries.emplace_back(deliver, job);
+        deliveries.clear();
+        ASSERT_EQ(contentOf(path("end/Brown/a")), QByteArray::number(jobsAtOnce - 1)) << "in round " << round;
+    }
+}
+
 // "Overwrite" replaces any file by a file. But a folder may hold what people have put there.
 TEST_F(JobSteps, AJobReplacesNoFolderThatIsNotJustAnEarlierJob)
 {
