@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/moved_data.h"
 #include "corekit/flow/flow_static_info_manager.h"
+#include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/ijt_queue.h"
 #include "corekit/jobs/leave_originals_list.h"
 #include "corekit/jobs/ticket_store.h"
@@ -277,6 +278,8 @@ bool FlowSubmission::store(Call &call)
     };
     if (!call.stored && m_flows.getFlow(flow.getId()))
         return refuse({refusal(u"Failed to add flow; internal server error"_s)});
+    if (!TicketStore::instance().isOpen())
+        return refuse({refusal(u"The server is being stopped"_s)});
     const QString name = flow.getFlowName();
     const bool hasNewName = !call.stored || call.stored->getFlowName() != name;
     // Different names can give the same folder, and the other flow's jobs lie there.
@@ -526,4 +529,10 @@ bool FlowSubmission::repairPaths(const QString &oldRoot, const QString &newRoot)
         m_areRepairsSaved = false;
     }
     return m_areRepairsSaved;
+}
+
+void FlowSubmission::closeTickets()
+{
+    const std::lock_guard lock(m_changes);
+    FileManager::finalize();
 }

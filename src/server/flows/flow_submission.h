@@ -60,6 +60,10 @@ public:
     // with their first values.
     void addDeclaredProperties();
 
+    // When the server ends. It waits for a change that is being made, since that may still rename folders with jobs in them. Any
+    // later one is refused.
+    void closeTickets();
+
 private:
     struct Call;
 

@@ -574,7 +574,7 @@ void OstrelServer::stopWork()
     ElementProblems::finalize();
     AlertManager::finalize();
     m_remote.jobInfo.stop();
-    FileManager::finalize();
+    m_submission.closeTickets();
     m_remote.jobDb.closeDatabase();
     UserDBManager::instance().closeDatabase();
     log_debug(u"Server has been stopped successfully: "_s + ticketTime(), "OstrelServer::stopWork");

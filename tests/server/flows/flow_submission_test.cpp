@@ -266,6 +266,16 @@ TEST_F(Submission, AChangeWaitsForThatOfAnotherDesigner)
     EXPECT_EQ(flows.getFlowName("1"), "Ads");
 }
 
+// Otherwise the jobs in a renamed folder would not be known there after the start.
+TEST_F(Submission, NothingIsRenamedOnceTheServerHasClosedItsTickets)
+{
+    ASSERT_TRUE(submit(twoFolders()).done);
+    submission.closeTickets();
+    const QStringList before = treeBelow(settings.values()->root);
+    EXPECT_FALSE(submission.renameFlow(twoFolders("1", "Ads").flow().toXmlString()).done);
+    EXPECT_EQ(treeBelow(settings.values()->root), before);
+}
+
 TEST_F(Submission, AFolderThatAnotherFlowUsesKeepsItsName)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
