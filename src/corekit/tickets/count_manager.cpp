@@ -65,10 +65,15 @@ bool CountManager::setFileName(const QString &path)
         QFile::remove(path + u".bad"_s);
         QFile::rename(path, path + u".bad"_s);
     }
-    // The counters' file may be missing or come from a backup, so the tickets are asked too.
+    // The counters' file may be missing, so the tickets are asked too.
     const quint64 highest = highestPrefixInUse(QFileInfo(path).path());
-    m_prefix.last = std::max(m_prefix.last, highest);
-    m_arrival.last = std::max(m_arrival.last, highest);
+    // Both may come from a backup. The jobs of the time since then still lie in people's folders, and were not more than one a
+    // second. A wrong clock must not use up all numbers, and a week of them is enough for a month in a print shop.
+    constexpr qint64 week = 7 * 24 * 60 * 60;
+    const qint64 age = QFileInfo(path).lastModified().secsTo(QDateTime::currentDateTime());
+    const quint64 givenSince = quint64(std::clamp<qint64>(age, 0, week));
+    m_prefix.last = std::max(m_prefix.last, highest) + givenSince;
+    m_arrival.last = std::max(m_arrival.last, highest) + givenSince;
     m_prefix.reserved = m_prefix.last;
     m_arrival.reserved = m_arrival.last;
     return QDir().mkpath(QFileInfo(path).path()) && save();

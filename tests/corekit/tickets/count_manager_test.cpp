@@ -42,6 +42,15 @@ TEST(CountManager, NoNumberComesTwiceWhateverHappens)
     writeFile(path, R"(<Counters LastFilePrefix="5"/>)");
     ASSERT_TRUE(counters.setFileName(path));
     EXPECT_GT(JobName::numberOf(counters.getNextPrefix()).value_or(0), 900'000u);
+    // The tickets have come back, too, and lack those of the last day.
+    const auto latest = JobName::numberOf(counters.getNextPrefix()).value_or(0);
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite) &&
+                file.setFileTime(QDateTime::currentDateTime().addDays(-1), QFileDevice::FileModificationTime));
+    file.close();
+    ASSERT_TRUE(counters.setFileName(path));
+    EXPECT_GT(JobName::numberOf(counters.getNextPrefix()).value_or(0), latest + 20'000);
+    EXPECT_GT(counters.getNextArrivalStamp(), stamp + 20'000);
     const quint64 flow = counters.getNextFlowId({"1", "2", "3"});
     EXPECT_GT(flow, 3u);
     EXPECT_GT(counters.getNextFlowId({}), flow);
