@@ -145,6 +145,8 @@ MoveResult renameToNextVersion(OpenStep::Put &put)
 // For FileHandler::replace() when it has failed.
 MoveResult failedReplacement()
 {
+    if (platform::meansNoPermission(errno))
+        return MoveResult::NoPermission;
     return platform::meansNoAnswer(errno) ? MoveResult::FailedHalfway : MoveResult::Failed;
 }
 
@@ -234,9 +236,7 @@ JobStep::Failure failureOf(MoveResult result, const OpenStep::Put &put)
     // The line may be whole again by now.
     if (result == MoveResult::FailedHalfway || FileHandler::isAway(put.to))
         return JobStep::Failure::FolderUnreachable;
-    if (!QFileInfo(folderOf(put.to)).isWritable())
-        return JobStep::Failure::NoPermission;
-    return JobStep::Failure::Other;
+    return result == MoveResult::NoPermission ? JobStep::Failure::NoPermission : JobStep::Failure::Other;
 }
 
 bool isStagedCopy(const OpenStep::Put &put)
