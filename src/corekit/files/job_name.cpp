@@ -165,11 +165,11 @@ QString JobName::withChecksum(const QString &name, const QByteArray &bytes)
 
 QString JobName::fitting(const QString &name)
 {
-    if (name.toUtf8().size() <= NAME_MAX)
-        return name;
     const QString composed = name.normalized(QString::NormalizationForm_C);
     const QByteArray bytes = composed.toUtf8();
-    return bytes.size() <= NAME_MAX ? composed : withChecksum(composed, bytes);
+    if (bytes.size() > NAME_MAX)
+        return withChecksum(composed, bytes);
+    return name.toUtf8().size() > NAME_MAX ? composed : name;
 }
 
 } // namespace ZECore

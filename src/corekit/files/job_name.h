@@ -37,7 +37,8 @@ struct JobName
     static QString withChecksum(const QString &name, const QByteArray &bytes);
 
     // The name, changed only when it has more bytes than a file name may have here: Windows and Macs count letters. Then its
-    // accents are composed, and if it is still too long, a checksum replaces its end.
+    // accents are composed, and if it is still too long, a checksum replaces its end. Job names are always composed, and some
+    // letters, as in Bengali, take more bytes then, so that counts, too.
     static QString fitting(const QString &name);
 
     static QString prefixFor(quint32 number);

@@ -956,6 +956,22 @@ TEST_F(JobSteps, AJobFolderUnderADistinctNameIsReplacedWhenItComesAgain)
     }
 }
 
+// In job names, some letters take more bytes than in those of the files that arrive.
+TEST_F(JobSteps, LongBengaliNamesThatDifferAtTheEndStayApart)
+{
+    const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+    const FlowObject end = lastFolder(*flow);
+    ASSERT_TRUE(QDir(m_root.path()).mkdir("end"));
+    for (const QString page : {"1.pdf", "2.pdf"}) {
+        const IJT job = enter(QString(80, QChar(0x09DF)) + page, "a");
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(job.getActiveFileName(), path("end"), {}, end);
+        EXPECT_TRUE(step.commit(Logging::instance()));
+    }
+    EXPECT_EQ(list("end").size(), 2);
+}
+
 // Two of three folders are on a share that vanishes when the copies have their names, but are not flushed yet.
 TEST_F(JobSteps, ACopyThatCannotBeTakenBackBecomesNoJob)
 {
