@@ -24,10 +24,18 @@ void addWords(const QString &piece, QString &text)
     }
 }
 
+// Scripts look for "Copies: 500" at the end of a line, and a browser shows no blank there.
+void breakLine(QString &text)
+{
+    while (text.endsWith(u' '))
+        text.chop(1);
+    text += u'\n';
+}
+
 void endLine(QString &text)
 {
     if (!text.isEmpty() && !text.endsWith(u'\n'))
-        text += u'\n';
+        breakLine(text);
 }
 
 void addText(const xmlNode *node, bool hasOwnLines, QString &text)
@@ -55,7 +63,7 @@ void addText(const xmlNode *node, bool hasOwnLines, QString &text)
     for (const xmlNode *child = node->children; child; child = child->next)
         addText(child, hasOwnLines || name == "pre", text);
     if (name == "br")
-        text += u'\n';
+        breakLine(text);
     else if (isBlock)
         endLine(text);
 }
