@@ -87,7 +87,8 @@ QString sanitizeFileName(const QString &text)
 {
     const QString composed = sanitizeNameKeepTail(text);
     const QString decomposed = composed.normalized(QString::NormalizationForm_D);
-    return byteCount(decomposed) <= longestName ? decomposed : composed;
+    constexpr int roomForVersion = 3;
+    return byteCount(decomposed) <= longestName - roomForVersion ? decomposed : composed;
 }
 
 QString numberedName(const QString &name, int number)

@@ -12,8 +12,8 @@ QString sanitizeName(const QString &text);
 // Makes one path component of any text: never "." or "..", at most 255 bytes, with its suffix kept.
 QString sanitizeNameKeepTail(const QString &text);
 
-// Like sanitizeNameKeepTail, for folders on FTP servers: in decomposed form, unless that is too long for a name. Korean letters
-// take three times the bytes in it.
+// Like sanitizeNameKeepTail, for folders on FTP servers: in decomposed form, unless that is too long for a name with the number
+// of a version. Korean letters take three times the bytes in it.
 QString sanitizeFileName(const QString &text);
 
 // Removes whole characters in front of the suffix until the name fits.

@@ -26,6 +26,8 @@ TEST(NameText, BecomesOnePathComponent)
         EXPECT_EQ(sanitizeNameKeepTail(c.text), c.oneComponent);
     }
     EXPECT_EQ(sanitizeFileName(u"é/"_qs), u"e\u0301_"_qs);
+    const QString korean = QString(28, u'각') + "ab1";
+    EXPECT_EQ(sanitizeFileName(korean), korean) << "decomposed, no further digit would fit";
 }
 
 TEST(NameText, LongNamesKeepTheirSuffixAndWholeCharacters)
