@@ -1426,10 +1426,14 @@ TEST_F(JobOutcomes, AFailurePutsBackAFolderThatTheScriptHasEmptied)
                    "'; s.createNewJob().sendToSingle(found + '/a.txt'); Dir.remove(found); Dir.create(found); oops()"),
         enter("b.txt", "B"));
     EXPECT_EQ(files("found"), QStringList{"a.txt: F"});
-    const QString outside = "'" + write("outside/a.txt", "O") + "'";
-    run(javaScript("File.move(" + outside + ", job.createPathWithName('a.txt')); Dir.remove('" + path("outside") + "'); oops()"),
-        enter("b.txt", "B"));
-    EXPECT_EQ(files("outside"), QStringList{"a.txt: O"});
+    for (const QString &target : {QString("job.createPathWithName('a.txt')"), "'" + path("archived.txt") + "'"}) {
+        write("outside/a.txt", "O");
+        write("outside/b.txt", "O");
+        run(javaScript("const outside = '" + path("outside") + "'; File.move(outside + '/a.txt', " + target +
+                       "); Dir.remove(outside); oops()"),
+            enter("b.txt", "B"));
+        EXPECT_EQ(files("outside"), (QStringList{"a.txt: O", "b.txt: O"})) << target;
+    }
 }
 
 // The next try moves it once more.

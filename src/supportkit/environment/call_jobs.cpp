@@ -148,7 +148,8 @@ bool CallJobs::rename(const QString &from, const QString &to, const QString &cop
 {
     if (!m_files.rename(from, to, copy))
         return false;
-    m_protected << to;
+    // It comes back to its folder.
+    m_protected << from << to;
     followFile(from, copy.isEmpty() ? to : copy);
     return true;
 }
