@@ -1565,6 +1565,20 @@ TEST_F(JobOutcomes, WhatAScriptHasFetchedAndPutElsewhereStaysThere)
     EXPECT_EQ(files("outside") + files("logs"), (QStringList{"a.txt: O", "a.txt: better"}));
 }
 
+// A property may be empty.
+TEST_F(JobOutcomes, AnEmptyPathIsNotTheWorkingFolderOfTheServer)
+{
+    const QString folder = QDir::currentPath();
+    write("working/b.txt", "W");
+    ASSERT_TRUE(QDir::setCurrent(path("working")));
+    run(javaScript("const path = job.createPathWithName('x'), own = job.getPath();"
+                   "if (File.copy('', path) || File.move('', path) || File.copy(own, '') || File.move(own, '')) job.fail('done');"
+                   "job.sendToSingle(own)"),
+        enter("a.txt", "A"));
+    EXPECT_TRUE(QDir::setCurrent(folder));
+    EXPECT_EQ(files("working") + files("out"), (QStringList{"b.txt: W", "a.txt: A"}));
+}
+
 TEST_F(JobOutcomes, NothingIsArchivedBelowAShareThatIsNotMounted)
 {
     const QString share = path("archive");

@@ -38,10 +38,10 @@ QString folderOfNotes()
     return manager ? manager->getMovedFilesFolder() : QString();
 }
 
-// Notes may be read by another process.
+// Notes may be read by another process. An empty path, such as that of an empty property, must not become the working folder.
 QString wholePath(const QString &path)
 {
-    return QDir::cleanPath(QDir().absoluteFilePath(path));
+    return path.isEmpty() ? path : QDir::cleanPath(QDir().absoluteFilePath(path));
 }
 
 bool copyWithCompanion(const QString &from, const QString &to, ZECore::ILogInterface *log = nullptr)
