@@ -47,7 +47,7 @@ bool isPartOfJob(const QString &path);
 // - But a waiting job that the script has neither sent nor touched fails alone, and so does a new one in a timer that has neither
 //   ended nor changed a waiting one.
 // - What a script has sent goes on, also when it then moves or removes that.
-// - A folder goes on as it is when the call ends. When the script has emptied it, the job fails.
+// - A file or folder goes on as it is when the call ends. When the script has emptied a folder, the job fails.
 // - A job ends when another one takes its file along, and a waiting one also when the script removes its file or moves it
 //   elsewhere. In a temporary folder it must be sent, or the call is tried again, and then that job fails.
 // - What a timer has fetched to a temporary folder becomes a problem job instead of coming back.
