@@ -213,9 +213,9 @@ struct CallEnd
     // False for a job that just stays, and for a new one that has sent nothing. A report alone becomes no dataset of a new job.
     static bool hasWork(const CallJob &job)
     {
-        const bool mayWait =
-            job.isNew() ? std::ranges::all_of(job.outputs, becomesDataset) : isLeftAlone(job) && !hasNewTicket(job);
-        return job.hasFailed() || !mayWait;
+        if (job.isNew())
+            return job.hasFailed() || !std::ranges::all_of(job.outputs, becomesDataset);
+        return !isLeftAlone(job) || hasNewTicket(job);
     }
 
     static bool hasNewTicket(const CallJob &job) { return !job.isNew() && job.ticket->toXml() != job.before.toXml(); }

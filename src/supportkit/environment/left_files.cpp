@@ -44,12 +44,12 @@ quint64 fingerprintOf(const QString &file)
     return ZECore::Extent::of(QFile::encodeName(file)).value_or(ZECore::Extent()).fingerprint;
 }
 
-QStringList waitingJobs(const ZECore::Flow &flow, const QString &elementId)
+QStringList waitingJobs(const ZECore::FlowObject &element)
 {
     QStringList paths;
-    for (const QString &jobId : ZECore::FileManager::instance().getJobIds(flow.getId())) {
+    for (const QString &jobId : ZECore::FileManager::instance().getJobIds(element.getFlow()->getId())) {
         const auto job = ZECore::FileManager::instance().getFileIJTByPrefix(jobId);
-        if (job && !job->hasLeftFlow() && job->getActiveAction().elementId() == elementId)
+        if (job && !job->hasLeftFlow() && job->getActiveAction().elementId() == element.getId())
             paths << job->getActiveFileName();
     }
     return paths;
@@ -74,7 +74,7 @@ void removeCopies(const QStringList &folders, const QStringList &copied, const Z
     if (items.isEmpty())
         return;
     std::multimap<quint64, QString> originals;
-    for (const QString &original : copied + waitingJobs(*element.getFlow(), element.getId())) {
+    for (const QString &original : copied + waitingJobs(element)) {
         if (FileHandler::presenceOf(original) != ZECore::Presence::There)
             continue;
         for (const QString &file : filesOf(original) + QStringList{AppleDouble::companionOf(original)})

@@ -38,6 +38,11 @@ QString uniqueName()
     return QUuid::createUuid().toString(QUuid::Id128);
 }
 
+bool concerns(const FileChange &change, const QString &path)
+{
+    return overlap(change.from, path) || overlap(change.to, path);
+}
+
 // The server removes the place of a job that it had taken in when the run ends, and goes on looking there for a job that is away.
 void makePlaceOfJobAgain(const QString &path)
 {
@@ -166,8 +171,7 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
 
 bool MovedFiles::concern(const QString &path) const
 {
-    return std::ranges::any_of(m_changes,
-                               [&](const FileChange &change) { return overlap(change.from, path) || overlap(change.to, path); });
+    return std::ranges::any_of(m_changes, [&](const FileChange &change) { return concerns(change, path); });
 }
 
 // Ending
@@ -188,7 +192,7 @@ QStringList MovedFiles::leavings() const
 void MovedFiles::putBack(QString file)
 {
     for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
-        if (!file.isEmpty() && !overlap(m_changes[i].from, file) && !overlap(m_changes[i].to, file))
+        if (!file.isEmpty() && !concerns(m_changes[i], file))
             continue;
         const FileChange change = m_changes.takeAt(i);
         const QString place = undo(change);
