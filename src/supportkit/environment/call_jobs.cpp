@@ -253,7 +253,7 @@ std::optional<bool> CallJobs::removeFile(const QString &path)
     if (std::ranges::none_of(m_protected + m_copied.keys(), concernsFile))
         return std::nullopt;
     const ZECore::Lease open = m_environment.keepRunOpen();
-    return open && hide(file);
+    return open && FileHandler::isRemovable(file) && hide(file);
 }
 
 // When the whole call fails
