@@ -84,8 +84,6 @@ MoveResult moveResultOf(int error)
         return MoveResult::TargetExists;
     if (error == EXDEV)
         return MoveResult::OtherFileSystem;
-    if (meansNoPermission(error))
-        return MoveResult::NoPermission;
     return meansNoSpace(error) ? MoveResult::NoSpace : MoveResult::Failed;
 }
 
@@ -394,11 +392,6 @@ void copyAttributes(int from, int to)
 bool meansNoSpace(int error)
 {
     return error == ENOSPC || error == EDQUOT;
-}
-
-bool meansNoPermission(int error)
-{
-    return error == EACCES || error == EPERM || error == EROFS;
 }
 
 std::optional<quint64> freeDiskSpace(const QString &path)

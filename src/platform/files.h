@@ -12,7 +12,6 @@ enum class MoveResult {
     TargetExists,
     OtherFileSystem,
     NoSpace,
-    NoPermission,
     Failed,
 
     // The line to its share broke. The item may have left its place all the same, or an empty one of ours may have the new name.
@@ -99,10 +98,6 @@ void copyAttributes(int from, int to);
 
 // True for the error numbers that mean a full disk, no free inode or a used-up quota.
 bool meansNoSpace(int error);
-
-// True for the error numbers that mean missing rights or a read-only disk. Only they tell it on a share: there access() may allow
-// what the server then refuses.
-bool meansNoPermission(int error);
 
 // The bytes that an ordinary user may still write there. The folder need not exist yet.
 [[nodiscard]] std::optional<quint64> freeDiskSpace(const QString &path);

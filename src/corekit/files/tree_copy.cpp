@@ -281,8 +281,7 @@ bool TreeCopy::hasRoom(int target)
 bool TreeCopy::fail(const Item &item, int error)
 {
     m_error = error;
-    m_place = QFile::decodeName(item.path);
-    m_problem = u"'%1': %2"_s.arg(m_place, platform::textOfError(error));
+    m_problem = u"'%1': %2"_s.arg(QFile::decodeName(item.path), platform::textOfError(error));
     return false;
 }
 

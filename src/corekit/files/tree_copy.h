@@ -36,9 +36,6 @@ public:
     // The same as an error number.
     int error() const { return m_error; }
 
-    // The file or folder at which it failed, in the source or in the copy.
-    QString place() const { return m_place; }
-
 private:
     // A name in an open folder. The path is for messages.
     struct Item
@@ -64,7 +61,6 @@ private:
     std::optional<DiskRoom> m_room;
     int m_level = 0;
     QString m_problem;
-    QString m_place;
     int m_error = 0;
 };
 

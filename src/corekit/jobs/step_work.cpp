@@ -145,8 +145,6 @@ MoveResult renameToNextVersion(OpenStep::Put &put)
 // For FileHandler::replace() when it has failed.
 MoveResult failedReplacement()
 {
-    if (platform::meansNoPermission(errno))
-        return MoveResult::NoPermission;
     return platform::meansNoAnswer(errno) ? MoveResult::FailedHalfway : MoveResult::Failed;
 }
 
@@ -236,7 +234,9 @@ JobStep::Failure failureOf(MoveResult result, const OpenStep::Put &put)
     // The line may be whole again by now.
     if (result == MoveResult::FailedHalfway || FileHandler::isAway(put.to))
         return JobStep::Failure::FolderUnreachable;
-    return result == MoveResult::NoPermission ? JobStep::Failure::NoPermission : JobStep::Failure::Other;
+    if (!QFileInfo(folderOf(put.to)).isWritable())
+        return JobStep::Failure::NoPermission;
+    return JobStep::Failure::Other;
 }
 
 bool isStagedCopy(const OpenStep::Put &put)

@@ -226,10 +226,7 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
         if (step.failure() == JobStep::Failure::SourceChanged)
             return u"it is no longer written"_s;
         // Thousands of files may lie where the server lacks the rights, and one says enough.
-        const bool isRefused = step.failure() == JobStep::Failure::NoPermission;
-        if (isRefused)
-            folder.noteRefusal(path);
-        const QString reported = isRefused ? folderOf(path) : path;
+        const QString reported = step.failure() == JobStep::Failure::NoPermission ? folderOf(path) : path;
         if (Extent::of(folder.pathOnDisk(path)) && !m_reported.repeats(reported))
             Logging::instance().log(recordFor(LogType::Error, "Failed to add unique name prefix", path, flow, element));
         if (step.failure() == JobStep::Failure::NoSpace && !m_reported.repeats({}))

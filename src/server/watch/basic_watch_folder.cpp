@@ -46,8 +46,6 @@ QByteArray BasicWatchFolder::pathOnDisk(const QString &path) const
     return QFile::encodeName(path);
 }
 
-void BasicWatchFolder::noteRefusal(const QString &) {}
-
 void BasicWatchFolder::setCheckSizeThenMovePeriod(int seconds)
 {
     restSeconds = std::max(0, seconds);

@@ -49,9 +49,6 @@ public:
     // not UTF-8. For observers, during their call.
     virtual QByteArray pathOnDisk(const QString &path) const;
 
-    // For observers, during their call: the server lacks the rights to take this item.
-    virtual void noteRefusal(const QString &path);
-
     // Makes it scan now.
     virtual void forceUpdate() = 0;
 

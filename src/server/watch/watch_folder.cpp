@@ -131,12 +131,6 @@ QByteArray WatchFolder::pathOnDisk(const QString &path) const
     return found == m_pathsOnDisk.cend() ? QFile::encodeName(path) : *found;
 }
 
-void WatchFolder::noteRefusal(const QString &path)
-{
-    const std::lock_guard lock(m_closedMutex);
-    m_refused.insert(path);
-}
-
 bool WatchFolder::searches(int) const
 {
     return false;
@@ -562,8 +556,6 @@ void WatchFolder::offer(Candidate &candidate)
         return;
     }
     postpone(candidate);
-    const std::lock_guard lock(m_closedMutex);
-    candidate.isClosed = m_refused.remove(pathOf(candidate.name));
 }
 
 void WatchFolder::postpone(Candidate &candidate)

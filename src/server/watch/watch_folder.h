@@ -34,7 +34,6 @@ public:
     void forceUpdate() override;
     int getNumberOfItems() const override { return m_itemCount; }
     QByteArray pathOnDisk(const QString &path) const override;
-    void noteRefusal(const QString &path) override;
 
     // Where the server lacked the rights to take jobs at the last scan: in this folder, or in subfolders. Of many, it names the
     // first. It does not wait for a scan.
@@ -134,9 +133,6 @@ private:
 
     mutable std::mutex m_closedMutex;
     QStringList m_closedFolders;
-
-    // Items that observers were refused just now. On a share only that tells: access() may allow what its server does not.
-    QSet<QString> m_refused;
 
     // Held during a scan or an arrival; it guards all below.
     std::mutex m_mutex;

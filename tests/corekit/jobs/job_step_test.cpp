@@ -1396,26 +1396,6 @@ TEST_F(JobSteps, ACopyWaitsWhenTheLineToItsShareBreaks)
         }).join();
 }
 
-// There access() allows what the share's server then refuses.
-TEST_F(JobSteps, AJobWaitsForTheRightsToWriteOnAShare)
-{
-    using enum JobStep::Take;
-    const IJT job = enter("in/a.pdf", "a");
-    for (const JobStep::Take take : {Move, Copy})
-        std::thread([&] {
-            if (take == Move)
-                refuseCalls({{SYS_renameat2, EACCES}});
-            else
-                refuseCall(SYS_openat, 2, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC | O_NOFOLLOW, EACCES);
-            JobClaim claim = FileManager::instance().claim(job.getJobId());
-            JobStep step(claim);
-            step.putJob(job.getActiveFileName(), path("out"), {}, {}, take);
-            EXPECT_FALSE(step.commit(Logging::instance()));
-            EXPECT_EQ(step.failure(), JobStep::Failure::NoPermission) << (take == Move);
-        }).join();
-    EXPECT_EQ(contentOf(job.getActiveFileName()), "a");
-}
-
 // A server was killed as its empty file held the name; now somebody has that open, and it can't be removed.
 TEST_F(JobSteps, AnEmptyFileThatCannotBeRemovedNowIsNotTheJob)
 {

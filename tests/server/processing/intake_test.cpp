@@ -260,22 +260,6 @@ TEST_F(Intake, OneFileTellsThatItsFolderIsClosed)
     EXPECT_EQ(errors, 1);
 }
 
-// There access() allows what the share's server then refuses.
-TEST_F(Intake, AFolderOnAShareIsClosedWhenItsFilesAreRefused)
-{
-    start();
-    writeFile(path("in/a.pdf"));
-    std::thread([&] {
-        refuseCalls({{SYS_renameat2, EACCES}});
-        scan(m_inFolder);
-    }).join();
-    EXPECT_EQ(m_inFolder.closedFolders(), QStringList{path("in")});
-    EXPECT_TRUE(waitFor([&] {
-        scan(m_inFolder);
-        return m_inFolder.closedFolders().isEmpty();
-    }));
-}
-
 // An element's work is done once, also when the folder behind its connection is away for a while.
 TEST_F(Intake, QueuesResultsThatWaitForTheirFolder)
 {
