@@ -322,7 +322,7 @@ Lease lockNames(const OpenStep &step)
         if (put.duplicates == StepWork::overwrite)
             names << Need{.name = u"delivery/"_s + put.to};
     }
-    return Capacity::instance().waitFor(names, {}, Capacity::Clock::now() + longestWaitForNames);
+    return names.isEmpty() ? Lease() : Capacity::instance().waitFor(names, {}, Capacity::Clock::now() + longestWaitForNames);
 }
 
 // Completing a step at a start
