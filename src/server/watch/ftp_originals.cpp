@@ -1,5 +1,6 @@
 #include "server/watch/ftp_originals.h"
 
+#include "corekit/files/extent.h"
 #include "corekit/jobs/leave_originals_list.h"
 
 using namespace Qt::StringLiterals;
@@ -21,9 +22,10 @@ std::optional<FtpTree> entriesOfRemote(FtpManager &server, const QString &path, 
 RemovalOutcome removeIfFetched(FtpManager &server, LeaveOriginalsList &originals, const QString &path, bool isDir)
 {
     const QString key = fetchedEntryKey(path);
-    if (!originals.hasFile(key))
+    const bool isContent = isDir || !isLeftByFileManager(path.section(u'/', -1).toStdString());
+    if (isContent && !originals.hasFile(key))
         return RemovalOutcome::NewContentLeft;
-    if (!isDir) {
+    if (isContent && !isDir) {
         const auto file = server.statFile(path);
         if (!file)
             return RemovalOutcome::Failed;

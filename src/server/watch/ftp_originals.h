@@ -6,7 +6,8 @@
 //
 // When a job is handed over, each of its files and folders is entered in the element's list of originals, beside the entry for
 // the job itself. Only these are removed, and a file only while its size and time are those of the entry. So a removal can be
-// taken up again after a kill, and what a customer adds or replaces meanwhile stays and becomes a job of its own.
+// taken up again after a kill, and what a customer adds or replaces meanwhile stays and becomes a job of its own. What file
+// managers leave in a folder that they show goes with it.
 namespace ZECore {
 
 class LeaveOriginalsList;

@@ -254,6 +254,7 @@ TEST_F(FtpWatchFolderTest, WhatWasTakenButNotRemovedIsRemovedNow)
     const FtpTree fetched = snapshotOfRemote(client, "/in/ads/job", true).value();
     for (const auto &[path, item] : fetched.asKeyValueRange())
         originals->addFile(fetchedEntryKey(path), item.modified, item.size);
+    write("ads/job/.DS_Store"); // Somebody has looked at it.
     folder.setUnmarked("/in/ads/job");
     folder.forceUpdate();
     EXPECT_TRUE(waitFor([&] { return !exists("ads/job"); }));
