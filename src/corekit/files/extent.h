@@ -33,6 +33,9 @@ struct Extent
     QDateTime modifiedAt() const { return QDateTime::fromMSecsSinceEpoch(modified / 1'000'000); }
     QDateTime changedAt() const { return QDateTime::fromMSecsSinceEpoch(changed / 1'000'000); }
 
+    // Empty for a file, whose size and time tell more exactly whether it is the same.
+    QString fingerprintOfFolder() const { return isFolder ? QString::number(fingerprint) : QString(); }
+
     bool operator==(const Extent &) const = default;
 
     // The sum over all files.

@@ -151,9 +151,10 @@ void JobStep::keepWholeName(IJT &result) const
         result.setOriginalName(present);
 }
 
-void JobStep::takeOriginal(std::shared_ptr<LeaveOriginalsList> list, const QString &entry, const QDateTime &modified, qint64 size)
+void JobStep::takeOriginal(std::shared_ptr<LeaveOriginalsList> list, const QString &entry, const QDateTime &modified, qint64 size,
+                           const QString &fingerprint)
 {
-    m_originals << OpenStep::Original{list->getFile(), list->getBackingFolderPath(), entry, modified, size};
+    m_originals << OpenStep::Original{list->getFile(), list->getBackingFolderPath(), entry, modified, size, fingerprint};
     m_lists << std::move(list);
 }
 
@@ -616,7 +617,8 @@ bool JobStep::carryOut(ILogInterface &log)
 bool JobStep::enterOriginals() const
 {
     for (qsizetype i = 0; i < m_originals.size(); ++i) {
-        if (!m_lists[i]->addFile(m_originals[i].entry, m_originals[i].modified, m_originals[i].size))
+        const OpenStep::Original &original = m_originals[i];
+        if (!m_lists[i]->addFile(original.entry, original.modified, original.size, original.fingerprint))
             return false;
     }
     return std::ranges::all_of(m_lists, [](const auto &list) { return FileHandler::flush(list->getFile()); });

@@ -63,7 +63,8 @@ public:
     void keepWholeName(IJT &result) const;
 
     // Enters an original in its list together with the step.
-    void takeOriginal(std::shared_ptr<LeaveOriginalsList>, const QString &entry, const QDateTime &modified, qint64 size);
+    void takeOriginal(std::shared_ptr<LeaveOriginalsList>, const QString &entry, const QDateTime &modified, qint64 size,
+                      const QString &fingerprint = {});
 
     // For a step that takes a job folder apart; call it before the folder is listed. When something is added to the folder from
     // now on, the folder is not removed, but stays and is processed again.

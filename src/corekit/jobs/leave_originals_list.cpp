@@ -25,6 +25,7 @@ constexpr int toleratedOutdatedLines = 16;
 constexpr int outdatedLinesWhileInUse = 10'000;
 
 const QString momentKey = u"FileMoment"_s;
+const QString fingerprintKey = u"Fingerprint"_s;
 
 QByteArray toLine(const XmlNode &node)
 {
@@ -88,19 +89,22 @@ bool isMovedByDaylightSaving(const QDateTime &known, const QDateTime &modified)
 
 } // namespace
 
-// Lists of earlier versions hold no moments.
+// Lists of earlier versions hold no moments and no fingerprints.
 LeaveOriginalsList::Entry LeaveOriginalsList::readEntry(const XmlNode &node)
 {
     const QString date = node.attribute(u"FileDate"_s);
     const QString moment = node.attribute(momentKey, QString::number(fromStampTime(date).toMSecsSinceEpoch()));
-    return {date, moment.toLongLong(), node.attribute(u"FileSize"_s).toLongLong()};
+    return {date, moment.toLongLong(), node.attribute(u"FileSize"_s).toLongLong(), node.attribute(fingerprintKey)};
 }
 
 QByteArray LeaveOriginalsList::lineOf(const QString &path, const Entry &entry)
 {
     XmlNode file = entryNode(u"File"_s, path);
     file.setAttribute(u"FileDate"_s, entry.date).setAttribute(momentKey, QString::number(entry.moment));
-    return toLine(file.setAttribute(u"FileSize"_s, QString::number(entry.size)));
+    file.setAttribute(u"FileSize"_s, QString::number(entry.size));
+    if (!entry.fingerprint.isEmpty())
+        file.setAttribute(fingerprintKey, entry.fingerprint);
+    return toLine(file);
 }
 
 std::shared_ptr<LeaveOriginalsList> LeaveOriginalsList::shared(const QString &file)
@@ -232,11 +236,12 @@ bool LeaveOriginalsList::hasFile(const QString &entry) const
     return m_entries.contains(entry);
 }
 
-bool LeaveOriginalsList::hasChanged(const QString &entry, const QDateTime &modified, qint64 size) const
+bool LeaveOriginalsList::hasChanged(const QString &entry, const QDateTime &modified, qint64 size,
+                                    const QString &fingerprint) const
 {
     const std::lock_guard lock(m_mutex);
     const auto found = m_entries.constFind(entry);
-    if (found == m_entries.cend())
+    if (found == m_entries.cend() || (!fingerprint.isEmpty() && found->fingerprint == fingerprint))
         return false;
     // The date is what a clock showed, and the moment does not depend on it. When this machine gets another time zone, files on
     // its disks keep their moments, and those on FTP servers that tell no zone keep their dates.
@@ -249,10 +254,10 @@ bool LeaveOriginalsList::hasChanged(const QString &entry, const QDateTime &modif
     return !isSameInListing(known, modified) && !isMovedByDaylightSaving(known, modified);
 }
 
-bool LeaveOriginalsList::addFile(const QString &entry, const QDateTime &modified, qint64 size)
+bool LeaveOriginalsList::addFile(const QString &entry, const QDateTime &modified, qint64 size, const QString &fingerprint)
 {
     const std::lock_guard lock(m_mutex);
-    const Entry added{stampTime(modified), modified.toMSecsSinceEpoch(), size};
+    const Entry added{stampTime(modified), modified.toMSecsSinceEpoch(), size, fingerprint};
     m_entries.insert(entry, added);
     return append(lineOf(entry, added));
 }

@@ -36,10 +36,13 @@ public:
     [[nodiscard]] bool moveTo(const QString &backing);
 
     bool hasFile(const QString &entry) const;
-    bool hasChanged(const QString &entry, const QDateTime &modified, qint64 size) const;
 
-    // Updates an entry that is there already.
-    bool addFile(const QString &entry, const QDateTime &modified, qint64 size);
+    // A folder's time and size also change when a file manager shows it. So it has not changed while it has the fingerprint that
+    // was entered, whatever else is different.
+    bool hasChanged(const QString &entry, const QDateTime &modified, qint64 size, const QString &fingerprint = {}) const;
+
+    // Updates an entry that is there already. Only folders have a fingerprint.
+    bool addFile(const QString &entry, const QDateTime &modified, qint64 size, const QString &fingerprint = {});
     void removeFile(const QString &entry);
 
     // Where both have an entry, the other's counts. False: the list can't be written, and stays as it was.
@@ -58,6 +61,7 @@ private:
         // The same in milliseconds since 1970.
         qint64 moment = 0;
         qint64 size = 0;
+        QString fingerprint;
     };
 
     explicit LeaveOriginalsList(const QString &file) : m_file(file) {}

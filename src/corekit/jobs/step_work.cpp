@@ -449,7 +449,8 @@ void reenterOriginals(const OpenStep &step)
 {
     for (const OpenStep::Original &original : step.originals) {
         const auto list = LeaveOriginalsList::openOrCreate(original.list, original.backing);
-        if (!list || !list->addFile(original.entry, original.modified, original.size) || !FileHandler::flush(original.list))
+        if (!list || !list->addFile(original.entry, original.modified, original.size, original.fingerprint) ||
+            !FileHandler::flush(original.list))
             log_assert("Original is not entered in its list: "_L1 + original.entry, "StepWork::complete");
     }
 }

@@ -106,6 +106,7 @@ constexpr Attribute<OpenStep::Original> originalTexts[] = {
     {"List", &OpenStep::Original::list},
     {"Backing", &OpenStep::Original::backing},
     {"Path", &OpenStep::Original::entry},
+    {"Fingerprint", &OpenStep::Original::fingerprint},
 };
 
 constexpr Attribute<Extent, qint64> extentNumbers[] = {

@@ -37,6 +37,7 @@ struct OpenStep
         QString entry;
         QDateTime modified;
         qint64 size = 0;
+        QString fingerprint;
     };
 
     bool isEmpty() const { return puts.isEmpty() && originals.isEmpty() && drops.isEmpty() && tickets.isEmpty(); }

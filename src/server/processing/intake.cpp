@@ -71,7 +71,8 @@ IJT *putFoundItem(JobStep &step, const BasicWatchFolder &folder, const FlowObjec
     const std::optional<Extent> extent = Extent::of(original);
     if (!extent)
         return nullptr;
-    step.takeOriginal(folder.getLeaveOriginals(), path.mid(folder.getFolder().size() + 1), extent->modifiedAt(), extent->bytes);
+    step.takeOriginal(folder.getLeaveOriginals(), path.mid(folder.getFolder().size() + 1), extent->modifiedAt(), extent->bytes,
+                      extent->fingerprintOfFolder());
     return &step.putCopyOf(original, element.getFieldAsString(u"InjectedPath"_s), name);
 }
 

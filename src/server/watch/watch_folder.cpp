@@ -365,7 +365,7 @@ bool WatchFolder::isKnownOriginal(const QString &name) const
     if (!leavesOriginals() || !list->hasFile(name))
         return false;
     const std::optional<Extent> extent = ignoresUpdates() ? std::nullopt : Extent::of(pathOnDisk(pathOf(name)));
-    return !extent || !list->hasChanged(name, extent->modifiedAt(), extent->bytes);
+    return !extent || !list->hasChanged(name, extent->modifiedAt(), extent->bytes, extent->fingerprintOfFolder());
 }
 
 // Tells how long it is until one of those that remain may be ready.

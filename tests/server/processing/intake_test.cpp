@@ -487,6 +487,25 @@ TEST_F(Intake, AnOriginalThatAnotherFlowHasDeliveredStaysInPlace)
     EXPECT_EQ(filesIn("done").size(), 1);
 }
 
+// Finder and Explorer write into the folders that they show.
+TEST_F(Intake, AnOriginalFolderIsTakenAgainOnlyWhenItsContentChanges)
+{
+    WatchFolder kept(path("kept"), 10);
+    copyOriginals(kept, "kept");
+    const struct
+    {
+        const char *file;
+        int copies;
+    } writes[] = {{"order/a.pdf", 1}, {"order/.DS_Store", 1}, {"order/Thumbs.db", 1}, {"order/b.pdf", 2}};
+    for (const auto &write : writes) {
+        writeFile(path("kept/") + write.file);
+        scan(kept);
+        runArrivalsAndMoves();
+        EXPECT_EQ(QDir(path("done")).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), write.copies) << write.file;
+        ASSERT_TRUE(LeaveOriginalsList::open(path("originals.xml"))) << "as after a restart";
+    }
+}
+
 // The next scan finds the job under the name that it got when it arrived.
 TEST_F(Intake, AJobThatAScriptKeepsOrRetriesLaterIsNotRunAtTheNextScan)
 {
