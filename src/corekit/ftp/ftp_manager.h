@@ -30,6 +30,9 @@ struct FtpItem
     qint64 size = unknownSize;
     QDateTime modified;
 
+    // For a folder that is a job: the same as long as its content is. No listing tells it.
+    QString fingerprint;
+
     bool operator==(const FtpItem &) const = default;
 };
 

@@ -79,7 +79,7 @@ QString placeBelow(const QString &watchedFolder, const QString &remotePath)
 FtpDownload::FtpDownload(JobRun &run, FtpWatchFolder &folder, const FtpAccess &access)
     : m_run(run), m_folder(folder), m_access(access), m_remote(run.jobPath()), m_isFolder(folder.isDir(m_remote)),
       m_size(folder.getItemSize(m_remote).value_or(0)), m_modified(folder.getItemLastModified(m_remote)),
-      m_stopped(run.stopToken(), [this] { m_server.abort(); })
+      m_fingerprint(folder.getFingerprint(m_remote)), m_stopped(run.stopToken(), [this] { m_server.abort(); })
 {
     m_server.setLogInterface(run.log().shared_from_this());
 }
@@ -208,7 +208,7 @@ bool FtpDownload::handOver()
     const QString innermostFolder = m_isFolder ? place : place.section(u'/', 0, -2);
     ticket.addEmailInfo(emailInfoFor(element, m_access.directory, innermostFolder, ticket, m_run.log()));
     ticket.setOriginalPath(place);
-    step.takeOriginal(m_folder.getLeaveOriginals(), m_remote, m_modified, m_size);
+    step.takeOriginal(m_folder.getLeaveOriginals(), m_remote, m_modified, m_size, m_fingerprint);
     if (!m_folder.leavesOriginals()) {
         for (const auto &[path, item] : std::as_const(m_snapshot).asKeyValueRange())
             step.takeOriginal(m_folder.getLeaveOriginals(), fetchedEntryKey(path), item.modified, item.size);

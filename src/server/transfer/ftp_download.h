@@ -34,6 +34,7 @@ private:
     const bool m_isFolder;
     const qint64 m_size;
     const QDateTime m_modified;
+    const QString m_fingerprint;
     ZECore::FtpManager m_server;
     const std::stop_callback<std::function<void()>> m_stopped;
 

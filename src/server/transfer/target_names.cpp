@@ -1,13 +1,12 @@
 #include "server/transfer/target_names.h"
 
-#include "corekit/files/extent.h"
 #include "corekit/files/job_name.h"
-#include "corekit/files/path_text.h"
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 #include "server/transfer/ftp_access.h"
 #include "server/transfer/sent_job.h"
+#include "server/watch/ftp_originals.h"
 
 #include <QCryptographicHash>
 #include <QFileInfo>
@@ -175,11 +174,7 @@ std::optional<quint64> TargetNames::fingerprintOfFolder(const QString &path)
         return std::nullopt;
     QCryptographicHash hash(QCryptographicHash::Sha1);
     for (const auto &[place, item] : tree->asKeyValueRange()) {
-        const auto hasData = [&](const std::string &other) {
-            const FtpItem shown = tree->value(FtpManager::childPath(folderOf(place), QString::fromStdString(other)));
-            return shown.isDir || shown.size > 0;
-        };
-        if (!isLeftByFileManager(item.name.toStdString(), hasData))
+        if (!isLeftByFileManager(*tree, place))
             hash.addData(place.mid(path.size()).toUtf8() + '/' + QByteArray::number(item.isDir ? 0 : item.size) + '\n');
     }
     return hash.result().first(sizeof(quint64)).toHex().toULongLong(nullptr, 16);

@@ -1,7 +1,10 @@
 #include "server/watch/ftp_originals.h"
 
 #include "corekit/files/extent.h"
+#include "corekit/files/path_text.h"
 #include "corekit/jobs/leave_originals_list.h"
+
+#include <QCryptographicHash>
 
 using namespace Qt::StringLiterals;
 
@@ -86,6 +89,27 @@ qint64 sizeOfContent(const FtpTree &content)
         sum += entry.isDir ? 0 : entry.size;
     }
     return sum;
+}
+
+bool isLeftByFileManager(const FtpTree &content, const QString &path)
+{
+    const auto hasData = [&](const std::string &other) {
+        const FtpItem shown = content.value(FtpManager::childPath(folderOf(path), QString::fromStdString(other)));
+        return shown.isDir || shown.size > 0;
+    };
+    return isLeftByFileManager(content.value(path).name.toStdString(), hasData);
+}
+
+QString fingerprintOfContent(const FtpTree &content)
+{
+    QCryptographicHash hash(QCryptographicHash::Sha1);
+    for (const auto &[path, item] : content.asKeyValueRange()) {
+        if (isLeftByFileManager(content, path))
+            continue;
+        const QString state = item.isDir ? QString() : u"%1/%2"_s.arg(item.size).arg(item.modified.toSecsSinceEpoch());
+        hash.addData((path + u'/' + state + u'\n').toUtf8());
+    }
+    return QString::fromLatin1(hash.result().toHex());
 }
 
 QString fetchedEntryKey(const QString &path)

@@ -18,6 +18,12 @@ std::optional<FtpTree> snapshotOfRemote(FtpManager &, const QString &path, bool 
 // The bytes of all files in it. Unknown when that of one is.
 qint64 sizeOfContent(const FtpTree &);
 
+// True for what file managers leave in a folder that they show.
+bool isLeftByFileManager(const FtpTree &, const QString &path);
+
+// The same as long as the same files are listed with their sizes and times. What file managers leave doesn't count.
+QString fingerprintOfContent(const FtpTree &);
+
 // The key in the list of originals for one file or folder of a job that was fetched.
 QString fetchedEntryKey(const QString &path);
 

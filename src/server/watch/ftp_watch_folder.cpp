@@ -133,6 +133,12 @@ QDateTime FtpWatchFolder::getItemLastModified(const QString &remote) const
     return m_items.value(remote).modified;
 }
 
+QString FtpWatchFolder::getFingerprint(const QString &remote) const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_items.value(remote).fingerprint;
+}
+
 void FtpWatchFolder::setUnmarked(const QString &remote)
 {
     const std::lock_guard lock(m_mutex);
@@ -264,6 +270,7 @@ bool FtpWatchFolder::addFolder(FtpManager &server, const QString &path, FtpItem 
         if (!content)
             return found.leaves(path) || found.skipRefused(path, server);
         item.size = sizeOfContent(*content);
+        item.fingerprint = fingerprintOfContent(*content);
         for (const FtpItem &entry : *content)
             item.modified = item.modified.isValid() ? std::max(item.modified, entry.modified) : entry.modified;
     }
@@ -415,7 +422,8 @@ bool FtpWatchFolder::isDone(const QString &path, const FtpItem &item) const
     if (isMarked(path))
         return true;
     const auto originals = leavesOriginals() ? getLeaveOriginals() : nullptr;
-    return originals && originals->hasFile(path) && (ignoresUpdates() || !originals->hasChanged(path, item.modified, item.size));
+    return originals && originals->hasFile(path) &&
+           (ignoresUpdates() || !originals->hasChanged(path, item.modified, item.size, item.fingerprint));
 }
 
 bool FtpWatchFolder::isMarked(const QString &path) const

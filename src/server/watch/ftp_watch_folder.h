@@ -53,6 +53,9 @@ public:
     std::optional<qint64> getItemSize(const QString &remote) const;
 
     QDateTime getItemLastModified(const QString &remote) const;
+
+    // Empty for a file. It is for the list of originals.
+    QString getFingerprint(const QString &remote) const;
     void setUnmarked(const QString &remote);
 
     // For an item that was another on arrival than it was announced. True when that has happened several times and its listing

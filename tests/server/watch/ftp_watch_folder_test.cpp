@@ -242,6 +242,14 @@ TEST_F(FtpWatchFolderTest, OriginalsLeftInPlaceComeAgainOnlyWhenTheyChange)
     EXPECT_FALSE(originals->hasChanged("/in/a.pdf", day, 1)) << "old files are listed without their time";
     write("a.pdf", "longer");
     EXPECT_EQ(nextPaths(), QStringList{"/in/a.pdf"});
+
+    const QString job = "/in/ads/job";
+    originals->addFile(job, folder.getItemLastModified(job), 1, folder.getFingerprint(job));
+    folder.setUnmarked(job);
+    write("ads/job/Thumbs.db");
+    EXPECT_EQ(nextPaths(), QStringList()) << "somebody has looked at it";
+    write("ads/job/more.pdf");
+    EXPECT_EQ(nextPaths(), QStringList{job});
 }
 
 TEST_F(FtpWatchFolderTest, WhatWasTakenButNotRemovedIsRemovedNow)
