@@ -39,7 +39,7 @@ public:
         if (!entries)
             return fail(place);
         for (const FolderEntry &entry : *entries) {
-            if (entry.name.startsWith(u'.') || isLeftByFileManager(entry.name.toStdString()))
+            if (entry.name.startsWith(u'.') || entry.name == u"Icon\r" || isLeftByFileManager(entry.name.toStdString()))
                 continue;
             if (const QByteArray target = linkTargetOf(entry); !target.isEmpty() && leadsDown(target)) {
                 // What it leads to is a piece of its own, unless it is hidden and would be removed.

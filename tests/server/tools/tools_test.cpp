@@ -139,6 +139,7 @@ const ToolCase toolCases[] = {
       {"in/job/sub/bare", "%PDF-1.4\n"},
       {"in/job/.hidden", "goes with the folder"},
       {"in/job/Thumbs.db", "left by Windows"},
+      {"in/job/Icon\r", {}},
       {"in/job/sub/desktop.ini", "left by Windows"}},
      {{"orders.csv", "a,b\n"}, {"bare.pdf", {}}}},
     {"MacTypeCodesExtendNamesWithoutAKnownExtension",
