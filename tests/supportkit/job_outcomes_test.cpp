@@ -236,7 +236,6 @@ TEST_F(JobOutcomes, AJobThatIsTriedAgainGetsItsFolderAndItsMailTextOnce)
     EXPECT_EQ(ticket->getLocationPath(), "/alpha");
     EXPECT_EQ(ticket->getEmailList().first().bodyText, "Thanks");
     EXPECT_EQ(ticket->getPrivateData("n"), "xxx");
-    ElementProblems::instance().resetFlow(flow->getId());
 }
 
 TEST_F(JobOutcomes, AReportTravelsWithTheDataAndAlone)
@@ -409,7 +408,7 @@ TEST_F(JobOutcomes, JobsStayWhenWhatWasMadeOfThemIsNotDelivered)
                    "s.copy(held.getPath(), path); held.sendToNull(held.getPath()); job.sendToNull(job.getPath()); "
                    "made.sendToSingle(path)"),
         trigger);
-    EXPECT_EQ(result, JobResult::Suspend);
+    EXPECT_EQ(result, JobResult::Hold);
     EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "b.txt: B"}));
     EXPECT_TRUE(manager->movedOn.isEmpty());
 }
@@ -483,7 +482,7 @@ TEST_F(JobOutcomes, AJobIsTriedAgainWhenTheShareOfItsReportIsAway)
     run(javaScript("job.sendToLog(2, '" + write("share/report.txt", "R") + "', 'r'); job.setAutoComplete(false);" +
                    "Process.execute('mv', '" + path("share") + "', '" + path("away") + "')"),
         enter("a.txt", "A"));
-    EXPECT_EQ(result, JobResult::Suspend);
+    EXPECT_EQ(result, JobResult::Hold);
 }
 
 TEST_F(JobOutcomes, AJobWhoseCallIsGivenUpFailsAsItCame)
@@ -574,7 +573,7 @@ TEST_F(JobOutcomes, AJobAndWhatWasMadeOfItGoOnTogetherOrStay)
     const IJT job = enter("a.txt", "A");
     const QString waitingFolder = std::exchange(manager->waitingFolder, write("no folder", ""));
     run(script, job);
-    EXPECT_EQ(result, JobResult::Suspend);
+    EXPECT_EQ(result, JobResult::Hold);
     EXPECT_EQ(files("logs") + files("in") + files("problems/" + flow->getFolderName()), QStringList{"a.txt: A"});
     manager->waitingFolder = waitingFolder;
     run(script, job);
@@ -867,7 +866,7 @@ TEST_F(JobOutcomes, AWaitingJobIsTriedAgainWhenItsNewOneCannotBeDelivered)
     run(javaScript("const made = s.createNewJob(), path = made.createPathWithName('x'); File.write(path, 'X');"
                    "made.sendTo(s.getOutConnections().at(0), path); job.setAutoComplete(false)"),
         enter("a.txt", "A"));
-    EXPECT_EQ(result, JobResult::Suspend);
+    EXPECT_EQ(result, JobResult::Hold);
 }
 
 TEST_F(JobOutcomes, AFileThatOneJobCannotDeliverIsNotRemovedForAnother)
@@ -1305,7 +1304,6 @@ TEST_F(JobOutcomes, AFailedProcessIsReportedWithItsFlow)
     const QList<ElementProblem> problems = ElementProblems::instance().all();
     ASSERT_EQ(problems.size(), 1);
     EXPECT_EQ(problems.first().logMessage.flow, flow->getFlowName());
-    ElementProblems::instance().resetFlow(flow->getId());
 }
 
 TEST_F(JobOutcomes, AProblemWithAHeldJobLeavesTheOneThatArrivedAlone)
@@ -1319,7 +1317,6 @@ TEST_F(JobOutcomes, AProblemWithAHeldJobLeavesTheOneThatArrivedAlone)
     manager->finishEntryPoint(*environment);
     EXPECT_FALSE(jobRun->hasProblem());
     EXPECT_EQ(ElementProblems::instance().all().size(), 1);
-    ElementProblems::instance().resetFlow(flow->getId());
 }
 
 // As on a full disk.
@@ -1363,7 +1360,6 @@ TEST_F(JobOutcomes, APartOfAWaitingJobComesBackWhenTheOneThatHasArrivedIsTriedAg
             enter("a.txt", "A"));
         EXPECT_EQ(contentOf(held.getActiveFileName() + "/piece.txt"), piece) << end;
     }
-    ElementProblems::instance().resetFlow(flow->getId());
 }
 
 TEST_F(JobOutcomes, AWaitingJobStaysWhenTheOneThatHoldsItsContentFails)
@@ -1597,12 +1593,13 @@ TEST_F(JobOutcomes, NothingIsArchivedBelowAShareThatIsNotMounted)
     for (FlowObject connection : changed->getOutgoingConnections(scriptId))
         connection.createField("IncludeMask").setValue("*/"); // Nobody knows yet whether it is a folder.
     flow = changed->freeze();
-    for (const char *send :
-         {"job.sendToSingle(path)", "job.sendToSingle(job.getPath()); job.sendToNull(path)", "job.sendToFilter(path)"}) {
+    for (const auto &[send, expected] : {std::pair("job.sendToSingle(path)", JobResult::Hold),
+                                         {"job.sendToSingle(job.getPath()); job.sendToNull(path)", JobResult::Suspend},
+                                         {"job.sendToFilter(path)", JobResult::Suspend}}) {
         const QString jobId = enter("b.txt", "B").getJobId();
         for (int tries = 0; tries < 3; ++tries) {
             run(javaScript("const path = '" + share + "/pages'; " + send), *FileManager::instance().getFileIJTByPrefix(jobId));
-            EXPECT_EQ(result, JobResult::Suspend) << send << " waits for the share";
+            EXPECT_EQ(result, expected) << send << " waits for the share";
         }
     }
     KnownMounts::open({});
@@ -1919,7 +1916,6 @@ TEST_F(JobOutcomes, AJobThatWaitsKeepsWhatTheScriptHasChangedInIt)
         EXPECT_EQ(files("in/" + QFileInfo(job.getActiveFileName()).fileName()), pieces) << end;
         EXPECT_TRUE(QDir(path("in")).isEmpty(QDir::Files | QDir::Hidden)) << end;
     }
-    ElementProblems::instance().resetFlow(flow->getId());
 }
 
 // A flow would take a job that its script has put into one of its folders, and the script might still fail.

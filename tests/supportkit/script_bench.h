@@ -6,6 +6,7 @@
 #include "corekit/jobs/job_run.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/metadata/metadata_manager.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/problems/problem_jobs.h"
 #include "corekit/tickets/count_manager.h"
 #include "scripthost/base_entries_manager.h"
@@ -51,7 +52,11 @@ protected:
         manager->waitingFolder = path("waiting");
         flow = makeFlow();
     }
-    ~ScriptBench() override { ZECore::FileManager::finalize(); }
+    ~ScriptBench() override
+    {
+        ZECore::ElementProblems::instance().resetFlow(flow->getId());
+        ZECore::FileManager::finalize();
+    }
 
     QString path(const QString &name) const { return root.filePath(name); }
 

@@ -1,5 +1,6 @@
 #include "corekit/element/delivery.h"
 
+#include "corekit/element/held_job.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
@@ -272,6 +273,7 @@ JobResult deliver(JobRun &run, const CustomPartData &data)
 {
     if (data.level == ResultLevel::Retry)
         return run.hasProblem() ? JobResult::Hold : JobResult::Suspend;
+    JobStep::Failure failure = JobStep::Failure::None;
     // A folder that cannot be reached now must not cost the work that is done: the second attempt lets the results wait.
     for (const FirstStop firstStop : {FirstStop::Destination, FirstStop::Home}) {
         // The job itself may have to go on, and may have failed only because its share is away.
@@ -289,7 +291,8 @@ JobResult deliver(JobRun &run, const CustomPartData &data)
         if (fails)
             step.keepJob();
         if (!step.commit(run.log())) {
-            if (firstStop == FirstStop::Home && step.failure() != JobStep::Failure::RunClosed)
+            failure = step.failure();
+            if (firstStop == FirstStop::Home && failure != JobStep::Failure::RunClosed)
                 run.log().log(LogType::Error, u"Failed to move job to folder '%1'"_s, QFileInfo(run.jobPath()).path());
             continue;
         }
@@ -299,7 +302,8 @@ JobResult deliver(JobRun &run, const CustomPartData &data)
         run.log().log(describeRefusal(run.log(), data.level), LogWeight::Decisive);
         return JobResult::Discard;
     }
-    return JobResult::Suspend;
+    // Each try does the work again, so the dashboard has to tell why.
+    return holdAfterFailure(run, failure).value_or(JobResult::Suspend);
 }
 
 } // namespace ZECore

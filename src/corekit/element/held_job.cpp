@@ -4,12 +4,30 @@
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
 #include "corekit/problems/element_problems.h"
+#include "platform/file_handles.h"
+#include "platform/spare_memory.h"
+#include "platform/spare_process.h"
 
 #include <QFileInfo>
 
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
+
+static QString reasonFor(JobStep::Failure failure)
+{
+    switch (failure) {
+    case JobStep::Failure::FolderUnreachable:
+        return u"Failed to move job; can't access target folder"_s;
+    case JobStep::Failure::NoPermission:
+        return u"Failed to move job; no write permission for target folder"_s;
+    case JobStep::Failure::NoSpace:
+        return platform::lacksFileHandles() ? describeShortage()
+                                            : u"Failed to move file; insufficient disk space on target volume"_s;
+    default:
+        return {};
+    }
+}
 
 JobResult holdForRetry(JobRun &run, const QString &message)
 {
@@ -35,6 +53,27 @@ std::optional<JobResult> holdWhileAway(JobRun &run, const QString &file)
     const QString reason = u"The share that holds file '%1' does not answer"_s.arg(file);
     run.log().log(LogType::Error, reason, LogWeight::Decisive);
     return holdForRetry(run, reason);
+}
+
+std::optional<JobResult> holdAfterFailure(JobRun &run, JobStep::Failure failure)
+{
+    const QString reason = reasonFor(failure);
+    return reason.isEmpty() ? std::nullopt : std::optional(holdForRetry(run, reason));
+}
+
+QString findShortage()
+{
+    if (platform::lacksFileHandles())
+        return u"The system allows no further open files"_s;
+    if (platform::lacksMemory())
+        return u"The system has no memory left"_s;
+    return platform::mayStartProcess() ? QString() : u"The system allows no further processes"_s;
+}
+
+QString describeShortage()
+{
+    const QString shortage = findShortage();
+    return shortage.isEmpty() ? u"There is not enough free disk space"_s : shortage;
 }
 
 } // namespace ZECore

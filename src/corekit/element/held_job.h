@@ -1,6 +1,7 @@
 #pragma once
 
 #include "corekit/jobs/job_run.h"
+#include "corekit/jobs/job_step.h"
 
 #include <optional>
 
@@ -12,5 +13,14 @@ JobResult holdForRetry(JobRun &, const QString &message);
 // The same while a file that the element needs for the job lies on a share that is not mounted or does not answer. Nothing is
 // returned when the share answers, whether it has the file or not.
 std::optional<JobResult> holdWhileAway(JobRun &, const QString &file);
+
+// The same after a step that could not put its files into their folder. Nothing is returned when the reason can't pass by itself.
+std::optional<JobResult> holdAfterFailure(JobRun &, JobStep::Failure);
+
+// What the machine lacks of file handles, memory or processes, as a sentence. Empty when it has enough of them.
+QString findShortage();
+
+// The same for whoever can't write a file: what else is lacking then is disk space.
+QString describeShortage();
 
 } // namespace ZECore

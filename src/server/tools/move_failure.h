@@ -3,13 +3,7 @@
 #include "corekit/element/held_job.h"
 #include "corekit/jobs/job_step.h"
 
-// What the machine lacks of file handles, memory or processes, as a sentence. Empty when it has enough of them.
-QString findShortage();
-
-// The same for whoever can't write a file: what else is lacking then is disk space.
-QString describeShortage();
-
-// As holdForRetry(), for an element that could not write its result because of such a lack.
+// As holdForRetry(), for an element that could not write its result because the machine lacks something.
 ZECore::JobResult holdForShortage(ZECore::JobRun &);
 
 // Logs why the step into this folder failed and says what becomes of the job. Where the reason may pass, the job waits.

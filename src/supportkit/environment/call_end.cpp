@@ -1,6 +1,7 @@
 #include "supportkit/environment/call_end.h"
 
 #include "corekit/element/delivery.h"
+#include "corekit/element/held_job.h"
 #include "corekit/files/apple_double.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
@@ -50,6 +51,9 @@ struct CallEnd
     // What lies in the temporary folders may exist nowhere else.
     bool m_hasTakenOriginals = false;
 
+    // Of the latest step.
+    JobStep::Failure m_failure = JobStep::Failure::None;
+
     auto allJobs() const { return std::as_const(m_jobs) | std::views::values; }
 
     // What the script has sent, for whichever job.
@@ -77,7 +81,15 @@ struct CallEnd
                 (void)FileHandler::remove(path);
             }
         keepWhatNobodyMakesAgain();
-        return m_arrived ? *m_arrived->result : JobResult::Finalize;
+        return m_arrived ? resultOfArrived() : JobResult::Finalize;
+    }
+
+    // Each try does the work of the script again, with its mails and requests. So the dashboard has to tell why.
+    JobResult resultOfArrived() const
+    {
+        if (m_arrived->result != JobResult::Suspend || m_arrived->hasFailed())
+            return *m_arrived->result;
+        return ZECore::holdAfterFailure(*m_environment.call().run, m_failure).value_or(JobResult::Suspend);
     }
 
     // What the script wants
@@ -332,7 +344,9 @@ struct CallEnd
         for (const QString &path : leavings())
             step.removeWithStep(path);
         const bool lacksReport = std::ranges::any_of(jobs, &CallJob::hasFailed);
-        if (lacksReport || !step.commit(m_environment.log())) {
+        const bool isDone = !lacksReport && step.commit(m_environment.log());
+        m_failure = step.failure();
+        if (!isDone) {
             // What can't be read would be tried again for ever; that may also be the file of a job that stays. But a destination
             // may have refused what can wait at home.
             const QString unreadable = firstStop == FirstStop::Home ? step.failedSource() : QString();

@@ -1,4 +1,6 @@
 #include "corekit/element/element_run.h"
+#include "corekit/problems/element_problems.h"
+#include "support/disk_shortage.h"
 
 namespace {
 using Delivery = ElementRun;
@@ -136,6 +138,21 @@ TEST_F(Delivery, ResultsWaitWhereTheWayIsClosed)
         EXPECT_EQ(waiting.getActiveActionType(), u"Folder"_s);
         QFile::remove(waiting.getActiveFileName());
     }
+}
+
+TEST_F(Delivery, TheDashboardTellsWhyFinishedWorkHasNoPlace)
+{
+    addElement(u"Compress"_s);
+    connect(u"Out"_s);
+    startRun();
+    const QTemporaryDir otherDisk(u"/dev/shm/delivery-XXXXXX"_s);
+    const QString result = write(otherDisk.filePath(u"a.zip"_s), "zip");
+    const DiskShortage shortage;
+    EXPECT_EQ(deliverResults({.dataPaths = {result}}), JobResult::Hold);
+    const QList<ElementProblem> problems = ElementProblems::instance().all();
+    ASSERT_EQ(problems.size(), 1);
+    EXPECT_EQ(problems[0].message, u"Failed to move file; insufficient disk space on target volume"_s);
+    ElementProblems::instance().resetFlow(flow->getId());
 }
 
 // Senders hand on the job itself. Were it tried again, it would be sent again.
