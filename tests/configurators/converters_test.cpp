@@ -263,6 +263,9 @@ print(json.dumps({"event": "OnLogMessage", "args": [text]}), json.dumps({"result
         EXPECT_TRUE(results("Log").value("a.log").startsWith(log));
     }
     EXPECT_EQ(process("a.ps", "+ crash"), JobResult::Discard);
+
+    ASSERT_TRUE(QFile::remove(bridge));
+    EXPECT_EQ(process("a.ps", "+"), JobResult::Hold) << "the dashboard tells that it can't be started";
 }
 
 using FullDisk = ConfiguratorRun;

@@ -2,6 +2,7 @@
 #include "configurators/frame/configurator.h"
 #include "configurators/frame/job_files.h"
 #include "configurators/frame/pdf_settings.h"
+#include "corekit/element/held_job.h"
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -76,8 +77,9 @@ JobResult DistillerPlugin::executeJobImplCustomPart(JobRun &run, CustomPartData 
     run.log().log(LogType::Progress, u"Initializing Adobe Acrobat Distiller..."_s);
     Conversion conversion(run);
     if (!conversion.open()) {
-        run.log().log(LogType::Error, u"Distiller COM object can't be created"_s, LogWeight::Decisive);
-        return JobResult::Suspend;
+        const QString reason = u"Distiller COM object can't be created"_s;
+        run.log().log(LogType::Error, reason, LogWeight::Decisive);
+        return holdForRetry(run, reason);
     }
     const QString settings = chosenSettings(run);
     const QFileInfo job(data.inputPath);
