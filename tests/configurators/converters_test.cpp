@@ -294,13 +294,17 @@ TEST_F(FullDisk, AJobWithoutRoomForItsResultIsTriedAgain)
 
 TEST_F(FullDisk, ACopyOfTheJobLeavesTheFlowsTheirRoom)
 {
-    use("PDFCreator", {{"Configuration", "Default"}});
-    prepare({{"a.ps", "%!PS"}});
-    const DiskShortage shortage;
-    std::thread([&] {
-        refuseCall(SYS_ioctl, 1, int(FICLONE), EOPNOTSUPP); // Copies that share their blocks take no space.
-        EXPECT_EQ(execute(), JobResult::Hold);
-    }).join();
+    const std::tuple<const char *, Properties, QString> applications[] = {
+        {"PDFCreator", {{"Configuration", "Default"}}, "a.ps"}, {"FlightCheck", {{"GroundControlsSet", "Newspaper"}}, "a.indd"}};
+    for (const auto &[type, properties, job] : applications) {
+        use(type, properties);
+        prepare({{job, "%!PS"}});
+        const DiskShortage shortage;
+        std::thread([&] {
+            refuseCall(SYS_ioctl, 1, int(FICLONE), EOPNOTSUPP); // Copies that share their blocks take no space.
+            EXPECT_EQ(execute(), JobResult::Hold) << type;
+        }).join();
+    }
 }
 
 using PDFCreator = ConfiguratorRun;

@@ -87,7 +87,7 @@ static QString nameForCopy(const QString &path)
 QString FlightCheckJob::copyIntoFolder(const QString &path) const
 {
     const QString copy = m_folder + u'/' + nameForCopy(path);
-    if (!FileHandler::copy(path, copy))
+    if (!copyForWork(m_run, path, copy))
         failJob(u"Failed to copy file '%1'"_s, path);
     return copy;
 }

@@ -69,11 +69,11 @@ static QString makePlaceFor(const JobRun &run, const QString &name)
     throw JobStopped{holdForRetry(run, reason)};
 }
 
-bool copyJob(JobRun &run, const QString &copy)
+bool copyForWork(JobRun &run, const QString &source, const QString &copy)
 {
     // Otherwise one large job stops all flows.
     TreeCopy work(TreeCopy::Leaves::RoomForFlows);
-    const bool isCopied = work.copy(followLink(run.jobPath()), copy);
+    const bool isCopied = work.copy(source, copy);
     if (!isCopied && platform::meansNoSpace(work.error()))
         waitForDiskSpace(run);
     return isCopied;
@@ -82,7 +82,7 @@ bool copyJob(JobRun &run, const QString &copy)
 QString copyJobToWorkFolder(JobRun &run)
 {
     const QString copy = workFolderOf(run) + u'/' + workingNameOf(run.jobPath());
-    if (!copyJob(run, copy))
+    if (!copyForWork(run, followLink(run.jobPath()), copy))
         failJobAboutFiles(u"Can't copy file '%1' to file '%4' in folder '%3'"_s, run.jobPath(), copy);
     log_debug("File was copied successfully: "_L1 + run.jobPath(), "copyJobToWorkFolder");
     return copy;

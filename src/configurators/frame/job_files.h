@@ -19,10 +19,11 @@ QString workFolderOf(const ZECore::JobRun &run);
 // Makes a folder of that name in the run's work folder, and returns its path.
 QString makeSubfolder(const ZECore::JobRun &run, const QString &name);
 
-// Copies the job into the work folder. Throws JobStopped, so that the job is tried again, when the disk has no room for that.
-[[nodiscard]] bool copyJob(ZECore::JobRun &run, const QString &copy);
+// Copies the job, or a file that the work on it needs. Throws JobStopped, so that the job is tried again, when the disk has no
+// room for that.
+[[nodiscard]] bool copyForWork(ZECore::JobRun &run, const QString &source, const QString &copy);
 
-// The same under its working name. Returns the copy.
+// Copies the job into the work folder in this way, under its working name. Returns the copy.
 QString copyJobToWorkFolder(ZECore::JobRun &run);
 
 // For a job whose result could not be written. Throws JobStopped, so that the job is tried again, when the disk has less

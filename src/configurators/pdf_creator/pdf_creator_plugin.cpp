@@ -55,7 +55,7 @@ static QString placeCopy(JobRun &run)
     const QDir folder(workFolderOf(run));
     const QString name = workingNameOf(run.jobPath());
     LogMessage message{.argument = folder.dirName(), .outfolder = folder.path(), .outfile = name};
-    if (!copyJob(run, folder.filePath(name))) {
+    if (!copyForWork(run, followLink(run.jobPath()), folder.filePath(name))) {
         message.type = LogType::Error;
         message.text = u"Failed to place job '%4' in folder '%1'"_s;
         throw JobFailure{message};
