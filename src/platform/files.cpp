@@ -394,6 +394,23 @@ bool meansNoSpace(int error)
     return error == ENOSPC || error == EDQUOT;
 }
 
+// A file that is there already was left by a killed server, or another thread asks just now. Removing it tells as much.
+bool lacksRightsIn(const QString &folder)
+{
+    constexpr char name[] = ".nevaro.part";
+    const auto isRefused = [](int result) { return result < 0 && (errno == EACCES || errno == EPERM || errno == EROFS); };
+    const QByteArray path = QFile::encodeName(folder);
+    if (isRefused(::access(path, W_OK)))
+        return true;
+    const FolderHandle place(path);
+    const int file = ::openat(place.number(), name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
+    if (isRefused(file))
+        return true;
+    if (file >= 0)
+        ::close(file);
+    return isRefused(::unlinkat(place.number(), name, 0));
+}
+
 std::optional<quint64> freeDiskSpace(const QString &path)
 {
     QString existing = QFileInfo(path).absoluteFilePath();

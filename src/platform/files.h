@@ -99,6 +99,10 @@ void copyAttributes(int from, int to);
 // True for the error numbers that mean a full disk, no free inode or a used-up quota.
 bool meansNoSpace(int error);
 
+// True when this process lacks the rights to make files in the folder or to remove them, or when its disk is read-only. It makes
+// one, since on a share access() may allow what its server then refuses. So ask only after something has failed there.
+[[nodiscard]] bool lacksRightsIn(const QString &folder);
+
 // The bytes that an ordinary user may still write there. The folder need not exist yet.
 [[nodiscard]] std::optional<quint64> freeDiskSpace(const QString &path);
 

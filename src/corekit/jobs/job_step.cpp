@@ -426,7 +426,7 @@ bool JobStep::copyTo(const QByteArray &source, const QString &staged)
     const bool hasLineBroken = platform::meansNoAnswer(copy.error()) && !isBetweenDisks;
     if (hasLineBroken || FileHandler::isAway(staged) || FileHandler::isAway(original))
         return refuse(Failure::FolderUnreachable);
-    if (!QFileInfo(folderOf(staged)).isWritable())
+    if (platform::lacksRightsIn(folderOf(staged)))
         return refuse(Failure::NoPermission);
     // The element can only tell that it could not move the job.
     if (m_claim)

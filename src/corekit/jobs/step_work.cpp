@@ -234,7 +234,7 @@ JobStep::Failure failureOf(MoveResult result, const OpenStep::Put &put)
     // The line may be whole again by now.
     if (result == MoveResult::FailedHalfway || FileHandler::isAway(put.to))
         return JobStep::Failure::FolderUnreachable;
-    if (!QFileInfo(folderOf(put.to)).isWritable())
+    if (platform::lacksRightsIn(folderOf(put.to)))
         return JobStep::Failure::NoPermission;
     return JobStep::Failure::Other;
 }

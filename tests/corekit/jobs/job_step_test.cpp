@@ -1396,6 +1396,28 @@ TEST_F(JobSteps, ACopyWaitsWhenTheLineToItsShareBreaks)
         }).join();
 }
 
+// On a share, access() may allow what its server then refuses. A job that can't leave its own folder is refused in the same way.
+TEST_F(JobSteps, AJobWaitsForTheRightsToWriteOnAShare)
+{
+    using enum JobStep::Failure;
+    using enum JobStep::Take;
+    const IJT job = enter("in/a.pdf", "a");
+    for (const auto &[take, isTargetClosed, failure] :
+         {std::tuple(Move, true, NoPermission), {Copy, true, NoPermission}, {Move, false, Other}})
+        std::thread([&] {
+            refuseCalls({{SYS_renameat2, EACCES}});
+            if (isTargetClosed)
+                refuseCall(SYS_openat, 2, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC | O_NOFOLLOW, EACCES);
+            JobClaim claim = FileManager::instance().claim(job.getJobId());
+            JobStep step(claim);
+            step.putJob(job.getActiveFileName(), path("out"), {}, {}, take);
+            EXPECT_FALSE(step.commit(Logging::instance()));
+            EXPECT_EQ(step.failure(), failure) << (take == Move) << isTargetClosed;
+        }).join();
+    EXPECT_EQ(contentOf(job.getActiveFileName()), "a");
+    EXPECT_EQ(list("out"), QStringList());
+}
+
 // A server was killed as its empty file held the name; now somebody has that open, and it can't be removed.
 TEST_F(JobSteps, AnEmptyFileThatCannotBeRemovedNowIsNotTheJob)
 {
