@@ -551,11 +551,13 @@ Writing WatchFolder::writingStateOf(const QByteArray &path, bool isFolder) const
 
 void WatchFolder::offer(Candidate &candidate)
 {
-    if (report(pathOf(candidate.name))) {
+    const QString path = pathOf(candidate.name);
+    if (report(path)) {
         candidate.state = staysUnderItsName(candidate.name) ? Candidate::State::Settled : Candidate::State::Forgotten;
         return;
     }
     postpone(candidate);
+    candidate.isClosed = !leavesOriginals() && platform::lacksRightsIn(folderOf(path));
 }
 
 void WatchFolder::postpone(Candidate &candidate)

@@ -167,7 +167,14 @@ TEST_F(WatchFolders, TryARefusedFileAgainOnceItMayBeRenamed)
     folder.addObserver(refuser);
     folder.start();
     drop("a.pdf");
-    std::this_thread::sleep_for(folder.scan());
+    std::chrono::milliseconds pause;
+    std::thread([&] {
+        // On a share, access() may allow what its server then refuses.
+        refuseCall(SYS_openat, 2, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC | O_NOFOLLOW, EACCES);
+        pause = folder.scan();
+    }).join();
+    EXPECT_EQ(folder.closedFolders(), QStringList{m_root.path()});
+    std::this_thread::sleep_for(pause);
     std::thread([&] {
         refuseCall(SYS_access, 1, W_OK, EACCES);
         folder.scan();
@@ -177,6 +184,7 @@ TEST_F(WatchFolders, TryARefusedFileAgainOnceItMayBeRenamed)
         folder.scan();
         return refuser->asked == 2;
     }));
+    EXPECT_EQ(folder.closedFolders(), QStringList());
     BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
 }
 
