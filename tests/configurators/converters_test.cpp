@@ -325,6 +325,16 @@ TEST_F(PDFCreator, FailsWhatItCannotRun)
     EXPECT_EQ(reason(), "Failed to start PDFCreator <- ");
 }
 
+TEST_F(PDFCreator, TriesAJobAgainThatIsReplacedOnItsShareAsItIsCopied)
+{
+    use("PDFCreator", {{"Configuration", "Default"}});
+    prepare({{"a.ps", "%!PS"}});
+    std::thread([&] {
+        refuseCall(SYS_openat, 2, O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK, ESTALE);
+        EXPECT_EQ(execute(), JobResult::Suspend);
+    }).join();
+}
+
 using PDFEnhancer = ConfiguratorRun;
 
 TEST_F(PDFEnhancer, NeverTakesItsLogForTheResult)

@@ -17,6 +17,7 @@
 #include <QFile>
 #include <QFileInfo>
 
+#include <cerrno>
 #include <cstdio>
 #include <map>
 
@@ -76,6 +77,11 @@ bool copyForWork(JobRun &run, const QString &source, const QString &copy)
     const bool isCopied = work.copy(source, copy);
     if (!isCopied && platform::meansNoSpace(work.error()))
         waitForDiskSpace(run);
+    // Another machine may also have just replaced the file on its share.
+    if (!isCopied && (work.hasLineBroken() || work.error() == ESTALE)) {
+        run.log().log(LogType::Warning, u"The job waits for its share: %1"_s, work.problem());
+        throw JobStopped();
+    }
     return isCopied;
 }
 

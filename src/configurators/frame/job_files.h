@@ -20,7 +20,7 @@ QString workFolderOf(const ZECore::JobRun &run);
 QString makeSubfolder(const ZECore::JobRun &run, const QString &name);
 
 // Copies the job, or a file that the work on it needs. Throws JobStopped, so that the job is tried again, when the disk has no
-// room for that.
+// room for that, and when the share with the file has not let it be read to its end.
 [[nodiscard]] bool copyForWork(ZECore::JobRun &run, const QString &source, const QString &copy);
 
 // Copies the job into the work folder in this way, under its working name. Returns the copy.

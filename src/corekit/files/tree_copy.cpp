@@ -1,6 +1,7 @@
 #include "corekit/files/tree_copy.h"
 
 #include "corekit/files/extent.h"
+#include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/files/path_text.h"
 #include "platform/files.h"
@@ -129,6 +130,8 @@ CopyObserver::~CopyObserver()
 
 bool TreeCopy::copy(const QByteArray &from, const QByteArray &to)
 {
+    m_source = from;
+    m_target = to;
     const platform::ItemPlace source(from);
     const Item sourceItem{source.folder.number(), source.name, from};
     struct stat status;
@@ -147,7 +150,6 @@ bool TreeCopy::copy(const QByteArray &from, const QByteArray &to)
         m_error = EINVAL;
         return false;
     }
-    m_source = from;
     m_hasRoom = false;
     m_room.reset();
     if (m_leaves == Leaves::RoomForFlows)
@@ -159,6 +161,12 @@ bool TreeCopy::copy(const QByteArray &from, const QByteArray &to)
         return true;
     Leftovers::instance().removeSoon(QFile::decodeName(to));
     return false;
+}
+
+bool TreeCopy::hasLineBroken() const
+{
+    const auto isLocal = [](const QByteArray &path) { return KnownMounts::mountOf(QFile::decodeName(path)).isLocal; };
+    return platform::meansNoAnswer(m_error) && !(isLocal(m_source) && isLocal(m_target));
 }
 
 bool TreeCopy::copyItem(const Item &from, const Item &to)

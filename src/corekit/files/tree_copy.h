@@ -36,6 +36,9 @@ public:
     // The same as an error number.
     int error() const { return m_error; }
 
+    // True when the copy failed because the line to a share broke. It may be whole again by now.
+    bool hasLineBroken() const;
+
 private:
     // A name in an open folder. The path is for messages.
     struct Item
@@ -55,6 +58,7 @@ private:
 
     const Leaves m_leaves;
     QByteArray m_source;
+    QByteArray m_target;
     bool m_hasRoom = false;
 
     // Only for a copy that leaves room for the flows.

@@ -421,10 +421,7 @@ bool JobStep::copyTo(const QByteArray &source, const QString &staged)
     if (copy.error() == ESTALE)
         return refuse(Failure::SourceChanged);
     const QString original = QFile::decodeName(source);
-    const bool isBetweenDisks = KnownMounts::mountOf(staged).isLocal && KnownMounts::mountOf(original).isLocal;
-    // A line to a share that has broken may be whole again by now.
-    const bool hasLineBroken = platform::meansNoAnswer(copy.error()) && !isBetweenDisks;
-    if (hasLineBroken || FileHandler::isAway(staged) || FileHandler::isAway(original))
+    if (copy.hasLineBroken() || FileHandler::isAway(staged) || FileHandler::isAway(original))
         return refuse(Failure::FolderUnreachable);
     if (platform::lacksRightsIn(folderOf(staged)))
         return refuse(Failure::NoPermission);
