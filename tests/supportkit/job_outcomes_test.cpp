@@ -1593,14 +1593,16 @@ TEST_F(JobOutcomes, NothingIsArchivedBelowAShareThatIsNotMounted)
     for (FlowObject connection : changed->getOutgoingConnections(scriptId))
         connection.createField("IncludeMask").setValue("*/"); // Nobody knows yet whether it is a folder.
     flow = changed->freeze();
-    for (const auto &[send, expected] : {std::pair("job.sendToSingle(path)", JobResult::Hold),
-                                         {"job.sendToSingle(job.getPath()); job.sendToNull(path)", JobResult::Suspend},
-                                         {"job.sendToFilter(path)", JobResult::Suspend}}) {
+    for (const char *send :
+         {"job.sendToSingle(path)", "job.sendToSingle(job.getPath()); job.sendToNull(path)", "job.sendToFilter(path)"}) {
         const QString jobId = enter("b.txt", "B").getJobId();
+        const auto job = [&] { return *FileManager::instance().getFileIJTByPrefix(jobId); };
         for (int tries = 0; tries < 3; ++tries) {
-            run(javaScript("const path = '" + share + "/pages'; " + send), *FileManager::instance().getFileIJTByPrefix(jobId));
-            EXPECT_EQ(result, expected) << send << " waits for the share";
+            run(javaScript("const path = '" + share + "/pages'; " + send), job());
+            EXPECT_EQ(result, JobResult::Hold) << send << " waits for the share";
         }
+        run(javaScript("job.failAndRetry('later')"), job());
+        EXPECT_EQ(result, JobResult::Suspend) << send << " has not failed before";
     }
     KnownMounts::open({});
 }

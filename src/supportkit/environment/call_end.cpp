@@ -6,6 +6,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
 #include "corekit/flow/flow.h"
+#include "corekit/log/message_text.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
@@ -84,12 +85,16 @@ struct CallEnd
         return m_arrived ? resultOfArrived() : JobResult::Finalize;
     }
 
-    // Each try does the work of the script again, with its mails and requests. So the dashboard has to tell why.
+    // Each try does the work of the script again, with its mails and requests. So the dashboard has to tell what it waits for.
     JobResult resultOfArrived() const
     {
-        if (m_arrived->result != JobResult::Suspend || m_arrived->hasFailed())
+        ZECore::JobRun &run = *m_environment.call().run;
+        if (m_arrived->result != JobResult::Suspend || m_environment.endsWithServer())
             return *m_arrived->result;
-        return ZECore::holdAfterFailure(*m_environment.call().run, m_failure).value_or(JobResult::Suspend);
+        if (m_arrived->outcome == Outcome::AwaitShare)
+            return ZECore::holdForRetry(run, ZECore::fillMessage(m_arrived->reason));
+        return m_arrived->hasFailed() ? JobResult::Suspend
+                                      : ZECore::holdAfterFailure(run, m_failure).value_or(JobResult::Suspend);
     }
 
     // What the script wants
@@ -459,14 +464,16 @@ struct CallEnd
             m_environment.log().log(job.reason, job.hasArrived() ? ZECore::LogWeight::Decisive : ZECore::LogWeight::Note);
             return JobResult::Discard;
         }
-        if (isRetry) {
+        const bool isProblem = job.outcome == Outcome::ProblemProcess;
+        if (isProblem) {
+            m_environment.reportProblemProcess(job.reason, job.file());
+        } else {
             LogMessage warning = job.reason;
             warning.type = LogType::Warning;
             m_environment.log().log(warning);
             m_environment.setRetried();
-            job.ticket->setFailedOnce(true);
-        } else {
-            m_environment.reportProblemProcess(job.reason, job.file());
+            if (isRetry)
+                job.ticket->setFailedOnce(true);
         }
         // What the script has changed in its ticket stays, but for location and mail: the next try adds to them again.
         job.ticket->setLocationPath(job.before.getLocationPath());
@@ -478,7 +485,7 @@ struct CallEnd
             if (!step.commit(m_environment.log()))
                 return JobResult::Suspend;
         }
-        return isRetry ? JobResult::Suspend : JobResult::Hold;
+        return isProblem ? JobResult::Hold : JobResult::Suspend;
     }
 
     // The script makes again what it has made of jobs that stay, but not of one that it has left alone. Nobody tries a failed new

@@ -39,7 +39,8 @@ struct CallJob
     // The job has arrived for this call, was held at the element before, or is new and has no file yet.
     enum class Origin { Arrived, Held, New };
 
-    enum class Outcome { Send, End, Stay, Fail, Retry, ProblemProcess };
+    // A job that waits for a share is tried again until that answers, and one with a problem of the element once that is solved.
+    enum class Outcome { Send, End, Stay, Fail, Retry, AwaitShare, ProblemProcess };
 
     bool isNew() const { return origin == Origin::New; }
     bool hasArrived() const { return origin == Origin::Arrived; }

@@ -54,11 +54,9 @@ void Job::send(const QList<FlowObject> &connections, const JobOutput &output, in
     }
 }
 
-// A share may be away for hours, so here a second failure isn't final.
 static void waitForShareOf(const QString &path, CallJob &job)
 {
-    job.before.setFailedOnce(false);
-    job.setFailure(CallJob::Outcome::Retry, {ZECore::LogType::Error, u"'%1' can't be reached"_s, path});
+    job.setFailure(CallJob::Outcome::AwaitShare, {ZECore::LogType::Error, u"'%1' can't be reached"_s, path});
 }
 
 void Job::sendToSingle(const QString &path, const QString &name)
