@@ -29,16 +29,9 @@ QByteArray rawHeader(GMimeMessage *message, const char *name)
     return rawHeader(GMIME_OBJECT(message), name);
 }
 
-// Newer programs write UTF-8 as it is.
 QString decodeHeader(const QByteArray &raw)
 {
-    if (!raw.contains("=?")) {
-        if (raw.contains(startOfJapanese))
-            return decodeUnmarked(raw);
-        if (Helmfern::Encode::isValidUtf8(raw))
-            return QString::fromUtf8(raw);
-    }
-    return decodeMailHeaderText(raw, EncodeEnvironment::runningInJapaneseEnvironment());
+    return raw.contains("=?") ? decodeMailHeaderText(raw) : decodeUnmarked(raw);
 }
 
 QString headerText(GMimeMessage *message, const char *name)

@@ -121,7 +121,7 @@ struct EncodedBytes
     {
         const QByteArray data = std::exchange(bytes, {});
         const bool isPlain = charset.toLower().contains("ascii") || !QStringDecoder(charset.constData()).isValid();
-        return isPlain ? QString::fromLatin1(data) : Helmfern::Encode::decodeWith(charset, data);
+        return isPlain ? Helmfern::Encode::decodeName(data) : Helmfern::Encode::decodeWith(charset, data);
     }
 };
 
@@ -154,10 +154,10 @@ std::optional<QByteArray> decodePayload(const QRegularExpressionMatch &word)
 
 } // namespace
 
-QString decodeMailHeaderText(const QByteArray &header, bool local8Bit)
+QString decodeMailHeaderText(const QByteArray &header)
 {
     if (!header.contains("=?"))
-        return local8Bit ? Helmfern::Encode::decodeLocal(header) : QString::fromLatin1(header);
+        return Helmfern::Encode::decodeName(header);
     static const QRegularExpression encodedWord(u"=\\?([^?*\\s]+)(?:\\*[^?\\s]*)?\\?([QqBb])\\?(.*?)\\?="_s);
     const QString text = QString::fromLatin1(QByteArray(header).replace("\r", "").replace("\n", ""));
     QString result;

@@ -25,7 +25,7 @@ QString numberedName(const QString &name, int number);
 // Frees the text of characters that XML cannot hold.
 QString toSanitizedUtf8(const QString &text);
 
-// Decodes the encoded words of a mail header. A malformed word stays as it is.
-QString decodeMailHeaderText(const QByteArray &header, bool local8Bit);
+// Decodes the encoded words of a mail header, or its bytes when there are none. A malformed word stays as it is.
+QString decodeMailHeaderText(const QByteArray &header);
 
 } // namespace ZECore

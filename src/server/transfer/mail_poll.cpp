@@ -6,7 +6,6 @@
 #include "corekit/log/message_text.h"
 #include "corekit/problems/alert_manager.h"
 #include "corekit/problems/element_problems.h"
-#include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
 #include "env/xml_key.h"
 #include "server/settings/settings_values.h"
@@ -49,9 +48,7 @@ static QString describeMessage(const QString &path)
         const QByteArray name = line.first(line.indexOf(':') + 1).toLower();
         if (name != "from:" && name != "subject:")
             continue;
-        const QByteArray value = line.mid(name.size()).trimmed();
-        const bool isEncoded = value.contains("=?");
-        values << (isEncoded ? decodeMailHeaderText(value, false) : Helmfern::Encode::decodeName(value)).left(longestValue);
+        values << decodeMailHeaderText(line.mid(name.size()).trimmed()).left(longestValue);
     }
     return values.join(", "_L1);
 }

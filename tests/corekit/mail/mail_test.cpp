@@ -128,7 +128,7 @@ TEST(MailAddresses, ListsAreTakenApartAndWrittenSafely)
     EXPECT_EQ(list[3].address, "d@x");
     EXPECT_EQ(formatMailAddresses({{"Anna", "b@x"}, {{}, "c@x\r\nSubject: y"}}), "\"Anna\" <b@x>,\r\n c@xSubject:y");
     const QString longText = QString(u"ä𝄞 "_qs).repeated(60).trimmed();
-    EXPECT_EQ(decodeMailHeaderText(encodeMailHeader(longText), false), longText);
+    EXPECT_EQ(decodeMailHeaderText(encodeMailHeader(longText)), longText);
     for (const MailAddress &entry : parseMailAddresses("\"a@x>\r\nRCPT TO:<evil@y>\r\nNOOP \"@x"))
         EXPECT_FALSE(entry.address.contains('\n') || entry.address.contains(' ')) << entry.address;
 }

@@ -55,12 +55,12 @@ TEST(NameText, MailHeadersAreDecodedWordByWord)
         {"a =?utf-8?Q?=ZZ?= b =?utf-8?Q?c?=", "a =?utf-8?Q?=ZZ?= b c"},
         {"start =?utf-8?Q?open", "start =?utf-8?Q?open"},
         {"=?no-such-set?Q?=E9?=", "é"},
+        {"=?unknown-8bit?Q?=C3=A9?=", "é"},
+        {"\x80", "€"},
         {"=?ISO-2022-JP?B?GyRCRnxLXBsoQg==?=", "日本"},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(decodeMailHeaderText(c.header, false), c.text) << c.header;
-    EXPECT_EQ(decodeMailHeaderText("\x80", false), QString(QChar(0x80)));
-    EXPECT_EQ(decodeMailHeaderText("\x80", true), u"€"_qs);
+        EXPECT_EQ(decodeMailHeaderText(c.header), c.text) << c.header;
 }
 
 TEST(CDATAFixer, BringsBackEveryText)
