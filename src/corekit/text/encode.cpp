@@ -1,5 +1,6 @@
 #include "corekit/text/encode.h"
 
+#include <QHash>
 #include <QStringDecoder>
 #include <QStringEncoder>
 
@@ -116,9 +117,11 @@ bool Encode::isValidForCodec(const QByteArray &codec, const QByteArray &bytes)
 
 QString Encode::decodeWith(const QByteArray &codec, const QByteArray &bytes)
 {
-    // As in a browser, Latin 1 is the code page of Windows: that has "€" and "–" where Latin 1 has nothing to be seen.
+    // As in a browser, these are the code pages of Windows: programs use their names for all that it can write, such as "€".
+    static const QHash<QByteArray, const char *> codePages{
+        {"gb2312", "windows-936"}, {"euc-kr", "windows-949"}, {"iso-8859-9", "windows-1254"}};
     const bool isLatin1 = QStringConverter::encodingForName(codec) == QStringConverter::Latin1;
-    QStringDecoder decoder(isLatin1 ? westernCodePage : codec.constData());
+    QStringDecoder decoder(isLatin1 ? westernCodePage : codePages.value(codec.toLower(), codec.constData()));
     return decoder.isValid() ? QString(decoder.decode(bytes)) : QString();
 }
 
