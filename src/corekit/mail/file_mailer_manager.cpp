@@ -200,10 +200,8 @@ bool FileMailerManager::connectToHost(const QString &server, const QString &user
 bool FileMailerManager::send(const FileMailerSendParams &mail)
 {
     TextList recipients(nullptr, curl_slist_free_all);
-    for (const QString &list : {mail.to, mail.cc, mail.bcc}) {
-        for (const MailAddress &recipient : parseMailAddresses(list))
-            append(recipients, '<' + transportForm(recipient.address) + '>');
-    }
+    for (const MailAddress &recipient : parseMailAddresses(QStringList{mail.to, mail.cc, mail.bcc}.join(u'\n')))
+        append(recipients, '<' + transportForm(recipient.address) + '>');
     if (!recipients) {
         m_private->error = u"The mail has no recipient"_s;
         return false;

@@ -4,6 +4,8 @@
 #include <QStringList>
 #include <QUrl>
 
+#include <algorithm>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -20,7 +22,10 @@ QList<MailAddress> parseMailAddresses(const QString &list)
         MailAddress address =
             parts.hasMatch() ? MailAddress{parts.captured(1).trimmed(), parts.captured(2)} : MailAddress{{}, entry};
         address.address.removeIf([](QChar c) { return c.isSpace() || !c.isPrint(); });
-        if (!address.address.isEmpty())
+        const bool isKnown = std::ranges::any_of(addresses, [&](const MailAddress &known) {
+            return known.address.compare(address.address, Qt::CaseInsensitive) == 0;
+        });
+        if (!address.address.isEmpty() && !isKnown)
             addresses.append(address);
     }
     return addresses;

@@ -12,7 +12,8 @@ struct MailAddress
     QString address;
 };
 
-// Entries are separated by commas, semicolons or line ends.
+// Entries are separated by commas, semicolons or line ends. An address that stands there again is left out: some servers deliver
+// a mail as often as they are told its recipient.
 QList<MailAddress> parseMailAddresses(const QString &list);
 
 // The address as mail servers write it: the domain "müller.example" is "xn--mller-kva.example" for them.

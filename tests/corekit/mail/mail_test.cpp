@@ -45,7 +45,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
                               .body = u"<p>Schöne <img src=\"logo.png\">Grüße</p>"_qs,
                               .plainAlternative = u"Schöne\nGrüße"_qs,
                               .html = true,
-                              .bcc = "hidden@x.example",
+                              .bcc = "hidden@x.example, J@x.example",
                               .attachmentPaths = {dir.filePath("a.bin")},
                               .attachmentNames = {u"Prospekt  für Köln.pdf"_qs},
                               .embeddedImages = {dir.filePath("logo.png")}};
@@ -55,6 +55,7 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     for (const char *line : {"MAIL FROM:<press@xn--bhne-0ra.example>", "RCPT TO:<j@x.example>", "RCPT TO:<b@x.example>",
                              "RCPT TO:<hidden@x.example>"})
         EXPECT_TRUE(message.contains(line)) << line;
+    EXPECT_EQ(message.count("RCPT TO"), 3) << "each gets one mail";
     EXPECT_EQ(message.count("hidden"), 1) << "no header names him";
     EXPECT_FALSE(message.contains("\nBcc"));
     EXPECT_FALSE(message.contains("=0A")) << "a line break is no character of the text";
