@@ -84,12 +84,14 @@ enum class Sending { Done, Failed, LacksSpace };
 Sending sendMail(const AlertSettings &account, SilentSites &silentSites, const JobRun &run, FileMailerSendParams &mail)
 {
     FileMailerManager mailer;
+    bool isConnected = false;
     const std::stop_callback stopped(run.stopToken(), [&] { mailer.abort(); });
     mailer.setLogInterface(run.log().shared_from_this());
     const auto fail = [&](const char *text, const QString &reason) {
         if (mailer.isAborted())
             return Sending::Failed;
-        AlertManager::instance().setServerDown(account.smtpServer, AlertManager::Mail, run.flow().getId());
+        if (!isConnected) // One that refuses a mail is not down.
+            AlertManager::instance().setServerDown(account.smtpServer, AlertManager::Mail, run.flow().getId());
         run.log().log(LogType::Error, QLatin1String(text), reason, LogWeight::Decisive);
         return Sending::Failed;
     };
@@ -104,11 +106,12 @@ Sending sendMail(const AlertSettings &account, SilentSites &silentSites, const J
     if (isSilent)
         mailer.setLoginLimit(SilentSites::shortTry);
     const auto began = SilentSites::Clock::now();
-    const bool isConnected = connectTo(account, run, mailer);
+    isConnected = connectTo(account, run, mailer);
     if (!mailer.isAborted())
         silentSites.noteTry(account.smtpServer, account.smtpPort, began, isConnected);
     if (!isConnected)
         return fail(cannotConnect, mailer.getLastError());
+    AlertManager::instance().setServerUp(account.smtpServer, AlertManager::Mail);
     run.log().log(LogType::Info, u"Connected to mail server %1"_s, account.smtpServer);
     if (const ArchiveResult packed = attachJob(run, mail); !packed)
         return packed.lacksSpace ? Sending::LacksSpace : Sending::Failed;
@@ -121,7 +124,6 @@ Sending sendMail(const AlertSettings &account, SilentSites &silentSites, const J
     if (!isSent)
         return fail(cannotSend, mailer.getLastError());
     mailer.disconnectFromHost();
-    AlertManager::instance().setServerUp(account.smtpServer, AlertManager::Mail);
     return Sending::Done;
 }
 
