@@ -12,6 +12,7 @@
 #include "server/transfer/received_mail.h"
 #include "server/watch/silent_sites.h"
 
+#include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
 
@@ -22,6 +23,7 @@ using namespace Qt::StringLiterals;
 using namespace ZECore;
 
 static const QString cannotReachMailboxText = u"Failed to connect to mail server; error message: %1"_s;
+static const QString cannotRemoveText = u"Failed to remove message; error message: %1"_s;
 
 // A port stands in the name of the server.
 static constexpr int mailboxPortInName = 0;
@@ -51,6 +53,13 @@ static QString describeMessage(const QString &path)
         values << decodeMailHeaderText(line.mid(name.size()).trimmed()).left(longestValue);
     }
     return values.join(", "_L1);
+}
+
+static QByteArray hashOf(const QString &path)
+{
+    QFile file(path);
+    QCryptographicHash hash(QCryptographicHash::Sha1);
+    return file.open(QIODevice::ReadOnly) && hash.addData(&file) ? hash.result() : QByteArray();
 }
 
 static QString describeAttachments(const ReceivedMail &mail, const QString &letter)
@@ -159,7 +168,7 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
             if (m_server->deleteMessage(message))
                 mailbox.removed << key;
             else
-                fail(u"Failed to remove message; error message: %1"_s, m_server->getLastError());
+                fail(cannotRemoveText, m_server->getLastError());
         }
         if (!m_server->isReady()) {
             m_passedOver.insert(key);
@@ -207,6 +216,11 @@ bool MailPoll::take(int message, const QString &key, const QString &login)
         return false;
     }
     const QString title = describeMessage(file);
+    const QByteArray hash = hashOf(file);
+    if (!hash.isEmpty() && hash == m_unreadable.value(key).taken) {
+        fail(cannotRemoveText, u"The server has kept it (%1)"_s.arg(title));
+        return true;
+    }
     ReceivedMail mail(m_element, login, m_log);
     if (!mail.read(file, parts, m_stop)) {
         if (m_stop.stop_requested())
@@ -221,6 +235,7 @@ bool MailPoll::take(int message, const QString &key, const QString &login)
         showFailure(m_log.lastRecord());
         return false;
     }
+    m_unreadable[key].taken = hash;
     for (const LogType type : {LogType::Finished, LogType::Info})
         m_log.log(type, u"Finished receiving message"_s);
     return true;

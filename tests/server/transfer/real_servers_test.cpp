@@ -359,6 +359,19 @@ TEST_F(RealMailbox, AFailedPollIsRetriedFromTheDashboard)
     EXPECT_TRUE(waitFor([&] { return dashboard().children.empty(); }));
 }
 
+TEST_F(RealMailbox, AMessageThatTheServerOnlySeemsToRemoveBecomesAJobOnce)
+{
+    build("POP3", {}, {{"CheckTime", "0"}});
+    writeFile(maildir() + "/cur/1:2,S", mailWithFile("a.pdf"));
+    const QFile::Permissions permissions = QFile::permissions(maildir());
+    ASSERT_TRUE(QFile::setPermissions(maildir() + "/cur", QFile::ReadOwner | QFile::ExeOwner));
+    start();
+    EXPECT_TRUE(dashboardItem().attribute("Message").startsWith("Failed to remove message"));
+    ASSERT_TRUE(QFile::setPermissions(maildir() + "/cur", permissions));
+    EXPECT_TRUE(waitFor([&] { return messages().isEmpty() && dashboard().children.empty(); }));
+    EXPECT_EQ(results(), QStringList{"a.pdf"});
+}
+
 // Each order is confirmed to its sender. One customer is away, and somebody has sent a mail in the name of the shop itself.
 TEST(RealSmtp, TwoProgramsDoNotAnswerEachOtherForEver)
 {
