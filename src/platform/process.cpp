@@ -200,6 +200,18 @@ bool SystemProcess::isAlive(const ProcessRef &process)
     return (hasMainThread || state.threads > 1) && state.startTime == process.startTime;
 }
 
+bool SystemProcess::isGroupAlive(const ProcessRef &process)
+{
+    const ProcessState leader = stateOf(process.pid);
+    // The id may have been given to another process since.
+    if (process.pid < 2 || (leader.state && leader.startTime != process.startTime))
+        return false;
+    return std::ranges::any_of(QDir(u"/proc"_s).entryList({u"[1-9]*"_s}, QDir::Dirs), [&](const QString &id) {
+        const ProcessState member = stateOf(id.toLongLong());
+        return member.group == process.pid && member.state != 'Z';
+    });
+}
+
 bool SystemProcess::kill(const ProcessRef &process)
 {
     return process.pid > 1 && isAlive(process) && ::kill(pid_t(process.pid), SIGKILL) == 0;

@@ -50,6 +50,9 @@ public:
     // A zombie is not alive.
     [[nodiscard]] static bool isAlive(const ProcessRef &process);
 
+    // Whether it runs, or anything that it has started in its group and left behind.
+    [[nodiscard]] static bool isGroupAlive(const ProcessRef &process);
+
     // Ends this process alone. Pids below 2 are refused.
     static bool kill(const ProcessRef &process);
 

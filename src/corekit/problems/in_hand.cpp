@@ -85,8 +85,7 @@ QByteArray killsForMemory()
     if (begin < 0)
         return {};
     const qsizetype number = begin + name.size();
-    const QByteArray machineStart = FileHandler::readFile(u"/proc/sys/kernel/random/boot_id"_s).value_or(QByteArray()).trimmed();
-    return machineStart + ' ' + statistics.mid(number, statistics.indexOf('\n', number) - number);
+    return QSysInfo::bootUniqueId() + ' ' + statistics.mid(number, statistics.indexOf('\n', number) - number);
 }
 
 bool hasKilledForMemorySince(const QByteArray &earlier)

@@ -5,8 +5,10 @@
 #include "corekit/log/log_manager.h"
 #include "corekit/mail/mail_protocol_manager.h"
 #include "corekit/problems/alert_manager.h"
+#include "env/env_manager.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
+#include "platform/settings_store.h"
 #include "server/flows/chosen_folders.h"
 #include "server/flows/hidden_fields.h"
 #include "server/settings/ostrel_settings.h"
@@ -122,12 +124,28 @@ bool leaveOriginals(ActiveFlow &active, const FlowObject &element, BasicWatchFol
     return addHiddenFolder(active, element);
 }
 
-// An application outlives its flow, and the server too. Two of them would do each job twice.
+// An application outlives its flow, and the server too. Two of them would do each job twice. A script may have become another
+// program ("exec java ...") or have left one behind, so what was launched is remembered.
 std::optional<ProcessRef> startOnce(const QString &program)
 {
     const QFileInfo file(program);
     const QList<ProcessRef> running = SystemProcess::find(file.fileName(), file.path());
-    return running.isEmpty() ? SystemProcess::startDetached(program, {}) : running.first();
+    if (!running.isEmpty())
+        return running.first();
+    const auto launched = platform::openSettings(platform::SettingsScope::User, EnvManager::serverId());
+    launched->beginGroup("LaunchedApplications" + program);
+    const ProcessRef last{launched->value(u"Process"_s).toLongLong(), launched->value(u"StartTime"_s).toULongLong()};
+    // Another boot gives the same ids to other processes.
+    const QString boot = QString::fromLatin1(QSysInfo::bootUniqueId());
+    if (launched->value(u"Boot"_s) == boot && SystemProcess::isGroupAlive(last))
+        return last;
+    const std::optional<ProcessRef> process = SystemProcess::startDetached(program, {});
+    if (process) {
+        launched->setValue(u"Process"_s, process->pid);
+        launched->setValue(u"StartTime"_s, process->startTime);
+        launched->setValue(u"Boot"_s, boot);
+    }
+    return process;
 }
 
 void launch(const ActiveFlow &active, const FlowObject &application, GAInputFolder *input)

@@ -3,29 +3,40 @@
 #include "server/settings/ostrel_settings.h"
 #include "server/support/flow_maker.h"
 #include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
 #include <QFile>
 #include <QTemporaryDir>
 
+#include <csignal>
+
 using namespace ZECore;
+using namespace std::chrono_literals;
 
 TEST(Applications, OneThatRunsIsNotLaunchedOnceMore)
 {
     const QTemporaryDir root;
     const QString program = root.filePath("watcher");
-    writeFile(program, "#!/bin/sh\nsleep 60\n");
-    QFile::setPermissions(program, QFile::ReadOwner | QFile::ExeOwner);
-    FlowMaker maker("1", "Flow");
-    setFields(maker.element("Application", "RIP"), {{"KnownApp", "Yes"}, {"LaunchApp", "Yes"}, {"Path", program}});
-    ActiveFlow active{.flow = maker.flow().freeze()};
-    addApplications(active);
-    addApplications(active);
-    const QList<ProcessRef> running = SystemProcess::find("watcher", root.path());
-    EXPECT_EQ(running.size(), 1);
-    for (const ProcessRef &process : running)
-        EXPECT_TRUE(SystemProcess::killGroup(process));
+    const QString launches = root.filePath("launches");
+    for (const QByteArray work : {"sleep 60", "exec sleep 60", "sleep 60 &"}) {
+        SCOPED_TRACE(work.constData());
+        writeFile(launches, {});
+        writeFile(program, "#!/bin/sh\necho $$ >>'" + launches.toUtf8() + "'\n" + work + '\n');
+        QFile::setPermissions(program, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+        FlowMaker maker("1", "Flow");
+        setFields(maker.element("Application", "RIP"), {{"KnownApp", "Yes"}, {"LaunchApp", "Yes"}, {"Path", program}});
+        ActiveFlow active{.flow = maker.flow().freeze()};
+        addApplications(active);
+        ASSERT_TRUE(waitFor([&] { return contentOf(launches).endsWith('\n'); }));
+        const qint64 process = contentOf(launches).trimmed().toLongLong();
+        const auto hasBegun = [&] { return SystemProcess::find("watcher", root.path()).isEmpty(); };
+        EXPECT_TRUE(work == "sleep 60" || waitFor(hasBegun));
+        addApplications(active);
+        EXPECT_FALSE(waitFor([&] { return contentOf(launches).count('\n') > 1; }, 200ms));
+        EXPECT_EQ(::kill(-pid_t(process), SIGKILL), 0);
+    }
 }
 
 TEST(Applications, EachIsToldOfTheResultsInAFolderThatTheyShare)
