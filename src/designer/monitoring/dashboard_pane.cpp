@@ -309,7 +309,10 @@ void DashboardPane::showProblems(const QList<DashboardProblem> &problems)
     for (const DashboardProblem &problem : problems) {
         if (m_rows.contains(problem.id))
             continue;
-        Row *row = gone.take(problem.id);
+        // When its flow is renamed, it goes below the new name.
+        const Row *before = gone.value(problem.id);
+        const bool stays = before && before->problem().flowName == problem.flowName;
+        Row *row = stays ? gone.take(problem.id) : nullptr;
         if (!row) {
             row = new Row(problem);
             added << row;
@@ -340,13 +343,13 @@ QTreeWidgetItem *DashboardPane::parentFor(const DashboardProblem &problem)
     QTreeWidgetItem *category = m_categories[problem.category];
     if (!m_isGrouped)
         return category;
+    const QString name = problem.flowId.isEmpty() ? tr("Server") : problem.flowName;
     for (int i = 0; i < category->childCount(); ++i)
-        if (category->child(i)->data(0, HeadingFlow) == problem.flowId)
+        if (category->child(i)->data(0, HeadingFlow) == problem.flowId && category->child(i)->data(0, HeadingName) == name)
             return category->child(i);
     auto *group = new QTreeWidgetItem(category);
     group->setData(0, HeadingFlow, problem.flowId);
     group->setIcon(0, icon(u"flow"_s));
-    const QString name = problem.flowId.isEmpty() ? tr("Server") : problem.flowName;
     group->setToolTip(0, plainToolTip(name));
     makeHeading(*group, name, category->data(0, HeadingKey).toString() + u'/' + name);
     return group;

@@ -193,6 +193,9 @@ TEST(Dashboard, SortsGroupsAndLeavesQueuedJobsAlone)
     pane.setCurrentItem(pane.topLevelItem(0));
     ASSERT_TRUE(user::chooseFromMenu(*pane.viewport(), u"Copy text"_s));
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "Jobs - 3");
+    const QString renamed = u"<DashboardData><Job ID='c' Flow='2' FlowName='Ads'/></DashboardData>"_s;
+    server.standIn.setAnswer(u"GetDashboardData"_s, renamed);
+    EXPECT_TRUE(waitFor([&] { return textsBelow(jobs) == "Ads - 1"_L1; })) << textsBelow(jobs);
     pane.topLevelItem(1)->setExpanded(false);
     EXPECT_FALSE(GuiLib::DashboardPane(server.connection).topLevelItem(1)->isExpanded());
 }
