@@ -137,12 +137,13 @@ QFuture<void> FlowActivation::stopFlows(QStringList ids, bool submitAfterwards)
     }
 }
 
-// The server refuses to stop a flow that is still starting.
+// The server refuses to stop a flow that is still starting. After a crash it answers when it is back, and reactivates the flows
+// that nobody stops then.
 QFuture<void> FlowActivation::waitUntilStarted(QString id)
 {
     while (!m_dialog.wasCancelled()) {
         const auto state = co_await m_connection.getFlowStatus(id);
-        if (state != ZECore::flowStateText(FlowState::Starting))
+        if (state && state != ZECore::flowStateText(FlowState::Starting))
             co_return;
         co_await GuiLib::pause(startingPollMilliseconds);
     }

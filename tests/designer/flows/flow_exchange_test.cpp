@@ -774,6 +774,21 @@ TEST(FlowActivation, StopsAFlowThatIsStillStarting)
     EXPECT_TRUE(waitFor([&] { return flows.server.state(id) == "Ready"_L1; }));
 }
 
+TEST(FlowActivation, StopsAFlowAsSoonAsTheServerIsBack)
+{
+    Exchange flows;
+    Workspace &workspace = flows.designer.core().workspace();
+    const QString id = flows.id(u"A"_s);
+    flows.finish(workspace.activation.startFlows({id}));
+    ASSERT_TRUE(waitFor([&] { return flows.designer.flow(u"A"_s)->state() == ZECore::FlowState::Running; }));
+    flows.server.stopListening();
+    const QFuture<void> stopped = workspace.activation.stopFlows({id}, false);
+    ASSERT_TRUE(waitFor([&] { return workspace.dialog.isVisible(); }));
+    flows.server.listenAgain();
+    flows.finish(stopped);
+    EXPECT_TRUE(waitFor([&] { return flows.server.state(id) == "Ready"_L1; }));
+}
+
 TEST(FlowActivation, CancelWhileFlowsAreComparedStartsNone)
 {
     Exchange flows;
