@@ -219,11 +219,12 @@ void FlowExchange::explainSilence(const QString &title, const QStringList &leftI
         tell(title, silenceText(), left);
 }
 
-// What was edited here reaches the server first.
+// What was edited here reaches the server first. Nothing else does, because another designer may have changed the flow since it
+// was compared.
 QFuture<FlowExchange::Exported> FlowExchange::exportOne(QString id, QString path)
 {
     FlowView *view = m_flows.flow(id);
-    if (view && !view->isActive()) {
+    if (view && !view->isActive() && m_flows.isEdited(id)) {
         const auto submitted = co_await m_connection.submitFlow(view->flow(), false);
         if (!submitted)
             co_return Exported();

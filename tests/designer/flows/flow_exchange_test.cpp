@@ -113,6 +113,18 @@ TEST(FlowExchange, PackagesDifferInMoreThanTheCaseOfTheirNames)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files, QDir::Name), (QStringList{u"Ads.sflow"_s, u"ads 1.sflow"_s}));
 }
 
+TEST(FlowExchange, AnExportTakesBackNoWorkOfAnotherDesigner)
+{
+    Exchange flows;
+    const QString id = flows.id(u"B"_s);
+    flows.server.delay(u"ExportFlow"_s, 300);
+    const QFuture<void> exported = flows.exchange().exportFlows({flows.id(u"A"_s), id}, flows.folder.path());
+    ASSERT_TRUE(waitFor([&] { return flows.server.timesAsked(u"ExportFlow"_s) == 1; }));
+    renameElsewhere(flows.server, id, u"Theirs"_s);
+    flows.finish(exported);
+    EXPECT_EQ(flows.server.flow(id)->getFlowName(), "Theirs");
+}
+
 TEST(FlowExchange, AFolderStaysTheTargetWhenOnlyOneFlowIsLeftToExport)
 {
     Exchange flows;
@@ -127,6 +139,7 @@ TEST(FlowExchange, AFolderStaysTheTargetWhenOnlyOneFlowIsLeftToExport)
 TEST(FlowExchange, WhatTheServerRefusesIsNotExportedAndNoNewFlowIsThrownAway)
 {
     Exchange flows;
+    edits::addElement(*flows.designer.flow(u"A"_s), u"Compress"_s, {400, 100});
     flows.server.refuse(u"SubmitFlow"_s, {}, {}, u"Folder with the same name exists"_s);
     const auto reasonUnder = [&](const QString &title, const QString &reason = u"Folder with the same name exists"_s) {
         QMessageBox *message = flows.designer.message(title);
