@@ -19,6 +19,12 @@ if(NEVARO_TESTS)
     list(APPEND test_targets ${targets})
 endif()
 list(JOIN test_targets "|" test_names)
+
+# The umask of whoever installs may close new folders to others, and other programs use some of these, too.
+install(CODE "set(folders bin lib share/applications share/doc/nevaro share/icons/hicolor/scalable/apps)
+    list(TRANSFORM folders PREPEND \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/\")
+    execute_process(COMMAND sh -c [[umask 022 && mkdir -p \"$@\"]] sh \${folders} COMMAND_ERROR_IS_FATAL ANY)")
+
 install(DIRECTORY ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/ DESTINATION ${NEVARO_PROGRAM_FOLDER} USE_SOURCE_PERMISSIONS
     REGEX "/bin/(lib)?(${test_names})(\\.so)?$" EXCLUDE)
 install(DIRECTORY ${CMAKE_SOURCE_DIR}/examples DESTINATION share/doc/nevaro)
@@ -29,7 +35,6 @@ install(FILES ${CMAKE_SOURCE_DIR}/resources/icons/application-icon.svg DESTINATI
 # The service runs as another user than the one who built, whatever the umask was.
 install(CODE "set(programs \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${NEVARO_PROGRAM_FOLDER}\")
     execute_process(COMMAND chmod -R a+rX,go-w \"\${programs}\" COMMAND_ERROR_IS_FATAL ANY)
-    file(MAKE_DIRECTORY \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/bin\")
     foreach(program Nevaro NevaroWatchdog pdfsplitmerge)
         file(CREATE_LINK ../${NEVARO_PROGRAM_FOLDER}/\${program} \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/bin/\${program}\" SYMBOLIC)
     endforeach()")
