@@ -6,7 +6,7 @@
 #include "corekit/files/job_name.h"
 #include "corekit/files/rar_index.h"
 #include "corekit/files/utf8_locale.h"
-#include "corekit/files/zip_spellings.h"
+#include "corekit/files/zip_index.h"
 #include "corekit/text/encode.h"
 #include "platform/files.h"
 #include "platform/regular_file.h"
@@ -43,7 +43,10 @@ constexpr qint64 bytesOfEntry = 4096;
 constexpr int unknownFormat = EILSEQ;
 
 // The index at the end of a ZIP archive lists all entries. One that is cut off has none.
-enum class ArchiveFormat { Zip, ZipIndex, Rar };
+enum class ArchiveFormat { Zip, ZipIndex, ZipWithoutIndex, Rar };
+
+// The CRC-32 of each entry, in order, as far as it is known.
+using Checksums = QList<std::optional<quint32>>;
 
 // Without a mark names are in the code page of the system that packed them.
 QString readableName(const QByteArray &bytes)
@@ -79,9 +82,10 @@ bool isPlain(archive_entry *entry)
 class Unpacking
 {
 public:
-    Unpacking(::archive *reader, const QString &folder, const ArchiveLimits &limits, const RarIndex *index,
+    Unpacking(::archive *reader, const QString &folder, const ArchiveLimits &limits, const Checksums *checksums,
               QHash<QString, QStringList> spellings)
-        : m_reader(reader), m_folder(folder), m_limits(limits), m_index(index), m_spellings(std::move(spellings)), m_room(folder)
+        : m_reader(reader), m_folder(folder), m_limits(limits), m_checksums(checksums), m_spellings(std::move(spellings)),
+          m_room(folder)
     {
     }
 
@@ -103,12 +107,12 @@ private:
         for (int count = 0;; ++count) {
             const int result = archive_read_next_header(m_reader, &entry);
             if (result == ARCHIVE_EOF)
-                return count > 0 && (!m_index || count == m_index->checksums.size());
+                return count > 0 && (!m_checksums || count == m_checksums->size());
             m_checksum = 0;
             if (result < ARCHIVE_WARN)
                 return failToRead();
             if (count >= m_limits.entries || !take(entry) ||
-                (m_index && m_index->checksums.value(count).value_or(m_checksum) != m_checksum))
+                (m_checksums && m_checksums->value(count).value_or(m_checksum) != m_checksum))
                 return false;
         }
     }
@@ -162,7 +166,7 @@ private:
             if (result == ARCHIVE_EOF)
                 return true;
             m_limits.bytes -= qint64(size);
-            if (result != ARCHIVE_OK)
+            if (result != ARCHIVE_OK && !(result == ARCHIVE_WARN && hasCutSizes()))
                 return failToRead();
             if (m_limits.bytes < 0)
                 return false;
@@ -170,10 +174,16 @@ private:
                 return failToWrite(ENOSPC);
             if (!file.seek(offset) || file.write(static_cast<const char *>(data), qint64(size)) != qint64(size))
                 return failToWrite(errno);
-            if (m_index && size > 0)
+            if (m_checksums && size > 0)
                 m_checksum = quint32(crc32_z(m_checksum, static_cast<const Bytef *>(data), size));
         }
         return false;
+    }
+
+    // The library then warns that a large entry has another size. Its checksum decides.
+    bool hasCutSizes() const
+    {
+        return m_checksums && (archive_format(m_reader) & ARCHIVE_FORMAT_BASE_MASK) == ARCHIVE_FORMAT_ZIP;
     }
 
     bool failToRead()
@@ -203,7 +213,7 @@ private:
     ArchiveLimits m_limits;
 
     // Null when the library compares the checksums itself.
-    const RarIndex *const m_index;
+    const Checksums *const m_checksums;
 
     // What is left of findSpellings().
     QHash<QString, QStringList> m_spellings;
@@ -227,6 +237,8 @@ Reader openArchive(ArchiveFormat format, const QString &path, const QString &pas
         archive_read_support_format_zip(reader.get());
     } else if (format == ArchiveFormat::ZipIndex) {
         archive_read_support_format_zip_seekable(reader.get());
+    } else if (format == ArchiveFormat::ZipWithoutIndex) {
+        archive_read_support_format_zip_streamable(reader.get());
     } else {
         archive_read_support_format_rar(reader.get());
         archive_read_support_format_rar5(reader.get());
@@ -303,7 +315,7 @@ struct Attempt
 };
 
 Attempt tryLibrary(ArchiveFormat format, const QString &archive, const QString &folder, const QString &password,
-                   ArchiveLimits limits, const RarIndex *index = nullptr)
+                   ArchiveLimits limits, const Checksums *checksums = nullptr, quint64 toldBytes = 0)
 {
     Attempt attempt;
     attempt.result = unpackBeside(folder, [&](const QString &fresh) {
@@ -311,10 +323,10 @@ Attempt tryLibrary(ArchiveFormat format, const QString &archive, const QString &
         const Reader reader = openArchive(format, archive, password);
         if (!reader)
             return ArchiveResult();
-        Unpacking unpacking(reader.get(), fresh, limits, index,
+        Unpacking unpacking(reader.get(), fresh, limits, checksums,
                             format == ArchiveFormat::Zip ? findSpellings(archive) : QHash<QString, QStringList>());
-        const ArchiveResult taken =
-            unpacking.takeAll(index ? index->bytes : measureEntries(ArchiveFormat::ZipIndex, archive, limits).value_or(0));
+        const ArchiveResult taken = unpacking.takeAll(
+            format == ArchiveFormat::Zip ? measureEntries(ArchiveFormat::ZipIndex, archive, limits).value_or(0) : toldBytes);
         attempt.lacksMethod = unpacking.lacksMethod();
         return taken;
     });
@@ -326,6 +338,8 @@ Attempt tryLibrary(ArchiveFormat format, const QString &archive, const QString &
 ArchiveResult ZipHelper::extractFiles(const QString &archive, const QString &folder, const QString &password,
                                       ArchiveLimits limits)
 {
+    if (const auto checksums = findChecksumsBesideCutPlaces(archive))
+        return tryLibrary(ArchiveFormat::ZipWithoutIndex, archive, folder, password, limits, &*checksums).result;
     const Attempt attempt = tryLibrary(ArchiveFormat::Zip, archive, folder, password, limits);
     if (!attempt.lacksMethod)
         return attempt.result;
@@ -336,7 +350,7 @@ ArchiveResult ZipHelper::extractFiles(const QString &archive, const QString &fol
 
 ArchiveResult unpackRar(const QString &archive, const QString &folder, const RarIndex &index, ArchiveLimits limits)
 {
-    const Attempt attempt = tryLibrary(ArchiveFormat::Rar, archive, folder, {}, limits, &index);
+    const Attempt attempt = tryLibrary(ArchiveFormat::Rar, archive, folder, {}, limits, &index.checksums, index.bytes);
     return attempt.lacksMethod ? unpackRarByProgram(archive, folder, {}, limits) : attempt.result;
 }
 

@@ -121,6 +121,32 @@ TEST(ZipHelper, LargeFilesPackedByWindowsComeOut)
     EXPECT_FALSE(ZipHelper::extractFiles(cut.fileName(), dir.filePath("cut")));
 }
 
+// Their index states the places of entries behind 4 GB without the upper bits: as if the holes were not there.
+TEST(ZipHelper, LargeArchivesPackedByMacsComeOut)
+{
+    QTemporaryDir dir;
+    ASSERT_TRUE(QDir(dir.path()).mkpath("job/1"));
+    writeFile(dir.filePath("job/2.pdf"), "x");
+    ASSERT_TRUE(ZipHelper::compressItem(dir.filePath("job"), dir.filePath("a.zip")));
+    QByteArray packed = contentOf(dir.filePath("a.zip"));
+    QFile large(dir.filePath("large.zip"));
+    ASSERT_TRUE(large.open(QIODevice::WriteOnly));
+    // Each of the two folders gets a hole of 2 GB for its content. That is passed over, which takes no time.
+    constexpr int upperByteOfSize = 21;
+    for (int folder = 0; folder < 2; ++folder) {
+        packed[upperByteOfSize] = char(0x80);
+        const qsizetype next = packed.indexOf("PK\3\4", 1);
+        large.write(packed.first(next));
+        large.seek(large.pos() + (2ll << 30));
+        packed.remove(0, next);
+    }
+    large.write(packed);
+    large.close();
+    QDir().mkpath(dir.filePath("out"));
+    EXPECT_TRUE(ZipHelper::extractFiles(large.fileName(), dir.filePath("out")));
+    EXPECT_EQ(FileHandler::getFileList(dir.filePath("out")), QStringList("job/2.pdf"));
+}
+
 TEST(ZipHelper, FilesWhoseNamesReadAlikeAreAllPacked)
 {
     QTemporaryDir dir;
