@@ -1,6 +1,7 @@
 #include "corekit/log/managed_log.h"
 
 #include "corekit/log/log_manager.h"
+#include "corekit/log/message_text.h"
 
 namespace ZECore {
 
@@ -32,7 +33,7 @@ void ManagedLog::write(const LogMessage &message, LogWeight weight)
 
 LogMessage ManagedLog::completed(const LogMessage &message) const
 {
-    LogMessage record = message;
+    LogMessage record = shortened(message);
     for (const auto field : {&LogMessage::module, &LogMessage::ticket, &LogMessage::flow, &LogMessage::element, &LogMessage::user,
                              &LogMessage::folder, &LogMessage::file}) {
         if ((record.*field).isEmpty())

@@ -67,4 +67,14 @@ QString fillMessage(const LogMessage &message)
     return fillMessage(message.text, record);
 }
 
+LogMessage shortened(LogMessage message)
+{
+    constexpr qsizetype longestText = 50'000;
+    for (QString *text : {&message.text, &message.argument}) {
+        if (text->size() > longestText)
+            *text = text->first(longestText) + u'…';
+    }
+    return message;
+}
+
 } // namespace ZECore

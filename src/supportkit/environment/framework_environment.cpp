@@ -121,7 +121,7 @@ void BaseFrameworkEnvironment::reportProblemProcess(const ZECore::LogMessage &me
         return;
     }
     ZECore::ElementProblem problem;
-    problem.logMessage = message;
+    problem.logMessage = shortened(message);
     if (const ZECore::FlowPtr flow = m_element.getFlow()) {
         problem.flowId = flow->getId();
         problem.logMessage.flow = flow->getFlowName();
@@ -129,7 +129,7 @@ void BaseFrameworkEnvironment::reportProblemProcess(const ZECore::LogMessage &me
     problem.elementId = m_element.getId();
     problem.module = m_call.elementName;
     problem.jobPath = jobPath;
-    problem.message = ZECore::fillMessage(message);
+    problem.message = ZECore::fillMessage(problem.logMessage);
     const auto tell = [problem] { ElementProblems::instance().add(problem); };
     // A held job stays among those that the script gets at its next call.
     if (m_call.run && jobPath == m_call.run->ticket().getActiveFileName())

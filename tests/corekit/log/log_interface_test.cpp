@@ -21,6 +21,8 @@ TEST(LogInterface, KnowsWhyAJobEnded)
     EXPECT_EQ(log->lastRecord().text, "decisive");
     EXPECT_EQ(log->lastRecord().flow, "Jobs");
     EXPECT_EQ(watching->lastRecord().text, "decisive");
+    log->log(LogType::Error, "%1", QString(16 << 20, 'x'), LogWeight::Decisive);
+    EXPECT_LT(log->lastRecord().argument.size(), 100'000);
 }
 
 TEST(LogMessage, PlaceholdersAreFilledInOnePass)
