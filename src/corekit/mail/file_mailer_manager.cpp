@@ -22,6 +22,9 @@ namespace {
 // A server may scan a mail before it confirms it. Whoever gives up earlier sends it again, and it arrives twice.
 constexpr long smtpConfirmationSeconds = 600;
 
+// To pack a job folder may take longer than a busy server waits for the next command. The mail then goes over a new connection.
+constexpr long longestIdleSeconds = 5;
+
 using TextList = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
 
 void append(TextList &list, const QByteArray &text)
@@ -219,6 +222,7 @@ bool FileMailerManager::send(const FileMailerSendParams &mail)
         curl_easy_setopt(curl, CURLOPT_MAIL_RCPT, recipients.get());
         curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers.get());
         curl_easy_setopt(curl, CURLOPT_MIMEPOST, message.get());
+        curl_easy_setopt(curl, CURLOPT_MAXAGE_CONN, longestIdleSeconds);
         curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, 1L);
         curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, smtpConfirmationSeconds);
         curl_easy_setopt(curl, CURLOPT_SERVER_RESPONSE_TIMEOUT, smtpConfirmationSeconds);
