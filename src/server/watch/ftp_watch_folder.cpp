@@ -200,7 +200,7 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
     const auto listedAt = std::chrono::steady_clock::now();
     QList<FtpItem> entries;
     if (!server.listDir(folder, entries))
-        return level > 1 && found.skipRefused(folder, server);
+        return level > 1 && found.skipUnlisted(folder, server);
     if (server.isListingCut()) // What is not listed may still be there.
         found.skip(folder, FtpManager::listedInPartText.toString());
     for (const FtpItem &entry : std::as_const(entries)) {
@@ -268,7 +268,7 @@ bool FtpWatchFolder::addFolder(FtpManager &server, const QString &path, FtpItem 
     } else {
         const auto content = server.listTree(path, [&] { return letOthersPass(server, found) && !found.leaves(path); });
         if (!content)
-            return found.leaves(path) || found.skipRefused(path, server);
+            return found.leaves(path) || found.skipUnlisted(path, server);
         item.size = sizeOfContent(*content);
         item.fingerprint = fingerprintOfContent(*content);
         for (const FtpItem &entry : *content)
@@ -471,11 +471,13 @@ void FtpWatchFolder::Findings::skip(const QString &folder, const QString &reason
     skippedFolders.insert(folder.endsWith(u'/') ? folder.chopped(1) : folder);
 }
 
-bool FtpWatchFolder::Findings::skipRefused(const QString &folder, const FtpManager &server)
+bool FtpWatchFolder::Findings::skipUnlisted(const QString &folder, FtpManager &server)
 {
-    if (server.wasRefused())
-        skip(folder, server.getLastError());
-    return server.wasRefused();
+    const QString reason = server.getLastError();
+    const bool isAnswered = server.wasRefused() || server.isDirExists(u"/"_s);
+    if (isAnswered)
+        skip(folder, reason);
+    return isAnswered;
 }
 
 bool FtpWatchFolder::Findings::isThere(const QString &path) const

@@ -91,9 +91,9 @@ private:
         void warn(const LogMessage &);
         void skip(const QString &folder, const QString &reason);
 
-        // For a folder that is closed to us, or has just gone: that is no reason to leave the others. False when the connection
-        // has failed instead.
-        bool skipRefused(const QString &folder, const FtpManager &);
+        // For a folder that is closed to us, has just gone, or is on a disk that hangs: that is no reason to leave the others.
+        // False when the server does not answer at all.
+        bool skipUnlisted(const QString &folder, FtpManager &);
 
         bool isThere(const QString &path) const;
 

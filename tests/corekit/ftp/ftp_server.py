@@ -162,6 +162,8 @@ class Session(socketserver.StreamRequestHandler):
         if path.endswith(b"cut off") and path not in BROKEN_OFF:  # the first time
             BROKEN_OFF.add(path)
             return self.connection.shutdown(socket.SHUT_RDWR)
+        if path.endswith(b"on a broken disk"):
+            return self.connection.shutdown(socket.SHUT_RDWR)
         if path.endswith(b"long names"):
             return self.send(b"type=dir; " + b"n" * 4_000 + b"\r\n")
         if b"long names" in path:

@@ -124,6 +124,13 @@ TEST_F(FtpWatchFolderTest, NobodyWaitsForTheListingOfAnothersFolders)
     EXPECT_FALSE(paths.contains("/in/zz.pdf")) << "it comes last";
 }
 
+TEST_F(FtpWatchFolderTest, AFolderThatTheServerCannotReadHoldsUpNoOthers)
+{
+    write("ads/on a broken disk/g.pdf");
+    write("beta on a broken disk/h.pdf");
+    EXPECT_EQ(nextPaths(), (QStringList{"/in/a.pdf", "/in/ads/c.pdf", "/in/ads/job"}));
+}
+
 TEST_F(FtpWatchFolderTest, ManySlowFoldersAreNotListedAgainAndAgain)
 {
     constexpr int customers = 30;
