@@ -89,6 +89,8 @@ void FtpDownload::run()
     if (!logInForJob(m_server, m_access, FtpDirection::Receive, m_run.log()))
         return reportFailure();
     const Fetched fetched = fetch();
+    if (!m_server.isAborted())
+        m_folder.noteAnswer(m_remote, fetched != Fetched::Failed || !m_server.hasTimedOut());
     if (fetched == Fetched::Changed) {
         m_run.log().log(record(LogType::Info, "File '%4' has changed on the FTP server and is left for the next check",
                                "Folder '%4' has changed on the FTP server and is left for the next check"));

@@ -13,9 +13,14 @@ FTPReceive::FTPReceive(const OstrelSettings &settings, SilentSites &silentSites,
 {
 }
 
+// The items of a folder that hangs would soon keep all connections to the site. So such folders share one.
 Needs FTPReceive::needs(const FlowObject &element, const IJT *ticket) const
 {
-    return needsOfFtp(element, ticket);
+    Needs needs = needsOfFtp(element, ticket);
+    const auto folder = ticket ? m_findFolder(ticket->getFlowId(), element.getId()) : nullptr;
+    if (folder && folder->isSilent(ticket->getActiveFileName()))
+        needs << Need{.name = "silent folders of "_L1 + folder->getUrl().host(), .scope = Need::Scope::Job};
+    return needs;
 }
 
 // A size that the server doesn't tell counts as small.

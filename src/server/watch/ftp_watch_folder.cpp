@@ -155,6 +155,21 @@ bool FtpWatchFolder::isAlwaysDifferent(const QString &remote)
     return difference.times >= enoughTimes;
 }
 
+void FtpWatchFolder::noteAnswer(const QString &remote, bool isAnswered)
+{
+    const std::lock_guard lock(m_mutex);
+    if (isAnswered)
+        m_silentFolders.remove(FtpManager::getParentDir(remote));
+    else
+        m_silentFolders.insert(FtpManager::getParentDir(remote));
+}
+
+bool FtpWatchFolder::isSilent(const QString &remote) const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_silentFolders.contains(FtpManager::getParentDir(remote));
+}
+
 void FtpWatchFolder::scan(std::stop_token stop)
 {
     m_timer.setInterval(m_interval);

@@ -62,6 +62,12 @@ public:
     // has stayed the same: the server then tells something wrong about it, and waiting does not help.
     bool isAlwaysDifferent(const QString &remote);
 
+    // Says whether the server has sent an item, or at least refused it.
+    void noteAnswer(const QString &remote, bool isAnswered);
+
+    // True when the latest item from the same folder has waited in vain. One customer's folder may be on a disk that hangs.
+    bool isSilent(const QString &remote) const;
+
 private:
     struct Upload
     {
@@ -165,6 +171,7 @@ private:
     FtpTree m_items;
     QSet<QString> m_marked;
     QHash<QString, Difference> m_differences;
+    QSet<QString> m_silentFolders;
     TimerThread m_timer;
 };
 
