@@ -86,8 +86,9 @@ FtpDownload::FtpDownload(JobRun &run, FtpWatchFolder &folder, const FtpAccess &a
 
 void FtpDownload::run()
 {
+    // While a site is down, one entry stands for all that waits there. The next check that succeeds removes it.
     if (!logInForJob(m_server, m_access, FtpDirection::Receive, m_run.log()))
-        return reportFailure();
+        return reportFailure({});
     const Fetched fetched = fetch();
     if (!m_server.isAborted())
         m_folder.noteAnswer(m_remote, fetched != Fetched::Failed || !m_server.hasTimedOut());
@@ -99,10 +100,10 @@ void FtpDownload::run()
         m_run.log().log(record(LogType::Error, "File '%4' has another size each time than the FTP server tells",
                                "Folder '%4' has another size each time than the FTP server tells"),
                         LogWeight::Decisive);
-        return reportFailure();
+        return reportFailure(readableRemotePath(m_remote));
     }
     if (fetched == Fetched::Failed || !handOver())
-        return reportFailure();
+        return reportFailure(readableRemotePath(m_remote));
     ElementProblems::instance().remove(m_run.flow().getId(), m_run.elementId(), readableRemotePath(m_remote));
     if (!m_folder.leavesOriginals())
         removeOriginal();
@@ -244,7 +245,7 @@ void FtpDownload::removeOriginal()
     }
 }
 
-void FtpDownload::reportFailure()
+void FtpDownload::reportFailure(const QString &path)
 {
     const bool wasStopped = m_run.stopToken().stop_requested();
     if (wasStopped && !m_run.isTimeOver())
@@ -256,7 +257,7 @@ void FtpDownload::reportFailure()
                                      .elementId = m_run.elementId(),
                                      .kind = ProblemKind::FtpReceive,
                                      .module = m_run.log().moduleName(),
-                                     .jobPath = readableRemotePath(m_remote),
+                                     .jobPath = path,
                                      .message = fillMessage(reason),
                                      .logMessage = reason});
 }

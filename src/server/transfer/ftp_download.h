@@ -24,7 +24,7 @@ private:
     bool isListedAsAnnounced();
     bool handOver();
     void removeOriginal();
-    void reportFailure();
+    void reportFailure(const QString &path);
     ZECore::LogMessage record(ZECore::LogType, const char *fileText, const char *folderText, const QString &error = {}) const;
 
     ZECore::JobRun &m_run;

@@ -185,6 +185,26 @@ TEST_F(RealFtp, AFailedDownloadIsRetriedFromTheDashboard)
     EXPECT_TRUE(dashboard().children.empty());
 }
 
+TEST_F(RealFtp, ASiteThatGoesDownHasOneEntryForAllFilesThatWaitThere)
+{
+    constexpr int files = 200;
+    build("FTPReceive", {"", "pyftpdlib"});
+    for (int i = 0; i < files; ++i)
+        writeFile(remote() + '/' + QString::number(i));
+    start();
+    ASSERT_TRUE(waitFor([&] { return !results().isEmpty(); }));
+    ftp.reset();
+    XmlNode outage;
+    EXPECT_TRUE(waitFor([&] {
+        for (const XmlNode &item : dashboard().children) {
+            if (item.attribute("Message").startsWith("Can't connect to the FTP server"))
+                outage = item;
+        }
+        return !outage.name.isEmpty();
+    }));
+    EXPECT_EQ(outage.attribute("Job"), "");
+}
+
 TEST_F(RealFtp, AFileKeepsApartFromAFolderOfItsNameAndAFolderFromAFile)
 {
     build("FTPSend", {"", "vsftpd"}, {{"DuplicateLogic", "Add version number"}});
