@@ -197,8 +197,14 @@ QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
             explainSilence(tr("Flow export failed"), ids.mid(i));
             break;
         }
+        const FlowView *view = m_flows.flow(ids[i]);
         if (!exported->reason.isEmpty())
             problems << name + u": "_s + exported->reason;
+        else if (view && view->serverHasAnother())
+            problems << name + u": "_s +
+                            tr("'%1' was written as the flow runs, without what was changed here. Deactivate the flow and export "
+                               "it again.")
+                                .arg(written.last());
     }
     if (problems.isEmpty())
         co_return;
