@@ -447,6 +447,9 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     const char *url = nullptr;
     curl_easy_getinfo(m_handle, CURLINFO_EFFECTIVE_URL, &url);
     m_hasUsedPathFromRoot = QByteArray(url).contains("/%2F");
+    // With 421 a server says that it is full, or wants encryption. libcurl takes that for a timeout.
+    if (result == CURLE_OPERATION_TIMEDOUT && m_lastReply.startsWith("421"))
+        return failWithReply(u"The server has closed the connection"_s);
     m_hasTimedOut |= isTimeOut(result) && !m_isCleaningUp;
     if (result == CURLE_OK)
         return true;

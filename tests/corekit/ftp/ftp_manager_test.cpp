@@ -379,6 +379,15 @@ TEST_F(FtpManagerTest, SaysWhyALoginFailedButNotThePassword)
     EXPECT_FALSE(client.login("anna", "secret")) << "that is no port";
 }
 
+TEST_F(FtpManagerTest, SaysWhyTheServerEndsASession)
+{
+    const TestServer server("ftp/ftp_server.py", {root.path()});
+    Client client(server);
+    EXPECT_FALSE(client.isDirExists("/overcrowded"));
+    EXPECT_EQ(client.getLastError(), "The server has closed the connection (421 Too many connections)");
+    EXPECT_FALSE(client.hasTimedOut());
+}
+
 TEST_F(FtpManagerTest, ARunningTransferIsAbortedFromAnotherThread)
 {
     const TestServer server("ftp/ftp_server.py", {root.path()});

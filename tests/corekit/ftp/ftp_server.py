@@ -94,6 +94,8 @@ class Session(socketserver.StreamRequestHandler):
         if path.endswith(b"breaks off") and path not in BROKEN_OFF:  # the first time
             BROKEN_OFF.add(path)
             return self.connection.shutdown(socket.SHUT_RDWR)
+        if path.endswith(b"overcrowded"):
+            return self.reply("421 Too many connections")
         if "agrees" not in sys.argv[2:]:
             os.listdir(self.disk(path))
         self.folder = self.place(path)
