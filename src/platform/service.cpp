@@ -103,6 +103,9 @@ QString resetAfterOrderlyStop()
     return forTheMachine() ? command.arg("+", "--system") : command.arg("", "--user");
 }
 
+// The machine folder may be on a disk of its own. With the mount option "nofail", systemd would start the service before that is
+// there, and the server would make an empty installation below the mount point.
+//
 // KillMode leaves the server alive when the watchdog ends, so that the next watchdog takes it over. Without OOMPolicy systemd
 // would stop the service whenever the system runs out of memory and kills one of the programs that a job uses. The watchdog
 // itself ends after five minutes, whatever the server does. Without a first value for OPTIONS, systemd would write a warning into
@@ -112,6 +115,7 @@ QString unitText(const ServiceDescription &service)
     const QString text = R"([Unit]
 Description=%1
 After=network-online.target remote-fs.target
+RequiresMountsFor=%S/nevaro
 StartLimitIntervalSec=86400
 StartLimitBurst=3
 
