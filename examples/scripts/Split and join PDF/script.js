@@ -19,6 +19,12 @@ function split(s, job) {
 }
 
 function join(s, job) {
+    // Macs and PCs leave these files in folders that they show. The program takes PDF files only.
+    const folder = job.getPath() + "/";
+    for (const name of [".DS_Store", "Thumbs.db", "desktop.ini"])
+        File.remove(folder + name);
+    for (const name of new Dir(folder).entryList())
+        File.remove(folder + "._" + name);
     const joined = job.createPathWithName(job.getName() + ".pdf");
     if (run(s, job, ["-Operation", "Merge", "-InPath", job.getPath(), "-OutPath", joined]))
         job.sendToSingle(joined);

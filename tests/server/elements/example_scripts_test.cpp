@@ -147,6 +147,8 @@ TEST_F(ExampleScripts, SplitAFileAndJoinItsParts)
     writeFile(folder("in/book.pdf"), twoPagePdf);
     writeFile(folder("in/catalogue/1.pdf"), twoPagePdf);
     writeFile(folder("in/catalogue/2.pdf"), twoPagePdf);
+    writeFile(folder("in/catalogue/.DS_Store"), "left by a Mac");
+    writeFile(folder("in/catalogue/._1.pdf"), "left by a Mac");
     const QStringList results{"1 book.pdf", "2 book.pdf", "catalogue.pdf"};
     EXPECT_TRUE(waitFor([&] { return entries("out") == results; }));
 }
