@@ -15,6 +15,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QSet>
+#include <QStringEncoder>
 #include <QTemporaryDir>
 
 #include <archive.h>
@@ -243,8 +244,10 @@ Reader openArchive(ArchiveFormat format, const QString &path, const QString &pas
         archive_read_support_format_rar(reader.get());
         archive_read_support_format_rar5(reader.get());
     }
-    if (!password.isEmpty())
-        archive_read_add_passphrase(reader.get(), password.toUtf8());
+    // Programs on Windows write the letters of a password in one of its two code pages.
+    for (const char *codePage : {"UTF-8", "IBM850", "windows-1252"})
+        if (!password.isEmpty())
+            archive_read_add_passphrase(reader.get(), QByteArray(QStringEncoder(codePage).encode(password)));
     platform::RegularFile file(path);
     if (!file.open(QIODevice::ReadOnly) ||
         archive_read_open_filename(reader.get(), file.pathForLibraries(), readBlockSize) != ARCHIVE_OK)

@@ -87,6 +87,21 @@ open(sys.argv[1], "wb").write(data)
               QStringList{u"müller.pdf"_qs});
 }
 
+TEST(ZipHelper, PasswordsOfBothWindowsCodePagesOpen)
+{
+    QTemporaryDir dir;
+    for (const char *packed :
+         {"UEsDBAoACQAAAAAAIVCDFtyMDQAAAAEAAAABAAAAYaPR0EGK86RPrtP3INpQSwcIgxbcjA0AAAABAAAAUEsBAh4DCgAJAAAAAAAhUIMW3IwNAA"
+          "AAAQAAAAEAAAAAAAAAAAAAAKSBAAAAAGFQSwUGAAAAAAEAAQAvAAAAPAAAAAAA",
+          "UEsDBAoACQAAAAAAIVCDFtyMDQAAAAEAAAABAAAAYUmDZw/xpFOVI71GImRQSwcIgxbcjA0AAAABAAAAUEsBAh4DCgAJAAAAAAAhUIMW3IwNAA"
+          "AAAQAAAAEAAAAAAAAAAAAAAKSBAAAAAGFQSwUGAAAAAAEAAQAvAAAAPAAAAAAA"}) {
+        writeFile(dir.filePath("a.zip"), QByteArray::fromBase64(packed));
+        QDir().mkpath(dir.filePath("out"));
+        EXPECT_TRUE(ZipHelper::extractFiles(dir.filePath("a.zip"), dir.filePath("out"), u"größe"_s));
+        FileHandler::cleanupFolder(dir.filePath("out"));
+    }
+}
+
 TEST(ZipHelper, NamesThatOnlyOtherSystemsCanHaveAreShortened)
 {
     QTemporaryDir dir;
