@@ -190,7 +190,7 @@ void FtpWatchFolder::scan(std::stop_token stop)
         tell(problem);
 }
 
-// Returns the error that has ended the scan, or else the first warning.
+// Returns the error that has ended the scan, or else the worst of what it has passed over.
 std::optional<LogMessage> FtpWatchFolder::scanWith(FtpManager &server)
 {
     Findings found;
@@ -199,7 +199,7 @@ std::optional<LogMessage> FtpWatchFolder::scanWith(FtpManager &server)
     if (!isComplete)
         return cannotList(LogType::Error, getFolder(), server.getLastError());
     forgetRemoved(found);
-    return found.firstWarning;
+    return found.worstWarning;
 }
 
 // False when the connection has failed.
@@ -476,22 +476,23 @@ void FtpWatchFolder::show(const LogMessage &problem, const QString &path) const
 
 void FtpWatchFolder::Findings::warn(const LogMessage &warning)
 {
-    if (!firstWarning)
-        firstWarning = warning;
+    if (!worstWarning || worstWarning->type < warning.type)
+        worstWarning = warning;
 }
 
-void FtpWatchFolder::Findings::skip(const QString &folder, const QString &reason)
+void FtpWatchFolder::Findings::skip(const QString &folder, const QString &reason, LogType type)
 {
-    warn(cannotList(LogType::Warning, folder, reason));
+    warn(cannotList(type, folder, reason));
     skippedFolders.insert(folder.endsWith(u'/') ? folder.chopped(1) : folder);
 }
 
 bool FtpWatchFolder::Findings::skipUnlisted(const QString &folder, FtpManager &server)
 {
     const QString reason = server.getLastError();
-    const bool isAnswered = server.wasRefused() || server.isDirExists(u"/"_s);
+    const bool isRefused = server.wasRefused();
+    const bool isAnswered = isRefused || server.isDirExists(u"/"_s);
     if (isAnswered)
-        skip(folder, reason);
+        skip(folder, reason, isRefused ? LogType::Warning : LogType::Error);
     return isAnswered;
 }
 

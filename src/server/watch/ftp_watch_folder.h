@@ -95,10 +95,10 @@ private:
     struct Findings
     {
         void warn(const LogMessage &);
-        void skip(const QString &folder, const QString &reason);
+        void skip(const QString &folder, const QString &reason, LogType = LogType::Warning);
 
         // For a folder that is closed to us, has just gone, or is on a disk that hangs: that is no reason to leave the others.
-        // False when the server does not answer at all.
+        // Only the last is an error, which the dashboard shows. False when the server does not answer at all.
         bool skipUnlisted(const QString &folder, FtpManager &);
 
         bool isThere(const QString &path) const;
@@ -128,7 +128,7 @@ private:
 
         QSet<QString> skippedFolders;
         QHash<QString, std::chrono::steady_clock::time_point> emptySince;
-        std::optional<LogMessage> firstWarning;
+        std::optional<LogMessage> worstWarning;
     };
 
     void scan(std::stop_token);

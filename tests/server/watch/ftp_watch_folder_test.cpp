@@ -129,6 +129,9 @@ TEST_F(FtpWatchFolderTest, AFolderThatTheServerCannotReadHoldsUpNoOthers)
     write("ads/on a broken disk/g.pdf");
     write("beta on a broken disk/h.pdf");
     EXPECT_EQ(nextPaths(), (QStringList{"/in/a.pdf", "/in/ads/c.pdf", "/in/ads/job"}));
+    const auto shown = [] { return ElementProblems::instance().all().value(0).message; };
+    EXPECT_TRUE(waitFor([&] { return shown().contains("/in/ads/on a broken disk: "); })) << shown();
+    ElementProblems::instance().remove({}, {});
 }
 
 TEST_F(FtpWatchFolderTest, ManySlowFoldersAreNotListedAgainAndAgain)
