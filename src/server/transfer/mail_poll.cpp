@@ -216,7 +216,8 @@ bool MailPoll::take(int message, const QString &key, const QString &login)
         return false;
     }
     const QString title = describeMessage(file);
-    const QByteArray hash = hashOf(file);
+    // An original that is to stay comes again when somebody has cleared the list.
+    const QByteArray hash = m_leavesOriginals ? QByteArray() : hashOf(file);
     if (!hash.isEmpty() && hash == m_unreadable.value(key).taken) {
         fail(cannotRemoveText, u"The server has kept it (%1)"_s.arg(title));
         return true;

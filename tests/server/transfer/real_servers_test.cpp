@@ -392,6 +392,20 @@ TEST_F(RealMailbox, AMessageThatTheServerOnlySeemsToRemoveBecomesAJobOnce)
     EXPECT_EQ(results(), QStringList{"a.pdf"});
 }
 
+TEST_F(RealMailbox, OriginalsAreReprocessedWhileTheFlowRuns)
+{
+    build("POP3", {}, {{"CheckTime", "0"}, {"LeaveOriginals", "Yes"}});
+    writeFile(maildir() + "/new/1", mailWithFile("a.pdf"));
+    start();
+    ASSERT_TRUE(waitFor([&] { return results().size() == 1; }));
+    QFile::remove(out() + "/a.pdf");
+    const std::string element = maker.flow().getFlowObjects(ElementType::MailReceive).first().getId().toStdString();
+    bool isCleared = false;
+    Designer{server}(soap_call_ostrelservice__ClearLeaveOriginalsList, "1", element, isCleared);
+    EXPECT_TRUE(isCleared);
+    EXPECT_TRUE(waitFor([&] { return results().size() == 1; })) << dashboard().toXml().constData();
+}
+
 // Each order is confirmed to its sender. One customer is away, and somebody has sent a mail in the name of the shop itself.
 TEST(RealSmtp, TwoProgramsDoNotAnswerEachOtherForEver)
 {
