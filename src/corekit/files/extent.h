@@ -33,8 +33,9 @@ struct Extent
     QDateTime modifiedAt() const { return QDateTime::fromMSecsSinceEpoch(modified / 1'000'000); }
     QDateTime changedAt() const { return QDateTime::fromMSecsSinceEpoch(changed / 1'000'000); }
 
-    // Empty for a file, whose size and time tell more exactly whether it is the same.
-    QString fingerprintOfFolder() const { return isFolder ? QString::number(fingerprint) : QString(); }
+    // Empty for a file, whose size and time tell more exactly whether it is the same, and for a folder in which nothing was seen:
+    // it may be behind a link.
+    QString fingerprintOfFolder() const { return isFolder && fingerprint != 0 ? QString::number(fingerprint) : QString(); }
 
     bool operator==(const Extent &) const = default;
 

@@ -30,6 +30,7 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include <filesystem>
 #include <sys/stat.h>
 #include <thread>
 
@@ -492,11 +493,14 @@ TEST_F(Intake, AnOriginalFolderIsTakenAgainOnlyWhenItsContentChanges)
 {
     WatchFolder kept(path("kept"), 10);
     copyOriginals(kept, "kept");
+    // Nothing behind a link is measured but the time of the folder to which it leads.
+    ASSERT_TRUE(QDir().mkpath(path("issue")) && QFile::link(path("issue"), path("kept/link")));
+    std::filesystem::last_write_time(path("issue").toStdString(), std::filesystem::file_time_type::clock::now() - 1h);
     const struct
     {
         const char *file;
         int copies;
-    } writes[] = {{"order/a.pdf", 1}, {"order/.DS_Store", 1}, {"order/Thumbs.db", 1}, {"order/b.pdf", 2}};
+    } writes[] = {{"order/a.pdf", 2}, {"order/.DS_Store", 2}, {"order/Thumbs.db", 2}, {"order/b.pdf", 3}, {"../issue/a.pdf", 4}};
     for (const auto &write : writes) {
         writeFile(path("kept/") + write.file);
         scan(kept);
