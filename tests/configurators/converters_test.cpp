@@ -331,7 +331,7 @@ TEST_F(PDFCreator, TriesAJobAgainThatIsReplacedOnItsShareAsItIsCopied)
     prepare({{"a.ps", "%!PS"}});
     std::thread([&] {
         refuseCall(SYS_openat, 2, O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK, ESTALE);
-        EXPECT_EQ(execute(), JobResult::Suspend);
+        EXPECT_EQ(execute(), JobResult::Hold);
     }).join();
 }
 

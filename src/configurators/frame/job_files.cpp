@@ -63,11 +63,16 @@ static QString makePlaceFor(const JobRun &run, const QString &name)
     return folder + u'/' + name;
 }
 
-[[noreturn]] static void waitForDiskSpace(JobRun &run)
+// The dashboard tells why.
+[[noreturn]] static void letWait(JobRun &run, const QString &reason)
 {
-    const QString reason = u"There is not enough free disk space"_s;
     run.log().log(LogType::Error, reason, LogWeight::Decisive);
     throw JobStopped{holdForRetry(run, reason)};
+}
+
+[[noreturn]] static void waitForDiskSpace(JobRun &run)
+{
+    letWait(run, u"There is not enough free disk space"_s);
 }
 
 bool copyForWork(JobRun &run, const QString &source, const QString &copy)
@@ -78,10 +83,8 @@ bool copyForWork(JobRun &run, const QString &source, const QString &copy)
     if (!isCopied && platform::meansNoSpace(work.error()))
         waitForDiskSpace(run);
     // Another machine may also have just replaced the file on its share.
-    if (!isCopied && (work.hasLineBroken() || work.error() == ESTALE)) {
-        run.log().log(LogType::Warning, u"The job waits for its share: %1"_s, work.problem());
-        throw JobStopped();
-    }
+    if (!isCopied && (work.hasLineBroken() || work.error() == ESTALE))
+        letWait(run, u"The job waits for its share: %1"_s.arg(work.problem()));
     return isCopied;
 }
 

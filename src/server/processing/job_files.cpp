@@ -62,8 +62,9 @@ std::optional<JobResult> JobFiles::takeToSafePlace(const std::function<void()> &
         const QString problem = describeUnsafeEntry(job.getActiveFileName());
         const bool hasLineBroken = platform::meansNoAnswer(errno) && !KnownMounts::mountOf(folder).isLocal;
         if (!problem.isEmpty() && hasLineBroken) {
-            m_run.log().log(LogType::Warning, u"The job waits for its share: %1"_s, problem);
-            return JobResult::Suspend;
+            const QString reason = u"The job waits for its share: %1"_s.arg(problem);
+            m_run.log().log(LogType::Error, reason, LogWeight::Decisive);
+            return holdForRetry(m_run, reason);
         }
         if (!problem.isEmpty())
             return refuse(problem);
