@@ -9,6 +9,7 @@
 #include "server/flows/hidden_fields.h"
 #include "server/settings/ostrel_settings.h"
 #include "server/tools/move_failure.h"
+#include "server/watch/ignored_names.h"
 
 #include <QFileInfo>
 
@@ -39,7 +40,7 @@ public:
         if (!entries)
             return fail(place);
         for (const FolderEntry &entry : *entries) {
-            if (entry.name.startsWith(u'.') || entry.name == u"Icon\r" || isLeftByFileManager(entry.name.toStdString()))
+            if (entry.name.startsWith(u'.') || isFolderIcon(entry.name) || isLeftByFileManager(entry.name.toStdString()))
                 continue;
             if (const QByteArray target = linkTargetOf(entry); !target.isEmpty() && leadsDown(target)) {
                 // What it leads to is a piece of its own, unless it is hidden and would be removed.

@@ -8,4 +8,7 @@ namespace ZECore {
 // write under such names before they give an upload its own.
 bool isIgnoredName(const QString &name);
 
+// True for the picture that a Mac's user has given to a folder.
+bool isFolderIcon(const QString &name);
+
 } // namespace ZECore
