@@ -46,8 +46,9 @@ void attachFolderInfo(IJT &ticket, const FlowObject &folder, ILogInterface &log)
 {
     const QString priority = folder.getFieldAsString(XMLKey::SETJOBPRIORITY, &ticket, &log);
     bool isNumber = false;
-    if (const int value = priority.toInt(&isNumber); isNumber)
-        ticket.setPriority(value);
+    // An expression may give any number, such as the size of the job.
+    if (const double value = priority.toDouble(&isNumber); isNumber)
+        ticket.setPriority(qRound(std::clamp<double>(value, std::numeric_limits<int>::min(), std::numeric_limits<int>::max())));
     if (folder.getFieldAsBool(XMLKey::MINISTAT))
         ticket.setTimeStamp(stampTime(), folder.getName());
     else

@@ -912,12 +912,13 @@ TEST_F(Intake, AFileThatAScriptHasLeftIsNotRetriedInAFolderThatTheScriptUses)
 TEST_F(Intake, AProblemJobThatIsPutBackByHandKeepsItsLocationAndMails)
 {
     m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
-    setFields(m_in, {{"AttachHierarchyInfo", "Yes"}, {"AttachEmailAddresses", "a@x"}});
+    setFields(m_in, {{"AttachHierarchyInfo", "Yes"}, {"AttachEmailAddresses", "a@x"}, {"SetJobPriority", "-5000000000.5"}});
     start();
     writeFile(path("in/a.pdf"));
     passThrough();
     auto run = takeRun("Compress");
     ASSERT_TRUE(run);
+    EXPECT_EQ(run->ticket().getPriority(), std::numeric_limits<int>::min()) << "an expression may give any number";
     ASSERT_TRUE(m_move.finalizeJobExecution(*run, JobResult::Discard));
     const QString job = firstFileIn("problems");
     EXPECT_TRUE(m_observer->waitsForScan(job)) << "it may fail again at once";
