@@ -1,5 +1,6 @@
 #include "designer/properties/property.h"
 
+#include "corekit/flow/validation.h"
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/values/validators.h"
 #include "designer/properties/editor_table.h"
@@ -34,6 +35,7 @@ std::unique_ptr<QValidator> numberValidator(const QString &tag)
     const Range ranges[] = {
         {XMLKey::CORNERINGFACTOR, -90, 90},
         {XMLKey::SETJOBPRIORITY, -999999999, 999999999},
+        {XMLKey::DAYOFMONTHWINDOW, 1, 31},
         {XMLValues::UP_IC_QUILLONPORT, 49152, 65535},
         {XMLValues::UP_IC_PICTORAPORT, 49152, 65535},
         {XMLKey::FTPPORT, 1, 65535},
@@ -64,6 +66,12 @@ struct TypedTimeValidator : ZECore::TimeValidator
             text.insert(2, u':');
         return TimeValidator::validate(text, position);
     }
+};
+
+// The server would take what it can't read for all levels.
+struct LevelsValidator : QValidator
+{
+    State validate(QString &text, int &) const override { return ZECore::parseLevels(text) ? Acceptable : Intermediate; }
 };
 
 PropertyDefinition definitionOf(const FlowObjectField &field)
@@ -229,8 +237,11 @@ std::unique_ptr<QValidator> IProperty::makeValidator() const
 {
     const QString type = this->type();
     const QString tag = this->tag();
-    if (type == XMLValues::EDITORTYPE_NUMBER)
-        return numberValidator(tag);
+    if (type == XMLValues::EDITORTYPE_NUMBER) {
+        // Scripts may have a "Day" of their own.
+        const bool isDayOfMonth = m_definition.dependsOn == XMLKey::DAYOFMONTHWINDOW;
+        return numberValidator(isDayOfMonth ? XMLKey::DAYOFMONTHWINDOW : tag);
+    }
     if (type == XMLValues::EDITORTYPE_TIME || tag == XMLKey::ALLOWFROM || tag == XMLKey::ALLOWTO)
         return std::make_unique<TypedTimeValidator>();
     if (tag == XMLValues::UP_MS_REPLYEMAIL || tag == XMLKey::CCADDRESSES)
@@ -239,6 +250,8 @@ std::unique_ptr<QValidator> IProperty::makeValidator() const
         return std::make_unique<ZECore::URLValidator>();
     if (tag == XMLKey::POP3SERVER)
         return std::make_unique<ZECore::MailServerValidator>();
+    if (tag.startsWith("OnLevelsRule"_L1))
+        return std::make_unique<LevelsValidator>();
     return nullptr;
 }
 

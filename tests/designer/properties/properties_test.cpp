@@ -312,6 +312,29 @@ TEST(Properties, ATimeCanBeTypedWithoutItsColon)
     EXPECT_EQ(pane.value(u"In"_s, u"AllowFromHour"_s), "08:30");
 }
 
+TEST(Properties, WhatTheServerWouldPassOverIsRefused)
+{
+    FlowBuilder flow(u"Jobs"_s);
+    const FlowObject in =
+        flow.add(u"SubmitHierarchy"_s, {64, 64},
+                 {{u"Name"_s, u"In"_s}, {u"DayOfMonthWindow"_s, u"Yes"_s}, {u"AdjustedByRule1"_s, u"Excluding folders named"_s}});
+    flow.connect(in, flow.add(u"Folder"_s, {192, 64}));
+    Pane pane(flow.flow());
+    pane.select({u"In"_s});
+    const struct
+    {
+        QString field;
+        QString value;
+        QString refused;
+    } cases[] = {
+        {u"Day"_s, u"15"_s, u"32"_s}, {u"OnLevelsRule1"_s, u"2-5"_s, u"2;3"_s}, {u"OnLevelsRule1"_s, u"2, 4"_s, u"5-2"_s}};
+    for (const auto &[field, value, refused] : cases) {
+        pane.type(field, value);
+        pane.type(field, refused);
+        EXPECT_EQ(pane.value(u"In"_s, field), value) << refused;
+    }
+}
+
 TEST(Properties, AFolderOnAnFtpServerIsStoredInItsBytes)
 {
     FlowBuilder flow(u"Transfer"_s);
