@@ -111,7 +111,7 @@ QString locationOf(const FlowObject &dismantler, const IJT &job, const QString &
     if (dismantler.getFieldAsBool(XMLKey::INCLUDEJOBNAME) && !jobName.isEmpty())
         location = u'/' + jobName + location;
     if (dismantler.getFieldAsBool(XMLKey::INCLUDEDISMANTLERNAME))
-        location = u'/' + dismantler.getName() + location;
+        location = u'/' + JobName::fixupUnallowedSymbols(dismantler.getName()) + location;
     if (dismantler.getFieldAsBool(XMLKey::KEEPEXISTINGINFO))
         location = job.getLocationPath() + location;
     return location;

@@ -461,11 +461,12 @@ TEST_F(ToolFlow, DismantlerKeepsNamesThatAreNotUtf8)
     expectResults({"Broschüre-2.pdf", "Broschüre.pdf"});
 }
 
-TEST_F(ToolFlow, DismantlerAttachesTheMailEntriesForAllJobsAndForItsJob)
+TEST_F(ToolFlow, DismantlerAttachesItsNameAndTheMailEntriesForAllJobsAndForItsJob)
 {
     const auto mails = XMLValueProcessor::generateXMLValue(
         "mapeinfoedit", QList<EmailInfo>{{{"all@x"}, {}, false, "<all>"}, {{"ads@x"}, {}, false, "Ads"}});
-    build("JobDismantler", {{"EmailInfo", mails}});
+    build("JobDismantler",
+          {{"EmailInfo", mails}, {"Name", "A4/A5"}, {"AttachHierarchyInfo", "Yes"}, {"IncludeDismantlerName", "Yes"}});
     writeFile(in() + "/Ads/a.txt");
     start();
     expectResults({"a.txt"});
@@ -473,7 +474,7 @@ TEST_F(ToolFlow, DismantlerAttachesTheMailEntriesForAllJobsAndForItsJob)
     const QStringList files = FileHandler::getFileList(tickets);
     EXPECT_TRUE(std::ranges::any_of(files, [&](const QString &file) {
         const QByteArray ticket = contentOf(tickets + '/' + file);
-        return ticket.contains("all@x") && ticket.contains("ads@x");
+        return ticket.contains("all@x") && ticket.contains("ads@x") && ticket.contains("/A4_A5");
     }));
 }
 
