@@ -116,7 +116,15 @@ void PreferencesDialog::check()
 {
     const QString fault = m_preferences->firstFault();
     setNotice(fault.isEmpty() ? notice() : QString());
-    setError(fault);
+    showRefusal(fault);
+}
+
+// What is being typed may have corrected a fault.
+void PreferencesDialog::accept()
+{
+    m_explorer->commit();
+    if (m_preferences->firstFault().isEmpty())
+        DialogFrame::accept();
 }
 
 QString PreferencesDialog::notice() const

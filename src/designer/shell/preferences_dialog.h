@@ -11,7 +11,7 @@ class PropertiesExplorer;
 
 namespace Pictora {
 
-// Edits the preferences, a group at a time. OK is disabled while a value is wrong. The caller submits and stores them.
+// Edits the preferences, a group at a time. OK does not close it while a value is wrong. The caller submits and stores them.
 class PreferencesDialog : public GuiLib::DialogFrame
 {
     Q_OBJECT
@@ -20,6 +20,8 @@ public:
     explicit PreferencesDialog(const QString &serverXml);
 
     const Preferences &preferences() const { return *m_preferences; }
+
+    void accept() override;
 
 private:
     void showGroup(int row);

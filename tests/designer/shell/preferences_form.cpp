@@ -65,11 +65,6 @@ QString PreferencesForm::line(const char *name) const
     return label->isHidden() ? QString() : label->text();
 }
 
-bool PreferencesForm::canAccept() const
-{
-    return m_dialog->findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok)->isEnabled();
-}
-
 void PreferencesForm::accept()
 {
     QTest::mouseClick(m_dialog->findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok), Qt::LeftButton);

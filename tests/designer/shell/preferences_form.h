@@ -25,7 +25,6 @@ public:
     // The text of the label "error" or "notice". Empty while it is hidden.
     QString line(const char *name) const;
 
-    bool canAccept() const;
     void accept();
 
 private:

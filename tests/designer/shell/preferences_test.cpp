@@ -88,9 +88,14 @@ TEST(Preferences, AWrongValueIsNamedAndHoldsBackOk)
     for (const auto &[key, value, error] : cases) {
         form.type(key, value);
         EXPECT_TRUE(form.line("error").contains(error)) << form.line("error");
-        EXPECT_FALSE(form.canAccept()) << key;
-        form.type(key, dialog.preferences().find(key)->before);
-        EXPECT_TRUE(form.canAccept()) << key;
+        form.accept();
+        EXPECT_TRUE(dialog.isVisible()) << key;
+        QWidget *field = form.open(key);
+        QTest::keyClick(field, Qt::Key_A, Qt::ControlModifier);
+        QTest::keyClicks(field, dialog.preferences().find(key)->before);
+        form.accept(); // The corrected value has not been entered yet.
+        EXPECT_FALSE(dialog.isVisible()) << key;
+        dialog.show();
     }
 }
 
