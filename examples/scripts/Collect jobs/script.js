@@ -7,17 +7,19 @@ function timerFired(s) {
         return;
 
     const batch = s.createNewJob();
-    // Each batch gets a name of its own; otherwise it would replace the last one in the folder where it arrives.
-    const folder = batch.createPathWithName("Batch " + jobs.at(0).getUniqueNamePrefix(), true);
-    let copied = 0;
+    const folder = batch.createPathWithName("Batch", true);
+    let last = "";
     for (let i = 0; i < jobs.length; i++) {
         const job = jobs.at(i);
         const name = job.getUniqueNamePrefix() + " " + job.getName(); // two jobs may have the same name
-        if (!s.copy(job.getPath(), folder + "/" + name))
-            continue; // it waits for the next batch
+        if (!s.copy(job.getPath(), folder + "/" + name)) {
+            job.failProcess("'%1' can't be copied; it waits for the next batch", job.getName());
+            continue;
+        }
         job.sendToNull(job.getPath()); // it goes on as a part of this one
-        copied++;
+        last = job.getUniqueNamePrefix();
     }
-    if (copied > 0)
-        batch.sendToSingle(folder);
+    // Each batch gets a name of its own; otherwise it would replace the last one in the folder where it arrives.
+    if (last)
+        batch.sendToSingle(folder, "Batch " + last);
 }

@@ -153,12 +153,15 @@ TEST_F(ExampleScripts, SplitAFileAndJoinItsParts)
     EXPECT_TRUE(waitFor([&] { return entries("out") == results; }));
 }
 
-TEST_F(ExampleScripts, CollectBatchesThatLieSideBySide)
+TEST_F(ExampleScripts, CollectBatchesThatLieSideBySideWhileTheOldestJobCantBeCopied)
 {
+    writeFile(folder("in/set/closed.txt"));
+    ASSERT_EQ(::chmod(QFile::encodeName(folder("in/set/closed.txt")), 0), 0);
+    server.obeyFilePermissions();
     startCollecting();
     for (int batch = 1; batch <= 2; ++batch) {
         writeFile(folder("in/job %1.txt").arg(batch));
-        EXPECT_TRUE(waitFor([&] { return entries("in").isEmpty() && entries("out").size() == batch; }));
+        EXPECT_TRUE(waitFor([&] { return entries("in").size() == 1 && entries("out").size() == batch; }));
     }
 }
 
