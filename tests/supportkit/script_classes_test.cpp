@@ -148,6 +148,9 @@ TEST_F(ScriptClasses, WorkTogether)
                "path = job.createPathWithName(\"a\"): Set out = CreateObject(\"File\", path, \"UTF-16\"): out.open \"w\"\n"
                "out.write \"ä\": out.write \"€\": out.close: test = File.read(path) & File.size(path)",
                "ä€6");
+    expectBoth("const path = job.createPathWithName('a'); File.write(path, '镕€', 'GB2312'); return File.read(path, 'GB2312')",
+               "path = job.createPathWithName(\"a\"): File.write path, \"镕€\", \"GB2312\": test = File.read(path, \"GB2312\")",
+               "镕€");
     expectBoth("const path = job.createPathWithName('a'), out = new File(path); out.open('w'); out.write('b');\n"
                "const first = File.read(path); out.open('a'); out.write('c'); out.open('r'); return first + out.read()",
                "path = job.createPathWithName(\"a\"): Set out = CreateObject(\"File\", path): out.open \"w\": out.write \"b\"\n"

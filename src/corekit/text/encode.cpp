@@ -115,13 +115,18 @@ bool Encode::isValidForCodec(const QByteArray &codec, const QByteArray &bytes)
     return !decoder.hasError();
 }
 
-QString Encode::decodeWith(const QByteArray &codec, const QByteArray &bytes)
+QByteArray Encode::codePageFor(const QByteArray &codec)
 {
-    // As in a browser, these are the code pages of Windows: programs use their names for all that it can write, such as "€".
     static const QHash<QByteArray, const char *> codePages{
         {"gb2312", "windows-936"}, {"euc-kr", "windows-949"}, {"iso-8859-9", "windows-1254"}};
+    return codePages.value(codec.toLower(), codec.constData());
+}
+
+QString Encode::decodeWith(const QByteArray &codec, const QByteArray &bytes)
+{
+    // As in a browser, Latin 1 is one of them, too.
     const bool isLatin1 = QStringConverter::encodingForName(codec) == QStringConverter::Latin1;
-    QStringDecoder decoder(isLatin1 ? westernCodePage : codePages.value(codec.toLower(), codec.constData()));
+    QStringDecoder decoder(isLatin1 ? westernCodePage : codePageFor(codec).constData());
     return decoder.isValid() ? QString(decoder.decode(bytes)) : QString();
 }
 

@@ -24,6 +24,10 @@ struct Encode
     static bool looksLikeAppleRoman(const QByteArray &bytes);
     static bool isValidForCodec(const QByteArray &codec, const QByteArray &bytes);
 
+    // Programs use some names for all that a code page of Windows can write, such as "€". Returns that code page, or else the
+    // name itself.
+    static QByteArray codePageFor(const QByteArray &codec);
+
     // Empty when there is no such codec.
     static QString decodeWith(const QByteArray &codec, const QByteArray &bytes);
 
