@@ -9,6 +9,7 @@
 #include "corekit/jobs/job_step.h"
 #include "corekit/jobs/next_hop.h"
 #include "corekit/log/log_manager.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/problems/in_hand.h"
 #include "platform/files.h"
 #include "server/settings/ostrel_settings.h"
@@ -230,10 +231,20 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
         const QString reported = step.failure() == JobStep::Failure::NoPermission ? folderOf(path) : path;
         if (Extent::of(folder.pathOnDisk(path)) && !m_reported.repeats(reported))
             Logging::instance().log(recordFor(LogType::Error, "Failed to add unique name prefix", path, flow, element));
-        if (step.failure() == JobStep::Failure::NoSpace && !m_reported.repeats({}))
-            Logging::instance().log(LogType::Error, describeShortage());
+        if (step.failure() == JobStep::Failure::NoSpace) {
+            const QString shortage = describeShortage();
+            if (!m_reported.repeats({}))
+                Logging::instance().log(LogType::Error, shortage);
+            ElementProblems::instance().add({.flowId = flow.getId(),
+                                             .elementId = element.getId(),
+                                             .kind = ProblemKind::Folder,
+                                             .module = Logging::instance().moduleName(),
+                                             .jobPath = fileNameOf(path),
+                                             .message = shortage});
+        }
         return u"it can get its prefix"_s;
     }
+    ElementProblems::instance().remove(flow.getId(), element.getId(), fileNameOf(path));
     const IJT job = step.tickets().first();
     LogMessage record = recordFor(LogType::Info, "Added unique name prefix, new name is '%1'", path, flow, element);
     record.argument = fileNameOf(job.getActiveFileName());

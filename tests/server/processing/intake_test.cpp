@@ -5,6 +5,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
 #include "corekit/log/log_manager.h"
+#include "corekit/problems/element_problems.h"
 #include "corekit/problems/problem_jobs.h"
 #include "corekit/tickets/count_manager.h"
 #include "corekit/values/value_document.h"
@@ -19,6 +20,7 @@
 #include "server/tools/move.h"
 #include "server/watch/application_folders.h"
 #include "server/watch/submit_hierarchy.h"
+#include "support/disk_shortage.h"
 #include "support/files.h"
 #include "support/refused_calls.h"
 #include "support/wait.h"
@@ -508,6 +510,23 @@ TEST_F(Intake, AnOriginalFolderIsTakenAgainOnlyWhenItsContentChanges)
         EXPECT_EQ(QDir(path("done")).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), write.copies) << write.file;
         ASSERT_TRUE(LeaveOriginalsList::open(path("originals.xml"))) << "as after a restart";
     }
+}
+
+TEST_F(Intake, TheDashboardTellsThatAnOriginalHasNoRoom)
+{
+    WatchFolder kept(path("kept"), 10);
+    copyOriginals(kept, "kept");
+    writeFile(path("kept/film.mov"));
+    const auto waiting = [] { return ElementProblems::instance().all().value(0).jobPath; };
+    {
+        const DiskShortage shortage;
+        scan(kept);
+        EXPECT_EQ(waiting(), "film.mov");
+    }
+    EXPECT_TRUE(waitFor([&] {
+        scan(kept);
+        return waiting().isEmpty();
+    }));
 }
 
 // The next scan finds the job under the name that it got when it arrived.
