@@ -14,6 +14,8 @@
 #include <QFile>
 #include <QUrl>
 
+#include <algorithm>
+
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
@@ -253,6 +255,13 @@ void FtpDownload::reportFailure(const QString &path)
     if (wasStopped)
         m_run.log().log(LogType::Error, u"Configurator was terminated because the operation timed out"_s, LogWeight::Decisive);
     const LogMessage reason = m_run.log().lastRecord();
+    // Of all files for which there is no space, one is enough.
+    const auto tellsTheSame = [&](const ElementProblem &other) {
+        return other.flowId == m_run.flow().getId() && other.elementId == m_run.elementId() && other.jobPath != path &&
+               other.logMessage.argument == m_localError;
+    };
+    if (!m_localError.isEmpty() && std::ranges::any_of(ElementProblems::instance().all(), tellsTheSame))
+        return;
     ElementProblems::instance().add({.flowId = m_run.flow().getId(),
                                      .elementId = m_run.elementId(),
                                      .kind = ProblemKind::FtpReceive,

@@ -384,7 +384,7 @@ void FtpWatchFolder::forgetRemoved(const Findings &found)
     }
 }
 
-// Returns a warning when a job that was received before can't be removed.
+// Returns why a job that was received before can't be removed, or an item has to wait.
 std::optional<LogMessage> FtpWatchFolder::announce(FtpManager &server, const QString &path, const Upload &upload)
 {
     const FtpItem &item = upload.item;
@@ -405,8 +405,11 @@ std::optional<LogMessage> FtpWatchFolder::announce(FtpManager &server, const QSt
                           removal.error};
     }
     if (item.size > DiskRoom::in(m_downloadFolder)) {
-        waitForRoom(path, upload);
-        return std::nullopt;
+        m_uploads.insert(path, upload);
+        return LogMessage{.type = LogType::Error,
+                          .text = u"'%4' (%1 MB) stays on the FTP server until there is enough free disk space"_s,
+                          .argument = QString::number(item.size >> 20),
+                          .outfile = readableRemotePath(path)};
     }
     {
         const std::lock_guard lock(m_mutex);
@@ -416,19 +419,6 @@ std::optional<LogMessage> FtpWatchFolder::announce(FtpManager &server, const QSt
     if (!report(path))
         setUnmarked(path);
     return std::nullopt;
-}
-
-// The log tells it once, and the dashboard shows it as long as it lasts.
-void FtpWatchFolder::waitForRoom(const QString &path, Upload upload)
-{
-    const LogMessage problem{.type = LogType::Error,
-                             .text = u"'%4' (%1 MB) stays on the FTP server until there is enough free disk space"_s,
-                             .argument = QString::number(upload.item.size >> 20),
-                             .outfile = readableRemotePath(path)};
-    if (!std::exchange(upload.isTooLarge, true) && m_log)
-        m_log->log(problem);
-    m_uploads.insert(path, upload);
-    show(problem, readableRemotePath(path));
 }
 
 // True when the item is being received, or was received and is to stay.
@@ -460,18 +450,12 @@ void FtpWatchFolder::tell(const std::optional<LogMessage> &problem)
         m_log->log(*problem);
     if (!problem || problem->type != LogType::Error)
         return ElementProblems::instance().remove(flowId(), flowObjectId());
-    show(*problem);
-}
-
-void FtpWatchFolder::show(const LogMessage &problem, const QString &path) const
-{
     ElementProblems::instance().add({.flowId = flowId(),
                                      .elementId = flowObjectId(),
                                      .kind = ProblemKind::FtpReceive,
                                      .module = m_log ? m_log->moduleName() : QString(),
-                                     .jobPath = path,
-                                     .message = fillMessage(problem),
-                                     .logMessage = problem});
+                                     .message = fillMessage(*problem),
+                                     .logMessage = *problem});
 }
 
 void FtpWatchFolder::Findings::warn(const LogMessage &warning)

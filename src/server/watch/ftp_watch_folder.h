@@ -73,9 +73,6 @@ private:
     {
         FtpItem item;
         std::chrono::steady_clock::time_point unchangedSince;
-
-        // It has rested, but the disk has no room for it.
-        bool isTooLarge = false;
     };
 
     struct Difference
@@ -141,14 +138,10 @@ private:
     void removeEmpty(FtpManager &, const QString &folder, Findings &);
     void forgetRemoved(const Findings &);
     std::optional<LogMessage> announce(FtpManager &, const QString &path, const Upload &);
-    void waitForRoom(const QString &path, Upload);
     bool isDone(const QString &path, const FtpItem &) const;
     bool isMarked(const QString &path) const;
     void scanAgainWithin(std::chrono::milliseconds);
     void tell(const std::optional<LogMessage> &problem);
-
-    // On the dashboard. Without a path it is about all of the site.
-    void show(const LogMessage &problem, const QString &path = {}) const;
 
     const FtpAccess m_access;
     const int m_levels;

@@ -211,9 +211,13 @@ TEST_F(FtpWatchFolderTest, WhatIsTooLargeForTheDiskWaitsOnTheServer)
     write("film.mov");
     const QString film = root.path() + "/home/anna/in/film.mov";
     ASSERT_TRUE(QFile::resize(film, DiskRoom::in(root.path()) + missing));
+    write("copy.mov");
+    const QString copy = root.path() + "/home/anna/in/copy.mov";
+    ASSERT_TRUE(QFile::resize(copy, QFileInfo(film).size()));
     EXPECT_FALSE(nextPaths().contains("/in/film.mov"));
     EXPECT_EQ(nextPaths(), QStringList());
-    EXPECT_EQ(ElementProblems::instance().all().size(), 1);
+    EXPECT_EQ(ElementProblems::instance().all().size(), 1) << "for both";
+    ASSERT_TRUE(QFile::remove(copy));
     // The download of another file has failed.
     ElementProblems::instance().add({.kind = ProblemKind::FtpReceive, .jobPath = "/in/a.pdf"});
     folder.setUnmarked("/in/a.pdf");
