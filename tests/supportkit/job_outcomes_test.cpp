@@ -4,6 +4,7 @@
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/leftovers.h"
 #include "corekit/jobs/next_hop.h"
+#include "corekit/log/message_text.h"
 #include "corekit/problems/element_problems.h"
 #include "platform/files.h"
 #include "support/full_disk.h"
@@ -173,8 +174,8 @@ TEST_F(JobOutcomes, AScriptThatEndsWithAnErrorDeliversNothing)
     EXPECT_EQ(log->lastRecord().argument, QString(conv("ReferenceError: nonsense is not defined") + ",3,Bench"));
     run(javaScript("job.fail('first'); nonsense()"), enter("a.txt", "A"));
     EXPECT_EQ(log->lastRecord().text, "first");
-    run(javaScript("s.createNewJob().fail('other'); job.fail('own')"), enter("a.txt", "A"));
-    EXPECT_EQ(log->lastRecord().text, "own");
+    run(javaScript("s.createNewJob().fail('other'); job.fail('own%20%1.pdf')"), enter("a.txt", "A"));
+    EXPECT_EQ(fillMessage(log->lastRecord()), "own%20%1.pdf");
     run(javaScript("job.nosuch()"), enter("a.txt", "A"));
     EXPECT_TRUE(log->lastRecord().argument.contains("Property 'nosuch' of object Job is not a function"));
     run(javaScript("\n\nnew Statement()"), enter("a.txt", "A"));

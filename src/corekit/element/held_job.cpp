@@ -3,6 +3,7 @@
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
+#include "corekit/log/message_text.h"
 #include "corekit/problems/element_problems.h"
 #include "platform/file_handles.h"
 #include "platform/spare_memory.h"
@@ -50,9 +51,8 @@ std::optional<JobResult> holdWhileAway(JobRun &run, const QString &file)
             KnownMounts::note(folderOf(file));
         return std::nullopt;
     }
-    const QString reason = u"The share that holds file '%1' does not answer"_s.arg(file);
-    run.log().log(LogType::Error, reason, LogWeight::Decisive);
-    return holdForRetry(run, reason);
+    run.log().log(LogType::Error, u"The share that holds file '%1' does not answer"_s, file, LogWeight::Decisive);
+    return holdForRetry(run, fillMessage(run.log().lastRecord()));
 }
 
 std::optional<JobResult> holdAfterFailure(JobRun &run, JobStep::Failure failure)

@@ -71,7 +71,11 @@ ZECore::LogMessage scriptMessage(ZECore::LogType type, const QString &text, cons
     ZECore::LogMessage message;
     message.type = type;
     message.text = text;
-    if (arguments.typeId() == QMetaType::QVariantList || arguments.typeId() == QMetaType::QStringList) {
+    if (arguments.isNull() && text.contains(u'%')) {
+        // Nothing is to be filled in: the text may name a job such as "Flyer%20A4.pdf".
+        message.text = u"%1"_s;
+        message.argument = text;
+    } else if (arguments.typeId() == QMetaType::QVariantList || arguments.typeId() == QMetaType::QStringList) {
         QStringList items = textList(arguments);
         for (QString &item : items)
             item = ZECore::conv(item);
