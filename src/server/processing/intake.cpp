@@ -101,6 +101,14 @@ bool isFileOf(const IJT &ticket, const QString &path, const Flow &flow, const Ba
     return hasBegunHere || hasLainHere || identity.isEmpty() || platform::hasIdentity(path, identity);
 }
 
+// True for a problem job of this flow that could not be moved to the problem folder. It waits for its retry, as it would there.
+bool hasFailedThere(const IJT &ticket, const QString &path, const FlowObject &element)
+{
+    const ProblemJobInfo problem = ticket.getProblem();
+    return ticket.getState() == IJTState::EndedBadly && ticket.getActiveFileName() == path && problem.jobPath == path &&
+           problem.flowId == element.getFlow()->getId() && !element.is(ElementType::ProblemFilesFolder);
+}
+
 } // namespace
 
 bool RecentTexts::repeats(const QString &text)
@@ -183,6 +191,8 @@ bool WatchFolderObserver::waitsForScan(const QString &path) const
 WatchFolderObserver::Obstacle WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flow, const QString &path,
                                                                 IJT ticket)
 {
+    if (hasFailedThere(ticket, path, flow.getFlowObject(folder.flowObjectId())))
+        return {};
     if (ticket.getActiveFileName() != path) {
         if (auto *output = dynamic_cast<GAOutputFolder *>(&folder))
             return takeOutputOfApplication(*output, flow, path);

@@ -928,6 +928,20 @@ TEST_F(Intake, AFileThatAScriptHasLeftIsNotRetriedInAFolderThatTheScriptUses)
     EXPECT_EQ(filesIn("problems").size(), 1);
 }
 
+TEST_F(Intake, AProblemJobThatCannotLeaveItsFolderWaitsForItsRetry)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    writeFile(path("problems"), "no folder");
+    ASSERT_TRUE(enterAndFail("Compress"));
+    passThrough();
+    EXPECT_FALSE(takeRun("Compress"));
+    retry(firstFileIn("in"));
+    m_inFolder.takeArrival(firstFileIn("in"));
+    runArrivalsAndMoves();
+    EXPECT_TRUE(takeRun("Compress"));
+}
+
 TEST_F(Intake, AProblemJobThatIsPutBackByHandKeepsItsLocationAndMails)
 {
     m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
