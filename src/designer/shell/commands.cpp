@@ -47,9 +47,8 @@ QPrinter &Commands::printer()
 
 void Commands::setUpPage()
 {
-    auto *dialog = new QPageSetupDialog(&printer(), &m_window);
-    dialog->setAttribute(Qt::WA_DeleteOnClose);
-    dialog->open();
+    // After open(), Qt would not hand the choice over to the printer.
+    QPageSetupDialog(&printer(), &m_window).exec();
 }
 
 void Commands::print()
