@@ -373,9 +373,13 @@ QByteArray noteOf(const QString &path)
     return note;
 }
 
+static QByteArray pathOf(int file)
+{
+    return "/proc/self/fd/" + QByteArray::number(file);
+}
+
 void copyAttributes(int from, int to)
 {
-    const auto pathOf = [](int file) { return "/proc/self/fd/" + QByteArray::number(file); };
     const QByteArray source = pathOf(from);
     const QByteArray target = pathOf(to);
     QByteArray names(std::max<ssize_t>(0, ::listxattr(source, nullptr, 0)), '\0');
@@ -387,6 +391,88 @@ void copyAttributes(int from, int to)
         if (::getxattr(source, name, value.data(), size_t(value.size())) == value.size())
             ::setxattr(target, name, value, size_t(value.size()), 0);
     }
+}
+
+namespace {
+
+constexpr char accessList[] = "system.posix_acl_access";
+constexpr char listForNewItems[] = "system.posix_acl_default";
+
+QByteArray listForItemsIn(const QByteArray &folder)
+{
+    QByteArray list(std::max<ssize_t>(0, ::getxattr(folder, listForNewItems, nullptr, 0)), '\0');
+    list.resize(std::max<ssize_t>(0, ::getxattr(folder, listForNewItems, list.data(), size_t(list.size()))));
+    return list;
+}
+
+// What a folder passes on to all that is made in it.
+struct Heritage
+{
+    // Empty when each item gets the group of its maker.
+    std::optional<gid_t> group;
+
+    // Empty when there is none.
+    QByteArray list;
+};
+
+// As the kernel does for a new item, this grants nothing that the item's own mode denies.
+void setRights(int item, const struct stat &before, const Heritage &heritage)
+{
+    const QByteArray path = pathOf(item);
+    const bool isFolder = S_ISDIR(before.st_mode);
+    mode_t mode = before.st_mode & ALLPERMS;
+    if (heritage.group && ::chown(path, uid_t(-1), *heritage.group) == 0 && isFolder)
+        mode |= S_ISGID;
+    struct stat listed;
+    if (!heritage.list.isEmpty() && ::setxattr(path, accessList, heritage.list, size_t(heritage.list.size()), 0) == 0 &&
+        ::stat(path, &listed) == 0)
+        mode &= listed.st_mode | ~mode_t(ACCESSPERMS);
+    if (isFolder && !heritage.list.isEmpty())
+        ::setxattr(path, listForNewItems, heritage.list, size_t(heritage.list.size()), 0);
+    ::chmod(path, mode);
+}
+
+// Of a folder that has them, all that is in it was made there or has got them with it. A file can't tell where its list is from.
+bool hasRights(int item, const struct stat &status, const Heritage &heritage)
+{
+    const bool isFolder = S_ISDIR(status.st_mode);
+    const bool passesGroupOn = !isFolder || (status.st_mode & S_ISGID);
+    const bool hasGroup = !heritage.group || (status.st_gid == *heritage.group && passesGroupOn);
+    return hasGroup && (heritage.list.isEmpty() || (isFolder && listForItemsIn(pathOf(item)) == heritage.list));
+}
+
+void inheritRights(const Heritage &heritage, const FolderHandle &folder, const QByteArray &name, int level)
+{
+    constexpr int mostLevels = 200;
+    const int item = ::openat(folder.number(), name, O_PATH | O_NOFOLLOW | O_CLOEXEC);
+    struct stat status;
+    const bool isOurs = item >= 0 && ::fstat(item, &status) == 0 && status.st_uid == ::geteuid() && !S_ISLNK(status.st_mode);
+    const bool isChanged = isOurs && !hasRights(item, status, heritage);
+    if (isChanged)
+        setRights(item, status, heritage);
+    if (item >= 0)
+        ::close(item);
+    if (!isChanged || !S_ISDIR(status.st_mode) || level == mostLevels)
+        return;
+    const FolderHandle inner = folder.inner(name);
+    for (const FolderHandle::Entry &entry : inner.content().value_or(QList<FolderHandle::Entry>()))
+        inheritRights(heritage, inner, entry.name, level + 1);
+}
+
+} // namespace
+
+void inheritRights(const QString &from, const QString &to)
+{
+    const QByteArray folder = QFile::encodeName(to.left(to.lastIndexOf(u'/') + 1));
+    struct stat status;
+    if (liesBeside(from, to) || ::stat(folder, &status) != 0)
+        return;
+    Heritage heritage{.list = listForItemsIn(folder)};
+    if (status.st_mode & S_ISGID)
+        heritage.group = status.st_gid;
+    const ItemPlace item(from);
+    if (heritage.group || !heritage.list.isEmpty())
+        inheritRights(heritage, item.folder, item.name, 0);
 }
 
 bool meansNoSpace(int error)

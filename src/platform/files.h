@@ -96,6 +96,10 @@ bool mayAskAboutAllWriters();
 // them. Not every file system takes them. Both may be open with O_PATH.
 void copyAttributes(int from, int to);
 
+// Before an item is moved to another folder, this gives it the group and the access list that it would have if it had been made
+// there. What belongs to others stays as it is.
+void inheritRights(const QString &from, const QString &to);
+
 // True for the error numbers that mean a full disk, no free inode or a used-up quota.
 bool meansNoSpace(int error);
 

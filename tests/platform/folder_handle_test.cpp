@@ -41,7 +41,7 @@ protected:
     }
 
     // An access list gives a stranger these rights, too. The mode then shows them as the group's, which has none.
-    void lendFolder(const char *name, quint16 rights) const
+    void lendFolder(const char *name, quint16 rights, const char *attribute = "system.posix_acl_access") const
     {
         const struct
         {
@@ -52,7 +52,7 @@ protected:
                            {ACL_GROUP_OBJ, 0, quint32(ACL_UNDEFINED_ID)},
                            {ACL_MASK, rights, quint32(ACL_UNDEFINED_ID)},
                            {ACL_OTHER, 0, quint32(ACL_UNDEFINED_ID)}}};
-        ASSERT_EQ(::setxattr(path(name), "system.posix_acl_access", &list, sizeof list, 0), 0);
+        ASSERT_EQ(::setxattr(path(name), attribute, &list, sizeof list, 0), 0);
     }
 
     void makeLink(const QByteArray &name, const QByteArray &target, uid_t owner) const
@@ -229,4 +229,33 @@ TEST(FileInOpenFolder, IsChangedNowhereElse)
     ASSERT_EQ(::stat(login, &status), 0);
     EXPECT_EQ(status.st_nlink, 1U);
     EXPECT_EQ(noteOf(dir.filePath("secrets/login")), "");
+}
+
+TEST_F(FolderHandleTest, WhatMovesIntoAFolderGetsTheRightsOfWhatIsMadeThere)
+{
+    const auto makeJob = [&](const QByteArray &name) {
+        ASSERT_EQ(::mkdir(path(name), 0770), 0);
+        writeFile(m_dir.filePath(name + "/page"));
+        ASSERT_EQ(::chmod(path(name + "/page"), 0660), 0);
+    };
+    const auto rightsOf = [&](const QByteArray &name) {
+        char list[1024];
+        struct stat status;
+        EXPECT_EQ(::stat(path(name), &status), 0);
+        const ssize_t size = ::getxattr(path(name), "system.posix_acl_access", list, sizeof list);
+        return std::tuple(status.st_mode, status.st_gid, QByteArray(list, std::max<ssize_t>(0, size)));
+    };
+    const mode_t usualMask = ::umask(S_IWOTH); // As the server does.
+    makeFolder("team", 02770, 0, 4242);
+    for (const QByteArray name : {"plain", "with list"}) {
+        if (name == "with list")
+            lendFolder("team", ACL_READ | ACL_WRITE | ACL_EXECUTE, "system.posix_acl_default");
+        const QByteArray there = "team/" + name;
+        makeJob(there);
+        makeJob(name);
+        inheritRights(m_dir.filePath(name), m_dir.filePath("team/new"));
+        EXPECT_EQ(rightsOf(name), rightsOf(there)) << name.data();
+        EXPECT_EQ(rightsOf(name + "/page"), rightsOf(there + "/page")) << name.data();
+    }
+    ::umask(usualMask);
 }

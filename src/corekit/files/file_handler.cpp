@@ -273,6 +273,7 @@ bool haveSameBytes(const QString &one, const QString &other)
 
 bool FileHandler::rename(const QString &from, const QString &to, ILogInterface *log)
 {
+    platform::inheritRights(from, to);
     const auto result = moveOverLeftover(from, to);
     if (result == platform::MoveResult::OtherFileSystem)
         return moveAcrossVolumes(from, to, log);

@@ -354,6 +354,9 @@ bool JobStep::stageItem(Item &item)
 
 bool JobStep::stageRename(Item &item, const QString &companion)
 {
+    platform::inheritRights(item.source, item.ticket.getActiveFileName());
+    if (!companion.isEmpty())
+        platform::inheritRights(companion, item.ticket.getActiveFileName());
     noteDelivery(item, item.source);
     addPut(item, item.source, companion);
     const bool isPartOfJob = !presentFile().isEmpty() && platform::isWithin(item.source, presentFile());
