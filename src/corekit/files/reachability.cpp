@@ -229,8 +229,8 @@ Presence FileHandler::presenceOf(const QString &path)
     const std::optional<int> error = ask(errorOf, path);
     if (error == 0)
         return Presence::There;
-    // The share may have been unmounted since the first question.
-    return error == ENOENT && !isAway(path) ? Presence::Gone : Presence::Unknown;
+    // The share may have been unmounted since the first question, or may have come back.
+    return error == ENOENT && !isAway(path) && ask(errorOf, path) == ENOENT ? Presence::Gone : Presence::Unknown;
 }
 
 } // namespace ZECore

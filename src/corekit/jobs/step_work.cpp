@@ -373,8 +373,9 @@ PutState resumePut(OpenStep &step, qsizetype entry)
         put.to = AppleDouble::companionOf(file);
     }
     const Presence target = FileHandler::presenceOf(put.to);
-    // Both names lie on one volume. Where only one of them is unknown, its folder has been removed.
-    if (source == Presence::Unknown && target == Presence::Unknown)
+    // Both names lie on one volume. Where only one of them is unknown, its folder has been removed, unless the volume has come
+    // back just now.
+    if (source == Presence::Unknown && (target == Presence::Unknown || FileHandler::presenceOf(put.from) != Presence::Unknown))
         return PutState::Unknown;
     if (source != Presence::There)
         return target == Presence::There ? PutState::WasDone : PutState::Unseen;
