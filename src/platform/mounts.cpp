@@ -131,6 +131,16 @@ bool isMountPoint(const QString &path)
     return std::ranges::any_of(mountsAsOf(MountsAsOf::Now), [&](const Mount &mount) { return mount.point == path; });
 }
 
+QStringList mountPointsBelow(const QString &folder)
+{
+    QStringList points;
+    for (const Mount &mount : mountsAsOf(MountsAsOf::Now)) {
+        if (mount.point != folder && isWithin(mount.point, folder))
+            points << mount.point;
+    }
+    return points;
+}
+
 bool isWithin(const QString &path, const QString &folder)
 {
     if (!path.startsWith(folder))

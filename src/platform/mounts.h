@@ -3,6 +3,7 @@
 
 #include <QByteArray>
 #include <QString>
+#include <QStringList>
 
 namespace platform {
 
@@ -32,6 +33,9 @@ Mount mountOf(const QString &path, MountsAsOf);
 
 // True when something is mounted exactly there now.
 bool isMountPoint(const QString &path);
+
+// Where something is mounted below the folder now.
+QStringList mountPointsBelow(const QString &folder);
 
 // True when the path is the folder itself or lies below it.
 bool isWithin(const QString &path, const QString &folder);

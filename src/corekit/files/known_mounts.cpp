@@ -230,6 +230,14 @@ void KnownMounts::note(const QString &folder)
         reportUnsavedMounts();
 }
 
+void KnownMounts::noteAllIn(const QString &folder)
+{
+    note(folder);
+    const QString target = FileHandler::canonicalPath(folder);
+    for (const QString &point : target.isEmpty() ? QStringList() : platform::mountPointsBelow(target))
+        note(folder + point.mid(target.size()));
+}
+
 bool KnownMounts::isUnmounted(const QString &folder)
 {
     return !unmountedShareOf(folder).isEmpty();

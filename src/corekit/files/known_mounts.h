@@ -19,6 +19,9 @@ struct KnownMounts
     // Notes the mount on which the folder lies now, if that answers.
     static void note(const QString &folder);
 
+    // The same for an element's folder, and for what is mounted below it, such as a share for each customer.
+    static void noteAllIn(const QString &folder);
+
     // True when the folder was on a mount that is not there now. The first such answer for a mount is logged.
     static bool isUnmounted(const QString &folder);
 

@@ -88,7 +88,7 @@ void noteMountsOf(const Flow &flow)
 {
     for (const FlowObject &element : elementsWithFolder(flow)) {
         if (FileHandler::isReachable(element.getFolderPath()))
-            KnownMounts::note(element.getFolderPath());
+            KnownMounts::noteAllIn(element.getFolderPath());
     }
 }
 
@@ -130,7 +130,7 @@ void FolderCheck::sawReachable(const FlowObject &element)
         AlertManager::instance().setServerUp(folder, AlertManager::Folder);
         ElementProblems::instance().remove({}, folder); // It may be closed now, which is new trouble.
     }
-    KnownMounts::note(folder);
+    KnownMounts::noteAllIn(folder);
     clear(folder);
 }
 

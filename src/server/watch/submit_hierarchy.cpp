@@ -1,5 +1,6 @@
 #include "server/watch/submit_hierarchy.h"
 
+#include "corekit/files/known_mounts.h"
 #include "corekit/jobs/job_places.h"
 #include "platform/folder_handle.h"
 
@@ -49,7 +50,7 @@ bool SubmitHierarchy::takes(const QString &relativePath, bool isFolder) const
 // that name, and from what it was before something came and went: a share has a clock of its own.
 void SubmitHierarchy::sawEmptyFolder(const QString &path, int level, qint64 modified)
 {
-    if (!m_cleansUp || level < m_cleansUpFrom || JobPlaces::isOne(path))
+    if (!m_cleansUp || level < m_cleansUpFrom || JobPlaces::isOne(path) || KnownMounts::isUnmounted(path))
         return;
     const auto now = std::chrono::steady_clock::now();
     const auto seen = m_seenEmpty.constFind(path);

@@ -211,6 +211,30 @@ TEST_F(Volumes, JobsWaitForAShareThatGoesUntilTheOperatorSaysThatItIsNoneAnyMore
     EXPECT_FALSE(QFile::exists(path("out/Not a share")));
 }
 
+// Each customer may have one of his own there.
+TEST_F(Volumes, JobsWaitForAShareThatIsMountedBelowTheArchive)
+{
+    ScratchVolume share = ScratchVolume::share(path("out/Anna"));
+    ASSERT_TRUE(share.mount());
+    const auto in = m_maker.element("SubmitHierarchy", "In", path("in"));
+    setFields(in, {{"SubfolderLevels", "1"}});
+    m_maker.connect(in, m_maker.element("ArchiveHierarchy", "Out", path("out")));
+    activate(m_maker);
+    ASSERT_TRUE(QDir().mkpath(path("in/Anna")));
+    dropJobs(path("in/Anna"), 0, 1);
+    ASSERT_TRUE(m_server.start());
+    ASSERT_TRUE(waitFor([&] { return visibleFilesIn(path("out/Anna")) == 1; }));
+
+    share.unmount();
+    dropJobs(path("in/Anna"), 1, 3);
+    EXPECT_TRUE(waitFor([&] { return m_server.logHolds("Failed to move job to folder"); }));
+    EXPECT_TRUE(m_server.stop());
+    EXPECT_TRUE(holdsNoFile(path("out/Anna")));
+    ASSERT_TRUE(share.mount());
+    ASSERT_TRUE(m_server.start());
+    expectAllArrive(3, {path("out/Anna")}, {path("in/Anna")});
+}
+
 TEST_F(Volumes, AShareThatHangsHoldsUpNoOtherFlow)
 {
     m_maker.connect(m_maker.folder("In", path("in")), m_maker.folder("Out", path("share")));

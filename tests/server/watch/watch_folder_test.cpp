@@ -1,4 +1,5 @@
 #include "corekit/files/job_name.h"
+#include "corekit/files/known_mounts.h"
 #include "corekit/jobs/job_places.h"
 #include "corekit/log/log_manager.h"
 #include "server/watch/application_folders.h"
@@ -14,6 +15,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 
 #include <sys/stat.h>
@@ -290,9 +292,13 @@ TEST_F(WatchFolders, RemoveASubfolderOnlyWhenItStaysEmpty)
         folder.scan();
     };
     QDir root(m_root.path());
-    for (const char *name : {"customer", "New folder", "element"})
+    for (const char *name : {"customer", "New folder", "element", "share"})
         ASSERT_TRUE(root.mkdir(name));
     JobPlaces::mark(m_root.filePath("element"));
+    writeFile(m_root.filePath(".mounts"),
+              QString("<Mounts><Mount Folder=\"%1\" Point=\"%1\"/></Mounts>").arg(root.filePath("share")).toUtf8());
+    KnownMounts::open(m_root.filePath(".mounts"));
+    const auto forget = qScopeGuard([] { KnownMounts::open({}); });
     scan();
     scan();
     EXPECT_TRUE(root.exists("customer")) << "somebody is about to fill it";
@@ -302,6 +308,7 @@ TEST_F(WatchFolders, RemoveASubfolderOnlyWhenItStaysEmpty)
         return !root.exists("customer");
     }));
     EXPECT_TRUE(root.exists("element")) << "other jobs are put into it";
+    EXPECT_TRUE(root.exists("share")) << "it is to be mounted there again";
     ASSERT_TRUE(root.mkdir("New folder"));
     scan();
     EXPECT_TRUE(root.exists("New folder")) << "it is another one";
