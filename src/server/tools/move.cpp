@@ -2,6 +2,7 @@
 
 #include "corekit/base/time_text.h"
 #include "corekit/element/delivery.h"
+#include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/job_places.h"
 #include "corekit/log/log_manager.h"
@@ -11,6 +12,7 @@
 #include "server/tools/move_failure.h"
 
 #include <QFile>
+#include <QFileInfo>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -149,6 +151,8 @@ QString ArchiveHierarchy::targetFolder(const JobRun &run, LogMessage &trouble) c
         folder += u'/' + name;
         // It may be a link of ours, to another disk.
         platform::FolderHandle inner(QFile::encodeName(folder));
+        if (inner.isOpen() && QFileInfo(folder).isSymLink() && !KnownMounts::isUnmounted(folder))
+            KnownMounts::note(folder);
         place = inner.isOpen() ? std::move(inner) : place.makeInner(QFile::encodeName(name), place.rights());
         if (!place.isOpen()) {
             trouble = {LogType::Error, u"Can not create hierarchy path '%1'"_s, u'/' + levels.join(u'/')};

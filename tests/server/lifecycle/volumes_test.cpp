@@ -211,28 +211,36 @@ TEST_F(Volumes, JobsWaitForAShareThatGoesUntilTheOperatorSaysThatItIsNoneAnyMore
     EXPECT_FALSE(QFile::exists(path("out/Not a share")));
 }
 
-// Each customer may have one of his own there.
+// Each customer may have one of his own there, or a link to it.
 TEST_F(Volumes, JobsWaitForAShareThatIsMountedBelowTheArchive)
 {
-    ScratchVolume share = ScratchVolume::share(path("out/Anna"));
-    ASSERT_TRUE(share.mount());
+    ScratchVolume shares[] = {ScratchVolume::share(path("out/Anna")), ScratchVolume::share(path("share"))};
+    ASSERT_TRUE(std::ranges::all_of(shares, &ScratchVolume::mount));
+    ASSERT_TRUE(QFile::link(path("share"), path("out/Bert")));
     const auto in = m_maker.element("SubmitHierarchy", "In", path("in"));
     setFields(in, {{"SubfolderLevels", "1"}});
     m_maker.connect(in, m_maker.element("ArchiveHierarchy", "Out", path("out")));
     activate(m_maker);
-    ASSERT_TRUE(QDir().mkpath(path("in/Anna")));
-    dropJobs(path("in/Anna"), 0, 1);
+    const QStringList ways{path("in/Anna"), path("in/Bert")};
+    const QStringList ends{path("out/Anna"), path("out/Bert")};
+    const auto drop = [&](int first, int last) {
+        for (const QString &way : ways)
+            dropJobs(way, first, last);
+    };
+    for (const QString &way : ways)
+        ASSERT_TRUE(QDir().mkpath(way));
+    drop(0, 1);
     ASSERT_TRUE(m_server.start());
-    ASSERT_TRUE(waitFor([&] { return visibleFilesIn(path("out/Anna")) == 1; }));
+    ASSERT_TRUE(waitFor([&] { return std::ranges::all_of(ends, [](const QString &end) { return visibleFilesIn(end) == 1; }); }));
 
-    share.unmount();
-    dropJobs(path("in/Anna"), 1, 3);
+    std::ranges::for_each(shares, &ScratchVolume::unmount);
+    drop(1, 3);
     EXPECT_TRUE(waitFor([&] { return m_server.logHolds("Failed to move job to folder"); }));
+    EXPECT_FALSE(waitFor([&] { return !std::ranges::all_of(ends, holdsNoFile); }, 1s)) << "written below a mount point";
     EXPECT_TRUE(m_server.stop());
-    EXPECT_TRUE(holdsNoFile(path("out/Anna")));
-    ASSERT_TRUE(share.mount());
+    ASSERT_TRUE(std::ranges::all_of(shares, &ScratchVolume::mount));
     ASSERT_TRUE(m_server.start());
-    expectAllArrive(3, {path("out/Anna")}, {path("in/Anna")});
+    expectAllArrive(3, ends, ways);
 }
 
 TEST_F(Volumes, AShareThatHangsHoldsUpNoOtherFlow)
