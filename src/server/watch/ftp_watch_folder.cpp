@@ -1,6 +1,7 @@
 #include "server/watch/ftp_watch_folder.h"
 
 #include "corekit/files/disk_room.h"
+#include "corekit/files/extent.h"
 #include "corekit/ftp/ftp_connections.h"
 #include "corekit/log/message_text.h"
 #include "corekit/problems/element_problems.h"
@@ -239,9 +240,10 @@ bool FtpWatchFolder::search(FtpManager &server, const QString &folder, int level
         if (!isDone)
             return false;
     }
-    const bool isEmpty = entries.isEmpty() && !server.isListingCut();
+    const auto isLeft = [](const FtpItem &entry) { return isLeftByFileManager(entry.name.toStdString()); };
+    const bool isEmpty = std::ranges::all_of(entries, isLeft) && !server.isListingCut();
     if (m_cleanUpFromLevel && level > *m_cleanUpFromLevel && isEmpty && !found.isLookingAtOthers)
-        removeEmpty(server, folder, found);
+        removeEmpty(server, folder, entries, found);
     return true;
 }
 
@@ -333,11 +335,13 @@ bool FtpWatchFolder::hasEnoughJobs() const
     return m_marked.size() >= mostMarked;
 }
 
-void FtpWatchFolder::removeEmpty(FtpManager &server, const QString &folder, Findings &found)
+// What file managers have left there goes with the folder.
+void FtpWatchFolder::removeEmpty(FtpManager &server, const QString &folder, const QList<FtpItem> &left, Findings &found)
 {
     const auto now = std::chrono::steady_clock::now();
     const auto since = m_emptySince.value(folder, now);
-    if (now - since < m_emptyFor || !server.removeEmptyDir(folder))
+    const auto remove = [&](const FtpItem &file) { return server.del(FtpManager::childPath(folder, file.name)); };
+    if (now - since < m_emptyFor || !std::ranges::all_of(left, remove) || !server.removeEmptyDir(folder))
         found.emptySince.insert(folder, since);
 }
 

@@ -135,7 +135,7 @@ private:
     bool addFolder(FtpManager &, const QString &path, FtpItem, Findings &);
     void addItem(FtpManager &, const QString &path, const FtpItem &, std::chrono::steady_clock::time_point listedAt, Findings &);
     bool hasEnoughJobs() const;
-    void removeEmpty(FtpManager &, const QString &folder, Findings &);
+    void removeEmpty(FtpManager &, const QString &folder, const QList<FtpItem> &left, Findings &);
     void forgetRemoved(const Findings &);
     std::optional<LogMessage> announce(FtpManager &, const QString &path, const Upload &);
     bool isDone(const QString &path, const FtpItem &) const;

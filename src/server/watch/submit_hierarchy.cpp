@@ -1,18 +1,27 @@
 #include "server/watch/submit_hierarchy.h"
 
+#include "corekit/files/extent.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/jobs/job_places.h"
 #include "platform/folder_handle.h"
 
+#include <algorithm>
 #include <fcntl.h>
 #include <unistd.h>
 
 namespace ZECore {
 
-// Not behind a link that somebody has put in the place of a folder above it.
+// Not behind a link that somebody has put in the place of a folder above it. What a file manager has left in the folder goes too.
 static bool removeIfEmpty(const QString &folder)
 {
     const platform::ItemPlace place(folder);
+    const platform::FolderHandle inner = place.folder.inner(place.name);
+    const auto content = inner.content();
+    const auto isLeft = [](const auto &entry) { return isLeftByFileManager(entry.name.toStdString()); };
+    if (!content || !std::ranges::all_of(*content, isLeft))
+        return false;
+    for (const auto &left : *content)
+        ::unlinkat(inner.number(), left.name, 0);
     return ::unlinkat(place.folder.number(), place.name, AT_REMOVEDIR) == 0;
 }
 

@@ -259,7 +259,7 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
     bool isEmpty = true;
     while (const dirent *entry = ::readdir(entries.get())) {
         QByteArray nameOnDisk(entry->d_name);
-        isEmpty = isEmpty && (nameOnDisk == "." || nameOnDisk == "..");
+        isEmpty = isEmpty && (nameOnDisk == "." || nameOnDisk == ".." || isLeftByFileManager(entry->d_name));
         const QString name = isIgnoredName(QString::fromUtf8(nameOnDisk)) ? QString() : readableName(folder, nameOnDisk);
         if (name.isEmpty())
             continue;

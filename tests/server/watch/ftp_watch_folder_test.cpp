@@ -179,7 +179,7 @@ TEST_F(FtpWatchFolderTest, AnEmptyFolderIsRemovedOnlyAfterAWhile)
     ASSERT_TRUE(QDir(site).rename("New folder", "acme"));
     nextPaths();
     std::this_thread::sleep_for(emptyFor);
-    ASSERT_TRUE(site.mkpath("New folder"));
+    write("New folder/.DS_Store"); // A Mac shows it.
     nextPaths();
     EXPECT_TRUE(exists("New folder")) << "it is another one";
     EXPECT_TRUE(waitFor([&] {

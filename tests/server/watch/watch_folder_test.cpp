@@ -299,6 +299,7 @@ TEST_F(WatchFolders, RemoveASubfolderOnlyWhenItStaysEmpty)
               QString("<Mounts><Mount Folder=\"%1\" Point=\"%1\"/></Mounts>").arg(root.filePath("share")).toUtf8());
     KnownMounts::open(m_root.filePath(".mounts"));
     const auto forget = qScopeGuard([] { KnownMounts::open({}); });
+    drop("customer/.DS_Store");
     scan();
     scan();
     EXPECT_TRUE(root.exists("customer")) << "somebody is about to fill it";
