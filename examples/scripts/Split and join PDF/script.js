@@ -19,9 +19,10 @@ function split(s, job) {
 }
 
 function join(s, job) {
-    // Macs and PCs leave these files in folders that they show. The program takes PDF files only.
+    // Macs and PCs leave these files in folders that they show. The program takes PDF files only. The icon that a Mac has given a
+    // folder has the second of these names on a Samba share.
     const folder = job.getPath() + "/";
-    for (const name of [".DS_Store", "Thumbs.db", "desktop.ini"])
+    for (const name of [".DS_Store", "Icon\r", "Icon\uF00D", "Thumbs.db", "desktop.ini"])
         File.remove(folder + name);
     for (const name of new Dir(folder).entryList())
         File.remove(folder + "._" + name);

@@ -149,6 +149,7 @@ TEST_F(ExampleScripts, SplitAFileAndJoinItsParts)
     writeFile(folder("in/catalogue/2.pdf"), twoPagePdf);
     writeFile(folder("in/catalogue/.DS_Store"), "left by a Mac");
     writeFile(folder("in/catalogue/._1.pdf"), "left by a Mac");
+    writeFile(folder("in/catalogue/Icon\r"));
     const QStringList results{"1 book.pdf", "2 book.pdf", "catalogue.pdf"};
     EXPECT_TRUE(waitFor([&] { return entries("out") == results; }));
 }
