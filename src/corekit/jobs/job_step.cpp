@@ -202,6 +202,10 @@ JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const Fl
         item.ticket = m_base.isNull() ? IJT::createIJT(source, m_flowId, m_flowName) : m_base.createRelated();
     item.ticket.setOpenStep({});
     item.ticket.setLeftFlow(destination.isEndFolder());
+    if (destination.is(ElementType::Checkpoint)) {
+        item.ticket.setCheckpointEnterTime();
+        item.ticket.setCheckpointLock({});
+    }
     return item;
 }
 

@@ -227,12 +227,6 @@ bool Dispatcher::begin(const IJT &ticket)
 
 void Dispatcher::prepare(JobRun &run, FlowPtr flow, const IDawnlitPlugin &tool) const
 {
-    if (run.ticket().getActiveActionType() == elementTypeText(ElementType::Checkpoint)) {
-        IJT entering = run.ticket();
-        entering.setCheckpointEnterTime();
-        entering.setCheckpointLock({});
-        run.setTicket(entering);
-    }
     const auto log = LogManager::instance().createLogInterface(tool.getShortName(), &run.ticket(), flow.get());
     run.prepare(flow, log, timeOutFor(tool), m_settings.values()->temp);
 }

@@ -47,9 +47,8 @@ protected:
     {
         writeFile(root + u"/new"_s, "old");
         JobStep step(u"1"_s, u"Jobs"_s);
-        IJT &ticket = step.putNewJob(root + u"/new"_s, element.getFolderPath(), name);
-        if (hasEnterTime)
-            ticket.setCheckpointEnterTime();
+        const FlowObject reached = hasEnterTime ? element : FlowObject();
+        const IJT &ticket = step.putNewJob(root + u"/new"_s, element.getFolderPath(), name, reached);
         EXPECT_TRUE(step.commit(Logging::instance()));
         return ticket.getJobId();
     }
