@@ -204,7 +204,9 @@ MetadataInfoData JobInfoManager::getMetadataInfo(const QString &user, const QStr
         return MetadataInfoData{InfoStatus::Ready, MetadataManager::getMetadataToDisplay(checkpoint, job, &silent),
                                 MetadataManager::getMetadataToFill(checkpoint, job, &silent)};
     };
-    const QString version = ticket->getCheckpointEnterTime() + u' ' + stampTime(checkpoint.getFlow()->getTimeStamp());
+    // Somebody may correct the job where it waits, and fields may tell its size, pages or embedded metadata.
+    const QString version = ticket->getCheckpointEnterTime() + u' ' + stampTime(checkpoint.getFlow()->getTimeStamp()) + u' ' +
+                            versionOf(QFileInfo(ticket->getActiveFileName()));
     return m_metadata.get(user, jobId, onlyVariant, version, evaluate).value_or(MetadataInfoData{InfoStatus::Pending});
 }
 

@@ -230,6 +230,10 @@ class DetailsOfJobs(Scenario):
             "userJobs[additionalDataComplete='true'][metadataComplete='true']"))[0]
         self.assertEqual([row.findtext(name) for name in ("prefix", "jobType", "pages", "userName", "dispMetadata/mtdValue")],
                          [job_id, "1", "2", "anna", "a.pdf"])
+        with next((ROOT / "Proof").glob("*a.pdf")).open("ab") as job:  # somebody corrects it where it waits
+            job.write(b"\n")
+            size = str(job.tell())
+        wait_for(lambda: size in [field.text for field in ben.call("GetJobsMetadataInfo", jobsId={"jobId": job_id}).iter("mtdValue")])
         question = {"jobId": job_id, "retrieveThumbnail": "true", "thumbnailSize": 32}
         self.assertTrue(wait_for(lambda: anna.call("GetJobsHeavyInfo", jobsId=question).findtext("jobsInfo/thumbnailBase64")))
         for operation in ("GetJobsHeavyInfo", "GetJobsAdditionalInfo", "GetJobsMetadataInfo"):

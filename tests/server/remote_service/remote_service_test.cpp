@@ -106,13 +106,15 @@ private:
                         {"MetadataFields",
                          R"(<ValueDescription Type="metadatafieldsedit">)"
                          R"(<MetadataField Label="Copies" DataType="number">100</MetadataField></ValueDescription>)"}});
-        setFields(proof, {{"MultipleOutputs", "Yes"},
-                          {"AllowReplacingJob", "Yes"},
-                          {"EnableReportViewing", "Yes"},
-                          {"DisplayMetadata", "Yes"},
-                          {"DisplayMetadataFields",
-                           R"(<ValueDescription Type="metadatafieldsread">)"
-                           R"(<MetadataField Label="Job" DefineVariables="Yes">[Job.Name]</MetadataField></ValueDescription>)"}});
+        setFields(proof,
+                  {{"MultipleOutputs", "Yes"},
+                   {"AllowReplacingJob", "Yes"},
+                   {"EnableReportViewing", "Yes"},
+                   {"DisplayMetadata", "Yes"},
+                   {"DisplayMetadataFields", R"(<ValueDescription Type="metadatafieldsread">)"
+                                             R"(<MetadataField Label="Job" DefineVariables="Yes">[Job.Name]</MetadataField>)"
+                                             R"(<MetadataField Label="Size" DefineVariables="Yes">[Job.Size]</MetadataField>)"
+                                             R"(</ValueDescription>)"}});
         EXPECT_TRUE(maker.save(server.dataFolder(u"flows"_s)));
     }
 
