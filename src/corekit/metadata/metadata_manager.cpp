@@ -74,20 +74,25 @@ XmlNode MetadataManager::createQuillonMetadata(const QList<MetadataToFill> &fiel
 
 constexpr int mostDatasetsOfJob = 100'000;
 
-static QString suffixFor(const QString &model)
+// People open reports, so a PDF among them is to say that it is one.
+static QString suffixFor(const QString &model, const QString &source = {})
 {
+    constexpr qsizetype longestSuffix = 10;
     static const QStringList textModels = {u"XML"_s, u"XMP"_s, u"JDF"_s};
-    return textModels.contains(model) ? model.toLower() : u"dat"_s;
+    if (textModels.contains(model))
+        return model.toLower();
+    const QString suffix = QFileInfo(source).suffix().left(longestSuffix);
+    return suffix.isEmpty() ? u"dat"_s : suffix;
 }
 
 // A name that nobody has; taken at once, since jobs of one family may get datasets side by side.
-QString MetadataManager::newFile(const IJT &ijt, const QString &model) const
+QString MetadataManager::newFile(const IJT &ijt, const QString &suffix) const
 {
     const QString place = datasetsFolder();
     if (place.isEmpty() || ijt.isNull() || !QDir().mkpath(place))
         return {};
     for (int number = 1; number < mostDatasetsOfJob; ++number) {
-        const QString path = "%1/%2-%3.%4"_L1.arg(place, ijt.getJobId(), QString::number(number), suffixFor(model));
+        const QString path = "%1/%2-%3.%4"_L1.arg(place, ijt.getJobId(), QString::number(number), suffix);
         QFile file(path);
         if (file.open(QIODevice::WriteOnly | QIODevice::NewOnly))
             return path;
@@ -100,7 +105,7 @@ QString MetadataManager::newFile(const IJT &ijt, const QString &model) const
 
 bool MetadataManager::createDataset(IJT &ijt, const QString &name, const QString &model, const QByteArray &body)
 {
-    const QString path = newFile(ijt, model);
+    const QString path = newFile(ijt, suffixFor(model));
     if (path.isEmpty() || !platform::replaceFile(path, body)) {
         QFile::remove(path);
         return false;
@@ -111,7 +116,7 @@ bool MetadataManager::createDataset(IJT &ijt, const QString &name, const QString
 
 bool MetadataManager::createDataset(IJT &ijt, const QString &name, const QString &model, const QString &source)
 {
-    const QString path = newFile(ijt, model);
+    const QString path = newFile(ijt, suffixFor(model, source));
     if (path.isEmpty())
         return false;
     QFile::remove(path);

@@ -63,7 +63,7 @@ public:
 
 private:
     QString datasetsFolder() const;
-    QString newFile(const IJT &ticket, const QString &model) const;
+    QString newFile(const IJT &ticket, const QString &suffix) const;
 
     mutable std::mutex m_mutex;
     QString m_folder;

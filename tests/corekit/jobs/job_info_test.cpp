@@ -82,6 +82,7 @@ TEST_F(JobInfo, DatasetsComeBackWholeAfterThePacketOfTheJob)
     ASSERT_EQ(::chmod(QFile::encodeName(root.filePath(u"open"_s)), ACCESSPERMS), 0);
     EXPECT_TRUE(manager.createDataset(job, u"Notes"_s, u"Opaque"_s, notes));
     EXPECT_EQ(contentOf(manager.getDatasetPath(job, u"Notes"_s)), "notes");
+    EXPECT_TRUE(manager.getDatasetPath(job, u"Notes"_s).endsWith(u".txt"_s)); // or people couldn't open a report
     EXPECT_FALSE(manager.createDataset(job, u"Notes"_s, u"Opaque"_s, root.filePath(u"open/notes.txt"_s)));
 
     ASSERT_TRUE(QFile::remove(manager.getDatasetPath(job, u"Email"_s)));
