@@ -243,6 +243,27 @@ TEST_F(Volumes, JobsWaitForAShareThatIsMountedBelowTheArchive)
     expectAllArrive(3, ends, ways);
 }
 
+TEST_F(Volumes, AShareThatIsMountedInAFlowsFolderOutlivesTheFlow)
+{
+    m_maker.connect(m_maker.folder("In", path("in")), m_maker.element("Folder", "Out"));
+    activate(m_maker);
+    dropJobs(path("in"), 0, 1);
+    ASSERT_TRUE(m_server.start());
+    const QString out = m_server.dataFolder("backing") + "/Shop/automanaged/Out";
+    ASSERT_TRUE(waitFor([&] { return visibleFilesIn(out) == 1; }));
+    ScratchVolume share = ScratchVolume::memory(out + "/Anna", "size=1m");
+    ASSERT_TRUE(share.mount());
+    dropJobs(share.path(), 0, 1);
+
+    bool isDone = false;
+    Designer{m_server}(soap_call_ostrelservice__StopFlow, "1", isDone);
+    ASSERT_TRUE(waitFor([&] {
+        Designer{m_server}(soap_call_ostrelservice__RemoveFlow, "1", isDone);
+        return isDone;
+    }));
+    EXPECT_EQ(visibleFilesIn(share.path()), 1);
+}
+
 TEST_F(Volumes, AShareThatHangsHoldsUpNoOtherFlow)
 {
     m_maker.connect(m_maker.folder("In", path("in")), m_maker.folder("Out", path("share")));
