@@ -144,8 +144,8 @@ bool replaceFromOtherVolume(const QString &from, const QString &to)
     return platform::flushFolder(QFileInfo(to).path()) && FileHandler::remove(from);
 }
 
-// Removes what lies in an open folder. Each level needs a handle, and a tree may have more levels than a process may have
-// handles. Folders that lie too deep are therefore moved to the top first.
+// Removes what lies in an open folder, but nothing that is mounted there. Each level needs a handle, and a tree may have more
+// levels than a process may have handles. Folders that lie too deep are therefore moved to the top first.
 class FolderClearance
 {
 public:
@@ -180,6 +180,10 @@ private:
         constexpr int mostLevels = 100;
         if (::unlinkat(folder.number(), name, 0) == 0 || errno == ENOENT)
             return true;
+        const bool isRemoved = ::unlinkat(folder.number(), name, AT_REMOVEDIR) == 0;
+        const bool isMountPoint = !isRemoved && errno == EBUSY;
+        if (isRemoved || isMountPoint)
+            return isRemoved;
         const platform::FolderHandle inner = folder.inner(name);
         if (level == mostLevels)
             return moveToTop(folder, name, inner);

@@ -254,6 +254,7 @@ TEST_F(Volumes, AShareThatIsMountedInAFlowsFolderOutlivesTheFlow)
     ScratchVolume share = ScratchVolume::memory(out + "/Anna", "size=1m");
     ASSERT_TRUE(share.mount());
     dropJobs(share.path(), 0, 1);
+    EXPECT_FALSE(FileHandler::remove(out));
 
     bool isDone = false;
     Designer{m_server}(soap_call_ostrelservice__StopFlow, "1", isDone);
