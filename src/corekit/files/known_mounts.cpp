@@ -203,18 +203,11 @@ QString unmountedShareOf(const QString &folder)
     return {};
 }
 
-} // namespace
-
-void KnownMounts::open(const QString &file)
-{
-    knownMountList().open(file);
-}
-
-void KnownMounts::note(const QString &folder)
+// The target is the same folder without links.
+void noteMountOf(const QString &folder, const QString &target)
 {
     const QString file = knownMountList().file();
-    const QString target = FileHandler::canonicalPath(folder);
-    if (file.isEmpty() || target.isEmpty())
+    if (file.isEmpty())
         return;
     // The server does not run without the mount that holds its own data, nor without those above it.
     const QString point = shareOf(target).point;
@@ -230,12 +223,28 @@ void KnownMounts::note(const QString &folder)
         reportUnsavedMounts();
 }
 
+} // namespace
+
+void KnownMounts::open(const QString &file)
+{
+    knownMountList().open(file);
+}
+
+void KnownMounts::note(const QString &folder)
+{
+    if (const QString target = FileHandler::canonicalPath(folder); !target.isEmpty())
+        noteMountOf(folder, target);
+}
+
+// The mounts below are in the system's table. Nobody asks them: each that hangs would cost its time.
 void KnownMounts::noteAllIn(const QString &folder)
 {
-    note(folder);
     const QString target = FileHandler::canonicalPath(folder);
-    for (const QString &point : target.isEmpty() ? QStringList() : platform::mountPointsBelow(target))
-        note(folder + point.mid(target.size()));
+    if (target.isEmpty())
+        return;
+    noteMountOf(folder, target);
+    for (const QString &point : platform::mountPointsBelow(target))
+        noteMountOf(folder + point.mid(target.size()), point);
 }
 
 bool KnownMounts::isUnmounted(const QString &folder)

@@ -288,6 +288,20 @@ TEST_F(Volumes, AShareThatHangsHoldsUpNoOtherFlow)
     EXPECT_TRUE(waitFor([&] { return visibleFilesIn(path("local out")) == 2; }, 7s));
 }
 
+TEST_F(Volumes, CustomersSharesThatHangBelowAnArchiveHoldUpNoStart)
+{
+    m_maker.connect(m_maker.folder("In", path("in")), m_maker.element("ArchiveHierarchy", "Out", path("out")));
+    activate(m_maker);
+    for (const char *name : {"out/Anna", "out/Bert"})
+        ASSERT_TRUE(QDir().mkpath(path(name)));
+    const SilentShare shares[]{SilentShare(path("out/Anna")), SilentShare(path("out/Bert"))};
+    if (!std::ranges::all_of(shares, &SilentShare::isMounted))
+        GTEST_SKIP() << "This machine has no FUSE.";
+    dropJobs(path("in"), 0, 1);
+    ASSERT_TRUE(m_server.start());
+    EXPECT_TRUE(waitFor([&] { return visibleFilesIn(path("out")) == 1; }, 9s));
+}
+
 TEST_F(Volumes, HotFoldersThatHangHoldUpNoOtherFlow)
 {
     constexpr int moreThanThereAreWorkers = 201;
