@@ -448,15 +448,16 @@ void inheritRights(const Heritage &heritage, const FolderHandle &folder, const Q
     struct stat status;
     const bool isOurs = item >= 0 && ::fstat(item, &status) == 0 && status.st_uid == ::geteuid() && !S_ISLNK(status.st_mode);
     const bool isChanged = isOurs && !hasRights(item, status, heritage);
+    if (isChanged && S_ISDIR(status.st_mode) && level < mostLevels) {
+        const FolderHandle inner = folder.inner(name);
+        for (const FolderHandle::Entry &entry : inner.content().value_or(QList<FolderHandle::Entry>()))
+            inheritRights(heritage, inner, entry.name, level + 1);
+    }
+    // The folder comes last, so that the next try finishes what a killed server has begun.
     if (isChanged)
         setRights(item, status, heritage);
     if (item >= 0)
         ::close(item);
-    if (!isChanged || !S_ISDIR(status.st_mode) || level == mostLevels)
-        return;
-    const FolderHandle inner = folder.inner(name);
-    for (const FolderHandle::Entry &entry : inner.content().value_or(QList<FolderHandle::Entry>()))
-        inheritRights(heritage, inner, entry.name, level + 1);
 }
 
 } // namespace
@@ -470,9 +471,10 @@ void inheritRights(const QString &from, const QString &to)
     Heritage heritage{.list = listForItemsIn(folder)};
     if (status.st_mode & S_ISGID)
         heritage.group = status.st_gid;
+    if (!heritage.group && heritage.list.isEmpty())
+        return;
     const ItemPlace item(from);
-    if (heritage.group || !heritage.list.isEmpty())
-        inheritRights(heritage, item.folder, item.name, 0);
+    inheritRights(heritage, item.folder, item.name, 0);
 }
 
 bool meansNoSpace(int error)
