@@ -101,12 +101,13 @@ bool isFileOf(const IJT &ticket, const QString &path, const Flow &flow, const Ba
     return hasBegunHere || hasLainHere || identity.isEmpty() || platform::hasIdentity(path, identity);
 }
 
-// True for a problem job of this flow that could not be moved to the problem folder. It waits for its retry, as it would there.
+// True for a problem job that could not be moved to the problem folder. It waits for its retry, as it would there, also where
+// several flows watch the folder. Once its flow is deleted, it is anybody's.
 bool hasFailedThere(const IJT &ticket, const QString &path, const FlowObject &element)
 {
     const ProblemJobInfo problem = ticket.getProblem();
     return ticket.getState() == IJTState::EndedBadly && ticket.getActiveFileName() == path && problem.jobPath == path &&
-           problem.flowId == element.getFlow()->getId() && !element.is(ElementType::ProblemFilesFolder);
+           IFlowManager::instance()->getFlow(problem.flowId) && !element.is(ElementType::ProblemFilesFolder);
 }
 
 } // namespace

@@ -934,6 +934,13 @@ TEST_F(Intake, AProblemJobThatCannotLeaveItsFolderWaitsForItsRetry)
     start();
     writeFile(path("problems"), "no folder");
     ASSERT_TRUE(enterAndFail("Compress"));
+    FlowMaker copy("2", "Copy");
+    const FlowObject entrance = copy.folder("In", path("in"));
+    copy.connect(entrance, copy.element("Compress", "Zip"));
+    activate(copy);
+    WatchFolder rival(path("in"), 10);
+    watch(rival, "2", entrance);
+    scan(rival);
     passThrough();
     EXPECT_FALSE(takeRun("Compress"));
     retry(firstFileIn("in"));
