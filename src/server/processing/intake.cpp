@@ -246,6 +246,7 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
             const QString shortage = describeShortage();
             if (!m_reported.repeats({}))
                 Logging::instance().log(LogType::Error, shortage);
+            // The element may hold other jobs, for which the same entry stands. So only a retry removes it.
             ElementProblems::instance().add({.flowId = flow.getId(),
                                              .elementId = element.getId(),
                                              .kind = ProblemKind::Folder,
@@ -255,7 +256,6 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
         }
         return u"it can get its prefix"_s;
     }
-    ElementProblems::instance().remove(flow.getId(), element.getId(), fileNameOf(path));
     const IJT job = step.tickets().first();
     LogMessage record = recordFor(LogType::Info, "Added unique name prefix, new name is '%1'", path, flow, element);
     record.argument = fileNameOf(job.getActiveFileName());

@@ -2,6 +2,7 @@
 
 #include "corekit/base/sqlite_file.h"
 #include "corekit/element/delivery.h"
+#include "corekit/element/held_job.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
 #include "corekit/log/log_manager.h"
@@ -516,17 +517,27 @@ TEST_F(Intake, TheDashboardTellsThatAnOriginalHasNoRoom)
 {
     WatchFolder kept(path("kept"), 10);
     copyOriginals(kept, "kept");
+    writeFile(path("kept/a.pdf"));
+    scan(kept);
+    const auto held = takeRun("Arrival");
+    ASSERT_TRUE(held);
+    ASSERT_TRUE(m_arrival.finalizeJobExecution(*held, holdForRetry(*held, "There was no room for a copy")));
     writeFile(path("kept/film.mov"));
-    const auto waiting = [] { return ElementProblems::instance().all().value(0).jobPath; };
+    ElementProblems &problems = ElementProblems::instance();
     {
         const DiskShortage shortage;
         scan(kept);
-        EXPECT_EQ(waiting(), "film.mov");
+        EXPECT_EQ(problems.all().value(0).jobPath, "film.mov");
     }
     EXPECT_TRUE(waitFor([&] {
         scan(kept);
-        return waiting().isEmpty();
+        return filesIn("copies").size() == 2;
     }));
+    problems.setRetriers(&m_queue, nullptr);
+    EXPECT_TRUE(problems.retry("Process_" + problems.all().value(0).key()));
+    problems.setRetriers(nullptr, nullptr);
+    runArrivalsAndMoves();
+    EXPECT_EQ(filesIn("done").size(), 2) << "one entry stands for all that wait there";
 }
 
 // The next scan finds the job under the name that it got when it arrived.
