@@ -151,6 +151,8 @@ TEST_F(ScriptClasses, WorkTogether)
     expectBoth("const path = job.createPathWithName('a'); File.write(path, '镕€', 'GB2312'); return File.read(path, 'GB2312')",
                "path = job.createPathWithName(\"a\"): File.write path, \"镕€\", \"GB2312\": test = File.read(path, \"GB2312\")",
                "镕€");
+    expectBoth("job.setPriority(-3e9); return job.getPriority()", "job.setPriority -3000000000.0: test = job.getPriority",
+               "-2147483648");
     expectBoth("const path = job.createPathWithName('a'), out = new File(path); out.open('w'); out.write('b');\n"
                "const first = File.read(path); out.open('a'); out.write('c'); out.open('r'); return first + out.read()",
                "path = job.createPathWithName(\"a\"): Set out = CreateObject(\"File\", path): out.open \"w\": out.write \"b\"\n"

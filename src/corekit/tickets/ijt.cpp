@@ -8,6 +8,8 @@
 #include "env/xml_values.h"
 #include "platform/mounts.h"
 
+#include <cmath>
+
 using namespace Qt::StringLiterals;
 
 namespace ZECore {
@@ -361,9 +363,10 @@ void IJT::setTimeStamp(const QString &stamp, const QString &folder)
     m_data->stampFolder = folder;
 }
 
-void IJT::setPriority(int priority)
+void IJT::setPriority(double priority)
 {
-    m_data->priority = priority;
+    using Limits = std::numeric_limits<int>;
+    m_data->priority = std::isnan(priority) ? 0 : qRound(std::clamp<double>(priority, Limits::min(), Limits::max()));
 }
 
 void IJT::setArrivalStamp(quint64 stamp)

@@ -223,7 +223,9 @@ public:
     void setTimeStamp(const QString &stamp, const QString &folder);
 
     int getPriority() const;
-    void setPriority(int priority);
+
+    // Expressions and scripts may give any number, such as the size of the job.
+    void setPriority(double priority);
 
     // Orders jobs of equal priority.
     quint64 getArrivalStamp() const;

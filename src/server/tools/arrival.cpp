@@ -46,9 +46,8 @@ void attachFolderInfo(IJT &ticket, const FlowObject &folder, ILogInterface &log)
 {
     const QString priority = folder.getFieldAsString(XMLKey::SETJOBPRIORITY, &ticket, &log);
     bool isNumber = false;
-    // An expression may give any number, such as the size of the job.
     if (const double value = priority.toDouble(&isNumber); isNumber)
-        ticket.setPriority(qRound(std::clamp<double>(value, std::numeric_limits<int>::min(), std::numeric_limits<int>::max())));
+        ticket.setPriority(value);
     if (folder.getFieldAsBool(XMLKey::MINISTAT))
         ticket.setTimeStamp(stampTime(), folder.getName());
     else

@@ -170,7 +170,7 @@ public:
     Q_INVOKABLE void appendEmailBody(const QString &text);
     Q_INVOKABLE void setJobState(const QString &state);
     Q_INVOKABLE void setUserName(const QString &name);
-    Q_INVOKABLE void setPriority(int priority);
+    Q_INVOKABLE void setPriority(double priority);
     Q_INVOKABLE void setPrivateData(const QString &tag, const QString &value);
     Q_INVOKABLE Dataset *createDataset(const QString &model) const;
     Q_INVOKABLE void setDataset(const QString &tag, Dataset *dataset);

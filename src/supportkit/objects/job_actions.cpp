@@ -240,7 +240,7 @@ void Job::setUserName(const QString &name)
     ticket()->setSubmitInfo(info);
 }
 
-void Job::setPriority(int priority)
+void Job::setPriority(double priority)
 {
     ticket()->setPriority(priority);
 }
