@@ -1,6 +1,7 @@
 // Distiller and PDF Creator, which do real work through Ghostscript, and the frame that runs a program for each job.
 #include "configurators/configurator_run.h"
 #include "corekit/files/known_mounts.h"
+#include "corekit/log/message_text.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "support/disk_shortage.h"
@@ -328,11 +329,12 @@ TEST_F(PDFCreator, FailsWhatItCannotRun)
 TEST_F(PDFCreator, TriesAJobAgainThatIsReplacedOnItsShareAsItIsCopied)
 {
     use("PDFCreator", {{"Configuration", "Default"}});
-    prepare({{"a.ps", "%!PS"}});
+    prepare({{"Flyer%20A4.ps", "%!PS"}});
     std::thread([&] {
         refuseCall(SYS_openat, 2, O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK, ESTALE);
         EXPECT_EQ(execute(), JobResult::Hold);
     }).join();
+    EXPECT_TRUE(fillMessage(run->log().lastRecord()).contains("Flyer%20A4.ps"));
 }
 
 using PDFEnhancer = ConfiguratorRun;
