@@ -6,6 +6,7 @@
 #include "corekit/log/message_text.h"
 #include "corekit/problems/element_problems.h"
 #include "platform/file_handles.h"
+#include "platform/files.h"
 #include "platform/spare_memory.h"
 #include "platform/spare_process.h"
 
@@ -15,13 +16,14 @@ using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
-static QString reasonFor(JobStep::Failure failure)
+static QString reasonFor(JobStep::Failure failure, const QString &job)
 {
     switch (failure) {
     case JobStep::Failure::FolderUnreachable:
         return u"Failed to move job; can't access target folder"_s;
     case JobStep::Failure::NoPermission:
-        return u"Failed to move job; no write permission for target folder"_s;
+        return platform::lacksRightsIn(folderOf(job)) ? u"Failed to move job; no write permission for the folder that it is in"_s
+                                                      : u"Failed to move job; no write permission for target folder"_s;
     case JobStep::Failure::NoSpace:
         return platform::lacksFileHandles() ? describeShortage()
                                             : u"Failed to move file; insufficient disk space on target volume"_s;
@@ -57,7 +59,7 @@ std::optional<JobResult> holdWhileAway(JobRun &run, const QString &file)
 
 std::optional<JobResult> holdAfterFailure(JobRun &run, JobStep::Failure failure)
 {
-    const QString reason = reasonFor(failure);
+    const QString reason = reasonFor(failure, run.jobPath());
     return reason.isEmpty() ? std::nullopt : std::optional(holdForRetry(run, reason));
 }
 

@@ -234,7 +234,7 @@ JobStep::Failure failureOf(MoveResult result, const OpenStep::Put &put)
     // The line may be whole again by now.
     if (result == MoveResult::FailedHalfway || FileHandler::isAway(put.to))
         return JobStep::Failure::FolderUnreachable;
-    if (platform::lacksRightsIn(folderOf(put.to)))
+    if (platform::lacksRightsIn(folderOf(put.to)) || platform::lacksRightsIn(folderOf(put.from)))
         return JobStep::Failure::NoPermission;
     return JobStep::Failure::Other;
 }

@@ -1418,6 +1418,20 @@ TEST_F(JobSteps, AJobWaitsForTheRightsToWriteOnAShare)
     EXPECT_EQ(list("out"), QStringList());
 }
 
+TEST_F(JobSteps, AJobWaitsForTheRightsToLeaveItsFolder)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    ASSERT_TRUE(QFile::setPermissions(path("in"), QFile::ReadOwner | QFile::ExeOwner));
+    std::thread([&] {
+        obeyFilePermissions();
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(job.getActiveFileName(), path("out"));
+        EXPECT_FALSE(step.commit(Logging::instance()));
+        EXPECT_EQ(step.failure(), JobStep::Failure::NoPermission);
+    }).join();
+}
+
 // A server was killed as its empty file held the name; now somebody has that open, and it can't be removed.
 TEST_F(JobSteps, AnEmptyFileThatCannotBeRemovedNowIsNotTheJob)
 {
