@@ -11,6 +11,7 @@
 #include "corekit/jobs/ticket_store.h"
 #include "corekit/text/encode.h"
 #include "corekit/text/name_text.h"
+#include "platform/files.h"
 #include "platform/folder_handle.h"
 #include "server/watch/ignored_names.h"
 #include "server/watch/open_writers.h"
@@ -424,7 +425,9 @@ void WatchFolder::check(Candidate &candidate)
         candidate.state = Candidate::State::Forgotten;
         return;
     }
-    if (FileManager::instance().getFileIJT(path))
+    // A step brings a job complete, so it need not rest. But somebody may have taken it away and be copying it back.
+    const std::optional<IJT> job = FileManager::instance().getFileIJT(path);
+    if (job && platform::hasIdentity(path, job->getFileIdentity()))
         return checkJob(candidate);
     // Thousands of files may lie for good where the server can't take them. A try takes far longer than this question.
     const bool wasRefused = candidate.retryPause > 0s;
@@ -458,7 +461,7 @@ bool WatchFolder::mayTake(const QString &path) const
     return !isGuarded || ::lstat(pathOnDisk(path), &item) != 0 || item.st_uid == user;
 }
 
-// A step brings a job complete, so it need not rest. But somebody may have taken it away and be copying it back.
+// Somebody may be changing the job where it lies.
 void WatchFolder::checkJob(Candidate &candidate)
 {
     const QString path = pathOf(candidate.name);

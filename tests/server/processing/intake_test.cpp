@@ -472,6 +472,20 @@ TEST_F(Intake, AJobThatIsCopiedBackToItsPlaceIsTakenOnlyWhenItIsClosed)
     }));
 }
 
+// Between two of its files, none is open.
+TEST_F(Intake, AJobFolderThatIsCopiedBackToItsPlaceRestsFirst)
+{
+    m_maker.connect(m_in, m_out);
+    start();
+    const QString job = enter("in").getActiveFileName();
+    ASSERT_TRUE(QFile::remove(job));
+    writeFile(job + "/1.pdf");
+    BasicWatchFolder::setCheckSizeThenMovePeriod(3600);
+    passThrough();
+    EXPECT_TRUE(filesIn("out").isEmpty());
+    BasicWatchFolder::setCheckSizeThenMovePeriod(0);
+}
+
 TEST_F(Intake, AnOriginalThatAnotherFlowHasDeliveredStaysInPlace)
 {
     m_maker.connect(m_in, m_out);
