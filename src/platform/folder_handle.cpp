@@ -275,6 +275,12 @@ FolderHandle FolderHandle::inner(const QByteArray &name) const
     return folder;
 }
 
+bool FolderHandle::isMountPoint() const
+{
+    struct statx status = {};
+    return ::statx(m_number, "", AT_EMPTY_PATH, 0, &status) == 0 && (status.stx_attributes & STATX_ATTR_MOUNT_ROOT);
+}
+
 // Whoever may write in this folder can put another folder of ours in the place of the new one. What is not empty is not new.
 FolderHandle FolderHandle::makeInner(const QByteArray &name, std::optional<mode_t> rights) const
 {

@@ -30,6 +30,9 @@ public:
     std::optional<mode_t> rights() const;
     [[nodiscard]] bool setRights(mode_t) const;
 
+    // True when it is the top of what somebody has mounted there.
+    bool isMountPoint() const;
+
     FolderHandle(FolderHandle &&other) noexcept;
     FolderHandle &operator=(FolderHandle &&other) noexcept;
     ~FolderHandle();

@@ -180,11 +180,9 @@ private:
         constexpr int mostLevels = 100;
         if (::unlinkat(folder.number(), name, 0) == 0 || errno == ENOENT)
             return true;
-        const bool isRemoved = ::unlinkat(folder.number(), name, AT_REMOVEDIR) == 0;
-        const bool isMountPoint = !isRemoved && errno == EBUSY;
-        if (isRemoved || isMountPoint)
-            return isRemoved;
         const platform::FolderHandle inner = folder.inner(name);
+        if (inner.isMountPoint())
+            return false;
         if (level == mostLevels)
             return moveToTop(folder, name, inner);
         return clear(inner, level + 1) && (::unlinkat(folder.number(), name, AT_REMOVEDIR) == 0 || errno == ENOENT);

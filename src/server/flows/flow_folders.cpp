@@ -8,6 +8,7 @@
 #include "corekit/xml/xml_node.h"
 #include "env/xml_key.h"
 #include "platform/files.h"
+#include "platform/mounts.h"
 #include "platform/paths.h"
 #include "server/flows/chosen_folders.h"
 #include "server/flows/hidden_fields.h"
@@ -471,7 +472,9 @@ void removeFoldersOfFlow(const QStringList &folders, FileAutoCleaner &cleaner)
     int number = 0;
     const auto putAside = [&](const QString &folder) {
         const QString target = aside + '/' + QString::number(++number);
-        return !aside.isEmpty() && platform::moveWithoutReplacing(folder, target) == platform::MoveResult::Moved;
+        // What somebody has mounted there stays in its place.
+        const bool holdsMounts = !platform::mountPointsBelow(FileHandler::canonicalPath(folder)).isEmpty();
+        return !aside.isEmpty() && !holdsMounts && platform::moveWithoutReplacing(folder, target) == platform::MoveResult::Moved;
     };
     for (const QString &folder : folders)
         if (!folder.isEmpty() && QFileInfo::exists(folder) && !putAside(folder) && !FileHandler::removeFolder(folder)) {

@@ -15,7 +15,6 @@
 #include "corekit/xml/xml_node.h"
 #include "env/xml_key.h"
 #include "env/xml_values.h"
-#include "platform/mounts.h"
 #include "server/elements/flow_element_adaptor.h"
 #include "server/flows/chosen_folders.h"
 #include "server/flows/endless_loops.h"
@@ -460,10 +459,8 @@ bool FlowSubmission::removeFlow(const QString &id)
     m_flows.forget(id);
     ElementProblems::instance().resetFlow(id);
     QStringList folders{flow->getFlowBaseFolder(values->backing), flow->getFlowBaseFolder(values->problemFiles)};
-    // Another flow may take its jobs from a folder of this one, and what somebody has mounted there is his.
-    folders.removeIf([this](const QString &folder) {
-        return m_flows.isFolderOfElement(folder) || !platform::mountPointsBelow(folder).isEmpty();
-    });
+    // Another flow may take its jobs from a folder of this one.
+    folders.removeIf([this](const QString &folder) { return m_flows.isFolderOfElement(folder); });
     removeFoldersOfFlow(folders, files);
     return true;
 }
