@@ -400,8 +400,11 @@ constexpr char listForNewItems[] = "system.posix_acl_default";
 
 QByteArray listForItemsIn(const QByteArray &folder)
 {
-    QByteArray list(std::max<ssize_t>(0, ::getxattr(folder, listForNewItems, nullptr, 0)), '\0');
-    list.resize(std::max<ssize_t>(0, ::getxattr(folder, listForNewItems, list.data(), size_t(list.size()))));
+    const ssize_t size = ::getxattr(folder, listForNewItems, nullptr, 0);
+    if (size <= 0)
+        return {};
+    QByteArray list(size, '\0');
+    list.resize(std::max<ssize_t>(0, ::getxattr(folder, listForNewItems, list.data(), size_t(size))));
     return list;
 }
 
