@@ -76,11 +76,8 @@ JobResult DistillerPlugin::executeJobImplCustomPart(JobRun &run, CustomPartData 
 {
     run.log().log(LogType::Progress, u"Initializing Adobe Acrobat Distiller..."_s);
     Conversion conversion(run);
-    if (!conversion.open()) {
-        const QString reason = u"Distiller COM object can't be created"_s;
-        run.log().log(LogType::Error, reason, LogWeight::Decisive);
-        return holdForRetry(run, reason);
-    }
+    if (!conversion.open())
+        return logAndHold(run, u"Distiller COM object can't be created"_s);
     const QString settings = chosenSettings(run);
     const QFileInfo job(data.inputPath);
     const QString outputName = job.completeBaseName() + ".pdf"_L1;

@@ -8,7 +8,6 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
 #include "corekit/files/tree_copy.h"
-#include "corekit/log/message_text.h"
 #include "corekit/text/name_text.h"
 #include "platform/file_replacement.h"
 #include "platform/files.h"
@@ -64,16 +63,9 @@ static QString makePlaceFor(const JobRun &run, const QString &name)
     return folder + u'/' + name;
 }
 
-// The dashboard tells why.
-[[noreturn]] static void letWait(JobRun &run, const QString &text, const QString &problem = {})
-{
-    run.log().log(LogType::Error, text, problem, LogWeight::Decisive);
-    throw JobStopped{holdForRetry(run, fillMessage(run.log().lastRecord()))};
-}
-
 [[noreturn]] static void waitForDiskSpace(JobRun &run)
 {
-    letWait(run, u"There is not enough free disk space"_s);
+    throw JobStopped{logAndHold(run, u"There is not enough free disk space"_s)};
 }
 
 bool copyForWork(JobRun &run, const QString &source, const QString &copy)
@@ -85,7 +77,7 @@ bool copyForWork(JobRun &run, const QString &source, const QString &copy)
         waitForDiskSpace(run);
     // Another machine may also have just replaced the file on its share.
     if (!isCopied && (work.hasLineBroken() || work.error() == ESTALE))
-        letWait(run, u"The job waits for its share: %1"_s, work.problem());
+        throw JobStopped{logAndHold(run, u"The job waits for its share: %1"_s, work.problem())};
     return isCopied;
 }
 

@@ -45,6 +45,13 @@ JobResult holdForRetry(JobRun &run, const QString &message)
     return JobResult::Hold;
 }
 
+JobResult logAndHold(JobRun &run, const QString &text, const QString &argument)
+{
+    const LogMessage reason{.type = LogType::Error, .text = text, .argument = argument};
+    run.log().log(reason, LogWeight::Decisive);
+    return holdForRetry(run, fillMessage(reason));
+}
+
 std::optional<JobResult> holdWhileAway(JobRun &run, const QString &file)
 {
     if (const auto isThere = FileHandler::exists(file)) {
@@ -53,8 +60,7 @@ std::optional<JobResult> holdWhileAway(JobRun &run, const QString &file)
             KnownMounts::note(folderOf(file));
         return std::nullopt;
     }
-    run.log().log(LogType::Error, u"The share that holds file '%1' does not answer"_s, file, LogWeight::Decisive);
-    return holdForRetry(run, fillMessage(run.log().lastRecord()));
+    return logAndHold(run, u"The share that holds file '%1' does not answer"_s, file);
 }
 
 std::optional<JobResult> holdAfterFailure(JobRun &run, JobStep::Failure failure)

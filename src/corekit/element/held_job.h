@@ -10,6 +10,9 @@ namespace ZECore {
 // Registers the element as a problem process; the job waits where it is until the element is tried again.
 JobResult holdForRetry(JobRun &, const QString &message);
 
+// The same, and the log tells it, too. The argument takes the place of "%1".
+JobResult logAndHold(JobRun &, const QString &text, const QString &argument = {});
+
 // The same while a file that the element needs for the job lies on a share that is not mounted or does not answer. Nothing is
 // returned when the share answers, whether it has the file or not.
 std::optional<JobResult> holdWhileAway(JobRun &, const QString &file);

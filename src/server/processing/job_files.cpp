@@ -3,7 +3,6 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/files/path_text.h"
-#include "corekit/log/message_text.h"
 #include "platform/files.h"
 #include "server/processing/own_folders.h"
 #include "server/tools/move_failure.h"
@@ -62,10 +61,8 @@ std::optional<JobResult> JobFiles::takeToSafePlace(const std::function<void()> &
         errno = 0;
         const QString problem = describeUnsafeEntry(job.getActiveFileName());
         const bool hasLineBroken = platform::meansNoAnswer(errno) && !KnownMounts::mountOf(folder).isLocal;
-        if (!problem.isEmpty() && hasLineBroken) {
-            m_run.log().log(LogType::Error, u"The job waits for its share: %1"_s, problem, LogWeight::Decisive);
-            return holdForRetry(m_run, fillMessage(m_run.log().lastRecord()));
-        }
+        if (!problem.isEmpty() && hasLineBroken)
+            return logAndHold(m_run, u"The job waits for its share: %1"_s, problem);
         if (!problem.isEmpty())
             return refuse(problem);
         const QString place = makePlace(renaming);

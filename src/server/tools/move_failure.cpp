@@ -7,9 +7,7 @@ using namespace Qt::StringLiterals;
 
 JobResult holdForShortage(JobRun &run)
 {
-    const QString reason = describeShortage();
-    run.log().log(LogType::Error, reason, LogWeight::Decisive);
-    return holdForRetry(run, reason);
+    return logAndHold(run, describeShortage());
 }
 
 JobResult explainFailedMove(JobRun &run, const JobStep &step, const QString &folder)
