@@ -225,6 +225,18 @@ TEST_F(JobOutcomes, TheSecondFailureInOnePlaceIsFinal)
     EXPECT_EQ(log->lastRecord().text, "later");
 }
 
+TEST_F(JobOutcomes, AJobThatIsTriedAgainSendsItsNewJobsOnce)
+{
+    const QString note = write("note.txt", "N");
+    const QString jobId = enter("a.txt", "A").getJobId();
+    for (const auto &[end, sent] :
+         {std::pair("failProcess('off')", 0), {"failAndRetry('busy')", 0}, {"failAndRetry('busy')", 1}}) {
+        run(javaScript("s.createNewJob().sendToSingle('" + note + "'); job." + end),
+            *FileManager::instance().getFileIJTByPrefix(jobId));
+        EXPECT_EQ(files("out").size(), sent) << end;
+    }
+}
+
 TEST_F(JobOutcomes, AJobThatIsTriedAgainGetsItsFolderAndItsMailTextOnce)
 {
     const QString jobId = enter("a.txt", "A").getJobId();

@@ -245,7 +245,9 @@ struct CallEnd
     {
         for (CallJob *job : std::as_const(jobs))
             job->isInOthers = mayBeInOthers(*job);
-        const bool isWhole = std::ranges::any_of(jobs, &CallJob::isInOthers);
+        // The next try sends all of it once more.
+        const bool isTriedAgain = m_arrived && m_arrived->hasFailed() && m_arrived->outcome != Outcome::Fail;
+        const bool isWhole = isTriedAgain || std::ranges::any_of(jobs, &CallJob::isInOthers);
         const auto failsAlone = [&](const CallJob *job) { return job->hasFailed() && (!isWhole || isLeftAlone(*job)); };
         for (CallJob *job : jobs | std::views::filter(failsAlone)) {
             // What it has sent comes back.
@@ -455,10 +457,9 @@ struct CallEnd
 
     JobResult settleFailed(CallJob &job)
     {
-        const bool isRetry = job.outcome == Outcome::Retry;
         if (m_environment.endsWithServer())
             return JobResult::Suspend;
-        if (job.outcome == Outcome::Fail || (isRetry && job.before.failedOnce())) {
+        if (job.outcome == Outcome::Fail) {
             job.reason.ticket = job.ticket->getJobId();
             // The dashboard shows the decisive one for the job that has arrived. Others have their own reasons.
             m_environment.log().log(job.reason, job.hasArrived() ? ZECore::LogWeight::Decisive : ZECore::LogWeight::Note);
@@ -472,7 +473,7 @@ struct CallEnd
             warning.type = LogType::Warning;
             m_environment.log().log(warning);
             m_environment.setRetried();
-            if (isRetry)
+            if (job.outcome == Outcome::Retry)
                 job.ticket->setFailedOnce(true);
         }
         // What the script has changed in its ticket stays, but for location and mail: the next try adds to them again.

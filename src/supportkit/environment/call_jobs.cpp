@@ -70,7 +70,7 @@ void CallJob::setFailure(Outcome failure, const LogMessage &why)
 {
     if (outcome == Outcome::Fail)
         return;
-    outcome = failure;
+    outcome = failure == Outcome::Retry && before.failedOnce() ? Outcome::Fail : failure;
     reason = why;
 }
 

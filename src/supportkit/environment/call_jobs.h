@@ -49,7 +49,7 @@ struct CallJob
     // Where its file lay before the call; empty for a new job.
     QString file() const { return before.getActiveFileName(); }
 
-    // For one of the outcomes that are failures. The first one that is final stands.
+    // For one of the outcomes that are failures. The first one that is final stands, and so is the second retry in one place.
     void setFailure(Outcome, const ZECore::LogMessage &);
 
     // The call's own copy of the ticket, with all that the script has changed.
@@ -122,8 +122,8 @@ public:
     // sent it: it may hold what nobody wants to lose.
     void discard(CallJob &job, const QString &path);
 
-    // For a problem of the element itself: the job that has arrived waits for it, in a timer one that waits already, and with it
-    // all that belongs together. What was sent goes on. False when there is none.
+    // For a problem of the element itself: the job that has arrived waits for it, and with it all that was sent; in a timer one
+    // that waits already, with all that belongs together. False when there is none.
     bool failProcess(const ZECore::LogMessage &reason);
 
     // Moves a file for the script.

@@ -44,6 +44,7 @@ bool isPartOfJob(const QString &path);
 //
 // - A call that moves or removes files, or ends a job, counts as a whole: all that it sends goes on, or nothing does.
 // - When one of its jobs fails or is tried again, or when the server ends, the files come back.
+// - While the job that has arrived is tried again, nothing of its call goes on: the next try sends it once more.
 // - But a waiting job that the script has neither sent nor touched fails alone, and so does a new one in a timer that has neither
 //   ended nor changed a waiting one.
 // - What a script has sent goes on, also when it then moves or removes that.
