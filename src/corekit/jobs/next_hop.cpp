@@ -109,6 +109,7 @@ void sendOver(IJT &ticket, const FlowObject &connection)
     const FlowObject destination = flow->getFlowObject(connection.destinationId());
     ticket.setFlowInfo(flow->getId(), flow->getFlowName());
     ticket.setState(IJTState::Waiting);
+    ticket.setProblem({});
     ticket.setCopiedForConnection(connection.getId());
     ticket.setHiddenMark(XMLValues::NO);
     ticket.setNextAction(connection.sourceId(), destination.getId(), destination.getType());

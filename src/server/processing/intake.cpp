@@ -110,6 +110,19 @@ bool hasFailedThere(const IJT &ticket, const QString &path, const FlowObject &el
            IFlowManager::instance()->getFlow(problem.flowId) && !element.is(ElementType::ProblemFilesFolder);
 }
 
+// For a problem job that somebody has put back by hand, to the path in this ticket: from now on it is a job like any other, also
+// when it has to wait there. Null when that can't be written now.
+std::optional<IJT> reviveJob(const IJT &failed)
+{
+    JobClaim claim = FileManager::instance().claim(failed.getJobId());
+    if (claim.ticket().getState() != IJTState::EndedBadly)
+        return std::nullopt;
+    claim.noteMovedTo(failed.getActiveFileName());
+    JobStep step(claim);
+    step.keepJob().setState(IJTState::New);
+    return step.commit(Logging::instance()) ? std::optional(step.tickets().first()) : std::nullopt;
+}
+
 } // namespace
 
 bool RecentTexts::repeats(const QString &text)
@@ -192,7 +205,8 @@ bool WatchFolderObserver::waitsForScan(const QString &path) const
 WatchFolderObserver::Obstacle WatchFolderObserver::takeKnownJob(BasicWatchFolder &folder, const Flow &flow, const QString &path,
                                                                 IJT ticket)
 {
-    if (hasFailedThere(ticket, path, flow.getFlowObject(folder.flowObjectId())))
+    const FlowObject element = flow.getFlowObject(folder.flowObjectId());
+    if (hasFailedThere(ticket, path, element))
         return {};
     if (ticket.getActiveFileName() != path) {
         if (auto *output = dynamic_cast<GAOutputFolder *>(&folder))
@@ -208,9 +222,13 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeKnownJob(BasicWatchFolder
     if (ticket.getFlowId() != flow.getId())
         log_debug(u"IJT is coming from another flow. Old flow Id: %1 New flow Id: %2"_s.arg(ticket.getFlowId(), flow.getId()),
                   intakeSource);
-    if (ticket.getState() == IJTState::EndedBadly)
-        log_debug("Handling failed job: "_L1 + path, intakeSource);
-    m_queue.addNext(ticket, flow.getFlowObject(folder.flowObjectId()));
+    if (ticket.getState() == IJTState::EndedBadly && !element.is(ElementType::ProblemFilesFolder)) {
+        const std::optional<IJT> revived = reviveJob(ticket);
+        if (!revived)
+            return u"its ticket can be changed"_s;
+        ticket = *revived;
+    }
+    m_queue.addNext(ticket, element);
     return {};
 }
 

@@ -19,12 +19,11 @@ namespace {
 const QString duplicatedType = u"Duplicated"_s;
 
 // True for a job that had chosen a connection here, so that it has the folder's location and mails. The connection has been
-// removed since, or the job has failed on its way and was put back by hand.
+// removed since, or the job has failed on its way and was put back by hand: until it goes on, its ticket tells of the failure.
 bool hasBeenHere(const IJT &ticket)
 {
     const ProblemJobInfo problem = ticket.getProblem();
-    const bool isPutBack = ticket.getState() == IJTState::EndedBadly && !problem.connectionId.isEmpty() &&
-                           folderOf(problem.jobPath) == folderOf(ticket.getHomePath());
+    const bool isPutBack = !problem.connectionId.isEmpty() && folderOf(problem.jobPath) == folderOf(ticket.getHomePath());
     return isPutBack || ticket.getState() == IJTState::Waiting;
 }
 

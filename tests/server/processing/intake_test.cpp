@@ -995,6 +995,27 @@ TEST_F(Intake, AProblemJobThatIsPutBackByHandKeepsItsLocationAndMails)
     EXPECT_EQ(run->ticket().getEmailList().size(), 1);
 }
 
+TEST_F(Intake, AProblemJobThatIsPutBackByHandMayHaveToWaitLikeAnyOther)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    ASSERT_TRUE(enterAndFail("Compress"));
+    const QString job = firstFileIn("problems");
+    ASSERT_TRUE(QFile::rename(job, path("in/" + fileNameOf(job))));
+    scan(m_inFolder);
+    const auto run = takeRun("Arrival");
+    ASSERT_TRUE(run);
+    ASSERT_TRUE(QDir().mkdir(path("taken")));
+    JobStep step = run->step();
+    step.putJob(run->jobPath(), path("taken")).keepHomeOf(run->ticket());
+    ASSERT_TRUE(step.commit(run->log()));
+    run->setTicket(step.tickets().first());
+    ASSERT_TRUE(m_arrival.finalizeJobExecution(*run, holdForRetry(*run, "no room")));
+    EXPECT_TRUE(ProblemJobManager::instance().getDisplayData().isEmpty());
+    m_queue.retryIJTs("1", m_in.getId());
+    EXPECT_TRUE(takeRun("Arrival"));
+}
+
 TEST_F(Intake, ACopyWhoseConnectionIsRemovedDoesNotGoOverTheOthers)
 {
     m_maker.connect(m_in, m_out);
