@@ -7,6 +7,7 @@
 #include "corekit/log/message_text.h"
 #include "corekit/problems/element_problems.h"
 #include "platform/files.h"
+#include "support/disk_shortage.h"
 #include "support/full_disk.h"
 #include "support/refused_calls.h"
 #include "support/wait.h"
@@ -424,6 +425,22 @@ TEST_F(JobOutcomes, JobsStayWhenWhatWasMadeOfThemIsNotDelivered)
     EXPECT_EQ(result, JobResult::Hold);
     EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "b.txt: B"}));
     EXPECT_TRUE(manager->movedOn.isEmpty());
+}
+
+// Nobody else would send the one that lacks room.
+TEST_F(JobOutcomes, AJobThatMayWaitIsTriedAgainWhenAnotherOneLacksRoom)
+{
+    const QTemporaryDir otherDisk("/dev/shm/scripts-XXXXXX");
+    manager.reset();
+    manager = std::make_unique<Manager>(otherDisk.path());
+    manager->held.push_back(FileManager::instance().claim(enter("a.txt", "A").getJobId()));
+    const IJT arrived = enter("b.txt", "B");
+    const DiskShortage shortage;
+    run(javaScript("const held = s.getJobs().at(0), path = held.createPathWithName('a'); File.write(path, 'made of A');"
+                   "held.sendToSingle(path); job.setAutoComplete(false)"),
+        arrived);
+    EXPECT_EQ(result, JobResult::Hold);
+    EXPECT_EQ(ElementProblems::instance().all().size(), 1);
 }
 
 // The script would not get the same jobs once more.

@@ -86,15 +86,16 @@ struct CallEnd
     }
 
     // Each try does the work of the script again, with its mails and requests. So the dashboard has to tell what it waits for.
+    // Also a job that may stay is tried again when others of the call could not go on: nobody else would send them.
     JobResult resultOfArrived() const
     {
         ZECore::JobRun &run = *m_environment.call().run;
-        if (m_arrived->result != JobResult::Suspend || m_environment.endsWithServer())
-            return *m_arrived->result;
+        const JobResult result = *m_arrived->result;
+        if ((result != JobResult::Suspend && result != JobResult::Hold) || m_environment.endsWithServer())
+            return result;
         if (m_arrived->outcome == Outcome::AwaitShare)
             return ZECore::holdForRetry(run, ZECore::fillMessage(m_arrived->reason));
-        return m_arrived->hasFailed() ? JobResult::Suspend
-                                      : ZECore::holdAfterFailure(run, m_failure).value_or(JobResult::Suspend);
+        return m_arrived->hasFailed() ? result : ZECore::holdAfterFailure(run, m_failure).value_or(result);
     }
 
     // What the script wants
@@ -276,8 +277,9 @@ struct CallEnd
                 failUnsent(**forgotten, Outcome::Retry);
             return holdBack(jobs);
         }
-        // The next try can mark a waiting job again, but one that has gone on can't.
-        std::ranges::stable_partition(jobs, [](const CallJob *job) { return job->outcome == Outcome::Stay; });
+        // The next try can mark a waiting job again, but one that has gone on can't. The one that has arrived is sent last,
+        // because it brings the next try.
+        std::ranges::stable_sort(jobs, {}, [](auto *job) { return std::pair(job->outcome != Outcome::Stay, job->hasArrived()); });
         const bool isOneStep =
             areFilesChanged() || std::ranges::any_of(jobs, [this](const CallJob *job) { return isTied(*job); });
         while (!jobs.isEmpty()) {
@@ -287,8 +289,9 @@ struct CallEnd
                 // One of them has sent what can't be read, and the others need not wait for it.
                 if (std::ranges::any_of(step, &CallJob::hasFailed))
                     return goOn(jobs);
-                m_environment.log().log(LogType::Error,
-                                        u"The results of the script can't be delivered; the job is tried again"_s);
+                const LogMessage reason{LogType::Error,
+                                        u"The results of the script can't be delivered; the job is tried again"_s};
+                m_arrived ? m_environment.log().log(reason) : m_environment.reportProblemProcess(reason, {});
                 return holdBack(jobs);
             }
             std::ranges::for_each(step, [this](CallJob *job) { close(*job); });
