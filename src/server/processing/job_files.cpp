@@ -9,7 +9,6 @@
 
 #include <QFileInfo>
 
-#include <cerrno>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -58,13 +57,11 @@ std::optional<JobResult> JobFiles::takeToSafePlace(const std::function<void()> &
         if (renaming == Renaming::Nothing && rights.isOwn)
             return std::nullopt;
         // Others may make one right afterwards. But without it, this is why the job can't be taken to another disk.
-        errno = 0;
-        const QString problem = describeUnsafeEntry(job.getActiveFileName());
-        const bool hasLineBroken = platform::meansNoAnswer(errno) && !KnownMounts::mountOf(folder).isLocal;
-        if (!problem.isEmpty() && hasLineBroken)
-            return logAndHold(m_run, u"The job waits for its share: %1"_s, problem);
-        if (!problem.isEmpty())
-            return refuse(problem);
+        const UnsafeEntry unsafe = findUnsafeEntry(job.getActiveFileName());
+        if (platform::meansNoAnswer(unsafe.error) && !KnownMounts::mountOf(folder).isLocal)
+            return logAndHold(m_run, u"The job waits for its share: %1"_s, unsafe.problem);
+        if (!unsafe.problem.isEmpty())
+            return refuse(unsafe.problem);
         const QString place = makePlace(renaming);
         if (place.isEmpty()) {
             // Where the server's own data are open to others, no place is safer than this one.

@@ -98,25 +98,25 @@ bool isNoFile(const FolderHandle &folder, const QByteArray &name)
            !S_ISDIR(status.st_mode);
 }
 
-// For the first entry that is not safe to read. Empty when all are.
-QString describeUnsafe(const FolderHandle &folder, const QByteArray &name, int level)
+UnsafeEntry findUnsafe(const FolderHandle &folder, const QByteArray &name, int level)
 {
     const QString shown = QFile::decodeName(name);
     char target[PATH_MAX];
     const ssize_t length = ::readlinkat(folder.number(), name, target, sizeof target);
     if (length >= 0) {
         const bool staysInside = level > 0 && staysInJob(QByteArray(target, length), level - 1);
-        return staysInside ? QString() : u"'%1' is a link that leads out of the job; it is not followed"_s.arg(shown);
+        return {staysInside ? QString() : u"'%1' is a link that leads out of the job; it is not followed"_s.arg(shown)};
     }
     const FolderHandle inner = folder.inner(name);
     if (!inner.isOpen())
-        return isNoFile(folder, name) ? u"'%1' is neither a file nor a folder"_s.arg(shown) : QString();
+        return {isNoFile(folder, name) ? u"'%1' is neither a file nor a folder"_s.arg(shown) : QString()};
     const auto content = inner.content();
+    const int error = content ? 0 : errno;
     if (!content || level == mostLevels)
-        return u"the folder '%1' can't be searched"_s.arg(shown);
+        return {u"the folder '%1' can't be searched"_s.arg(shown), error};
     for (const FolderHandle::Entry &entry : *content) {
-        const QString found = entry.type == DT_REG ? QString() : describeUnsafe(inner, entry.name, level + 1);
-        if (!found.isEmpty())
+        const UnsafeEntry found = entry.type == DT_REG ? UnsafeEntry() : findUnsafe(inner, entry.name, level + 1);
+        if (!found.problem.isEmpty())
             return found;
     }
     return {};
@@ -277,10 +277,10 @@ FolderRights FolderRights::of(const QString &path)
     return rights;
 }
 
-QString describeUnsafeEntry(const QString &job)
+UnsafeEntry findUnsafeEntry(const QString &job)
 {
     const ItemPlace place(job);
-    return describeUnsafe(place.folder, place.name, 0);
+    return findUnsafe(place.folder, place.name, 0);
 }
 
 QString takeOverFolders(const QString &job)
@@ -292,7 +292,7 @@ QString takeOverFolders(const QString &job)
         joinFolders(job);
         return work.problem();
     }
-    return describeUnsafeEntry(job);
+    return findUnsafeEntry(job).problem;
 }
 
 void joinFolders(const QString &job)

@@ -19,9 +19,17 @@ struct FolderRights
     bool isClosed = false;
 };
 
-// Says what in the job must not be read: a link that leads out of it, or a pipe, at which the reader would wait without end.
-// Empty when there is nothing like that. When a folder can't be searched, errno says why.
-[[nodiscard]] QString describeUnsafeEntry(const QString &job);
+struct UnsafeEntry
+{
+    // Empty when there is none.
+    QString problem;
+
+    // The error for which a folder can't be searched, else 0.
+    int error = 0;
+};
+
+// Looks in the job for what must not be read: a link that leads out of it, or a pipe, at which the reader would wait without end.
+[[nodiscard]] UnsafeEntry findUnsafeEntry(const QString &job);
 
 // Puts new folders in the place of those of the job, and moves the files over. The new ones have the rights, the group and the
 // times of the old. A job with an unsafe entry is refused. The folder that holds the job must be the server's alone. Empty when

@@ -133,8 +133,7 @@ TEST_F(OwnFolders, ABrokenLineIsToldFromAnUnsafeEntry)
 {
     std::thread([&] {
         refuseCall(SYS_openat, 2, O_RDONLY | O_DIRECTORY | O_CLOEXEC, EHOSTDOWN); // Only what lists folders does this.
-        EXPECT_NE(describeUnsafeEntry(job()), QString());
-        EXPECT_EQ(errno, EHOSTDOWN);
+        EXPECT_EQ(findUnsafeEntry(job()).error, EHOSTDOWN);
     }).join();
 }
 
