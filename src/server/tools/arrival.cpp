@@ -188,11 +188,8 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
     // A filter that lacks the job's file or an answer lets nothing through, so the job would go the way of all other files.
     if (run.presence() == Presence::Unknown)
         return JobResult::Suspend;
-    if (platform::lostHelpers() != lostHelpers) {
-        const QString reason = u"A script or program that was to look at the job was killed or took too long"_s;
-        run.log().log(LogType::Warning, reason);
-        return holdForRetry(run, reason);
-    }
+    if (platform::lostHelpers() != lostHelpers)
+        return logAndHold(run, u"A script or program that was to look at the job was killed or took too long"_s);
     ticket.setHasSiblings(takers.size() > 1);
     if (takers.isEmpty()) {
         // What no connection takes on from there stays a problem job.

@@ -139,11 +139,8 @@ JobResult ActionDismantleJob::executeJobImpl(JobRun &run)
     run.log().log(LogType::Progress, u"Dismantling job..."_s);
     const FlowObject dismantler = run.element();
     const QString folder = internalFolderOf(dismantler, *m_settings.values());
-    if (folder.isEmpty() || !QFileInfo(folder).isDir()) {
-        const QString message = u"Failed to find Job dismantler backing folder"_s;
-        run.log().log(LogType::Error, message);
-        return holdForRetry(run, message);
-    }
+    if (folder.isEmpty() || !QFileInfo(folder).isDir())
+        return logAndHold(run, u"Failed to find Job dismantler backing folder"_s);
 
     const QFileInfo job(run.jobPath());
     const bool isFolder = job.isDir() && !job.isSymLink();

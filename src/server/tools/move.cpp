@@ -111,10 +111,8 @@ JobResult ActionMove::executeJobImpl(JobRun &run)
     }
     LogMessage trouble;
     const QString folder = targetFolder(run, trouble);
-    if (folder.isEmpty()) {
-        run.log().log(trouble);
-        return holdForRetry(run, QString(trouble.text).replace(u"%1"_s, trouble.argument));
-    }
+    if (folder.isEmpty())
+        return logAndHold(run, trouble.text, trouble.argument);
     JobStep step = run.step();
     if (!commitMove(step, run.flow(), folder, getName(), run.log()))
         return explainFailedMove(run, step, folder);
