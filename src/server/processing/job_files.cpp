@@ -18,15 +18,17 @@ using platform::Renaming;
 
 namespace {
 
-// In a folder where others can't rename what is ours, the job need not leave its disk.
+// On another disk than the server's, and where others can't rename what is ours, the job need not be copied. But it leaves with
+// its folder when somebody renames that.
 constexpr QLatin1StringView placeInFolder{"/.taken-"};
 
+// True when a job can be renamed from one to the other. What a disk has mounted in two places counts as two disks.
 bool lieOnOneVolume(const QString &folder, const QString &other)
 {
     struct stat first;
     struct stat second;
     return ::stat(QFile::encodeName(folder), &first) == 0 && ::stat(QFile::encodeName(other), &second) == 0 &&
-           first.st_dev == second.st_dev;
+           first.st_dev == second.st_dev && KnownMounts::mountOf(folder).id == KnownMounts::mountOf(other).id;
 }
 
 } // namespace
@@ -92,10 +94,11 @@ JobResult JobFiles::refuse(const QString &problem) const
 QString JobFiles::makePlace(Renaming inItsFolder) const
 {
     const QString jobId = m_run.ticket().getJobId();
+    const QString folder = folderOf(m_run.jobPath());
     ::mkdir(QFile::encodeName(m_takenFolder), S_IRWXU);
     QStringList places{m_takenFolder + u'/' + jobId};
-    if (inItsFolder != Renaming::Everything)
-        places.prepend(folderOf(m_run.jobPath()) + placeInFolder + jobId);
+    if (inItsFolder != Renaming::Everything && !lieOnOneVolume(m_takenFolder, folder))
+        places.prepend(folder + placeInFolder + jobId);
     for (const QString &place : std::as_const(places)) {
         ::mkdir(QFile::encodeName(place), S_IRWXU);
         // Somebody else may have made it.

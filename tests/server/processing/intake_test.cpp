@@ -702,6 +702,21 @@ TEST_F(Intake, AJobThatComesBackGetsItsSubfolderBack)
     EXPECT_EQ(filesIn("problems"), QStringList());
 }
 
+TEST_F(Intake, AJobThatIsReadStaysWhenItsFolderIsRenamed)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    ASSERT_EQ(::chmod(QFile::encodeName(path("in")), 01777), 0);
+    const auto run = enterAndTakeRun("Compress");
+    ASSERT_TRUE(run);
+    JobFiles files(*run, path("taken"));
+    ASSERT_FALSE(files.takeIn([] {}));
+    ASSERT_TRUE(QDir().rename(path("in"), path("old")) && QDir().mkdir(path("in")));
+    EXPECT_EQ(run->presence(), Presence::There);
+    files.putBack(JobResult::Suspend);
+    EXPECT_EQ(filesIn("in").size(), 1);
+}
+
 // A script had kept it waiting, and meanwhile its subfolder has been cleaned up, too.
 TEST_F(Intake, AJobThatIsElsewhereReturnsWhenItsFlowIsRemoved)
 {
