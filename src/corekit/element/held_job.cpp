@@ -16,7 +16,7 @@ using namespace Qt::StringLiterals;
 
 namespace ZECore {
 
-static QString reasonFor(JobStep::Failure failure, const QString &job)
+QString reasonToWait(JobStep::Failure failure, const QString &job)
 {
     switch (failure) {
     case JobStep::Failure::FolderUnreachable:
@@ -65,7 +65,7 @@ std::optional<JobResult> holdWhileAway(JobRun &run, const QString &file)
 
 std::optional<JobResult> holdAfterFailure(JobRun &run, JobStep::Failure failure)
 {
-    const QString reason = reasonFor(failure, run.jobPath());
+    const QString reason = reasonToWait(failure, run.jobPath());
     return reason.isEmpty() ? std::nullopt : std::optional(holdForRetry(run, reason));
 }
 

@@ -1,5 +1,6 @@
 #include "corekit/problems/problem_jobs.h"
 #include "corekit/base/time_text.h"
+#include "corekit/element/held_job.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/path_text.h"
@@ -219,16 +220,12 @@ static QString wayBack(const IJT &ticket)
     return holder.isWatchedFolder() ? holder.getFolderPath() : QString();
 }
 
-// The dashboard and the log say what to do.
-static void explainStay(JobClaim &claim, ILogInterface &log)
+// The dashboard and the log say why the retry has failed, and no longer why the job had.
+static void explainStay(JobClaim &claim, ILogInterface &log, const LogMessage &reason)
 {
     IJT ticket = claim.ticket();
     ProblemJobInfo problem = ticket.getProblem();
-    log.log(
-        LogType::Error,
-        u"No element takes jobs from the folder in which this job failed; move it by hand from '%1' to the folder in which it is "
-        "to go on"_s,
-        ticket.getActiveFileName());
+    log.log(reason);
     problem.logMessage = log.lastRecord();
     problem.message = fillMessage(problem.logMessage);
     ticket.setProblem(problem);
@@ -273,11 +270,16 @@ bool ProblemJobManager::sendBack(const QString &jobId)
         return true;
     const auto log = LogManager::instance().createLogInterface(u"Problem jobs"_s, &ticket);
     const QString folder = wayBack(ticket);
+    const QString path = ticket.getActiveFileName();
     if (folder.isEmpty()) {
-        explainStay(claim, *log);
+        explainStay(
+            claim, *log,
+            {LogType::Error,
+             u"No element takes jobs from the folder in which this job failed; move it by hand from '%1' to the folder in "
+             "which it is to go on"_s,
+             path});
         return true;
     }
-    const QString path = ticket.getActiveFileName();
     // When the job left its folder, its source may have stayed behind under its name.
     const bool isNameTaken = FileManager::instance().isIgnoredFile(folder + u'/' + QFileInfo(path).fileName());
     JobStep step(claim);
@@ -285,8 +287,14 @@ bool ProblemJobManager::sendBack(const QString &jobId)
     chooseWay(again, ticket);
     again.setProblem({});
     again.setCheckpointEnterTime(); // Otherwise a job that failed because it was overdue would fail again at once.
-    if (!step.commit(*log))
-        log->log(LogType::Error, u"Failed to move job to folder '%1'"_s, folder);
+    if (!step.commit(*log)) {
+        const QString reason = reasonToWait(step.failure(), path);
+        explainStay(claim, *log,
+                    {.type = LogType::Error,
+                     .text = reason.isEmpty() ? u"Failed to move job to folder '%1'"_s : reason,
+                     .argument = folder,
+                     .folder = folder});
+    }
     return true;
 }
 

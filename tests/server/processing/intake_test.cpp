@@ -842,6 +842,18 @@ TEST_F(Intake, ARetriedJobStaysWhenItsElementHasBeenRemoved)
 }
 
 // Otherwise it would lie there for good, and on no dashboard.
+TEST_F(Intake, TheDashboardTellsWhyARetryFails)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    ASSERT_TRUE(enterAndFail("Compress"));
+    ASSERT_TRUE(QDir().rmdir(path("in")));
+    retry(firstFileIn("problems"));
+    const QList<ProblemJobDetails> problems = ProblemJobManager::instance().getDisplayData();
+    ASSERT_EQ(problems.size(), 1);
+    EXPECT_EQ(problems.first().message, "Failed to move job; can't access target folder");
+}
+
 TEST_F(Intake, AJobFromTheProblemFolderIsRetriedThereOnlyWhileAnElementTakesIt)
 {
     m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
