@@ -307,10 +307,13 @@ bool JobStep::stage()
         const bool isTheJob = item->take == Take::Move && item->source == presentFile();
         return !isTheJob && item->ticket.getActiveFileName() != presentFile();
     };
+    // Until its connection is free, the job waits in its place, or a result of the same name does. A script may have sent the job
+    // as a further one, too, and then that needs a file of its own.
+    const bool isPlaceTaken =
+        std::ranges::any_of(m_items, [this](const Item &item) { return item.ticket.getActiveFileName() == presentFile(); });
     std::vector<Item *> moving;
     for (Item &item : m_items) {
-        // A script may have sent a job as its own report, too, while the job has to wait for its connection.
-        if (item.source == presentFile() && jobStays())
+        if (item.source == presentFile() && isPlaceTaken)
             item.take = Take::Copy;
         if (!item.staysInPlace())
             moving.push_back(&item);

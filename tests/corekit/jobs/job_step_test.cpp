@@ -504,6 +504,20 @@ TEST_F(JobSteps, AJobMayTakeItsOwnPlaceAgain)
     EXPECT_EQ(contentOf(job.getActiveFileName()), "result");
 }
 
+// Both wait in its folder until their way is free.
+TEST_F(JobSteps, AJobThatIsSentWithAResultOfItsNameKeepsItsContent)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    writeFile(path("a.pdf"), "result");
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    JobStep step(claim);
+    step.putJob(path("a.pdf"), path("in"));
+    step.putNewJob(job.getActiveFileName(), path("in"));
+    ASSERT_TRUE(step.commit(Logging::instance()));
+    EXPECT_EQ(contentOf(step.tickets().first().getActiveFileName()), "result");
+    EXPECT_EQ(contentOf(step.tickets().last().getActiveFileName()), "a");
+}
+
 // A Mac keeps there what other file systems have no place for.
 TEST_F(JobSteps, ACopyTakesItsCompanionAlong)
 {
