@@ -5,7 +5,9 @@
 #include <QBuffer>
 #include <QDeadlineTimer>
 
+#include <fcntl.h>
 #include <functional>
+#include <poll.h>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
@@ -87,6 +89,18 @@ int closeSocket(void *sockets, curl_socket_t socket)
 {
     static_cast<QSet<int> *>(sockets)->remove(socket);
     return ::close(socket);
+}
+
+// What the server still has to say on a connection that libcurl has given up. Line breaks are as it has sent them.
+QByteArray lastWordsOn(int connection)
+{
+    constexpr std::chrono::milliseconds patience(2000);
+    constexpr int longestReply = 1000;
+    pollfd arrival{.fd = connection, .events = POLLIN};
+    if (connection < 0 || ::poll(&arrival, 1, int(patience.count())) <= 0)
+        return {};
+    char words[longestReply];
+    return {words, std::max<qsizetype>(0, ::recv(connection, words, sizeof words, MSG_DONTWAIT))};
 }
 
 QHostAddress peerOf(int connection)
@@ -331,7 +345,25 @@ bool FtpConnection::upload(QIODevice &from, const QString &path)
     curl_easy_setopt(m_handle, CURLOPT_READDATA, &from);
     if (m_options.binary)
         curl_easy_setopt(m_handle, CURLOPT_INFILESIZE_LARGE, curl_off_t(from.size()));
-    return transferFile(path, from);
+    // Between two requests only the control connection is open.
+    const int control = m_sockets.size() == 1 ? ::fcntl(*m_sockets.cbegin(), F_DUPFD_CLOEXEC, 0) : -1;
+    const bool isDone = transferFile(path, from);
+    if (!isDone && m_sockets.isEmpty() && !m_aborted)
+        hearWhyUploadEnded(control);
+    if (control >= 0)
+        ::close(control);
+    return isDone;
+}
+
+// A server whose disk is full cuts the data connection, and says why on the other one. libcurl closes that without reading it,
+// and calls it a reset connection.
+void FtpConnection::hearWhyUploadEnded(int control)
+{
+    const QByteArray words = lastWordsOn(control).trimmed();
+    if (!isRefusal(words))
+        return;
+    m_lastReply = words;
+    failWithReply(u"The server has broken off the transfer"_s);
 }
 
 void FtpConnection::setTransferSize(qint64 bytes)

@@ -5,6 +5,7 @@
 #include "corekit/test_server.h"
 #include "support/disk_shortage.h"
 #include "support/files.h"
+#include "support/full_disk.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -284,6 +285,19 @@ TEST_F(FtpManagerTest, ALostConnectionIsNoRefusal)
     EXPECT_FALSE(client.get("a.pdf", root.filePath("a.pdf")));
     EXPECT_FALSE(client.wasRefused()) << client.getLastError();
     EXPECT_TRUE(client.get("a.pdf", root.filePath("a.pdf"))) << client.getLastError();
+}
+
+TEST_F(FtpRoute, TellsWhatAServerWithAFullDiskSays)
+{
+    constexpr int room = 1 << 20;
+    {
+        const FullDisk disk(room); // The server inherits it.
+        logIn("pyftpdlib");
+    }
+    writeFile(local.filePath("poster.tif"), QByteArray(20 * room, 'x'));
+    EXPECT_FALSE(client.store(diskPath(local.filePath("poster.tif")), "/poster.tif"));
+    EXPECT_TRUE(client.getLastError().contains("(426 ")) << client.getLastError();
+    EXPECT_FALSE(QFile::exists(home + "/poster.tif"));
 }
 
 TEST_F(FtpManagerTest, OnWindowsAFileExistsInAnyCase)
