@@ -20,7 +20,7 @@ namespace ZECore {
 namespace {
 
 constexpr auto checkEvery = std::chrono::seconds(60);
-constexpr auto triedFor = std::chrono::days(1);
+constexpr auto triedFor = std::chrono::days(7);
 
 // What the dashboard's entry is about.
 const QString alertsName = u"alerts"_s;
@@ -134,7 +134,8 @@ void AlertManager::write(const QString &text)
 {
     if (m_settings.recipients.isEmpty())
         return;
-    m_alerts << Alert{text};
+    // The mail may come days later.
+    m_alerts << Alert{QDateTime::currentDateTime().toString(u"yyyy-MM-dd hh:mm  "_s) + text};
     // Not flushed to disk: a power cut may cost the alerts of the last seconds.
     QFile record(m_record);
     if (!record.open(QIODevice::Append) || record.write(recordOf(m_alerts.last())) < 0)
@@ -229,11 +230,11 @@ void AlertManager::sendDueAlerts(std::stop_token stop)
     if (alerts.isEmpty())
         return;
     const QString failure = send(settings, alerts, stop);
-    if (!stop.stop_requested())
-        showFailure(failure);
     if (failure.isEmpty())
         alerts.clear();
     alerts.removeIf(isGivenUp);
+    if (!stop.stop_requested()) // Without an alert that waits, nobody would notice that the mail server is back.
+        showFailure(alerts.isEmpty() ? QString() : failure);
     const std::lock_guard lock(m_mutex);
     m_alerts = alerts + m_alerts;
     QSaveFile record(m_record);
@@ -249,7 +250,7 @@ bool AlertManager::isGivenUp(const Alert &alert)
 {
     if (alert.tried < triedFor)
         return false;
-    Logging::instance().log(LogType::Warning, u"This alert could not be mailed for a day and is given up: %1"_s, alert.text);
+    Logging::instance().log(LogType::Warning, u"This alert could not be mailed for a week and is given up: %1"_s, alert.text);
     return true;
 }
 

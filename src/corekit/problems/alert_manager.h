@@ -38,7 +38,7 @@ struct AlertSettings
     int longProcessMinutes = 0;
 };
 
-// Sends alert mails from a thread of its own; one that fails is tried again for a day, and the dashboard says why. The first
+// Sends alert mails from a thread of its own; one that fails is tried again for a week, and the dashboard says why. The first
 // alert goes at once, those of the minute after it go in one mail: hundreds of jobs may fail together. Any thread may report to
 // it.
 class AlertManager

@@ -38,3 +38,19 @@ TEST(AlertManager, OneRecipientIsUnreachableAndManyJobsFailTogether)
         EXPECT_TRUE(text.contains(part)) << part << text.constData();
     ElementProblems::instance().resetFlow({});
 }
+
+TEST(AlertManager, TheDashboardDoesNotShowFailuresOfAlertsThatAreGivenUp)
+{
+    const QTemporaryDir folder;
+    const QString record = folder.filePath("alerts");
+    const QByteArrayList triedForAWeek{"first.pdf", "604800", "", ""};
+    writeFile(record, triedForAWeek.join('\0'));
+    AlertManager &alerts = AlertManager::instance();
+    alerts.openRecord(record);
+    AlertSettings settings{.recipients = {{{"anna@x"}}}}; // There is no mail server.
+    alerts.setAlertSettings(settings);
+    alerts.start("Nevaro");
+    EXPECT_TRUE(waitFor([&] { return contentOf(record).isEmpty(); }));
+    AlertManager::finalize();
+    EXPECT_TRUE(ElementProblems::instance().all().isEmpty());
+}
