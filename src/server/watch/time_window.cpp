@@ -41,7 +41,16 @@ void TimeWindow::setDayOfMonthWindow(int day, const QString &relativeTo)
     m_monthDay = MonthDay{qBound(1, day, 31), relativeTo.startsWith(u"End"_s)};
 }
 
+// When summer time begins, an hour is skipped, and the window may lie in it. So the next hour counts as that one, too.
 bool TimeWindow::accordWithTime(const QDateTime &moment) const
+{
+    constexpr int hour = 3600;
+    const int skipped = moment.offsetFromUtc() - moment.addSecs(-hour).offsetFromUtc();
+    const QDateTime shown(moment.date(), moment.time(), Qt::UTC);
+    return isOpenAt(shown) || (skipped > 0 && isOpenAt(shown.addSecs(-skipped)));
+}
+
+bool TimeWindow::isOpenAt(const QDateTime &moment) const
 {
     const QDate date = moment.date();
     const QTime time = moment.time();

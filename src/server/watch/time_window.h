@@ -25,6 +25,8 @@ public:
     bool accordWithTime(const QDateTime &) const;
 
 private:
+    bool isOpenAt(const QDateTime &) const;
+
     struct Hours
     {
         QTime from;

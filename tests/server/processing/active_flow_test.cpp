@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QTimeZone>
+
 using namespace ZECore;
 using namespace Qt::StringLiterals;
 
@@ -18,9 +20,11 @@ TEST(ActiveFlow, AFolderIsOpenInTheTimeWindowsOfItsElement)
         QDateTime open;
         QDateTime closed;
     };
-    const auto at = [](int day, int hour) { return QDateTime(QDate(2026, 3, day), QTime(hour, 0)); };
+    const auto at = [](int day, int hour) { return QDateTime(QDate(2026, 3, day), QTime(hour, 0), QTimeZone("Europe/Berlin")); };
     const Case cases[] = {
         {{{"TimeOfDayWindow", "Yes"}, {"AllowFromHour", "08:30"}, {"AllowToHour", "17:00"}}, at(2, 9), at(2, 8)},
+        // On 29 March there is no such time.
+        {{{"TimeOfDayWindow", "Yes"}, {"AllowFromHour", "02:00"}, {"AllowToHour", "02:45"}}, at(29, 3), at(29, 4)},
         {{{"DayOfWeekWindow", "Yes"}, {"AllowFromDay", "Monday"}, {"AllowToDay", "Friday"}}, at(2, 9), at(7, 9)},
         {{{"DayOfMonthWindow", "Yes"}, {"Day", "2"}, {"RelativeTo", "End of the month"}}, at(30, 9), at(2, 9)},
     };
