@@ -22,7 +22,6 @@
 using namespace Qt::StringLiterals;
 using namespace ZECore;
 
-static const QString cannotReachMailboxText = u"Failed to connect to mail server; error message: %1"_s;
 static const QString cannotRemoveText = u"Failed to remove message; error message: %1"_s;
 
 // A port stands in the name of the server.
@@ -122,26 +121,33 @@ bool MailPoll::connect(const MailboxLogin &login)
     if (m_stop.stop_requested())
         return false;
     m_log.log(LogType::Progress, u"Connecting to mail server %1..."_s, login.server);
+    // Each mailbox has outages of its own.
+    const QString account = u"%1 (%2)"_s.arg(login.server, login.login);
     if (!m_silentSites.isWorthATry(login.server, mailboxPortInName)) {
-        fail(cannotReachMailboxText, SilentSites::explanation.toString());
+        noteOutage(account, SilentSites::explanation.toString());
         return false;
     }
     const auto began = SilentSites::Clock::now();
     const bool isConnected = m_server->connectToHost(login, m_stop);
     if (!m_stop.stop_requested())
         m_silentSites.noteTry(login.server, mailboxPortInName, began, isConnected);
-    // Each mailbox has outages of its own.
-    const QString account = u"%1 (%2)"_s.arg(login.server, login.login);
     if (isConnected) {
         AlertManager::instance().setServerUp(account, AlertManager::Mail);
         m_log.log(LogType::Info, u"Connected to mail server %1"_s, login.server);
         return true;
     }
-    if (!m_stop.stop_requested()) {
-        AlertManager::instance().setServerDown(account, AlertManager::Mail, m_element.getFlow()->getId());
-        fail(cannotReachMailboxText, m_server->getLastError());
-    }
+    if (!m_stop.stop_requested())
+        noteOutage(account, m_server->getLastError());
     return false;
+}
+
+// It may last for days: the log tells it once, and the dashboard shows it until a check succeeds.
+void MailPoll::noteOutage(const QString &account, const QString &reason)
+{
+    const LogMessage problem{LogType::Error, u"Failed to connect to mail server; error message: %1"_s, reason};
+    if (AlertManager::instance().setServerDown(account, AlertManager::Mail, m_element.getFlow()->getId()))
+        m_log.log(problem, LogWeight::Decisive);
+    showFailure(problem);
 }
 
 // Returns false when the connection was lost over a message. The others are then fetched over a new one.

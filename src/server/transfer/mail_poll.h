@@ -59,6 +59,7 @@ private:
 
     void pollAccount(const QString &account);
     bool connect(const ZECore::MailboxLogin &);
+    void noteOutage(const QString &account, const QString &reason);
     bool receiveMessages(const ZECore::MailboxLogin &);
     bool take(int message, const QString &key, const QString &login);
     bool hasRoomFor(qint64 size, const QString &key);

@@ -152,16 +152,34 @@ static FlowObject mailReceiver(FlowMaker &maker, const QString &protocol, const 
     return receiver;
 }
 
+struct ErrorCount : ILogInterface
+{
+    QString moduleName() const override { return {}; }
+    LogMessage lastRecord() const override { return {}; }
+    void attach(std::shared_ptr<ILogInterface>) override {}
+    void write(const LogMessage &message, LogWeight) override { errors += message.type == LogType::Error; }
+    int errors = 0;
+};
+
+TEST(MailPoll, AServerThatIsAwayForLongIsToldOnce)
+{
+    FlowMaker maker("1", "Orders");
+    const FlowObject receiver = maker.element("MailReceive", "Orders");
+    const QString account = XMLValueProcessor::generateXMLValue("accountsdef", QStringList{"anna;secret"});
+    setFields(receiver, {{"POP3Server", "127.0.0.1:1"}, {"POP3Accounts", account}});
+    const SettingsValues settings;
+    SilentSites silentSites;
+    QHash<QString, UnreadableMail> unreadable;
+    ErrorCount log;
+    for (int poll = 0; poll < 2; ++poll)
+        MailPoll(receiver, settings, silentSites, nullptr, unreadable, log, {}).run();
+    EXPECT_EQ(log.errors, 1);
+    EXPECT_EQ(ElementProblems::instance().all().size(), 1);
+    ElementProblems::instance().resetFlow("1");
+}
+
 TEST(MailPoll, AMessageThatIsTooLargeForTheDiskIsToldOnceAlsoWhenTheServerTellsNoSizes)
 {
-    struct ErrorCount : ILogInterface
-    {
-        QString moduleName() const override { return {}; }
-        LogMessage lastRecord() const override { return {}; }
-        void attach(std::shared_ptr<ILogInterface>) override {}
-        void write(const LogMessage &message, LogWeight) override { errors += message.type == LogType::Error; }
-        int errors = 0;
-    };
     const QTemporaryDir folder;
     writeFile(folder.filePath("box/1"), "Subject: Film\r\n\r\n");
     const DiskShortage shortage;
