@@ -291,7 +291,10 @@ struct CallEnd
                     return goOn(jobs);
                 const LogMessage reason{LogType::Error,
                                         u"The results of the script can't be delivered; the job is tried again"_s};
-                m_arrived ? m_environment.log().log(reason) : m_environment.reportProblemProcess(reason, {});
+                if (m_arrived)
+                    m_environment.log().log(reason);
+                else
+                    m_environment.reportProblemProcess(reason, {});
                 return holdBack(jobs);
             }
             std::ranges::for_each(step, [this](CallJob *job) { close(*job); });
