@@ -257,7 +257,8 @@ qint64 sizeIn(const QString &identity)
 
 QString ownerOf(const QString &path)
 {
-    return marksOf(path).owner;
+    struct stat item;
+    return ::lstat(QFile::encodeName(path), &item) == 0 ? QString::number(item.st_uid) : QString();
 }
 
 QString lastingPartOf(const QString &identity)

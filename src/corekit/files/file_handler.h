@@ -1,5 +1,6 @@
 #pragma once
 
+#include "corekit/files/known_mounts.h"
 #include "corekit/log/log_interface.h"
 
 #include <QByteArray>
@@ -89,8 +90,14 @@ struct FileHandler
     template<typename Answer>
     static std::optional<Answer> ask(Answer (*question)(const QString &), const QString &path)
     {
-        const auto answer = std::make_shared<Answer>();
-        return returns(path, [=] { *answer = question(path); }) ? std::optional(*answer) : std::nullopt;
+        return askOn(KnownMounts::mountOf(path), question, path);
+    }
+
+    // The same for a question about the item itself: where its name is a link, nobody is asked what lies behind that.
+    template<typename Answer>
+    static std::optional<Answer> askOfItem(Answer (*question)(const QString &), const QString &path)
+    {
+        return askOn(KnownMounts::mountOfItem(path), question, path);
     }
 
     // Empty when the path's share is not mounted, or does not answer.
@@ -136,8 +143,15 @@ struct FileHandler
     static QString formatSize(qint64 bytes);
 
 private:
-    // False when the path's share does not answer the question in time.
-    static bool returns(const QString &path, const std::function<void()> &question);
+    // False when the share does not answer the question in time.
+    static bool returns(const platform::Mount &, const std::function<void()> &question);
+
+    template<typename Answer>
+    static std::optional<Answer> askOn(const platform::Mount &mount, Answer (*question)(const QString &), const QString &path)
+    {
+        const auto answer = std::make_shared<Answer>();
+        return returns(mount, [=] { *answer = question(path); }) ? std::optional(*answer) : std::nullopt;
+    }
 };
 
 // Removes the files and folders that it holds when it goes out of scope.

@@ -223,6 +223,35 @@ void noteMountOf(const QString &folder, const QString &target)
         reportUnsavedMounts();
 }
 
+// Where a path leads, up to the first share.
+struct Place
+{
+    QString path;
+    platform::Mount mount;
+};
+
+// The same few paths are asked for again and again on the way of a job, and each look for links is a system call.
+Place followLinks(const QString &path)
+{
+    using Clock = std::chrono::steady_clock;
+    constexpr auto recentFor = std::chrono::milliseconds(100);
+    thread_local QHash<QString, Place> recent;
+    thread_local Clock::time_point since;
+    if (Clock::now() - since > recentFor) {
+        recent.clear();
+        since = Clock::now();
+    }
+    if (const auto known = recent.constFind(path); known != recent.constEnd())
+        return *known;
+    Place place{path, platform::mountOf(path, platform::MountsAsOf::Recent)};
+    for (int links = 0; links < mostLinks && place.mount.isLocal && platform::hasLink(QFile::encodeName(place.path)); ++links) {
+        place.path = behindFirstLink(place.path);
+        place.mount = platform::mountOf(place.path, platform::MountsAsOf::Recent);
+    }
+    recent.insert(path, place);
+    return place;
+}
+
 } // namespace
 
 void KnownMounts::open(const QString &file)
@@ -265,27 +294,20 @@ QString KnownMounts::awayShareOf(const QString &folder)
     return unmounted.isEmpty() && !FileHandler::answers(folder) ? mountOf(folder).point : unmounted;
 }
 
-// The same few paths are asked for again and again on the way of a job, and each look for links is a system call.
 platform::Mount KnownMounts::mountOf(const QString &path)
 {
-    using Clock = std::chrono::steady_clock;
-    constexpr auto recentFor = std::chrono::milliseconds(100);
-    thread_local QHash<QString, platform::Mount> recent;
-    thread_local Clock::time_point since;
-    if (Clock::now() - since > recentFor) {
-        recent.clear();
-        since = Clock::now();
-    }
-    if (const auto known = recent.constFind(path); known != recent.constEnd())
-        return *known;
-    QString place = path;
-    platform::Mount mount = platform::mountOf(place, platform::MountsAsOf::Recent);
-    for (int links = 0; links < mostLinks && mount.isLocal && platform::hasLink(QFile::encodeName(place)); ++links) {
-        place = behindFirstLink(place);
-        mount = platform::mountOf(place, platform::MountsAsOf::Recent);
-    }
-    recent.insert(path, mount);
-    return mount;
+    return followLinks(path).mount;
+}
+
+// Each job has a path of its own, but few folders hold them all.
+platform::Mount KnownMounts::mountOfItem(const QString &path)
+{
+    const QString folder = folderOf(path);
+    const Place place = followLinks(folder);
+    if (!place.mount.isLocal)
+        return place.mount;
+    const QString item = place.path == folder ? path : place.path + u'/' + fileNameOf(path);
+    return platform::mountOf(item, platform::MountsAsOf::Recent);
 }
 
 } // namespace ZECore

@@ -34,6 +34,9 @@ struct KnownMounts
 
     // The mount as of a moment ago. Unlike platform::mountOf() it follows links, but asks no share where they lead.
     static platform::Mount mountOf(const QString &path);
+
+    // The same for the item itself, which may be a link: only those on the way to it are followed.
+    static platform::Mount mountOfItem(const QString &path);
 };
 
 } // namespace ZECore

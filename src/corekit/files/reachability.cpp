@@ -140,9 +140,8 @@ ShareProbe &shareProbe()
 
 } // namespace
 
-bool FileHandler::returns(const QString &path, const std::function<void()> &question)
+bool FileHandler::returns(const platform::Mount &mount, const std::function<void()> &question)
 {
-    const platform::Mount mount = KnownMounts::mountOf(path);
     if (!mount.isLocal)
         return shareProbe().ask(question, mount.id);
     question();
@@ -158,18 +157,19 @@ bool FileHandler::fetch(const QString &path, const QString &copy)
     };
     // Small enough to come over a slow line in that time.
     constexpr qint64 bytesAtOnce = 1 << 18;
+    const platform::Mount mount = KnownMounts::mountOf(path);
     const auto source = std::make_shared<Source>(path);
     FetchedFile target(copy);
-    if (!target.open(QIODevice::WriteOnly) || !returns(path, [source] { (void)source->file.open(QIODevice::ReadOnly); }) ||
+    if (!target.open(QIODevice::WriteOnly) || !returns(mount, [source] { (void)source->file.open(QIODevice::ReadOnly); }) ||
         !source->file.isOpen())
         return false;
     do {
-        if (!returns(path, [source] { source->piece = source->file.read(bytesAtOnce); }))
+        if (!returns(mount, [source] { source->piece = source->file.read(bytesAtOnce); }))
             return false;
     } while (!source->piece.isEmpty() && target.write(source->piece) == source->piece.size());
     const bool isWhole = source->piece.isEmpty() && source->file.error() == QFileDevice::NoError && target.flush();
     // That asks the share, too.
-    return returns(path, [source] { source->file.close(); }) && isWhole;
+    return returns(mount, [source] { source->file.close(); }) && isWhole;
 }
 
 std::optional<bool> FileHandler::exists(const QString &path)
@@ -226,11 +226,11 @@ Presence FileHandler::presenceOf(const QString &path)
 {
     if (KnownMounts::isUnmounted(folderOf(path)))
         return Presence::Unknown;
-    const std::optional<int> error = ask(errorOf, path);
+    const std::optional<int> error = askOfItem(errorOf, path);
     if (error == 0)
         return Presence::There;
     // The share may have been unmounted since the first question, or may have come back.
-    return error == ENOENT && !isAway(path) && ask(errorOf, path) == ENOENT ? Presence::Gone : Presence::Unknown;
+    return error == ENOENT && !isAway(path) && askOfItem(errorOf, path) == ENOENT ? Presence::Gone : Presence::Unknown;
 }
 
 } // namespace ZECore

@@ -73,12 +73,19 @@ bool removeIfAbandoned(const QString &path, const QDateTime &started)
     return true;
 }
 
+// True when the file of a job is there and still belongs to its owner.
+bool isOwnersFile(const IJT &ticket)
+{
+    const QString owner = ticket.getFileOwner();
+    return !owner.isEmpty() && FileHandler::askOfItem(platform::ownerOf, ticket.getActiveFileName()) == owner;
+}
+
 // True when somebody else has written a file where the job was, after its owner had removed it.
 bool isReplaced(const IJT &ticket)
 {
-    if (ticket.getFileOwner().isEmpty())
+    if (ticket.getFileOwner().isEmpty() || isOwnersFile(ticket))
         return false;
-    const QString owner = FileHandler::ask(platform::onlyOwnerOf, ticket.getActiveFileName()).value_or(QString());
+    const QString owner = FileHandler::askOfItem(platform::onlyOwnerOf, ticket.getActiveFileName()).value_or(QString());
     return !owner.isEmpty() && owner != ticket.getFileOwner();
 }
 
@@ -338,8 +345,11 @@ bool FileManager::fileIsMobile(const IJT &ticket, const Flow &flow) const
     return !element.isEndFolder();
 }
 
+// Nearly all jobs lie where they should, and one question tells that.
 Presence FileManager::presenceOf(const IJT &ticket) const
 {
+    if (!KnownMounts::isUnmounted(folderOf(ticket.getActiveFileName())) && isOwnersFile(ticket))
+        return Presence::There;
     const Presence presence = FileHandler::presenceOf(ticket.getActiveFileName());
     if (presence == Presence::Unknown && hasLostItsSubfolder(ticket))
         return Presence::Gone;
