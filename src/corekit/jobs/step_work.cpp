@@ -300,7 +300,10 @@ StepWork::Renames renameOrUndo(OpenStep &step, StepWork::Flush flush, ILogInterf
                 renames.stranded.drops << failed.to;
             return renames;
         }
-        renamed << platform::identityOf(step.puts[i].to);
+        // Only what may still be undone has to be known again.
+        const bool isLast = i == step.puts.size() - 1;
+        if (!isLast || flush == StepWork::Flush::Targets)
+            renamed << platform::identityOf(step.puts[i].to);
     }
     if (isFlushed())
         return {};
