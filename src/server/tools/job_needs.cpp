@@ -145,10 +145,12 @@ QStringList foldersWrittenBy(const FlowObject &element, const Flow &flow)
     return folders;
 }
 
-// Such a folder can't be moved out of the one in which it lies, only copied.
-bool isClosedFolder(const QString &path)
+// Such a folder can't be moved out of the one in which it lies, only copied. Of a file, the last step has noted the size.
+bool isClosedFolder(const IJT &job)
 {
-    return ::access(QFile::encodeName(path), W_OK) != 0 && QFileInfo(path).isDir();
+    const QString path = job.getActiveFileName();
+    return platform::sizeIn(job.getFileIdentity()) == 0 && ::access(QFile::encodeName(path), W_OK) != 0 &&
+           QFileInfo(path).isDir();
 }
 
 // Adds the limits that hold for this job. Those that are no lower than the one before are left out.
@@ -240,7 +242,7 @@ QString copyRouteOf(const IJT &job, const Flow &flow)
         return mounts.join(u'\n');
     // Whether a branch copies shows only in the run. A job that needs a flush waits for the disk as a copy does.
     const bool mayCopy = isArrival && flow.getOutgoingConnections(elementId).size() > 1;
-    const bool takesLong = mayCopy || job.needsFlush() || (!isArrival && isClosedFolder(job.getActiveFileName()));
+    const bool takesLong = mayCopy || job.needsFlush() || (!isArrival && isClosedFolder(job));
     // By flow, so that one flow's large copies don't hold up another's mere sorting.
     return takesLong ? source.name() + u'\n' + flow.getId() : QString();
 }
