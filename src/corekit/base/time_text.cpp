@@ -4,6 +4,8 @@
 
 #include <cstdio>
 
+using namespace Qt::StringLiterals;
+
 namespace ZECore {
 
 namespace {
@@ -19,13 +21,22 @@ struct Moment
     int millisecond = 0;
 };
 
-// Written and read by hand: every log record has a time, and format strings cost ten times as much.
-QString printMoment(const char *form, std::initializer_list<int> numbers)
+// Each row of zeros in the form becomes a number. Every log record has a time, and snprintf() takes ten times as long.
+QString printMoment(QLatin1StringView form, std::initializer_list<int> numbers)
 {
-    const int *n = numbers.begin();
-    char text[64];
-    const int length = std::snprintf(text, sizeof text, form, n[0], n[1], n[2], n[3], n[4], n[5], n[6]);
-    return QString::fromLatin1(text, length);
+    QString text(form);
+    const int *next = numbers.end();
+    int rest = 0;
+    for (qsizetype i = text.size() - 1; i >= 0; --i) {
+        if (form[i] != u'0')
+            continue;
+        const bool isLastDigit = i + 1 == form.size() || form[i + 1] != u'0';
+        if (isLastDigit)
+            rest = *--next;
+        text[i] = QChar(u'0' + rest % 10);
+        rest /= 10;
+    }
+    return text;
 }
 
 QDateTime toDateTime(const Moment &m)
@@ -52,8 +63,7 @@ QString ticketTime(const QDateTime &moment)
         return {};
     const QDate d = moment.date();
     const QTime t = moment.time();
-    return printMoment("%02d.%02d.%04d %02d:%02d:%02d.%03d",
-                       {d.day(), d.month(), d.year(), t.hour(), t.minute(), t.second(), t.msec()});
+    return printMoment("00.00.0000 00:00:00.000"_L1, {d.day(), d.month(), d.year(), t.hour(), t.minute(), t.second(), t.msec()});
 }
 
 QDateTime fromTicketTime(const QString &text)
@@ -70,8 +80,7 @@ QString stampTime(const QDateTime &moment)
         return {};
     const QDate d = moment.date();
     const QTime t = moment.time();
-    return printMoment("%04d-%02d-%02dT%02d:%02d:%02d.%03dZ",
-                       {d.year(), d.month(), d.day(), t.hour(), t.minute(), t.second(), t.msec()});
+    return printMoment("0000-00-00T00:00:00.000Z"_L1, {d.year(), d.month(), d.day(), t.hour(), t.minute(), t.second(), t.msec()});
 }
 
 QDateTime fromStampTime(const QString &text)
