@@ -420,8 +420,10 @@ void WatchFolder::check(Candidate &candidate)
         return;
     }
     const QString path = pathOf(candidate.name);
-    // Sources that can't be removed may pile up, and to measure them takes time.
-    if (FileManager::instance().isIgnoredFile(path)) {
+    // A job may have gone on since the folder was listed, and to read the ticket of a finished one takes time.
+    const bool hasGoneOn = !JobName::getPrefix(fileNameOf(path)).isEmpty() && !existsOnDisk(pathOnDisk(path));
+    // Sources that can't be removed may pile up, and to measure them takes time, too.
+    if (hasGoneOn || FileManager::instance().isIgnoredFile(path)) {
         candidate.state = Candidate::State::Forgotten;
         return;
     }
