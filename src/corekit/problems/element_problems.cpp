@@ -96,9 +96,12 @@ bool ElementProblems::add(ElementProblem problem)
     }
     m_problems << problem;
     m_timer.wake();
+    const bool isNews = isNew && problem.kind == ProblemKind::Process && !m_alerted.contains(problem.key());
+    if (isNews)
+        m_alerted << problem.key();
     lock.unlock();
     // It writes to disk, and the dashboard must not wait for that.
-    if (isNew && problem.kind == ProblemKind::Process)
+    if (isNews)
         AlertManager::instance().setProblemProcess(problem.module, problem.logMessage.flow, problem.message);
     return isNew;
 }
@@ -111,6 +114,17 @@ bool ElementProblems::add(const QString &name, ProblemKind kind, const LogMessag
                 .module = Logging::instance().moduleName(),
                 .message = fillMessage(record),
                 .logMessage = record});
+}
+
+void ElementProblems::noteSuccess(const QString &flowId, const QString &elementId)
+{
+    const std::lock_guard lock(m_mutex);
+    if (m_alerted.isEmpty())
+        return;
+    const QString key = ElementProblem{.flowId = flowId, .elementId = elementId}.key();
+    // It may have failed for another job at the same time.
+    if (std::ranges::find(m_problems, key, &ElementProblem::key) == m_problems.end())
+        m_alerted.remove(key);
 }
 
 void ElementProblems::remove(const QString &flowId, const QString &elementId, const QString &jobPath)
@@ -126,6 +140,7 @@ void ElementProblems::resetFlow(const QString &flowId)
     AlertManager::instance().resetFlow(flowId);
     const std::lock_guard lock(m_mutex);
     m_problems.removeIf([&](const ElementProblem &problem) { return problem.flowId == flowId; });
+    m_alerted.removeIf([&](const QString &key) { return key.startsWith(flowId + u'_'); });
 }
 
 int ElementProblems::intervalFor(ProblemKind kind) const

@@ -5,6 +5,7 @@
 
 #include <QDateTime>
 #include <QList>
+#include <QSet>
 #include <QString>
 
 #include <functional>
@@ -88,6 +89,9 @@ public:
     // The same for an element, or for what belongs to no flow, under a name of its own.
     bool add(const QString &name, ProblemKind, const LogMessage &, const QString &flowId = {});
 
+    // The element has done a job. When it fails again, that is news, and an alert tells it.
+    void noteSuccess(const QString &flowId, const QString &elementId);
+
     // An empty path stands for the element as a whole.
     void remove(const QString &flowId, const QString &elementId, const QString &jobPath = {});
 
@@ -109,6 +113,10 @@ private:
     IFtpMailManager *m_receivers = nullptr;
     RetryIntervals m_intervals;
     QList<ElementProblem> m_problems;
+
+    // The keys of those whose alert has been sent. They stay while the element is tried again.
+    QSet<QString> m_alerted;
+
     TimerThread m_timer;
 };
 

@@ -261,6 +261,8 @@ void Dispatcher::runJob(const Active &active)
     const std::optional<JobResult> result = execute(run, *active.tool);
     if (!result)
         return getInLineAgain(run);
+    if (*result == JobResult::Finalize || (*result == JobResult::Hold && !run.hasProblem()))
+        ElementProblems::instance().noteSuccess(run.flow().getId(), run.elementId());
     const bool isClosed = active.tool->finalizeJobExecution(run, *result);
     ended(run);
     if (isClosed) // Otherwise closeOverdueRuns() has given up on it.

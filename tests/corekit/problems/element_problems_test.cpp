@@ -1,8 +1,12 @@
+#include "corekit/problems/alert_manager.h"
 #include "corekit/problems/element_problems.h"
+#include "support/files.h"
 #include "support/thread_shortage.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
+
+#include <QTemporaryDir>
 
 using namespace ZECore;
 
@@ -68,4 +72,30 @@ TEST(ElementProblems, JobsWaitForTheirRetryAlsoWhereSomethingElseHasLongBeenWron
         EXPECT_GT(problems.all().last().time, yesterday);
         problems.resetFlow("1");
     }
+}
+
+TEST(ElementProblems, AnAlertTellsOnceThatAnElementFailsUntilItHasWorkedAgain)
+{
+    const QTemporaryDir folder;
+    AlertManager &alerts = AlertManager::instance();
+    alerts.openRecord(folder.filePath("alerts"));
+    alerts.setAlertSettings({.recipients = {{{"anna@x"}, {}}}, .externalProcessFails = true});
+    ElementProblems &problems = ElementProblems::instance();
+    const auto alertsAfter = [&](const char *job) {
+        problems.add({.flowId = "1", .elementId = "2", .kind = ProblemKind::Process, .jobPath = job});
+        return contentOf(folder.filePath("alerts")).count("Process failed");
+    };
+    EXPECT_EQ(alertsAfter("a.pdf"), 1);
+    EXPECT_TRUE(problems.retry("Process_1_2"));
+    EXPECT_EQ(alertsAfter("a.pdf"), 1) << "the same problem";
+    problems.noteSuccess("1", "2"); // of a job that began before
+    EXPECT_TRUE(problems.retry("Process_1_2"));
+    EXPECT_EQ(alertsAfter("b.pdf"), 1);
+    EXPECT_TRUE(problems.retry("Process_1_2"));
+    problems.noteSuccess("1", "2");
+    EXPECT_EQ(alertsAfter("a.pdf"), 2);
+    problems.resetFlow("1");
+    EXPECT_EQ(alertsAfter("a.pdf"), 3) << "somebody has started the flow again";
+    problems.resetFlow("1");
+    alerts.setAlertSettings({});
 }
