@@ -29,6 +29,9 @@ namespace {
 
 using Texts = std::vector<std::string>;
 
+// Each takes about 1.7 KB of memory, and a log may hold millions. Clients made with gSOAP read 100,000 at most.
+constexpr int logRecordsPerAnswer = 50'000;
+
 Texts toWire(const QStringList &texts)
 {
     Texts result;
@@ -458,7 +461,8 @@ int ostrelservice__GetUserDatabase(soap *s, std::string &database)
 int ostrelservice__GetRattlowLogs(soap *s, std::string lastDateTime, ostrelservice__GetRattlowLogsResponse &r)
 {
     return designerCall(s, [&](DesignerCall &) {
-        for (const LogRecord &record : LogManager::instance().getLogRecords(fromStampTime(fromWire(lastDateTime)), allRecords))
+        const QDateTime since = fromStampTime(fromWire(lastDateTime));
+        for (const LogRecord &record : LogManager::instance().getLogRecords(since, allRecords, logRecordsPerAnswer))
             r.rattlowLogs.push_back(toWire(record));
     });
 }

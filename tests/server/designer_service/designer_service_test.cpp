@@ -4,6 +4,7 @@
 #include "services/ostrelserviceH.h"
 #include "services/soap_context.h"
 
+#include "corekit/base/sqlite_file.h"
 #include "platform/secrets.h"
 #include "server/support/designer_caller.h"
 #include "support/wait.h"
@@ -145,6 +146,24 @@ TEST_F(DesignerCalls, TheServerIsIdleOnlyWhileNoInputFolderHoldsAFile)
     EXPECT_TRUE(waitFor([&] { return !isIdle(); }));
     job.close();
     EXPECT_TRUE(waitFor([&] { return QDir(in).isEmpty() && isIdle(); }));
+}
+
+TEST_F(DesignerCalls, ALargeLogIsReadInParts)
+{
+    SqliteFile log;
+    ASSERT_TRUE(log.open(server.dataFolder("logs") + "/logmessages.db", SqliteFile::Mode::ReadWrite));
+    ASSERT_TRUE(log.exec("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<52000) INSERT INTO logmessages"
+                         "(itemtime,type) SELECT '2020-01-01T00:00:00.'||substr(1000+i/1000,2)||'Z','info' FROM n"))
+        << log.lastError();
+    Designer designer(server);
+    ostrelservice__GetRattlowLogsResponse first;
+    ASSERT_EQ(designer(soap_call_ostrelservice__GetRattlowLogs, "", first), SOAP_OK);
+    ASSERT_FALSE(first.rattlowLogs.empty());
+    EXPECT_LT(first.rattlowLogs.size(), 52'000);
+    ostrelservice__GetRattlowLogsResponse rest;
+    ASSERT_EQ(designer(soap_call_ostrelservice__GetRattlowLogs, first.rattlowLogs.back().timeStamp, rest), SOAP_OK);
+    ASSERT_FALSE(rest.rattlowLogs.empty());
+    EXPECT_EQ(rest.rattlowLogs.front().recId, first.rattlowLogs.back().recId + 1);
 }
 
 TEST_F(DesignerCalls, AClientThatZeepGeneratesHasEveryOperationAndStoresFlows)
