@@ -7,6 +7,7 @@
 #include "env/xml_key.h"
 #include "env/xml_values.h"
 
+#include <QCryptographicHash>
 #include <QDir>
 #include <QFileInfo>
 #include <QHash>
@@ -46,6 +47,13 @@ static bool isConnection(const ObjectData &object)
 }
 
 // Reading and writing
+
+static const QString replacedVersion = u"ReplacedVersion"_s;
+
+QByteArray versionOf(const QString &flowXml)
+{
+    return QCryptographicHash::hash(flowXml.toUtf8(), QCryptographicHash::Sha1).toHex();
+}
 
 Flow::Flow(Private) : m_header(std::make_shared<ObjectData>())
 {
@@ -93,6 +101,20 @@ std::shared_ptr<Flow> Flow::createEmptyFlow(const QString &name)
 QString Flow::toXmlString() const
 {
     return QString::fromUtf8(toXml().toXml(1, true));
+}
+
+void Flow::setReplacedVersion(const QByteArray &version)
+{
+    if (beginChange("Flow::setReplacedVersion"))
+        setAttribute(m_attributes, replacedVersion, QString::fromLatin1(version));
+}
+
+QByteArray Flow::takeReplacedVersion()
+{
+    const QByteArray version = rootAttribute(replacedVersion).toLatin1();
+    if (beginChange("Flow::takeReplacedVersion"))
+        std::erase_if(m_attributes, [](const auto &attribute) { return attribute.first == replacedVersion; });
+    return version;
 }
 
 XmlNode Flow::toXml() const

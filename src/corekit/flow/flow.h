@@ -2,6 +2,7 @@
 
 #include "corekit/flow/flow_object.h"
 
+#include <QByteArray>
 #include <QDateTime>
 #include <QList>
 #include <QString>
@@ -14,6 +15,9 @@
 namespace ZECore {
 
 struct XmlNode;
+
+// A checksum of a flow as text.
+QByteArray versionOf(const QString &flowXml);
 
 // Elements, connections and a header. While it is edited, one thread uses it; a frozen flow never changes again, and any
 // number of threads read it without a lock. To change a frozen flow: clone, edit, freeze, put the new one in its place.
@@ -45,6 +49,10 @@ public:
     [[nodiscard]] bool save(const QString &path, bool renewTimeStamp);
 
     QString toXmlString() const;
+
+    // A flow on its way to the server may name the version there that it replaces. It is never stored with that.
+    void setReplacedVersion(const QByteArray &version);
+    QByteArray takeReplacedVersion();
 
     QString getId() const;
     QString getFlowName() const;

@@ -80,8 +80,12 @@ QFuture<void> FlowActivation::startFlows(QStringList ids)
         FlowView *view = m_flows.flow(id);
         if (!view || view->isActive())
             continue;
-        snapshots << view->flow();
-        handedOver.push_back(view->handOver());
+        ZECore::Lease handOver = view->handOver();
+        const auto ours = co_await m_flows.forSubmission(id);
+        if (!ours || !*ours)
+            continue;
+        snapshots << *ours;
+        handedOver.push_back(std::move(handOver));
     }
     const auto written = co_await GuiLib::inBackground(flowTexts, snapshots);
     if (m_dialog.wasCancelled())

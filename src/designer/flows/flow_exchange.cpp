@@ -231,7 +231,10 @@ QFuture<FlowExchange::Exported> FlowExchange::exportOne(QString id, QString path
 {
     FlowView *view = m_flows.flow(id);
     if (view && !view->isActive() && m_flows.isEdited(id)) {
-        const auto submitted = co_await m_connection.submitFlow(view->flow(), false);
+        const auto ours = co_await m_flows.forSubmission(id);
+        if (!ours || !*ours)
+            co_return Exported();
+        const auto submitted = co_await m_connection.submitFlow(*ours, false);
         if (!submitted)
             co_return Exported();
         view = m_flows.flow(id);

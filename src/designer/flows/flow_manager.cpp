@@ -203,7 +203,7 @@ FlowView &FlowManager::add(const StoredFlow &stored)
             isReported = reportDuplicateObjectId(*flow);
     });
     connect(&view, &FlowView::nameEntered, this, [this, id](const QString &name) { renameFlow(id, name); });
-    connect(&view, &FlowView::renamed, this, [this, id](const QString &before) { agreeOnName(id, before); });
+    connect(&view, &FlowView::renamed, this, [this, id](const QString &before) { m_renames[id] = agreeOnName(id, before); });
     connect(&view, &FlowView::externalEditorUsed, this, [this, id] { synchronizeFlow(id); });
     for (const auto change : {&FlowView::stateChanged, &FlowView::flowChanged})
         connect(&view, change, this, [this, id] {
@@ -392,7 +392,10 @@ QFuture<bool> FlowManager::synchronizeFlow(QString id)
         co_return false;
     const ZECore::Lease hold = m_dialog.hold(tr("synchronizing flow"));
     const ZECore::Lease handedOver = flow(id)->handOver();
-    const auto answer = co_await m_connection.submitFlow(flow(id)->flow(), true);
+    const auto ours = co_await forSubmission(id);
+    if (!ours || !*ours)
+        co_return false;
+    const auto answer = co_await m_connection.submitFlow(*ours, true);
     FlowView *view = flow(id);
     if (!answer || !view)
         co_return false;
@@ -421,7 +424,7 @@ void FlowManager::restoreName(FlowView &view, const QString &name)
 // After an edit, undo or redo of the name. When the server refuses it, the old one comes back.
 QFuture<void> FlowManager::agreeOnName(QString id, QString before)
 {
-    const auto settled = co_await settleVersions(QStringList(id));
+    const auto settled = co_await settle(QStringList(id));
     FlowView *view = flow(id);
     if (!settled || !view)
         co_return;
@@ -430,7 +433,10 @@ QFuture<void> FlowManager::agreeOnName(QString id, QString before)
         co_return;
     }
     const ZECore::Lease hold = m_dialog.hold(tr("renaming flow"));
-    const auto answer = co_await m_connection.submitFlowName(view->flow());
+    const auto ours = co_await forSubmission(id);
+    if (!ours || !*ours)
+        co_return;
+    const auto answer = co_await m_connection.submitFlowName(*ours);
     view = flow(id);
     if (!view)
         co_return;

@@ -91,6 +91,10 @@ public:
     // decides which version is kept. Gives the flows that may be submitted: none after Cancel.
     QFuture<QStringList> settleVersions(QStringList ids);
 
+    // Ours, for a submission after that. It names the server's version with which it was compared, and the server refuses it when
+    // another designer has been quicker. Null when the flow is gone.
+    QFuture<ZECore::FlowPtr> forSubmission(QString id);
+
     // The next flow that is added replaces or copies this one, and takes its place in the list. An empty id withdraws that.
     void awaitSuccessor(const QString &id) { emit successorComes(id); }
 
@@ -148,6 +152,7 @@ private:
     void announceChange();
     QFuture<void> followDataRoot();
     QFuture<void> agreeOnName(QString id, QString before);
+    QFuture<QStringList> settle(QStringList ids);
     static void restoreName(FlowView &view, const QString &name);
 
     FlowStore &m_store;
@@ -162,6 +167,9 @@ private:
 
     // By flow id, the last version that the server and we had in common. For a large flow it takes a moment to be worked out.
     QHash<QString, QFuture<QByteArray>> m_agreed;
+
+    // By flow id, the last change of its name. It ends when the server has answered.
+    QHash<QString, QFuture<void>> m_renames;
 
     QTimer *m_follow;
 

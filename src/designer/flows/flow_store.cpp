@@ -5,7 +5,6 @@
 #include "designer/wizard/flow_package.h"
 #include "platform/paths.h"
 
-#include <QCryptographicHash>
 #include <QDateTime>
 #include <QDir>
 #include <QFileInfo>
@@ -13,6 +12,7 @@
 using namespace Qt::StringLiterals;
 using ZECore::Flow;
 using ZECore::FlowPtr;
+using ZECore::versionOf;
 
 namespace Pictora {
 
@@ -42,11 +42,6 @@ bool isNewer(const Flow &one, const Flow &other)
 }
 
 } // namespace
-
-QByteArray versionOf(const QString &flowXml)
-{
-    return QCryptographicHash::hash(flowXml.toUtf8(), QCryptographicHash::Sha1).toHex();
-}
 
 FlowStore::FlowStore(const QString &folder)
     : m_folder(folder), m_backupFolder(u"%1/backup/%2"_s.arg(

@@ -14,9 +14,6 @@
 
 namespace Pictora {
 
-// A checksum of a flow as text.
-QByteArray versionOf(const QString &flowXml);
-
 struct StoredFlow
 {
     QString path;

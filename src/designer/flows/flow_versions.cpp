@@ -7,6 +7,7 @@
 #include "env/xml_key.h"
 
 using namespace Qt::StringLiterals;
+using ZECore::versionOf;
 
 namespace Pictora {
 
@@ -92,6 +93,17 @@ void FlowManager::agreeOn(const QString &id, const ZECore::FlowPtr &flow)
         view->setServerHasAnother(false);
     if (m_edited.remove(id))
         rememberEdits();
+}
+
+QFuture<ZECore::FlowPtr> FlowManager::forSubmission(QString id)
+{
+    const auto agreed = co_await m_agreed.value(id);
+    const FlowView *view = flow(id);
+    if (!view || !agreed)
+        co_return view ? view->flow() : nullptr;
+    const std::shared_ptr<ZECore::Flow> marked = view->flow()->clone();
+    marked->setReplacedVersion(*agreed);
+    co_return marked->freeze();
 }
 
 void FlowManager::noteEdit(const QString &id)
@@ -241,6 +253,15 @@ void FlowManager::replaceVersion(FlowView &view, const std::shared_ptr<ZECore::F
 }
 
 QFuture<QStringList> FlowManager::settleVersions(QStringList ids)
+{
+    // A new name that is still on its way to the server makes another version there.
+    for (const QString &id : std::as_const(ids))
+        co_await m_renames.value(id);
+    const auto settled = co_await settle(ids);
+    co_return settled.value_or(QStringList());
+}
+
+QFuture<QStringList> FlowManager::settle(QStringList ids)
 {
     QStringList disputed;
     QStringList names;

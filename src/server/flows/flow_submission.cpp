@@ -53,6 +53,9 @@ struct FlowSubmission::Call
     // The text as it was submitted, if the flow came as text.
     QString before = {};
 
+    // The version with which the designer has compared its own. Programs of others name none, and replace any.
+    QByteArray replaced = {};
+
     void tell(const char *step) const
     {
         if (progress)
@@ -187,6 +190,7 @@ SubmitAnswer FlowSubmission::submitFlow(const QString &flowXml, bool validate, c
     Call call{.flow = parse(flowXml), .isStrict = validate, .progress = progress, .before = flowXml};
     if (!call.flow)
         return refuse(flowXml, u"Invalid flow syntax"_s);
+    call.replaced = call.flow->takeReplacedVersion();
     call.tell("checking flow state");
     const QString id = call.flow->getId();
     const Lease reservation = m_flows.reserve(id);
@@ -206,6 +210,7 @@ SubmitAnswer FlowSubmission::renameFlow(const QString &flowXml)
     Call call{.flow = parse(flowXml), .errorText = u"Error while renaming flow: %1"_s, .before = flowXml};
     if (!call.flow)
         return refuse(flowXml, u"Invalid flow syntax"_s);
+    call.replaced = call.flow->takeReplacedVersion();
     const Lease reservation = m_flows.reserve(call.flow->getId());
     call.stored = m_flows.getFlow(call.flow->getId());
     if (!call.stored)
@@ -280,6 +285,10 @@ bool FlowSubmission::store(Call &call)
         return refuse({refusal(u"Failed to add flow; internal server error"_s)});
     if (!TicketStore::instance().isOpen())
         return refuse({refusal(u"The server is being stopped"_s)});
+    if (!call.replaced.isEmpty() && !call.stored)
+        return refuse({refusal(u"Another designer has deleted this flow"_s)});
+    if (!call.replaced.isEmpty() && call.replaced != versionOf(call.stored->toXmlString()))
+        return refuse({refusal(u"Another designer has just changed this flow, too; try again to choose a version"_s)});
     const QString name = flow.getFlowName();
     const bool hasNewName = !call.stored || call.stored->getFlowName() != name;
     // Different names can give the same folder, and the other flow's jobs lie there.

@@ -910,6 +910,22 @@ TEST(FlowActivation, AFlowThatWaitsForItsFoldersCanBeKeptOff)
     EXPECT_TRUE(waitFor([&] { return view.isEditable(); }));
 }
 
+TEST(FlowActivation, TheSlowerOfTwoDesignersReplacesNothing)
+{
+    Exchange flows;
+    const QString id = flows.id(u"A"_s);
+    edits::addElement(*flows.designer.flow(u"A"_s), u"Compress"_s, {400, 100});
+    flows.server.swallow(u"SendDesignerRequest"_s);
+    flows.designer.core().workspace().activation.startFlows({id});
+    ASSERT_TRUE(waitFor([&] { return flows.server.timesAsked(u"SendDesignerRequest"_s) == 1; }));
+    renameElsewhere(flows.server, id, u"Theirs"_s);
+    flows.server.heal(); // The request goes on.
+    const QMessageBox *message = flows.designer.message(u"Flow activation failed"_s);
+    ASSERT_TRUE(message);
+    EXPECT_TRUE(message->informativeText().contains("Another designer"_L1)) << message->informativeText();
+    EXPECT_EQ(flows.server.flow(id)->getFlowName(), "Theirs");
+}
+
 TEST(FlowActivation, NamesTheFlowsThatStayedOff)
 {
     Exchange flows;

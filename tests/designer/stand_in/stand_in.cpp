@@ -306,6 +306,10 @@ StandInAnswer StandIn::submit(const QString &operation, const QString &xml, bool
     const QString reasons = flow ? reasonsAgainst(operation, *flow, validate) : refusal(u"Invalid flow syntax"_s);
     if (!reasons.isEmpty())
         return {xml, reasons};
+    const QByteArray replaced = flow->takeReplacedVersion();
+    const FlowPtr stored = this->flow(flow->getId());
+    if (!replaced.isEmpty() && (!stored || replaced != ZECore::versionOf(stored->toXmlString())))
+        return {xml, refusal(u"Another designer has just changed this flow, too"_s)};
     makeFolders(*flow);
     const std::lock_guard lock(m_mutex);
     m_flows[flow->getId()].flow = flow->freeze();

@@ -253,6 +253,28 @@ TEST_F(Submission, WhatTwoDesignersAddIsKeptApart)
     EXPECT_TRUE(QFile::exists(backing("Jobs/automanaged/Customer A/a.pdf")));
 }
 
+// Both have compared their flows with the server's before.
+TEST_F(Submission, TheSlowerOfTwoDesignersReplacesNothing)
+{
+    FlowMaker maker = twoFolders();
+    maker.flow().getHeader().createField("Description").setValue("1st line\r\n\t2nd <\"&'> \U0001F5A8");
+    ASSERT_TRUE(submit(maker).done);
+    const auto ours = Flow::openFromString(flows.getFlowXml("1"));
+    ours->setReplacedVersion(versionOf(ours->toXmlString()));
+    const auto again = ours->clone();
+    setFields(ours->getFlowObject("1"), {{"Name", "Quick"}});
+    const SubmitAnswer first = submission.submitFlow(ours->toXmlString(), true);
+    ASSERT_TRUE(first.done) << first.resultXml;
+    EXPECT_FALSE(first.outputFlowXml.contains("ReplacedVersion"));
+    EXPECT_FALSE(flows.getFlowXml("1").contains("ReplacedVersion"));
+    for (const SubmitAnswer &second :
+         {submission.submitFlow(again->toXmlString(), true), submission.renameFlow(again->toXmlString())})
+        EXPECT_TRUE(second.resultXml.contains("Another designer has just changed")) << second.resultXml;
+    EXPECT_EQ(flows.getFlow("1")->getFlowObject("1").getName(), "Quick");
+    ASSERT_TRUE(submission.removeFlow("1"));
+    EXPECT_TRUE(submission.submitFlow(again->toXmlString(), true).resultXml.contains("Another designer has deleted"));
+}
+
 TEST_F(Submission, AChangeWaitsForThatOfAnotherDesigner)
 {
     ASSERT_TRUE(submit(twoFolders()).done);
