@@ -55,6 +55,12 @@ bool isExplainedByElements(const FlowValidator &validator)
 
 } // namespace
 
+QString silenceText()
+{
+    return FlowActivation::tr("The server does not answer. It may still do this for some of these flows, so look at them before "
+                              "you try again:");
+}
+
 FlowActivation::FlowActivation(FlowManager &flows, OstrelConnection &connection, RequestCollector &requests,
                                ServerOperationDialog &dialog)
     : m_flows(flows), m_connection(connection), m_requests(requests), m_dialog(dialog), m_statePoll(new QTimer(this))
@@ -94,6 +100,7 @@ QFuture<void> FlowActivation::startFlows(QStringList ids)
     const QList<QFuture<StartAnswer>> answers = m_requests.startFlows(texts);
     hold.release(); // The rest goes on beside other work.
     QStringList stayedOff;
+    QStringList unanswered;
     for (qsizetype i = 0; i < answers.size(); ++i) {
         const auto answer = co_await answers[i];
         handedOver[size_t(i)].release();
@@ -110,12 +117,17 @@ QFuture<void> FlowActivation::startFlows(QStringList ids)
         if (isShown)
             m_flows.showFlowElement(texts[i].id, validator.objectIds.first());
         const QStringList lines = problemLines(*view->flow(), validator);
-        const bool isCancelled = lines.isEmpty() && m_dialog.wasCancelled();
-        if (!isCancelled && !isShown)
+        if (isShown)
+            continue;
+        if (lines.isEmpty() && !m_dialog.wasCancelled())
+            unanswered << texts[i].name;
+        if (!lines.isEmpty())
             stayedOff << (QStringList(texts[i].name) + lines).join(u"\n - "_s);
     }
     if (!stayedOff.isEmpty())
         tell(tr("Flow activation failed"), tr("These flows could not be activated:"), stayedOff);
+    if (!unanswered.isEmpty())
+        tell(tr("Flow activation failed"), silenceText(), unanswered);
 }
 
 QFuture<void> FlowActivation::stopFlows(QStringList ids, bool submitAfterwards)

@@ -11,6 +11,9 @@ class ServerOperationDialog;
 
 namespace Pictora {
 
+// Stands above the names of the flows for which no answer has come. It may be lost while the server goes on working.
+QString silenceText();
+
 // Starts and stops flows on the server, and follows their states until they have settled.
 class FlowActivation : public QObject
 {

@@ -37,14 +37,6 @@ namespace {
 constexpr int pauseBetweenLocks = 10;
 constexpr mode_t readableByAll = S_IRUSR | S_IWUSR | S_IRGRP | S_IROTH;
 
-// An answer may be lost while the server goes on working.
-QString silenceText()
-{
-    return FlowExchange::tr(
-        "The server does not answer. It may still do this for some of these flows, so look at them before you "
-        "try again:");
-}
-
 QString packageFilter()
 {
     return FlowExchange::tr("%1 flows").arg(EnvManager::displayName()) + u" (*.sflow)"_s;

@@ -16,12 +16,17 @@ namespace {
 // Of the flows with changes that the server does not know, the versions that it had when they began.
 const QString editsKey = u"General/EditedFlows"_s;
 
-// Leaves out the header: a lock that was set while the flow runs makes no other flow of it.
+// Leaves out the header: a lock that was set while the flow runs makes no other flow of it. Nor does the place that the server
+// has given to a new folder, when its answer was lost.
 QStringList drawingOf(const ZECore::Flow &flow)
 {
     QStringList objects;
-    for (const ZECore::FlowObject &object : flow.getFlowObjects())
-        objects << object.toXmlString();
+    for (const ZECore::FlowObject &object : flow.getFlowObjects()) {
+        const ZECore::FlowObject drawn = object.copy();
+        if (drawn.hasField(ZECore::XMLKey::PATH))
+            drawn.getField(ZECore::XMLKey::PATH).removeProperty(ZECore::XMLKey::AUTOMANAGEDPATH);
+        objects << drawn.toXmlString();
+    }
     return objects;
 }
 
@@ -224,7 +229,9 @@ QFuture<FlowManager::Comparison> FlowManager::showServerVersion(QString id)
     FlowView *view = flow(id);
     if (!there.flow || !view)
         co_return Comparison::Agreed;
-    if (there.isOurs) {
+    if (there.isNews && there.saysTheSame && !view->isLocked()) {
+        view->replaceFlow(there.flow->freeze()); // It also says where the folders are.
+    } else if (there.isOurs) {
         agreeOn(id, there.flow);
         // Since the edit our file counts as newer than the server's flow, whoever changes that next.
         save(view, compared, false);

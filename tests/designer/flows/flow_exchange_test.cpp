@@ -324,6 +324,20 @@ TEST(FlowManager, AsksBeforeItReplacesAnOlderVersionThatWasPutBack)
     EXPECT_TRUE(server.flow(id)->getFlowObjects(ZECore::ElementType::Compress).isEmpty());
 }
 
+// The server had stored and started the flow when the connection broke.
+TEST(FlowManager, OurOwnFlowIsNoWorkOfAnotherDesignerWhenTheAnswerWasLost)
+{
+    Exchange flows;
+    FlowView &view = *flows.designer.flow(u"A"_s);
+    edits::addElement(view, u"Folder"_s, {400, 100});
+    flows.server.submit(u"SubmitFlow"_s, view.flow()->toXmlString(), true);
+    FlowManager &all = flows.designer.core().workspace().flows;
+    const auto compared = all.showServerVersion(view.flowId());
+    ASSERT_TRUE(waitFor([&] { return compared.isFinished(); }));
+    EXPECT_FALSE(all.isEdited(view.flowId()));
+    EXPECT_EQ(view.flow()->toXmlString(), flows.server.flow(view.flowId())->toXmlString()) << "where the folder is";
+}
+
 TEST(FlowManager, AMendedFlowIsNoWorkOfAnotherDesigner)
 {
     const std::shared_ptr<ZECore::Flow> corrupt = twoFolders(u"A"_s);
@@ -924,6 +938,16 @@ TEST(FlowActivation, TheSlowerOfTwoDesignersReplacesNothing)
     ASSERT_TRUE(message);
     EXPECT_TRUE(message->informativeText().contains("Another designer"_L1)) << message->informativeText();
     EXPECT_EQ(flows.server.flow(id)->getFlowName(), "Theirs");
+}
+
+TEST(FlowActivation, SaysWhenNoAnswerHasCome)
+{
+    Exchange flows;
+    flows.server.refuse(u"SendDesignerRequest"_s);
+    flows.designer.core().workspace().activation.startFlows({flows.id(u"A"_s)});
+    const QMessageBox *message = flows.designer.message(u"Flow activation failed"_s);
+    ASSERT_TRUE(message);
+    EXPECT_TRUE(message->text().startsWith("The server does not answer"_L1)) << message->text();
 }
 
 TEST(FlowActivation, NamesTheFlowsThatStayedOff)
