@@ -69,8 +69,8 @@ public:
     QFuture<void> resynchronize();
 
     // Shows the flows that other designers have made on the server, and drops those that they have deleted there, which are kept
-    // as packages. A changed flow is compared when its state changes, while it runs on the canvas or comes onto it, and before it
-    // is submitted: the server tells only ids, and texts of flows may be large.
+    // as packages. A changed flow is compared when its state changes, while it is on the canvas, and before it is submitted: the
+    // server tells only ids, and texts of flows may be large.
     QFuture<void> followOthers();
 
     enum class Comparison {

@@ -169,8 +169,9 @@ QFuture<void> FlowManager::followOthers()
                 take(*created, FlowMaker::AnotherDesigner);
         }
     }
-    // When a connection of a running flow is held or released, its state stays the same.
-    if (const FlowView *opened = m_shown.current(); opened && opened->isActive())
+    // Its state doesn't tell when a connection of a running flow is held or released, nor when it has run for seconds only. A
+    // flow that was changed here takes longer to compare, and is compared before it is sent.
+    if (const FlowView *opened = m_shown.current(); opened && (opened->isActive() || !isEdited(opened->flowId())))
         co_await compareOpened();
 }
 

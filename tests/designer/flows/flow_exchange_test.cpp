@@ -210,12 +210,17 @@ TEST(FlowManager, FollowsWhatAnotherDesignerDoes)
         flow->setId(flows.server.uniqueId());
         flows.server.submit(u"SubmitFlow"_s, flow->toXmlString(), false);
     }
-    const int texts = flows.server.timesAsked(u"GetFlowById"_s);
     flows.finish(all.followOthers());
     const auto &list = *flows.designer.window().flowPane().findChild<QTreeWidget *>();
     EXPECT_EQ((QStringList{list.topLevelItem(2)->text(0), list.topLevelItem(3)->text(0)}), made);
+    renameElsewhere(flows.server, flows.id(u"A"_s), u"Renamed"_s);
     flows.finish(all.followOthers());
-    EXPECT_EQ(flows.server.timesAsked(u"GetFlowById"_s), texts + 2) << "only new flows need their text";
+    EXPECT_TRUE(waitFor([&] { return flows.designer.flow()->flowName() == "Renamed"_L1; })) << "it is on the canvas";
+    renameElsewhere(flows.server, flows.designer.flow()->flowId(), u"A"_s);
+    flows.finish(all.followOthers());
+    EXPECT_TRUE(waitFor([&] { return flows.designer.flow(u"A"_s); }));
+    EXPECT_EQ(flows.server.asked().count(u"GetFlowById "_s + flows.designer.flow(made.first())->flowId()), 1)
+        << "only new flows need their text";
 
     renameElsewhere(flows.server, flows.id(u"B"_s), u"Theirs"_s);
     flows.designer.selectFlow(u"B"_s);
