@@ -188,12 +188,21 @@ bool ClientUserDBManager::openDatabase(const QString &path)
     if (!file->open(path, SqliteFile::Mode::ReadWrite, userSchema))
         return false;
     m_file = std::move(file);
+    (void)hasChanged();
     return true;
 }
 
 void ClientUserDBManager::closeDatabase()
 {
     m_file.reset();
+}
+
+bool ClientUserDBManager::hasChanged()
+{
+    qint64 version = m_version;
+    if (m_file)
+        m_file->exec("PRAGMA data_version", {}, [&](const QVariantList &row) { version = row[0].toLongLong(); });
+    return std::exchange(m_version, version) != version;
 }
 
 // Mostly there are none, and whoever writes waits for the disk.

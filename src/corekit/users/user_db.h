@@ -137,6 +137,9 @@ public:
     bool openDatabase(const QString &path);
     void closeDatabase();
 
+    // True when others have written to the file since it was opened, or since the last call.
+    bool hasChanged();
+
     // Adds the points that the file does not know yet. None is removed.
     void updatePoints(const QList<QuillonPoint> &points);
 
@@ -159,6 +162,7 @@ public:
 
 private:
     UserFile m_file;
+    qint64 m_version = 0;
 };
 
 // What a user may use or see: everything of a kind, or only what is listed.

@@ -10,6 +10,7 @@
 #include "env/env_manager.h"
 
 #include <QApplication>
+#include <QLineEdit>
 #include <QPointer>
 #include <QVBoxLayout>
 
@@ -61,7 +62,7 @@ bool importUser(ZECore::ClientUserDBManager &database, const UserEntry &entry)
 } // namespace
 
 UsersPane::UsersPane(FlowManager &flows, OstrelConnection &connection, QWidget *parent)
-    : QWidget(parent), m_flows(flows), m_connection(connection), m_users(new UsersSection(m_database)),
+    : PolledPane(parent), m_flows(flows), m_connection(connection), m_users(new UsersSection(m_database)),
       m_groups(new GroupsSection(m_database, flows))
 {
     auto *column = new QVBoxLayout(this);
@@ -85,8 +86,23 @@ UsersPane::UsersPane(FlowManager &flows, OstrelConnection &connection, QWidget *
 
 void UsersPane::showEvent(QShowEvent *event)
 {
-    QWidget::showEvent(event);
+    PolledPane::showEvent(event);
     load();
+}
+
+// What is being typed or chosen would be lost. The next look finds the change, too.
+void UsersPane::poll()
+{
+    const auto *field = qobject_cast<const QLineEdit *>(QApplication::focusWidget());
+    const bool isTyping = field && isAncestorOf(field) && (field->isModified() || field->hasSelectedText());
+    if (isEnabled() && !isTyping && !QApplication::activePopupWidget() && m_database.hasChanged() && m_users->reload())
+        showStored();
+}
+
+void UsersPane::showStored()
+{
+    updatePoints();
+    m_groups->reload();
 }
 
 QFuture<bool> UsersPane::load()
@@ -99,8 +115,7 @@ QFuture<bool> UsersPane::load()
         GuiLib::tell(tr("Databas Error"), tr("Failed to connect to the users database."));
         co_return false;
     }
-    updatePoints();
-    m_groups->reload();
+    showStored();
     setEnabled(true);
     const QWidget *now = QApplication::focusWidget();
     if (inHand && isAncestorOf(inHand))

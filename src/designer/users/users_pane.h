@@ -2,16 +2,16 @@
 
 #include "corekit/users/user_db.h"
 #include "designer/flows/flow_manager.h"
-
-#include <QWidget>
+#include "designer/monitoring/polled_pane.h"
 
 namespace Pictora {
 
 class GroupsSection;
 class UsersSection;
 
-// Who may use the server from afar: users, and groups with their rights. Each edit is stored at once.
-class UsersPane : public QWidget
+// Who may use the server from afar: users, and groups with their rights. Each edit is stored at once, and those of other
+// designers are shown.
+class UsersPane : public GuiLib::PolledPane
 {
     Q_OBJECT
 
@@ -26,8 +26,10 @@ public:
 
 protected:
     void showEvent(QShowEvent *event) override;
+    void poll() override;
 
 private:
+    void showStored();
     void updatePoints();
 
     FlowManager &m_flows;

@@ -100,6 +100,21 @@ TEST(UsersPane, KeepsWhatIsTypedAndShowsOnlyRightsThatAreStored)
     EXPECT_TRUE(waitFor([&] { return all->isChecked() == wasOn; }));
 }
 
+TEST(UsersPane, ShowsWhatAnotherDesignerHasStored)
+{
+    StandIn server;
+    Designer designer;
+    ASSERT_TRUE(designer.start());
+    designer.choose(u"usersViewAction"_s);
+    const QWidget &pane = designer.window().usersPane();
+    const auto *groups = pane.findChild<QTreeWidget *>(u"groups"_s);
+    ASSERT_TRUE(waitFor([&] { return pane.isEnabled() && groups->topLevelItemCount() > 0; }));
+    ZECore::ClientUserDBManager theirs;
+    ASSERT_TRUE(theirs.openDatabase(server.answer(u"GetUserDatabase"_s)));
+    ASSERT_TRUE(theirs.createGroup(u"Theirs"_s));
+    EXPECT_TRUE(waitFor([&] { return !groups->findItems(u"Theirs"_s, Qt::MatchExactly).isEmpty(); }));
+}
+
 TEST(UsersPane, ShowsThePointsOfFlowsThatAreLoadedAfterIt)
 {
     const StandIn server{exampleFlows()};
