@@ -110,7 +110,7 @@ FlowExchange::FlowExchange(FlowManager &flows, OstrelConnection &connection, Req
 
 QFuture<void> FlowExchange::chooseAndImport()
 {
-    const auto paths = co_await choose(Choose::OpenFiles, tr("Import flows"), packageFilter(), u"General/LastImportPath"_s);
+    const auto paths = co_await choose(Choose::OpenFiles, tr("Import flows"), packageFilter(), lastImportKey);
     if (paths && !paths->isEmpty())
         co_await importFlows(*paths);
 }

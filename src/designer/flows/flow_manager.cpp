@@ -136,13 +136,15 @@ QFuture<bool> FlowManager::loadFlows(QStringList fromServer)
         if (FlowView *view = flow(id))
             shown << view;
     m_shown.show(shown);
-    if (!merged->setAside.isEmpty())
+    if (!merged->setAside.isEmpty()) {
+        beginImportAtKeptFlows();
         tell(
             tr("Failed to load flow"),
             tr("These flows could not be read, or the server does not know them. They are kept in '%1'; packages can be imported "
                "from there.")
                 .arg(m_store.backupFolder()),
             merged->setAside);
+    }
     if (!merged->isStored)
         tell(tr("Flow not saved"), tr("The flows cannot be written to the disk. You can go on working; changes are kept, and "
                                       "written as soon as it works again."));
@@ -356,8 +358,15 @@ QFuture<void> FlowManager::giveUp(ZECore::FlowPtr flow, QString title, QString w
     const QList<ZECore::FlowPtr> flows{flow};
     const auto stored = co_await m_store.keepPackages(flows);
     const QString package = stored.value_or(QStringList()).value(0);
+    if (!package.isEmpty())
+        beginImportAtKeptFlows();
     tell(title,
          package.isEmpty() ? why : why + u"\n\n"_s + tr("The flow is kept in '%1'; it can be imported from there.").arg(package));
+}
+
+void FlowManager::beginImportAtKeptFlows() const
+{
+    writeDesignerSetting(lastImportKey, m_store.backupFolder());
 }
 
 FlowView *FlowManager::takeOver(std::shared_ptr<ZECore::Flow> flow)

@@ -27,6 +27,9 @@ struct QuillonPoint
 // The setting with the ids of the flows that run again when processing starts.
 inline const QString lastActiveFlowsKey = QStringLiteral("General/LastActiveFlows");
 
+// The setting with the path at which the dialog for an import opens.
+inline const QString lastImportKey = QStringLiteral("General/LastImportPath");
+
 enum class FlowMaker { ThisDesigner, AnotherDesigner };
 
 // All flows: what is stored of them, their names, and how they come and go.
@@ -150,6 +153,10 @@ private:
     void saveAgain();
     QFuture<void> giveUp(ZECore::FlowPtr flow, QString title, QString why);
     void announceChange();
+
+    // For whoever reads next that a flow is kept as a package: that folder is hard to find by hand.
+    void beginImportAtKeptFlows() const;
+
     QFuture<void> followDataRoot();
     QFuture<void> agreeOnName(QString id, QString before);
     QFuture<QStringList> settle(QStringList ids);

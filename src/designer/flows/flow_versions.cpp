@@ -196,12 +196,14 @@ QFuture<void> FlowManager::dropDeleted(QStringList ids)
     }
     if (!ids.isEmpty())
         forget(ids);
-    if (!edited.isEmpty())
-        GuiLib::tell(tr("Flow removed"),
-                     tr("Another designer has deleted these flows, which were changed here. They are kept in '%1' and can be "
-                        "imported from there.")
-                         .arg(m_store.backupFolder()),
-                     edited);
+    if (edited.isEmpty())
+        co_return;
+    beginImportAtKeptFlows();
+    GuiLib::tell(tr("Flow removed"),
+                 tr("Another designer has deleted these flows, which were changed here. They are kept in '%1' and can be "
+                    "imported from there.")
+                     .arg(m_store.backupFolder()),
+                 edited);
 }
 
 // Another designer may have changed the flow since we saw it last. While the server is busy for us, this can wait.
@@ -314,6 +316,7 @@ QFuture<QStringList> FlowManager::settle(QStringList ids)
         const ZECore::Lease handedOver = flow(id)->handOver();
         const QList<ZECore::FlowPtr> other{answer == Mine ? there : flow(id)->flow()};
         const auto stored = co_await m_store.keepPackages(other);
+        beginImportAtKeptFlows();
         FlowView *view = flow(id);
         if (!view) {
             ids.removeAll(id);

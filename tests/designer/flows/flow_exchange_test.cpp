@@ -234,6 +234,7 @@ TEST(FlowManager, FollowsWhatAnotherDesignerDoes)
     ASSERT_TRUE(message);
     const QDir kept(message->text().section(u'\'', 1, 1));
     EXPECT_EQ(kept.entryList(QDir::Files), QStringList(u"A.sflow"_s));
+    EXPECT_EQ(GuiLib::readDesignerSetting(u"General/LastImportPath"_s).toString(), kept.path()) << "where the next import begins";
 }
 
 TEST(FlowManager, ShowsAConnectionThatAnotherDesignerHolds)
