@@ -86,16 +86,20 @@ bool isForAnotherFlow(const QString &path, const IJT &ticket, const Flow &flow)
     return owner && !owner->findFolderObjectId(path).isEmpty();
 }
 
+bool isInItsSubfolder(const IJT &ticket, const QString &path, const SubmitHierarchy *hierarchy)
+{
+    return !hierarchy || folderOf(hierarchy->getFullItemPath(path)) == folderOf(ticket.getOriginalPath());
+}
+
 // The prefix alone proves nothing: a customer's file may have that of another customer's job. But people move jobs by hand, also
 // to other volumes, and put back those that have failed after they have changed them. One that was delivered is known by its file
 // alone. In a hierarchy each subfolder may be another customer's.
 bool isFileOf(const IJT &ticket, const QString &path, const Flow &flow, const BasicWatchFolder &folder)
 {
     const OccurrenceFullInfo begin = ticket.getOccurrences().value(0);
-    const auto *hierarchy = dynamic_cast<const SubmitHierarchy *>(&folder);
-    const bool isInItsSubfolder = !hierarchy || folderOf(hierarchy->getFullItemPath(path)) == folderOf(ticket.getOriginalPath());
-    const bool hasBegunHere =
-        begin.elementId == folder.flowObjectId() && begin.flow == flow.getFlowName() && isInItsSubfolder && !ticket.hasLeftFlow();
+    const bool hasBegunHere = begin.elementId == folder.flowObjectId() && begin.flow == flow.getFlowName() &&
+                              isInItsSubfolder(ticket, path, dynamic_cast<const SubmitHierarchy *>(&folder)) &&
+                              !ticket.hasLeftFlow();
     const bool hasLainHere = folderOf(path) == folderOf(ticket.getHomePath());
     const QString identity = ticket.getFileIdentity();
     return hasBegunHere || hasLainHere || identity.isEmpty() || platform::hasIdentity(path, identity);
@@ -110,16 +114,29 @@ bool hasFailedThere(const IJT &ticket, const QString &path, const FlowObject &el
            IFlowManager::instance()->getFlow(problem.flowId) && !element.is(ElementType::ProblemFilesFolder);
 }
 
-// For a problem job that somebody has put back by hand, to the path in this ticket: from now on it is a job like any other, also
-// when it has to wait there. Null when that can't be written now.
-std::optional<IJT> reviveJob(const IJT &failed)
+void enterSubfolder(IJT &ticket, const QString &path, const SubmitHierarchy &hierarchy)
 {
-    JobClaim claim = FileManager::instance().claim(failed.getJobId());
-    if (claim.ticket().getState() != IJTState::EndedBadly)
+    if (hierarchy.attachesHierarchyInfo())
+        ticket.setLocationPath(hierarchy.getLocationPath(path));
+    ticket.setOriginalPath(hierarchy.getFullItemPath(path));
+}
+
+// For a job that somebody has moved by hand: it begins anew where it lies, also when it had failed and has to wait there. A new
+// subfolder is given with its hierarchy; it may be another customer's, who gets the mails. Null when the ticket can't be changed
+// now.
+std::optional<IJT> beginAnew(const IJT &job, const QString &path, const SubmitHierarchy *newlyIn)
+{
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    if (claim.ticket().toXml() != job.toXml())
         return std::nullopt;
-    claim.noteMovedTo(failed.getActiveFileName());
+    claim.noteMovedTo(path);
     JobStep step(claim);
-    step.keepJob().setState(IJTState::New);
+    IJT &ticket = step.keepJob();
+    ticket.setState(IJTState::New);
+    if (newlyIn) {
+        enterSubfolder(ticket, path, *newlyIn);
+        ticket.setEmailList({});
+    }
     return step.commit(Logging::instance()) ? std::optional(step.tickets().first()) : std::nullopt;
 }
 
@@ -208,25 +225,29 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeKnownJob(BasicWatchFolder
     const FlowObject element = flow.getFlowObject(folder.flowObjectId());
     if (hasFailedThere(ticket, path, element))
         return {};
-    if (ticket.getActiveFileName() != path) {
+    const bool isMoved = ticket.getActiveFileName() != path;
+    if (isMoved) {
         if (auto *output = dynamic_cast<GAOutputFolder *>(&folder))
             return takeOutputOfApplication(*output, flow, path);
         if (!isFileOf(ticket, path, flow, folder))
             return takeNewJob(folder, flow, path);
-        // Somebody has moved it by hand.
         log_debug(u"Inconsistent file names: %1 : %2"_s.arg(ticket.getActiveFileName(), path), intakeSource);
-        ticket.setActiveFileName(path);
     }
     if (folder.leavesOriginals())
         return takeNewJob(folder, flow, path, ticket);
     if (ticket.getFlowId() != flow.getId())
         log_debug(u"IJT is coming from another flow. Old flow Id: %1 New flow Id: %2"_s.arg(ticket.getFlowId(), flow.getId()),
                   intakeSource);
-    if (ticket.getState() == IJTState::EndedBadly && !element.is(ElementType::ProblemFilesFolder)) {
-        const std::optional<IJT> revived = reviveJob(ticket);
-        if (!revived)
+    const auto *hierarchy = dynamic_cast<SubmitHierarchy *>(&folder);
+    const bool isNewlyIn = isMoved && !isInItsSubfolder(ticket, path, hierarchy);
+    const bool isPutBack = ticket.getState() == IJTState::EndedBadly && !element.is(ElementType::ProblemFilesFolder);
+    if (isNewlyIn || isPutBack) {
+        const std::optional<IJT> begun = beginAnew(ticket, path, isNewlyIn ? hierarchy : nullptr);
+        if (!begun)
             return u"its ticket can be changed"_s;
-        ticket = *revived;
+        ticket = *begun;
+    } else if (isMoved) {
+        ticket.setActiveFileName(path);
     }
     m_queue.addNext(ticket, element);
     return {};
@@ -248,11 +269,8 @@ WatchFolderObserver::Obstacle WatchFolderObserver::takeNewJob(BasicWatchFolder &
         return u"it can be measured"_s;
     ticket->setState(IJTState::New);
     ticket->addOccurrence(detected(flow, element));
-    if (const auto *hierarchy = dynamic_cast<SubmitHierarchy *>(&folder)) {
-        if (hierarchy->attachesHierarchyInfo())
-            ticket->setLocationPath(hierarchy->getLocationPath(path));
-        ticket->setOriginalPath(hierarchy->getFullItemPath(path));
-    }
+    if (const auto *hierarchy = dynamic_cast<SubmitHierarchy *>(&folder))
+        enterSubfolder(*ticket, path, *hierarchy);
     if (!step.commit(Logging::instance())) {
         if (step.failure() == JobStep::Failure::SourceChanged)
             return u"it is no longer written"_s;

@@ -756,6 +756,30 @@ TEST_F(Intake, AFailedJobComesBackChangedOnlyInItsOwnSubfolder)
     }
 }
 
+// It lay with the wrong customer. Where it comes back, it has the place and the mails of that one.
+TEST_F(Intake, AJobThatIsMovedToAnotherSubfolderBelongsThere)
+{
+    const FlowObject sorted = m_maker.element("SubmitHierarchy", "Sorted", path("sorted"));
+    const QList<EmailInfo> mails{{{"adams@x"}, {}, false, "adams"}, {{"brown@x"}, {}, false, "brown"}};
+    setFields(sorted, {{"EmailInfo", XMLValueProcessor::generateXMLValue("mapeinfoedit", mails)}});
+    m_maker.connect(sorted, m_maker.element("Compress", "Zip"));
+    activate(m_maker);
+    SubmitHierarchy folder(path("sorted"), sorted, 1, 10);
+    folder.attachHierarchyInfo(true, false, -1, true);
+    watch(folder, "1", sorted);
+    writeFile(path("sorted/adams/a.pdf"));
+    scan(folder);
+    runArrivalsAndMoves();
+    ASSERT_TRUE(QDir().rename(path("sorted/adams"), path("sorted/brown")));
+    scan(folder);
+    runArrivalsAndMoves();
+    const auto run = takeRun("Compress");
+    ASSERT_TRUE(run);
+    EXPECT_EQ(run->ticket().getLocationPath(), "/brown");
+    ASSERT_EQ(run->ticket().getEmailList().size(), 1);
+    EXPECT_EQ(run->ticket().getEmailList().first().addresses, QStringList("brown@x"));
+}
+
 // The ids of connections are those of one flow only.
 TEST_F(Intake, ARetriedJobStaysWithItsFlowWhileThatExists)
 {
