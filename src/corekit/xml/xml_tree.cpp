@@ -2,6 +2,8 @@
 
 #include "corekit/xml/xml_reading.h"
 
+#include <libxml/SAX2.h>
+
 #include <cstring>
 
 namespace ZECore {
@@ -47,6 +49,17 @@ void dropEntities(xmlDoc *document)
     xmlDtd *declarations = document->intSubset;
     xmlUnlinkNode(reinterpret_cast<xmlNode *>(declarations));
     xmlFreeDtd(declarations);
+}
+
+// The library leaves out what only a DTD elsewhere defines, such as the "ü" of "M&uuml;ller". Defined here, it becomes text, too.
+xmlEntity *findEntity(void *user, const xmlChar *name)
+{
+    const auto &parser = *static_cast<xmlParserCtxt *>(user);
+    xmlEntity *known = xmlSAX2GetEntity(user, name);
+    const bool mayBeElsewhere = (parser.hasExternalSubset || parser.hasPErefs) && parser.standalone != 1;
+    if (known || !mayBeElsewhere)
+        return known;
+    return xmlAddDocEntity(parser.myDoc, name, XML_INTERNAL_GENERAL_ENTITY, nullptr, nullptr, BAD_CAST "");
 }
 
 // A line break between two elements is only layout, unlike a blank between two words.
@@ -100,6 +113,7 @@ XmlTree::~XmlTree()
 std::shared_ptr<XmlTree> XmlTree::parse(const QByteArray &bytes)
 {
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(), xmlFreeParserCtxt);
+    parser->sax->getEntity = findEntity;
     xmlDoc *document = readXml(*parser, bytes, nullptr, parseOptions);
     if (!document)
         return nullptr;

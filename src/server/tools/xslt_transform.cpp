@@ -71,6 +71,14 @@ void noteSkippedInstruction(void *, const char *message, ...)
     hasSkippedInstruction = hasSkippedInstruction || std::string_view(message).ends_with("was not compiled\n");
 }
 
+// The library leaves out what is defined in a DTD that can't be read, such as the "ü" of "M&uuml;ller".
+thread_local bool lacksText = false;
+
+void noteMissingText(void *, xmlErrorPtr error)
+{
+    lacksText = lacksText || error->code == XML_WAR_UNDECLARED_ENTITY;
+}
+
 // Huge text nodes, such as pictures inside a job, are only allowed in documents without a DTD, since entities could blow them up.
 void beginDefinitions(void *parser, const xmlChar *name, const xmlChar *publicId, const xmlChar *address)
 {
@@ -90,7 +98,7 @@ Document readDocument(const QString &path, XsltFileAccess &access)
     parser->sax->internalSubset = beginDefinitions;
     access.takeEntityFailure();
     Document document(readXml(*parser, text, address, parseOptions), xmlFreeDoc);
-    if (access.takeEntityFailure())
+    if (access.takeEntityFailure() || lacksText)
         document.reset();
     return document;
 }
@@ -162,6 +170,8 @@ struct Failure
 std::optional<Failure> transform(const QString &job, const QString &stylesheetPath, const QString &output, XsltFileAccess &access)
 {
     xmlSetGenericErrorFunc(nullptr, keepQuiet);
+    xmlSetStructuredErrorFunc(nullptr, noteMissingText);
+    lacksText = false;
     xsltSetGenericErrorFunc(nullptr, noteSkippedInstruction);
     Document stylesheetText = readDocument(stylesheetPath, access);
     if (stylesheetText)
@@ -187,7 +197,7 @@ std::optional<Failure> transform(const QString &job, const QString &stylesheetPa
     });
     const Document result(xsltApplyStylesheetUser(stylesheet.get(), document.get(), nullptr, nullptr, nullptr, context.get()),
                           xmlFreeDoc);
-    if (!result || context->state != XSLT_STATE_OK || hasSkippedInstruction)
+    if (!result || context->state != XSLT_STATE_OK || hasSkippedInstruction || lacksText)
         return Failure{u"Error while applying stylesheet to file '%1'"_s, job};
     errno = 0;
     if (!save(result.get(), stylesheet.get(), output))

@@ -130,6 +130,8 @@ TEST(SDocument, LoadsAndExpandsNothing)
     writeFile(secret, "secret");
     const QByteArray external = "<!DOCTYPE a [<!ENTITY e SYSTEM \"file://" + secret.toUtf8() + "\">]><a>x&e;</a>";
     EXPECT_EQ(documentOf(external).evalToString("/a"), "x&e;");
+    const SDocument order = documentOf("<!DOCTYPE a SYSTEM 'shop.dtd'><a name='M&uuml;ller'>K&ouml;ln</a>");
+    EXPECT_EQ(order.evalToString("/a/@name") + ", " + order.evalToString("/a"), "M&uuml;ller, K&ouml;ln");
     QByteArray bomb = "<!DOCTYPE a [<!ENTITY e0 \"aaaaaaaaaa\">";
     for (int i = 1; i < 12; ++i) {
         const QByteArray inner = "&e" + QByteArray::number(i - 1) + ';';

@@ -198,6 +198,14 @@ const ToolCase toolCases[] = {
                     R"(<!DOCTYPE job [<!ENTITY x SYSTEM "../my%20style%2520/secret.ent">]><job prices="prices.xml">&x;</job>)"}}),
      {},
      "Can't parse input XML file '/"},
+    {"XsltLeavesOutNoTextWhoseDefinitionIsMissing",
+     "XSLTTransform",
+     {},
+     with(styles,
+          {{"in/a.xml", R"(<!DOCTYPE job SYSTEM "http://127.0.0.1:1/job.dtd"><job client="M&uuml;ller" prices="prices.xml"/>)"}}),
+     {},
+     "Can't parse input XML file '/",
+     "job.dtd"},
     {"XsltRefusesEntitiesThatGrowWithoutEnd", // The encoding hides the "<!".
      "XSLTTransform",
      {},
@@ -318,8 +326,8 @@ TEST_F(ToolFlow, XsltGivesAJobNoFileThatItsOwnCatalogNames)
     writeFile(in() + "/a.xml", "<?oasis-xml-catalog catalog='" + root + "/own/catalog.xml'?><!DOCTYPE job SYSTEM '" + allowed +
                                    "dtd'><job>&x;</job>");
     start();
-    expectResults({"a.txt"});
-    EXPECT_EQ(contentOf(out() + "/a.txt"), "");
+    const QString message = dashboardItem().attribute("Message");
+    EXPECT_TRUE(message.startsWith("Can't parse input XML file")) << message;
 }
 
 TEST_F(ToolFlow, XsltReadsNothingBehindALinkThatAnybodyMayHaveMade)
