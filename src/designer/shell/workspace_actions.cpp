@@ -51,9 +51,9 @@ QString serverStateText(const Situation &now)
 {
     if (!now.connected)
         return WorkspaceActions::tr("No connection");
-    if (!now.processing)
-        return WorkspaceActions::tr("Processing is stopped");
-    return now.anyRunning ? WorkspaceActions::tr("Processing") : WorkspaceActions::tr("Ready");
+    if (now.anyRunning) // Another designer may have started one since we have stopped all.
+        return WorkspaceActions::tr("Processing");
+    return now.processing ? WorkspaceActions::tr("Ready") : WorkspaceActions::tr("Processing is stopped");
 }
 
 // Commits text that is still being typed, so that the command works on it. A line does that when it loses the keyboard, and gets
@@ -326,7 +326,7 @@ void WorkspaceActions::update()
     explainSearch(now);
     updateUndoTexts(now);
     updateViewActions();
-    m_window.showServer(serverStateText(now), now.connected && now.processing);
+    m_window.showServer(serverStateText(now), now.connected && (now.processing || now.anyRunning));
     showTools(now);
 }
 

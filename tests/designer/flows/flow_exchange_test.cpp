@@ -16,6 +16,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QDir>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
@@ -784,6 +785,19 @@ TEST(FlowActivation, ProcessingStartsOnlyWithAServer)
     flows.server.listenAgain();
     flows.designer.choose(u"startProcessingAction"_s);
     EXPECT_TRUE(waitFor([&] { return view.isActive(); }));
+}
+
+TEST(FlowActivation, AFlowOfAnotherDesignerRunsAfterWeHaveStoppedAll)
+{
+    Exchange flows;
+    Workspace &workspace = flows.designer.core().workspace();
+    const auto *state = flows.designer.window().findChild<QLabel *>(u"serverState"_s);
+    flows.finish(workspace.activation.stopProcessing(false));
+    EXPECT_TRUE(waitFor([&] { return state->text().contains("Processing is stopped"_L1); })) << state->text();
+    flows.server.start(flows.id(u"B"_s));
+    flows.finish(workspace.flows.resynchronize());
+    EXPECT_TRUE(waitFor([&] { return !state->text().contains("stopped"_L1); })) << state->text();
+    workspace.activation.setProcessing(true);
 }
 
 TEST(FlowActivation, ProcessingGoesOnWhenTheServerHasNotStoppedIt)
