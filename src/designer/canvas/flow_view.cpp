@@ -276,6 +276,11 @@ void FlowView::reveal()
         m_scene->reveal(m_selected);
 }
 
+bool FlowView::isInHand() const
+{
+    return m_scene && (m_scene->isNaming() || m_scene->followsPointer());
+}
+
 void FlowView::setSearchHits(const QStringList &ids)
 {
     m_searchHits = ids;

@@ -103,6 +103,9 @@ public:
     // Scrolls to the selection, as after undo, redo and paste.
     void reveal();
 
+    // True while a name is typed on the canvas, or something there follows the pointer. Another version would end that.
+    bool isInHand() const;
+
     QStringList searchHits() const { return m_searchHits; }
     void setSearchHits(const QStringList &ids);
     QList<BackingFolderInfo> backingFolders(bool forSamples = false) const;

@@ -171,7 +171,8 @@ QFuture<void> FlowManager::followOthers()
     }
     // Its state doesn't tell when a connection of a running flow is held or released, nor when it has run for seconds only. A
     // flow that was changed here takes longer to compare, and is compared before it is sent.
-    if (const FlowView *opened = m_shown.current(); opened && (opened->isActive() || !isEdited(opened->flowId())))
+    const FlowView *opened = m_shown.current();
+    if (opened && !opened->isInHand() && (opened->isActive() || !isEdited(opened->flowId())))
         co_await compareOpened();
 }
 

@@ -1,6 +1,8 @@
 #include "corekit/users/user_db.h"
 #include "designer/canvas/canvas_edits.h"
+#include "designer/canvas/flow_design_area.h"
 #include "designer/canvas/flow_lock.h"
+#include "designer/canvas/flow_scene.h"
 #include "designer/flows/flow_pane.h"
 #include "designer/shell/designer.h"
 #include "designer/stand_in/example_flows.h"
@@ -236,6 +238,26 @@ TEST(FlowManager, FollowsWhatAnotherDesignerDoes)
     const QDir kept(message->text().section(u'\'', 1, 1));
     EXPECT_EQ(kept.entryList(QDir::Files), QStringList(u"A.sflow"_s));
     EXPECT_EQ(GuiLib::readDesignerSetting(u"General/LastImportPath"_s).toString(), kept.path()) << "where the next import begins";
+}
+
+TEST(FlowManager, LetsANameBeTypedBeforeItShowsAnotherVersion)
+{
+    Exchange flows;
+    flows.designer.selectFlow(u"A"_s);
+    FlowView &flow = *flows.designer.flow();
+    const QString folder = flow.flow()->getFlowObjects(ZECore::ElementType::Folder).first().getId();
+    ASSERT_TRUE(waitFor([&] { return flows.server.timesAsked(u"GetFlowById"_s) > 0; })); // A flow that is opened is compared.
+    flows.finish(flows.designer.core().workspace().connection.idle());
+    FlowDesignArea &canvas = flows.designer.window().canvas();
+    canvas.setFocus();
+    flow.scene().editName(folder);
+    QTest::keyClicks(&canvas, u"Late"_s);
+    renameElsewhere(flows.server, flow.flowId(), u"Theirs"_s);
+    for (int look = 0; look < 3; ++look)
+        flows.finish(flows.designer.core().workspace().flows.followOthers());
+    QTest::keyClicks(&canvas, u" jobs"_s);
+    QTest::keyClick(&canvas, Qt::Key_Return);
+    EXPECT_EQ(flow.flow()->getFlowObject(folder).getName(), "Late jobs");
 }
 
 TEST(FlowManager, ShowsAConnectionThatAnotherDesignerHolds)
