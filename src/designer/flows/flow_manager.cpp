@@ -423,13 +423,6 @@ QFuture<bool> FlowManager::renameFlow(QString id, QString name)
     co_return true;
 }
 
-void FlowManager::restoreName(FlowView &view, const QString &name)
-{
-    const std::shared_ptr<ZECore::Flow> restored = view.flow()->clone();
-    restored->setFlowName(name);
-    view.replaceFlow(restored->freeze(), true);
-}
-
 // After an edit, undo or redo of the name. When the server refuses it, the old one comes back.
 QFuture<void> FlowManager::agreeOnName(QString id, QString before)
 {
@@ -438,7 +431,7 @@ QFuture<void> FlowManager::agreeOnName(QString id, QString before)
     if (!settled || !view)
         co_return;
     if (settled->isEmpty()) {
-        restoreName(*view, before);
+        restoreName(id, before);
         co_return;
     }
     const ZECore::Lease hold = m_dialog.hold(tr("renaming flow"));
@@ -455,12 +448,13 @@ QFuture<void> FlowManager::agreeOnName(QString id, QString before)
             view->replaceFlow(answer->flow->freeze());
         co_return;
     }
-    restoreName(*view, before);
+    const QStringList why = problemLines(*view->flow(), validator);
+    restoreName(id, before);
     const QString text =
         answer ? tr("The given flow name has been rejected by %1 service. Original name restored. See the log messages for more "
                     "details.")
                : tr("%1 service has not answered, so the given flow name could not be checked. Original name restored.");
-    tell(answer ? tr("Flow name rejected") : tr("Flow not renamed"), text.arg(ZECore::EnvManager::displayName()));
+    tell(answer ? tr("Flow name rejected") : tr("Flow not renamed"), text.arg(ZECore::EnvManager::displayName()), why);
 }
 
 // Listeners look at all flows, so many are dropped together.

@@ -160,7 +160,7 @@ private:
     QFuture<void> followDataRoot();
     QFuture<void> agreeOnName(QString id, QString before);
     QFuture<QStringList> settle(QStringList ids);
-    static void restoreName(FlowView &view, const QString &name);
+    QFuture<void> restoreName(QString id, QString name);
 
     FlowStore &m_store;
     OstrelConnection &m_connection;

@@ -111,6 +111,21 @@ QFuture<ZECore::FlowPtr> FlowManager::forSubmission(QString id)
     co_return marked->freeze();
 }
 
+// When nothing else was changed, the flow is the server's again, and follows what others do to it.
+QFuture<void> FlowManager::restoreName(QString id, QString name)
+{
+    const std::shared_ptr<ZECore::Flow> changed = flow(id)->flow()->clone();
+    changed->setFlowName(name);
+    const ZECore::FlowPtr restored = changed->freeze();
+    flow(id)->replaceFlow(restored, true);
+    const auto agreed = co_await m_agreed.value(id);
+    const auto version = co_await GuiLib::inBackground(versionOfFlow, restored);
+    if (!agreed || version != agreed || !flow(id) || flow(id)->flow() != restored)
+        co_return;
+    agreeOn(id, restored);
+    save(flow(id), restored, false);
+}
+
 void FlowManager::noteEdit(const QString &id)
 {
     if (m_edited.contains(id))

@@ -480,6 +480,7 @@ TEST(FlowManager, RestoresANameThatNobodyCouldCheck)
     ASSERT_TRUE(notice);
     notice->close();
     EXPECT_EQ(flows.designer.core().workspace().flows.flowNameById(id), u"A"_s);
+    EXPECT_TRUE(waitFor([&] { return !flows.designer.core().workspace().flows.isEdited(id); }));
 }
 
 TEST(FlowManager, KeepsEditsUntilTheDiskTakesThem)
