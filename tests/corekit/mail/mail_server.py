@@ -84,6 +84,9 @@ class Session(socketserver.StreamRequestHandler):
                     envelope.append(text)
                 if any(b"unanswered" in text for text in envelope):
                     return self.rfile.read()  # until the sender gives up
+                if any(b"unwanted" in text for text in envelope):
+                    self.reply("552 mailbox full")
+                    continue
                 with SAVING:  # who sees a file finds it whole
                     with open(FOLDER + ".draft", "wb") as file:
                         file.write(b"\n".join(envelope))

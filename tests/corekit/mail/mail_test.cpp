@@ -75,6 +75,9 @@ TEST(FileMailer, WhatItSendsReadsBackAsItWas)
     mail.to = "nobody@x.example";
     EXPECT_FALSE(mailer.send(mail));
     EXPECT_TRUE(mailer.getLastError().contains("550")) << mailer.getLastError();
+    mail.to = "unwanted@x.example";
+    EXPECT_FALSE(mailer.send(mail));
+    EXPECT_EQ(mailer.getLastError(), "The server has refused the request (552 mailbox full)");
     mail.to = "b@x.example";
     writeFile(dir.filePath("film.mov"));
     ASSERT_TRUE(QFile::resize(dir.filePath("film.mov"), 1LL << 40));
