@@ -1,5 +1,6 @@
 #include "corekit/log/log_export.h"
 
+#include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/log/log_fields.h"
@@ -18,6 +19,9 @@ namespace ZECore {
 namespace {
 
 constexpr int recordsAtOnce = 5000;
+
+// What the database remembers until the next export that works.
+constexpr char failure[] = "export fails since";
 
 QByteArray messageElement(LogRecord record)
 {
@@ -87,7 +91,20 @@ QDate LogExport::firstMissingDay(const LogDatabase &log) const
     return lastWritten.isValid() ? std::max(since, lastWritten.addDays(1)) : since;
 }
 
+QDateTime LogExport::failsSince(const LogDatabase &log) const
+{
+    return fromStampTime(log.state(failure));
+}
+
 QString LogExport::writeMissingDays(LogDatabase &log) const
+{
+    const QString reason = writeDaysBeforeToday(log);
+    if (reason.isEmpty() == failsSince(log).isValid())
+        log.setState(failure, reason.isEmpty() ? QString() : stampTime());
+    return reason;
+}
+
+QString LogExport::writeDaysBeforeToday(LogDatabase &log) const
 {
     // While the clock ran ahead, days were counted as written that have not come yet.
     const QDate yesterday = QDate::currentDate().addDays(-1);

@@ -16,10 +16,14 @@ struct LogExport
     // The day after the last one written, which the database remembers.
     QDate firstMissingDay(const LogDatabase &) const;
 
+    // Invalid while it works.
+    QDateTime failsSince(const LogDatabase &) const;
+
     // Returns which file can't be written, and why, or nothing.
     QString writeMissingDays(LogDatabase &) const;
 
 private:
+    QString writeDaysBeforeToday(LogDatabase &) const;
     QString fileOf(const QDate &day) const;
     QString writeDay(const LogDatabase &, const QDate &day) const;
 };

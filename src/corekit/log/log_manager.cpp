@@ -35,7 +35,8 @@ constexpr auto timeBeforeExport = 5min;
 // What the dashboard's entry is about.
 const QString exportName = u"log export"_s;
 
-// Records that are still to be exported are kept longer by this much: the server may have been off, or the folder away.
+// Records are kept until they are exported. Once that has failed for so long, they are kept longer by this much only. The server
+// may also have been off for weeks: then it has to try first.
 constexpr qint64 secondsOfGrace = 7 * 86'400;
 
 } // namespace
@@ -204,8 +205,11 @@ qint64 LogManager::Private::ageToKeep(qint64 wanted)
     const std::lock_guard lock(exportMutex);
     if (!dailyExport || !hasDatabase)
         return wanted;
-    const QDateTime missing = dailyExport->firstMissingDay(database).startOfDay();
-    return std::clamp(missing.secsTo(QDateTime::currentDateTime()), wanted, wanted + secondsOfGrace);
+    const QDateTime now = QDateTime::currentDateTime();
+    const QDateTime failsSince = dailyExport->failsSince(database);
+    const bool isGivenUp = failsSince.isValid() && failsSince.secsTo(now) >= secondsOfGrace;
+    const qint64 missing = dailyExport->firstMissingDay(database).startOfDay().secsTo(now);
+    return std::max(wanted, isGivenUp ? std::min(missing, wanted + secondsOfGrace) : missing);
 }
 
 LogManager::LogManager() : m_private(std::make_unique<Private>()) {}

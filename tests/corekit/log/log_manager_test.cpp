@@ -279,18 +279,24 @@ TEST_F(LogManagerTest, FinishedDaysAreExportedOnce)
     EXPECT_EQ(days.firstMissingDay(database), QDate::currentDate());
 }
 
-TEST_F(LogManagerTest, RecordsWaitForTheirExportAWeek)
+TEST_F(LogManagerTest, RecordsWaitForTheirExportUntilItHasFailedForAWeek)
 {
     const auto now = QDateTime::currentDateTime();
-    {
-        LogDatabase database;
-        ASSERT_EQ(database.open(dir.path()), LogManager::Opened::NotClosed);
-        QList<LogRecord> records;
-        for (int daysAgo : {3, 20})
-            records.emplace_back().assignLogMessage({.type = LogType::Info}, now.addDays(-daysAgo));
-        ASSERT_TRUE(database.write(records));
-    }
-    log.setXMLExport(true, "Press", dir.filePath("XML logs"), now.date().addDays(-30));
+    LogDatabase database;
+    ASSERT_EQ(database.open(dir.path()), LogManager::Opened::NotClosed);
+    QList<LogRecord> records;
+    for (int daysAgo : {3, 20})
+        records.emplace_back().assignLogMessage({.type = LogType::Info}, now.addDays(-daysAgo));
+    ASSERT_TRUE(database.write(records));
+    const LogExport days{"Press", dir.filePath("XML logs"), now.date().addDays(-30)};
+    log.setXMLExport(true, days.serverName, days.folder, days.since);
+    log.deleteLogItems(86'400);
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 2) << "the server was off, and has not tried yet";
+
+    writeFile(days.folder);
+    EXPECT_NE(days.writeMissingDays(database), "");
+    EXPECT_LT(days.failsSince(database).secsTo(now), 60);
+    database.setState("export fails since", stampTime(now.addDays(-8)));
     log.deleteLogItems(86'400);
     EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 1);
     log.setXMLExport(false, {}, {}, {});
