@@ -586,7 +586,10 @@ TEST_F(JobOutcomes, AJobThatWasSentWaitsForItsDestination)
         run(javaScript("const archived = '" + archived + "';" + script), job);
         EXPECT_EQ(result, JobResult::Finalize) << script;
         EXPECT_EQ(files("in"), QStringList{waiting}) << script;
-        EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getState(), IJTState::Waiting) << script;
+        const IJT now = FileManager::instance().getFileIJTByPrefix(job.getJobId()).value_or(IJT());
+        EXPECT_EQ(now.getState(), IJTState::Waiting) << script;
+        const bool hasMoved = QString(script).contains("move");
+        EXPECT_EQ(now.getActiveFileNameTime() != job.getActiveFileNameTime(), hasMoved) << script << " waits since it came";
         QFile::remove(archived);
         QDir(path("in")).removeRecursively();
         QDir(root.path()).mkpath("in");

@@ -54,18 +54,18 @@ void noteDestination(IJT &ticket, const FlowObject &element, const FlowObject &c
     ticket.addOccurrence(entry);
 }
 
-// The first file that is no log continues the job. When that is the job's own file and keeps its folder and name, it is not
-// moved.
+// The first file that is no log continues the job.
 IJT &place(JobStep &step, const QString &path, const QString &folder, const QString &name, const FlowObject &reached, bool isLog,
            JobStep::Take take)
 {
     if (isLog || step.jobGoesOn())
         return step.putNewJob(path, folder, name, reached, take);
-    const QString present = QFileInfo(path).fileName();
-    const bool keepsName = name.isEmpty() || JobName::fileNameWithoutPrefix(name) == JobName::fileNameWithoutPrefix(present);
-    if (path == step.ticket().getActiveFileName() && folder == QFileInfo(path).path() && keepsName)
-        return step.keepJob();
-    return step.putJob(path, folder, name, reached, take);
+    IJT &ticket = step.putJob(path, folder, name, reached, take);
+    // One that waits in its place does so since it came there.
+    const QString present = step.ticket().getActiveFileName();
+    if (path == present && ticket.getActiveFileName() == present)
+        ticket.keepHomeOf(step.ticket());
+    return ticket;
 }
 
 // Archive hierarchies, recycle bins and tools have work to do on a job that comes to them.

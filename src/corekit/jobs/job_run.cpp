@@ -147,9 +147,9 @@ JobStep JobRun::within(JobStep step) const
     return step;
 }
 
-void JobRun::keepWith(JobStep &step, const IJT &ticket)
+void JobRun::joinStep(JobStep &step, const IJT &ticket)
 {
-    step.keepOther(m_claim, ticket);
+    step.addJob(m_claim, ticket);
 }
 
 void JobRun::abort()

@@ -104,8 +104,8 @@ public:
     // The same for a step of other jobs, which the run's element has made or finishes along with this one.
     JobStep within(JobStep) const;
 
-    // Writes the run's job together with a step of others. It stays where it is.
-    void keepWith(JobStep &, const IJT &);
+    // The run's job takes part in a step with others.
+    void joinStep(JobStep &, const IJT &);
 
     // Every blocking call of an element watches this token.
     std::stop_token stopToken() const { return m_stop.get_token(); }

@@ -101,18 +101,26 @@ void reportUnsaved(const IJT &ticket)
 
 } // namespace
 
-JobStep::JobStep(JobClaim &claim) : m_claim(&claim), m_base(claim.ticket()) {}
+JobStep::JobStep(JobClaim &claim) : JobStep(claim, claim.ticket(), {}) {}
 
-JobStep::JobStep(JobClaim &claim, const IJT &base, std::shared_ptr<StepGate> gate)
-    : m_claim(&claim), m_gate(std::move(gate)), m_base(base)
+JobStep::JobStep(JobClaim &claim, const IJT &base, std::shared_ptr<StepGate> gate) : m_gate(std::move(gate))
 {
+    addJob(claim, base);
 }
 
 JobStep::JobStep(const QString &flowId, const QString &flowName) : m_flowId(flowId), m_flowName(flowName) {}
 
+void JobStep::addJob(JobClaim &claim, const IJT &ticket)
+{
+    m_jobs.push_back({&claim, ticket});
+    m_base = ticket;
+}
+
 void JobStep::setTicket(const IJT &ticket)
 {
     m_base = ticket;
+    if (!m_jobs.empty())
+        m_jobs.back().ticket = ticket;
 }
 
 IJT &JobStep::keepJob()
@@ -176,14 +184,9 @@ void JobStep::removeWithStep(const QString &path)
     }
 }
 
-void JobStep::keepOther(JobClaim &claim, const IJT &ticket)
-{
-    m_others.emplace_back(&claim, ticket);
-}
-
 bool JobStep::jobGoesOn() const
 {
-    return std::ranges::any_of(m_items, [](const Item &item) { return item.kind != Item::New; });
+    return !m_jobs.empty() && m_jobs.back().item;
 }
 
 QList<IJT> JobStep::tickets() const
@@ -198,8 +201,11 @@ JobStep::Item &JobStep::addItem(Item::Kind kind, const QString &source, const Fl
 {
     Item &item = m_items.emplace_back(Item{.kind = kind, .ticket = m_base, .source = source, .take = take});
     item.sourceOnDisk = QFile::encodeName(source);
+    item.job = m_jobs.empty() ? nullptr : &m_jobs.back();
     if (kind == Item::New)
         item.ticket = m_base.isNull() ? IJT::createIJT(source, m_flowId, m_flowName) : m_base.createRelated();
+    else if (item.job)
+        item.job->item = &item;
     item.ticket.setOpenStep({});
     item.ticket.setLeftFlow(destination.isEndFolder());
     if (destination.is(ElementType::Checkpoint)) {
@@ -249,27 +255,30 @@ void JobStep::noteDelivery(Item &item, const QString &file)
     item.delivered = job.toText();
 }
 
+// That of the latest job, or of the first file that enters.
+IJT &JobStep::decidingTicket()
+{
+    return m_jobs.empty() ? m_items.front().ticket : ticketOf(m_jobs.back());
+}
+
 // Empty for files that enter the system.
 QString JobStep::presentFile() const
 {
-    return m_claim ? m_claim->ticket().getActiveFileName() : QString();
+    return m_jobs.empty() ? QString() : m_jobs.back().file();
+}
+
+const JobStep::Job *JobStep::jobAt(const QString &file) const
+{
+    const auto found = std::ranges::find(m_jobs, file, &Job::file);
+    return found == m_jobs.end() ? nullptr : &*found;
 }
 
 // Other files may stay in place, too: a script may have written its result where it is to go.
-bool JobStep::jobStays() const
+bool JobStep::stays(const Job &job) const
 {
-    return std::ranges::any_of(m_items, [this](const Item &item) {
-        return item.kind == Item::Kept || (item.staysInPlace() && item.source == presentFile());
+    return std::ranges::any_of(m_items, [&](const Item &item) {
+        return item.kind == Item::Kept ? &item == job.item : item.staysInPlace() && item.source == job.file();
     });
-}
-
-// The item whose ticket carries the decision: the job itself, or the first file that enters. Null for a job that ends here.
-JobStep::Item *JobStep::decidingItem()
-{
-    if (!m_claim)
-        return &m_items.front();
-    const auto own = std::ranges::find_if(m_items, [](const Item &item) { return item.kind != Item::New; });
-    return own == m_items.end() ? nullptr : &*own;
 }
 
 bool JobStep::commit(ILogInterface &log)
@@ -280,9 +289,15 @@ bool JobStep::commit(ILogInterface &log)
         if (m_gate)
             m_gate->leave();
     });
-    const bool hasJob = m_claim ? bool(*m_claim) : !m_items.empty();
-    if (!hasJob)
+    const bool hasJobs =
+        m_jobs.empty() ? !m_items.empty() : std::ranges::all_of(m_jobs, [](const Job &job) { return bool(*job.claim); });
+    if (!hasJobs)
         return refuse(Failure::Other);
+    // One without an item ends here; its results are jobs of their own.
+    for (Job &job : m_jobs) {
+        job.ticket.setLeftFlow(true);
+        job.ticket.setOpenStep({});
+    }
     if (stage() && prepareDecision() && decide() && carryOut(log))
         return true;
     takeBack();
@@ -297,23 +312,20 @@ bool JobStep::stage()
         return refuse(Failure::SourceChanged);
     m_step = {.originals = m_originals, .copied = m_absorbed.copied};
     QStringList staying;
-    for (const auto &[claim, ticket] : m_others) {
-        m_step.tickets << QString::fromUtf8(ticket.toXml());
-        if (!ticket.hasLeftFlow())
-            staying << ticket.getActiveFileName();
-    }
-    // The job itself is moved last, or replaced last by its result: that can't always be undone.
+    // A job itself is moved last, or replaced last by its result: that can't always be undone.
     const auto comesFirst = [this](const Item *item) {
-        const bool isTheJob = item->take == Take::Move && item->source == presentFile();
-        return !isTheJob && item->ticket.getActiveFileName() != presentFile();
+        const bool isJob = item->take == Take::Move && jobAt(item->source);
+        return !isJob && !jobAt(item->ticket.getActiveFileName());
     };
     // Until its connection is free, the job waits in its place, or a result of the same name does. A script may have sent the job
     // as a further one, too, and then that needs a file of its own.
-    const bool isPlaceTaken =
-        std::ranges::any_of(m_items, [this](const Item &item) { return item.ticket.getActiveFileName() == presentFile(); });
+    const auto isPlaceTaken = [this](const QString &file) {
+        return jobAt(file) &&
+               std::ranges::any_of(m_items, [&](const Item &item) { return item.ticket.getActiveFileName() == file; });
+    };
     std::vector<Item *> moving;
     for (Item &item : m_items) {
-        if (item.source == presentFile() && isPlaceTaken)
+        if (isPlaceTaken(item.source))
             item.take = Take::Copy;
         if (!item.staysInPlace())
             moving.push_back(&item);
@@ -321,7 +333,7 @@ bool JobStep::stage()
             staying << item.ticket.getActiveFileName();
     }
     // Somebody may have just written into them what this step removes.
-    const bool isAlone = m_absorbed.drops.isEmpty() && m_others.empty();
+    const bool isAlone = m_absorbed.drops.isEmpty() && m_jobs.size() <= 1;
     if (!isAlone && !std::ranges::all_of(staying, [this](const QString &file) { return flush(file); }))
         return false;
     std::ranges::stable_partition(moving, comesFirst);
@@ -343,7 +355,7 @@ bool JobStep::stageItem(Item &item)
         targetVolume = volumeOfFolder(folderOf(target));
     if (!targetVolume)
         return refuse(Failure::FolderUnreachable);
-    if (target == presentFile())
+    if (jobAt(target))
         item.duplicates = StepWork::overwrite;
     if (item.kind == Item::New) {
         item.isClaimed = TicketStore::instance().claim(item.ticket.getJobId());
@@ -366,8 +378,8 @@ bool JobStep::stageRename(Item &item, const QString &companion)
         platform::inheritRights(companion, item.ticket.getActiveFileName());
     noteDelivery(item, item.source);
     addPut(item, item.source, companion);
-    const bool isPartOfJob = !presentFile().isEmpty() && platform::isWithin(item.source, presentFile());
-    const bool onlyGetsItsPrefix = !m_claim && folderOf(item.source) == folderOf(item.ticket.getActiveFileName());
+    const bool isPartOfJob = jobAt(item.source) || (!presentFile().isEmpty() && platform::isWithin(item.source, presentFile()));
+    const bool onlyGetsItsPrefix = m_jobs.empty() && folderOf(item.source) == folderOf(item.ticket.getActiveFileName());
     if (isPartOfJob || onlyGetsItsPrefix)
         return true;
     // Somebody has just written this file, and what it was made from goes with this step or after it.
@@ -436,7 +448,7 @@ bool JobStep::copyTo(const QByteArray &source, const QString &staged)
     if (platform::lacksRightsIn(folderOf(staged)))
         return refuse(Failure::NoPermission);
     // The element can only tell that it could not move the job.
-    if (m_claim)
+    if (!m_jobs.empty())
         Logging::instance().log({.type = LogType::Warning,
                                  .text = u"Failed to copy %1"_s,
                                  .argument = copy.problem(),
@@ -459,9 +471,11 @@ void JobStep::addPut(Item &item, const QString &from, const QString &companionFr
 bool JobStep::dropWhatIsLeft()
 {
     QStringList &drops = m_step.drops;
-    const QString present = presentFile();
-    const bool isRenamed = std::ranges::any_of(m_step.puts, [&](const OpenStep::Put &put) { return put.from == present; });
-    if (!present.isEmpty() && !jobStays() && !isRenamed) {
+    for (const Job &job : m_jobs) {
+        const QString present = job.file();
+        const bool isRenamed = std::ranges::any_of(m_step.puts, [&](const OpenStep::Put &put) { return put.from == present; });
+        if (present.isEmpty() || stays(job) || isRenamed)
+            continue;
         drops.removeIf([&](const QString &drop) { return platform::isWithin(drop, present); });
         drops << present;
         if (m_listed) {
@@ -476,16 +490,18 @@ bool JobStep::dropWhatIsLeft()
     // A part of a job that waits in its place for its connection goes on with that.
     QStringList staying;
     for (const Item &item : m_items)
-        if (item.staysInPlace())
+        if (item.kind != Item::Kept && item.staysInPlace())
             staying << item.ticket.getActiveFileName() << AppleDouble::companionOf(item.ticket.getActiveFileName());
     const auto staysInPlace = [&](const QString &path) {
         return std::ranges::any_of(staying, [&](const QString &file) { return platform::isWithin(path, file); });
     };
     std::ranges::remove_copy_if(m_absorbed.drops, std::back_inserter(drops), staysInPlace);
     // What an earlier step could not remove is still to be removed.
-    const OpenStep earlier = m_claim ? StepWork::leftoversOf(m_claim->ticket().openStep()) : OpenStep();
-    drops << earlier.drops;
-    m_step.copied.insert(earlier.copied);
+    for (const Job &job : m_jobs) {
+        const OpenStep earlier = StepWork::leftoversOf(job.claim->ticket().openStep());
+        drops << earlier.drops;
+        m_step.copied.insert(earlier.copied);
+    }
     drops.removeDuplicates();
     // A result may take the place of the job, and a job may come back to where it was.
     for (const OpenStep::Put &put : std::as_const(m_step.puts))
@@ -520,7 +536,7 @@ bool JobStep::makesSomethingNew() const
 // A start may repeat it: the job is under one of its two names.
 bool JobStep::isLoneRename() const
 {
-    return !makesSomethingNew() && m_step.drops.isEmpty() && m_others.empty();
+    return !makesSomethingNew() && m_step.drops.isEmpty() && m_jobs.size() <= 1;
 }
 
 bool JobStep::mustFlush() const
@@ -528,9 +544,9 @@ bool JobStep::mustFlush() const
     if (!isLoneRename())
         return true;
     const IJT &next = m_items.front().ticket;
+    const IJT before = m_jobs.empty() ? IJT() : m_jobs.back().claim->ticket();
     // No folder reports a job that was taken in, so its ticket must tell where it is, whatever a power cut brings back.
-    const bool isTakenIn = next.isTakenIn() || (m_claim && m_claim->ticket().isTakenIn());
-    return isTakenIn || next.getState() == IJTState::EndedBadly || (m_claim && m_claim->ticket().needsFlush());
+    return next.isTakenIn() || before.isTakenIn() || next.getState() == IJTState::EndedBadly || before.needsFlush();
 }
 
 // Puts on disk all that the decision counts on: the job's present name, and the tickets of the further jobs.
@@ -539,8 +555,9 @@ bool JobStep::prepareDecision()
     m_isFlushed = mustFlush();
     // Otherwise a power cut could bring back a source under an earlier name, which the decision does not remove.
     QStringList sources = m_absorbed.drops;
-    if (makesSomethingNew() && !presentFile().isEmpty())
-        sources << presentFile();
+    if (makesSomethingNew())
+        std::ranges::transform(m_jobs, std::back_inserter(sources), &Job::file);
+    sources.removeAll(QString());
     // What lies on a share that is away is removed when that is back.
     sources.removeIf(FileHandler::isAway);
     QSet<QString> folders;
@@ -548,10 +565,9 @@ bool JobStep::prepareDecision()
         folders << folderOf(source);
     if (!std::ranges::all_of(folders, platform::flushFolder))
         return refuse(Failure::FolderUnreachable);
-    const Item *deciding = decidingItem();
-    const QString deciderId = deciding ? deciding->ticket.getJobId() : m_base.getJobId();
+    const IJT &deciding = decidingTicket();
     for (Item &item : m_items) {
-        const bool isFurtherJob = &item != deciding;
+        const bool isFurtherJob = item.kind == Item::New && &item.ticket != &deciding;
         const QString file = item.put ? m_step.puts[*item.put].from : item.ticket.getActiveFileName();
         const platform::ItemMarks marks = platform::marksOf(file);
         item.ticket.setFileOwner(marks.owner);
@@ -562,7 +578,7 @@ bool JobStep::prepareDecision()
             m_step.puts[*item.put].identity = marks.identity;
         // One that has just arrived may be taken for a newcomer: it begins where it lies in either case.
         item.ticket.setNeedsFlush(m_isFlushed && item.ticket.getState() != IJTState::New);
-        item.ticket.setMakerId(isFurtherJob ? deciderId : QString());
+        item.ticket.setMakerId(isFurtherJob ? deciding.getJobId() : QString());
         if (isFurtherJob && !TicketStore::instance().create(item.ticket, TicketStore::Flush::Yes))
             return refuse(Failure::NoSpace);
     }
@@ -571,17 +587,15 @@ bool JobStep::prepareDecision()
 
 bool JobStep::decide()
 {
-    if (const Item *deciding = decidingItem()) {
-        m_decider = deciding->ticket;
-    } else {
-        // The job ends here; its results are jobs of their own.
-        m_decider = m_base;
-        m_decider.setLeftFlow(true);
+    m_decider = decidingTicket();
+    for (Job &job : m_jobs) {
+        if (&job != &m_jobs.back())
+            m_step.tickets << QString::fromUtf8(ticketOf(job).toXml());
     }
     m_decider.setOpenStep(m_step);
     TicketStore &store = TicketStore::instance();
     const auto flush = flushIf(m_isFlushed);
-    const bool isWritten = m_claim ? store.write(m_decider, flush) : store.create(m_decider, flush);
+    const bool isWritten = !m_jobs.empty() ? store.write(m_decider, flush) : store.create(m_decider, flush);
     if (!isWritten)
         return refuse(Failure::NoSpace);
     return true;
@@ -597,8 +611,9 @@ bool JobStep::carryOut(ILogInterface &log)
         m_stranded = StepWork::remove(renames.stranded, log);
         // Until its copy can be removed, somebody may move the job there himself.
         for (const QString &path : std::as_const(m_stranded.drops))
-            if (JobName::getPrefix(fileNameOf(path)) == m_base.getJobId())
-                Leftovers::instance().add(path, {}, presentFile());
+            for (const Job &job : m_jobs)
+                if (JobName::getPrefix(fileNameOf(path)) == job.ticket.getJobId())
+                    Leftovers::instance().add(path, {}, job.file());
         for (qsizetype i = 0; i < m_originals.size(); ++i)
             m_lists[i]->removeFile(m_originals[i].entry);
         return refuse(renames.failure);
@@ -608,8 +623,12 @@ bool JobStep::carryOut(ILogInterface &log)
         if (item.put && item.ticket.getActiveFileName() != m_step.puts[*item.put].to)
             item.ticket.setActiveFileName(m_step.puts[*item.put].to);
     }
-    for (const auto &[claim, ticket] : m_others) {
-        if (!claim->save(ticket))
+    for (Job &job : m_jobs) {
+        const IJT &ticket = ticketOf(job);
+        // close() writes the one that carries the decision.
+        if (&job == &m_jobs.back())
+            continue;
+        if (!job.claim->save(ticket))
             reportUnsaved(ticket);
         else if (ticket.isFinished())
             TicketStore::instance().finish(ticket.getJobId());
@@ -634,14 +653,10 @@ bool JobStep::enterOriginals() const
 // Takes the decision out of the ticket; `rest` is what could not be removed.
 void JobStep::close(const OpenStep &rest)
 {
-    Item *deciding = decidingItem();
-    const bool hasOtherName = deciding && deciding->ticket.getActiveFileName() != m_decider.getActiveFileName();
-    if (deciding) {
-        deciding->ticket.setOpenStep(rest);
-        m_decider = deciding->ticket;
-    } else {
-        m_decider.setOpenStep(rest);
-    }
+    IJT &deciding = decidingTicket();
+    const bool hasOtherName = deciding.getActiveFileName() != m_decider.getActiveFileName();
+    deciding.setOpenStep(rest);
+    m_decider = deciding;
     // What a finished job has done may stay in its ticket: no start repeats that.
     TicketStore &store = TicketStore::instance();
     const bool couldBeRepeated = !m_decider.isFinished() && !m_step.isEmpty();
@@ -655,16 +670,18 @@ void JobStep::close(const OpenStep &rest)
         reportUnsaved(m_decider);
     if (m_decider.isFinished())
         store.finish(m_decider.getJobId());
-    if (m_claim)
-        m_claim->m_ticket = m_decider;
+    if (!m_jobs.empty())
+        m_jobs.back().claim->m_ticket = m_decider;
 }
 
 void JobStep::handOver(const Item &item)
 {
     // A job that was taken in, or comes back from there, has not arrived anywhere.
-    const bool staysHome = (m_base.isTakenIn() || item.ticket.isTakenIn()) && item.ticket.getHomePath() == m_base.getHomePath();
-    if (m_claim && item.kind != Item::Kept && !staysHome)
-        m_claim->m_reached << item.ticket.getActiveFileName();
+    const Job *job = item.job || m_jobs.empty() ? item.job : &m_jobs.back();
+    const IJT before = job ? job->ticket : IJT();
+    const bool staysHome = (before.isTakenIn() || item.ticket.isTakenIn()) && item.ticket.getHomePath() == before.getHomePath();
+    if (job && item.kind != Item::Kept && !staysHome)
+        job->claim->m_reached << item.ticket.getActiveFileName();
     if (!item.isClaimed)
         return;
     if (item.ticket.hasLeftFlow() && item.ticket.getJobId() != m_decider.getJobId())
@@ -695,12 +712,13 @@ void JobStep::takeBack()
 bool JobStep::withdraw()
 {
     TicketStore &store = TicketStore::instance();
-    const bool hadTicket = m_claim && !m_claim->ticket().isNull();
+    JobClaim *const claim = m_jobs.empty() ? nullptr : m_jobs.back().claim;
+    const bool hadTicket = claim && !claim->ticket().isNull();
     if (!hadTicket && m_stranded.isEmpty()) {
         store.remove(m_decider.getJobId());
         return true;
     }
-    IJT ticket = hadTicket ? m_claim->ticket() : m_decider;
+    IJT ticket = hadTicket ? claim->ticket() : m_decider;
     // It is unchanged when the decision could not be written, as on a full disk. That must not fail a second time.
     const bool isUnchanged = m_stranded.isEmpty() && store.find(ticket.getJobId()).value_or(IJT()).toXml() == ticket.toXml();
     // The ticket of a finished job still lists what was done last. Back among those on their way, a start would repeat it.
@@ -712,7 +730,7 @@ bool JobStep::withdraw()
     if (!isUnchanged && !store.write(ticket, flushIf(m_isFlushed)))
         return false;
     if (hadTicket)
-        m_claim->m_ticket = ticket;
+        claim->m_ticket = ticket;
     return true;
 }
 

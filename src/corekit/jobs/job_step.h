@@ -12,15 +12,14 @@
 
 #include <deque>
 #include <memory>
-#include <vector>
 
 namespace ZECore {
 
 class StepGate;
 
 // All that one step does to files and tickets, done completely or not at all. The job's present file stays with keepJob(), moves
-// when it is the source of putJob(), and is removed otherwise; a "._" companion goes with it. The tickets that are returned by
-// reference are filled in before commit(). One thread.
+// when it is the source of putJob(), and is removed otherwise; a "._" companion goes with it. Several jobs may go on together.
+// The tickets that are returned by reference are filled in before commit(). One thread.
 //
 // A step stages its copies under hidden names, writes what it is going to do into one ticket (the decision), renames, and removes
 // the sources. After a power cut each volume falls back to a moment of its own, so every one of these phases is flushed to disk
@@ -38,6 +37,9 @@ public:
 
     // A step for files that enter the system.
     JobStep(const QString &flowId, const QString &flowName);
+
+    // A further job that goes on, stays or ends with this step. What is said from now on is about this one.
+    void addJob(JobClaim &, const IJT &ticket);
 
     // What the step's tickets are made from. At first it is the job's ticket as it stands.
     const IJT &ticket() const { return m_base; }
@@ -74,11 +76,7 @@ public:
     // It may be that of another job that ends with this step.
     void removeWithStep(const QString &path);
 
-    // Writes the new ticket of another job, which stays where it is or has left its flow, together with the step. The caller
-    // holds the claim.
-    void keepOther(JobClaim &, const IJT &ticket);
-
-    // True when keepJob() or putJob() was called.
+    // True when keepJob() or putJob() was called for the latest job.
     bool jobGoesOn() const;
 
     // When it returns false, nothing has happened, and failure() says why.
@@ -93,6 +91,20 @@ public:
 
 private:
     friend class JobRun;
+
+    struct Item;
+
+    // One that was there before the step.
+    struct Job
+    {
+        QString file() const { return claim->ticket().getActiveFileName(); }
+
+        JobClaim *claim;
+
+        // The one with which it ends, unless an item keeps or moves it.
+        IJT ticket;
+        Item *item = nullptr;
+    };
 
     // One job that the step keeps, moves or makes.
     struct Item
@@ -111,6 +123,9 @@ private:
         bool isClaimed = false;
         bool isStaged = false;
 
+        // The job that it continues, or the one from which it is made. Null for files that enter the system.
+        Job *job = nullptr;
+
         // The index of its rename in the step.
         std::optional<qsizetype> put;
     };
@@ -121,9 +136,11 @@ private:
     Item &addItem(Item::Kind, const QString &source, const FlowObject &destination, Take);
     void nameItem(Item &, const QString &folder, const QString &name, const FlowObject &destination);
     void noteDelivery(Item &, const QString &file);
+    IJT &ticketOf(Job &job) const { return job.item ? job.item->ticket : job.ticket; }
+    IJT &decidingTicket();
     QString presentFile() const;
-    bool jobStays() const;
-    Item *decidingItem();
+    const Job *jobAt(const QString &file) const;
+    bool stays(const Job &) const;
 
     bool stage();
     bool stageItem(Item &);
@@ -147,7 +164,8 @@ private:
     bool withdraw();
     bool refuse(Failure);
 
-    JobClaim *m_claim = nullptr;
+    // The latest one carries the decision, and is moved last.
+    std::deque<Job> m_jobs;
     std::shared_ptr<StepGate> m_gate;
     IJT m_base;
     QString m_flowId;
@@ -155,7 +173,6 @@ private:
 
     // A deque, because callers hold references to the tickets.
     std::deque<Item> m_items;
-    std::vector<std::pair<JobClaim *, IJT>> m_others;
     QList<OpenStep::Original> m_originals;
     QList<std::shared_ptr<LeaveOriginalsList>> m_lists;
 

@@ -191,17 +191,12 @@ MoveResult settleWithEarlierJob(OpenStep::Put &put, ILogInterface &log)
 // The rename itself finds out whether a name is taken, so two jobs never meet under one.
 MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
 {
-    // Otherwise a broken line would make an empty job seem to be one of our empty files that hold a name.
-    const bool replacesFile = replacesItsJob(put) && !QFileInfo(put.from).isDir() && !QFileInfo(put.to).isDir();
-    if (replacesFile && FileHandler::replace(put.from, put.to))
-        return MoveResult::Moved;
-    if (replacesFile)
-        return failedReplacement();
+    // An empty job is none of our empty files that hold a name.
+    if (replacesItsJob(put))
+        return replaceDelivery(put, log);
     const MoveResult result = moveOverLeftover(put.from, put.to, put.identity);
     if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
         return result;
-    if (replacesItsJob(put))
-        return replaceDelivery(put, log);
     if (put.duplicates == StepWork::overwrite)
         return settleWithEarlierJob(put, log);
     if (put.duplicates == StepWork::addVersion)
@@ -466,7 +461,9 @@ void writeOthers(const OpenStep &step)
     TicketStore &store = TicketStore::instance();
     for (const QString &text : step.tickets) {
         const IJT ticket = IJT::fromXml(text.toUtf8()).value_or(IJT());
-        const bool hasStayed = store.isAt(ticket.getJobId(), ticket.getActiveFileName());
+        const auto isAt = [&](const QString &path) { return store.isAt(ticket.getJobId(), path); };
+        const bool hasStayed = isAt(ticket.getActiveFileName()) || std::ranges::any_of(step.drops, isAt) ||
+                               std::ranges::any_of(step.puts, isAt, &OpenStep::Put::from);
         if (hasStayed && !store.write(ticket, TicketStore::Flush::Yes))
             log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "StepWork::complete");
     }

@@ -24,6 +24,7 @@ using namespace Qt::StringLiterals;
 
 using ZECore::FileHandler;
 using ZECore::FirstStop;
+using ZECore::FlowPtr;
 using ZECore::IJT;
 using ZECore::JobResult;
 using ZECore::JobStep;
@@ -86,16 +87,15 @@ struct CallEnd
     }
 
     // Each try does the work of the script again, with its mails and requests. So the dashboard has to tell what it waits for.
-    // Also a job that may stay is tried again when others of the call could not go on: nobody else would send them.
     JobResult resultOfArrived() const
     {
         ZECore::JobRun &run = *m_environment.call().run;
-        const JobResult result = *m_arrived->result;
-        if ((result != JobResult::Suspend && result != JobResult::Hold) || m_environment.endsWithServer())
-            return result;
+        if (m_arrived->result != JobResult::Suspend || m_environment.endsWithServer())
+            return *m_arrived->result;
         if (m_arrived->outcome == Outcome::AwaitShare)
             return ZECore::holdForRetry(run, ZECore::fillMessage(m_arrived->reason));
-        return m_arrived->hasFailed() ? result : ZECore::holdAfterFailure(run, m_failure).value_or(result);
+        return m_arrived->hasFailed() ? JobResult::Suspend
+                                      : ZECore::holdAfterFailure(run, m_failure).value_or(JobResult::Suspend);
     }
 
     // What the script wants
@@ -218,16 +218,6 @@ struct CallEnd
         return job.origin == CallJob::Origin::Held && job.outputs.isEmpty() && !job.isInOthers;
     }
 
-    // New jobs come into being all at once, and what belongs to others has to be copied before they leave. What lies in the job
-    // is its own, and so is a result beside it, such as "<path of the job>.pdf".
-    bool isTied(const CallJob &job) const
-    {
-        const auto isForeign = [&](const JobOutput &output) {
-            return !output.path.startsWith(job.file()) && !m_environment.isTemporary(output.path);
-        };
-        return job.isNew() || job.isInOthers || std::ranges::any_of(job.outputs, isForeign);
-    }
-
     // False for a job that just stays, and for a new one that has sent nothing. A report alone becomes no dataset of a new job.
     static bool hasWork(const CallJob &job)
     {
@@ -240,8 +230,7 @@ struct CallEnd
 
     // Going on
 
-    // Jobs that have nothing to do with each other go on one by one, and others in one step. When one fails that others may need,
-    // all are held back.
+    // All go on in one step but those that fail alone. When one fails that others may need, all are held back.
     void goOn(Jobs jobs)
     {
         for (CallJob *job : std::as_const(jobs))
@@ -277,29 +266,19 @@ struct CallEnd
                 failUnsent(**forgotten, Outcome::Retry);
             return holdBack(jobs);
         }
-        // The next try can mark a waiting job again, but one that has gone on can't. The one that has arrived is sent last,
-        // because it brings the next try.
-        std::ranges::stable_sort(jobs, {}, [](auto *job) { return std::pair(job->outcome != Outcome::Stay, job->hasArrived()); });
-        const bool isOneStep =
-            areFilesChanged() || std::ranges::any_of(jobs, [this](const CallJob *job) { return isTied(*job); });
-        while (!jobs.isEmpty()) {
-            const Jobs step = isOneStep ? jobs : jobs.first(1);
-            // What can't reach its destination now waits at home.
-            if (!commit(step, FirstStop::Destination) && !commit(step, FirstStop::Home)) {
-                // One of them has sent what can't be read, and the others need not wait for it.
-                if (std::ranges::any_of(step, &CallJob::hasFailed))
-                    return goOn(jobs);
-                const LogMessage reason{LogType::Error,
-                                        u"The results of the script can't be delivered; the job is tried again"_s};
-                if (m_arrived)
-                    m_environment.log().log(reason);
-                else
-                    m_environment.reportProblemProcess(reason, {});
-                return holdBack(jobs);
-            }
-            std::ranges::for_each(step, [this](CallJob *job) { close(*job); });
-            jobs.remove(0, step.size());
+        // What can't reach its destination now waits at home.
+        if (!jobs.isEmpty() && !commit(jobs, FirstStop::Destination) && !commit(jobs, FirstStop::Home)) {
+            // One of them has sent what can't be read, and the others need not wait for it.
+            if (std::ranges::any_of(jobs, &CallJob::hasFailed))
+                return goOn(jobs);
+            const LogMessage reason{LogType::Error, u"The results of the script can't be delivered; the job is tried again"_s};
+            if (m_arrived)
+                m_environment.log().log(reason);
+            else
+                m_environment.reportProblemProcess(reason, {});
+            return holdBack(jobs);
         }
+        std::ranges::for_each(jobs, [this](CallJob *job) { close(*job); });
     }
 
     // All stay for the next try, and their files come back. But a new job may fail each time: the one that has arrived then fails
@@ -326,34 +305,29 @@ struct CallEnd
             m_files.putBack(file);
     }
 
-    // A step continues one job, or keeps it. Of further ones that are not new the results go on as new jobs with the same
-    // history, while they themselves end.
-    bool commit(const Jobs &jobs, FirstStop firstStop)
+    bool commit(Jobs jobs, FirstStop firstStop)
     {
-        // One that is sent comes before a new one, one that ends, and one that stays.
-        const auto rank = [](const CallJob *job) { return std::pair(job->outcome, job->isNew()); };
-        CallJob *const continued = *std::ranges::min_element(jobs, {}, rank);
-        JobStep step = stepOf(*continued);
+        // What is said after addJob() is about that one.
+        std::ranges::stable_partition(jobs, &CallJob::isNew);
+        const FlowPtr flow = m_environment.element().getFlow();
+        JobStep step = inRun(JobStep(flow->getId(), flow->getFlowName()));
         IFrameworkEntriesManager &manager = *IFrameworkEntriesManager::instance();
-        QString waitingFolder;
+        // Results that can't go on wait in the folder of the job's file.
+        const QString waitingFolder = manager.getWaitingFolder(*flow);
         for (CallJob *job : jobs) {
-            // Results that can't go on wait in the folder of the job's file.
-            if (job->isNew()) {
-                waitingFolder = manager.getWaitingFolder(*m_environment.element().getFlow());
-                job->ticket->setActiveFileName(waitingFolder + u'/');
-            }
             // The next element gets its own retry; one that stays has had its own.
             if (job->outcome != Outcome::Stay)
                 job->ticket->setFailedOnce(false);
-            step.setTicket(*job->ticket);
+            if (job->isNew()) {
+                job->ticket->setActiveFileName(waitingFolder + u'/');
+                step.setTicket(*job->ticket);
+            } else {
+                addTo(step, *job);
+            }
             addOutputs(step, *job, firstStop);
-            if (job != continued)
-                writeWithStep(step, *job);
-            else if (job->outcome == Outcome::Stay)
+            if (job->outcome == Outcome::Stay)
                 step.keepJob();
         }
-        // It may end here, and be known by this ticket only.
-        step.setTicket(*continued->ticket);
         for (const QString &path : leavings())
             step.removeWithStep(path);
         const bool lacksReport = std::ranges::any_of(jobs, &CallJob::hasFailed);
@@ -370,9 +344,7 @@ struct CallEnd
             return false;
         }
         m_files.accept();
-        // Of the job that it keeps a step removes nothing; that is left to carryOut().
-        if (continued->outcome != Outcome::Stay)
-            m_discarded.clear();
+        m_discarded.clear();
         for (CallJob *job : jobs)
             job->result = job->outcome == Outcome::Stay ? JobResult::Hold : JobResult::Finalize;
         // Nobody scans the waiting folder.
@@ -380,21 +352,6 @@ struct CallEnd
             if (ZECore::folderOf(ticket.getActiveFileName()) == waitingFolder)
                 manager.jobWaits(ticket);
         return true;
-    }
-
-    // For a job that the step does not continue: it stays, or it ends while its results go on as new jobs.
-    void writeWithStep(JobStep &step, CallJob &job)
-    {
-        if (job.isNew())
-            return;
-        IJT ticket = *job.ticket;
-        ticket.setLeftFlow(job.outcome != Outcome::Stay);
-        if (job.hasArrived())
-            m_environment.call().run->keepWith(step, ticket);
-        else
-            step.keepOther(job.claim, ticket);
-        if (job.outcome != Outcome::Stay)
-            step.removeWithStep(job.file());
     }
 
     void addOutputs(JobStep &step, CallJob &job, FirstStop firstStop)
@@ -436,13 +393,18 @@ struct CallEnd
         return std::ranges::any_of(allJobs(), isBeside) && !ZECore::FileManager::instance().getFileIJT(path);
     }
 
-    JobStep stepOf(CallJob &job) const
+    void addTo(JobStep &step, CallJob &job) const
+    {
+        if (job.hasArrived())
+            m_environment.call().run->joinStep(step, *job.ticket);
+        else
+            step.addJob(job.claim, *job.ticket);
+    }
+
+    // When the run is given up, all files come back, and nothing may go on with them.
+    JobStep inRun(JobStep step) const
     {
         const auto &run = m_environment.call().run;
-        if (job.hasArrived())
-            return run->step();
-        // When the run is given up, all files come back, and nothing may go on with them.
-        JobStep step = job.isNew() ? JobStep(job.ticket->getFlowId(), job.ticket->getFlowName()) : JobStep(job.claim);
         return run ? run->within(std::move(step)) : step;
     }
 
@@ -486,8 +448,8 @@ struct CallEnd
         job.ticket->setLocationPath(job.before.getLocationPath());
         job.ticket->setEmailList(job.before.getEmailList());
         if (hasNewTicket(job)) {
-            JobStep step = stepOf(job);
-            step.setTicket(*job.ticket);
+            JobStep step = inRun(JobStep({}, {}));
+            addTo(step, job);
             step.keepJob();
             if (!step.commit(m_environment.log()))
                 return JobResult::Suspend;

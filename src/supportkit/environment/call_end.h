@@ -5,9 +5,7 @@
 // The second half of a call: does what the first has noted for each job. Returns the result for the job that has arrived, which
 // is null in a call of timerFired.
 //
-// Each job goes on in a step of its own, all that was asked for it or nothing. What a script has made may hold the content of any
-// of its jobs. So when there are new jobs, some that end, or files that the script has moved, all go on in one step: a server
-// that is killed in between would send the same content twice, or never. What can't go on waits, and files come back as
-// MovedFiles tells.
+// What a script has made may hold the content of any of its jobs, so all go on in one step: a server that is killed in between
+// would send the same content twice, or never. What can't go on waits, and files come back as MovedFiles tells.
 ZECore::JobResult endCall(BaseFrameworkEnvironment &environment, std::map<QString, CallJob> &jobs, MovedFiles &files,
                           QList<DiscardedFile> &discarded, CallJob *arrived);

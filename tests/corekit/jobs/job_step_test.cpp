@@ -201,6 +201,31 @@ TEST_F(JobSteps, AStepThatFailsChangesNothing)
 }
 
 // What a killed server leaves behind: a step may be decided and not carried out, half carried out, or done.
+TEST_F(JobSteps, SeveralJobsGoOnTogetherOrStayAsTheyWere)
+{
+    const IJT corrected = enter("in/a.pdf", "a");
+    const IJT delivered = enter("in/b.pdf", "b");
+    const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+    const FlowObject last = lastFolder(*flow);
+    last.getField(u"DuplicateLogic"_s).setValue(u"Fail"_s);
+    writeFile(path("end/b.pdf"), "taken");
+    for (const bool isFree : {false, true}) {
+        writeFile(path("result"), "better");
+        JobClaim one = FileManager::instance().claim(corrected.getJobId());
+        JobClaim other = FileManager::instance().claim(delivered.getJobId());
+        JobStep step(one);
+        step.putJob(path("result"), path("in"), "a.pdf").setPrivateData("shop", "7");
+        step.addJob(other, other.ticket());
+        step.putJob(delivered.getActiveFileName(), path("end"), {}, last);
+        EXPECT_EQ(step.commit(Logging::instance()), isFree);
+        EXPECT_EQ(contentOf(corrected.getActiveFileName()), isFree ? "better" : "a");
+        EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(corrected.getJobId())->getPrivateData("shop"), isFree ? "7" : "");
+        EXPECT_EQ(list("in").size(), isFree ? 1 : 2);
+        EXPECT_EQ(contentOf(path("end/b.pdf")), isFree ? "b" : "taken");
+        QFile::remove(path("end/b.pdf"));
+    }
+}
+
 TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
 {
     struct Case
@@ -299,21 +324,25 @@ TEST_F(JobSteps, AJobIsNotRemovedBeforeItsCopyCanBeSeen)
     EXPECT_EQ(contentOf(to), "a");
 }
 
-// An order marks a job that waits, and goes on to a share. The mark counts when the order has arrived there, and until then
-// nobody else may work on that job.
+// An order marks a job that waits, and goes on to a share with another one. The mark counts when the order has arrived there, and
+// until then nobody else may work on that job.
 TEST_F(JobSteps, AStartWritesTheTicketsOfOtherJobsWithTheStep)
 {
     const IJT waiting = enter("in/a.pdf", "a");
     IJT marked = waiting;
     marked.setPrivateData("order", "<7>\n& \"8\"");
+    const IJT moving = enter("in/c.pdf", "c");
+    IJT moved = moving;
+    moved.setActiveFileName(path("out/" + fileNameOf(moving.getActiveFileName())));
     const IJT order = enter("in/order", "b");
     const QString staged = StepWork::stagedPath(path("out"), order.getJobId());
     writeFile(staged, "b");
     IJT decided = order;
     decided.setActiveFileName(path("out/" + fileNameOf(order.getActiveFileName())));
-    decided.setOpenStep({.puts = {{staged, decided.getActiveFileName(), {}}},
-                         .drops = {order.getActiveFileName()},
-                         .tickets = {QString::fromUtf8(marked.toXml())}});
+    decided.setOpenStep(
+        {.puts = {{staged, decided.getActiveFileName(), {}}, {moving.getActiveFileName(), moved.getActiveFileName(), {}}},
+         .drops = {order.getActiveFileName()},
+         .tickets = {QString::fromUtf8(marked.toXml()), QString::fromUtf8(moved.toXml())}});
     ASSERT_TRUE(TicketStore::instance().write(decided, TicketStore::Flush::No));
 
     ASSERT_TRUE(QDir().rename(path("out"), path("away")));
@@ -322,6 +351,7 @@ TEST_F(JobSteps, AStartWritesTheTicketsOfOtherJobsWithTheStep)
     ASSERT_TRUE(QDir().rename(path("away"), path("out")));
     EXPECT_TRUE(waitFor([&] { return bool(FileManager::instance().claim(waiting.getJobId())); }));
     EXPECT_EQ(FileManager::instance().claim(waiting.getJobId()).ticket().toXml(), marked.toXml());
+    EXPECT_EQ(FileManager::instance().getFileIJTByPrefix(moving.getJobId())->toXml(), moved.toXml());
 }
 
 TEST_F(JobSteps, ASourceStaysUnlessItsWholeCopyIsSeen)
