@@ -47,7 +47,6 @@ struct CallEnd
     BaseFrameworkEnvironment &m_environment;
     std::map<QString, CallJob> &m_jobs;
     MovedFiles &m_files;
-    QList<DiscardedFile> &m_discarded;
     CallJob *const m_arrived;
 
     // What lies in the temporary folders may exist nowhere else.
@@ -69,7 +68,7 @@ struct CallEnd
             job.outcome = outcomeOf(job);
             jobs << &job;
         }
-        keepUnsentFolders();
+        discardFiles();
         m_hasTakenOriginals = hasTakenOriginals();
         goOn(jobs);
         // Those of which others have sent something.
@@ -78,7 +77,7 @@ struct CallEnd
                 close(*job);
         // They are left when there was no step, as in a timer that only sends files to null.
         if (const ZECore::Lease open = m_environment.keepRunOpen())
-            for (const QString &path : leavings()) {
+            for (const QString &path : m_files.leavings()) {
                 (void)FileHandler::remove(ZECore::AppleDouble::companionOf(path));
                 (void)FileHandler::remove(path);
             }
@@ -153,45 +152,30 @@ struct CallEnd
 
     // A folder that was sent to null may hold what nobody wants to lose. Unless it was sent itself, only what was sent from it
     // goes.
-    void keepUnsentFolders()
+    void discardFiles()
     {
-        for (const DiscardedFile &folder : QList(m_discarded)) {
-            const auto holdsFolder = [&](const JobOutput &output) { return holds(output.path, folder.path); };
-            if (!QFileInfo(folder.path).isDir() || std::ranges::any_of(outputs(), holdsFolder))
-                continue;
-            m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, folder.path);
-            m_discarded.removeIf([&](const DiscardedFile &file) { return file.path == folder.path; });
-            for (const JobOutput &output : outputs())
-                if (holds(folder.path, output.path))
-                    m_discarded << DiscardedFile{output.path, platform::identityOf(output.path), folder.job};
+        for (const CallJob &job : allJobs()) {
+            for (const auto &[path, identity] : job.discarded.asKeyValueRange()) {
+                const auto holdsIt = [&](const JobOutput &output) { return holds(output.path, path); };
+                if (!QFileInfo(path).isDir() || std::ranges::any_of(outputs(), holdsIt)) {
+                    m_files.discard(path, identity);
+                    continue;
+                }
+                m_environment.log().log(LogType::Warning, u"Folder '%1' stays, because the script has not sent it"_s, path);
+                for (const JobOutput &output : outputs())
+                    if (holds(path, output.path))
+                        m_files.discard(output.path, platform::identityOf(output.path));
+            }
         }
     }
 
-    QStringList leavings() const
-    {
-        QStringList leavings = m_files.leavings();
-        for (const DiscardedFile &file : m_discarded)
-            if (file.isStillThere())
-                leavings << file.path;
-        return leavings;
-    }
-
     // Which jobs belong together
-
-    bool areFilesChanged() const { return m_files.areChanged() || !m_discarded.isEmpty(); }
 
     bool isSentByOther(const QString &path, const CallJob &job) const
     {
         const auto sends = [&](const JobOutput &output) { return overlap(output.path, path); };
         return std::ranges::any_of(
             allJobs(), [&](const CallJob &other) { return &other != &job && std::ranges::any_of(other.outputs, sends); });
-    }
-
-    // True when the script has moved or removed it, or a part of it.
-    bool isTaken(const QString &path) const
-    {
-        const auto isPart = [&](const DiscardedFile &file) { return overlap(file.path, path); };
-        return m_files.concern(path) || std::ranges::any_of(m_discarded, isPart);
     }
 
     // Also true when the script has failed it as well. One that is held back has not ended after all.
@@ -208,8 +192,8 @@ struct CallEnd
         // It has no file yet, and when it fails, what it has sent to null stays.
         if (job.isNew())
             return false;
-        return hasEnded(job) || isTaken(job.file()) || (job.outcome == Outcome::Send && isSentByOther(job.file(), job)) ||
-               (job.hasArrived() && areFilesChanged());
+        return hasEnded(job) || m_files.concern(job.file()) || (job.outcome == Outcome::Send && isSentByOther(job.file(), job)) ||
+               (job.hasArrived() && m_files.areChanged());
     }
 
     // True for a waiting job of which the script has sent, moved and removed nothing.
@@ -243,10 +227,8 @@ struct CallEnd
             // What it has sent comes back.
             for (const JobOutput &output : std::as_const(job->outputs))
                 putBack(output.path);
-            m_discarded.removeIf([&](const DiscardedFile &file) {
-                const auto holdsFile = [&](const JobOutput &output) { return overlap(output.path, file.path); };
-                return file.job == job || std::ranges::any_of(job->outputs, holdsFile);
-            });
+            for (const QString &path : job->discarded.keys())
+                putBack(path);
             // A server that is killed when the job has gone on that rejects this one would not fail it any more. But what others
             // send of it has to be copied first.
             if (!isSentByOther(job->file(), *job))
@@ -292,7 +274,6 @@ struct CallEnd
                 job->setFailure((*failed)->outcome, (*failed)->reason);
             job->result = JobResult::Suspend;
         }
-        m_discarded.clear();
         putBack();
         m_hasTakenOriginals = hasTakenOriginals();
         std::ranges::for_each(jobs, [this](CallJob *job) { close(*job); });
@@ -328,7 +309,7 @@ struct CallEnd
             if (job->outcome == Outcome::Stay)
                 step.keepJob();
         }
-        for (const QString &path : leavings())
+        for (const QString &path : m_files.leavings())
             step.removeWithStep(path);
         const bool lacksReport = std::ranges::any_of(jobs, &CallJob::hasFailed);
         const bool isDone = !lacksReport && step.commit(m_environment.log());
@@ -344,7 +325,6 @@ struct CallEnd
             return false;
         }
         m_files.accept();
-        m_discarded.clear();
         for (CallJob *job : jobs)
             job->result = job->outcome == Outcome::Stay ? JobResult::Hold : JobResult::Finalize;
         // Nobody scans the waiting folder.
@@ -483,15 +463,14 @@ struct CallEnd
         return std::ranges::any_of(copied.keys(), [&](const QString &original) {
             const auto endsWithJob = [&](const CallJob &job) { return hasEnded(job) && overlap(job.file(), original); };
             return FileHandler::presenceOf(original) != Presence::There || !platform::isSameItem(original, copied[original]) ||
-                   isTaken(original) || std::ranges::any_of(allJobs(), endsWithJob);
+                   m_files.concern(original) || std::ranges::any_of(allJobs(), endsWithJob);
         });
     }
 };
 
 } // namespace
 
-JobResult endCall(BaseFrameworkEnvironment &environment, std::map<QString, CallJob> &jobs, MovedFiles &files,
-                  QList<DiscardedFile> &discarded, CallJob *arrived)
+JobResult endCall(BaseFrameworkEnvironment &environment, std::map<QString, CallJob> &jobs, MovedFiles &files, CallJob *arrived)
 {
-    return CallEnd{environment, jobs, files, discarded, arrived}.carryOut();
+    return CallEnd{environment, jobs, files, arrived}.carryOut();
 }

@@ -8,4 +8,4 @@
 // What a script has made may hold the content of any of its jobs, so all go on in one step: a server that is killed in between
 // would send the same content twice, or never. What can't go on waits, and files come back as MovedFiles tells.
 ZECore::JobResult endCall(BaseFrameworkEnvironment &environment, std::map<QString, CallJob> &jobs, MovedFiles &files,
-                          QList<DiscardedFile> &discarded, CallJob *arrived);
+                          CallJob *arrived);

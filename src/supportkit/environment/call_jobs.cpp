@@ -60,12 +60,6 @@ bool copyWithCompanion(const QString &from, const QString &to, ZECore::ILogInter
 
 } // namespace
 
-bool DiscardedFile::isStillThere() const
-{
-    // What is added to a folder or taken out of it changes its time.
-    return QFileInfo(path).isDir() ? platform::isSameItem(path, identity) : platform::identityOf(path) == identity;
-}
-
 void CallJob::setFailure(Outcome failure, const LogMessage &why)
 {
     if (outcome == Outcome::Fail)
@@ -107,7 +101,7 @@ void CallJobs::discard(CallJob &job, const QString &path)
 {
     const auto owner = std::ranges::find_if(m_jobs, [&](const auto &entry) { return entry.second.file() == path; });
     if (owner == m_jobs.end())
-        m_discarded.append({path, platform::identityOf(path), &job});
+        job.discarded.insert(path, platform::identityOf(path));
     else
         owner->second.isEnded = true;
 }
@@ -267,10 +261,11 @@ void CallJobs::abandon(const LogMessage &reason)
     if (const ZECore::Lease open = m_environment.keepRunOpen())
         m_files.putBack();
     // The others stay as they were.
-    m_discarded.clear();
     std::erase_if(m_jobs, [](const auto &entry) { return !entry.second.hasArrived(); });
-    if (arrived)
+    if (arrived) {
+        arrived->discarded.clear();
         arrived->setFailure(CallJob::Outcome::Fail, reason);
+    }
     if (m_environment.isTick())
         m_environment.keepTemporaryFiles(reason);
 }
@@ -279,7 +274,7 @@ JobResult CallJobs::carryOut()
 {
     if (m_environment.isAborting())
         abandon({LogType::Error, u"Job execution was aborted"_s});
-    const JobResult result = endCall(m_environment, m_jobs, m_files, m_discarded, arrivedJob());
+    const JobResult result = endCall(m_environment, m_jobs, m_files, arrivedJob());
     m_jobs.clear();
     m_newNames.clear();
     return result;

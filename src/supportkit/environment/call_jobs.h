@@ -69,6 +69,9 @@ struct CallJob
     // What the script has sent.
     QList<JobOutput> outputs;
 
+    // What it has sent to null, but for the files of jobs, and what platform::identityOf() said of that.
+    QMap<QString, QString> discarded;
+
     Outcome outcome = Outcome::Stay;
 
     // Why the job has failed, or why others find its files among the problem jobs.
@@ -85,21 +88,6 @@ struct CallJob
 
     // What has become of the job. Empty until that is decided, after the call.
     std::optional<ZECore::JobResult> result;
-};
-
-// What a script has sent to null, but for the files of jobs.
-struct DiscardedFile
-{
-    // False when something else lies there by now, such as the next file of a customer.
-    bool isStillThere() const;
-
-    QString path;
-
-    // What platform::identityOf() said of it.
-    QString identity;
-
-    // It leaves with this one.
-    const CallJob *job;
 };
 
 // The jobs of one call. Scripts and C++ elements say what is to happen; nothing moves before carryOut, and then all that was
@@ -159,7 +147,6 @@ private:
     std::map<QString, CallJob> m_jobs;
 
     MovedFiles m_files;
-    QList<DiscardedFile> m_discarded;
 
     // The files of jobs, and what the script has sent or moved, wherever it has been. They come back when the call fails.
     QStringList m_protected;

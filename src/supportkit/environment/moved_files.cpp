@@ -51,6 +51,13 @@ void makePlaceOfJobAgain(const QString &path)
         ::mkdir(QFile::encodeName(ZECore::folderOf(path)), S_IRWXU);
 }
 
+// The next file of a customer may have taken its place. What is added to a folder or taken out of it changes its time.
+bool isStillThere(const FileChange &change)
+{
+    return QFileInfo(change.to).isDir() ? platform::isSameItem(change.to, change.identity)
+                                        : platform::identityOf(change.to) == change.identity;
+}
+
 // Moves the file back, and returns where it lies then. While its place or the one where it is can't be reached, it stays.
 QString undo(const FileChange &change)
 {
@@ -179,14 +186,16 @@ bool MovedFiles::concern(const QString &path) const
 QStringList MovedFiles::leavings() const
 {
     QStringList leavings;
+    QStringList notes;
     for (const FileChange &change : m_changes) {
-        if (change.to.endsWith(hiddenSuffix))
+        const bool isDiscarded = change.note.isEmpty() && isStillThere(change);
+        if (isDiscarded || change.to.endsWith(hiddenSuffix))
             leavings << change.to;
+        if (!change.note.isEmpty())
+            notes << change.note;
     }
     // These go last: a hidden file without its note would stay for ever.
-    for (const FileChange &change : m_changes)
-        leavings << change.note;
-    return leavings;
+    return leavings + notes;
 }
 
 void MovedFiles::putBack(QString file)
@@ -195,6 +204,8 @@ void MovedFiles::putBack(QString file)
         if (!file.isEmpty() && !concerns(m_changes[i], file))
             continue;
         const FileChange change = m_changes.takeAt(i);
+        if (change.note.isEmpty())
+            continue;
         const QString place = undo(change);
         if (place == change.to) {
             keepNote(change);

@@ -6,7 +6,8 @@
 
 #include <utility>
 
-// One change that a script has made: a file or folder has got another path. What it has removed has a hidden one.
+// One change that a script has made: a file or folder has got another path. What it has removed has a hidden one, and what it has
+// sent to null still has its own.
 struct FileChange
 {
     // For the start after the data have moved.
@@ -68,6 +69,9 @@ public:
     [[nodiscard]] bool rename(const QString &from, const QString &to, const QString &copy = {});
 
     bool areChanged() const { return !m_changes.isEmpty(); }
+
+    // Removes a file or folder once the jobs go on, if it is still the one of which platform::identityOf() said this.
+    void discard(const QString &path, const QString &identity) { m_changes.append({path, path, {}, identity, {}}); }
 
     // True when the script has moved or removed the file, a part of it, or a folder around it, or has moved something there.
     bool concern(const QString &path) const;
