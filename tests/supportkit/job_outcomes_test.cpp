@@ -909,6 +909,13 @@ TEST_F(JobOutcomes, AFileThatOneJobCannotDeliverIsNotRemovedForAnother)
     fireTimer("const found = '" + write("elsewhere/found.txt", "F") +
               "'; s.createNewJob().sendTo(s.getOutConnections().at(0), found); s.createNewJob().sendToNull(found)");
     EXPECT_EQ(files("elsewhere"), QStringList{"found.txt: F"});
+
+    for (const char *takeAway : {"File.remove(found)", "File.move(found, found + '.x')"}) {
+        fireTimer("const found = '" + path("elsewhere/found.txt") +
+                  "', bad = s.createNewJob(); bad.sendToSingle(found); bad.fail('no'); s.createNewJob().sendToNull(found);" +
+                  takeAway);
+        EXPECT_EQ(files("elsewhere"), QStringList{"found.txt: F"}) << takeAway;
+    }
 }
 
 // Each of these once lost the waiting job or what came with it, or left more behind at each tick.
