@@ -13,6 +13,9 @@ namespace Pictora {
 
 namespace {
 
+// Beside the flow on the canvas, with each look at what others do.
+constexpr int comparedAtOnce = 10;
+
 // Of the flows with changes that the server does not know, the versions that it had when they began.
 const QString editsKey = u"General/EditedFlows"_s;
 
@@ -189,6 +192,20 @@ QFuture<void> FlowManager::followOthers()
     const FlowView *opened = m_shown.current();
     if (opened && !opened->isInHand() && (opened->isActive() || !isEdited(opened->flowId())))
         co_await compareOpened();
+    const QStringList others = there ? nextToCompare() : QStringList();
+    for (const QString &id : others)
+        if (!m_dialog.isHeld() && flow(id) != m_shown.current())
+            co_await showServerVersion(id);
+}
+
+QStringList FlowManager::nextToCompare()
+{
+    QStringList ids = flowIds();
+    ids.removeIf([this](const QString &id) { return isEdited(id); });
+    const qsizetype begin = ids.indexOf(m_lastCompared) + 1;
+    ids = (ids.mid(begin) + ids.mid(0, begin)).mid(0, comparedAtOnce);
+    m_lastCompared = ids.value(ids.size() - 1);
+    return ids;
 }
 
 // A flow stays until its package can be stored, and when it was edited meanwhile.

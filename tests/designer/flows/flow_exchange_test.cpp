@@ -222,12 +222,10 @@ TEST(FlowManager, FollowsWhatAnotherDesignerDoes)
     renameElsewhere(flows.server, flows.designer.flow()->flowId(), u"A"_s);
     flows.finish(all.followOthers());
     EXPECT_TRUE(waitFor([&] { return flows.designer.flow(u"A"_s); }));
-    EXPECT_EQ(flows.server.asked().count(u"GetFlowById "_s + flows.designer.flow(made.first())->flowId()), 1)
-        << "only new flows need their text";
 
     renameElsewhere(flows.server, flows.id(u"B"_s), u"Theirs"_s);
-    flows.designer.selectFlow(u"B"_s);
-    EXPECT_TRUE(waitFor([&] { return flows.designer.flow()->flowName() == "Theirs"_L1; }));
+    flows.finish(all.followOthers());
+    EXPECT_TRUE(flows.designer.flow(u"Theirs"_s)) << "its turn has come";
 
     edits::addElement(*flows.designer.flow(u"A"_s), u"Compress"_s, {400, 100});
     flows.server.remove(flows.id(u"A"_s));
