@@ -152,10 +152,10 @@ void Leftovers::drop(const QString &path)
         writeRecord();
 }
 
-void Leftovers::add(const QString &path, const std::optional<Extent> &copied, const QString &source)
+void Leftovers::add(const QString &path, const std::optional<Extent> &copied, const QString &source, const QString &identity)
 {
     const std::lock_guard lock(m_mutex);
-    m_files.insert(path, {.copied = copied, .source = source, .failedAt = Clock::now()});
+    m_files.insert(path, {.copied = copied, .source = source, .identity = identity, .failedAt = Clock::now()});
     writeRecord();
     startRetries();
 }
@@ -180,7 +180,8 @@ void Leftovers::settle(const QString &path)
     lock.unlock();
     // When the source is gone, it may be what has the name now, or the copy is all that is left of it.
     const Presence source = known.source.isEmpty() ? Presence::There : presenceOfDrop(known.source);
-    const bool isRenamed = source == Presence::Gone && known.copied == emptyItem;
+    const bool isRenamed = source == Presence::Gone && known.copied == emptyItem &&
+                           (known.identity.isEmpty() || platform::isSameItem(path, known.identity));
     const auto copied = source == Presence::Gone ? std::optional(emptyItem) : known.copied;
     const bool isSettled = isRenamed || (source != Presence::Unknown && removeDrop(path, copied, Logging::instance()));
     lock.lock();
@@ -245,7 +246,7 @@ platform::MoveResult moveOverLeftover(const QString &from, const QString &to, co
     if (result == platform::MoveResult::Moved)
         Leftovers::instance().forget(to);
     if (result == platform::MoveResult::FailedHalfway)
-        Leftovers::instance().add(to, emptyItem, source);
+        Leftovers::instance().add(to, emptyItem, source, identity);
     return result;
 }
 

@@ -49,8 +49,9 @@ public:
     // before the rename. That one is only there while the `source` of the rename is.
     [[nodiscard]] Lease noteTarget(const QString &path, const QString &source = {});
 
-    // When the `source` is gone, only what is empty goes.
-    void add(const QString &path, const std::optional<Extent> &copied = {}, const QString &source = {});
+    // When the `source` is gone, only what is empty goes. What has its `identity` is the source under its new name, and stays.
+    void add(const QString &path, const std::optional<Extent> &copied = {}, const QString &source = {},
+             const QString &identity = {});
 
     // Removes the file or folder now, or else as soon as that is possible. Then a copy stays if it has been changed meanwhile.
     void removeSoon(const QString &path, const std::optional<Extent> &copied = {});
@@ -69,6 +70,7 @@ private:
     {
         std::optional<Extent> copied;
         QString source;
+        QString identity;
         Clock::time_point failedAt;
         bool isBeingRemoved = false;
     };

@@ -18,6 +18,7 @@
 
 #include <csignal>
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -340,6 +341,25 @@ TEST(FileHandler, WhatABrokenLineHasLeftIsRemovedAlsoByTheNextServer)
     for (const auto &each : cases) {
         leftovers.settle(dir.filePath(each.name));
         EXPECT_EQ(QFile::exists(dir.filePath(each.name)), each.stays) << each.name;
+    }
+}
+
+// A hot folder would make an empty job of it.
+TEST(FileHandler, AnEmptyFileThatHeldANameGoesAlsoWhenTheJobHasGoneOnUnderAnother)
+{
+    const QTemporaryDir dir;
+    const QString job = dir.filePath("a.pdf");
+    const QString held = dir.filePath("_0000017_a.pdf");
+    for (const bool isRenamedLate : {false, true}) {
+        writeFile(job);
+        std::thread([&] {
+            refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}, {SYS_unlinkat, EIO}});
+            EXPECT_EQ(moveOverLeftover(job, held), platform::MoveResult::FailedHalfway);
+        }).join();
+        ASSERT_TRUE(QFile::exists(held));
+        std::filesystem::rename(job.toStdString(), (isRenamedLate ? held : dir.filePath("_000002E_a.pdf")).toStdString());
+        Leftovers::instance().settle(held);
+        EXPECT_EQ(QFile::exists(held), isRenamedLate);
     }
 }
 
