@@ -176,6 +176,13 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     return false;
 }
 
+void MovedFiles::discard(const QString &path, const QString &identity)
+{
+    const FileChange change{path, path, {}, identity, {}};
+    if (isStillThere(change))
+        m_changes.append(change);
+}
+
 bool MovedFiles::concern(const QString &path) const
 {
     return std::ranges::any_of(m_changes, [&](const FileChange &change) { return concerns(change, path); });

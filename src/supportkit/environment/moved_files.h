@@ -70,8 +70,9 @@ public:
 
     bool areChanged() const { return !m_changes.isEmpty(); }
 
-    // Removes a file or folder once the jobs go on, if it is still the one of which platform::identityOf() said this.
-    void discard(const QString &path, const QString &identity) { m_changes.append({path, path, {}, identity, {}}); }
+    // Removes a file or folder once the jobs go on, if it is still the one of which platform::identityOf() said this. What the
+    // script has taken away itself may come back, and then stays.
+    void discard(const QString &path, const QString &identity);
 
     // True when the script has moved or removed the file, a part of it, or a folder around it, or has moved something there.
     bool concern(const QString &path) const;
