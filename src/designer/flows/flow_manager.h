@@ -147,7 +147,10 @@ private:
 
     QFuture<void> followRegularly();
     QFuture<void> compareOpened();
-    QStringList nextToCompare();
+
+    // Those without changes of our own. The one that has waited longest comes first.
+    QStringList inTurn() const;
+
     QFuture<void> dropDeleted(QStringList ids);
     void replaceVersion(FlowView &view, const std::shared_ptr<ZECore::Flow> &theirs);
     QFuture<void> save(QPointer<FlowView> view, ZECore::FlowPtr flow, bool renewTimeStamp);

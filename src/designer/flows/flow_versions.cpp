@@ -6,6 +6,8 @@
 #include "designer/widgets/dialogs.h"
 #include "env/xml_key.h"
 
+#include <QDeadlineTimer>
+
 using namespace Qt::StringLiterals;
 using ZECore::versionOf;
 
@@ -13,8 +15,8 @@ namespace Pictora {
 
 namespace {
 
-// Beside the flow on the canvas, with each look at what others do.
-constexpr int comparedAtOnce = 10;
+// So long does each look at what others do go through flows that are not on the canvas.
+constexpr int forOthersMilliseconds = 200;
 
 // Of the flows with changes that the server does not know, the versions that it had when they began.
 const QString editsKey = u"General/EditedFlows"_s;
@@ -192,20 +194,23 @@ QFuture<void> FlowManager::followOthers()
     const FlowView *opened = m_shown.current();
     if (opened && !opened->isInHand() && (opened->isActive() || !isEdited(opened->flowId())))
         co_await compareOpened();
-    const QStringList others = there ? nextToCompare() : QStringList();
-    for (const QString &id : others)
-        if (!m_dialog.isHeld() && flow(id) != m_shown.current())
+    const QStringList others = there ? inTurn() : QStringList();
+    const QDeadlineTimer end(forOthersMilliseconds);
+    for (const QString &id : others) {
+        if (m_dialog.isHeld() || end.hasExpired())
+            co_return;
+        m_lastCompared = id;
+        if (flow(id) != m_shown.current())
             co_await showServerVersion(id);
+    }
 }
 
-QStringList FlowManager::nextToCompare()
+QStringList FlowManager::inTurn() const
 {
     QStringList ids = flowIds();
     ids.removeIf([this](const QString &id) { return isEdited(id); });
     const qsizetype begin = ids.indexOf(m_lastCompared) + 1;
-    ids = (ids.mid(begin) + ids.mid(0, begin)).mid(0, comparedAtOnce);
-    m_lastCompared = ids.value(ids.size() - 1);
-    return ids;
+    return ids.mid(begin) + ids.mid(0, begin);
 }
 
 // A flow stays until its package can be stored, and when it was edited meanwhile.

@@ -224,8 +224,11 @@ TEST(FlowManager, FollowsWhatAnotherDesignerDoes)
     EXPECT_TRUE(waitFor([&] { return flows.designer.flow(u"A"_s); }));
 
     renameElsewhere(flows.server, flows.id(u"B"_s), u"Theirs"_s);
-    flows.finish(all.followOthers());
-    EXPECT_TRUE(flows.designer.flow(u"Theirs"_s)) << "its turn has come";
+    const auto hasHadItsTurn = [&] {
+        flows.finish(all.followOthers());
+        return flows.designer.flow(u"Theirs"_s);
+    };
+    EXPECT_TRUE(waitFor(hasHadItsTurn));
 
     edits::addElement(*flows.designer.flow(u"A"_s), u"Compress"_s, {400, 100});
     flows.server.remove(flows.id(u"A"_s));
