@@ -630,6 +630,24 @@ TEST_F(JobOutcomes, JobsAndWhatWasMadeOfThemGoOnTogether)
     EXPECT_EQ(files("waiting") + files("logs"), (QStringList{"slip.txt: a.txt", "slip.txt: held.txt"}));
 }
 
+// The server makes it when it is asked, and the backing folder may lie on a share.
+TEST_F(JobOutcomes, NobodyAsksForTheWaitingFolderWithoutANewJob)
+{
+    struct Asked : Manager
+    {
+        using Manager::Manager;
+        QString getWaitingFolder(const Flow &flow) override
+        {
+            ADD_FAILURE();
+            return Manager::getWaitingFolder(flow);
+        }
+    };
+    manager.reset();
+    manager = std::make_unique<Asked>(root.path());
+    run(javaScript("job.sendToSingle(job.getPath())"), enter("a.txt", "A"));
+    EXPECT_EQ(files("out"), QStringList{"a.txt: A"});
+}
+
 TEST_F(JobOutcomes, NewJobsWaitInFrontOfAHeldConnection)
 {
     const auto held = flow->clone();

@@ -35,7 +35,7 @@ public:
     // The next step of a job.
     explicit JobStep(JobClaim &);
 
-    // A step for files that enter the system.
+    // A step for files that enter the system, or for jobs that are added. Only the files need to know their flow.
     JobStep(const QString &flowId, const QString &flowName);
 
     // A further job that goes on, stays or ends with this step. What is said from now on is about this one.

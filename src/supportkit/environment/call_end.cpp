@@ -24,7 +24,6 @@ using namespace Qt::StringLiterals;
 
 using ZECore::FileHandler;
 using ZECore::FirstStop;
-using ZECore::FlowPtr;
 using ZECore::IJT;
 using ZECore::JobResult;
 using ZECore::JobStep;
@@ -290,16 +289,16 @@ struct CallEnd
     {
         // What is said after addJob() is about that one.
         std::ranges::stable_partition(jobs, &CallJob::isNew);
-        const FlowPtr flow = m_environment.element().getFlow();
-        JobStep step = inRun(JobStep(flow->getId(), flow->getFlowName()));
+        JobStep step = newStep();
         IFrameworkEntriesManager &manager = *IFrameworkEntriesManager::instance();
-        // Results that can't go on wait in the folder of the job's file.
-        const QString waitingFolder = manager.getWaitingFolder(*flow);
+        QString waitingFolder;
         for (CallJob *job : jobs) {
             // The next element gets its own retry; one that stays has had its own.
             if (job->outcome != Outcome::Stay)
                 job->ticket->setFailedOnce(false);
             if (job->isNew()) {
+                // Results that can't go on wait in the folder of the job's file.
+                waitingFolder = manager.getWaitingFolder(*m_environment.element().getFlow());
                 job->ticket->setActiveFileName(waitingFolder + u'/');
                 step.setTicket(*job->ticket);
             } else {
@@ -382,9 +381,10 @@ struct CallEnd
     }
 
     // When the run is given up, all files come back, and nothing may go on with them.
-    JobStep inRun(JobStep step) const
+    JobStep newStep() const
     {
         const auto &run = m_environment.call().run;
+        JobStep step({}, {});
         return run ? run->within(std::move(step)) : step;
     }
 
@@ -428,7 +428,7 @@ struct CallEnd
         job.ticket->setLocationPath(job.before.getLocationPath());
         job.ticket->setEmailList(job.before.getEmailList());
         if (hasNewTicket(job)) {
-            JobStep step = inRun(JobStep({}, {}));
+            JobStep step = newStep();
             addTo(step, job);
             step.keepJob();
             if (!step.commit(m_environment.log()))
