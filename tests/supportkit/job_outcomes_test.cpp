@@ -894,6 +894,20 @@ TEST_F(JobOutcomes, OneBadFileHoldsUpNoOtherThatATimerSendsAndTakesAway)
     }
 }
 
+// It would stay in the archive as if it had been printed, or hidden for ever.
+TEST_F(JobOutcomes, AFileOfAFailedJobComesBackTogetherWithItsFolder)
+{
+    for (const char *takeAway :
+         {"File.move(found, archived); Dir.remove(folder)", "File.remove(found); File.move(folder, archived)"}) {
+        write("orders/17/found.txt", "F");
+        fireTimer("const folder = '" + path("orders/17") + "', archived = '" + path("archived") +
+                  "', found = folder + '/found.txt', made = s.createNewJob(); made.sendToSingle(found); made.fail('no');" +
+                  takeAway);
+        EXPECT_EQ(files("orders/17"), QStringList{"found.txt: F"}) << takeAway;
+        EXPECT_FALSE(QFile::exists(path("archived"))) << takeAway;
+    }
+}
+
 TEST_F(JobOutcomes, WhatATimerCannotSendStaysThoughItTakesTheFolderAway)
 {
     for (const char *takeAway : {"Dir.remove(found)", "s.createNewJob().sendToNull(found)", "File.remove(found + '/a/b.txt')"}) {

@@ -16,6 +16,7 @@
 #include <QFile>
 #include <QUuid>
 
+#include <ranges>
 #include <sys/stat.h>
 
 using namespace Qt::StringLiterals;
@@ -207,8 +208,19 @@ QStringList MovedFiles::leavings() const
 
 void MovedFiles::putBack(QString file)
 {
+    // A folder from which it was taken comes back first, or it would have no place.
+    QStringList places{file};
+    for (const FileChange &change : m_changes | std::views::reverse) {
+        QString earlier = places.last();
+        if (follow(earlier, change.to, change.from))
+            places << earlier;
+    }
+    const auto hasHeldIt = [&](const FileChange &change) {
+        return std::ranges::any_of(places,
+                                   [&](const QString &place) { return place != change.from && holds(change.from, place); });
+    };
     for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
-        if (!file.isEmpty() && !concerns(m_changes[i], file))
+        if (!file.isEmpty() && !concerns(m_changes[i], file) && !hasHeldIt(m_changes[i]))
             continue;
         const FileChange change = m_changes.takeAt(i);
         if (change.note.isEmpty())
