@@ -486,15 +486,23 @@ bool meansNoSpace(int error)
     return error == ENOSPC || error == EDQUOT;
 }
 
+static bool isRefused(int result)
+{
+    return result < 0 && (errno == EACCES || errno == EPERM || errno == EROFS);
+}
+
+bool isClosed(const QString &folder)
+{
+    return isRefused(::access(QFile::encodeName(folder), W_OK));
+}
+
 // A file that is there already was left by a killed server, or another thread asks just now. Removing it tells as much.
 bool lacksRightsIn(const QString &folder)
 {
     constexpr char name[] = ".nevaro.part";
-    const auto isRefused = [](int result) { return result < 0 && (errno == EACCES || errno == EPERM || errno == EROFS); };
-    const QByteArray path = QFile::encodeName(folder);
-    if (isRefused(::access(path, W_OK)))
+    if (isClosed(folder))
         return true;
-    const FolderHandle place(path);
+    const FolderHandle place(QFile::encodeName(folder));
     const int file = ::openat(place.number(), name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
     if (isRefused(file))
         return true;

@@ -107,6 +107,9 @@ bool meansNoSpace(int error);
 // one, since on a share access() may allow what its server then refuses. So ask only after something has failed there.
 [[nodiscard]] bool lacksRightsIn(const QString &folder);
 
+// The same without making one, as far as access() tells it. May be asked at any time.
+[[nodiscard]] bool isClosed(const QString &folder);
+
 // The bytes that an ordinary user may still write there. The folder need not exist yet.
 [[nodiscard]] std::optional<quint64> freeDiskSpace(const QString &path);
 

@@ -401,6 +401,9 @@ bool JobStep::flush(const QString &file)
 
 bool JobStep::stageCopy(Item &item, const QString &companion)
 {
+    // It would stay there beside its copy, as if it still had to go on.
+    if (item.take == Take::Move && item.source == presentFile() && platform::isClosed(folderOf(item.source)))
+        return refuse(Failure::NoPermission);
     const QString target = item.ticket.getActiveFileName();
     const QString staged = StepWork::stagedPath(folderOf(target), item.ticket.getJobId());
     const QString stagedCompanion = companion.isEmpty() ? QString() : AppleDouble::companionOf(staged);

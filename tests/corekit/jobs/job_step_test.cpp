@@ -1464,15 +1464,18 @@ TEST_F(JobSteps, AJobWaitsForTheRightsToWriteOnAShare)
 
 TEST_F(JobSteps, AJobWaitsForTheRightsToLeaveItsFolder)
 {
+    const QTemporaryDir otherDisk("/dev/shm/steps-XXXXXX");
     const IJT job = enter("in/a.pdf", "a");
     ASSERT_TRUE(QFile::setPermissions(path("in"), QFile::ReadOwner | QFile::ExeOwner));
     std::thread([&] {
         obeyFilePermissions();
         JobClaim claim = FileManager::instance().claim(job.getJobId());
-        JobStep step(claim);
-        step.putJob(job.getActiveFileName(), path("out"));
-        EXPECT_FALSE(step.commit(Logging::instance()));
-        EXPECT_EQ(step.failure(), JobStep::Failure::NoPermission);
+        for (const QString &folder : {path("out"), otherDisk.path()}) {
+            JobStep step(claim);
+            step.putJob(job.getActiveFileName(), folder);
+            EXPECT_FALSE(step.commit(Logging::instance())) << folder;
+            EXPECT_EQ(step.failure(), JobStep::Failure::NoPermission);
+        }
     }).join();
 }
 
