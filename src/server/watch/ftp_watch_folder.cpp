@@ -22,7 +22,8 @@ constexpr std::chrono::milliseconds shortestFtpInterval = 1s;
 constexpr std::chrono::milliseconds timeWindowCheck = 1min;
 constexpr auto longestWaitForConnection = 1min;
 
-constexpr auto goneFtpItemsMayComeBackFor = 24h;
+// The disk behind the server may be away over a long weekend.
+constexpr auto goneFtpItemsMayComeBackFor = 7 * 24h;
 
 LogMessage cannotList(LogType type, const QString &folder, const QString &reason)
 {
