@@ -407,7 +407,7 @@ bool JobStep::stageCopy(Item &item, const QString &companion)
     const QString target = item.ticket.getActiveFileName();
     const QString staged = StepWork::stagedPath(folderOf(target), item.ticket.getJobId());
     const QString stagedCompanion = companion.isEmpty() ? QString() : AppleDouble::companionOf(staged);
-    const Extent before = Extent::of(item.sourceOnDisk).value_or(Extent());
+    const std::optional<Extent> before = Extent::of(item.sourceOnDisk);
     item.isStaged = true;
     m_bringsNewContent = true;
     if (!copyTo(item.sourceOnDisk, staged))
@@ -417,12 +417,15 @@ bool JobStep::stageCopy(Item &item, const QString &companion)
     // A share that was unmounted after the first look has let the copy land below its mount point.
     if (KnownMounts::isUnmounted(folderOf(target)))
         return refuse(Failure::FolderUnreachable);
-    const Extent after = Extent::of(item.sourceOnDisk).value_or(Extent());
-    if (after.hasGrownSince(before) || before.hasGrownSince(after))
+    const std::optional<Extent> after = Extent::of(item.sourceOnDisk);
+    const bool leadsNowhere = !before && !after && QFileInfo(item.source).isSymLink();
+    const bool isUnchanged = before && after && !after->hasGrownSince(*before) && !before->hasGrownSince(*after);
+    // Of unknown size, the source would later seem to have grown. So it would stay, and come twice.
+    if (!isUnchanged && !leadsNowhere)
         return refuse(Failure::SourceChanged);
     noteDelivery(item, staged);
     addPut(item, staged, stagedCompanion);
-    m_step.copied.insert(item.source, before);
+    m_step.copied.insert(item.source, before.value_or(Extent()));
     if (item.take == Take::Move) {
         m_step.drops << item.source;
         if (!companion.isEmpty())

@@ -297,8 +297,11 @@ StepWork::Renames renameOrUndo(OpenStep &step, StepWork::Flush flush, ILogInterf
         }
         // Only what may still be undone has to be known again.
         const bool isLast = i == step.puts.size() - 1;
-        if (!isLast || flush == StepWork::Flush::Targets)
-            renamed << platform::identityOf(step.puts[i].to);
+        if (isLast && flush == StepWork::Flush::Nothing)
+            break;
+        // A share may fail to tell. Then the job has what its source had, or it could not be taken back, and would come twice.
+        const QString identity = platform::identityOf(step.puts[i].to);
+        renamed << (identity.isEmpty() ? step.puts[i].identity : identity);
     }
     if (isFlushed())
         return {};

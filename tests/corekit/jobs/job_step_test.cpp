@@ -23,6 +23,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <linux/fs.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 
 #include <QDir>
@@ -32,6 +33,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <string_view>
 #include <thread>
 #include <unistd.h>
 
@@ -61,6 +63,15 @@ protected:
 private:
     const std::function<void()> m_act;
 };
+
+// What a share of this thread can't do. Names are the ends of paths.
+struct Faults
+{
+    std::string_view unmeasured;  // its size and time are not told
+    std::string_view unknownOnce; // nor is its identity, when it is first asked for
+    bool keepsNoFolder = false;   // folders can't be flushed; so from the moment when that identity was asked for
+};
+thread_local Faults faults;
 
 class JobSteps : public testing::Test
 {
@@ -139,6 +150,33 @@ protected:
 };
 
 } // namespace
+
+// These take the place of the functions of the system's library.
+int stat(const char *path, struct stat *status) noexcept
+{
+    if (faults.unmeasured.empty() || !std::string_view(path).ends_with(faults.unmeasured))
+        return ::fstatat(AT_FDCWD, path, status, 0);
+    errno = EIO;
+    return -1;
+}
+
+int statx(int folder, const char *path, int flags, unsigned mask, struct statx *status) noexcept
+{
+    if (faults.unknownOnce.empty() || !std::string_view(path).ends_with(faults.unknownOnce) || !(mask & STATX_BTIME))
+        return int(::syscall(SYS_statx, folder, path, flags, mask, status));
+    faults = {.keepsNoFolder = true};
+    errno = EIO;
+    return -1;
+}
+
+int fsync(int file)
+{
+    struct stat status;
+    if (!faults.keepsNoFolder || ::fstat(file, &status) != 0 || !S_ISDIR(status.st_mode))
+        return int(::syscall(SYS_fsync, file));
+    errno = EIO;
+    return -1;
+}
 
 TEST_F(JobSteps, AFileEntersUnderItsPrefixAndMovesOnWithItsTicket)
 {
@@ -1521,6 +1559,29 @@ TEST_F(JobSteps, AJobFolderIsNotTakenApartWhileAPieceCannotBeMeasured)
     }).join();
     Leftovers::instance().settle(job);
     EXPECT_TRUE(QFile::exists(job + "/late.pdf"));
+}
+
+TEST_F(JobSteps, AJobIsNotCopiedWhileItCannotBeMeasured)
+{
+    writeFile(path("new/a.pdf"));
+    JobStep step(u"1"_s, u"Jobs"_s);
+    step.putNewJob(path("new/a.pdf"), path("out"), {}, {}, JobStep::Take::Copy);
+    faults.unmeasured = "/new/a.pdf";
+    EXPECT_FALSE(step.commit(Logging::instance())) << "its source would seem to have grown, and would come again";
+    faults = {};
+    EXPECT_EQ(step.failure(), JobStep::Failure::SourceChanged);
+}
+
+TEST_F(JobSteps, ACopyIsTakenBackAlsoWhenItsShareHasNotToldWhatItIs)
+{
+    writeFile(path("new/a.pdf"));
+    JobStep step(u"1"_s, u"Jobs"_s);
+    const IJT &job = step.putNewJob(path("new/a.pdf"), path("out"), {}, {}, JobStep::Take::Copy);
+    const QString copy = job.getActiveFileName();
+    faults.unknownOnce = "_a.pdf";
+    EXPECT_FALSE(step.commit(Logging::instance()));
+    faults = {};
+    EXPECT_FALSE(QFile::exists(copy)) << "the next try would deliver the job again";
 }
 
 // The share breaks as the job is copied there, and comes back. Somebody has lost patience and moves the job by hand, perhaps over
