@@ -38,6 +38,9 @@ public:
     // A step for files that enter the system, or for jobs that are added. Only the files need to know their flow.
     JobStep(const QString &flowId, const QString &flowName);
 
+    // Its jobs and items refer to each other, so it can be moved, but not copied.
+    JobStep(JobStep &&) = default;
+
     // A further job that goes on, stays or ends with this step. What is said from now on is about this one.
     void addJob(JobClaim &, const IJT &ticket);
 

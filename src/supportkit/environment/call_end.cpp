@@ -384,8 +384,7 @@ struct CallEnd
     JobStep newStep() const
     {
         const auto &run = m_environment.call().run;
-        JobStep step({}, {});
-        return run ? run->within(std::move(step)) : step;
+        return run ? run->within(JobStep({}, {})) : JobStep({}, {});
     }
 
     // Ending the call
