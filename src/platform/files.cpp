@@ -199,7 +199,7 @@ std::shared_ptr<SharedFlush> sharedFlushOf(const QString &folder)
 
 bool meansNoAnswer(int error)
 {
-    constexpr int errors[] = {EIO, EAGAIN, EINTR, ETIMEDOUT, EHOSTDOWN, ENOTCONN, ECONNABORTED, ECONNRESET};
+    constexpr int errors[] = {EIO, EAGAIN, EINTR, ESTALE, ETIMEDOUT, EHOSTDOWN, ENOTCONN, ECONNABORTED, ECONNRESET};
     return std::ranges::count(errors, error) > 0;
 }
 

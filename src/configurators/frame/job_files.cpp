@@ -75,8 +75,7 @@ bool copyForWork(JobRun &run, const QString &source, const QString &copy)
     const bool isCopied = work.copy(source, copy);
     if (!isCopied && platform::meansNoSpace(work.error()))
         waitForDiskSpace(run);
-    // Another machine may also have just replaced the file on its share.
-    if (!isCopied && (work.hasLineBroken() || work.error() == ESTALE))
+    if (!isCopied && work.hasLineBroken())
         throw JobStopped{logAndHold(run, u"The job waits for its share: %1"_s, work.problem())};
     return isCopied;
 }

@@ -1424,7 +1424,7 @@ TEST_F(JobSteps, AJobWaitsWhenTheLineBreaksOnlyAsItIsRenamed)
     for (const bool canOpenFolder : {true, false})
         std::thread([&] {
             if (canOpenFolder) {
-                refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}});
+                refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, ESTALE}});
             } else {
                 refuseCalls({{SYS_openat2, EIO}});
                 refuseCall(SYS_openat, 2, O_PATH | O_DIRECTORY | O_CLOEXEC, EIO);
