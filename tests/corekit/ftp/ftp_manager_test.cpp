@@ -5,7 +5,6 @@
 #include "corekit/test_server.h"
 #include "support/disk_shortage.h"
 #include "support/files.h"
-#include "support/full_disk.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
@@ -289,15 +288,10 @@ TEST_F(FtpManagerTest, ALostConnectionIsNoRefusal)
 
 TEST_F(FtpRoute, TellsWhatAServerWithAFullDiskSays)
 {
-    constexpr int room = 1 << 20;
-    {
-        const FullDisk disk(room); // The server inherits it.
-        logIn("pyftpdlib");
-    }
-    writeFile(local.filePath("poster.tif"), QByteArray(20 * room, 'x'));
-    EXPECT_FALSE(client.store(diskPath(local.filePath("poster.tif")), "/poster.tif"));
-    EXPECT_TRUE(client.getLastError().contains("(426 ")) << client.getLastError();
-    EXPECT_FALSE(QFile::exists(home + "/poster.tif"));
+    logIn("old");
+    writeFile(local.filePath("too large.tif"), QByteArray(20 << 20, 'x'));
+    EXPECT_FALSE(client.store(diskPath(local.filePath("too large.tif")), "/too large.tif"));
+    EXPECT_TRUE(client.getLastError().contains("(452 disk full)")) << client.getLastError();
 }
 
 TEST_F(FtpManagerTest, OnWindowsAFileExistsInAnyCase)

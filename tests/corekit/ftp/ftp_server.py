@@ -226,6 +226,10 @@ class Session(socketserver.StreamRequestHandler):
             time.sleep(0.1)
 
     def do_STOR(self, path):
+        if path.endswith(b"too large.tif"):  # too large for the disk
+            with self.data() as connection:
+                connection.recv(1)
+            return self.reply("452 disk full")
         if b"strict" in path and path.endswith(b".part"):
             raise PermissionError(1, "Only PDF files are welcome")
         if b"write once" in path and path not in BROKEN_OFF:  # what an earlier attempt has left
