@@ -533,16 +533,16 @@ std::optional<Extent> JobStep::extentWithoutPieces() const
     return rest;
 }
 
-// Also true without any item: then the job ends.
+// Also true when a job ends, and for several jobs.
 bool JobStep::makesSomethingNew() const
 {
-    return m_bringsNewContent || m_items.size() != 1;
+    return m_bringsNewContent || m_items.size() != 1 || m_jobs.size() > 1;
 }
 
 // A start may repeat it: the job is under one of its two names.
 bool JobStep::isLoneRename() const
 {
-    return !makesSomethingNew() && m_step.drops.isEmpty() && m_jobs.size() <= 1;
+    return !makesSomethingNew() && m_step.drops.isEmpty();
 }
 
 bool JobStep::mustFlush() const

@@ -264,6 +264,20 @@ TEST_F(JobSteps, SeveralJobsGoOnTogetherOrStayAsTheyWere)
     }
 }
 
+// After a power cut it could be back in the folder before, and the step would not remove it there.
+TEST_F(JobSteps, AJobThatEndsWithAnotherHasItsNameOnDiskBefore)
+{
+    JobClaim ending = FileManager::instance().claim(enter("in/a.pdf", "a").getJobId());
+    JobClaim staying = FileManager::instance().claim(enter("in/b.pdf", "b").getJobId());
+    JobStep step(ending);
+    step.addJob(staying, staying.ticket());
+    step.keepJob();
+    faults.keepsNoFolder = true;
+    EXPECT_FALSE(step.commit(Logging::instance()));
+    faults = {};
+    EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable);
+}
+
 TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
 {
     struct Case
