@@ -267,18 +267,20 @@ QString JobStep::presentFile() const
     return m_jobs.empty() ? QString() : m_jobs.back().file();
 }
 
-const JobStep::Job *JobStep::jobAt(const QString &file) const
+bool JobStep::Item::takesJobItself() const
 {
-    const auto found = std::ranges::find(m_jobs, file, &Job::file);
-    return found == m_jobs.end() ? nullptr : &*found;
+    return job && take == Take::Move && source == job->file();
+}
+
+bool JobStep::Item::takesPlaceOfJob() const
+{
+    return job && ticket.getActiveFileName() == job->file();
 }
 
 // Other files may stay in place, too: a script may have written its result where it is to go.
-bool JobStep::stays(const Job &job) const
+bool JobStep::Job::stays() const
 {
-    return std::ranges::any_of(m_items, [&](const Item &item) {
-        return item.kind == Item::Kept ? &item == job.item : item.staysInPlace() && item.source == job.file();
-    });
+    return item && item->staysInPlace() && (item->kind == Item::Kept || item->takesPlaceOfJob());
 }
 
 bool JobStep::commit(ILogInterface &log)
@@ -313,19 +315,12 @@ bool JobStep::stage()
     m_step = {.originals = m_originals, .copied = m_absorbed.copied};
     QStringList staying;
     // A job itself is moved last, or replaced last by its result: that can't always be undone.
-    const auto comesFirst = [this](const Item *item) {
-        const bool isJob = item->take == Take::Move && jobAt(item->source);
-        return !isJob && !jobAt(item->ticket.getActiveFileName());
-    };
+    const auto comesFirst = [](const Item *item) { return !item->takesJobItself() && !item->takesPlaceOfJob(); };
     // Until its connection is free, the job waits in its place, or a result of the same name does. A script may have sent the job
     // as a further one, too, and then that needs a file of its own.
-    const auto isPlaceTaken = [this](const QString &file) {
-        return jobAt(file) &&
-               std::ranges::any_of(m_items, [&](const Item &item) { return item.ticket.getActiveFileName() == file; });
-    };
     std::vector<Item *> moving;
     for (Item &item : m_items) {
-        if (isPlaceTaken(item.source))
+        if (item.takesJobItself() && item.job->item && item.job->item->takesPlaceOfJob())
             item.take = Take::Copy;
         if (!item.staysInPlace())
             moving.push_back(&item);
@@ -355,7 +350,7 @@ bool JobStep::stageItem(Item &item)
         targetVolume = volumeOfFolder(folderOf(target));
     if (!targetVolume)
         return refuse(Failure::FolderUnreachable);
-    if (jobAt(target))
+    if (item.takesPlaceOfJob())
         item.duplicates = StepWork::overwrite;
     if (item.kind == Item::New) {
         item.isClaimed = TicketStore::instance().claim(item.ticket.getJobId());
@@ -366,7 +361,8 @@ bool JobStep::stageItem(Item &item)
     if (companion.isEmpty() && platform::meansNoAnswer(errno)) // It may hold all data of the job.
         return refuse(Failure::FolderUnreachable);
     const bool staysOnVolume = volumeOf(item.sourceOnDisk, AT_SYMLINK_NOFOLLOW) == targetVolume;
-    if (item.take == Take::Move && staysOnVolume && canBeRenamed(item.sourceOnDisk, folderOf(target), presentFile()))
+    if (item.take == Take::Move && staysOnVolume &&
+        canBeRenamed(item.sourceOnDisk, folderOf(target), item.job ? item.job->file() : QString()))
         return stageRename(item, companion);
     return stageCopy(item, companion);
 }
@@ -378,7 +374,8 @@ bool JobStep::stageRename(Item &item, const QString &companion)
         platform::inheritRights(companion, item.ticket.getActiveFileName());
     noteDelivery(item, item.source);
     addPut(item, item.source, companion);
-    const bool isPartOfJob = jobAt(item.source) || (!presentFile().isEmpty() && platform::isWithin(item.source, presentFile()));
+    const QString job = item.job ? item.job->file() : QString();
+    const bool isPartOfJob = !job.isEmpty() && platform::isWithin(item.source, job);
     const bool onlyGetsItsPrefix = m_jobs.empty() && folderOf(item.source) == folderOf(item.ticket.getActiveFileName());
     if (isPartOfJob || onlyGetsItsPrefix)
         return true;
@@ -402,7 +399,7 @@ bool JobStep::flush(const QString &file)
 bool JobStep::stageCopy(Item &item, const QString &companion)
 {
     // It would stay there beside its copy, as if it still had to go on.
-    if (item.take == Take::Move && item.source == presentFile() && platform::isClosed(folderOf(item.source)))
+    if (item.takesJobItself() && platform::isClosed(folderOf(item.source)))
         return refuse(Failure::NoPermission);
     const QString target = item.ticket.getActiveFileName();
     const QString staged = StepWork::stagedPath(folderOf(target), item.ticket.getJobId());
@@ -477,13 +474,19 @@ void JobStep::addPut(Item &item, const QString &from, const QString &companionFr
 bool JobStep::dropWhatIsLeft()
 {
     QStringList &drops = m_step.drops;
+    QSet<QString> renamed;
+    QSet<QString> places;
+    for (const OpenStep::Put &put : std::as_const(m_step.puts)) {
+        renamed << put.from;
+        places << put.to;
+    }
+    QStringList ended;
     for (const Job &job : m_jobs) {
         const QString present = job.file();
-        const bool isRenamed = std::ranges::any_of(m_step.puts, [&](const OpenStep::Put &put) { return put.from == present; });
-        if (present.isEmpty() || stays(job) || isRenamed)
+        if (present.isEmpty() || job.stays() || renamed.contains(present))
             continue;
         drops.removeIf([&](const QString &drop) { return platform::isWithin(drop, present); });
-        drops << present;
+        ended << present;
         if (m_listed) {
             const std::optional<Extent> rest = extentWithoutPieces();
             if (!rest)
@@ -491,8 +494,9 @@ bool JobStep::dropWhatIsLeft()
             m_step.copied.insert(present, *rest);
         }
         if (const QString companion = AppleDouble::getDotUnderScore(present); !companion.isEmpty())
-            drops << companion;
+            ended << companion;
     }
+    drops << ended;
     // A part of a job that waits in its place for its connection goes on with that.
     QStringList staying;
     for (const Item &item : m_items)
@@ -510,8 +514,7 @@ bool JobStep::dropWhatIsLeft()
     }
     drops.removeDuplicates();
     // A result may take the place of the job, and a job may come back to where it was.
-    for (const OpenStep::Put &put : std::as_const(m_step.puts))
-        drops.removeAll(put.to);
+    drops.removeIf([&](const QString &drop) { return places.contains(drop); });
     return true;
 }
 

@@ -101,6 +101,7 @@ private:
     struct Job
     {
         QString file() const { return claim->ticket().getActiveFileName(); }
+        bool stays() const;
 
         JobClaim *claim;
 
@@ -115,6 +116,8 @@ private:
         enum Kind { Kept, Put, New };
 
         bool staysInPlace() const { return kind == Kept || source == ticket.getActiveFileName(); }
+        bool takesJobItself() const;
+        bool takesPlaceOfJob() const;
 
         Kind kind = Kept;
         IJT ticket;
@@ -142,8 +145,6 @@ private:
     IJT &ticketOf(Job &job) const { return job.item ? job.item->ticket : job.ticket; }
     IJT &decidingTicket();
     QString presentFile() const;
-    const Job *jobAt(const QString &file) const;
-    bool stays(const Job &) const;
 
     bool stage();
     bool stageItem(Item &);

@@ -282,9 +282,10 @@ StepWork::Renames renameOrUndo(OpenStep &step, StepWork::Flush flush, ILogInterf
         const std::optional<QStringList> copies = undoRenames(step, renamed, job);
         return copies ? StepWork::Renames{failure, {.drops = *copies}} : StepWork::Renames();
     };
+    // The other results must be safe before the first of the jobs that they were made from is replaced.
+    const qsizetype firstReplacement = std::ranges::find_if(step.puts, replacesItsJob) - step.puts.begin();
     for (qsizetype i = 0; i < step.puts.size(); ++i) {
-        // The other results must be safe before the job that they were made from is replaced.
-        if (i > 0 && replacesItsJob(step.puts[i]) && !isFlushed())
+        if (i > 0 && i == firstReplacement && !isFlushed())
             return undo(JobStep::Failure::FolderUnreachable);
         const MoveResult result = renameEntry(step, i, log);
         if (result != MoveResult::Moved && !isCompanionPut(step.puts, i)) {
@@ -462,11 +463,14 @@ void reenterOriginals(const OpenStep &step)
 void writeOthers(const OpenStep &step)
 {
     TicketStore &store = TicketStore::instance();
+    QSet<QString> places(step.drops.begin(), step.drops.end());
+    for (const OpenStep::Put &put : step.puts)
+        places << put.from;
     for (const QString &text : step.tickets) {
         const IJT ticket = IJT::fromXml(text.toUtf8()).value_or(IJT());
-        const auto isAt = [&](const QString &path) { return store.isAt(ticket.getJobId(), path); };
-        const bool hasStayed = isAt(ticket.getActiveFileName()) || std::ranges::any_of(step.drops, isAt) ||
-                               std::ranges::any_of(step.puts, isAt, &OpenStep::Put::from);
+        const IJT present = store.find(ticket.getJobId()).value_or(IJT());
+        const QString place = present.getActiveFileName();
+        const bool hasStayed = !present.isFinished() && (place == ticket.getActiveFileName() || places.contains(place));
         if (hasStayed && !store.write(ticket, TicketStore::Flush::Yes))
             log_assert("Job ticket can't be saved: "_L1 + ticket.getJobId(), "StepWork::complete");
     }

@@ -1518,13 +1518,17 @@ TEST_F(JobSteps, AJobWaitsForTheRightsToLeaveItsFolder)
 {
     const QTemporaryDir otherDisk("/dev/shm/steps-XXXXXX");
     const IJT job = enter("in/a.pdf", "a");
+    const IJT other = enter("in/b.pdf", "b");
     ASSERT_TRUE(QFile::setPermissions(path("in"), QFile::ReadOwner | QFile::ExeOwner));
     std::thread([&] {
         obeyFilePermissions();
         JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobClaim otherClaim = FileManager::instance().claim(other.getJobId());
         for (const QString &folder : {path("out"), otherDisk.path()}) {
             JobStep step(claim);
             step.putJob(job.getActiveFileName(), folder);
+            step.addJob(otherClaim, other);
+            step.keepJob();
             EXPECT_FALSE(step.commit(Logging::instance())) << folder;
             EXPECT_EQ(step.failure(), JobStep::Failure::NoPermission);
         }
