@@ -188,12 +188,21 @@ MoveResult settleWithEarlierJob(OpenStep::Put &put, ILogInterface &log)
     return renameToNextVersion(put);
 }
 
+// The last file of a step replaces its job at once, as nothing can fail afterwards. If its share broke off now, a job that was
+// set aside would have two names, and be two jobs.
+MoveResult replaceJob(const OpenStep::Put &put, bool isLast, ILogInterface &log)
+{
+    if (!isLast || QFileInfo(put.from).isDir() || QFileInfo(put.to).isDir())
+        return replaceDelivery(put, log);
+    return FileHandler::replace(put.from, put.to) ? MoveResult::Moved : failedReplacement();
+}
+
 // The rename itself finds out whether a name is taken, so two jobs never meet under one.
-MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
+MoveResult renameByRule(OpenStep::Put &put, bool isLast, ILogInterface &log)
 {
     // An empty job is none of our empty files that hold a name.
     if (replacesItsJob(put))
-        return replaceDelivery(put, log);
+        return replaceJob(put, isLast, log);
     const MoveResult result = moveOverLeftover(put.from, put.to, put.identity);
     if (result != MoveResult::TargetExists || put.duplicates.isEmpty() || put.duplicates == failRule)
         return result;
@@ -209,7 +218,8 @@ MoveResult renameByRule(OpenStep::Put &put, ILogInterface &log)
 MoveResult renameEntry(OpenStep &step, qsizetype entry, ILogInterface &log)
 {
     OpenStep::Put &put = step.puts[entry];
-    MoveResult result = renameByRule(put, log);
+    const bool isLast = entry + (isCompanionPut(step.puts, entry + 1) ? 2 : 1) == step.puts.size();
+    MoveResult result = renameByRule(put, isLast, log);
     // Some shares join several volumes and don't show it.
     if (result == MoveResult::OtherFileSystem && FileHandler::rename(put.from, put.to, &log))
         result = MoveResult::Moved;

@@ -1602,6 +1602,21 @@ TEST_F(JobSteps, ACopyIsTakenBackAlsoWhenItsShareHasNotToldWhatItIs)
     EXPECT_FALSE(QFile::exists(copy)) << "the next try would deliver the job again";
 }
 
+TEST_F(JobSteps, AJobStaysOneWhenItsShareBreaksAsAResultReplacesIt)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    writeFile(path("new/a.pdf"), "better");
+    std::thread([&] {
+        refuseCalls({{SYS_renameat2, EINVAL}, {SYS_renameat, EIO}, {SYS_unlinkat, EIO}});
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        step.putJob(path("new/a.pdf"), path("in"));
+        EXPECT_FALSE(step.commit(Logging::instance()));
+    }).join();
+    for (const QString &file : list("in"))
+        EXPECT_NE(identify(path("in/" + file)), Newcomer::NewJob) << file.toStdString();
+}
+
 // The share breaks as the job is copied there, and comes back. Somebody has lost patience and moves the job by hand, perhaps over
 // the copy that has arrived after all.
 TEST_F(JobSteps, AJobMovedByHandWhileItsShareIsAwayStays)
