@@ -1073,25 +1073,31 @@ TEST_F(JobSteps, ACopyThatCannotBeTakenBackBecomesNoJob)
 {
     const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
     const FlowObject end = lastFolder(*flow);
-    writeFile(path("end/a.pdf"), "earlier");
     const IJT job = enter("in/a.pdf", "a");
     LogThatActs log([&] { EXPECT_TRUE(QDir().rename(path("out"), path("away"))); });
-    {
-        JobClaim claim = FileManager::instance().claim(job.getJobId());
-        JobStep step(claim);
-        step.keepJob();
-        step.putNewJob(job.getActiveFileName(), path("out"), {}, {}, JobStep::Take::Copy);
-        step.putNewJob(job.getActiveFileName(), path("end"), {}, end, JobStep::Take::Copy);
-        EXPECT_FALSE(step.commit(log));
+    for (const bool isNewcomer : {false, true}) {
+        writeFile(path("end/a.pdf"), "earlier");
+        {
+            JobClaim claim = FileManager::instance().claim(job.getJobId());
+            JobStep step(u"1"_s, u"Jobs"_s);
+            if (!isNewcomer) {
+                step.addJob(claim, job);
+                step.keepJob();
+            }
+            step.putNewJob(job.getActiveFileName(), path("out"), {}, {}, JobStep::Take::Copy);
+            step.putNewJob(job.getActiveFileName(), path("end"), {}, end, JobStep::Take::Copy);
+            EXPECT_FALSE(step.commit(log));
+        }
+        EXPECT_EQ(list("end"), QStringList{"a.pdf"});
+        EXPECT_EQ(contentOf(path("end/a.pdf")), "earlier");
+        ASSERT_TRUE(QDir().rename(path("away"), path("out")));
+        ASSERT_EQ(list("out").size(), 1);
+        EXPECT_EQ(identify(path("out/") + list("out").first()), Newcomer::Ignore);
+        restart();
+        EXPECT_EQ(list("out"), QStringList()) << isNewcomer;
+        EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{job.getJobId()}) << isNewcomer;
+        EXPECT_EQ(contentOf(job.getActiveFileName()), "a");
     }
-    EXPECT_EQ(list("end"), QStringList{"a.pdf"});
-    EXPECT_EQ(contentOf(path("end/a.pdf")), "earlier");
-    ASSERT_TRUE(QDir().rename(path("away"), path("out")));
-    ASSERT_EQ(list("out").size(), 1);
-    EXPECT_EQ(identify(path("out/") + list("out").first()), Newcomer::Ignore);
-    restart();
-    EXPECT_TRUE(list("out").isEmpty());
-    EXPECT_EQ(contentOf(job.getActiveFileName()), "a");
 }
 
 // The server is killed before the line is whole again, and knows only what is in its record.
