@@ -114,20 +114,21 @@ public:
         startWhatIsDue();
     }
 
-    // The nearest watched folder above the job is told.
-    void jobArrived(const QString &path)
+    // The nearest watched folder above the job is told. False when there is none.
+    bool jobArrived(const QString &path)
     {
         const std::lock_guard lock(m_mutex);
         QString folder = folderOf(path);
         while (folder.size() > 1 && !m_byPath.contains(folder))
             folder = folderOf(folder);
         if (!m_byPath.contains(folder))
-            return;
+            return false;
         for (auto [entry, last] = m_byPath.equal_range(folder); entry != last; ++entry) {
             entry->second->arrivals << path;
             enqueue(entry->second);
         }
         startWhatIsDue();
+        return true;
     }
 
     // The body of the timer thread.
@@ -296,12 +297,15 @@ private:
     bool m_isStopping = false;
 };
 
-WatchFolderManager::WatchFolderManager()
+WatchFolderManager::WatchFolderManager(std::function<void(const QString &path)> takeUnwatched)
     : m_schedule(std::make_shared<Schedule>()),
       m_writers(platform::mayAskAboutAllWriters() ? nullptr : std::make_shared<OpenWriters>()),
       m_timer([schedule = m_schedule] { schedule->keepTime(); })
 {
-    FileManager::instance().setArrivalListener([schedule = m_schedule](const QString &path) { schedule->jobArrived(path); });
+    FileManager::instance().setArrivalListener([schedule = m_schedule, takeUnwatched](const QString &path) {
+        if (!schedule->jobArrived(path) && takeUnwatched)
+            takeUnwatched(path);
+    });
 }
 
 WatchFolderManager::~WatchFolderManager()

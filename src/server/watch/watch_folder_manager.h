@@ -4,6 +4,7 @@
 
 #include <QString>
 
+#include <functional>
 #include <memory>
 #include <thread>
 
@@ -15,7 +16,8 @@ namespace ZECore {
 class WatchFolderManager
 {
 public:
-    WatchFolderManager();
+    // A job that has reached a place in no watched folder is handed to `takeUnwatched`.
+    explicit WatchFolderManager(std::function<void(const QString &path)> takeUnwatched = {});
     ~WatchFolderManager();
 
     void registerWatchFolder(std::shared_ptr<WatchFolder>);

@@ -220,6 +220,34 @@ TEST_F(ExampleScripts, CountOnceHoweverOftenTheServerIsKilled)
     EXPECT_TRUE(entries("in").isEmpty());
 }
 
+// Such a job lies in a folder that nobody scans, and so do its results until the next element has them.
+TEST_F(ExampleScripts, PassOnAllResultsOfAJobThatAnotherScriptHasMade)
+{
+    install("Own", "<Object><ElementFields><Name>Own</Name><ExecutionMode>Concurrent</ExecutionMode></ElementFields></Object>",
+            R"(function jobArrived(s, job) {
+        const made = s.getElementName() === 'Make' ? s.createNewJob() : job;
+        for (const name of s.getElementName() === 'Split' ? ['a', 'b', 'c'] : ['all']) {
+            const path = made.createPathWithName(name);
+            File.write(path, name);
+            made.sendToSingle(path);
+        }
+        if (made !== job) job.sendToNull(job.getPath());
+    })",
+            true);
+    FlowMaker maker("1", "Own");
+    FlowObject last = maker.folder("In", folder("in"));
+    for (const char *name : {"Make", "Split", "Pass on"}) {
+        auto element = maker.element("Own", name);
+        element.createField("OutgoingConnections").setProperty("Editor", "hide");
+        maker.connect(last, element, last.isWatchedFolder() ? "Filter" : "Move");
+        last = element;
+    }
+    maker.connect(last, maker.folder("Out", folder("out")), "Move");
+    writeFile(folder("in/a.txt"));
+    start(maker);
+    EXPECT_TRUE(waitFor([&] { return entries("out").size() == 3; }));
+}
+
 // The server is killed as soon as the first of them has arrived.
 TEST_F(ExampleScripts, SplitAJobOnceEvenWhenTheServerIsKilled)
 {
