@@ -164,7 +164,7 @@ void AlertManager::setServerUp(const QString &server, ServerKind kind)
 void AlertManager::resetFlow(const QString &flowId)
 {
     const std::lock_guard lock(m_mutex);
-    m_troubles.removeIf([&](const auto &trouble) { return !flowId.isEmpty() && trouble->flowId == flowId; });
+    m_troubles.removeIf([&](const auto &trouble) { return trouble->flowId == flowId; });
 }
 
 bool AlertManager::acceptNotFinalizedMessage() const

@@ -119,8 +119,6 @@ bool ElementProblems::add(const QString &name, ProblemKind kind, const LogMessag
 void ElementProblems::noteSuccess(const QString &flowId, const QString &elementId)
 {
     const std::lock_guard lock(m_mutex);
-    if (m_alerted.isEmpty())
-        return;
     const QString key = ElementProblem{.flowId = flowId, .elementId = elementId}.key();
     // It may have failed for another job at the same time.
     if (std::ranges::find(m_problems, key, &ElementProblem::key) == m_problems.end())

@@ -216,8 +216,7 @@ void WorkRecord::judge(const QByteArray &content)
         const QByteArray text = content.mid(m_end, entrySize);
         const char state = text[0];
         NotedWork work = workFrom(text, m_end);
-        const bool isUsed = state == workRuns || state == workCrashed || state == workWaits;
-        if (!isUsed || work.begunAt < oldest) {
+        if (state == entryIsFree || work.begunAt < oldest) {
             free(m_end);
             continue;
         }

@@ -131,7 +131,7 @@ static QHash<QString, QString> jobFilesIn(const QString &folder)
 static QString renamedFileOf(const IJT &ticket, const QHash<QString, QString> &files)
 {
     const QString path = files.value(ticket.getJobId());
-    const bool isTheJob = !path.isEmpty() && FileManager::instance().identify(path, ticket) == Newcomer::KnownJob;
+    const bool isTheJob = FileManager::instance().identify(path, ticket) == Newcomer::KnownJob;
     return isTheJob ? path : files.value(platform::lastingPartOf(ticket.getFileIdentity()));
 }
 
