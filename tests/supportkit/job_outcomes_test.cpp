@@ -1923,7 +1923,8 @@ TEST_F(JobOutcomes, WhenOnePartFailsTheOthersAreNeitherSentNorKept)
 {
     const IJT job = enter("a.txt", "A");
     for (const auto &[fail, expected] :
-         {std::pair("made.fail('bad page')", JobResult::Discard), std::pair("made.failAndRetry('bad page')", JobResult::Suspend),
+         {std::pair("made.fail('bad page')", JobResult::Discard), std::pair("job.fail('bad page')", JobResult::Discard),
+          std::pair("made.failAndRetry('bad page')", JobResult::Suspend),
           std::pair("{ File.move(job.getPath(), path + 3); made.failProcess('no archive'); return }", JobResult::Hold)}) {
         run(javaScript("for (const name of ['1', '2']) { const made = s.createNewJob(), path = made.createPathWithName(name);"
                        "File.write(path, name); made.sendToSingle(path); if (name == '2') " +
