@@ -1,6 +1,5 @@
 #include "corekit/log/log_export.h"
 
-#include "corekit/base/time_text.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/known_mounts.h"
 #include "corekit/log/log_fields.h"
@@ -21,7 +20,7 @@ namespace {
 constexpr int recordsAtOnce = 5000;
 
 // What the database remembers until the next export that works.
-constexpr char failure[] = "export fails since";
+constexpr char failures[] = "failed exports";
 
 QByteArray messageElement(LogRecord record)
 {
@@ -91,16 +90,18 @@ QDate LogExport::firstMissingDay(const LogDatabase &log) const
     return lastWritten.isValid() ? std::max(since, lastWritten.addDays(1)) : since;
 }
 
-QDateTime LogExport::failsSince(const LogDatabase &log) const
+int LogExport::failedTries(const LogDatabase &log) const
 {
-    return fromStampTime(log.state(failure));
+    return log.state(failures).toInt();
 }
 
 QString LogExport::writeMissingDays(LogDatabase &log) const
 {
     const QString reason = writeDaysBeforeToday(log);
-    if (reason.isEmpty() == failsSince(log).isValid())
-        log.setState(failure, reason.isEmpty() ? QString() : stampTime());
+    const int before = failedTries(log);
+    const int now = reason.isEmpty() ? 0 : before + 1;
+    if (now != before)
+        log.setState(failures, QString::number(now));
     return reason;
 }
 

@@ -16,8 +16,8 @@ struct LogExport
     // The day after the last one written, which the database remembers.
     QDate firstMissingDay(const LogDatabase &) const;
 
-    // Invalid while it works.
-    QDateTime failsSince(const LogDatabase &) const;
+    // How many tries have failed since the last one that worked.
+    int failedTries(const LogDatabase &) const;
 
     // Returns which file can't be written, and why, or nothing.
     QString writeMissingDays(LogDatabase &) const;

@@ -35,9 +35,11 @@ constexpr auto timeBeforeExport = 5min;
 // What the dashboard's entry is about.
 const QString exportName = u"log export"_s;
 
-// Records are kept until they are exported. Once that has failed for so long, they are kept longer by this much only. The server
-// may also have been off for weeks: then it has to try first.
+// Records are kept until they are exported. Once a week of tries has failed, one each minute, they are kept longer by this much
+// only. The time for which the server was off doesn't count.
 constexpr qint64 secondsOfGrace = 7 * 86'400;
+constexpr auto betweenExports = 1min;
+constexpr int triesOfGrace = std::chrono::days(7) / betweenExports;
 
 } // namespace
 
@@ -84,7 +86,7 @@ struct LogManager::Private
     std::atomic<bool> withDebug = false;
     std::atomic<bool> isSafe = false;
     RunningJobs running;
-    TimerThread exporter{1min, [this](std::stop_token) { exportDays(); }};
+    TimerThread exporter{betweenExports, [this](std::stop_token) { exportDays(); }};
     TimerThread writer{200ms, [this](std::stop_token) { writeQueued(); }};
 };
 
@@ -205,10 +207,8 @@ qint64 LogManager::Private::ageToKeep(qint64 wanted)
     const std::lock_guard lock(exportMutex);
     if (!dailyExport || !hasDatabase)
         return wanted;
-    const QDateTime now = QDateTime::currentDateTime();
-    const QDateTime failsSince = dailyExport->failsSince(database);
-    const bool isGivenUp = failsSince.isValid() && failsSince.secsTo(now) >= secondsOfGrace;
-    const qint64 missing = dailyExport->firstMissingDay(database).startOfDay().secsTo(now);
+    const bool isGivenUp = dailyExport->failedTries(database) >= triesOfGrace;
+    const qint64 missing = dailyExport->firstMissingDay(database).startOfDay().secsTo(QDateTime::currentDateTime());
     return std::max(wanted, isGivenUp ? std::min(missing, wanted + secondsOfGrace) : missing);
 }
 

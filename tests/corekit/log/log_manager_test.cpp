@@ -290,13 +290,12 @@ TEST_F(LogManagerTest, RecordsWaitForTheirExportUntilItHasFailedForAWeek)
     ASSERT_TRUE(database.write(records));
     const LogExport days{"Press", dir.filePath("XML logs"), now.date().addDays(-30)};
     log.setXMLExport(true, days.serverName, days.folder, days.since);
-    log.deleteLogItems(86'400);
-    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 2) << "the server was off, and has not tried yet";
-
     writeFile(days.folder);
+    database.setState("failed exports", "10078");
     EXPECT_NE(days.writeMissingDays(database), "");
-    EXPECT_LT(days.failsSince(database).secsTo(now), 60);
-    database.setState("export fails since", stampTime(now.addDays(-8)));
+    log.deleteLogItems(86'400);
+    EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 2) << "the server may have been off since";
+    EXPECT_NE(days.writeMissingDays(database), "");
     log.deleteLogItems(86'400);
     EXPECT_EQ(log.getLogInfo(LogManager::Info::Count, {}), 1);
     log.setXMLExport(false, {}, {}, {});
