@@ -93,6 +93,8 @@ private:
 class QuillonUser
 {
 public:
+    bool operator==(const QuillonUser &other) const { return m_id == other.m_id; }
+
     QString userName;
     QString fullName;
 

@@ -79,13 +79,12 @@ void UsersSection::makeForm()
     form->setRowStretch(form->rowCount(), 1);
 }
 
-bool UsersSection::reload(QString name)
+bool UsersSection::reload(const QString &name)
 {
     const std::optional<QList<QuillonUser>> stored = m_database.getUsers();
     if (!stored)
         return false;
-    if (const QuillonUser *before = selectedUser(); before && name.isEmpty())
-        name = before->userName;
+    const QList<QuillonUser> before = selectedUsers();
     {
         const QSignalBlocker quiet(m_list);
         m_list->clear();
@@ -96,9 +95,12 @@ bool UsersSection::reload(QString name)
             row->setIcon(0, GuiLib::icon(u"user"_s));
             fillRow(*row);
             m_list->addTopLevelItem(row);
+            row->setSelected(name.isEmpty() ? before.contains(m_users[index]) : m_users[index].userName == name);
         }
-        m_list->setCurrentItem(m_list->findItems(name, Qt::MatchExactly).value(0, m_list->topLevelItem(0)), 0,
-                               QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
+        // Not in the place of users who are gone: the next click on "Remove" would remove somebody else.
+        if (before.isEmpty() && name.isEmpty() && !m_users.isEmpty())
+            m_list->topLevelItem(0)->setSelected(true);
+        m_list->setCurrentItem(m_list->selectedItems().value(0), 0, QItemSelectionModel::NoUpdate);
     }
     m_groups = m_database.getGroups();
     std::sort(m_groups.begin(), m_groups.end(), [](const QuillonGroup &one, const QuillonGroup &other) {
@@ -117,6 +119,14 @@ bool UsersSection::reload(QString name)
 QuillonUser &UsersSection::userOf(const QTreeWidgetItem &row)
 {
     return m_users[row.data(0, Qt::UserRole).toInt()];
+}
+
+QList<QuillonUser> UsersSection::selectedUsers()
+{
+    QList<QuillonUser> users;
+    for (const QTreeWidgetItem *row : m_list->selectedItems())
+        users << userOf(*row);
+    return users;
 }
 
 QuillonUser *UsersSection::selectedUser()
@@ -144,10 +154,12 @@ void UsersSection::showUser()
         setHint({}); // They stay when the last group is removed.
     else
         setHint(m_groups.isEmpty() ? tr("Add a group first. Every user belongs to one.") : tr("Add a user with \"New user\"."));
-    if (user)
-        m_title->setText(user->userName);
+    if (selected > 1)
+        m_title->setText(tr("[Multi Users Selected]"));
+    else if (m_users.isEmpty())
+        m_title->setText(tr("[No Users Defined]"));
     else
-        m_title->setText(selected > 1 ? tr("[Multi Users Selected]") : tr("[No Users Defined]"));
+        m_title->setText(user ? user->userName : QString());
     m_name->setText(user ? user->userName : QString());
     m_fullName->setText(user ? user->fullName : QString());
     m_email->setText(user ? QString(user->email).replace(u'|', u"; "_s) : QString());
@@ -220,9 +232,7 @@ void UsersSection::addUser(const QuillonGroup &group)
 
 QFuture<void> UsersSection::removeUsers()
 {
-    QList<QuillonUser> leaving;
-    for (const QTreeWidgetItem *row : m_list->selectedItems())
-        leaving << userOf(*row);
+    const QList<QuillonUser> leaving = selectedUsers();
     if (leaving.size() > 1) {
         GuiLib::Question question;
         question.title = tr("Warning");

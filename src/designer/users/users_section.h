@@ -22,9 +22,9 @@ class UsersSection : public ListSection
 public:
     explicit UsersSection(ZECore::ClientUserDBManager &database);
 
-    // Reads the database again, and selects the user of that name, or else the one that was selected. False, and nothing
-    // changes, when it can't be read to its end.
-    bool reload(QString name = {});
+    // Reads the database again, and selects the user of that name, or else those that were selected. False, and nothing changes,
+    // when it can't be read to its end.
+    bool reload(const QString &name = {});
 
     const QList<ZECore::QuillonUser> &users() const { return m_users; }
 
@@ -37,6 +37,8 @@ signals:
 private:
     void makeForm();
     ZECore::QuillonUser &userOf(const QTreeWidgetItem &row);
+
+    QList<ZECore::QuillonUser> selectedUsers();
 
     // Null also when several are selected.
     ZECore::QuillonUser *selectedUser();

@@ -115,6 +115,40 @@ TEST(UsersPane, ShowsWhatAnotherDesignerHasStored)
     EXPECT_TRUE(waitFor([&] { return !groups->findItems(u"Theirs"_s, Qt::MatchExactly).isEmpty(); }));
 }
 
+TEST(UsersPane, SelectsNobodyElseWhenAnotherDesignerChangesUsers)
+{
+    StandIn server;
+    ZECore::ClientUserDBManager theirs;
+    ASSERT_TRUE(theirs.openDatabase(server.answer(u"GetUserDatabase"_s)));
+    const ZECore::QuillonGroup group = theirs.getGroups().first();
+    ZECore::QuillonUser yuri = theirs.createUser(u"yuri"_s, group).value();
+    const ZECore::QuillonUser zoe = theirs.createUser(u"zoe"_s, group).value();
+    Designer designer;
+    ASSERT_TRUE(designer.start());
+    designer.choose(u"usersViewAction"_s);
+    const QWidget &pane = designer.window().usersPane();
+    const auto *users = pane.findChild<QTreeWidget *>(u"users"_s);
+    const auto row = [&](const QString &name) { return users->findItems(name, Qt::MatchExactly).value(0); };
+    ASSERT_TRUE(waitFor([&] { return pane.isEnabled() && row(u"zoe"_s); }));
+    const auto selected = [&] {
+        QStringList names;
+        for (const QTreeWidgetItem *each : users->selectedItems())
+            names << each->text(0);
+        return names;
+    };
+    users->topLevelItem(0)->setSelected(false);
+    row(u"yuri"_s)->setSelected(true);
+    row(u"zoe"_s)->setSelected(true);
+    yuri.userName = u"yvonne"_s;
+    ASSERT_TRUE(yuri.submit());
+    ASSERT_TRUE(waitFor([&] { return row(u"yvonne"_s); }));
+    EXPECT_EQ(selected(), QStringList({u"yvonne"_s, u"zoe"_s}));
+    theirs.removeUser(yuri);
+    theirs.removeUser(zoe);
+    ASSERT_TRUE(waitFor([&] { return !row(u"zoe"_s); }));
+    EXPECT_EQ(selected(), QStringList()) << "'Remove' asks no question for a single user";
+}
+
 TEST(UsersPane, ShowsThePointsOfFlowsThatAreLoadedAfterIt)
 {
     const StandIn server{exampleFlows()};
