@@ -192,7 +192,7 @@ QFuture<void> FlowManager::followOthers()
     // Its state doesn't tell when a connection of a running flow is held or released, nor when it has run for seconds only. A
     // flow that was changed here takes longer to compare, and is compared before it is sent.
     const FlowView *opened = m_shown.current();
-    if (opened && !opened->isInHand() && (opened->isActive() || !isEdited(opened->flowId())))
+    if (opened && (opened->isActive() || !isEdited(opened->flowId())))
         co_await compareOpened();
     const QStringList others = there ? inTurn() : QStringList();
     const QDeadlineTimer end(forOthersMilliseconds);
@@ -269,6 +269,8 @@ QFuture<FlowManager::Comparison> FlowManager::showServerVersion(QString id)
     }
     FlowView *view = flow(id);
     if (!there.flow || !view)
+        co_return Comparison::Agreed;
+    if (view->isInHand() && !m_dialog.isHeld()) // Nobody waits for the answer, and the next look finds the other version, too.
         co_return Comparison::Agreed;
     if (there.isNews && there.saysTheSame && !view->isLocked()) {
         view->replaceFlow(there.flow->freeze()); // It also says where the folders are.

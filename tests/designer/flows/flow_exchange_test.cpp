@@ -251,9 +251,11 @@ TEST(FlowManager, LetsANameBeTypedBeforeItShowsAnotherVersion)
     flows.finish(flows.designer.core().workspace().connection.idle());
     FlowDesignArea &canvas = flows.designer.window().canvas();
     canvas.setFocus();
+    renameElsewhere(flows.server, flow.flowId(), u"Theirs"_s);
+    const auto seen = flows.designer.core().workspace().flows.showServerVersion(flow.flowId()); // It has just been activated.
     flow.scene().editName(folder);
     QTest::keyClicks(&canvas, u"Late"_s);
-    renameElsewhere(flows.server, flow.flowId(), u"Theirs"_s);
+    ASSERT_TRUE(waitFor([&] { return seen.isFinished(); }));
     for (int look = 0; look < 3; ++look)
         flows.finish(flows.designer.core().workspace().flows.followOthers());
     QTest::keyClicks(&canvas, u" jobs"_s);
