@@ -205,7 +205,8 @@ FlowView &FlowManager::add(const StoredFlow &stored)
             isReported = reportDuplicateObjectId(*flow);
     });
     connect(&view, &FlowView::nameEntered, this, [this, id](const QString &name) { renameFlow(id, name); });
-    connect(&view, &FlowView::renamed, this, [this, id](const QString &before) { m_renames[id] = agreeOnName(id, before); });
+    connect(&view, &FlowView::renamed, this,
+            [this, id](const QString &before) { m_renames[id] = agreeOnName(id, before, m_renames.value(id)); });
     connect(&view, &FlowView::externalEditorUsed, this, [this, id] { synchronizeFlow(id); });
     for (const auto change : {&FlowView::stateChanged, &FlowView::flowChanged})
         connect(&view, change, this, [this, id] {
@@ -424,8 +425,9 @@ QFuture<bool> FlowManager::renameFlow(QString id, QString name)
 }
 
 // After an edit, undo or redo of the name. When the server refuses it, the old one comes back.
-QFuture<void> FlowManager::agreeOnName(QString id, QString before)
+QFuture<void> FlowManager::agreeOnName(QString id, QString before, QFuture<void> earlier)
 {
+    co_await earlier; // It makes the version that this one is to replace.
     const auto settled = co_await settle(QStringList(id));
     FlowView *view = flow(id);
     if (!settled || !view)

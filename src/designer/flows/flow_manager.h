@@ -162,7 +162,7 @@ private:
     void beginImportAtKeptFlows() const;
 
     QFuture<void> followDataRoot();
-    QFuture<void> agreeOnName(QString id, QString before);
+    QFuture<void> agreeOnName(QString id, QString before, QFuture<void> earlier);
     QFuture<QStringList> settle(QStringList ids);
     QFuture<void> restoreName(QString id, QString name);
 

@@ -486,6 +486,22 @@ TEST(FlowManager, RestoresANameThatNobodyCouldCheck)
     EXPECT_TRUE(waitFor([&] { return !flows.designer.core().workspace().flows.isEdited(id); }));
 }
 
+TEST(FlowManager, TakesANameThatFollowsAnotherAtOnce)
+{
+    Exchange flows;
+    const QString id = flows.id(u"A"_s);
+    FlowView &view = *flows.designer.flow(u"A"_s);
+    FlowManager &all = flows.designer.core().workspace().flows;
+    for (const QString &name : {u"First"_s, u"Second"_s})
+        edits::changeHeader(view, ZECore::XMLKey::NAME, name);
+    const auto isStored = [&] { return flows.server.flow(id)->getFlowName() == "Second"_L1 && !all.isEdited(id); };
+    EXPECT_TRUE(waitFor(isStored));
+    flows.finish(flows.designer.core().workspace().connection.idle());
+    EXPECT_EQ(all.flowNameById(id), "Second");
+    EXPECT_TRUE(isStored());
+    EXPECT_FALSE(QApplication::activeModalWidget());
+}
+
 TEST(FlowManager, KeepsEditsUntilTheDiskTakesThem)
 {
     StandIn server({twoFolders(u"Jobs"_s), twoFolders(u"Deleted"_s)});
