@@ -213,9 +213,9 @@ SubmitAnswer FlowSubmission::renameFlow(const QString &flowXml)
     call.replaced = call.flow->takeReplacedVersion();
     const Lease reservation = m_flows.reserve(call.flow->getId());
     call.stored = m_flows.getFlow(call.flow->getId());
-    if (!call.stored)
+    if (!call.stored && call.replaced.isEmpty()) // It has only been drawn so far.
         return {.done = true, .outputFlowXml = flowXml};
-    if (!reservation)
+    if (call.stored && !reservation)
         return refuse(flowXml, u"Flow is running; stop the flow before renaming"_s);
     std::lock_guard lock(m_changes);
     return answer(call, store(call));

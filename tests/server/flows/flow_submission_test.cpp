@@ -272,7 +272,9 @@ TEST_F(Submission, TheSlowerOfTwoDesignersReplacesNothing)
         EXPECT_TRUE(second.resultXml.contains("Another designer has just changed")) << second.resultXml;
     EXPECT_EQ(flows.getFlow("1")->getFlowObject("1").getName(), "Quick");
     ASSERT_TRUE(submission.removeFlow("1"));
-    EXPECT_TRUE(submission.submitFlow(again->toXmlString(), true).resultXml.contains("Another designer has deleted"));
+    for (const SubmitAnswer &late :
+         {submission.submitFlow(again->toXmlString(), true), submission.renameFlow(again->toXmlString())})
+        EXPECT_TRUE(late.resultXml.contains("Another designer has deleted")) << late.outputFlowXml;
 }
 
 TEST_F(Submission, AChangeWaitsForThatOfAnotherDesigner)
