@@ -274,6 +274,9 @@ bool OstrelServer::openData()
     emptyTemporaryFolder();
     settleStagedCopiesBelow(values->taken);
     settleStagedCopiesBelow(values->problemFiles);
+    // Where new jobs of scripts wait.
+    for (const QString &flow : QDir(values->backing).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+        settleStagedCopiesBelow(values->backing + u'/' + flow + u"/internal"_s);
     JobFiles::removeEmptyPlaces(values->taken);
     FileHandler::setTempFolder(values->temp);
     if (!UserDBManager::instance().setDatabaseFiles(values->settings))

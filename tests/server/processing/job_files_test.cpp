@@ -147,7 +147,8 @@ TEST_F(JobFilesFlow, AJobThatOthersCanChangeIsReadFromASafePlace)
     writeFile(server.dataFolder("taken") + "/0000001/.0123456789abcdef0123456789abcdef.part");
     const QString earlier = JobName::prefixFor(900);
     const QString cutShort = server.dataFolder("ProblemFiles/Bench/.") + earlier + ".part";
-    for (const QString &copy : {cutShort, server.dataFolder("taken/") + earlier + "/." + earlier + ".part"})
+    const QString cutShortInScript = server.dataFolder("backing/Bench/internal/new jobs") + "/." + earlier + ".part";
+    for (const QString &copy : {cutShort, cutShortInScript, server.dataFolder("taken/") + earlier + "/." + earlier + ".part"})
         writeFile(copy);
     start();
     ASSERT_TRUE(QDir().rename(server.root() + "/job", in() + "/job"));
@@ -159,6 +160,7 @@ TEST_F(JobFilesFlow, AJobThatOthersCanChangeIsReadFromASafePlace)
     EXPECT_EQ(results(), QStringList("job.zip"));
     EXPECT_EQ(QDir(server.dataFolder("taken")).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot), QStringList());
     EXPECT_FALSE(QFile::exists(cutShort));
+    EXPECT_FALSE(QFile::exists(cutShortInScript));
 }
 
 TEST_F(JobFilesFlow, AJobThatWasTakenApartIsNotMissed)
