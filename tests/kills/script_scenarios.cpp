@@ -91,7 +91,26 @@ const ScriptCase cases[] = {
      "job.sendToSingle job.getPath\nEnd If",
      {"found", "job", "job, job"},
      3},
+    {"sends three jobs, one of them as its result, and ends a fourth",
+     "Set jobs = s.getJobs()\nIf jobs.length < 3 Then\njob.setAutoComplete False\nElse\n"
+     "path = jobs.at(1).createPathWithName(\"all\")\n"
+     "File.write path, File.read(jobs.at(1).getPath) & \", \" & File.read(jobs.at(2).getPath)\n"
+     "jobs.at(0).sendToSingle jobs.at(0).getPath\njobs.at(1).sendToSingle path\njobs.at(2).sendToNull jobs.at(2).getPath\n"
+     "job.sendToSingle job.getPath\nEnd If",
+     {"found", "job", "job", "job, job"},
+     4},
 };
+
+struct Way
+{
+    const char *name;
+    bool leadsToOtherDisk = false;
+
+    // What the script sends waits where its jobs lie, and may have to take the place of one.
+    bool isOnHold = false;
+};
+
+const Way ways[] = {{", on one disk"}, {", between two disks", true}, {", while its connection is on hold", false, true}};
 
 void writeText(const QString &path, const char *text)
 {
@@ -105,11 +124,12 @@ void writeText(const QString &path, const char *text)
 class ScriptServer : public BaseEntriesManager
 {
 public:
-    ScriptServer(const Places &places, const QString &disk)
-        : BaseEntriesManager(places.root + "/temporary"_L1, places.root + "/settings"_L1), m_places(places), m_disk(disk)
+    ScriptServer(const Places &places, const Way &way)
+        : BaseEntriesManager(places.root + "/temporary"_L1, places.root + "/settings"_L1), m_places(places),
+          m_disk(way.leadsToOtherDisk ? places.elsewhere : places.root)
     {
-        for (const QString &folder : {places.root + "/in"_L1, places.root + "/waiting"_L1, disk + "/out"_L1, disk + "/archive"_L1,
-                                      places.root + "/settings/datasets"_L1})
+        for (const QString &folder : {places.root + "/in"_L1, places.root + "/waiting"_L1, m_disk + "/out"_L1,
+                                      m_disk + "/archive"_L1, places.root + "/settings/datasets"_L1})
             QDir().mkpath(folder);
         const QString settings = places.root + "/settings"_L1;
         Leftovers::instance().openRecord(settings + "/leftovers"_L1);
@@ -119,9 +139,10 @@ public:
         MetadataManager::instance().setDatasetsFolder(settings + "/datasets"_L1);
         MovedFiles::putBackNoted(getMovedFilesFolder());
         QDir(places.root + "/temporary"_L1).removeRecursively();
-        for (const QString &folder : {places.root + "/in"_L1, disk + "/out"_L1, disk + "/archive"_L1})
+        for (const QString &folder :
+             {places.root + "/in"_L1, places.root + "/waiting"_L1, m_disk + "/out"_L1, m_disk + "/archive"_L1})
             (void)FileManager::instance().settleStagedCopies(folder);
-        makeFlow();
+        makeFlow(way.isOnHold);
     }
 
     FlowPtr getFlowByName(const QString &) override { return {}; }
@@ -157,7 +178,8 @@ public:
         jobs.sort();
         for (const QString &id : std::as_const(jobs)) {
             const auto ticket = FileManager::instance().getFileIJTByPrefix(id);
-            const bool isThere = ticket && folderOf(ticket->getActiveFileName()) == m_places.root + "/in"_L1 &&
+            const bool isThere = ticket && ticket->getActiveAction().elementId() == m_scriptId &&
+                                 folderOf(ticket->getActiveFileName()) == m_places.root + "/in"_L1 &&
                                  QFile::exists(ticket->getActiveFileName());
             if (isThere)
                 call({code, false}, *ticket);
@@ -184,7 +206,7 @@ private:
             m_held << ticket.getJobId();
     }
 
-    void makeFlow()
+    void makeFlow(bool isOnHold)
     {
         const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
         flow->setId(u"1"_s);
@@ -199,11 +221,13 @@ private:
                 flow->createFlowObject(types.getStaticConnection(flow->getFlowObject(from).getType(), u"Filter"_s));
             connection.getField(u"Sourceobject"_s).setValue(from);
             connection.getField(u"Destobject"_s).setValue(to);
+            return connection;
         };
         m_inId = add(u"Folder"_s, m_places.root + "/in"_L1);
         m_scriptId = add(u"ScriptElement"_s, {});
         connect(m_inId, m_scriptId);
-        connect(m_scriptId, add(u"Folder"_s, m_disk + "/out"_L1));
+        FlowObject toOut = connect(m_scriptId, add(u"Folder"_s, m_disk + "/out"_L1));
+        toOut.createField(u"Hold"_s).setValue(isOnHold ? u"Yes"_s : u"No"_s);
         m_flow = flow->freeze();
     }
 
@@ -217,20 +241,19 @@ private:
     QStringList m_held;
 };
 
-Scenario scenarioOf(const ScriptCase &each, const Places &places, const QString &disk)
+Scenario scenarioOf(const ScriptCase &each, const Places &places, const Way &way)
 {
     const auto server = std::make_shared<std::unique_ptr<ScriptServer>>();
-    return {.name = "A script "_L1 + QLatin1StringView(each.name) +
-                    (disk == places.root ? ", on one disk"_L1 : ", between two disks"_L1),
+    return {.name = "A script "_L1 + QLatin1StringView(each.name) + QLatin1StringView(way.name),
             .prepare =
-                [=] {
+                [=, &way] {
                     writeText(places.elsewhere + "/found/a.txt"_L1, "found");
-                    *server = std::make_unique<ScriptServer>(places, disk);
+                    *server = std::make_unique<ScriptServer>(places, way);
                     for (int job = 0; job < each.jobs; ++job)
                         (*server)->addJob();
                 },
             .act = [=, &each] { (*server)->run(each.script); },
-            .restart = [=, &each] { ScriptServer(places, disk).run(each.script); },
+            .restart = [=, &each, &way] { ScriptServer(places, way).run(each.script); },
             .outcomes = {each.after}};
 }
 
@@ -240,8 +263,8 @@ std::vector<Scenario> scriptScenarios(const Places &places)
 {
     std::vector<Scenario> scenarios;
     for (const ScriptCase &each : cases) {
-        for (const QString &disk : {places.root, places.elsewhere})
-            scenarios.push_back(scenarioOf(each, places, disk));
+        for (const Way &way : ways)
+            scenarios.push_back(scenarioOf(each, places, way));
     }
     return scenarios;
 }
