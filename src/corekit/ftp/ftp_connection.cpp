@@ -91,7 +91,14 @@ int closeSocket(void *sockets, curl_socket_t socket)
     return ::close(socket);
 }
 
-// What the server still has to say on a connection that libcurl has given up. Line breaks are as it has sent them.
+// A server whose disk is full or broken cuts the data connection, and says why on the other one. libcurl closes that without
+// reading it, and calls it a reset connection or a partial file.
+bool isCutOff(CURLcode result)
+{
+    return result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR || result == CURLE_PARTIAL_FILE;
+}
+
+// What the server still has to say on a connection that libcurl has given up.
 QByteArray lastWordsOn(int connection)
 {
     constexpr std::chrono::milliseconds patience(2000);
@@ -100,7 +107,7 @@ QByteArray lastWordsOn(int connection)
     if (connection < 0 || ::poll(&arrival, 1, int(patience.count())) <= 0)
         return {};
     char words[longestReply];
-    return {words, std::max<qsizetype>(0, ::recv(connection, words, sizeof words, MSG_DONTWAIT))};
+    return QByteArray(words, std::max<qsizetype>(0, ::recv(connection, words, sizeof words, MSG_DONTWAIT))).trimmed();
 }
 
 QHostAddress peerOf(int connection)
@@ -345,25 +352,7 @@ bool FtpConnection::upload(QIODevice &from, const QString &path)
     curl_easy_setopt(m_handle, CURLOPT_READDATA, &from);
     if (m_options.binary)
         curl_easy_setopt(m_handle, CURLOPT_INFILESIZE_LARGE, curl_off_t(from.size()));
-    // Between two requests only the control connection is open.
-    const int control = m_sockets.size() == 1 ? ::fcntl(*m_sockets.cbegin(), F_DUPFD_CLOEXEC, 0) : -1;
-    const bool isDone = transferFile(path, from);
-    if (!isDone && m_sockets.isEmpty() && !m_aborted)
-        hearWhyUploadEnded(control);
-    if (control >= 0)
-        ::close(control);
-    return isDone;
-}
-
-// A server whose disk is full cuts the data connection, and says why on the other one. libcurl closes that without reading it,
-// and calls it a reset connection.
-void FtpConnection::hearWhyUploadEnded(int control)
-{
-    const QByteArray words = lastWordsOn(control).trimmed();
-    if (!isRefusal(words))
-        return;
-    m_lastReply = words;
-    failWithReply(u"The server has broken off the transfer"_s);
+    return transferFile(path, from);
 }
 
 void FtpConnection::setTransferSize(qint64 bytes)
@@ -472,9 +461,14 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     curl_easy_setopt(m_handle, CURLOPT_ERRORBUFFER, problem);
     m_lastReply.clear();
     m_stranger.clear();
+    // Between two requests only the control connection is open.
+    const int control = m_sockets.size() == 1 ? ::fcntl(*m_sockets.cbegin(), F_DUPFD_CLOEXEC, 0) : -1;
     CURLcode result = CURLE_ABORTED_BY_CALLBACK;
     if (!m_aborted || m_isCleaningUp)
         result = run(isRepeatable);
+    const QByteArray lastWords = isCutOff(result) && m_sockets.isEmpty() && !m_aborted ? lastWordsOn(control) : QByteArray();
+    if (control >= 0)
+        ::close(control);
     curl_easy_setopt(m_handle, CURLOPT_ERRORBUFFER, nullptr);
     const char *url = nullptr;
     curl_easy_getinfo(m_handle, CURLINFO_EFFECTIVE_URL, &url);
@@ -485,6 +479,10 @@ bool FtpConnection::perform(const IsRepeatable &isRepeatable)
     m_hasTimedOut |= isTimeOut(result) && !m_isCleaningUp;
     if (result == CURLE_OK)
         return true;
+    if (isRefusal(lastWords)) {
+        m_lastReply = lastWords;
+        return failWithReply(u"The server has broken off the transfer"_s);
+    }
     if (!m_stranger.isNull() && !isRefusal(m_lastReply))
         return fail(u"%1 has connected to us in the place of the server"_s.arg(m_stranger.toString()));
     // libcurl would say "response reading failed (errno: 115)".

@@ -127,7 +127,6 @@ private:
     std::optional<QByteArray> receiveListing(const char *command, const QByteArray &url, const QByteArrayList &commandsBefore);
     std::optional<FtpItem> ask(const QString &path, bool wantsTime);
     bool transferFile(const QString &path, const QIODevice &file);
-    void hearWhyUploadEnded(int control);
     bool perform(const IsRepeatable &);
     bool failWithReply(const QString &reason);
     CURLcode run(const IsRepeatable &);

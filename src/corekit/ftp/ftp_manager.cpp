@@ -420,7 +420,8 @@ std::optional<FtpLikeness> FtpManager::compare(const std::filesystem::path &loca
         m_connection->fail(cannotReadText(local, file.errorString()));
     else if (comparison.hasFoundDifference())
         return FtpLikeness::Other;
-    if (!wasRefused())
+    const bool hasBegun = file.pos() > 0;
+    if (hasBegun || !wasRefused())
         return std::nullopt;
     return statFile(remote) ? FtpLikeness::Other : FtpLikeness::Missing;
 }

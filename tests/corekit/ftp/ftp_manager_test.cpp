@@ -294,6 +294,15 @@ TEST_F(FtpRoute, TellsWhatAServerWithAFullDiskSays)
     EXPECT_TRUE(client.getLastError().contains("(452 disk full)")) << client.getLastError();
 }
 
+TEST_F(FtpRoute, TellsWhyAServerBreaksOffADownload)
+{
+    logIn("old");
+    writeFile(home + "/on a broken disk", QByteArray(1 << 20, 'x'));
+    EXPECT_FALSE(client.get("on a broken disk", local.filePath("a.tif")));
+    EXPECT_TRUE(client.getLastError().contains("(551 Input/output error)")) << client.getLastError();
+    EXPECT_EQ(client.compare(diskPath(home + "/on a broken disk"), "on a broken disk"), std::nullopt);
+}
+
 TEST_F(FtpManagerTest, OnWindowsAFileExistsInAnyCase)
 {
     writeFile(home + "/Flyer.PDF");

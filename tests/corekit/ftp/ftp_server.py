@@ -209,6 +209,11 @@ class Session(socketserver.StreamRequestHandler):
                 return connection.sendall(content)
         if b"halved" in path:
             content = content[:len(content) // 2]
+        if path.endswith(b"on a broken disk"):
+            with self.data() as connection:
+                time.sleep(0.2)  # libcurl loses what comes together with the first reply
+                connection.sendall(content[:len(content) // 2])
+            return self.reply("551 Input/output error")
         if path.endswith(b"endless"):  # until the client has enough
             with self.data() as connection:
                 while True:
