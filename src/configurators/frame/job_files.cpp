@@ -75,7 +75,8 @@ bool copyForWork(JobRun &run, const QString &source, const QString &copy)
     const bool isCopied = work.copy(source, copy);
     if (!isCopied && platform::meansNoSpace(work.error()))
         waitForDiskSpace(run);
-    if (!isCopied && work.hasLineBroken())
+    // Another machine may also have just replaced the file on its share.
+    if (!isCopied && (work.hasLineBroken() || work.error() == ESTALE))
         throw JobStopped{logAndHold(run, u"The job waits for its share: %1"_s, work.problem())};
     return isCopied;
 }

@@ -36,6 +36,7 @@ TEST(Applications, OneThatRunsIsNotLaunchedOnceMore)
         addApplications(active);
         EXPECT_FALSE(waitFor([&] { return contentOf(launches).count('\n') > 1; }, 200ms));
         EXPECT_EQ(::kill(-pid_t(process), SIGKILL), 0);
+        EXPECT_TRUE(waitFor([&] { return ::kill(-pid_t(process), 0) != 0; })) << "the next one would be taken for it";
     }
 }
 
