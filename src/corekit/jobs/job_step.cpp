@@ -333,11 +333,18 @@ bool JobStep::stage()
         return false;
     std::ranges::stable_partition(moving, comesFirst);
     const auto failed = std::ranges::find_if_not(moving, [this](Item *item) { return stageItem(*item); });
-    if (failed == moving.end())
-        return dropWhatIsLeft();
-    if (m_failure == Failure::Other)
-        m_failedSource = (*failed)->source;
-    return false;
+    if (failed != moving.end()) {
+        if (m_failure == Failure::Other)
+            m_failedSource = (*failed)->source;
+        return false;
+    }
+    // While the others were copied, somebody had time to move or rename it. He would have it twice.
+    const auto hasLeft = [](const Item *item) {
+        return item->isStaged && item->takesJobItself() && FileHandler::presenceOf(item->source) == Presence::Gone;
+    };
+    if (std::ranges::any_of(moving, hasLeft))
+        return refuse(Failure::SourceChanged);
+    return dropWhatIsLeft();
 }
 
 bool JobStep::stageItem(Item &item)

@@ -33,9 +33,11 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <string_view>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 using namespace Qt::StringLiterals;
 using namespace std::string_literals;
@@ -72,6 +74,14 @@ struct Faults
     bool keepsNoFolder = false;   // folders can't be flushed; so from the moment when that identity was asked for
 };
 thread_local Faults faults;
+
+// What somebody does just when this thread measures a file whose path ends so.
+struct Interference
+{
+    std::string_view file;
+    std::function<void()> act;
+};
+thread_local Interference interference;
 
 class JobSteps : public testing::Test
 {
@@ -154,6 +164,8 @@ protected:
 // These take the place of the functions of the system's library.
 int stat(const char *path, struct stat *status) noexcept
 {
+    if (interference.act && std::string_view(path).ends_with(interference.file))
+        std::exchange(interference, {}).act();
     if (faults.unmeasured.empty() || !std::string_view(path).ends_with(faults.unmeasured))
         return ::fstatat(AT_FDCWD, path, status, 0);
     errno = EIO;
@@ -1593,6 +1605,22 @@ TEST_F(JobSteps, AJobIsNotCopiedWhileItCannotBeMeasured)
     faults.unmeasured = "/new/a.pdf";
     EXPECT_FALSE(step.commit(Logging::instance())) << "its source would seem to have grown, and would come again";
     faults = {};
+    EXPECT_EQ(step.failure(), JobStep::Failure::SourceChanged);
+}
+
+// Until many large jobs are copied, somebody has time to rename the first.
+TEST_F(JobSteps, AJobThatIsRenamedWhileAnotherIsCopiedDoesNotGoOnTwice)
+{
+    const QTemporaryDir otherDisk("/dev/shm/steps-XXXXXX");
+    JobClaim one = FileManager::instance().claim(enter("in/a.pdf", "a").getJobId());
+    JobClaim other = FileManager::instance().claim(enter("in/b.pdf", "b").getJobId());
+    const QString file = one.ticket().getActiveFileName();
+    JobStep step(one);
+    step.putJob(file, otherDisk.path());
+    step.addJob(other, other.ticket());
+    step.putJob(other.ticket().getActiveFileName(), otherDisk.path());
+    interference = {"_b.pdf", [&] { EXPECT_TRUE(QFile::rename(file, file + ".pdf")); }};
+    EXPECT_FALSE(step.commit(Logging::instance()));
     EXPECT_EQ(step.failure(), JobStep::Failure::SourceChanged);
 }
 
