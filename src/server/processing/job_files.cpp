@@ -97,8 +97,9 @@ QString JobFiles::makePlace(Renaming inItsFolder) const
     const QString folder = folderOf(m_run.jobPath());
     ::mkdir(QFile::encodeName(m_takenFolder), S_IRWXU);
     QStringList places{m_takenFolder + u'/' + jobId};
-    if (inItsFolder != Renaming::Everything && !lieOnOneVolume(m_takenFolder, folder))
-        places.prepend(folder + placeInFolder + jobId);
+    // On the server's own disk it is left for when that folder is open to others.
+    if (inItsFolder != Renaming::Everything)
+        places.insert(lieOnOneVolume(m_takenFolder, folder) ? 1 : 0, folder + placeInFolder + jobId);
     for (const QString &place : std::as_const(places)) {
         ::mkdir(QFile::encodeName(place), S_IRWXU);
         // Somebody else may have made it.

@@ -717,6 +717,21 @@ TEST_F(Intake, AJobThatIsReadStaysWhenItsFolderIsRenamed)
     EXPECT_EQ(filesIn("in").size(), 1);
 }
 
+// Somebody could put a link in its place there.
+TEST_F(Intake, AJobIsReadInItsStickyFolderWhereTheServersOwnIsOpenToOthers)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    ASSERT_EQ(::chmod(QFile::encodeName(path("in")), 01777), 0);
+    ASSERT_TRUE(QDir().mkpath(path("taken")));
+    ASSERT_EQ(::chmod(QFile::encodeName(path("taken")), 0777), 0);
+    const auto run = enterAndTakeRun("Compress");
+    ASSERT_TRUE(run);
+    JobFiles files(*run, path("taken"));
+    ASSERT_FALSE(files.takeIn([] {}));
+    EXPECT_TRUE(run->ticket().isTakenIn());
+}
+
 // A script had kept it waiting, and meanwhile its subfolder has been cleaned up, too.
 TEST_F(Intake, AJobThatIsElsewhereReturnsWhenItsFlowIsRemoved)
 {
