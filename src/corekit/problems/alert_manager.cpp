@@ -144,15 +144,14 @@ void AlertManager::write(const QString &text)
         m_thread.wake();
 }
 
-bool AlertManager::setServerDown(const QString &server, ServerKind kind, const QString &flowId)
+void AlertManager::setServerDown(const QString &server, ServerKind kind, const QString &flowId)
 {
     const std::lock_guard lock(m_mutex);
     const QString key = keyOf(server, kind);
     if (m_troubles.contains(key))
-        return false;
+        return;
     const Outage &outage = outages[kind];
     m_troubles.insert(key, {Clock::now(), outage.limit, translated(outage.text).arg(server), flowId});
-    return true;
 }
 
 void AlertManager::setServerUp(const QString &server, ServerKind kind)

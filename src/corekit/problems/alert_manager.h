@@ -66,8 +66,8 @@ public:
     // trouble also ends when somebody starts, stops or removes the flow.
     void addTrouble(const QString &name, const LogMessage &, const QString &flowId = {});
 
-    // The outage also ends with resetFlow() for the flow that has found it. False when it has begun before.
-    bool setServerDown(const QString &server, ServerKind, const QString &flowId = {});
+    // The outage also ends with resetFlow() for the flow that has found it.
+    void setServerDown(const QString &server, ServerKind, const QString &flowId = {});
     void setServerUp(const QString &server, ServerKind);
 
     // Somebody has started, stopped or removed the flow, perhaps to correct a login: it may never ask that server again.

@@ -54,6 +54,12 @@ static QString describeMessage(const QString &path)
     return values.join(", "_L1);
 }
 
+// Each mailbox has outages of its own.
+static QString accountName(const MailboxLogin &login)
+{
+    return u"%1 (%2)"_s.arg(login.server, login.login);
+}
+
 static QByteArray hashOf(const QString &path)
 {
     QFile file(path);
@@ -84,7 +90,7 @@ void MailPoll::run()
     m_log.log(LogType::Started, u"Mail receive was started"_s);
     m_log.log(LogType::Progress, u"Preparing for mail downloading..."_s);
     if (m_element.getFieldAsString(XMLKey::POP3SERVER).trimmed().isEmpty()) {
-        fail(u"No mail server specified in Mail receive properties"_s);
+        fail({}, u"No mail server specified in Mail receive properties"_s);
     } else {
         for (const QString &account : m_element.getPOP3Accounts())
             pollAccount(account);
@@ -108,9 +114,9 @@ void MailPoll::pollAccount(const QString &account)
                              .leaveOriginals = m_leavesOriginals,
                              .secondsPerMessage = int(std::min<qint64>(limit.count(), std::numeric_limits<int>::max()))};
     if (login.login.isEmpty())
-        return fail(u"No login specified in Mail receive properties"_s);
+        return fail({}, u"No login specified in Mail receive properties"_s);
     if (login.password.isEmpty())
-        return fail(u"No password specified in Mail receive properties"_s);
+        return fail({}, u"No password specified in Mail receive properties"_s);
     m_passedOver.clear();
     while (connect(login) && !receiveMessages(login)) {
     }
@@ -121,10 +127,8 @@ bool MailPoll::connect(const MailboxLogin &login)
     if (m_stop.stop_requested())
         return false;
     m_log.log(LogType::Progress, u"Connecting to mail server %1..."_s, login.server);
-    // Each mailbox has outages of its own.
-    const QString account = u"%1 (%2)"_s.arg(login.server, login.login);
     if (!m_silentSites.isWorthATry(login.server, mailboxPortInName)) {
-        noteOutage(account, SilentSites::explanation.toString());
+        noteOutage(login, SilentSites::explanation.toString());
         return false;
     }
     const auto began = SilentSites::Clock::now();
@@ -132,22 +136,19 @@ bool MailPoll::connect(const MailboxLogin &login)
     if (!m_stop.stop_requested())
         m_silentSites.noteTry(login.server, mailboxPortInName, began, isConnected);
     if (isConnected) {
-        AlertManager::instance().setServerUp(account, AlertManager::Mail);
+        AlertManager::instance().setServerUp(accountName(login), AlertManager::Mail);
         m_log.log(LogType::Info, u"Connected to mail server %1"_s, login.server);
         return true;
     }
     if (!m_stop.stop_requested())
-        noteOutage(account, m_server->getLastError());
+        noteOutage(login, m_server->getLastError());
     return false;
 }
 
-// It may last for days: the log tells it once, and the dashboard shows it until a check succeeds.
-void MailPoll::noteOutage(const QString &account, const QString &reason)
+void MailPoll::noteOutage(const MailboxLogin &login, const QString &reason)
 {
-    const LogMessage problem{LogType::Error, u"Failed to connect to mail server; error message: %1"_s, reason};
-    if (AlertManager::instance().setServerDown(account, AlertManager::Mail, m_element.getFlow()->getId()))
-        m_log.log(problem, LogWeight::Decisive);
-    showFailure(problem);
+    AlertManager::instance().setServerDown(accountName(login), AlertManager::Mail, m_element.getFlow()->getId());
+    fail(login.login, u"Failed to connect to mail server; error message: %1"_s, reason);
 }
 
 // Returns false when the connection was lost over a message. The others are then fetched over a new one.
@@ -162,7 +163,7 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
         const QString key = m_stop.stop_requested() ? QString() : m_server->getMessageKey(message);
         if (key.isEmpty()) {
             if (!m_stop.stop_requested())
-                fail(u"Failed to receive message; error message: %1"_s, m_server->getLastError());
+                fail(login.login, u"Failed to receive message; error message: %1"_s, m_server->getLastError());
             logOut(login, mailbox);
             return true;
         }
@@ -174,7 +175,7 @@ bool MailPoll::receiveMessages(const MailboxLogin &login)
             if (m_server->deleteMessage(message))
                 mailbox.removed << key;
             else
-                fail(cannotRemoveText, m_server->getLastError());
+                fail(key, cannotRemoveText, m_server->getLastError());
         }
         if (!m_server->isReady()) {
             m_passedOver.insert(key);
@@ -195,7 +196,7 @@ bool MailPoll::take(int message, const QString &key, const QString &login)
         return true;
     }
     if (const UnreadableMail mail = m_unreadable.value(key); mail.readings >= mostFailedReadings) {
-        fail(u"A message that could not be read several times stays in the mailbox until the flow is started again: %1"_s,
+        fail(key, u"A message that could not be read several times stays in the mailbox until the flow is started again: %1"_s,
              mail.title);
         return false;
     }
@@ -209,7 +210,7 @@ bool MailPoll::take(int message, const QString &key, const QString &login)
     const QString file = folder + u"/message.eml"_s;
     const QString parts = folder + u"/parts"_s;
     if (folder.isEmpty() || !QDir().mkpath(parts)) {
-        fail(u"Can't create temp folder"_s);
+        fail(key, u"Can't create temp folder"_s);
         return false;
     }
     m_log.log(LogType::Started, u"Starting mail transfer operation..."_s, QString::number(size));
@@ -218,23 +219,23 @@ bool MailPoll::take(int message, const QString &key, const QString &login)
         if (leastSize > 0)
             m_unreadable[key].size = leastSize;
         if (!m_stop.stop_requested() && hasRoomFor(leastSize, key))
-            fail(u"Failed to receive message; error message: %1"_s, m_server->getLastError());
+            fail(key, u"Failed to receive message; error message: %1"_s, m_server->getLastError());
         return false;
     }
     const QString title = describeMessage(file);
     // An original that is to stay comes again when somebody has cleared the list.
     const QByteArray hash = m_leavesOriginals ? QByteArray() : hashOf(file);
     if (!hash.isEmpty() && hash == m_unreadable.value(key).taken) {
-        fail(cannotRemoveText, u"The server has kept it (%1)"_s.arg(title));
+        fail(key, cannotRemoveText, u"The server has kept it (%1)"_s.arg(title));
         return true;
     }
     ReceivedMail mail(m_element, login, m_log);
     if (!mail.read(file, parts, m_stop)) {
         if (m_stop.stop_requested())
             return false;
-        fail(u"Failed to receive message; error message: %1"_s, u"%1 (%2)"_s.arg(mail.problem().text, title));
-        if (mail.problem().hasEndedReader)
-            m_unreadable[key] = {.readings = m_unreadable.value(key).readings + 1, .title = title};
+        fail(key, u"Failed to receive message; error message: %1"_s, u"%1 (%2)"_s.arg(mail.problem().text, title));
+        m_unreadable[key].title = title;
+        m_unreadable[key].readings += mail.problem().hasEndedReader;
         return false;
     }
     log_debug(describeAttachments(mail, letter), "MailReceive::onTimer");
@@ -248,17 +249,12 @@ bool MailPoll::take(int message, const QString &key, const QString &login)
     return true;
 }
 
-// The files in the message take as much space again. The log tells only once that there is too little, and the dashboard shows it
-// as long as it lasts.
+// The files in the message take as much space again.
 bool MailPoll::hasRoomFor(qint64 size, const QString &key)
 {
     if (2 * size <= DiskRoom::in(m_settings.temp))
         return true;
-    const LogMessage problem{LogType::Error, u"A message of %1 MB stays in the mailbox until there is enough free disk space"_s,
-                             QString::number(size >> 20)};
-    if (!std::exchange(m_unreadable[key].waitsForRoom, true))
-        m_log.log(problem, LogWeight::Decisive);
-    showFailure(problem);
+    fail(key, u"A message of %1 MB stays in the mailbox until there is enough free disk space"_s, QString::number(size >> 20));
     return false;
 }
 
@@ -268,7 +264,7 @@ void MailPoll::logOut(const MailboxLogin &login, const Mailbox &mailbox)
     m_log.log(LogType::Progress, u"Disconnecting from mail server %1..."_s, login.server);
     if (!m_server->disconnectFromHost()) {
         if (!m_stop.stop_requested())
-            fail(u"Failed to disconnect from mail server; error message: %1"_s, m_server->getLastError());
+            fail(login.login, u"Failed to disconnect from mail server; error message: %1"_s, m_server->getLastError());
         return;
     }
     m_log.log(LogType::Info, u"Disconnected from mail server %1"_s, login.server);
@@ -281,10 +277,12 @@ void MailPoll::logOut(const MailboxLogin &login, const Mailbox &mailbox)
         if (isOfAccount(key, login.login) && !mailbox.messages.contains(key) && mayForget)
             m_originals->removeFile(key);
     }
+    if (!mailbox.isComplete)
+        return;
+    m_unreadable.remove(login.login);
     // A server could give its messages other ids at each poll.
-    if (mailbox.isComplete)
-        m_unreadable.removeIf(
-            [&](const auto &mail) { return isOfAccount(mail.key(), login.login) && !mailbox.messages.contains(mail.key()); });
+    m_unreadable.removeIf(
+        [&](const auto &mail) { return isOfAccount(mail.key(), login.login) && !mailbox.messages.contains(mail.key()); });
 }
 
 // Logins may hold slashes: "office/anna" and "office/anna/orders" are two accounts.
@@ -296,10 +294,18 @@ bool MailPoll::isOfAccount(const QString &key, const QString &login) const
            });
 }
 
-void MailPoll::fail(const QString &text, const QString &reason)
+// It may last for days: the log tells it once, and the dashboard shows it until a check succeeds.
+void MailPoll::fail(const QString &key, const QString &text, const QString &reason)
 {
-    m_log.log(LogType::Error, text, reason, LogWeight::Decisive);
-    showFailure(m_log.lastRecord());
+    const LogMessage problem{.type = LogType::Error,
+                             .text = text,
+                             .argument = reason,
+                             .module = m_log.moduleName(),
+                             .flow = m_element.getFlow()->getFlowName(),
+                             .element = m_element.getName()};
+    if (std::exchange(m_unreadable[key].told, text) != text)
+        m_log.log(problem, LogWeight::Decisive);
+    showFailure(problem);
 }
 
 // What fails later in the same check may only be a consequence, so the dashboard keeps the first failure. A server that refuses a

@@ -26,8 +26,8 @@ struct UnreadableMail
 
     QString title;
 
-    // The log has told that the disk has no room for it.
-    bool waitsForRoom = false;
+    // What the log has last told about it.
+    QString told;
 
     // It has at least this size, whatever the server tells.
     qint64 size = 0;
@@ -41,8 +41,8 @@ struct UnreadableMail
 class MailPoll
 {
 public:
-    // `unreadable` keeps what is wrong with messages, by their keys. One that has ended its reader a few times is not read by
-    // later polls, because that can take minutes each time.
+    // `unreadable` keeps what is wrong with messages, by their keys, and with accounts, by their logins. One that has ended its
+    // reader a few times is not read by later polls, because that can take minutes each time.
     MailPoll(const ZECore::FlowObject &element, const SettingsValues &, ZECore::SilentSites &,
              std::shared_ptr<ZECore::LeaveOriginalsList>, QHash<QString, UnreadableMail> &unreadable, ZECore::ILogInterface &,
              std::stop_token);
@@ -59,13 +59,13 @@ private:
 
     void pollAccount(const QString &account);
     bool connect(const ZECore::MailboxLogin &);
-    void noteOutage(const QString &account, const QString &reason);
+    void noteOutage(const ZECore::MailboxLogin &, const QString &reason);
     bool receiveMessages(const ZECore::MailboxLogin &);
     bool take(int message, const QString &key, const QString &login);
     bool hasRoomFor(qint64 size, const QString &key);
     void logOut(const ZECore::MailboxLogin &, const Mailbox &);
     bool isOfAccount(const QString &key, const QString &login) const;
-    void fail(const QString &text, const QString &reason = {});
+    void fail(const QString &key, const QString &text, const QString &reason = {});
     void showFailure(const ZECore::LogMessage &);
 
     const ZECore::FlowObject m_element;

@@ -200,6 +200,26 @@ TEST(MailPoll, AMessageThatIsTooLargeForTheDiskIsToldOnceAlsoWhenTheServerTellsN
     }
 }
 
+TEST(MailPoll, AMessageThatCannotBecomeJobsIsToldOnce)
+{
+    const QTemporaryDir folder;
+    writeFile(folder.filePath("box/1"), mailWith("Far too much", QList<QByteArray>(1001, "a.pdf")));
+    const TestServer server("mail/mail_server.py", {"pop3", folder.filePath("box")});
+    FlowMaker maker("1", "Orders");
+    const FlowObject receiver = mailReceiver(maker, "POP3", server);
+    const auto originals = LeaveOriginalsList::create(folder.filePath("originals"), "box");
+    SettingsValues settings;
+    settings.temp = folder.path();
+    SilentSites silentSites;
+    QHash<QString, UnreadableMail> unreadable;
+    ErrorCount log;
+    for (int poll = 0; poll < 2; ++poll)
+        MailPoll(receiver, settings, silentSites, originals, unreadable, log, {}).run();
+    EXPECT_EQ(log.errors, 1);
+    EXPECT_EQ(ElementProblems::instance().all().size(), 1);
+    ElementProblems::instance().resetFlow("1");
+}
+
 // It may look so while the disk with the mails is away. But what is given to new messages must be forgotten.
 TEST(MailPoll, AMailboxThatLooksEmptyIsForgottenOnlyWhereKeysAreUsedAgain)
 {
