@@ -113,14 +113,14 @@ QList<IJT> Checkpoint::scanForJobs() const
     for (const QString &name : entries()) {
         const QString jobId = JobName::getPrefix(name);
         if (jobId.isEmpty()) {
-            report(record(LogType::Warning, u"Checkpoint contains job '%1' without unique name prefix"_s, name));
+            reportSight(record(LogType::Warning, u"Checkpoint contains job '%1' without unique name prefix"_s, name));
             continue;
         }
         if (files.isClaimed(jobId))
             continue;
         const std::optional<IJT> ticket = files.getFileIJTByPrefix(jobId);
         if (!ticket)
-            report(record(LogType::Warning, u"Failed to find job ticket for job '%1'"_s, jobId, jobId));
+            reportSight(record(LogType::Warning, u"Failed to find job ticket for job '%1'"_s, jobId, jobId));
         else if (ticket->getActiveFileName() != m_folder + u'/' + name)
             tickets << takeMovedJob(m_folder + u'/' + name, *ticket);
         else if (isWaiting(*ticket))

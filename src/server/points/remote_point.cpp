@@ -12,12 +12,12 @@
 using namespace ZECore;
 using namespace Qt::StringLiterals;
 
-bool isWorthARecord(const QString &user, const QString &text)
+bool isWorthARecord(const QString &user, const QString &text, std::chrono::seconds pause)
 {
     const QString name = user + u": "_s + text;
     const Lease record = Capacity::instance().take({{name}});
     if (record)
-        Capacity::instance().rest(name, std::chrono::seconds(1));
+        Capacity::instance().rest(name, pause);
     return bool(record);
 }
 
@@ -42,14 +42,14 @@ FlowObject RemotePoint::withId(const QList<FlowObject> &elements, const QString 
 bool RemotePoint::hasBackingFolder(const QString &emptyPathText, const QString &missingFolderText) const
 {
     if (m_folder.isEmpty()) {
-        report(record(LogType::Error, emptyPathText));
+        reportSight(record(LogType::Error, emptyPathText));
         return false;
     }
     if (QFileInfo(m_folder).isDir())
         return true;
     LogMessage missing = record(LogType::Error, missingFolderText, m_folder);
     missing.folder = m_folder;
-    report(missing);
+    reportSight(missing);
     return false;
 }
 
@@ -62,9 +62,9 @@ LogMessage RemotePoint::record(LogType type, const QString &text, const QString 
     return message;
 }
 
-void RemotePoint::report(const LogMessage &message) const
+void RemotePoint::report(const LogMessage &message, std::chrono::seconds pause) const
 {
-    if (isWorthARecord(m_user, m_folder + u": "_s + message.text))
+    if (isWorthARecord(m_user, m_folder + u": "_s + message.text, pause))
         Logging::instance().log(message);
 }
 

@@ -7,10 +7,12 @@
 #include <QList>
 #include <QString>
 
+#include <chrono>
 #include <optional>
 
-// True once a second for each user and text. Ask it before you log what somebody can cause without a pause, or he fills the log.
-bool isWorthARecord(const QString &user, const QString &text);
+// True once in that time for each user and text. Ask it before you log what somebody can cause without a pause, or he fills the
+// log.
+bool isWorthARecord(const QString &user, const QString &text, std::chrono::seconds pause = std::chrono::seconds(1));
 
 // Who has submitted the job, marked as a former user when somebody else may have that name by now.
 QString submitterOf(const ZECore::IJFSubmitInfo &info);
@@ -37,8 +39,11 @@ protected:
     ZECore::LogMessage record(ZECore::LogType type, const QString &text, const QString &argument = {},
                               const QString &jobId = {}) const;
 
-    // Logs it, but only once a second for each user, point and text: clients look at a point again and again.
-    void report(const ZECore::LogMessage &) const;
+    // Logs it, but only once in that time for each user, point and text.
+    void report(const ZECore::LogMessage &, std::chrono::seconds pause = std::chrono::seconds(1)) const;
+
+    // The same for what everybody finds who only looks at the point. The server and its clients do so again and again.
+    void reportSight(const ZECore::LogMessage &message) const { report(message, std::chrono::hours(1)); }
 
     // A history entry of this type at the element.
     ZECore::OccurrenceFullInfo occurrence(const QString &type) const;

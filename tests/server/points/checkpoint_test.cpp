@@ -72,7 +72,30 @@ protected:
     FlowObject no = maker.connect(element, maker.folder(u"No"_s, root + u"/no"_s), u"Move"_s);
 };
 
+struct WarningCount : ILogInterface
+{
+    QString moduleName() const override { return {}; }
+    LogMessage lastRecord() const override { return {}; }
+    void attach(std::shared_ptr<ILogInterface>) override {}
+    void write(const LogMessage &message, LogWeight) override { warnings += message.type == LogType::Warning; }
+    int warnings = 0;
+};
+
 } // namespace
+
+TEST_F(Points, WhatSomebodyHasPutThereByHandIsToldOnceAndNotAtEachLook)
+{
+    writeFile(element.getFolderPath() + u"/by hand.pdf"_s);
+    const auto log = std::make_shared<WarningCount>();
+    Logging::instance().attach(log);
+    const auto hasSecondPassed = [] { return isWorthARecord(u"anna"_s, u"a second"_s); };
+    EXPECT_TRUE(hasSecondPassed());
+    for (int look = 0; look < 2; ++look) {
+        EXPECT_TRUE(checkpoint().scanForJobs().isEmpty());
+        EXPECT_TRUE(waitFor(hasSecondPassed));
+    }
+    EXPECT_EQ(log->warnings, 1);
+}
 
 TEST_F(Points, OverdueJobsLeaveAlongTheFailConnection)
 {
