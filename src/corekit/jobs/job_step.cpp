@@ -313,31 +313,24 @@ bool JobStep::stage()
     if (m_listed && m_listed->entries == 0)
         return refuse(Failure::SourceChanged);
     m_step = {.originals = m_originals, .copied = m_absorbed.copied};
-    QStringList staying;
     // A job itself is moved last, or replaced last by its result: that can't always be undone.
     const auto comesFirst = [](const Item *item) { return !item->takesJobItself() && !item->takesPlaceOfJob(); };
-    // Until its connection is free, the job waits in its place, or a result of the same name does. A script may have sent the job
-    // as a further one, too, and then that needs a file of its own.
+    // What this step removes may have just been written into a file that stays.
+    const bool removesOthers = !m_absorbed.drops.isEmpty() || m_jobs.size() > 1;
     std::vector<Item *> moving;
     for (Item &item : m_items) {
+        // Until its connection is free, the job waits in its place, or a result of the same name does. A script may have sent the
+        // job as a further one, too, and then that needs a file of its own.
         if (item.takesJobItself() && item.job->item && item.job->item->takesPlaceOfJob())
             item.take = Take::Copy;
         if (!item.staysInPlace())
             moving.push_back(&item);
-        else if (item.kind == Item::Kept)
-            staying << item.ticket.getActiveFileName();
+        else if (item.kind == Item::Kept && removesOthers && !flush(item.ticket.getActiveFileName()))
+            return false;
     }
-    // Somebody may have just written into them what this step removes.
-    const bool isAlone = m_absorbed.drops.isEmpty() && m_jobs.size() <= 1;
-    if (!isAlone && !std::ranges::all_of(staying, [this](const QString &file) { return flush(file); }))
-        return false;
     std::ranges::stable_partition(moving, comesFirst);
-    const auto failed = std::ranges::find_if_not(moving, [this](Item *item) { return stageItem(*item); });
-    if (failed != moving.end()) {
-        if (m_failure == Failure::Other)
-            m_failedSource = (*failed)->source;
+    if (!std::ranges::all_of(moving, [this](Item *item) { return stageItem(*item); }))
         return false;
-    }
     // While the others were copied, somebody had time to move or rename it. He would have it twice.
     const auto hasLeft = [](const Item *item) {
         return item->isStaged && item->takesJobItself() && FileHandler::presenceOf(item->source) == Presence::Gone;
@@ -414,9 +407,9 @@ bool JobStep::stageCopy(Item &item, const QString &companion)
     const std::optional<Extent> before = Extent::of(item.sourceOnDisk);
     item.isStaged = true;
     m_bringsNewContent = true;
-    if (!copyTo(item.sourceOnDisk, staged))
+    if (!copyTo(item, item.sourceOnDisk, staged))
         return false;
-    if (!companion.isEmpty() && !copyTo(QFile::encodeName(companion), stagedCompanion))
+    if (!companion.isEmpty() && !copyTo(item, QFile::encodeName(companion), stagedCompanion))
         return false;
     // A share that was unmounted after the first look has let the copy land below its mount point.
     if (KnownMounts::isUnmounted(folderOf(target)))
@@ -438,7 +431,7 @@ bool JobStep::stageCopy(Item &item, const QString &companion)
     return true;
 }
 
-bool JobStep::copyTo(const QByteArray &source, const QString &staged)
+bool JobStep::copyTo(const Item &item, const QByteArray &source, const QString &staged)
 {
     // A step that was killed may have left one.
     (void)FileHandler::remove(staged);
@@ -464,6 +457,7 @@ bool JobStep::copyTo(const QByteArray &source, const QString &staged)
                                  .argument = copy.problem(),
                                  .ticket = m_base.getJobId(),
                                  .flow = m_base.getFlowName()});
+    m_failedSource = item.source;
     return refuse(Failure::Other);
 }
 
@@ -472,10 +466,8 @@ void JobStep::addPut(Item &item, const QString &from, const QString &companionFr
     const QString target = item.ticket.getActiveFileName();
     item.put = m_step.puts.size();
     m_step.puts << OpenStep::Put{from, target, item.duplicates, item.delivered};
-    if (companionFrom.isEmpty())
-        return;
-    const QString rule = item.duplicates.isEmpty() ? QString() : StepWork::overwrite;
-    m_step.puts << OpenStep::Put{companionFrom, AppleDouble::companionOf(target), rule, {}};
+    if (!companionFrom.isEmpty())
+        m_step.puts << OpenStep::Put{companionFrom, AppleDouble::companionOf(target), StepWork::overwrite, {}};
 }
 
 bool JobStep::dropWhatIsLeft()
@@ -492,6 +484,7 @@ bool JobStep::dropWhatIsLeft()
         const QString present = job.file();
         if (present.isEmpty() || job.stays() || renamed.contains(present))
             continue;
+        // Its parts go with it. There may be thousands.
         drops.removeIf([&](const QString &drop) { return platform::isWithin(drop, present); });
         ended << present;
         if (m_listed) {
@@ -561,7 +554,8 @@ bool JobStep::mustFlush() const
         return true;
     const IJT &next = m_items.front().ticket;
     const IJT before = m_jobs.empty() ? IJT() : m_jobs.back().claim->ticket();
-    // No folder reports a job that was taken in, so its ticket must tell where it is, whatever a power cut brings back.
+    // No folder reports a job that was taken in, so its ticket must tell where it is, whatever a power cut brings back. For the
+    // others see IJT::needsFlush().
     return next.isTakenIn() || before.isTakenIn() || next.getState() == IJTState::EndedBadly || before.needsFlush();
 }
 
@@ -650,8 +644,10 @@ bool JobStep::carryOut(ILogInterface &log)
             TicketStore::instance().finish(ticket.getJobId());
     }
     close(StepWork::remove(m_step, log));
-    for (const Item &item : m_items)
+    for (const Item &item : m_items) {
+        noteArrival(item);
         handOver(item);
+    }
     return true;
 }
 
@@ -676,10 +672,10 @@ void JobStep::close(const OpenStep &rest)
     // What a finished job has done may stay in its ticket: no start repeats that.
     TicketStore &store = TicketStore::instance();
     const bool couldBeRepeated = !m_decider.isFinished() && !m_step.isEmpty();
-    const bool mustFlush = couldBeRepeated && !isLoneRename();
+    const bool mustNotBeRepeated = couldBeRepeated && !isLoneRename();
     bool isSaved = true;
-    if (hasOtherName || mustFlush)
-        isSaved = store.write(m_decider, flushIf(mustFlush));
+    if (hasOtherName || mustNotBeRepeated)
+        isSaved = store.write(m_decider, flushIf(mustNotBeRepeated));
     else if (couldBeRepeated)
         isSaved = store.noteStepDone(m_decider);
     if (!isSaved)
@@ -690,14 +686,21 @@ void JobStep::close(const OpenStep &rest)
         m_jobs.back().claim->m_ticket = m_decider;
 }
 
+// Folders are told of what has reached them when the claim on its job ends. What a script has made beside its jobs has none, and
+// goes with the latest of them.
+void JobStep::noteArrival(const Item &item)
+{
+    if (m_jobs.empty() || item.kind == Item::Kept)
+        return;
+    const Job &job = item.job ? *item.job : m_jobs.back();
+    // A job that was taken in, or comes back from there, has not arrived anywhere.
+    const bool isTakenIn = job.ticket.isTakenIn() || item.ticket.isTakenIn();
+    if (!isTakenIn || item.ticket.getHomePath() != job.ticket.getHomePath())
+        job.claim->m_reached << item.ticket.getActiveFileName();
+}
+
 void JobStep::handOver(const Item &item)
 {
-    // A job that was taken in, or comes back from there, has not arrived anywhere.
-    const Job *job = item.job || m_jobs.empty() ? item.job : &m_jobs.back();
-    const IJT before = job ? job->ticket : IJT();
-    const bool staysHome = (before.isTakenIn() || item.ticket.isTakenIn()) && item.ticket.getHomePath() == before.getHomePath();
-    if (job && item.kind != Item::Kept && !staysHome)
-        job->claim->m_reached << item.ticket.getActiveFileName();
     if (!item.isClaimed)
         return;
     if (item.ticket.hasLeftFlow() && item.ticket.getJobId() != m_decider.getJobId())
@@ -716,8 +719,8 @@ void JobStep::takeBack()
         const QString jobId = item.ticket.getJobId();
         if (isWithdrawn && item.isStaged)
             StepWork::removeStaged(StepWork::stagedPath(folderOf(item.ticket.getActiveFileName()), jobId));
-        const bool remembersStranded = jobId == m_decider.getJobId() && !m_stranded.isEmpty();
-        if (isWithdrawn && item.isClaimed && !remembersStranded)
+        // withdraw() has settled that of the decider.
+        if (isWithdrawn && item.isClaimed && jobId != m_decider.getJobId())
             store.remove(jobId);
         if (item.isClaimed)
             store.release(jobId);
@@ -741,6 +744,7 @@ bool JobStep::withdraw()
     OpenStep rest = ticket.openStep();
     rest.drops << m_stranded.drops;
     ticket.setOpenStep(StepWork::leftoversOf(rest));
+    // A newcomer has not come in after all. Its ticket stays only until the stranded copy can be removed.
     if (!hadTicket)
         ticket.setLeftFlow(true);
     if (!isUnchanged && !store.write(ticket, flushIf(m_isFlushed)))

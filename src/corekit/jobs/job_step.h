@@ -151,7 +151,9 @@ private:
     bool stageRename(Item &, const QString &companion);
     bool flush(const QString &file);
     bool stageCopy(Item &, const QString &companion);
-    bool copyTo(const QByteArray &source, const QString &staged);
+
+    // The source is the item's file or its companion.
+    bool copyTo(const Item &, const QByteArray &source, const QString &staged);
     void addPut(Item &, const QString &from, const QString &companionFrom);
     bool dropWhatIsLeft();
     std::optional<Extent> extentWithoutPieces() const;
@@ -163,6 +165,7 @@ private:
     bool carryOut(ILogInterface &);
     bool enterOriginals() const;
     void close(const OpenStep &rest);
+    void noteArrival(const Item &);
     void handOver(const Item &);
     void takeBack();
     bool withdraw();
