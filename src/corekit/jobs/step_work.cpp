@@ -258,7 +258,7 @@ std::optional<QStringList> undoRenames(const OpenStep &step, const QStringList &
     for (qsizetype done = identities.size() - 1; done >= 0; --done) {
         const OpenStep::Put &put = step.puts[done];
         // Another job may have replaced ours by now. That one stays.
-        const bool isOurs = platform::identityOf(put.to) == identities[done];
+        const bool isOurs = platform::isSameItem(put.to, identities[done]);
         const bool isUndone = isOurs && FileHandler::rename(put.to, put.from);
         if (isUndone)
             settleReplaced(put);
@@ -266,12 +266,13 @@ std::optional<QStringList> undoRenames(const OpenStep &step, const QStringList &
             continue;
         if (put.from == job)
             return std::nullopt;
+        if (!isStagedCopy(put))
+            continue;
         // A copy that has replaced an earlier delivery stays: the retry replaces it in turn.
-        const QString path = put.duplicates == StepWork::overwrite ? placeOfReplaced(put) : put.to;
-        const bool isOthers =
-            path == put.to && FileHandler::presenceOf(path) == Presence::There && !platform::hasIdentity(path, identities[done]);
-        if (isStagedCopy(put) && !isOthers)
-            stranded << path;
+        if (put.duplicates == StepWork::overwrite)
+            stranded << placeOfReplaced(put);
+        else if (isOurs || FileHandler::presenceOf(put.to) != Presence::There)
+            stranded << put.to;
     }
     return stranded;
 }
@@ -394,9 +395,13 @@ PutState resumePut(OpenStep &step, qsizetype entry)
     // A name with a prefix belongs to one job: if it is there, the rename was done, whatever lies under the old name now. But on
     // a share an empty file or folder of ours takes the name first.
     if (target == Presence::There && put.duplicates.isEmpty()) {
-        const std::optional<bool> isFree = platform::isSameItem(put.to, put.identity) ? false : removeIfEmpty(put.to);
-        if (isFree != true)
-            return isFree ? PutState::WasDone : PutState::Refused;
+        if (platform::isSameItem(put.to, put.identity))
+            return PutState::WasDone;
+        const std::optional<bool> isFree = removeIfEmpty(put.to);
+        if (!isFree)
+            return PutState::Refused;
+        if (!*isFree)
+            return PutState::WasDone;
     }
     return renameEntry(step, entry, Logging::instance()) == MoveResult::Moved ? PutState::DoneNow : PutState::Refused;
 }
