@@ -243,12 +243,11 @@ bool LeaveOriginalsList::hasChanged(const QString &entry, const QDateTime &modif
     const auto found = m_entries.constFind(entry);
     if (found == m_entries.cend() || (!fingerprint.isEmpty() && found->fingerprint == fingerprint))
         return false;
-    // The date is what a clock showed, and the moment does not depend on it. When this machine gets another time zone, files on
-    // its disks keep their moments, and those on FTP servers that tell no zone keep their dates.
-    const bool isSameTime = found->date == stampTime(modified) || isSameMoment(found->moment, modified.toMSecsSinceEpoch());
     if (found->size != size)
         return true;
-    if (isSameTime)
+    // The date is what a clock showed, and the moment does not depend on it. When this machine gets another time zone, files on
+    // its disks keep their moments, and those on FTP servers that tell no zone keep their dates.
+    if (found->date == stampTime(modified) || isSameMoment(found->moment, modified.toMSecsSinceEpoch()))
         return false;
     const QDateTime known = fromStampTime(found->date);
     return !isSameInListing(known, modified) && !isMovedByDaylightSaving(known, modified);

@@ -86,6 +86,7 @@ IJT withNextAction(IJT ticket, const Flow &flow, const FlowObject &finder)
     const FlowObject holder = flow.getFlowObject(flow.findFolderObjectId(ticket.getHomePath()));
     const bool isReportedByFolder = !holder.isNull() && !ticket.isTakenIn();
     if (hasChosen) {
+        // There people choose another one.
         if (holder.is(ElementType::Checkpoint))
             return {};
         const bool isResult = isOwn && ticket.getActiveAction().sourceId() != holder.getId();

@@ -319,8 +319,6 @@ bool TicketStore::create(const IJT &ticket, Flush flush)
 bool TicketStore::write(const IJT &ticket, Flush flush)
 {
     const QString path = fileOf(ticket.getJobId(), Shelf::OnTheirWay);
-    if (path.isEmpty())
-        return false;
     if (ticket.needsFlush())
         flush = Flush::Yes;
     if (!replace(path, ticket, flush))
@@ -343,12 +341,13 @@ bool TicketStore::noteStepDone(const IJT &ticket)
 
 bool TicketStore::writeFinished(const IJT &ticket)
 {
-    const QString path = fileOf(ticket.getJobId(), Shelf::Finished);
-    return !path.isEmpty() && replace(path, ticket, Flush::No);
+    return replace(fileOf(ticket.getJobId(), Shelf::Finished), ticket, Flush::No);
 }
 
 bool TicketStore::replace(const QString &path, const IJT &ticket, Flush flush)
 {
+    if (path.isEmpty())
+        return false;
     const QString spare = takeSpare(folderOf(path));
     const bool isWritten = writeOver(path, spare, ticket.toXml(), flush);
     returnSpare(spare);
