@@ -325,7 +325,7 @@ bool JobStep::stage()
             item.take = Take::Copy;
         if (!item.staysInPlace())
             moving.push_back(&item);
-        else if (item.kind == Item::Kept && removesOthers && !flush(item.ticket.getActiveFileName()))
+        else if (removesOthers && !flush(item.ticket.getActiveFileName()))
             return false;
     }
     std::ranges::stable_partition(moving, comesFirst);

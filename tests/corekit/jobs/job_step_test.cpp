@@ -72,6 +72,7 @@ struct Faults
     std::string_view unmeasured;  // its size and time are not told
     std::string_view unknownOnce; // nor is its identity, when it is first asked for
     bool keepsNoFolder = false;   // folders can't be flushed; so from the moment when that identity was asked for
+    bool keepsNoFile = false;     // nor files
 };
 thread_local Faults faults;
 
@@ -184,7 +185,7 @@ int statx(int folder, const char *path, int flags, unsigned mask, struct statx *
 int fsync(int file)
 {
     struct stat status;
-    if (!faults.keepsNoFolder || ::fstat(file, &status) != 0 || !S_ISDIR(status.st_mode))
+    if (::fstat(file, &status) != 0 || !(S_ISDIR(status.st_mode) ? faults.keepsNoFolder : faults.keepsNoFile))
         return int(::syscall(SYS_fsync, file));
     errno = EIO;
     return -1;
@@ -1078,6 +1079,27 @@ TEST_F(JobSteps, LongBengaliNamesThatDifferAtTheEndStayApart)
         EXPECT_TRUE(step.commit(Logging::instance()));
     }
     EXPECT_EQ(list("end").size(), 2);
+}
+
+// A script may have written an order into its job and send that, or keep it, while its hold lasts.
+TEST_F(JobSteps, NothingIsRemovedBeforeTheJobThatHoldsItIsSafe)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    writeFile(path("order.xml"), "order");
+    for (const bool isSent : {false, true}) {
+        JobClaim claim = FileManager::instance().claim(job.getJobId());
+        JobStep step(claim);
+        if (isSent)
+            step.putJob(job.getActiveFileName(), path("in"));
+        else
+            step.keepJob();
+        step.removeWithStep(path("order.xml"));
+        faults.keepsNoFile = true;
+        EXPECT_FALSE(step.commit(Logging::instance()));
+        faults = {};
+        EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable) << isSent;
+        EXPECT_TRUE(QFile::exists(path("order.xml")));
+    }
 }
 
 // Two of three folders are on a share that vanishes when the copies have their names, but are not flushed yet.
