@@ -140,12 +140,7 @@ std::shared_ptr<LeaveOriginalsList> LeaveOriginalsList::create(const QString &fi
 {
     auto list = shared(file);
     const std::lock_guard lock(list->m_mutex);
-    // On failure the entries in memory stay, because the list's folder may be running.
-    if (!QDir().mkpath(QFileInfo(file).path()) || !write(file, backing, {}))
-        return nullptr;
-    list->m_backing = backing;
-    list->m_entries.clear();
-    return list;
+    return QDir().mkpath(QFileInfo(file).path()) && list->rewrite(backing, {}) ? list : nullptr;
 }
 
 bool LeaveOriginalsList::read()
@@ -178,25 +173,24 @@ bool LeaveOriginalsList::read()
     // A failure loses nothing: the file that stays holds the same entries.
     m_lines = lines.size();
     if (!isWhole || m_lines > 2 * m_entries.size() + toleratedOutdatedLines)
-        dropOutdatedLines();
+        (void)rewrite(m_backing, m_entries);
     return true;
 }
 
-bool LeaveOriginalsList::write(const QString &path, const QString &backing, const QHash<QString, Entry> &entries)
+bool LeaveOriginalsList::rewrite(const QString &backing, const QHash<QString, Entry> &entries)
 {
-    platform::FileReplacement file(path);
+    platform::FileReplacement file(m_file);
     if (!file.open(QIODevice::WriteOnly))
         return false;
     file.write(headLine(backing));
     for (auto entry = entries.cbegin(); entry != entries.cend(); ++entry)
         file.write(lineOf(entry.key(), *entry));
-    return file.flush() && file.commit();
-}
-
-void LeaveOriginalsList::dropOutdatedLines()
-{
-    if (write(m_file, m_backing, m_entries))
-        m_lines = m_entries.size();
+    if (!file.flush() || !file.commit())
+        return false;
+    m_backing = backing;
+    m_entries = entries;
+    m_lines = entries.size();
+    return true;
 }
 
 // Half a line on a full disk would spoil the next one.
@@ -204,7 +198,7 @@ bool LeaveOriginalsList::append(const QByteArray &line)
 {
     // Where originals are removed, each leaves two lines here and no entry.
     if (++m_lines > 2 * m_entries.size() + outdatedLinesWhileInUse)
-        dropOutdatedLines();
+        (void)rewrite(m_backing, m_entries);
     QFile file(m_file);
     if (!file.open(QIODevice::WriteOnly | QIODevice::Append | QIODevice::Unbuffered))
         return false;
@@ -224,10 +218,7 @@ QString LeaveOriginalsList::getBackingFolderPath() const
 bool LeaveOriginalsList::moveTo(const QString &backing)
 {
     const std::lock_guard lock(m_mutex);
-    if (!write(m_file, backing, m_entries))
-        return false;
-    m_backing = backing;
-    return true;
+    return rewrite(backing, m_entries);
 }
 
 bool LeaveOriginalsList::hasFile(const QString &entry) const
@@ -274,19 +265,13 @@ bool LeaveOriginalsList::addAll(const LeaveOriginalsList &other)
     const std::scoped_lock lock(m_mutex, other.m_mutex);
     QHash<QString, Entry> all = m_entries;
     all.insert(other.m_entries);
-    if (!write(m_file, m_backing, all))
-        return false;
-    m_entries = all;
-    return true;
+    return rewrite(m_backing, all);
 }
 
 bool LeaveOriginalsList::clear()
 {
     const std::lock_guard lock(m_mutex);
-    if (!write(m_file, m_backing, {}))
-        return false;
-    m_entries.clear();
-    return true;
+    return rewrite(m_backing, {});
 }
 
 QStringList LeaveOriginalsList::getStoredFilesPath() const

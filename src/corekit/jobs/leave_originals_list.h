@@ -67,13 +67,13 @@ private:
     explicit LeaveOriginalsList(const QString &file) : m_file(file) {}
     static std::shared_ptr<LeaveOriginalsList> shared(const QString &file);
     bool read();
-    static bool write(const QString &file, const QString &backing, const QHash<QString, Entry> &);
     static Entry readEntry(const XmlNode &);
     static QByteArray lineOf(const QString &path, const Entry &);
 
-    // The caller of these two holds the lock.
+    // The caller of these two holds the lock. When the list can't be rewritten, what is in memory stays, too: its folder may be
+    // running.
     bool append(const QByteArray &line);
-    void dropOutdatedLines();
+    bool rewrite(const QString &backing, const QHash<QString, Entry> &);
 
     const QString m_file;
     mutable std::mutex m_mutex;
