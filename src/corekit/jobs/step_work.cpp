@@ -391,7 +391,7 @@ PutState resumePut(OpenStep &step, qsizetype entry)
     if (source == Presence::Unknown && (target == Presence::Unknown || FileHandler::presenceOf(put.from) != Presence::Unknown))
         return PutState::Unknown;
     if (source != Presence::There)
-        return target == Presence::There ? PutState::WasDone : PutState::Unseen;
+        return target == Presence::There || findOtherName(put) ? PutState::WasDone : PutState::Unseen;
     // A name with a prefix belongs to one job: if it is there, the rename was done, whatever lies under the old name now. But on
     // a share an empty file or folder of ours takes the name first.
     if (target == Presence::There && put.duplicates.isEmpty()) {
@@ -589,7 +589,7 @@ bool StepWork::complete(IJT &ticket)
     // No source is removed unless all that was made from it has been seen.
     bool keepsSources = false;
     for (qsizetype i = 0; i < states.size(); ++i) {
-        const bool isLost = states[i] == PutState::Unseen && hasSources && !findOtherName(step.puts[i]);
+        const bool isLost = states[i] == PutState::Unseen && hasSources;
         const bool hasFailed = states[i] == PutState::Refused || isLost;
         const bool isTheJob = decided[i].to == ticket.getActiveFileName();
         keepsSources = keepsSources || (hasFailed && !isCompanionPut(decided, i));
