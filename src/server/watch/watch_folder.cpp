@@ -67,10 +67,11 @@ qint64 modifiedOf(const struct stat &status)
     return qint64(status.st_mtim.tv_sec) * 1'000'000'000 + status.st_mtim.tv_nsec;
 }
 
-bool existsOnDisk(const QByteArray &path)
+// True also when its share has just not answered.
+bool mayExistOnDisk(const QByteArray &path)
 {
     struct stat status;
-    return ::lstat(path, &status) == 0;
+    return ::lstat(path, &status) == 0 || platform::meansNoAnswer(errno);
 }
 
 uid_t ownerOf(const QByteArray &path)
@@ -292,13 +293,13 @@ QString WatchFolder::readableName(const QByteArray &folder, QByteArray &name)
     if (name.isValidUtf8() && !name.startsWith("\xEF\xBB\xBF"))
         return QString::fromUtf8(name);
     QString readable = sanitizeNameKeepTail(Helmfern::Encode::decodeName(name));
-    if (existsOnDisk(folder + '/' + readable.toUtf8()))
+    if (mayExistOnDisk(folder + '/' + readable.toUtf8()))
         readable = JobName::withChecksum(readable, name);
     if (leavesOriginals())
         return readable;
     const QByteArray from = folder + '/' + name;
     const platform::FolderHandle place(folder);
-    if (!existsOnDisk(folder + '/' + readable.toUtf8()) &&
+    if (!mayExistOnDisk(folder + '/' + readable.toUtf8()) &&
         ::renameat(place.number(), name, place.number(), readable.toUtf8()) == 0) {
         name = readable.toUtf8();
         return readable;
@@ -421,7 +422,7 @@ void WatchFolder::check(Candidate &candidate)
     }
     const QString path = pathOf(candidate.name);
     // A job may have gone on since the folder was listed, and to read the ticket of a finished one takes time.
-    const bool hasGoneOn = !JobName::getPrefix(fileNameOf(path)).isEmpty() && !existsOnDisk(pathOnDisk(path));
+    const bool hasGoneOn = !JobName::getPrefix(fileNameOf(path)).isEmpty() && !mayExistOnDisk(pathOnDisk(path));
     // Sources that can't be removed may pile up, and to measure them takes time, too.
     if (hasGoneOn || FileManager::instance().isIgnoredFile(path)) {
         candidate.state = Candidate::State::Forgotten;
@@ -478,7 +479,7 @@ void WatchFolder::checkJob(Candidate &candidate)
 void WatchFolder::passOver(Candidate &candidate)
 {
     const QString path = pathOf(candidate.name);
-    if (!existsOnDisk(pathOnDisk(path))) {
+    if (!mayExistOnDisk(pathOnDisk(path))) {
         candidate.state = Candidate::State::Forgotten;
         return;
     }
@@ -583,7 +584,7 @@ bool WatchFolder::takeArrival(const QString &path)
     const std::lock_guard lock(m_mutex);
     const QString name = path.mid(getFolder().size() + 1);
     // When the job is back, it counts as new.
-    if (!existsOnDisk(pathOnDisk(path))) {
+    if (!mayExistOnDisk(pathOnDisk(path))) {
         m_settled.remove(name);
         m_candidates.remove(name);
         return false;

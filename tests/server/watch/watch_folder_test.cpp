@@ -18,6 +18,8 @@
 #include <QScopeGuard>
 #include <QTemporaryDir>
 
+#include <ctime>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
@@ -187,6 +189,27 @@ TEST_F(WatchFolders, TryARefusedFileAgainOnceItMayBeRenamed)
         return refuser->asked == 2;
     }));
     EXPECT_EQ(folder.closedFolders(), QStringList());
+    BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
+}
+
+// It was listed, so only a tenth scan would look for it again: after a quarter of an hour between two elements.
+TEST_F(WatchFolders, GoOnWithAJobOfWhichItsShareHasOnceNotToldWhetherItIsThere)
+{
+    const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
+    BasicWatchFolder::setCheckSizeThenMovePeriod(0);
+    drop("_0000017_a.pdf");
+    const timespec earlier{.tv_sec = ::time(nullptr) - 60, .tv_nsec = 0};
+    const timespec times[] = {earlier, earlier};
+    ASSERT_EQ(::utimensat(AT_FDCWD, QFile::encodeName(m_root.path()), times, 0), 0);
+    WatchFolder folder(m_root.path(), 1);
+    folder.addObserver(m_taker);
+    folder.start();
+    std::thread([&] {
+        refuseCall(SYS_newfstatat, 3, AT_SYMLINK_NOFOLLOW, EIO);
+        folder.scan();
+    }).join();
+    folder.scan();
+    EXPECT_EQ(m_taker->taken, 1);
     BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
 }
 
