@@ -103,6 +103,12 @@ QString Flow::toXmlString() const
     return QString::fromUtf8(toXml().toXml(1, true));
 }
 
+QByteArray Flow::version() const
+{
+    std::call_once(m_versionKnown, [this] { m_version = versionOf(toXmlString()); });
+    return m_version;
+}
+
 void Flow::setReplacedVersion(const QByteArray &version)
 {
     if (beginChange("Flow::setReplacedVersion"))

@@ -8,6 +8,7 @@
 #include <QString>
 
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -49,6 +50,9 @@ public:
     [[nodiscard]] bool save(const QString &path, bool renewTimeStamp);
 
     QString toXmlString() const;
+
+    // The checksum of that text. It is worked out once, so only a frozen flow may be asked.
+    QByteArray version() const;
 
     // A flow on its way to the server may name the version there that it replaces. It is never stored with that.
     void setReplacedVersion(const QByteArray &version);
@@ -136,6 +140,8 @@ private:
 
     // Null until the next query or freeze() builds them, and again after most changes. A removal keeps them up to date.
     mutable std::unique_ptr<Tables> m_lookup;
+    mutable std::once_flag m_versionKnown;
+    mutable QByteArray m_version;
 
     // True while LastObjId is known not to be below any id.
     mutable bool m_idsAreCounted = false;

@@ -219,6 +219,11 @@ QFuture<QString> OstrelConnection::getFlowById(QString id)
     return ask<QString>(Patience::Question, soap_call_ostrelservice__GetFlowById, id);
 }
 
+QFuture<QStringList> OstrelConnection::getFlowVersions(QStringList ids)
+{
+    return ask<QStringList>(Patience::Question, soap_call_ostrelservice__GetFlowVersions, ids);
+}
+
 QFuture<QString> OstrelConnection::getFlowStatus(QString id)
 {
     return ask<QString>(Patience::Poll, soap_call_ostrelservice__GetFlowStatus, id);

@@ -65,6 +65,10 @@ public:
 
     QFuture<QStringList> getAllFlows();
     QFuture<QString> getFlowById(QString id);
+
+    // One for each flow, in their order.
+    QFuture<QStringList> getFlowVersions(QStringList ids);
+
     QFuture<QString> getFlowStatus(QString id);
 
     // One for each flow, in their order.

@@ -72,8 +72,7 @@ public:
     QFuture<void> resynchronize();
 
     // Shows the flows that other designers have made on the server, and drops those that they have deleted there, which are kept
-    // as packages. A changed flow is compared when its state changes, while it is on the canvas, and before it is submitted. The
-    // others take turns: the server tells only ids, and texts of flows may be large.
+    // as packages. Those that they have changed are shown as they are there, unless they were changed here, too.
     QFuture<void> followOthers();
 
     enum class Comparison {
@@ -148,9 +147,6 @@ private:
     QFuture<void> followRegularly();
     QFuture<void> compareOpened();
 
-    // Those without changes of our own. The one that has waited longest comes first.
-    QStringList inTurn() const;
-
     QFuture<void> dropDeleted(QStringList ids);
     void replaceVersion(FlowView &view, const std::shared_ptr<ZECore::Flow> &theirs);
     QFuture<void> save(QPointer<FlowView> view, ZECore::FlowPtr flow, bool renewTimeStamp);
@@ -178,9 +174,6 @@ private:
 
     // By flow id, the last version that the server and we had in common. For a large flow it takes a moment to be worked out.
     QHash<QString, QFuture<QByteArray>> m_agreed;
-
-    // The id of the last one that had its turn.
-    QString m_lastCompared;
 
     // By flow id, the last change of its name. It ends when the server has answered.
     QHash<QString, QFuture<void>> m_renames;

@@ -6,17 +6,12 @@
 #include "designer/widgets/dialogs.h"
 #include "env/xml_key.h"
 
-#include <QDeadlineTimer>
-
 using namespace Qt::StringLiterals;
 using ZECore::versionOf;
 
 namespace Pictora {
 
 namespace {
-
-// So long does each look at what others do go through flows that are not on the canvas.
-constexpr int forOthersMilliseconds = 200;
 
 // Of the flows with changes that the server does not know, the versions that it had when they began.
 const QString editsKey = u"General/EditedFlows"_s;
@@ -189,28 +184,17 @@ QFuture<void> FlowManager::followOthers()
                 take(*created, FlowMaker::AnotherDesigner);
         }
     }
-    // Its state doesn't tell when a connection of a running flow is held or released, nor when it has run for seconds only. A
-    // flow that was changed here takes longer to compare, and is compared before it is sent.
-    const FlowView *opened = m_shown.current();
-    if (opened && (opened->isActive() || !isEdited(opened->flowId())))
-        co_await compareOpened();
-    const QStringList others = there ? inTurn() : QStringList();
-    const QDeadlineTimer end(forOthersMilliseconds);
-    for (const QString &id : others) {
-        if (m_dialog.isHeld() || end.hasExpired())
-            co_return;
-        m_lastCompared = id;
-        if (flow(id) != m_shown.current())
-            co_await showServerVersion(id);
-    }
-}
-
-QStringList FlowManager::inTurn() const
-{
+    // Texts may be large, so only those of changed flows are read. A flow that was changed here is compared before it is sent.
     QStringList ids = flowIds();
-    ids.removeIf([this](const QString &id) { return isEdited(id); });
-    const qsizetype begin = ids.indexOf(m_lastCompared) + 1;
-    return ids.mid(begin) + ids.mid(0, begin);
+    ids.removeIf([this](const QString &id) { return isEdited(id) && !flow(id)->isActive(); });
+    const auto versions = co_await m_connection.getFlowVersions(ids);
+    for (qsizetype i = 0; versions && i < ids.size(); ++i) {
+        const auto agreed = co_await m_agreed.value(ids[i]);
+        if (m_dialog.isHeld())
+            co_return;
+        if (versions->value(i).toLatin1() != agreed.value_or(QByteArray()))
+            co_await showServerVersion(ids[i]);
+    }
 }
 
 // A flow stays until its package can be stored, and when it was edited meanwhile.

@@ -161,6 +161,16 @@ int ostrelservice__GetFlowById(soap *s, std::string id, std::string &flowXml)
     return designerCall(s, [&](DesignerCall &c) { flowXml = toWire(c.server.flows.getFlowXml(fromWire(id))); });
 }
 
+int ostrelservice__GetFlowVersions(soap *s, Texts ids, ostrelservice__GetFlowVersionsResponse &r)
+{
+    return designerCall(s, [&](DesignerCall &c) {
+        for (const std::string &id : ids) {
+            const FlowPtr flow = c.server.flows.getFlow(fromWire(id));
+            r.values.push_back(flow ? flow->version().toStdString() : std::string());
+        }
+    });
+}
+
 int ostrelservice__GetUniqueId(soap *s, std::string &uniqueId)
 {
     return designerCall(s, [&](DesignerCall &c) { uniqueId = std::to_string(c.server.submission.getUniqueId()); });

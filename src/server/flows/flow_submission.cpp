@@ -287,7 +287,7 @@ bool FlowSubmission::store(Call &call)
         return refuse({refusal(u"The server is being stopped"_s)});
     if (!call.replaced.isEmpty() && !call.stored)
         return refuse({refusal(u"Another designer has deleted this flow"_s)});
-    if (!call.replaced.isEmpty() && call.replaced != versionOf(call.stored->toXmlString()))
+    if (!call.replaced.isEmpty() && call.replaced != call.stored->version())
         return refuse({refusal(u"Another designer has just changed this flow, too; try again to choose a version"_s)});
     const QString name = flow.getFlowName();
     const bool hasNewName = !call.stored || call.stored->getFlowName() != name;

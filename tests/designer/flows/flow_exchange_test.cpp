@@ -224,11 +224,10 @@ TEST(FlowManager, FollowsWhatAnotherDesignerDoes)
     EXPECT_TRUE(waitFor([&] { return flows.designer.flow(u"A"_s); }));
 
     renameElsewhere(flows.server, flows.id(u"B"_s), u"Theirs"_s);
-    const auto hasHadItsTurn = [&] {
-        flows.finish(all.followOthers());
-        return flows.designer.flow(u"Theirs"_s);
-    };
-    EXPECT_TRUE(waitFor(hasHadItsTurn));
+    const int texts = flows.server.timesAsked(u"GetFlowById"_s);
+    flows.finish(all.followOthers());
+    EXPECT_TRUE(flows.designer.flow(u"Theirs"_s));
+    EXPECT_EQ(flows.server.timesAsked(u"GetFlowById"_s), texts + 1) << "only a changed flow needs its text";
 
     edits::addElement(*flows.designer.flow(u"A"_s), u"Compress"_s, {400, 100});
     flows.server.remove(flows.id(u"A"_s));

@@ -174,6 +174,16 @@ int ostrelservice__GetFlowStatus(soap *context, string id, string &status)
     return serve(context, "GetFlowStatus", {text(id)}, [&](StandIn &server) { status = server.state(text(id)).toStdString(); });
 }
 
+int ostrelservice__GetFlowVersions(soap *context, Texts ids, ostrelservice__GetFlowVersionsResponse &answer)
+{
+    return serve(context, "GetFlowVersions", {}, [&](StandIn &server) {
+        for (const string &id : ids) {
+            const ZECore::FlowPtr flow = server.flow(text(id));
+            answer.values.push_back(flow ? flow->version().toStdString() : string());
+        }
+    });
+}
+
 int ostrelservice__GetFlowsStatus(soap *context, Texts ids, ostrelservice__GetFlowsStatusResponse &answer)
 {
     return serve(context, "GetFlowsStatus", {}, [&](StandIn &server) {

@@ -94,6 +94,11 @@ TEST_F(DesignerCalls, AFlowIsSubmittedStartedAndCarriesJobs)
     ostrelservice__GetFlowsStatusResponse states;
     ASSERT_EQ(designer(soap_call_ostrelservice__GetFlowsStatus, std::vector<std::string>{"unknown", id}, states), SOAP_OK);
     EXPECT_EQ(states.values, (std::vector<std::string>{"Ready", "Running"}));
+    std::string text;
+    ASSERT_EQ(designer(soap_call_ostrelservice__GetFlowById, id, text), SOAP_OK);
+    ostrelservice__GetFlowVersionsResponse versions;
+    ASSERT_EQ(designer(soap_call_ostrelservice__GetFlowVersions, std::vector<std::string>{"unknown", id}, versions), SOAP_OK);
+    EXPECT_EQ(versions.values, (std::vector<std::string>{"", versionOf(QString::fromStdString(text)).toStdString()}));
 
     QFile job(in + "/a.pdf");
     ASSERT_TRUE(job.open(QIODevice::WriteOnly));
