@@ -71,12 +71,13 @@ void noteSkippedInstruction(void *, const char *message, ...)
     hasSkippedInstruction = hasSkippedInstruction || std::string_view(message).ends_with("was not compiled\n");
 }
 
-// The library leaves out what is defined in a DTD that can't be read, such as the "ü" of "M&uuml;ller".
+// The library leaves out what is defined in a DTD that can't be read, such as the "ü" of "M&uuml;ller". It only warns of missing
+// definitions, which the job may not need.
 thread_local bool lacksText = false;
 
 void noteMissingText(void *, xmlErrorPtr error)
 {
-    lacksText = lacksText || error->code == XML_WAR_UNDECLARED_ENTITY;
+    lacksText = lacksText || (error->code == XML_WAR_UNDECLARED_ENTITY && error->level != XML_ERR_WARNING);
 }
 
 // Huge text nodes, such as pictures inside a job, are only allowed in documents without a DTD, since entities could blow them up.
