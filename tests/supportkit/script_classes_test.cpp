@@ -2,6 +2,7 @@
 
 #include "support/disk_shortage.h"
 #include "supportkit/engine/class_table.h"
+#include "supportkit/network/web_request.h"
 
 #include <QBuffer>
 #include <QMetaMethod>
@@ -309,6 +310,9 @@ TEST_F(ScriptClasses, AskWebServers)
         const DiskShortage shortage;
         expectBoth("return s.download('" + address + "large', job.createPathWithName('a'))",
                    "test = s.download(\"" + address + "large\", job.createPathWithName(\"a\"))", "false");
+        QFile target(path("large"));
+        ASSERT_TRUE(target.open(QIODevice::WriteOnly));
+        EXPECT_EQ(sendWebRequest({.url = address + "large", .target = &target}).error, "There is not enough free disk space");
     }
     expectBoth("return SOAP.request('" + address + "', '<e/>').split('name>')[1]",
                "test = Split(SOAP.request(\"" + address + "\", \"<e/>\"), \"name>\")(1)", "Müller</");

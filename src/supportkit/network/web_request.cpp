@@ -32,15 +32,26 @@ struct Transfer
     DiskRoom room;
 };
 
+// libcurl would only say that the data could not be written. It ends the transfer when nothing is taken.
+size_t refuseData(Transfer &transfer, const QString &reason)
+{
+    transfer.answer.error = reason;
+    return 0;
+}
+
 size_t takeData(char *data, size_t size, size_t count, void *context)
 {
     auto &transfer = *static_cast<Transfer *>(context);
     const qint64 length = qint64(size * count);
-    if (transfer.request.target)
-        return transfer.room.take(length) ? size_t(qMax(0LL, transfer.request.target->write(data, length))) : 0;
-    if (transfer.answer.body.size() + length > largestBody)
-        return 0;
-    transfer.answer.body.append(data, length);
+    QFileDevice *const target = transfer.request.target;
+    if (target && !transfer.room.take(length))
+        return refuseData(transfer, u"There is not enough free disk space"_s);
+    if (target && target->write(data, length) != length)
+        return refuseData(transfer, target->errorString());
+    if (!target && transfer.answer.body.size() + length > largestBody)
+        return refuseData(transfer, u"The answer is too large"_s);
+    if (!target)
+        transfer.answer.body.append(data, length);
     return size_t(length);
 }
 
@@ -106,7 +117,7 @@ WebAnswer sendWebRequest(const WebRequest &request)
     long status = 0;
     curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &status);
     answer.status = int(status);
-    if (code != CURLE_OK)
+    if (code != CURLE_OK && answer.error.isEmpty())
         answer.error = QString::fromUtf8(problem.front() ? problem.data() : curl_easy_strerror(code));
     return answer;
 }
