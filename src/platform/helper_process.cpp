@@ -176,16 +176,16 @@ HelperProcess::End HelperProcess::finish()
     return *m_end;
 }
 
-static thread_local int numberOfLostHelpers = 0;
+static thread_local int numberOfLostAnswers = 0;
 
-int lostHelpers()
+int lostAnswers()
 {
-    return numberOfLostHelpers;
+    return numberOfLostAnswers;
 }
 
-void countLostHelper()
+void countLostAnswer()
 {
-    ++numberOfLostHelpers;
+    ++numberOfLostAnswers;
 }
 
 std::unique_ptr<MessageChannel> becomeHelper(void (*onInterrupt)(), qint64 memoryLimit)

@@ -61,10 +61,10 @@ private:
     std::optional<End> m_end;
 };
 
-// How many scripts and programs have left this thread without an answer: they were killed, took too long, or could not be started
-// for lack of means. When the number grows while something is decided, the decision may lack an answer.
-[[nodiscard]] int lostHelpers();
-void countLostHelper();
+// How often this thread has got no answer from a script or program, which was killed, took too long, or could not be started for
+// lack of means, or from a share. When the number grows while something is decided, the decision may lack an answer.
+[[nodiscard]] int lostAnswers();
+void countLostAnswer();
 
 // The first call of a helper program; it returns the connection to the owner. From then on the program ends by itself when the
 // owner has gone or its resident memory exceeds the limit, and a crash leaves no core file. The interrupt handler runs as a

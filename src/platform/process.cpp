@@ -349,7 +349,7 @@ RunResult runProgram(const QString &program, const QStringList &arguments, const
     result.errors = result.errors.right(keptOutput);
     result.exitCode = process.exitCode();
     if (result.wasKilled() || result.end == RunResult::TimedOut || result.end == RunResult::Stopped)
-        countLostHelper();
+        countLostAnswer();
     return result;
 }
 
@@ -358,7 +358,7 @@ RunResult runOwnProgram(const QString &name, const QStringList &arguments, const
     RunResult result = runProgram(QFileInfo(applicationFilePath()).dir().filePath(name), arguments, options);
     // The program is there, so the system allows no further process.
     if (result.end == RunResult::NotStarted)
-        countLostHelper();
+        countLostAnswer();
     return result;
 }
 

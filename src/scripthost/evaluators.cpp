@@ -215,7 +215,7 @@ QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Fl
     const QVariant result = engine->evaluate(expression, property);
     if (subject.environment->isAborting()) {
         fail(u"It takes too long"_s);
-        platform::countLostHelper();
+        platform::countLostAnswer();
         return {};
     }
     // Otherwise the next start would undo what it has moved.

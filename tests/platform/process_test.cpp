@@ -50,13 +50,13 @@ TEST(RunProgram, TellsHowAProgramEnded)
         {{"-c", "cat; echo wrong >&2; kill -9 $$"}, RunResult::Crashed, 9, true},
     };
     for (const auto &one : cases) {
-        const int lost = lostHelpers();
+        const int lost = lostAnswers();
         const RunResult result = runProgram("/bin/sh", one.arguments, {.input = "given"});
         EXPECT_EQ(result.end, one.end);
         EXPECT_EQ(result.exitCode, one.code);
         EXPECT_EQ(result.output, "given");
         EXPECT_EQ(result.errors, "wrong\n");
-        EXPECT_EQ(lostHelpers() > lost, one.isLost);
+        EXPECT_EQ(lostAnswers() > lost, one.isLost);
     }
     EXPECT_EQ(runProgram("/none/such", {}, {.attempts = 1}).end, RunResult::NotStarted);
 }
@@ -84,9 +84,9 @@ TEST(RunProgram, TimeOutAndStopEndWhatTheProgramStarted)
     const ProcessRef child = SystemProcess::of(numberIn(dir.filePath("child")));
     EXPECT_TRUE(waitFor([&] { return !SystemProcess::isAlive(child); }));
 
-    const int lost = lostHelpers();
+    const int lost = lostAnswers();
     EXPECT_EQ(runProgram("/bin/sh", arguments, {.timeout = 300ms, .folder = dir.path()}).end, RunResult::TimedOut);
-    EXPECT_GT(lostHelpers(), lost);
+    EXPECT_GT(lostAnswers(), lost);
 }
 
 TEST(SystemProcess, IsFoundByNameOnlyInItsFolder)

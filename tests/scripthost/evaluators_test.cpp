@@ -226,7 +226,7 @@ TEST_F(Evaluators, AJobIsTriedAgainWhenAMaskGetsNoAnswer)
     {
         QVariant evaluate(const QString &, const Flow *, const QString &, const IJT *, const QString &, ILogInterface *) override
         {
-            platform::countLostHelper();
+            platform::countLostAnswer();
             return {};
         }
     } killed;

@@ -3,12 +3,15 @@
 #include "corekit/files/folder_listing.h"
 #include "corekit/files/job_name.h"
 #include "env/xml_key.h"
+#include "platform/files.h"
+#include "platform/helper_process.h"
 
 #include <QRegularExpression>
 
 #include <algorithm>
 #include <filesystem>
 #include <mutex>
+#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 
@@ -48,18 +51,29 @@ public:
     {
         if (matchesName(file))
             return true;
-        return (m_allFolders || m_alsoByContent) && file.isDir() && (m_allFolders || holdsMatch(file.filePath()));
+        return (m_allFolders || m_alsoByContent) && isFolder(file.filePath()) && (m_allFolders || holdsMatch(file.filePath()));
     }
 
 private:
     bool matchesName(const QFileInfo &file) const { return !m_matchesNoName && m_names.match(comparableName(file)).hasMatch(); }
 
+    static bool isFolder(const QString &path)
+    {
+        std::error_code error;
+        const bool isFolder = std::filesystem::is_directory(diskPath(path), error);
+        if (platform::meansNoAnswer(error.value()))
+            platform::countLostAnswer();
+        return isFolder;
+    }
+
     bool holdsMatch(const QString &folder) const
     {
-        return std::ranges::any_of(
-            listFolder(diskPath(folder)).value_or(std::vector<FolderEntry>()), [this](const FolderEntry &entry) {
-                return !entry.isFolder() && !entry.name.startsWith(u'.') && matchesName(QFileInfo(entry.name));
-            });
+        const auto entries = listFolder(diskPath(folder));
+        if (!entries && (::access(diskPath(folder).c_str(), R_OK | X_OK) == 0 || platform::meansNoAnswer(errno)))
+            platform::countLostAnswer();
+        return entries && std::ranges::any_of(*entries, [this](const FolderEntry &entry) {
+                   return !entry.isFolder() && !entry.name.startsWith(u'.') && matchesName(QFileInfo(entry.name));
+               });
     }
 
     QRegularExpression m_names;

@@ -173,7 +173,7 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
             LogWeight::Decisive);
         return JobResult::Discard;
     }
-    const int lostHelpers = platform::lostHelpers();
+    const int lostAnswers = platform::lostAnswers();
     IJT ticket = run.ticket();
     const FlowObject element = run.element();
     std::pair<QString, QDateTime> endedState;
@@ -188,8 +188,8 @@ JobResult ActionArrival::executeJobImpl(JobRun &run)
     // A filter that lacks the job's file or an answer lets nothing through, so the job would go the way of all other files.
     if (run.presence() == Presence::Unknown)
         return JobResult::Suspend;
-    if (platform::lostHelpers() != lostHelpers)
-        return logAndHold(run, u"A script or program that was to look at the job was killed or took too long"_s);
+    if (platform::lostAnswers() != lostAnswers)
+        return logAndHold(run, u"A script, program or share that was asked about the job has not answered"_s);
     ticket.setHasSiblings(takers.size() > 1);
     if (takers.isEmpty()) {
         // What no connection takes on from there stays a problem job.

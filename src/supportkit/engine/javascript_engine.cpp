@@ -170,7 +170,7 @@ void JavaScriptEngine::reportLostRunner()
     const HelperProcess::End end = m_runner ? m_runner->finish() : HelperProcess::End::Killed;
     const QString reason = m_runner ? describeEnd(end) : u"The program NevaroScriptRunner can't be started"_s;
     if (end == HelperProcess::End::Killed)
-        platform::countLostHelper();
+        platform::countLostAnswer();
     m_runner.reset();
     m_objects.clear();
     report({reason, m_scriptName});

@@ -95,15 +95,15 @@ void Job::sendToFilter(const QString &path, const QString &name)
     // A folder on a silent share would look like a file.
     if (!ZECore::FileHandler::exists(path))
         return waitForShareOf(path, *job);
-    const int lostHelpers = platform::lostHelpers();
+    const int lostAnswers = platform::lostAnswers();
     const QList<FlowObject> all = outgoing();
     QList<FlowObject> takers = all;
     takers.removeIf([&](const FlowObject &connection) {
         return !connection.canTransmitFile(QFileInfo(path), *ticket(), all, &environment()->log());
     });
     // A mask that lacks an answer lets nothing through, so the job would go the way of all other files.
-    if (platform::lostHelpers() != lostHelpers)
-        return failAndRetry(u"A script or program that was to look at the job was killed or took too long"_s);
+    if (platform::lostAnswers() != lostAnswers)
+        return failAndRetry(u"A script, program or share that was asked about the job has not answered"_s);
     send(takers, {path, name});
 }
 

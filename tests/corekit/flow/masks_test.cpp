@@ -3,12 +3,17 @@
 #include "corekit/flow/flow_static_info_manager.h"
 #include "corekit/tickets/ijt.h"
 #include "corekit/variables/evaluators.h"
+#include "platform/helper_process.h"
+#include "support/files.h"
+#include "support/refused_calls.h"
 
 #include <gtest/gtest.h>
 
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
+
+#include <thread>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
@@ -124,6 +129,22 @@ TEST_F(Masks, JobFoldersHaveTheTypeOfTheirFiles)
     EXPECT_TRUE(passes(folders, job));
     EXPECT_FALSE(passes(folders, job + u"/a.pdf"_s));
     EXPECT_EQ(folders.getFieldAsValues(u"IncludeMask"_s).values, QStringList(u"*/"_s));
+}
+
+// The job would go the way of all other files.
+TEST_F(Masks, CountTheAnswersThatAShareOwesThem)
+{
+    const QTemporaryDir folder;
+    writeFile(folder.filePath(u"a.pdf"_s));
+    const FlowObject pdf = connect({{u"IncludeMask"_s, document(u"types"_s, {u"PDF document (*.pdf)"_s})}});
+    for (const int call : {SYS_newfstatat, SYS_getdents64}) {
+        std::thread([&] {
+            refuseCalls({{call, EIO}});
+            const int lost = platform::lostAnswers();
+            EXPECT_FALSE(passes(pdf, folder.path()));
+            EXPECT_GT(platform::lostAnswers(), lost) << call;
+        }).join();
+    }
 }
 
 TEST_F(Masks, FolderMasksJudgeTheInnermostFolder)
