@@ -139,6 +139,9 @@ QString MetadataManager::getDatasetPath(const IJT &ijt, const QString &name) con
 
 QList<JobDataset> MetadataManager::getJobDatasets(const IJT &ijt, bool withBody) const
 {
+    // Whoever asks gets all of them at once, and a script may have attached a film.
+    constexpr qint64 mostBytes = 100 << 20;
+    qint64 bytes = 0;
     QList<JobDataset> datasets;
     if (const QByteArray packet = readXmpPacket(ijt.getActiveFileName()); !packet.isEmpty())
         datasets.append({{}, u"Embedded"_s, withBody ? packet : QByteArray(), {}});
@@ -147,8 +150,11 @@ QList<JobDataset> MetadataManager::getJobDatasets(const IJT &ijt, bool withBody)
         JobDataset dataset{entry.name, entry.model, {}, {}};
         if (!file.open(QIODevice::ReadOnly))
             dataset.error = file.errorString();
+        else if (withBody && bytes + file.size() > mostBytes)
+            dataset.error = u"The dataset is too large to be shown"_s;
         else if (withBody)
             dataset.body = file.readAll();
+        bytes += dataset.body.size();
         datasets.append(dataset);
     }
     return datasets;

@@ -87,6 +87,11 @@ TEST_F(JobInfo, DatasetsComeBackWholeAfterThePacketOfTheJob)
 
     ASSERT_TRUE(QFile::remove(manager.getDatasetPath(job, u"Email"_s)));
     EXPECT_FALSE(manager.getJobDatasets(job)[2].error.isEmpty());
+
+    constexpr qint64 sizeOfFilm = 200 << 20;
+    ASSERT_TRUE(QFile::resize(manager.getDatasetPath(job, u"Notes"_s), sizeOfFilm));
+    EXPECT_TRUE(manager.getJobDatasets(job)[3].body.isEmpty());
+    EXPECT_FALSE(manager.getJobDatasets(job)[3].error.isEmpty());
 }
 
 TEST_F(JobInfo, ThePacketIsThatOfTheFileAsItIsNow)
