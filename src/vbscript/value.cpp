@@ -1,5 +1,6 @@
 #include "vbscript/value.h"
 
+#include "platform/local_time.h"
 #include "vbscript/object.h"
 #include "vbscript/stop_scope.h"
 
@@ -135,7 +136,7 @@ QVariant toVariantAtDepth(const Value &value, int depth)
                           [&value](double number) { return numberVariant(number, value.subtype); },
                           [](Date date) {
                               const QDateTime time = toDateTime(date);
-                              return QVariant(QDateTime(time.date(), time.time()));
+                              return QVariant(platform::localTime(time.date(), time.time()));
                           },
                           [](const QString &text) { return QVariant(text); },
                           [depth](const Array &array) { return QVariant(toList(*array, {}, depth)); },

@@ -1,3 +1,4 @@
+#include "support/time_zone.h"
 #include "vbscript/interpreter.h"
 #include "vbscript/vbscript_helper.h"
 
@@ -119,6 +120,14 @@ TEST(Interpreter, ValuesComeAndGoUnchanged)
         EXPECT_EQ(interpreter.call("Same", {value}), value);
     EXPECT_FALSE(interpreter.call("missing", {}));
     EXPECT_EQ(interpreter.problem().code, 13);
+}
+
+TEST(Interpreter, ATimeThatSummerTimeSkipsIsNotLost)
+{
+    const InTimeZone berlin("Europe/Berlin");
+    Interpreter interpreter(parsed("tomorrow = DateAdd(\"d\", 1, CDate(\"2027-03-27 02:30\"))"));
+    ASSERT_TRUE(interpreter.run());
+    EXPECT_EQ(interpreter.global("tomorrow"), QDateTime({2027, 3, 28}, {3, 30}));
 }
 
 // Whatever a script does, it ends itself at worst.

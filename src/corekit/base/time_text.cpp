@@ -1,6 +1,6 @@
 #include "corekit/base/time_text.h"
 
-#include "corekit/base/local_time.h"
+#include "platform/local_time.h"
 
 #include <cstdio>
 
@@ -43,7 +43,7 @@ QDateTime toDateTime(const Moment &m)
 {
     const QDate date(m.year, m.month, m.day);
     const QTime time(m.hour, m.minute, m.second, m.millisecond);
-    return date.isValid() && time.isValid() ? localTime(date, time) : QDateTime();
+    return date.isValid() && time.isValid() ? platform::localTime(date, time) : QDateTime();
 }
 
 // Of the hour that comes twice when daylight saving ends, a text may mean either. What waits since then must not count as an hour

@@ -1,6 +1,6 @@
 #include "corekit/ftp/ftp_listing.h"
 
-#include "corekit/base/local_time.h"
+#include "platform/local_time.h"
 
 #include <QLocale>
 #include <QRegularExpression>
@@ -37,7 +37,7 @@ QDateTime parseListTime(const QString &month, int day, const QString &yearOrTime
     const QDateTime tomorrow = QDateTime::currentDateTime().addDays(1);
     const QTime time = QTime::fromString(yearOrTime, u"h:mm"_s);
     for (int year = tomorrow.date().year(); year >= tomorrow.date().year() - mostYearsBetweenLeapDays; --year) {
-        const QDateTime moment = localTime(QDate(year, number, day), time);
+        const QDateTime moment = platform::localTime(QDate(year, number, day), time);
         if (moment.isValid() && moment <= tomorrow)
             return moment;
     }
@@ -85,7 +85,8 @@ std::optional<FtpItem> parseDosLine(const QString &line)
     return FtpItem{.isDir = isDir,
                    .name = match.captured(u"name"),
                    .size = isDir ? FtpItem::unknownSize : match.captured(u"bytes").toLongLong(),
-                   .modified = localTime(day, QLocale::c().toTime(time, time.endsWith(u'M') ? u"hh:mmAP"_s : u"hh:mm"_s))};
+                   .modified =
+                       platform::localTime(day, QLocale::c().toTime(time, time.endsWith(u'M') ? u"hh:mmAP"_s : u"hh:mm"_s))};
 }
 
 } // namespace

@@ -1,6 +1,6 @@
 #include "supportkit/base/typed_text.h"
 
-#include "corekit/base/local_time.h"
+#include "platform/local_time.h"
 
 #include <QLocale>
 #include <QRegularExpression>
@@ -125,7 +125,7 @@ TypedDate readForeignDate(const QString &written)
         text[10] = u'T';
     for (const DateForm &form : dateForms) {
         const QDateTime read = QLocale::c().toDateTime(text, QLatin1StringView(form.form));
-        const QDateTime time = ZECore::localTime(read.date(), read.time());
+        const QDateTime time = platform::localTime(read.date(), read.time());
         if (time.isValid())
             return {time, endOf(time, form.unit)};
     }

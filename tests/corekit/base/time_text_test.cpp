@@ -1,5 +1,5 @@
-#include "corekit/base/local_time.h"
 #include "corekit/base/time_text.h"
+#include "platform/local_time.h"
 
 #include <gtest/gtest.h>
 
@@ -25,7 +25,7 @@ TEST(TimeText, AnHourThatComesTwiceMakesNothingOlderAndOneThatIsSkippedExists)
     qputenv("TZ", "Europe/Berlin");
     constexpr qint64 halfPastTwoInWinterTime = 1'761'442'200;
     EXPECT_EQ(fromTicketTime("26.10.2025 02:30:00.000").toSecsSinceEpoch(), halfPastTwoInWinterTime);
-    EXPECT_EQ(localTime(QDate(2026, 3, 29), QTime(2, 30)).time(), QTime(3, 30));
-    EXPECT_FALSE(localTime(QDate(2026, 2, 29), QTime(2, 30)).isValid());
+    EXPECT_EQ(platform::localTime(QDate(2026, 3, 29), QTime(2, 30)).time(), QTime(3, 30));
+    EXPECT_FALSE(platform::localTime(QDate(2026, 2, 29), QTime(2, 30)).isValid());
     usual.isNull() ? qunsetenv("TZ") : qputenv("TZ", usual);
 }

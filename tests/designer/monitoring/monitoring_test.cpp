@@ -11,10 +11,10 @@
 #include "designer/monitoring/statistics_pane.h"
 #include "designer/stand_in/example_flows.h"
 #include "designer/stand_in/stand_in.h"
-#include "designer/time_zone.h"
 #include "designer/user_input.h"
 #include "designer/users/users_file.h"
 #include "support/files.h"
+#include "support/time_zone.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>

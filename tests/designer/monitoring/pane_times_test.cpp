@@ -6,9 +6,9 @@
 #include "designer/monitoring/statistics_pane.h"
 #include "designer/running_flows.h"
 #include "designer/shell/road.h"
-#include "designer/time_zone.h"
 #include "designer/user_input.h"
 #include "support/files.h"
+#include "support/time_zone.h"
 
 #include <QTableView>
 #include <QTimeZone>

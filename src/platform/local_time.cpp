@@ -1,6 +1,6 @@
-#include "corekit/base/local_time.h"
+#include "platform/local_time.h"
 
-namespace ZECore {
+namespace platform {
 
 QDateTime localTime(QDate day, QTime time)
 {
@@ -9,4 +9,4 @@ QDateTime localTime(QDate day, QTime time)
     return isSkipped ? QDateTime(day.addDays(-1), time).addDays(1) : moment;
 }
 
-} // namespace ZECore
+} // namespace platform
