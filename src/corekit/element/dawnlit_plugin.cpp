@@ -62,7 +62,7 @@ QString IDawnlitPlugin::getFullName() const
 
 QString IDawnlitPlugin::getExecutionGroup() const
 {
-    return getName();
+    return {};
 }
 
 ExecutionMode IDawnlitPlugin::getExecutionMode() const

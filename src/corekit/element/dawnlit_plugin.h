@@ -122,7 +122,8 @@ public:
     // Serialized by default.
     virtual ExecutionMode getExecutionMode() const;
 
-    // Serialized elements of one group never run at the same time. By default each element type is a group of its own.
+    // Serialized elements of one group never run at the same time. Without a group, as by default, this holds for each element
+    // type by itself.
     virtual QString getExecutionGroup() const;
 
     // Names what only one job at a time can have, in all flows together. Empty for concurrent elements.

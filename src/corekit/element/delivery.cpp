@@ -36,7 +36,8 @@ QString connectionKind(const FlowObject &connection)
 
 namespace {
 
-// Notes in the element's entry of the job's history where the file went. The entry is added if the element has made none.
+// Notes in the element's entry of the job's history where the file went. The entry is added if the element has made none: one
+// that says so already is of an earlier lap in a ring, and laps are counted.
 void noteDestination(IJT &ticket, const FlowObject &element, const FlowObject &connection, const FlowObject &destination)
 {
     OccurrenceFullInfo entry = ticket.takeLastOccurrence();
@@ -194,6 +195,7 @@ private:
             m_sent.append(result.path);
             IJT &ticket = addResult(m_step, connection, result.path, result.name, isLog, take, m_firstStop);
             const bool isNamedAfterJob = !JobName::getPrefix(result.name).isEmpty();
+            // "Ads.xml" tells of the folder "Ads.1230", and replaces the one that told of "Ads.1229".
             if (!isLog && isNamedAfterJob)
                 m_step.keepWholeName(ticket);
             addOccurrence(ticket);
