@@ -87,13 +87,12 @@ struct CallEnd
     // Each try does the work of the script again, with its mails and requests. So the dashboard has to tell what it waits for.
     JobResult resultOfArrived() const
     {
-        ZECore::JobRun &run = *m_environment.call().run;
-        if (m_arrived->result != JobResult::Suspend || m_environment.endsWithServer())
+        if (m_arrived->result != JobResult::Suspend)
             return *m_arrived->result;
+        ZECore::JobRun &run = *m_environment.call().run;
         if (m_arrived->outcome == Outcome::AwaitShare)
             return ZECore::holdForRetry(run, ZECore::fillMessage(m_arrived->reason));
-        return m_arrived->hasFailed() ? JobResult::Suspend
-                                      : ZECore::holdAfterFailure(run, m_failure).value_or(JobResult::Suspend);
+        return ZECore::holdAfterFailure(run, m_failure).value_or(JobResult::Suspend);
     }
 
     // What the script wants
@@ -358,8 +357,7 @@ struct CallEnd
     JobStep::Take takeOf(const CallJob &job, const JobOutput &output) const
     {
         const QString path = output.path;
-        const bool isOurs =
-            (path == job.file() && job.outcome != Outcome::Stay) || m_environment.isTemporary(path) || liesBesideJob(path);
+        const bool isOurs = path == job.file() || m_environment.isTemporary(path) || liesBesideJob(path);
         const auto isEarlier = [&](const JobOutput &other) { return &other < &output && overlap(other.path, path); };
         const bool isNeededAgain = isSentByOther(path, job) || std::ranges::any_of(job.outputs, isEarlier);
         return isOurs && !isNeededAgain ? JobStep::Take::Move : JobStep::Take::Copy;

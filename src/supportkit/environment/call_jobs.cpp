@@ -177,7 +177,7 @@ void CallJobs::followFile(const QString &from, const QString &to)
     for (auto &[id, job] : m_jobs) {
         follow(job.place, from, to);
         for (JobOutput &output : job.outputs) {
-            output.hasLostFiles = output.hasLostFiles || (output.path != from && holds(output.path, from));
+            output.hasLostFiles = output.hasLostFiles || holds(output.path, ZECore::folderOf(from));
             if (follow(output.path, from, to))
                 m_protected << output.path;
         }

@@ -15,12 +15,10 @@ IFrameworkEntriesManager *IFrameworkEntriesManager::instance()
 
 IFrameworkEntriesManager::IFrameworkEntriesManager()
 {
-    IFrameworkEntriesManager *none = nullptr;
-    currentManager.compare_exchange_strong(none, this);
+    currentManager = this;
 }
 
 IFrameworkEntriesManager::~IFrameworkEntriesManager()
 {
-    IFrameworkEntriesManager *self = this;
-    currentManager.compare_exchange_strong(self, nullptr);
+    currentManager = nullptr;
 }

@@ -147,12 +147,6 @@ QString BaseFrameworkEnvironment::createTemporaryFolder(const ZECore::IJT *ticke
     return folder;
 }
 
-void BaseFrameworkEnvironment::markForRemoval(const QString &path)
-{
-    if (!path.isEmpty() && !m_removed.contains(path))
-        m_removed.append(path);
-}
-
 bool BaseFrameworkEnvironment::isTemporary(const QString &path) const
 {
     return std::ranges::any_of(m_temporaryFolders, [&](const QString &folder) { return path.startsWith(folder + u'/'); });

@@ -114,7 +114,7 @@ public:
     // A new folder that is removed after the call; empty when it cannot be made.
     QString createTemporaryFolder(const ZECore::IJT *ticket);
 
-    void markForRemoval(const QString &path);
+    void markForRemoval(const QString &path) { m_removed.append(path); }
     QStringList getRemovedFiles() const { return m_removed; }
 
     // True when the path lies in a folder that is removed after the call.

@@ -216,8 +216,7 @@ void MovedFiles::putBack(QString file)
             places << earlier;
     }
     const auto hasHeldIt = [&](const FileChange &change) {
-        return std::ranges::any_of(places,
-                                   [&](const QString &place) { return place != change.from && holds(change.from, place); });
+        return std::ranges::any_of(places, [&](const QString &place) { return holds(change.from, ZECore::folderOf(place)); });
     };
     for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
         if (!file.isEmpty() && !concerns(m_changes[i], file) && !hasHeldIt(m_changes[i]))
