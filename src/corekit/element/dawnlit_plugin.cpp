@@ -44,10 +44,7 @@ ProblemJobInfo problemOf(const JobRun &run, const IDawnlitPlugin &tool)
     ProblemJobInfo problem;
     problem.logMessage = run.log().lastRecord();
     problem.message = fillMessage(problem.logMessage);
-    problem.reason = problem.message;
-    problem.flowId = run.flow().getId();
     problem.elementId = run.elementId();
-    problem.activeActionId = run.ticket().getActiveAction().getProperty(XMLKey::ID_);
     problem.jobPath = run.jobPath();
     problem.module = tool.getShortName();
     return problem;

@@ -62,7 +62,9 @@ bool ProblemJobManager::moveProblemFile(JobClaim &claim, const ProblemJobInfo &i
         return false;
     const auto fill = [&](IJT &ticket) {
         ProblemJobInfo problem = info;
+        problem.reason = info.message;
         problem.flowId = flow.getId();
+        problem.activeActionId = job.getActiveAction().getProperty(XMLKey::ID_);
         problem.jobPath = job.getHomePath(); // A job that was taken in is retried where its users see it.
         // One that has arrived still names the connection over which it came.
         problem.connectionId = ticket.getState() == IJTState::Waiting ? ticket.getCopiedForConnection() : QString();

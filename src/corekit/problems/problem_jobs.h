@@ -42,7 +42,8 @@ public:
     void setProblemFilesFolder(const QString &folder);
     void startScanning();
 
-    // Moves the job into its flow's subfolder of the problem files folder.
+    // Moves the job into its flow's subfolder of the problem files folder. The caller tells the message, the log record, the
+    // module and the element, and where the job lay when it failed.
     bool moveProblemFile(JobClaim &, const ProblemJobInfo &, const Flow &, ILogInterface &);
 
     // The id is a job id, "Job_<id>" or the job's path.

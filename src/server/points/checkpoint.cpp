@@ -313,11 +313,8 @@ bool Checkpoint::makeProblemJob(JobClaim &claim) const
 {
     ProblemJobInfo problem;
     problem.message = u"No outgoing connection accepts this job"_s;
-    problem.reason = problem.message;
     problem.module = u"Control"_s;
-    problem.flowId = m_flow->getId();
     problem.elementId = getId();
-    problem.activeActionId = claim.ticket().getActiveAction().getProperty(XMLKey::ID_);
     problem.jobPath = claim.ticket().getActiveFileName();
     problem.logMessage = record(LogType::Error, problem.message);
     problem.logMessage.module = problem.module;

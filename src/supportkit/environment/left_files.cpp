@@ -130,13 +130,7 @@ QStringList keepLeftFiles(const QStringList &folders, const QStringList &copied,
 bool makeProblemJob(ZECore::JobClaim &claim, const ZECore::FlowObject &element, const ZECore::LogMessage &reason,
                     const QString &module, ZECore::ILogInterface &log)
 {
-    const ZECore::FlowPtr flow = element.getFlow();
-    ZECore::ProblemJobInfo problem;
-    problem.logMessage = reason;
-    problem.message = ZECore::fillMessage(reason);
-    problem.reason = problem.message;
-    problem.flowId = flow->getId();
-    problem.elementId = element.getId();
-    problem.module = module;
-    return ProblemJobManager::instance().moveProblemFile(claim, problem, *flow, log);
+    const ZECore::ProblemJobInfo problem{
+        .message = ZECore::fillMessage(reason), .elementId = element.getId(), .module = module, .logMessage = reason};
+    return ProblemJobManager::instance().moveProblemFile(claim, problem, *element.getFlow(), log);
 }
