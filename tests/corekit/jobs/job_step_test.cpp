@@ -613,6 +613,20 @@ TEST_F(JobSteps, AJobThatIsSentWithAResultOfItsNameKeepsItsContent)
     EXPECT_EQ(contentOf(step.tickets().last().getActiveFileName()), "a");
 }
 
+// A script has put its job aside, and the line to the share broke before it could write the result there.
+TEST_F(JobSteps, AResultInTheJobsPlaceMustBeThereBeforeTheJobGoes)
+{
+    const IJT job = enter("in/a.pdf", "a");
+    const QString aside = path("in/.aside");
+    ASSERT_TRUE(QFile::rename(job.getActiveFileName(), aside));
+    JobClaim claim = FileManager::instance().claim(job.getJobId());
+    JobStep step(claim);
+    step.putJob(job.getActiveFileName(), path("in"));
+    step.removeWithStep(aside);
+    EXPECT_FALSE(step.commit(Logging::instance()));
+    EXPECT_EQ(contentOf(aside), "a");
+}
+
 // A Mac keeps there what other file systems have no place for.
 TEST_F(JobSteps, ACopyTakesItsCompanionAlong)
 {
