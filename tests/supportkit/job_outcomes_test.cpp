@@ -70,7 +70,33 @@ protected:
     }
 };
 
+// To the share with the folder "outside", for this thread.
+enum class Line { Whole, BreaksAtRename, Broken };
+thread_local Line line = Line::Whole;
+
+int giveNoAnswer()
+{
+    errno = EHOSTDOWN;
+    return -1;
+}
+
 } // namespace
+
+// These take the place of the functions of the system's library.
+int renameat2(int from, const char *name, int to, const char *newName, unsigned flags) noexcept
+{
+    const int result = int(::syscall(SYS_renameat2, from, name, to, newName, flags));
+    if (line != Line::BreaksAtRename)
+        return result;
+    line = Line::Broken;
+    return giveNoAnswer();
+}
+
+int lstat(const char *path, struct stat *status) noexcept
+{
+    const bool isAway = line == Line::Broken && std::string_view(path).find("/outside/") != std::string_view::npos;
+    return isAway ? giveNoAnswer() : ::fstatat(AT_FDCWD, path, status, AT_SYMLINK_NOFOLLOW);
+}
 
 TEST_F(JobOutcomes, FollowWhatTheScriptAskedFor)
 {
@@ -1815,6 +1841,19 @@ TEST_F(JobOutcomes, AMoveThatFailsLeavesTheListOfTheOthers)
     ASSERT_FALSE(moved.rename(path("missing"), path("b")));
     MovedFiles::putBackNoted(manager->getMovedFilesFolder());
     EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
+}
+
+// The share has renamed it before the line broke, but could not say so any more.
+TEST_F(JobOutcomes, AFileThatHasLeftWithoutAnAnswerComesBack)
+{
+    const QString lists = manager->getMovedFilesFolder();
+    const QString file = write("outside/a.txt", "O");
+    line = Line::BreaksAtRename;
+    EXPECT_FALSE(MovedFiles(lists).rename(file, MovedFiles::hiddenIn(path("outside"))));
+    line = Line::Whole;
+    MovedFiles::putBackNoted(lists, MovedFiles::unfinished);
+    EXPECT_EQ(files("outside"), QStringList{"a.txt: O"});
+    EXPECT_TRUE(QDir(lists).isEmpty());
 }
 
 TEST_F(JobOutcomes, AnotherFileOnTheWayBackStaysWhereItIs)

@@ -166,14 +166,21 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
     // No path can hold a zero.
     const QByteArray text = QStringList{from, to, copy, change.identity}.join(QChar(0)).toUtf8();
     const bool isNoted = QDir().mkpath(m_folder) && platform::replaceFile(change.note, text) && platform::flushFolder(m_folder);
+    const bool isFree = FileHandler::presenceOf(to) == Presence::Gone;
     if (isNoted && moveWithCompanion(from, to)) {
         // A power cut must not bring it back once it has gone on.
         (void)platform::flushFolder(ZECore::folderOf(from));
         m_changes.append(change);
         return true;
     }
-    // Whatever lies at its target later would be taken for the file.
-    (void)FileHandler::remove(change.note);
+    // When the line to a share breaks, the file may have left without an answer. Otherwise whatever lies at its target later
+    // would be taken for it.
+    const bool mayHaveLeft =
+        isNoted && isFree && !change.identity.isEmpty() && FileHandler::presenceOf(from) == Presence::Unknown;
+    if (mayHaveLeft)
+        keepNote(change);
+    else
+        (void)FileHandler::remove(change.note);
     return false;
 }
 
