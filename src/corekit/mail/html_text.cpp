@@ -4,6 +4,7 @@
 #include <QSet>
 
 #include <libxml/HTMLparser.h>
+#include <libxml/parserInternals.h>
 
 #include <memory>
 
@@ -38,35 +39,80 @@ void endLine(QString &text)
         breakLine(text);
 }
 
-void addText(const xmlNode *node, bool hasOwnLines, QString &text)
+// Gathers the text while the library reads. A tree of its elements would end where they are nested 256 deep, as in the answer to
+// an answer to an answer, and take 10 MB of text in one piece at most.
+struct HtmlReading
 {
-    static const QSet<QByteArray> invisible{"head", "style", "script", "title"};
-    static const QSet<QByteArray> blocks{"address", "article", "blockquote", "center",  "dd",    "div", "dt", "form",
-                                         "h1",      "h2",      "h3",         "h4",      "h5",    "h6",  "hr", "li",
-                                         "ol",      "p",       "pre",        "section", "table", "tr",  "ul"};
-    if (node->type == XML_TEXT_NODE) {
-        QString content = QString::fromUtf8(reinterpret_cast<const char *>(node->content));
-        if (hasOwnLines)
-            text += content.remove(u'\r');
-        else
-            addWords(content, text);
-        return;
+    static HtmlReading &of(void *self) { return *static_cast<HtmlReading *>(self); }
+    static void begin(void *self, const xmlChar *name, const xmlChar **) { of(self).begin(reinterpret_cast<const char *>(name)); }
+    static void end(void *self, const xmlChar *name) { of(self).end(reinterpret_cast<const char *>(name)); }
+    static void add(void *self, const xmlChar *piece, int size)
+    {
+        of(self).add(QString::fromUtf8(reinterpret_cast<const char *>(piece), size));
     }
-    const QByteArray name(reinterpret_cast<const char *>(node->name));
-    if (invisible.contains(name))
-        return;
-    const bool isBlock = blocks.contains(name);
-    if (isBlock)
-        endLine(text);
-    else if (name == "td" || name == "th")
-        addWords(u" "_s, text); // Or "500" and "2" would be "5002".
-    for (const xmlNode *child = node->children; child; child = child->next)
-        addText(child, hasOwnLines || name == "pre", text);
-    if (name == "br")
-        breakLine(text);
-    else if (isBlock)
-        endLine(text);
-}
+
+    void begin(const QByteArray &name)
+    {
+        // For an end tag, the library looks through all open elements. Only somebody who means harm has as many.
+        constexpr int deepestElement = 2000;
+        if (++depth > deepestElement)
+            return xmlStopParser(parser);
+        invisible += isInvisible(name);
+        if (invisible > 0)
+            return;
+        if (isBlock(name))
+            endLine(text);
+        else if (name == "td" || name == "th")
+            addWords(u" "_s, text); // Or "500" and "2" would be "5002".
+        withOwnLines += name == "pre";
+    }
+
+    void end(const QByteArray &name)
+    {
+        --depth;
+        if (invisible > 0) {
+            invisible -= isInvisible(name);
+            return;
+        }
+        withOwnLines -= name == "pre";
+        if (name == "br")
+            breakLine(text);
+        else if (isBlock(name))
+            endLine(text);
+    }
+
+    void add(QString piece)
+    {
+        if (invisible > 0)
+            return;
+        if (withOwnLines > 0)
+            text += piece.remove(u'\r');
+        else
+            addWords(piece, text);
+    }
+
+    static bool isInvisible(const QByteArray &name)
+    {
+        static const QSet<QByteArray> names{"head", "style", "script", "title"};
+        return names.contains(name);
+    }
+
+    static bool isBlock(const QByteArray &name)
+    {
+        static const QSet<QByteArray> names{"address", "article", "blockquote", "center",  "dd",    "div", "dt", "form",
+                                            "h1",      "h2",      "h3",         "h4",      "h5",    "h6",  "hr", "li",
+                                            "ol",      "p",       "pre",        "section", "table", "tr",  "ul"};
+        return names.contains(name);
+    }
+
+    htmlParserCtxt *const parser;
+    QString text;
+    int depth = 0;
+
+    // How many such elements are open.
+    int invisible = 0;
+    int withOwnLines = 0;
+};
 
 // The text doesn't depend on them, and the library compares each attribute of an element with all others: a hundred thousand in
 // a customer's mail would keep it busy for half a minute. Comments, scripts and style sheets go whole, since what looks like an
@@ -87,13 +133,16 @@ QString withoutAttributes(QString html)
 QString textOfHtml(const QString &html)
 {
     const QByteArray bytes = withoutAttributes(html).toUtf8();
-    const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(
-        htmlReadMemory(bytes, int(bytes.size()), nullptr, "UTF-8", HTML_PARSE_NOERROR | HTML_PARSE_NOWARNING | HTML_PARSE_NONET),
-        xmlFreeDoc);
-    QString text;
-    if (const xmlNode *root = document ? xmlDocGetRootElement(document.get()) : nullptr)
-        addText(root, false, text);
-    return text.trimmed();
+    const std::unique_ptr<htmlParserCtxt, decltype(&htmlFreeParserCtxt)> parser(
+        htmlCreateMemoryParserCtxt(bytes, int(bytes.size())), htmlFreeParserCtxt);
+    if (!parser)
+        return {};
+    HtmlReading reading{.parser = parser.get()};
+    *parser->sax = {.startElement = HtmlReading::begin, .endElement = HtmlReading::end, .characters = HtmlReading::add};
+    parser->userData = &reading;
+    xmlSwitchEncoding(parser.get(), XML_CHAR_ENCODING_UTF8);
+    htmlParseDocument(parser.get());
+    return reading.text.trimmed();
 }
 
 } // namespace ZECore
