@@ -1778,6 +1778,16 @@ TEST_F(JobOutcomes, AJobThatHadNotYetLeftWhenTheServerWasKilledStaysOnce)
     EXPECT_TRUE(QFile::exists(companion) && QDir(lists).isEmpty());
 }
 
+TEST_F(JobOutcomes, AFileThatWasJustBackFromAnotherDiskWhenTheServerWasKilledStaysOnce)
+{
+    const QString found = write("outside/found.txt", "F");
+    ASSERT_TRUE(MovedFiles(manager->getMovedFilesFolder()).rename(found, path("archived.txt")));
+    ASSERT_TRUE(FileHandler::copy(path("archived.txt"), found));
+    MovedFiles::putBackNoted(manager->getMovedFilesFolder());
+    EXPECT_EQ(files("outside"), QStringList{"found.txt: F"});
+    EXPECT_FALSE(QFile::exists(path("archived.txt")));
+}
+
 TEST_F(JobOutcomes, AJobComesBackToAFolderThatHasNotMovedWithTheData)
 {
     const IJT job = enter("a.txt", "A");

@@ -63,7 +63,8 @@ bool isStillThere(const FileChange &change)
 QString undo(const FileChange &change)
 {
     // It had not left yet, or is back already, or somebody has removed it.
-    if (FileHandler::presenceOf(change.to) == Presence::Gone)
+    const Presence moved = FileHandler::presenceOf(change.to);
+    if (moved == Presence::Gone)
         return change.from;
     makePlaceOfJobAgain(change.from);
     // A line that broke while the file was moved from its share may have left it there, too. That one goes first.
@@ -72,15 +73,14 @@ QString undo(const FileChange &change)
     const Presence source = FileHandler::presenceOf(change.from);
     if (source == Presence::Unknown || leftovers.contains(change.from))
         return change.to;
-    // The server was killed before the file had left. When that goes to another disk, there may be a copy, which stays while that
-    // disk is away.
-    if (change.identity == platform::identityOf(change.from)) {
-        if (FileHandler::isCopyOf(change.to, change.from))
-            (void)FileHandler::remove(change.to);
+    // The server was killed while the file went to another disk, or came back from there. A copy stays while that disk is away.
+    const bool isThereTwice = moved == Presence::There && FileHandler::isCopyOf(change.to, change.from);
+    if (isThereTwice)
+        (void)FileHandler::remove(change.to);
+    if (isThereTwice || change.identity == platform::identityOf(change.from))
         return change.from;
-    }
     // On a silent share, a rename would never return.
-    if (FileHandler::presenceOf(change.to) != Presence::There)
+    if (moved != Presence::There)
         return change.to;
     // What the script has put in the place of a part of its job gives way. Elsewhere it may be the next file of a customer, so
     // both stay. But the script may have made a folder anew to empty it.
