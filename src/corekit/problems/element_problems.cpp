@@ -120,6 +120,9 @@ void ElementProblems::noteSuccess(const QString &flowId, const QString &elementI
 {
     const std::lock_guard lock(m_mutex);
     const QString key = ElementProblem{.flowId = flowId, .elementId = elementId}.key();
+    // Each job comes here, and there may be thousands of problems.
+    if (!m_alerted.contains(key))
+        return;
     // It may have failed for another job at the same time.
     if (std::ranges::find(m_problems, key, &ElementProblem::key) == m_problems.end())
         m_alerted.remove(key);
