@@ -103,13 +103,22 @@ void removeFormerRecord(const QString &root)
     QDir().rmdir(folder.path());
 }
 
+// None when the folder can't be reached: a share that hangs must not hold up the start.
+QStringList foldersIn(const QString &root)
+{
+    QStringList folders;
+    if (FileHandler::isReachable(root))
+        folders = QDir(root).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+    for (QString &folder : folders)
+        folder.prepend(root + u'/');
+    return folders;
+}
+
 // No flow looks after these folders, and the job of a copy that was cut short may never come there again.
 void settleStagedCopiesBelow(const QString &root)
 {
-    if (!FileHandler::isReachable(root))
-        return;
-    for (const QString &folder : QDir(root).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
-        (void)FileManager::instance().settleStagedCopies(root + u'/' + folder);
+    for (const QString &folder : foldersIn(root))
+        (void)FileManager::instance().settleStagedCopies(folder);
 }
 
 void alert(const char *text, const QString &argument)
@@ -275,8 +284,8 @@ bool OstrelServer::openData()
     settleStagedCopiesBelow(values->taken);
     settleStagedCopiesBelow(values->problemFiles);
     // Where new jobs of scripts wait.
-    for (const QString &flow : QDir(values->backing).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
-        settleStagedCopiesBelow(values->backing + u'/' + flow + u"/internal"_s);
+    for (const QString &flow : foldersIn(values->backing))
+        settleStagedCopiesBelow(flow + u"/internal"_s);
     JobFiles::removeEmptyPlaces(values->taken);
     FileHandler::setTempFolder(values->temp);
     if (!UserDBManager::instance().setDatabaseFiles(values->settings))
