@@ -251,7 +251,6 @@ TEST_F(JobSteps, AStepThatFailsChangesNothing)
     EXPECT_TRUE(FileManager::instance().getFileIJTByPrefix(job.getJobId())->getPrivateData("half").isEmpty());
 }
 
-// What a killed server leaves behind: a step may be decided and not carried out, half carried out, or done.
 TEST_F(JobSteps, SeveralJobsGoOnTogetherOrStayAsTheyWere)
 {
     const IJT corrected = enter("in/a.pdf", "a");
@@ -291,6 +290,7 @@ TEST_F(JobSteps, AJobThatEndsWithAnotherHasItsNameOnDiskBefore)
     EXPECT_EQ(step.failure(), JobStep::Failure::FolderUnreachable);
 }
 
+// What a killed server leaves behind: a step may be decided and not carried out, half carried out, or done.
 TEST_F(JobSteps, ADecidedStepIsFinishedAtTheNextStart)
 {
     struct Case

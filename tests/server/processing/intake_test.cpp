@@ -880,7 +880,6 @@ TEST_F(Intake, ARetriedJobStaysWhenItsElementHasBeenRemoved)
     EXPECT_TRUE(QFile::exists(file));
 }
 
-// Otherwise it would lie there for good, and on no dashboard.
 TEST_F(Intake, TheDashboardTellsWhyARetryFails)
 {
     m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
@@ -893,6 +892,7 @@ TEST_F(Intake, TheDashboardTellsWhyARetryFails)
     EXPECT_EQ(problems.first().message, "Failed to move job; can't access target folder");
 }
 
+// Otherwise it would lie there for good, and on no dashboard.
 TEST_F(Intake, AJobFromTheProblemFolderIsRetriedThereOnlyWhileAnElementTakesIt)
 {
     m_maker.connect(m_in, m_maker.element("Compress", "Zip"));

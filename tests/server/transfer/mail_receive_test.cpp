@@ -152,14 +152,25 @@ static FlowObject mailReceiver(FlowMaker &maker, const QString &protocol, const 
     return receiver;
 }
 
-struct ErrorCount : ILogInterface
+// How many errors the log tells when the mailbox is looked at twice.
+static int errorsOfTwoPolls(const FlowObject &receiver, const SettingsValues &settings,
+                            const std::shared_ptr<LeaveOriginalsList> &originals = nullptr)
 {
-    QString moduleName() const override { return {}; }
-    LogMessage lastRecord() const override { return {}; }
-    void attach(std::shared_ptr<ILogInterface>) override {}
-    void write(const LogMessage &message, LogWeight) override { errors += message.type == LogType::Error; }
-    int errors = 0;
-};
+    struct ErrorCount : ILogInterface
+    {
+        QString moduleName() const override { return {}; }
+        LogMessage lastRecord() const override { return {}; }
+        void attach(std::shared_ptr<ILogInterface>) override {}
+        void write(const LogMessage &message, LogWeight) override { errors += message.type == LogType::Error; }
+        int errors = 0;
+    };
+    SilentSites silentSites;
+    QHash<QString, UnreadableMail> unreadable;
+    ErrorCount log;
+    for (int poll = 0; poll < 2; ++poll)
+        MailPoll(receiver, settings, silentSites, originals, unreadable, log, {}).run();
+    return log.errors;
+}
 
 TEST(MailPoll, AServerThatIsAwayForLongIsToldOnce)
 {
@@ -167,13 +178,7 @@ TEST(MailPoll, AServerThatIsAwayForLongIsToldOnce)
     const FlowObject receiver = maker.element("MailReceive", "Orders");
     const QString account = XMLValueProcessor::generateXMLValue("accountsdef", QStringList{"anna;secret"});
     setFields(receiver, {{"POP3Server", "127.0.0.1:1"}, {"POP3Accounts", account}});
-    const SettingsValues settings;
-    SilentSites silentSites;
-    QHash<QString, UnreadableMail> unreadable;
-    ErrorCount log;
-    for (int poll = 0; poll < 2; ++poll)
-        MailPoll(receiver, settings, silentSites, nullptr, unreadable, log, {}).run();
-    EXPECT_EQ(log.errors, 1);
+    EXPECT_EQ(errorsOfTwoPolls(receiver, {}), 1);
     EXPECT_EQ(ElementProblems::instance().all().size(), 1);
     ElementProblems::instance().resetFlow("1");
 }
@@ -190,12 +195,7 @@ TEST(MailPoll, AMessageThatIsTooLargeForTheDiskIsToldOnceAlsoWhenTheServerTellsN
         const auto originals = LeaveOriginalsList::create(folder.filePath("originals"), "box");
         SettingsValues settings;
         settings.temp = folder.path();
-        SilentSites silentSites;
-        QHash<QString, UnreadableMail> unreadable;
-        ErrorCount log;
-        for (int poll = 0; poll < 2; ++poll)
-            MailPoll(receiver, settings, silentSites, originals, unreadable, log, {}).run();
-        EXPECT_EQ(log.errors, 1) << protocol;
+        EXPECT_EQ(errorsOfTwoPolls(receiver, settings, originals), 1) << protocol;
         EXPECT_TRUE(originals->getStoredFilesPath().isEmpty());
     }
 }
@@ -210,12 +210,7 @@ TEST(MailPoll, AMessageThatCannotBecomeJobsIsToldOnce)
     const auto originals = LeaveOriginalsList::create(folder.filePath("originals"), "box");
     SettingsValues settings;
     settings.temp = folder.path();
-    SilentSites silentSites;
-    QHash<QString, UnreadableMail> unreadable;
-    ErrorCount log;
-    for (int poll = 0; poll < 2; ++poll)
-        MailPoll(receiver, settings, silentSites, originals, unreadable, log, {}).run();
-    EXPECT_EQ(log.errors, 1);
+    EXPECT_EQ(errorsOfTwoPolls(receiver, settings, originals), 1);
     EXPECT_EQ(ElementProblems::instance().all().size(), 1);
     ElementProblems::instance().resetFlow("1");
 }
