@@ -20,7 +20,7 @@ std::optional<JobResult> holdWhileAway(JobRun &, const QString &file);
 // The same after a step that could not put its files into their folder. Nothing is returned when the reason can't pass by itself.
 std::optional<JobResult> holdAfterFailure(JobRun &, JobStep::Failure);
 
-// That reason, or nothing.
+// Why a job waits after such a failure, as a sentence. Empty when that can't pass by itself.
 QString reasonToWait(JobStep::Failure, const QString &job);
 
 // What the machine lacks of file handles, memory or processes, as a sentence. Empty when it has enough of them.

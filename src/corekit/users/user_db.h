@@ -93,6 +93,7 @@ private:
 class QuillonUser
 {
 public:
+    // True for the same user, whatever has been changed about him.
     bool operator==(const QuillonUser &other) const { return m_id == other.m_id; }
 
     QString userName;

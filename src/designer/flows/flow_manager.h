@@ -146,7 +146,6 @@ private:
 
     QFuture<void> followRegularly();
     QFuture<void> compareOpened();
-
     QFuture<void> dropDeleted(QStringList ids);
     void replaceVersion(FlowView &view, const std::shared_ptr<ZECore::Flow> &theirs);
     QFuture<void> save(QPointer<FlowView> view, ZECore::FlowPtr flow, bool renewTimeStamp);

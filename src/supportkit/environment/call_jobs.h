@@ -49,7 +49,7 @@ struct CallJob
     // Where its file lay before the call; empty for a new job.
     QString file() const { return before.getActiveFileName(); }
 
-    // For one of the outcomes that are failures. The first one that is final stands, and so is the second retry in one place.
+    // For one of the outcomes that are failures. The first one that is final stands. A second retry in one place is final, too.
     void setFailure(Outcome, const ZECore::LogMessage &);
 
     // The call's own copy of the ticket, with all that the script has changed.
