@@ -373,6 +373,10 @@ ItemPlace ItemPlace::behindOurLinks(QByteArray path)
 
 FolderHandle makeFolder(const QString &path)
 {
+    if (path.isEmpty()) { // As of an empty property. It must not become the working folder.
+        errno = ENOENT;
+        return {};
+    }
     const QFileInfo item(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
     FolderHandle folder(QFile::encodeName(item.filePath()));
     if (folder.isOpen() || errno != ENOENT)

@@ -362,6 +362,9 @@ TEST_F(ScriptClasses, ErrorsReachTheScript)
                "On Error Resume Next\nSet d = CreateObject(\"Document\")\nd.createElement \"a\"\nd.createElement \"b\"\n"
                "test = Err.Description",
                "The document has an outermost element already");
+    expectBoth("try { job.activateFonts(''); } catch (e) { return e.message + Dir.create(''); }",
+               "On Error Resume Next\njob.activateFonts \"\"\ntest = Err.Description & LCase(Dir.create(\"\"))",
+               "Can't create folder ''false");
     expectBoth("return 'The object has no value of its own. Assign objects with Set'",
                "On Error Resume Next\nlist = s.getOutConnections\ntest = Err.Description",
                "The object has no value of its own. Assign objects with Set");

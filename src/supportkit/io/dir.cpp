@@ -30,7 +30,7 @@ QStringList ScriptDir::entryList(const QString &pattern) const
 
 bool DirFunctions::create(const QString &path) const
 {
-    return !path.isEmpty() && ZECore::KnownMounts::canReceive(path) && platform::makeFolder(path).isOpen();
+    return ZECore::KnownMounts::canReceive(path) && platform::makeFolder(path).isOpen();
 }
 
 bool DirFunctions::remove(const QString &path) const
