@@ -1088,14 +1088,17 @@ TEST_F(JobOutcomes, AWaitingSetThatWasFetchedButNotSentComesBackAsItWas)
 
 TEST_F(JobOutcomes, APersistentScriptCannotEndAJobOfAnEarlierCall)
 {
-    ScriptPersistentState state;
-    ScriptCodeAndLangStruct code = javaScript("if (!kept) { kept = job; job.setAutoComplete(false); return; }"
-                                              "kept.sendToNull(kept.getPath()); job.sendToNull(job.getPath());");
-    code.text.prepend("let kept; ");
-    for (const char *name : {"a.txt", "b.txt"})
-        run(code, enter(name, "A"), "jobArrived", &state);
-    EXPECT_EQ(result, JobResult::Discard);
-    EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "b.txt: A"}));
+    for (const QString kept : {"job", "s.createNewJob()"}) {
+        ScriptPersistentState state;
+        ScriptCodeAndLangStruct code = javaScript("if (!kept) { kept = " + kept +
+                                                  "; job.setAutoComplete(false); return; }"
+                                                  "kept.sendToNull(kept.getPath()); job.sendToNull(job.getPath());");
+        code.text.prepend("let kept; ");
+        for (const char *name : {"a.txt", "b.txt"})
+            run(code, enter(name, "A"), "jobArrived", &state);
+        EXPECT_EQ(result, JobResult::Discard) << kept;
+    }
+    EXPECT_EQ(files("in"), (QStringList{"a.txt: A", "a.txt: A", "b.txt: A", "b.txt: A"}));
 }
 
 // Otherwise a timer would find it again at its next tick.

@@ -20,14 +20,6 @@ const std::shared_ptr<BaseFrameworkEnvironment> &FrameworkObject::runningCall() 
     return script ? script->environment() : m_environment;
 }
 
-bool FrameworkObject::isOfRunningCall() const
-{
-    const bool isRunning = runningCall() == m_environment;
-    if (!isRunning)
-        runningCall()->throwException(u"The object belongs to a call that has ended"_s);
-    return isRunning;
-}
-
 std::shared_ptr<ZECore::ILogInterface> FrameworkObject::getLogInterface() const
 {
     return m_environment->call().log;

@@ -21,9 +21,6 @@ public:
     // The call to stop with. It isn't the object's own when a persistent script has kept the object from an earlier call.
     const std::shared_ptr<BaseFrameworkEnvironment> &runningCall() const;
 
-    // False, and an error in the script, when a persistent one has kept the object from a call that has ended.
-    bool isOfRunningCall() const;
-
     std::shared_ptr<ZECore::ILogInterface> getLogInterface() const;
 
     // Writes to the log of the call. This is for C++ elements; scripts use log.

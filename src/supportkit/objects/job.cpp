@@ -157,7 +157,10 @@ void JobBasic::log(int level, const QString &message, const QVariant &extra) con
 
 CallJob *JobBasic::callJob() const
 {
-    return isOfRunningCall() ? &environment()->jobs().add(m_ticket, CallJob::Origin::Arrived) : nullptr;
+    if (runningCall() == environment())
+        return &environment()->jobs().add(m_ticket, CallJob::Origin::Arrived);
+    runningCall()->throwException(u"The object belongs to a call that has ended"_s);
+    return nullptr;
 }
 
 void JobBasic::failVariant(const QString &text, const QVariant &arguments)

@@ -98,7 +98,8 @@ public:
     const std::shared_ptr<ZECore::IJT> &ticket() const { return m_ticket; }
 
 protected:
-    // What the call wants for the job. Null, and an error, when the call has ended.
+    // What the call wants for the job. Null, and an error in the script, when a persistent one has kept the job from an earlier
+    // call.
     CallJob *callJob() const;
 
 private:

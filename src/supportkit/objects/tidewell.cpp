@@ -107,7 +107,7 @@ ObjectList *Tidewell::getJobsForConnection(Connection *connection) const
 ObjectList *Tidewell::heldJobs(const QString &connectionId) const
 {
     IFrameworkEntriesManager *manager = IFrameworkEntriesManager::instance();
-    if (manager && flow() && isOfRunningCall())
+    if (manager && flow())
         for (ZECore::JobClaim &claim : manager->takeHeldJobs(flow()->getId(), getElementID())) {
             const auto ticket = std::make_shared<ZECore::IJT>(claim.ticket());
             environment()->jobs().add(ticket, CallJob::Origin::Held, std::move(claim));
