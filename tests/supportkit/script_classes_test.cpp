@@ -1,5 +1,6 @@
 #include "supportkit/script_bench.h"
 
+#include "corekit/files/apple_double.h"
 #include "support/disk_shortage.h"
 #include "supportkit/engine/class_table.h"
 #include "supportkit/network/web_request.h"
@@ -336,6 +337,19 @@ TEST_F(ScriptClasses, TheFontsOfSeveralJobsServeUntilTheCallEnds)
                    fonts + "\").entryList) + 1",
                "2");
     EXPECT_TRUE(QDir(fonts).isEmpty());
+}
+
+TEST_F(ScriptClasses, AFileHasAMacTypeOnlyWhereTheFinderKnowsOne)
+{
+    const QByteArray header = QByteArray::fromHex("0005160700020000") + QByteArray(16, 0) +
+                              QByteArray::fromHex("0001000000090000002600000020"); // 32 bytes of the Finder's, behind these 38
+    for (const QByteArray &codes : {QByteArray("TEXTttxt"), QByteArray(8, 0)}) {
+        const IJT job = enter("a.txt", "A");
+        writeFile(AppleDouble::companionOf(job.getActiveFileName()), header + codes + QByteArray(24, 0));
+        const QVariant written =
+            run({"function test(s, job) { return job.getMacType() + job.getMacCreator(); }", true}, job, "test");
+        EXPECT_EQ(written.toString(), codes.at(0) ? "TEXTttxt" : "");
+    }
 }
 
 // Macs write the accents of their folders' names apart.

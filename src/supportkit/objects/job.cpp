@@ -72,18 +72,22 @@ double JobBasic::getByteCount() const
     return double(ZECore::FileHandler::getByteCount(getPath()));
 }
 
-// The Finder's information begins with both codes.
-static constexpr int bytesOfMacCode = 4;
+// The Finder's information begins with the codes of type and creator. Today most files have only zeros there.
+static QString macCode(const QString &path, int index)
+{
+    constexpr int bytesOfCode = 4;
+    const QByteArray codes = ZECore::AppleDouble::read(path, ZECore::AppleDouble::FinderInfo, 2 * bytesOfCode);
+    return QString::fromLatin1(codes.mid(index * bytesOfCode, bytesOfCode).constData());
+}
 
 QString JobBasic::getMacType() const
 {
-    return QString::fromLatin1(ZECore::AppleDouble::read(getPath(), ZECore::AppleDouble::FinderInfo, bytesOfMacCode));
+    return macCode(getPath(), 0);
 }
 
 QString JobBasic::getMacCreator() const
 {
-    return QString::fromLatin1(
-        ZECore::AppleDouble::read(getPath(), ZECore::AppleDouble::FinderInfo, 2 * bytesOfMacCode).mid(bytesOfMacCode));
+    return macCode(getPath(), 1);
 }
 
 // The ticket
