@@ -65,7 +65,7 @@ const QString prelude = uR"((function (session, global, classes, handleName) {
         name => defineProperty(type.prototype, name, { writable: true, configurable: true, value: functions[name] }));
     const { filter, sort } = Array.prototype;
     const { exec } = RegExp.prototype;
-    const { replace, split } = String.prototype;
+    const { replace, search, split } = String.prototype;
     const sorted = (items, compare) => {
         if (items.length < 2)
             return items;
@@ -79,9 +79,11 @@ const QString prelude = uR"((function (session, global, classes, handleName) {
         return all.concat(left.slice(l), right.slice(r));
     };
     const isReadable = Symbol();
+    // Throws an error when the pattern can't be read.
+    const copyOf = ({ source, flags }) => new RegExp(source, flags);
     // The slower functions of the patterns themselves are right, but take much memory where a large text has many matches.
-    const mayMatchNothing = ({ source, flags }) =>
-        exec.call(new RegExp(source, flags), "") || exec.call(/[$^]|\\b|\(\?[=!]/i, source);
+    const mayMatchNothing = pattern =>
+        exec.call(copyOf(pattern), "") || exec.call(/[$^]|\\b|\(\?[=!]/i, pattern.source);
     define(Array, {
         flat(depth = 1) {
             return this.reduce((all, item) => all.concat(Array.isArray(item) && depth >= 1 ? item.flat(depth - 1) : [item]), []);
@@ -99,7 +101,7 @@ const QString prelude = uR"((function (session, global, classes, handleName) {
         exec(text) {
             const found = exec.call(this, text);
             if (!found && !this[isReadable])
-                this[isReadable] = new RegExp(this.source, this.flags);
+                this[isReadable] = copyOf(this);
             return found;
         },
         test(text) { return this.exec(text) !== null; }
@@ -110,6 +112,7 @@ const QString prelude = uR"((function (session, global, classes, handleName) {
             return pattern instanceof RegExp && mayMatchNothing(pattern) ? pattern[Symbol.replace](this, by)
                                                                          : replace.apply(this, given);
         },
+        search(pattern) { return search.call(this, pattern instanceof RegExp ? copyOf(pattern) : pattern); },
         split(...given) {
             const [pattern, most = -1] = given;
             return pattern instanceof RegExp && mayMatchNothing(pattern) ? pattern[Symbol.split](this, most)

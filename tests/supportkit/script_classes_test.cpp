@@ -169,11 +169,12 @@ TEST_F(ScriptClasses, WorkTogether)
                "1A-1");
     expectBoth("return [1, [2, [3, [4]]]].flat(2).length + [1, null, 'a'].join('-') + [5, 6]", // some are not Qt's own
                "test = 4 & Join(Array(1, \"\", \"a\"), \"-\") & \"5,6\"", "41--a5,6");
-    expectBoth("let error; try { /(?<=a)b/.test('ab'); } catch (e) { error = e.name; }\n"
+    expectBoth("const errors = [pattern => pattern.test('ab'), pattern => 'ab'.search(pattern)].map(\n"
+               "f => { try { return f(/(?<=a)b/); } catch (e) { return e.name; } });\n"
                "return ['1234567'.replace(/\\B(?=(\\d{3})+$)/g, '.'), 'OneTwo'.split(/(?=[A-Z])/), 'a, b'.split(/,\\s*/),\n"
-               "['b1', 'a2', 'b3', 'a4', undefined, 'b5'].sort((x, y) => x[0] > y[0]), error].join()",
-               "test = \"1.234.567,One,Two,a,b,a2,a4,b1,b3,b5,,SyntaxError\"",
-               "1.234.567,One,Two,a,b,a2,a4,b1,b3,b5,,SyntaxError");
+               "['b1', 'a2', 'b3', 'a4', undefined, 'b5'].sort((x, y) => x[0] > y[0]), errors].join()",
+               "test = \"1.234.567,One,Two,a,b,a2,a4,b1,b3,b5,,SyntaxError,SyntaxError\"",
+               "1.234.567,One,Two,a,b,a2,a4,b1,b3,b5,,SyntaxError,SyntaxError");
     expectBoth(
         "s.setGlobalData('shop', 'n', '7'); return s.getGlobalData('shop', 'n') + s.getGlobalData('shop', 'm')",
         "s.setGlobalData \"shop\", \"n\", \"7\"\ntest = s.getGlobalData(\"shop\", \"n\") & s.getGlobalData(\"shop\", \"m\")",
