@@ -242,6 +242,28 @@ TEST_F(Evaluators, AJobIsTriedAgainWhenAMaskGetsNoAnswer)
     IScriptExpressionEvaluator::setInstance(nullptr);
 }
 
+// An element in C++ would go on with an empty value, and check a file against no profile.
+TEST_F(Evaluators, AJobWhoseValueLeadsOutOfItsFolderFailsInAnyElement)
+{
+    const auto changed = flow->clone();
+    FlowObjectField profile = changed->getFlowObject(scriptId).createField("Profile");
+    profile.setValue("/profiles/[Job.PrivateData:Tag=\"quality\"]");
+    profile.setProperty("Editor", "choosefile;sltextwithvar");
+    profile.setProperty("Subtype", "sltextwithvar");
+    flow = changed->freeze();
+    job.setPrivateData("quality", "../other");
+
+    const auto jobRun = begin(job);
+    const auto environment = environmentFor(jobRun);
+    const auto ticket = std::make_shared<IJT>(jobRun->ticket());
+    Tidewell s(flow, scriptId, environment, ticket);
+    Job arrived(ticket, environment);
+    EXPECT_EQ(s.getPropertyValue("Profile"), "");
+    arrived.sendToSingle(arrived.getPath());
+    EXPECT_EQ(manager->finishEntryPoint(*environment), JobResult::Discard);
+    EXPECT_TRUE(log->lastRecord().text.contains("/profiles/../other"));
+}
+
 // Whoever adds a variable to the catalogue gives it a value here.
 TEST_F(Evaluators, EveryVariableOfTheCatalogueHasAValue)
 {

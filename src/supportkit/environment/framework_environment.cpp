@@ -2,6 +2,7 @@
 
 #include "corekit/log/message_text.h"
 #include "corekit/problems/element_problems.h"
+#include "supportkit/base/framework_object.h"
 #include "supportkit/environment/call_watch.h"
 #include "supportkit/environment/entries_manager.h"
 #include "supportkit/environment/left_files.h"
@@ -90,7 +91,7 @@ void BaseFrameworkEnvironment::throwException(const QString &text)
     if (RunningScript *script = RunningScript::current())
         script->throwError(text);
     else
-        log().log(ZECore::LogType::Error, text);
+        m_jobs.abandon(scriptMessage(ZECore::LogType::Error, text, {}));
 }
 
 // Jobs and files

@@ -88,7 +88,8 @@ public:
 
     // The remaining functions belong to the call's own thread.
 
-    // Raises an error in the script that runs in this thread; without a script the text is logged as an error.
+    // Raises an error in the script that runs in this thread. Without one, as in a C++ element, the call goes on, and its job
+    // fails.
     void throwException(const QString &text);
 
     // While the lease lives, nobody gives up on the call's run. Empty when somebody has: then the job's files are back, and
