@@ -1,6 +1,5 @@
 #include "configurators/velmora_server/helper_channel.h"
 #include "configurators/velmora_server/parameter_lines.h"
-#include "platform/paths.h"
 #include "support/files.h"
 #include "support/wait.h"
 
@@ -22,22 +21,21 @@ protected:
     void start()
     {
         const QString program = m_folder.filePath("helper");
-        writeFile(program, "#!/bin/sh\nmkdir '" + platform::temporaryFolder().toUtf8() +
-                               "'/Velmora9Helper_$$\necho pid=$$\necho Startup=Done\nwhile read -r c; do eval \"$c\"; done\n");
+        writeFile(program, "#!/bin/sh\nmkdir \"$TMPDIR/files\"\necho pid=$$\necho folder=$TMPDIR\necho Startup=Done\n"
+                           "while read -r c; do eval \"$c\"; done\n");
         QFile::setPermissions(program, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
         const HelperReply reply = m_channel.start(program, {});
         ASSERT_TRUE(reply.isSuccess);
         m_helper = SystemProcess::of(reply.valuesOf("pid").value(0).toLongLong());
+        m_helperFolder = reply.valuesOf("folder").value(0);
     }
 
-    bool isGone() const
-    {
-        return !SystemProcess::isAlive(m_helper) && QDir(platform::temporaryFolder()).entryList({"Velmora9Helper_*"}).isEmpty();
-    }
+    bool isGone() const { return !SystemProcess::isAlive(m_helper) && !QFileInfo::exists(m_helperFolder); }
 
     QTemporaryDir m_folder;
     HelperChannel m_channel;
     ProcessRef m_helper;
+    QString m_helperFolder;
 };
 
 } // namespace
@@ -88,11 +86,9 @@ TEST_F(Channel, SeesEveryWayInWhichAHelperEnds)
 TEST_F(Channel, AHelperWorksWhereNobodyElseCanTakeNames)
 {
     start();
-    const QString folder = m_channel.execute("Own=; echo folder=$TMPDIR; echo Own=Done", {}).valuesOf("folder").value(0);
-    EXPECT_EQ(QFile::permissions(folder) & (QFile::ReadGroup | QFile::WriteGroup | QFile::WriteOther), QFile::Permissions());
-    EXPECT_TRUE(QFileInfo(folder).isDir() && QDir::temp() != QDir(folder));
-    m_channel.discard();
-    EXPECT_FALSE(QFileInfo::exists(folder));
+    EXPECT_EQ(QFile::permissions(m_helperFolder) & (QFile::ReadGroup | QFile::WriteGroup | QFile::WriteOther),
+              QFile::Permissions());
+    EXPECT_TRUE(QFileInfo(m_helperFolder).isDir() && QDir::temp() != QDir(m_helperFolder));
 }
 
 TEST_F(Channel, KnowsTheAnswerToASingleParameterByItsKey)

@@ -90,6 +90,9 @@ protected:
 
     QString problemJobs() const { return m_server.dataFolder("ProblemFiles"); }
 
+    // For the temporary files of the preflight helpers.
+    QStringList helperFolders() const { return QDir(m_server.dataFolder("temp")).entryList({"*_preflight"}); }
+
     ServerProcess m_server{ServerProcess::Pace::Quick, {{"Processing/ConcurrentExternalProcesses", "4"}}};
     const StandIns m_standIns{m_server.root()};
     QStringList m_flowIds;
@@ -152,7 +155,7 @@ TEST_F(ServerFlows, EachElementCarriesAJobOnItsGoodAndOnItsErrorWay)
     }
     EXPECT_TRUE(m_server.stop());
     EXPECT_EQ(m_standIns.runningProcesses(), QStringList());
-    EXPECT_EQ(QDir(path("tmp")).entryList({"Velmora*"}), QStringList());
+    EXPECT_EQ(helperFolders(), QStringList());
 }
 
 TEST_F(ServerFlows, AnExportedFlowBringsItsPdfSettingsAlong)
@@ -240,12 +243,12 @@ TEST_F(ServerFlows, WhatHangsDoesNotOutliveAKilledServer)
     m_server.kill();
     EXPECT_TRUE(waitFor([this] { return m_standIns.runningProcesses().isEmpty(); })) << m_standIns.runningProcesses().join('\n');
 
-    const QStringList abandoned = QDir(path("tmp")).entryList({"Velmora*"});
+    const QStringList abandoned = helperFolders();
     ASSERT_FALSE(abandoned.isEmpty());
     m_server.reactivate(m_flowIds.join(';'));
     ASSERT_TRUE(m_server.start());
     EXPECT_TRUE(waitFor([this] { return m_standIns.processIds("sleep 600").size() == 3; }));
-    EXPECT_FALSE(QFileInfo::exists(path("tmp/" + abandoned.first())));
+    EXPECT_FALSE(helperFolders().contains(abandoned.first()));
     m_server.kill();
 }
 
@@ -415,7 +418,7 @@ TEST_F(ServerFlows, PreflightOutlivesItsHelpers)
     EXPECT_EQ(arrival("F/Success", "second.pdf"), pdf);
     EXPECT_TRUE(m_server.stop());
     EXPECT_EQ(m_standIns.runningProcesses(), QStringList());
-    EXPECT_EQ(QDir(path("tmp")).entryList({"Velmora*"}), QStringList());
+    EXPECT_EQ(helperFolders(), QStringList());
 }
 
 namespace {

@@ -20,7 +20,9 @@ protected:
     QString talk(int generation, const QString &lines) const
     {
         const QString program = QCoreApplication::applicationDirPath() + QString("/Velmora%1Helper").arg(generation);
-        const platform::RunResult result = platform::runProgram(program, {}, {.input = path(lines + "\nExit\n").toUtf8()});
+        QDir().mkpath(path("~/tmp"));
+        const platform::RunResult result =
+            platform::runProgram("env", {path("TMPDIR=~/tmp"), program}, {.input = path(lines + "\nExit\n").toUtf8()});
         EXPECT_EQ(result.end, platform::RunResult::Finished);
         EXPECT_EQ(result.exitCode, 0);
         EXPECT_EQ(QDir(path("~/tmp")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList());

@@ -1,11 +1,6 @@
 #include "configurators/velmora_server/helper_channel.h"
 
 #include "corekit/files/file_handler.h"
-#include "platform/paths.h"
-
-#include <QDir>
-
-#include <unistd.h>
 
 using namespace Qt::StringLiterals;
 
@@ -41,25 +36,6 @@ QStringList HelperReply::valuesOf(const QString &key) const
     return values;
 }
 
-// The folders of helpers, as far as they are this user's. `pid` may be a wildcard.
-static QFileInfoList helperFolders(const QString &pid)
-{
-    const QStringList names{"VelmoraHelper_"_L1 + pid, "Velmora9Helper_"_L1 + pid};
-    QFileInfoList folders =
-        QDir(platform::temporaryFolder()).entryInfoList(names, QDir::Dirs | QDir::NoSymLinks | QDir::CaseSensitive);
-    folders.removeIf([](const QFileInfo &folder) { return folder.ownerId() != ::geteuid(); });
-    return folders;
-}
-
-void HelperChannel::removeAbandonedFolders()
-{
-    for (const QFileInfo &folder : helperFolders(u"*"_s)) {
-        const qint64 pid = folder.fileName().section(u'_', 1).toLongLong();
-        if (pid > 0 && !SystemProcess::isAlive(SystemProcess::of(pid)))
-            ZECore::FileHandler::remove(folder.filePath());
-    }
-}
-
 HelperChannel::~HelperChannel()
 {
     discard();
@@ -84,7 +60,6 @@ HelperReply HelperChannel::start(const QString &program, const std::stop_token &
         removeFolder();
         return {.status = HelperReply::Crashed, .message = u"Failed to start helper process: %1"_s.arg(program)};
     }
-    m_pid = m_process->processId();
     {
         const std::lock_guard lock(m_mutex);
         m_helper = SystemProcess::of(*m_process);
@@ -179,8 +154,6 @@ void HelperChannel::discard()
         m_helper = {};
     }
     removeFolder();
-    for (const QFileInfo &folder : helperFolders(QString::number(m_pid)))
-        ZECore::FileHandler::remove(folder.filePath());
 }
 
 void HelperChannel::removeFolder()

@@ -43,9 +43,6 @@ class HelperChannel
 public:
     ~HelperChannel();
 
-    // Removes the temporary folders of this user's helpers that no longer run, as a server that was killed leaves them.
-    static void removeAbandonedFolders();
-
     // Starts the program in a process group of its own, and waits for its line "Startup". After a failure no helper is left.
     HelperReply start(const QString &program, const std::stop_token &stop);
 
@@ -74,7 +71,6 @@ private:
 
     std::unique_ptr<QProcess> m_process;
     std::optional<platform::ProcessGroupGuard> m_guard;
-    qint64 m_pid = 0;
 
     // For the helper's temporary files.
     QString m_folder;

@@ -23,7 +23,6 @@ private:
 VelmoraServerPlugin::VelmoraServerPlugin()
 {
     using namespace configurators;
-    HelperChannel::removeAbandonedFolders();
     const auto lastStarted = std::make_shared<std::atomic<HelperGeneration>>(HelperGeneration::None);
     while (m_elements.size() <= QThread::idealThreadCount())
         m_elements.append(std::make_shared<VelmoraServerElement>(lastStarted));

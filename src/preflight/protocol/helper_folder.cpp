@@ -1,6 +1,5 @@
 #include "preflight/protocol/helper_folder.h"
 
-#include "platform/paths.h"
 #include "preflight/protocol/line_protocol.h"
 
 #include <QDir>
@@ -13,7 +12,7 @@ using namespace Qt::StringLiterals;
 namespace preflight {
 
 HelperFolder::HelperFolder(const QString &name)
-    : m_path(platform::temporaryFolder() + u'/' + name + u'_' + QString::number(::getpid()))
+    : m_path(QDir::tempPath() + u'/' + name + u'_' + QString::number(::getpid()))
 {
 }
 

@@ -4,8 +4,8 @@
 
 namespace preflight {
 
-// A helper's folder "<name>_<process id>" in the temporary folder. The element knows that name, and removes the folder of a
-// helper that was killed; otherwise it goes with this object.
+// A helper's folder "<name>_<process id>" in the temporary folder, which the element makes for each helper and removes when that
+// was killed. Otherwise it goes with this object.
 class HelperFolder
 {
 public:
