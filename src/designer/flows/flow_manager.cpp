@@ -258,7 +258,7 @@ void FlowManager::saveAgain()
     // Iterates over a copy, because a save that finishes at once changes the list.
     for (const QString &id : QStringList(m_unsaved))
         if (FlowView *view = flow(id))
-            save(view, view->flow(), true);
+            save(view, view->flow(), isEdited(id));
 }
 
 QList<FlowView *> FlowManager::flows() const

@@ -82,7 +82,7 @@ QFuture<bool> FlowStore::save(FlowPtr flow, QString path, bool renewTimeStamp)
     const std::lock_guard lock(m_mutex);
     Save &save = m_saves[path];
     save.flow = std::move(flow);
-    save.renewTimeStamp |= renewTimeStamp;
+    save.renewTimeStamp = renewTimeStamp;
     save.told.push_back(saved);
     m_changed.notify_one();
     return saved.future();

@@ -71,6 +71,26 @@ TEST(FlowStore, KeepsTheNewerFlowAndSetsAsideWhatIsUnknownOrBroken)
     EXPECT_EQ(QDir(place.filePath(u"backup"_s)).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 1);
 }
 
+// The server has taken the edit before that was written. What others do to the flow from now on is newer than our file.
+TEST(FlowStore, AFlowThatTheServerHasCountsAsNoEdit)
+{
+    QTemporaryDir place;
+    const QString folder = place.filePath(u"localhost"_s);
+    const auto flow = flowWith(u"1"_s, u"Jobs"_s);
+    ASSERT_TRUE(flow->save(place.filePath(u"any.xml"_s), true));
+    ASSERT_TRUE(waitFor([stamped = QDateTime::currentDateTime()] { return QDateTime::currentDateTime() > stamped; }));
+    {
+        FlowStore store(folder);
+        constexpr int writtenBefore = 200;
+        for (int i = 0; i < writtenBefore; ++i)
+            store.save(flow, folder + u"/before %1.xml"_s.arg(i), false);
+        for (const bool isNews : {true, false})
+            store.save(flow, folder + u"/flows 00000.xml"_s, isNews);
+    }
+    FlowStore store(folder);
+    EXPECT_FALSE(merged(store, {flow->toXmlString()}).flows.first().isEdited);
+}
+
 TEST(FlowStore, APackageHoldsAllThatAnImportNeeds)
 {
     QTemporaryDir place;
