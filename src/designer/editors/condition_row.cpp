@@ -240,9 +240,10 @@ ConditionTerm ConditionRow::term() const
 bool ConditionRow::mindsLetterCase() const
 {
     const bool comparesText = operationsFor(m_term.valueType).contains(Op::Contains);
-    const bool isInSmallLetters =
-        variableArgument(m_term.variable, u"Case"_s) == u"lower"_s && m_term.value == m_term.value.toLower();
-    return comparesText && !isInSmallLetters;
+    const std::optional<QString> given = variableArgument(m_term.variable, u"Case"_s);
+    const bool areAllInOneCase = (given == u"lower"_s && m_term.value == m_term.value.toLower()) ||
+                                 (given == u"upper"_s && m_term.value == m_term.value.toUpper());
+    return comparesText && !areAllInOneCase;
 }
 
 Combination ConditionRow::junction() const

@@ -104,6 +104,10 @@ TEST(VariablesCondition, SaysThatLetterCaseCountsUntilItDoesNot)
     EXPECT_TRUE(notice.isVisible()) << "Nothing in small letters equals PDF.";
     type(*editing, "value", u"pdf"_s);
     EXPECT_FALSE(notice.isVisible());
+    pick(*editing, "Case", u"upper"_s);
+    EXPECT_TRUE(notice.isVisible());
+    type(*editing, "value", u"PDF"_s);
+    EXPECT_FALSE(notice.isVisible());
 }
 
 TEST(VariablesCondition, TheSelectedRowAndTheViewFollowEachOther)
