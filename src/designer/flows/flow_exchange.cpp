@@ -179,6 +179,7 @@ QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
     ids = settled.value_or(QStringList());
     const ZECore::Lease hold = m_dialog.hold(tr("exporting flow"));
     QStringList problems;
+    bool hasFailed = false;
     QStringList written;
     for (qsizetype i = 0; i < ids.size(); ++i) {
         const QString name = m_flows.flowNameById(ids[i]);
@@ -189,18 +190,13 @@ QFuture<void> FlowExchange::exportFlows(QStringList ids, QString target)
             explainSilence(tr("Flow export failed"), ids.mid(i));
             break;
         }
-        const FlowView *view = m_flows.flow(ids[i]);
-        if (!exported->reason.isEmpty())
-            problems << name + u": "_s + exported->reason;
-        else if (view && view->serverHasAnother())
-            problems << name + u": "_s +
-                            tr("'%1' was written as the flow runs, without what was changed here. Deactivate the flow and export "
-                               "it again.")
-                                .arg(written.last());
+        hasFailed |= !exported->reason.isEmpty();
+        if (const QString problem = exported->reason + exported->remark; !problem.isEmpty())
+            problems << name + u": "_s + problem;
     }
     if (problems.isEmpty())
         co_return;
-    if (isToFile)
+    if (isToFile && hasFailed)
         tell(tr("Flow export failed"),
              tr("%1 failed to export the flow to the given location").arg(EnvManager::displayServerName()), problems);
     else
@@ -247,14 +243,20 @@ QFuture<FlowExchange::Exported> FlowExchange::exportOne(QString id, QString path
         problem = tr("the server's log says why");
     else if (written != path)
         problem = (co_await GuiLib::inBackground(ZECore::putPackage, written, path)).value_or(tr("unknown error"));
-    Exported exported{true, {}};
+    Exported exported{true, {}, {}};
     view = m_flows.flow(id);
     if (!problem.isEmpty()) {
         exported.reason = tr("'%1' cannot be written: %2").arg(path, problem);
     } else if (view && view->isActive()) { // the server takes no change of a running flow, not even its lock
+        const bool isOld = view->serverHasAnother();
         const auto hasOurLock = co_await GuiLib::inBackground(FlowLock::putIntoPackage, view->flow(), path);
-        if (hasOurLock != Reply::Yes)
-            exported.reason =
+        if (isOld)
+            exported.remark =
+                tr("'%1' was written as the flow runs, without what was changed here. Deactivate the flow and export "
+                   "it again.")
+                    .arg(path);
+        else if (hasOurLock != Reply::Yes)
+            exported.remark =
                 tr("'%1' was written without the present lock of the flow. Deactivate the flow and export it again.").arg(path);
     }
     co_return exported;

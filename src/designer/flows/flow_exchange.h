@@ -35,6 +35,9 @@ public:
 
         // Empty unless the export failed.
         QString reason;
+
+        // How the package differs from the flow as it is shown here.
+        QString remark;
     };
     // Hands over what was edited here first, then lets the server write the package.
     QFuture<Exported> exportOne(QString id, QString path);

@@ -927,7 +927,7 @@ TEST(FlowActivation, ShowsWhatAnotherDesignerHasActivated)
     EXPECT_TRUE(flows.designer.flow(u"A"_s)->whyNotEditable().startsWith("Running"_L1));
     flows.exchange().exportFlows({flows.id(u"B"_s)}, flows.folder.filePath(u"B.sflow"_s));
     flows.designer.answer(u"Flow changed by another designer"_s, u"Mine"_s);
-    const QMessageBox *message = flows.designer.message(u"Flow export failed"_s);
+    const QMessageBox *message = flows.designer.message(u"Flow export problems"_s);
     ASSERT_TRUE(message);
     EXPECT_TRUE(message->informativeText().contains("without what was changed here"_L1)) << message->informativeText();
 }
