@@ -116,8 +116,10 @@ bool canSwitchFlows(const Situation &now)
 }
 bool canActivate(const Situation &now)
 {
-    return canSwitchFlows(now) && std::any_of(now.flows.begin(), now.flows.end(),
-                                              [](const FlowView *flow) { return flow->state() != ZECore::FlowState::Running; });
+    return canSwitchFlows(now) && std::ranges::any_of(now.flows, [](const FlowView *flow) {
+               // A flow that waits for its folders has been activated.
+               return flow->state() != ZECore::FlowState::Running && flow->state() != ZECore::FlowState::Waiting;
+           });
 }
 bool canDeactivate(const Situation &now)
 {

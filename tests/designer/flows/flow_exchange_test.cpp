@@ -981,7 +981,10 @@ TEST(FlowActivation, AFlowThatWaitsForItsFoldersCanBeKeptOff)
     flows.finish(flows.designer.core().workspace().flows.resynchronize());
     ASSERT_TRUE(waitFor([&] { return view.isActive(); }));
     EXPECT_TRUE(view.whyNotEditable().startsWith("Waiting"_L1));
-    flows.finish(flows.designer.core().workspace().activation.stopFlows({view.flowId()}, false));
+    flows.designer.selectFlow(u"A"_s);
+    flows.designer.settle();
+    const auto &list = *flows.designer.window().flowPane().findChild<QTreeWidget *>();
+    QTest::mouseDClick(list.viewport(), Qt::LeftButton, {}, list.visualItemRect(list.topLevelItem(0)).center());
     EXPECT_TRUE(waitFor([&] { return view.isEditable(); }));
 }
 
