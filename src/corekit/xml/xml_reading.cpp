@@ -67,7 +67,8 @@ QByteArray inUtf8(const QByteArray &document)
     const QString start = Helmfern::Encode::decodeWith(encoding, document.first(document.indexOf('>') + 1));
     const QRegularExpressionMatch declared = declaration.match(start);
     const QByteArray name = declared.captured(1).toLatin1().toUpper();
-    if (!unicode && declared.hasMatch())
+    // Some web shops write UTF-8 and call it UTF-16, which would have been recognized.
+    if (!unicode && declared.hasMatch() && !name.startsWith("UTF-16"))
         encoding = name;
     if (encoding == utf8 && (name == utf8 || !declared.hasMatch()))
         return document;

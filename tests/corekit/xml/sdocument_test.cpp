@@ -63,6 +63,8 @@ TEST(SDocument, ReadsOtherEncodings)
         const QByteArray bytes = encoder.encode(QString::fromUtf16(text).arg(QLatin1String(encoding)));
         EXPECT_EQ(documentOf(bytes).evalToString("/a"), u"\u00fc") << encoding;
     }
+    EXPECT_EQ(documentOf("<?xml version='1.0' encoding='utf-16'?><a>\xC3\xBC</a>").evalToString("/a"), u"\u00fc")
+        << "it is UTF-8";
 }
 
 TEST(SDocument, RefusesWhatWouldTakeHoursOrAllMemory)
