@@ -159,7 +159,8 @@ QString decodeMailHeaderText(const QByteArray &header)
     if (!header.contains("=?"))
         return Helmfern::Encode::decodeName(header);
     static const QRegularExpression encodedWord(u"=\\?([^?*\\s]+)(?:\\*[^?\\s]*)?\\?([QqBb])\\?(.*?)\\?="_s);
-    const QString text = QString::fromLatin1(QByteArray(header).replace("\r", "").replace("\n", ""));
+    const QByteArray line = QByteArray(header).replace("\r", "").replace("\n", "");
+    const QString text = QString::fromLatin1(line); // One letter for each byte.
     QString result;
     EncodedBytes pending;
     qsizetype done = 0;
@@ -169,7 +170,7 @@ QString decodeMailHeaderText(const QByteArray &header)
         // A malformed word stays as it is.
         if (!bytes)
             continue;
-        const QString between = text.mid(done, word.capturedStart() - done);
+        const QString between = Helmfern::Encode::decodeName(line.mid(done, word.capturedStart() - done));
         // The blanks between two words belong to neither.
         const bool isBlank = between.trimmed().isEmpty();
         const QByteArray charset = word.captured(1).toLatin1();
@@ -182,7 +183,7 @@ QString decodeMailHeaderText(const QByteArray &header)
         done = word.capturedEnd();
     }
     result += pending.take();
-    const QString rest = text.mid(done);
+    const QString rest = Helmfern::Encode::decodeName(line.mid(done));
     return rest.trimmed().isEmpty() ? result : result + rest;
 }
 

@@ -56,11 +56,13 @@ TEST(NameText, MailHeadersAreDecodedWordByWord)
         {"start =?utf-8?Q?open", "start =?utf-8?Q?open"},
         {"=?no-such-set?Q?=E9?=", "é"},
         {"=?unknown-8bit?Q?=C3=A9?=", "é"},
+        {"[f\xC3\xBCr Anna] =?utf-8?Q?Gr=C3=BC=C3=9Fe?=", "[für Anna] Grüße"},
         {"\x80", "€"},
         {"=?ISO-2022-JP?B?GyRCRnxLXBsoQg==?=", "日本"},
     };
+    // Qt 6.4 takes UTF-8 that was read as Latin 1 for equal to the right text when that is a "const char *".
     for (const auto &c : cases)
-        EXPECT_EQ(decodeMailHeaderText(c.header), c.text) << c.header;
+        EXPECT_EQ(decodeMailHeaderText(c.header), QString(c.text)) << c.header;
 }
 
 TEST(CDATAFixer, BringsBackEveryText)
