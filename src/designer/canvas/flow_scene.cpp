@@ -9,6 +9,7 @@
 #include "designer/canvas/job_counter.h"
 #include "designer/canvas/name_editor.h"
 #include "designer/elements/new_objects.h"
+#include "designer/widgets/background.h"
 #include "designer/widgets/labels.h"
 #include "designer/widgets/tones.h"
 #include "env/xml_key.h"
@@ -68,24 +69,17 @@ QList<FlowObject> objectsOf(const ZECore::Flow &flow, bool elements)
     return objects;
 }
 
-// Any link may lead there, because only the person who may read the picture sees it.
-QByteArray readPicture(const QString &path)
+QByteArray contentOf(const QString &path)
 {
     constexpr qint64 largestPicture = 64 << 20;
     platform::RegularFile file(QFileInfo(path).canonicalFilePath());
     return file.open(QIODevice::ReadOnly) && file.size() <= largestPicture ? file.readAll() : QByteArray();
 }
 
-// A picture whose share does not answer is looked for again when the flow is next shown. A share that has just fallen silent may
-// still tell that the file is there.
-void showPicture(QPixmap &picture, QString &shownPath, const QString &path)
+// Any link may lead there, because only the person who may read the picture sees it.
+QImage readPicture(const QString &path)
 {
-    if (path == shownPath)
-        return;
-    const std::optional<bool> isThere = ZECore::FileHandler::exists(path);
-    const std::optional<QByteArray> bytes = isThere == true ? ZECore::FileHandler::ask(readPicture, path) : QByteArray();
-    picture = QPixmap::fromImage(QImage::fromData(bytes.value_or(QByteArray())));
-    shownPath = isThere && bytes ? path : QString();
+    return QImage::fromData(ZECore::FileHandler::ask(contentOf, path).value_or(QByteArray()));
 }
 
 // One tile, drawn once for each scale and colour.
@@ -264,14 +258,32 @@ void FlowScene::countJobs(const QRectF &visible)
 void FlowScene::showBackground()
 {
     const FlowObject header = m_view.flow()->getHeader();
-    showPicture(m_background, m_backgroundPath, header.getFieldAsString(XMLKey::IMAGEPATH));
-    showPicture(m_header, m_headerPath, header.getFieldAsString(XMLKey::HEADERIMAGEPATH));
+    showPicture(&m_background, header.getFieldAsString(XMLKey::IMAGEPATH));
+    showPicture(&m_header, header.getFieldAsString(XMLKey::HEADERIMAGEPATH));
     invalidate({}, BackgroundLayer);
+}
+
+QFuture<void> FlowScene::showPicture(Picture *picture, QString path)
+{
+    if (path == picture->path)
+        co_return;
+    *picture = {path, {}};
+    const auto image = co_await GuiLib::inBackground(readPicture, path);
+    if (picture->path != path) // Another one has been chosen meanwhile.
+        co_return;
+    picture->image = QPixmap::fromImage(image.value_or(QImage()));
+    if (picture->image.isNull()) {
+        picture->path.clear(); // It may be there when the flow is next shown.
+        co_return;
+    }
+    fitSceneRect();
+    invalidate({}, BackgroundLayer);
+    emit m_view.flowChanged();
 }
 
 QRectF FlowScene::contentRect() const
 {
-    QRectF content = m_header.isNull() ? QRectF() : QRectF(m_header.rect());
+    QRectF content = m_header.image.rect();
     for (const ElementItem *element : m_elements)
         content |= element->sceneBoundingRect();
     for (const ConnectionItem *connection : m_connections)
@@ -318,17 +330,17 @@ void FlowScene::drawBackground(QPainter *painter, const QRectF &rect)
 {
     const bool isOnGrey = isOnGreyGround(m_view) && !GuiLib::OnPaper::isTrue();
     painter->fillRect(rect, ground());
-    if (!m_background.isNull()) {
+    if (!m_background.image.isNull()) {
         // Names stay readable on images that were made for light ground.
         const qreal onLightGround = isOnGrey ? imageOpacityOnGrey : 1;
         painter->setOpacity(GuiLib::isDark() ? imageOpacityInTheDark : onLightGround);
-        painter->drawTiledPixmap(rect, m_background, rect.topLeft());
+        painter->drawTiledPixmap(rect, m_background.image, rect.topLeft());
         painter->setOpacity(1);
     } else if (m_view.isEditable() && !PlainLook::isOn() && painter->worldTransform().m11() > leastScaleForDots) {
         paintDots(*painter, rect);
     }
-    if (!m_header.isNull())
-        painter->drawPixmap(0, 0, m_header);
+    if (!m_header.image.isNull())
+        painter->drawPixmap(0, 0, m_header.image);
 }
 
 FlowItem *FlowScene::flowItem(const QString &id) const

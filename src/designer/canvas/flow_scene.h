@@ -2,6 +2,7 @@
 
 #include "designer/canvas/connection_item.h"
 
+#include <QFuture>
 #include <QGraphicsScene>
 #include <QPointer>
 
@@ -51,7 +52,7 @@ public:
     // The colour below the drawing. It tells whether the flow can be changed.
     QColor ground() const;
 
-    bool isEmpty() const { return m_elements.isEmpty() && m_header.isNull(); }
+    bool isEmpty() const { return m_elements.isEmpty() && m_header.image.isNull(); }
 
     FlowView &view() const { return m_view; }
     CanvasCommands &commands() { return *m_commands; }
@@ -123,12 +124,23 @@ private:
 
     enum class Mode { Resting, Pressed, Framing, Moving, Connecting, MovingEnd, Bending, Naming };
     class Band;
+    struct Picture
+    {
+        QString path;
+
+        // Null until it has been read.
+        QPixmap image;
+    };
 
     QRectF partToSee(const QString &id) const;
     bool isAnySeen(const QStringList &ids, const QRectF &inSight) const;
     void showElements();
     void showConnections();
     void showBackground();
+
+    // Shows the picture, which is one of ours, as soon as it has been read: from a share, that may take a while.
+    QFuture<void> showPicture(Picture *, QString path);
+
     void forgetJobs();
     bool isCounted(const ZECore::FlowObject &element) const;
     void setRoom(const QRectF &room);
@@ -163,10 +175,8 @@ private:
     std::unique_ptr<JobCounter> m_jobCounter;
     std::unique_ptr<Band> m_band;
     QPointer<NameEditor> m_nameEditor;
-    QPixmap m_background;
-    QPixmap m_header;
-    QString m_backgroundPath;
-    QString m_headerPath;
+    Picture m_background;
+    Picture m_header;
     bool m_isActive = true;
 
     Mode m_mode = Mode::Resting;

@@ -1,4 +1,5 @@
 // What people do on the canvas: clicks, drags, drops, keys and menu entries on a flow of the stand-in.
+#include "corekit/files/file_handler.h"
 #include "designer/canvas/canvas_commands.h"
 #include "designer/canvas/canvas_edits.h"
 #include "designer/canvas/canvas_menu.h"
@@ -27,7 +28,11 @@
 #include <QSignalSpy>
 #include <QTest>
 
+#include <sched.h>
+#include <sys/mount.h>
+
 using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 using namespace Pictora;
 using ZECore::FlowObject;
 
@@ -672,6 +677,25 @@ TEST(Canvas, FilesGoIntoFoldersAndAreScanned)
     EXPECT_TRUE(canvas.drop(data, {700, 500}));
     EXPECT_EQ(canvas.view.flow()->getFlowObjects(ZECore::ElementType::Folder).last().getFolderPath(),
               QFileInfo(outside.path()).canonicalFilePath());
+}
+
+// The window has no time to wait for it.
+TEST(Canvas, APictureOnAShareShowsWhenItHasCome)
+{
+    if (::unshare(CLONE_NEWNS) != 0 || ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+        GTEST_SKIP() << "only root can mount something";
+    const QTemporaryDir share;
+    // Only the usual disks count as such.
+    ASSERT_EQ(::mount("share", QFile::encodeName(share.path()), "ramfs", 0, nullptr), 0);
+    QImage picture(40, 20, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    ASSERT_TRUE(picture.save(share.filePath(u"plan.png"_s)));
+    Canvas canvas(threeFolders());
+    ZECore::FileHandler::setPatience(0ms);
+    edits::changeHeader(canvas.view, u"HeaderImagePath"_s, share.filePath(u"plan.png"_s));
+    EXPECT_TRUE(waitFor([&] { return canvas.view.scene().contentRect().contains(picture.rect()); }));
+    ZECore::FileHandler::setPatience(10s);
+    ::umount(QFile::encodeName(share.path()));
 }
 
 TEST(Canvas, AnApplicationGetsAFolderOfItsOwnBeforeIt)
