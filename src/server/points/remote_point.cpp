@@ -45,7 +45,8 @@ bool RemotePoint::hasBackingFolder(const QString &emptyPathText, const QString &
         reportSight(record(LogType::Error, emptyPathText));
         return false;
     }
-    if (QFileInfo(m_folder).isDir())
+    // Also asked when a flow starts, where a share that hangs would keep all others from starting.
+    if (const auto folder = FileHandler::infoOf(m_folder); folder && folder->isDir())
         return true;
     LogMessage missing = record(LogType::Error, missingFolderText, m_folder);
     missing.folder = m_folder;

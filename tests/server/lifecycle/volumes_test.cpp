@@ -324,9 +324,11 @@ TEST_F(Volumes, HotFoldersThatHangHoldUpNoOtherFlow)
     EXPECT_TRUE(waitFor([&] { return visibleFilesIn(path("out")) == 2; }));
 }
 
-TEST_F(Volumes, ARecycleBinThatHangsKeepsNoOtherFlowFromStarting)
+TEST_F(Volumes, FoldersThatHangKeepNoOtherFlowFromStarting)
 {
-    m_maker.connect(m_maker.folder("In", path("in")), m_maker.element("RecycleBin", "Bin", path("share")));
+    const auto in = m_maker.folder("In", path("in"));
+    m_maker.connect(in, m_maker.element("RecycleBin", "Bin", path("share")));
+    m_maker.connect(in, m_maker.element("Checkpoint", "Check", path("share/check")));
     activate(m_maker, {});
     FlowMaker local("2", "Local");
     local.connect(local.folder("In", path("local in")), local.folder("Out", path("local out")));
