@@ -245,10 +245,14 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
     const int rights = leavesOriginals() || searches(level) ? X_OK : X_OK | W_OK;
     struct stat status;
     const std::unique_ptr<DIR, int (*)(DIR *)> entries(::opendir(folder), ::closedir);
-    if (entries ? isRefused(folder, rights) : errno == EACCES)
+    const bool isClosed = entries ? isRefused(folder, rights) : errno == EACCES;
+    if (isClosed)
         listing.closed << (relative.isEmpty() ? getFolder() : pathOf(relative));
-    if (!entries || ::fstat(::dirfd(entries.get()), &status) != 0)
+    if (!entries || ::fstat(::dirfd(entries.get()), &status) != 0) {
+        if (!isClosed)
+            m_isForced = true; // Its time stays, so only a tenth scan would list it again.
         return;
+    }
     listing.folderTimes.insert(folder, modifiedOf(status));
     std::optional<bool> takesFiles;
     const auto isTaken = [&](const QString &item, bool isFolder) {
@@ -259,7 +263,11 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
         return *takesFiles;
     };
     bool isEmpty = true;
-    while (const dirent *entry = ::readdir(entries.get())) {
+    const auto nextEntry = [&] {
+        errno = 0;
+        return ::readdir(entries.get());
+    };
+    while (const dirent *entry = nextEntry()) {
         QByteArray nameOnDisk(entry->d_name);
         isEmpty = isEmpty && (nameOnDisk == "." || nameOnDisk == ".." || isLeftByFileManager(entry->d_name));
         const QString name = isIgnoredName(QString::fromUtf8(nameOnDisk)) ? QString() : readableName(folder, nameOnDisk);
@@ -276,6 +284,8 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
                 listing.pathsOnDisk.insert(pathOf(item), path);
         }
     }
+    if (errno != 0)
+        m_isForced = true;
     if (level > 1 && isEmpty)
         sawEmptyFolder(pathOf(relative), level - 1, modifiedOf(status));
 }

@@ -7,6 +7,7 @@
 #include "server/watch/submit_hierarchy.h"
 #include "server/watch/watch_folder_manager.h"
 #include "support/files.h"
+#include "support/handle_shortage.h"
 #include "support/refused_calls.h"
 #include "support/wait.h"
 
@@ -72,6 +73,14 @@ class WatchFolders : public testing::Test
 {
 protected:
     void drop(const QString &name) const { writeFile(m_root.filePath(name), {}); }
+
+    // Nothing seems to have come into the folder for a minute.
+    void letRest(const QString &folder) const
+    {
+        const timespec earlier{.tv_sec = ::time(nullptr) - 60, .tv_nsec = 0};
+        const timespec times[] = {earlier, earlier};
+        ASSERT_EQ(::utimensat(AT_FDCWD, QFile::encodeName(m_root.filePath(folder)), times, 0), 0);
+    }
 
     QTemporaryDir m_root;
     const std::shared_ptr<Taker> m_taker = std::make_shared<Taker>();
@@ -198,9 +207,7 @@ TEST_F(WatchFolders, GoOnWithAJobOfWhichItsShareHasOnceNotToldWhetherItIsThere)
     const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
     BasicWatchFolder::setCheckSizeThenMovePeriod(0);
     drop("_0000017_a.pdf");
-    const timespec earlier{.tv_sec = ::time(nullptr) - 60, .tv_nsec = 0};
-    const timespec times[] = {earlier, earlier};
-    ASSERT_EQ(::utimensat(AT_FDCWD, QFile::encodeName(m_root.path()), times, 0), 0);
+    letRest("");
     WatchFolder folder(m_root.path(), 1);
     folder.addObserver(m_taker);
     folder.start();
@@ -208,6 +215,30 @@ TEST_F(WatchFolders, GoOnWithAJobOfWhichItsShareHasOnceNotToldWhetherItIsThere)
         refuseCall(SYS_newfstatat, 3, AT_SYMLINK_NOFOLLOW, EIO);
         folder.scan();
     }).join();
+    folder.scan();
+    EXPECT_EQ(m_taker->taken, 1);
+    BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
+}
+
+TEST_F(WatchFolders, ListAgainWhatOnceCouldNotBeListed)
+{
+    const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
+    BasicWatchFolder::setCheckSizeThenMovePeriod(0);
+    drop("customer/a.pdf");
+    letRest("customer");
+    letRest("");
+    SubmitHierarchy folder(m_root.path(), FlowObject(), 1, 1);
+    folder.addObserver(m_taker);
+    folder.start();
+    std::thread([&] {
+        refuseCalls({{SYS_getdents64, EIO}});
+        folder.scan();
+    }).join();
+    {
+        const HandleShortage shortage(1);
+        folder.scan();
+    }
+    EXPECT_EQ(m_taker->taken, 0) << "to list the subfolder, it needs a second file handle";
     folder.scan();
     EXPECT_EQ(m_taker->taken, 1);
     BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
