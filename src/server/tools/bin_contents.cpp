@@ -180,8 +180,8 @@ bool BinContents::forgetMissingJobs()
 bool BinContents::dispose(const QString &name) const
 {
     const QString path = m_folder + u'/' + name;
-    if (const QFileInfo job(path); !job.exists() && !job.isSymLink())
-        return true;
+    if (const Presence presence = FileHandler::presenceOf(path); presence != Presence::There)
+        return presence == Presence::Gone;
     const bool isGone = takeAway(path);
     LogMessage record{
         .type = LogType::Info, .argument = name, .ticket = JobName::getPrefix(name), .folder = m_folder, .file = name};
