@@ -53,7 +53,10 @@ bool Download::setArchive(const QString &path)
         return !archive.isEmpty() && ZipHelper::compressItem(path, archive) && setFile(archive);
     }
     const QString assembly = m_folder.makeFolder(u"quidownlfld"_s);
-    return !assembly.isEmpty() && AppleDouble::assemble__MACOSXFolder(path, assembly) && setArchiveOfContents(assembly);
+    if (assembly.isEmpty() || !AppleDouble::assemble__MACOSXFolder(path, assembly))
+        return false;
+    room.giveBack(); // The copy has taken its space, and the archive reserves its own.
+    return setArchiveOfContents(assembly);
 }
 
 bool Download::setStream(const QString &path)
