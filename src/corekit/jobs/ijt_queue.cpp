@@ -1,7 +1,9 @@
 #include "corekit/jobs/ijt_queue.h"
 
+#include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/next_hop.h"
+#include "corekit/jobs/ticket_store.h"
 
 #include <tuple>
 
@@ -36,13 +38,6 @@ QString nameOfLine(const Needs &needs)
             name += need.name + u'\n';
     }
     return name;
-}
-
-// False for a job that has just arrived, and for one that still lies on an FTP server.
-bool goesOverConnection(const IJT &ticket)
-{
-    const IJTAction action = ticket.getActiveAction();
-    return action.sourceId() != action.elementId();
 }
 
 } // namespace
@@ -439,17 +434,17 @@ void IJTQueue::runEnded(const JobRun::End &end)
             rest(end.began, Clock::now() + suspendedFor);
         }
     }
-    if (end.result == JobResult::Finalize)
-        queueWaitingResult(end.began, left);
+    // A job whose file was gone has still the same action, and would find no file again.
+    if (end.result == JobResult::Finalize && left.getActiveAction().number() > end.began.getActiveAction().number())
+        takeResult(left.getActiveFileName());
 }
 
-// A result that waits for its connection may be the job's own file, which no folder reports again. A job whose file was gone has
-// still the same action, and would find no file again.
-void IJTQueue::queueWaitingResult(const IJT &began, const IJT &left)
+// Most results have finished, and their tickets lie on disk.
+void IJTQueue::takeResult(const QString &path)
 {
-    const bool hasGoneOn = left.getActiveAction().number() > began.getActiveAction().number();
-    if (hasGoneOn && left.isWaiting())
-        requeue(left.getJobId());
+    const QString jobId = JobName::getPrefix(fileNameOf(path));
+    if (TicketStore::instance().isAt(jobId, path) && TicketStore::instance().find(jobId).value_or(IJT()).isWaiting())
+        requeue(jobId);
 }
 
 quint64 IJTQueue::offerAgain()
@@ -501,13 +496,8 @@ void IJTQueue::retryIJTs(const QString &flowId, const QString &elementId)
     QList<IJT> failed = findHeld(
         flowId, [&](const WaitingJob &job) { return job.isProblem && job.ticket.getActiveAction().elementId() == elementId; });
     sortByPlace(failed);
-    for (const IJT &ticket : std::as_const(failed)) {
-        // addNext() leaves an arrival to its folder, which does not report it again.
-        if (goesOverConnection(ticket))
-            addNext(ticket);
-        else
-            addIJT(ticket);
-    }
+    for (const IJT &ticket : std::as_const(failed))
+        addIJT(ticket);
 }
 
 bool IJTQueue::has(const QString &jobId) const

@@ -64,6 +64,9 @@ public:
     // The same for a job that waits as its ticket says now, unless it is queued or held already, or runs.
     void requeue(const QString &jobId);
 
+    // For the file of a result that no folder reports: its job is queued when it waits there for its connection.
+    void takeResult(const QString &path);
+
     // For a held job that a script has taken on.
     void removeHeldIJT(const QString &jobId);
 
@@ -93,7 +96,7 @@ public:
     // True for a job that is queued or held; false for one that runs.
     bool has(const QString &jobId) const;
 
-    // Queues the jobs that have failed at this element. One whose connection is on hold waits for that.
+    // Queues the jobs that have failed at this element.
     void retryIJTs(const QString &flowId, const QString &elementId);
 
     // True while the flow has runs that are not closed.
@@ -238,7 +241,6 @@ private:
     void endTurn(const QString &jobId, JobClaim &);
 
     void runEnded(const JobRun::End &);
-    void queueWaitingResult(const IJT &began, const IJT &left);
     QList<IJT> findHeld(const QString &flowId, const std::function<bool(const WaitingJob &)> &isWanted) const;
 
     const FindLock m_findLock;

@@ -1,11 +1,9 @@
 #include "server/processing/flow_processor.h"
 
 #include "corekit/base/in_parallel.h"
-#include "corekit/files/path_text.h"
 #include "corekit/flow/flow_manager.h"
 #include "corekit/jobs/file_manager.h"
 #include "corekit/jobs/next_hop.h"
-#include "corekit/jobs/ticket_store.h"
 #include "corekit/log/log_interface.h"
 #include "corekit/problems/alert_manager.h"
 #include "server/elements/element_timer.h"
@@ -70,16 +68,6 @@ bool startIfThreadIsFree(Runnable &runnable)
     }
 }
 
-// The results of a job that a script has made wait where that job did, in a folder that nobody scans.
-void takeWaitingResult(IJTQueue &queue, const QString &path)
-{
-    const QString jobId = JobName::getPrefix(fileNameOf(path));
-    // Most jobs that no folder reports have finished, and their tickets lie on disk.
-    const bool isOnItsWay = TicketStore::instance().isAt(jobId, path);
-    if (isOnItsWay && FileManager::instance().getFileIJTByPrefix(jobId).value_or(IJT()).isWaiting())
-        queue.requeue(jobId);
-}
-
 const QString noSuchFlow = u"There is no flow with specified id"_s;
 
 } // namespace
@@ -89,7 +77,7 @@ FlowProcessor::FlowProcessor(IJTQueue &queue, const ToolRegistry &tools, Recycle
     : m_queue(queue), m_tools(tools), m_recycleBins(recycleBins), m_settings(settings), m_silentSites(silentSites),
       m_folderObserver(std::make_shared<WatchFolderObserver>(queue, settings)),
       m_ftpObserver(std::make_shared<FtpWatchFolderObserver>(queue)),
-      m_watchFolders([&queue](const QString &path) { takeWaitingResult(queue, path); })
+      m_watchFolders([&queue](const QString &path) { queue.takeResult(path); })
 {
 }
 

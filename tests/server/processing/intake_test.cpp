@@ -308,39 +308,20 @@ TEST_F(Intake, AResultThatAHoldHasStoppedGoesOnWhenItIsLifted)
     EXPECT_EQ(filesIn("out").size(), 1);
 }
 
-TEST_F(Intake, ARetriedElementGetsNoJobOverAConnectionOnHold)
+TEST_F(Intake, AHoldAlsoStopsJobsThatWaitForTheirTurnOrAreTriedAgain)
 {
-    const FlowObject way = m_maker.connect(m_in, m_out);
-    const FlowObject copies = m_maker.folder("Copies", path("copies"));
-    m_maker.connect(m_in, copies);
-    start();
-    writeFile(path("in/a.pdf"));
-    scan(m_inFolder);
-    runAll(m_arrival, "Arrival");
-    while (const auto move = takeRun("Folder")) {
-        move->setProblem([] {});
-        ASSERT_TRUE(move->close(JobResult::Hold));
-    }
-    setHold(way, "Yes");
-    for (const QString &element : {m_out.getId(), copies.getId()})
-        m_queue.retryIJTs("1", element);
-    runArrivalsAndMoves();
-    EXPECT_EQ(filesIn("out").size(), 0);
-    EXPECT_EQ(filesIn("copies").size(), 1);
-    setHold(way, "No");
-    runArrivalsAndMoves();
-    EXPECT_EQ(filesIn("out").size(), 1);
-}
-
-TEST_F(Intake, AHoldAlsoStopsJobsThatWaitForTheirTurn)
-{
-    const FlowObject way = m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    const FlowObject zip = m_maker.element("Compress", "Zip");
+    const FlowObject way = m_maker.connect(m_in, zip);
     start();
     writeFile(path("in/a.pdf"));
     writeFile(path("in/b.pdf"));
     scan(m_inFolder);
     runAll(m_arrival, "Arrival");
+    const auto failed = takeRun("Compress");
+    failed->setProblem([] {});
+    ASSERT_TRUE(failed->close(JobResult::Hold));
     setHold(way, "Yes");
+    m_queue.retryIJTs("1", zip.getId());
     m_queue.offerAgain();
     const ToolRegistry noTools;
     Dispatcher dispatcher(m_queue, noTools, m_settings);
