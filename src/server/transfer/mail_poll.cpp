@@ -116,7 +116,7 @@ void MailPoll::pollAccount(const QString &account)
     if (login.login.isEmpty())
         return fail({}, u"No login specified in Mail receive properties"_s);
     if (login.password.isEmpty())
-        return fail({}, u"No password specified in Mail receive properties"_s);
+        return fail(login.login, u"No password specified in Mail receive properties"_s);
     m_passedOver.clear();
     while (connect(login) && !receiveMessages(login)) {
     }

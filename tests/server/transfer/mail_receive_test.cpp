@@ -183,6 +183,16 @@ TEST(MailPoll, AServerThatIsAwayForLongIsToldOnce)
     ElementProblems::instance().resetFlow("1");
 }
 
+TEST(MailPoll, WhatIsMissingInTheSetUpOfEachMailboxIsToldOnce)
+{
+    FlowMaker maker("1", "Orders");
+    const FlowObject receiver = maker.element("MailReceive", "Orders");
+    const QString accounts = XMLValueProcessor::generateXMLValue("accountsdef", QStringList{";secret", "anna;"});
+    setFields(receiver, {{"POP3Server", "127.0.0.1:1"}, {"POP3Accounts", accounts}});
+    EXPECT_EQ(errorsOfTwoPolls(receiver, {}), 2);
+    ElementProblems::instance().resetFlow("1");
+}
+
 TEST(MailPoll, AMessageThatIsTooLargeForTheDiskIsToldOnceAlsoWhenTheServerTellsNoSizes)
 {
     const QTemporaryDir folder;
