@@ -195,8 +195,6 @@ void AlertManager::setProblemProcess(const QString &module, const QString &flowN
 Lease AlertManager::setLongProcessStart(const QString &module, const QString &flowName, const QString &elementName)
 {
     const std::lock_guard lock(m_mutex);
-    if (m_settings.longProcessMinutes <= 0)
-        return Lease([] {});
     const QString key = u"process %1"_s.arg(++m_lastProcess);
     const QString text = translated("Processing takes a long time; process: '%1', flow: '%2', element: '%3'\n");
     m_troubles.insert(key, {Clock::now(), &AlertSettings::longProcessMinutes, text.arg(module, flowName, elementName)});

@@ -9,7 +9,21 @@
 #include <QDir>
 #include <QTemporaryDir>
 
+#include <sys/syscall.h>
+#include <unistd.h>
+
 using namespace ZECore;
+
+// How far the clock that measures durations is ahead in this process.
+static std::atomic<time_t> secondsAhead = 0;
+
+extern "C" int clock_gettime(clockid_t clock, timespec *time) noexcept
+{
+    const int result = int(::syscall(SYS_clock_gettime, clock, time));
+    if (clock == CLOCK_MONOTONIC)
+        time->tv_sec += secondsAhead;
+    return result;
+}
 
 TEST(AlertManager, OneRecipientIsUnreachableAndManyJobsFailTogether)
 {
@@ -53,4 +67,19 @@ TEST(AlertManager, TheDashboardDoesNotShowFailuresOfAlertsThatAreGivenUp)
     EXPECT_TRUE(waitFor([&] { return contentOf(record).isEmpty(); }));
     AlertManager::finalize();
     EXPECT_TRUE(ElementProblems::instance().all().isEmpty());
+}
+
+TEST(AlertManager, ANewLimitAlsoHoldsForWhatAlreadyRuns)
+{
+    const QTemporaryDir folder;
+    AlertManager &alerts = AlertManager::instance();
+    alerts.openRecord(folder.filePath("alerts"));
+    const Lease run = alerts.setLongProcessStart("Optimizer", "Ads", "Shrink");
+    alerts.start("Nevaro");
+    secondsAhead = 3600;
+    alerts.setAlertSettings({.recipients = {{{"anna@x"}}}, .longProcessMinutes = 30});
+    EXPECT_TRUE(waitFor([&] { return contentOf(folder.filePath("alerts")).contains("Shrink"); }));
+    secondsAhead = 0;
+    AlertManager::finalize();
+    ElementProblems::instance().resetFlow({});
 }
