@@ -87,6 +87,7 @@ bool ElementProblems::add(ElementProblem problem)
         problem.time = first->time;
     const auto known = std::ranges::find(m_problems, problem.key(), &ElementProblem::key);
     const bool isNew = known == m_problems.end();
+    const bool isNews = problem.kind == ProblemKind::Process && !m_alerted.contains(problem.key());
     if (!isNew) {
         // One problem stands for all jobs of the element. Where this kind is not retried by itself, the one before may be, and
         // has to go on with that.
@@ -96,7 +97,6 @@ bool ElementProblems::add(ElementProblem problem)
     }
     m_problems << problem;
     m_timer.wake();
-    const bool isNews = isNew && problem.kind == ProblemKind::Process && !m_alerted.contains(problem.key());
     if (isNews)
         m_alerted << problem.key();
     lock.unlock();

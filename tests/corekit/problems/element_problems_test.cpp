@@ -97,5 +97,8 @@ TEST(ElementProblems, AnAlertTellsOnceThatAnElementFailsUntilItHasWorkedAgain)
     problems.resetFlow("1");
     EXPECT_EQ(alertsAfter("a.pdf"), 3) << "somebody has started the flow again";
     problems.resetFlow("1");
+    problems.add({.flowId = "1", .elementId = "2", .kind = ProblemKind::Folder});
+    EXPECT_EQ(alertsAfter("a.pdf"), 4) << "its folder was away before";
+    problems.resetFlow("1");
     alerts.setAlertSettings({});
 }
