@@ -12,6 +12,7 @@
 #include "server/support/scratch_volume.h"
 #include "server/support/silent_share.h"
 #include "support/files.h"
+#include "support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -62,6 +63,34 @@ TEST(FolderCheck, TheDashboardNamesWhatIsAway)
     EXPECT_EQ(ElementProblems::instance().all().first().kind, ProblemKind::Server) << "otherwise no log and no mail tells it";
     expectMissing();
     ElementProblems::instance().remove({}, share + "/in");
+    IFlowManager::setInstance(nullptr);
+}
+
+// A thousand jobs before a share that is away would fill the log with each retry.
+TEST(ElementProblems, AreTriedAgainOnceTheirFolderIsThere)
+{
+    const QTemporaryDir root;
+    FlowRegistry flows;
+    FlowMaker maker("1", "Ads");
+    const FlowObject away = maker.folder("Away", root.filePath("away"));
+    const FlowObject there = maker.folder("There", root.filePath("there"));
+    flows.put(maker.flow().freeze());
+    IFlowManager::setInstance(&flows);
+    ASSERT_TRUE(QDir(root.path()).rmdir("away"));
+    ElementProblems &problems = ElementProblems::instance();
+    problems.setRetryIntervals({.folder = 60});
+    const auto failAt = [&](const FlowObject &element) {
+        const QDateTime yesterday = QDateTime::currentDateTime().addDays(-1);
+        problems.add({.flowId = "1", .elementId = element.getId(), .kind = ProblemKind::Folder, .time = yesterday});
+    };
+    failAt(away);
+    failAt(there);
+    EXPECT_TRUE(waitFor([&] { return problems.all().size() == 1; }));
+    EXPECT_EQ(problems.all().value(0).elementId, away.getId());
+    ASSERT_TRUE(QDir(root.path()).mkdir("away"));
+    failAt(there);
+    EXPECT_TRUE(waitFor([&] { return problems.all().isEmpty(); }));
+    problems.setRetryIntervals({});
     IFlowManager::setInstance(nullptr);
 }
 
