@@ -171,8 +171,8 @@ int ElementProblems::intervalFor(ProblemKind kind) const
     }
 }
 
-// While an element's folder is away, all its jobs would fail again, and each would tell the log. A folder may take long to answer,
-// so they are asked before the list is locked.
+// While an element's folder is away, all its jobs would fail again, and each would tell the log. A folder may take long to
+// answer, so they are asked before the list is locked.
 void ElementProblems::retryDue()
 {
     QStringList away;
