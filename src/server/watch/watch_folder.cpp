@@ -96,13 +96,15 @@ bool isLink(const QByteArray &path)
     return ::lstat(path, &status) == 0 && S_ISLNK(status.st_mode);
 }
 
-// A link counts as what it leads to.
-bool leadsToFolder(const dirent &entry, const QByteArray &path)
+// A link counts as what it leads to. Empty when only the share could tell, and has not: some list nothing but names.
+std::optional<bool> leadsToFolder(const dirent &entry, const QByteArray &path)
 {
     if (entry.d_type != DT_LNK && entry.d_type != DT_UNKNOWN)
         return entry.d_type == DT_DIR;
     struct stat target;
-    return ::stat(path, &target) == 0 && S_ISDIR(target.st_mode);
+    if (::stat(path, &target) == 0)
+        return S_ISDIR(target.st_mode);
+    return entry.d_type == DT_UNKNOWN && platform::meansNoAnswer(errno) ? std::nullopt : std::optional(false);
 }
 
 } // namespace
@@ -263,11 +265,7 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
         return *takesFiles;
     };
     bool isEmpty = true;
-    const auto nextEntry = [&] {
-        errno = 0;
-        return ::readdir(entries.get());
-    };
-    while (const dirent *entry = nextEntry()) {
+    for (errno = 0; const dirent *entry = ::readdir(entries.get()); errno = 0) {
         QByteArray nameOnDisk(entry->d_name);
         isEmpty = isEmpty && (nameOnDisk == "." || nameOnDisk == ".." || isLeftByFileManager(entry->d_name));
         const QString name = isIgnoredName(QString::fromUtf8(nameOnDisk)) ? QString() : readableName(folder, nameOnDisk);
@@ -275,7 +273,12 @@ void WatchFolder::list(const QByteArray &folder, const QString &relative, int le
             continue;
         const QByteArray path = folder + '/' + nameOnDisk;
         const QString item = relative.isEmpty() ? name : relative + u'/' + name;
-        const bool isFolder = leadsToFolder(*entry, path);
+        const std::optional<bool> kind = leadsToFolder(*entry, path);
+        if (!kind) { // A folder that is to be searched would be taken as a job.
+            m_isForced = true;
+            continue;
+        }
+        const bool isFolder = *kind;
         if (isFolder && isSearched(path, name, level)) {
             list(path, item, level + 1, listing);
         } else if (isTaken(item, isFolder) && !(isFolder && keepsJobs(item))) {

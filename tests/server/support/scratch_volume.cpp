@@ -22,7 +22,7 @@ ScratchVolume ScratchVolume::disk(const QString &mountPoint)
 {
     const QString image = mountPoint + u".img"_s;
     writeFile(image, {});
-    QProcess::execute(u"/sbin/mkfs.ext4"_s, {u"-q"_s, u"-N"_s, u"60000"_s, image, u"4G"_s});
+    QProcess::execute(u"/sbin/mkfs.ext4"_s, {u"-q"_s, u"-N"_s, u"60000"_s, u"-O"_s, u"^filetype"_s, image, u"4G"_s});
     return ScratchVolume(mountPoint, {u"-o"_s, u"loop"_s, image});
 }
 

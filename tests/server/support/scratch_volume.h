@@ -10,7 +10,8 @@
 class ScratchVolume
 {
 public:
-    // An ext4 file system on a loop device, whose image lies beside the mount point.
+    // An ext4 file system on a loop device, whose image lies beside the mount point. As on some shares, a listing tells only
+    // names.
     static ScratchVolume disk(const QString &mountPoint);
 
     // A folder that is mounted somewhere else, as a share is: its content outlives the mount.

@@ -2,6 +2,7 @@
 #include "corekit/files/known_mounts.h"
 #include "corekit/jobs/job_places.h"
 #include "corekit/log/log_manager.h"
+#include "server/support/scratch_volume.h"
 #include "server/watch/application_folders.h"
 #include "server/watch/ignored_names.h"
 #include "server/watch/submit_hierarchy.h"
@@ -241,6 +242,28 @@ TEST_F(WatchFolders, ListAgainWhatOnceCouldNotBeListed)
     EXPECT_EQ(m_taker->taken, 0) << "to list the subfolder, it needs a second file handle";
     folder.scan();
     EXPECT_EQ(m_taker->taken, 1);
+    BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
+}
+
+TEST_F(WatchFolders, TakeNoSubfolderForAJobWhenItsShareHasOnceNotToldWhatItIs)
+{
+    ScratchVolume share = ScratchVolume::disk(m_root.filePath("share"));
+    if (!enterMountNamespace() || !share.mount())
+        GTEST_SKIP() << "This user may not mount file systems, or the machine has no loop devices.";
+    const auto rest = BasicWatchFolder::checkSizeThenMovePeriod();
+    BasicWatchFolder::setCheckSizeThenMovePeriod(0);
+    drop("share/in/customer/a.pdf");
+    letRest("share/in");
+    SubmitHierarchy folder(m_root.filePath("share/in"), FlowObject(), 1, 1);
+    folder.addObserver(m_taker);
+    folder.start();
+    std::thread([&] {
+        refuseCall(SYS_newfstatat, 3, 0, EIO);
+        folder.scan();
+    }).join();
+    folder.scan();
+    EXPECT_EQ(m_taker->taken, 1);
+    EXPECT_TRUE(QFile::exists(m_root.filePath("share/in/customer")));
     BasicWatchFolder::setCheckSizeThenMovePeriod(int(rest.count()));
 }
 
