@@ -11,10 +11,7 @@ using namespace Qt::StringLiterals;
 
 namespace preflight {
 
-HelperFolder::HelperFolder(const QString &name)
-    : m_path(QDir::tempPath() + u'/' + name + u'_' + QString::number(::getpid()))
-{
-}
+HelperFolder::HelperFolder(const QString &name) : m_path(QDir::tempPath() + u'/' + name + u'_' + QString::number(::getpid())) {}
 
 HelperFolder::~HelperFolder()
 {
