@@ -84,6 +84,7 @@ void ElementProblems::setRetryIntervals(const RetryIntervals &intervals)
 {
     const std::lock_guard lock(m_mutex);
     m_intervals = intervals;
+    m_timer.wake();
 }
 
 bool ElementProblems::add(ElementProblem problem)
@@ -105,7 +106,6 @@ bool ElementProblems::add(ElementProblem problem)
         m_problems.erase(known);
     }
     m_problems << problem;
-    m_timer.wake();
     if (isNews)
         m_alerted << problem.key();
     lock.unlock();

@@ -13,10 +13,10 @@ using namespace ZECore;
 TEST(ElementProblems, AreTriedAgainAlsoWithoutASpareThreadAndWhenTheClockHasBeenSetBack)
 {
     ElementProblems &problems = ElementProblems::instance();
-    problems.setRetryIntervals({.process = 60});
     {
         const ThreadShortage shortage;
         problems.add({.time = QDateTime::currentDateTime().addDays(1)});
+        problems.setRetryIntervals({.process = 60});
     }
     EXPECT_TRUE(waitFor([&] { return problems.all().isEmpty(); }, std::chrono::seconds(10)));
     ElementProblems::finalize();

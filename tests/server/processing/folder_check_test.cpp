@@ -78,17 +78,14 @@ TEST(ElementProblems, AreTriedAgainOnceTheirFolderIsThere)
     IFlowManager::setInstance(&flows);
     ASSERT_TRUE(QDir(root.path()).rmdir("away"));
     ElementProblems &problems = ElementProblems::instance();
-    problems.setRetryIntervals({.folder = 60});
-    const auto failAt = [&](const FlowObject &element) {
-        const QDateTime yesterday = QDateTime::currentDateTime().addDays(-1);
+    const QDateTime yesterday = QDateTime::currentDateTime().addDays(-1);
+    for (const FlowObject &element : {away, there})
         problems.add({.flowId = "1", .elementId = element.getId(), .kind = ProblemKind::Folder, .time = yesterday});
-    };
-    failAt(away);
-    failAt(there);
+    problems.setRetryIntervals({.folder = 60});
     EXPECT_TRUE(waitFor([&] { return problems.all().size() == 1; }));
     EXPECT_EQ(problems.all().value(0).elementId, away.getId());
     ASSERT_TRUE(QDir(root.path()).mkdir("away"));
-    failAt(there);
+    problems.setRetryIntervals({.folder = 60});
     EXPECT_TRUE(waitFor([&] { return problems.all().isEmpty(); }));
     problems.setRetryIntervals({});
     IFlowManager::setInstance(nullptr);
