@@ -214,12 +214,13 @@ QVariant ScriptExpressionEvaluator::evaluate(const QString &expression, const Fl
     engine->setObject(u"job"_s, *subject.job);
     const QVariant result = engine->evaluate(expression, property);
     if (subject.environment->isAborting()) {
+        hasFailed = true;
         fail(u"It takes too long"_s);
         platform::countLostAnswer();
-        return {};
+    } else {
+        // Otherwise the next start would undo what it has moved.
+        (void)subject.environment->copyGeneratedJobs();
     }
-    // Otherwise the next start would undo what it has moved.
-    (void)subject.environment->copyGeneratedJobs();
     // The value may name a file that the expression has just made. That stays until the next start.
     const QString names = result.toStringList().join(u'\n');
     for (const QString &made : subject.environment->getRemovedFiles())

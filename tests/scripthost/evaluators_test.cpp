@@ -213,6 +213,15 @@ TEST_F(Evaluators, AnExpressionLeavesOnlyWhatItHasMadeForOthers)
     EXPECT_EQ(contentOf(path("list.txt")), "Day.One.txt") << "the next try finds it again";
 }
 
+// It is tried again every few minutes.
+TEST_F(Evaluators, AnExpressionThatTakesTooLongLeavesNothing)
+{
+    const QVariant value = expressions.evaluate("s.createPathWithName('list', true); s.sleep(3600)", flow.get(), scriptId, &job,
+                                                "Name", &Logging::instance());
+    EXPECT_TRUE(value.isNull());
+    EXPECT_TRUE(QDir(path("temp/script")).isEmpty());
+}
+
 TEST_F(Evaluators, AnExpressionMayMakeTheFileThatItNames)
 {
     const QString expression = "const path = s.createPathWithName('a.xsl'); File.write(path, 'A'); path";
