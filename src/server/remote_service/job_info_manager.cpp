@@ -197,7 +197,8 @@ MetadataInfoData JobInfoManager::getMetadataInfo(const QString &user, const QStr
     // Who has submitted the job sees it, but not what approvers are shown.
     const bool isForUser =
         !checkpoint.isNull() && (user.isEmpty() || Checkpoint::allowedTo(user, *checkpoint.getFlow()).contains(checkpoint));
-    if (!isForUser)
+    const auto file = isForUser ? FileHandler::infoOf(ticket->getActiveFileName()) : std::nullopt;
+    if (!file)
         return {InfoStatus::NotAvailable};
     const auto evaluate = [checkpoint, job = *ticket] {
         SilentLog silent;
@@ -205,8 +206,8 @@ MetadataInfoData JobInfoManager::getMetadataInfo(const QString &user, const QStr
                                 MetadataManager::getMetadataToFill(checkpoint, job, &silent)};
     };
     // Somebody may correct the job where it waits, and fields may tell its size, pages or embedded metadata.
-    const QString version = ticket->getCheckpointEnterTime() + u' ' + stampTime(checkpoint.getFlow()->getTimeStamp()) + u' ' +
-                            versionOf(QFileInfo(ticket->getActiveFileName()));
+    const QString version =
+        ticket->getCheckpointEnterTime() + u' ' + stampTime(checkpoint.getFlow()->getTimeStamp()) + u' ' + versionOf(*file);
     return m_metadata.get(user, jobId, onlyVariant, version, evaluate).value_or(MetadataInfoData{InfoStatus::Pending});
 }
 

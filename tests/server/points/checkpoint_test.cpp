@@ -6,22 +6,27 @@
 #include "corekit/metadata/metadata_manager.h"
 #include "corekit/problems/problem_jobs.h"
 #include "corekit/users/user_db.h"
+#include "platform/mounts.h"
 #include "server/points/checkpoint_timeouts.h"
 #include "server/points/job_locks.h"
 #include "server/points/submit_point.h"
 #include "server/remote_service/job_db_manager.h"
 #include "server/remote_service/job_info_manager.h"
 #include "server/support/flow_maker.h"
+#include "server/support/scratch_volume.h"
+#include "server/support/silent_share.h"
 #include "server/support/submission_parts.h"
 #include "support/files.h"
 #include "support/wait.h"
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <thread>
 
 using namespace ZECore;
 using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -48,7 +53,8 @@ protected:
         writeFile(root + u"/new"_s, "old");
         JobStep step(u"1"_s, u"Jobs"_s);
         const FlowObject reached = hasEnterTime ? element : FlowObject();
-        const IJT &ticket = step.putNewJob(root + u"/new"_s, element.getFolderPath(), name, reached);
+        IJT &ticket = step.putNewJob(root + u"/new"_s, element.getFolderPath(), name, reached);
+        ticket.setNextAction(element.getId(), element.getId(), element.getType());
         EXPECT_TRUE(step.commit(Logging::instance()));
         return ticket.getJobId();
     }
@@ -181,6 +187,26 @@ TEST_F(Points, AnApprovedJobThatFailsAndIsRetriedCanBeDecidedAgain)
     const auto jobs = JobInfoManager(submittedJobs).getUserJobs({}, 1, JobSelection::AtCheckpoints, {jobId});
     ASSERT_EQ(jobs.size(), 1);
     EXPECT_EQ(jobs.first().pushConnections.size(), 2);
+}
+
+TEST_F(Points, UsersAreAnsweredWhileTheShareHangs)
+{
+    if (!enterMountNamespace())
+        GTEST_SKIP() << "Only root may mount";
+    parts.flows.put(maker.flow().freeze());
+    const QString jobId = addJob(u"a.pdf"_s);
+    const JobDBManager submittedJobs;
+    JobInfoManager manager(submittedJobs);
+    std::optional<SilentShare> share(element.getFolderPath());
+    if (!share->isMounted() || platform::mountOf(element.getFolderPath(), platform::MountsAsOf::Now).isLocal)
+        GTEST_SKIP() << "This machine can't do it, or an earlier test of this process has opened the list of mounts";
+    const auto answers = std::async(std::launch::async, [&] {
+        FileHandler::setPatience(100ms);
+        EXPECT_EQ(manager.getMetadataInfo({}, jobId).status, InfoStatus::NotAvailable);
+        EXPECT_EQ(manager.getUserJobs({}, 1, JobSelection::AtCheckpoints, {jobId}).size(), 1);
+    });
+    EXPECT_EQ(answers.wait_for(10s), std::future_status::ready);
+    share.reset();
 }
 
 TEST_F(Points, AProblemJobThatIsMovedHereByHandWaits)
