@@ -95,7 +95,7 @@ Leftovers &Leftovers::instance()
     return *list;
 }
 
-// Behind each path comes its source, and both end with a zero. Until the next start, people may have put other files where the
+// Behind each path comes an identity, and both end with a zero. Until the next start, people may have put other files where the
 // leftovers were, so only unfinished copies and what is empty are removed then.
 void Leftovers::openRecord(const QString &path)
 {
@@ -105,7 +105,7 @@ void Leftovers::openRecord(const QString &path)
     for (qsizetype i = 0; i + 2 < texts.size(); i += 2) {
         const auto copied = isUnfinishedCopy(texts[i]) ? std::nullopt : std::optional(emptyItem);
         if (FileHandler::isRemovable(texts[i]))
-            m_files.insert(texts[i], {.copied = copied, .source = texts[i + 1]});
+            m_files.insert(texts[i], {.copied = copied, .identity = texts[i + 1]});
     }
     // A script may be about to send the job folder into which it was copying.
     m_retry.wake();
@@ -116,14 +116,14 @@ void Leftovers::writeRecord() const
     if (m_record.isEmpty())
         return;
     QByteArray record;
-    const auto write = [&](const QString &path, const QString &source) {
-        record += path.toUtf8() + '\0' + source.toUtf8() + '\0';
+    const auto write = [&](const QString &path, const QString &identity) {
+        record += path.toUtf8() + '\0' + identity.toUtf8() + '\0';
     };
-    for (const auto &[path, source] : m_targets)
-        write(path, source);
+    for (const auto &[path, identity] : m_targets)
+        write(path, identity);
     for (const auto &[path, leftover] : m_files.asKeyValueRange()) {
         if (leftover.copied == emptyItem || isUnfinishedCopy(path))
-            write(path, leftover.source);
+            write(path, leftover.identity);
     }
     // Written for every move on a share, so it does not wait for the disk. After a power cut, something empty may stay.
     QFile file(m_record + ".new"_L1);
@@ -133,10 +133,10 @@ void Leftovers::writeRecord() const
         log_debug(u"Can't write '%1': %2"_s.arg(m_record, file.errorString()), "Leftovers");
 }
 
-Lease Leftovers::noteTarget(const QString &path, const QString &source)
+Lease Leftovers::noteTarget(const QString &path, const QString &identity)
 {
     const std::lock_guard lock(m_mutex);
-    const std::pair target(path, source);
+    const std::pair target(path, identity);
     m_targets << target;
     writeRecord();
     return Lease([this, target] {
@@ -152,10 +152,10 @@ void Leftovers::drop(const QString &path)
         writeRecord();
 }
 
-void Leftovers::add(const QString &path, const std::optional<Extent> &copied, const QString &source, const QString &identity)
+void Leftovers::add(const QString &path, const std::optional<Extent> &copied, const QString &identity)
 {
     const std::lock_guard lock(m_mutex);
-    m_files.insert(path, {.copied = copied, .source = source, .identity = identity, .failedAt = Clock::now()});
+    m_files.insert(path, {.copied = copied, .identity = identity, .failedAt = Clock::now()});
     writeRecord();
     startRetries();
 }
@@ -178,12 +178,7 @@ void Leftovers::settle(const QString &path)
     leftover->isBeingRemoved = true;
     const Leftover known = *leftover;
     lock.unlock();
-    // When the source is gone, it may be what has the name now, or the copy is all that is left of it.
-    const Presence source = known.source.isEmpty() ? Presence::There : presenceOfDrop(known.source);
-    const bool isRenamed = source == Presence::Gone && known.copied == emptyItem &&
-                           (known.identity.isEmpty() || platform::isSameItem(path, known.identity));
-    const auto copied = source == Presence::Gone ? std::optional(emptyItem) : known.copied;
-    const bool isSettled = isRenamed || (source != Presence::Unknown && removeDrop(path, copied, Logging::instance()));
+    const bool isSettled = platform::isSameItem(path, known.identity) || removeDrop(path, known.copied, Logging::instance());
     lock.lock();
     if (isSettled)
         drop(path);
@@ -235,18 +230,15 @@ bool wasRenamed(const QString &from, const QString &to, const QString &identity)
 platform::MoveResult moveOverLeftover(const QString &from, const QString &to, const QString &knownIdentity)
 {
     Leftovers::instance().settle(to);
-    // A copy may be removed before this is settled. That is no rename, and what was copied is still there.
-    const bool isCopy = fileNameOf(from).startsWith(u'.') && from.endsWith(".part"_L1);
-    const QString source = isCopy ? QString() : from;
-    const Lease note = KnownMounts::mountOf(folderOf(to)).isLocal ? Lease() : Leftovers::instance().noteTarget(to, source);
     const QString identity = knownIdentity.isEmpty() ? platform::identityOf(from) : knownIdentity;
+    const Lease note = KnownMounts::mountOf(folderOf(to)).isLocal ? Lease() : Leftovers::instance().noteTarget(to, identity);
     platform::MoveResult result = platform::moveWithoutReplacing(from, to);
     if (result != platform::MoveResult::Moved && wasRenamed(from, to, identity))
         result = platform::MoveResult::Moved;
     if (result == platform::MoveResult::Moved)
         Leftovers::instance().forget(to);
     if (result == platform::MoveResult::FailedHalfway)
-        Leftovers::instance().add(to, emptyItem, source, identity);
+        Leftovers::instance().add(to, emptyItem, identity);
     return result;
 }
 

@@ -46,12 +46,9 @@ public:
 
     // While the lease lives, the record names what is only for a moment under this path, so that a killed server does not leave
     // it there: a copy that isn't complete yet, an item on its way out, or the empty one of ours that takes a name on a share
-    // before the rename. That one is only there while the `source` of the rename is.
-    [[nodiscard]] Lease noteTarget(const QString &path, const QString &source = {});
-
-    // When the `source` is gone, only what is empty goes. What has its `identity` is the source under its new name, and stays.
-    void add(const QString &path, const std::optional<Extent> &copied = {}, const QString &source = {},
-             const QString &identity = {});
+    // before the rename. What has the `identity` is the renamed item itself, and stays.
+    [[nodiscard]] Lease noteTarget(const QString &path, const QString &identity = {});
+    void add(const QString &path, const std::optional<Extent> &copied = {}, const QString &identity = {});
 
     // Removes the file or folder now, or else as soon as that is possible. Then a copy stays if it has been changed meanwhile.
     void removeSoon(const QString &path, const std::optional<Extent> &copied = {});
@@ -69,7 +66,6 @@ private:
     struct Leftover
     {
         std::optional<Extent> copied;
-        QString source;
         QString identity;
         Clock::time_point failedAt;
         bool isBeingRemoved = false;
@@ -87,7 +83,7 @@ private:
     std::condition_variable m_removalEnded;
     QHash<QString, Leftover> m_files;
 
-    // Paths with their sources.
+    // Paths with their identities.
     QList<std::pair<QString, QString>> m_targets;
     QString m_record;
     TimerThread m_retry{std::chrono::minutes(1), [this](std::stop_token) { tryAgain(); }};

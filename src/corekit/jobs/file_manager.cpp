@@ -144,8 +144,8 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
     for (const IJT &ticket : tickets) {
         if (ticket.openStep().isEmpty())
             continue;
-        if (JobClaim decider = claim(ticket.getJobId()); decider && !completeStep(decider))
-            postponeStep(std::move(decider));
+        if (JobClaim decider = claim(ticket.getJobId()))
+            finishStep(std::move(decider));
     }
     if (!found->unread.isEmpty())
         postponeReading(found->unread);
@@ -154,8 +154,7 @@ bool FileManager::open(const QString &ticketFolder, const QString &oldRoot, cons
         if (ticket.isFinished())
             store.finish(ticket.getJobId());
     }
-    if (!m_unfinished.empty())
-        m_retry.start();
+    m_retry.start();
     return true;
 }
 
@@ -233,8 +232,10 @@ void FileManager::postponeReading(const QStringList &jobIds)
     }
 }
 
-void FileManager::postponeStep(JobClaim decider)
+void FileManager::finishStep(JobClaim decider, std::vector<JobClaim> furtherJobs)
 {
+    if (completeStep(decider))
+        return;
     const IJT ticket = decider.ticket();
     Logging::instance().log({.type = LogType::Warning,
                              .text = u"The job waits until folder '%1' can be reached"_s,
@@ -242,7 +243,7 @@ void FileManager::postponeStep(JobClaim decider)
                              .ticket = ticket.getJobId(),
                              .flow = ticket.getFlowName()});
     const std::lock_guard lock(m_mutex);
-    m_unfinished.push_back({std::move(decider)});
+    m_unfinished.push_back({std::move(decider), std::move(furtherJobs)});
 }
 
 void FileManager::retryUnfinishedSteps()
@@ -253,8 +254,6 @@ void FileManager::retryUnfinishedSteps()
     std::erase_if(steps, [this](UnfinishedStep &step) { return completeStep(step.decider); });
     lock.lock();
     std::ranges::move(steps, std::back_inserter(m_unfinished));
-    if (m_unfinished.empty())
-        m_retry.stop();
 }
 
 void FileManager::dropUnfinishedSteps()

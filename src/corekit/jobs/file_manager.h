@@ -89,6 +89,9 @@ public:
     // The second half of renameFolder(): the tickets of the jobs in it get its new path.
     void followRenamedFolder(const QString &from, const QString &to);
 
+    // Completes the open step in the decider's ticket, now or when its folders can be reached. Until then its jobs stay claimed.
+    void finishStep(JobClaim decider, std::vector<JobClaim> furtherJobs = {});
+
     // Removes all but jobs and their staged copies. A job stays even if a power cut has spoilt its ticket.
     void removeForeignFiles(const QString &folder);
 
@@ -97,8 +100,8 @@ public:
     bool settleStagedCopies(const QString &folder);
 
 private:
-    // A step that a start could not complete, or whose ticket it could not read. Its jobs stay claimed, so that no folder takes
-    // their sources for newcomers.
+    // A step that could not be completed yet, or whose ticket a start could not read. Its jobs stay claimed, so that no folder
+    // takes their sources for newcomers.
     struct UnfinishedStep
     {
         JobClaim decider;
@@ -110,7 +113,6 @@ private:
     bool moveTickets(const QString &oldRoot, const QString &newRoot);
     bool completeStep(JobClaim &);
     bool readTicketOf(JobClaim &);
-    void postponeStep(JobClaim decider);
     void postponeReading(const QStringList &jobIds);
     void claimFurtherJobs(const QList<IJT> &tickets);
     void retryUnfinishedSteps();

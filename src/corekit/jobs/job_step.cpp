@@ -614,19 +614,17 @@ bool JobStep::decide()
 bool JobStep::carryOut(ILogInterface &log)
 {
     const auto flush = m_isFlushed ? StepWork::Flush::Targets : StepWork::Flush::Nothing;
-    StepWork::Renames renames{.failure = Failure::NoSpace};
+    std::optional<Failure> failure = Failure::NoSpace;
     if (enterOriginals())
-        renames = StepWork::rename(m_step, flush, log, presentFile());
-    if (renames.failure != Failure::None) {
-        m_stranded = StepWork::remove(renames.stranded, log);
-        // Until its copy can be removed, somebody may move the job there himself.
-        for (const QString &path : std::as_const(m_stranded.drops))
-            for (const Job &job : m_jobs)
-                if (JobName::getPrefix(fileNameOf(path)) == job.ticket.getJobId())
-                    Leftovers::instance().add(path, {}, job.file());
+        failure = StepWork::rename(m_step, flush, log);
+    if (!failure) {
+        leaveOpen();
+        return true;
+    }
+    if (*failure != Failure::None) {
         for (qsizetype i = 0; i < m_originals.size(); ++i)
             m_lists[i]->removeFile(m_originals[i].entry);
-        return refuse(renames.failure);
+        return refuse(*failure);
     }
     // A name that was taken has become another one. Only that is written, since it also forgets the job's home folder.
     for (Item &item : m_items) {
@@ -649,6 +647,28 @@ bool JobStep::carryOut(ILogInterface &log)
         handOver(item);
     }
     return true;
+}
+
+// From now on FileManager has the claims. The caller goes on as if the step were done.
+void JobStep::leaveOpen()
+{
+    JobClaim decider(m_decider.getJobId(), m_decider);
+    std::vector<JobClaim> furtherJobs;
+    const auto handOver = [&](const QString &jobId) {
+        if (jobId != decider.m_jobId)
+            furtherJobs.push_back(JobClaim(jobId, {}));
+    };
+    for (const Item &item : m_items) {
+        noteArrival(item);
+        if (item.isClaimed)
+            handOver(item.ticket.getJobId());
+    }
+    for (Job &job : m_jobs) {
+        job.claim->m_ticket = ticketOf(job);
+        decider.m_reached << std::exchange(job.claim->m_reached, {});
+        handOver(std::exchange(job.claim->m_jobId, {}));
+    }
+    FileManager::instance().finishStep(std::move(decider), std::move(furtherJobs));
 }
 
 // This comes before the job appears: an original that is not in its list would become a job again and again.
@@ -727,30 +747,22 @@ void JobStep::takeBack()
     }
 }
 
-// What is stranded on a share stays in the decider's ticket. Otherwise it would be taken for new jobs when the share is back.
 bool JobStep::withdraw()
 {
     TicketStore &store = TicketStore::instance();
     JobClaim *const claim = m_jobs.empty() ? nullptr : m_jobs.back().claim;
-    const bool hadTicket = claim && !claim->ticket().isNull();
-    if (!hadTicket && m_stranded.isEmpty()) {
+    if (!claim || claim->ticket().isNull()) {
         store.remove(m_decider.getJobId());
         return true;
     }
-    IJT ticket = hadTicket ? claim->ticket() : m_decider;
+    IJT ticket = claim->ticket();
     // It is unchanged when the decision could not be written, as on a full disk. That must not fail a second time.
-    const bool isUnchanged = m_stranded.isEmpty() && store.find(ticket.getJobId()).value_or(IJT()).toXml() == ticket.toXml();
+    const bool isUnchanged = store.find(ticket.getJobId()).value_or(IJT()).toXml() == ticket.toXml();
     // The ticket of a finished job still lists what was done last. Back among those on their way, a start would repeat it.
-    OpenStep rest = ticket.openStep();
-    rest.drops << m_stranded.drops;
-    ticket.setOpenStep(StepWork::leftoversOf(rest));
-    // A newcomer has not come in after all. Its ticket stays only until the stranded copy can be removed.
-    if (!hadTicket)
-        ticket.setLeftFlow(true);
+    ticket.setOpenStep(StepWork::leftoversOf(ticket.openStep()));
     if (!isUnchanged && !store.write(ticket, flushIf(m_isFlushed)))
         return false;
-    if (hadTicket)
-        claim->m_ticket = ticket;
+    claim->m_ticket = ticket;
     return true;
 }
 

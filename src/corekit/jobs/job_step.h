@@ -82,7 +82,8 @@ public:
     // True when keepJob() or putJob() was called for the latest job.
     bool jobGoesOn() const;
 
-    // When it returns false, nothing has happened, and failure() says why.
+    // When it returns false, nothing has happened, and failure() says why. A step that can be neither carried out nor undone,
+    // because a share has broken off, counts as done: FileManager takes over the claims, and completes it when the share is back.
     [[nodiscard]] bool commit(ILogInterface &);
     Failure failure() const { return m_failure; }
 
@@ -163,6 +164,7 @@ private:
     bool prepareDecision();
     bool decide();
     bool carryOut(ILogInterface &);
+    void leaveOpen();
     bool enterOriginals() const;
     void close(const OpenStep &rest);
     void noteArrival(const Item &);
@@ -193,9 +195,6 @@ private:
 
     // The ticket that carries the decision; null until it is being written.
     IJT m_decider;
-
-    // What a failed step could not take back.
-    OpenStep m_stranded;
 
     // True when the step puts a file in place that may not have reached the disk yet: a copy or a result.
     bool m_bringsNewContent = false;

@@ -244,37 +244,20 @@ JobStep::Failure failureOf(MoveResult result, const OpenStep::Put &put)
     return JobStep::Failure::Other;
 }
 
-bool isStagedCopy(const OpenStep::Put &put)
+// Undoes the renames that gave these items their names, the latest first. False when one of them can't be undone now.
+bool undoRenames(const OpenStep &step, const QStringList &identities)
 {
-    return !StepWork::jobOfStaged(fileNameOf(put.from)).isEmpty();
-}
-
-// Undoes the renames that gave these items their names, the latest first, and returns the copies for which that failed. Empty,
-// with nothing undone, when the job itself was the latest and can't be moved back: it must not lose what was made together with
-// it.
-std::optional<QStringList> undoRenames(const OpenStep &step, const QStringList &identities, const QString &job)
-{
-    QStringList stranded;
+    bool isUndone = true;
     for (qsizetype done = identities.size() - 1; done >= 0; --done) {
         const OpenStep::Put &put = step.puts[done];
-        // Another job may have replaced ours by now. That one stays.
+        // Somebody may have fetched ours by now, or another job may have replaced it. That one stays.
         const bool isOurs = platform::isSameItem(put.to, identities[done]);
-        const bool isUndone = isOurs && FileHandler::rename(put.to, put.from);
-        if (isUndone)
+        if (isOurs && FileHandler::rename(put.to, put.from))
             settleReplaced(put);
-        if (isUndone || isCompanionPut(step.puts, done))
-            continue;
-        if (put.from == job)
-            return std::nullopt;
-        if (!isStagedCopy(put))
-            continue;
-        // A copy that has replaced an earlier delivery stays: the retry replaces it in turn.
-        if (put.duplicates == StepWork::overwrite)
-            stranded << placeOfReplaced(put);
-        else if (isOurs || FileHandler::presenceOf(put.to) != Presence::There)
-            stranded << put.to;
+        else if (!isCompanionPut(step.puts, done) && (isOurs || FileHandler::presenceOf(put.to) == Presence::Unknown))
+            isUndone = false;
     }
-    return stranded;
+    return isUndone;
 }
 
 bool flushTargets(const OpenStep &step)
@@ -285,44 +268,34 @@ bool flushTargets(const OpenStep &step)
     return std::ranges::all_of(folders, platform::flushFolder);
 }
 
-StepWork::Renames renameOrUndo(OpenStep &step, StepWork::Flush flush, ILogInterface &log, const QString &job)
+std::optional<JobStep::Failure> renameOrUndo(OpenStep &step, StepWork::Flush flush, ILogInterface &log)
 {
-    const auto isFlushed = [&] { return flush == StepWork::Flush::Nothing || flushTargets(step); };
     QStringList renamed;
     const auto undo = [&](JobStep::Failure failure) {
-        const std::optional<QStringList> copies = undoRenames(step, renamed, job);
-        return copies ? StepWork::Renames{failure, {.drops = *copies}} : StepWork::Renames();
+        return undoRenames(step, renamed) ? std::optional(failure) : std::nullopt;
     };
     // The other results must be safe before the first of the jobs that they were made from is replaced.
     const qsizetype firstReplacement = std::ranges::find_if(step.puts, replacesItsJob) - step.puts.begin();
+    const auto isFlushed = [&] { return flush == StepWork::Flush::Nothing || flushTargets(step); };
     for (qsizetype i = 0; i < step.puts.size(); ++i) {
         if (i > 0 && i == firstReplacement && !isFlushed())
             return undo(JobStep::Failure::FolderUnreachable);
         const MoveResult result = renameEntry(step, i, log);
         if (result != MoveResult::Moved && !isCompanionPut(step.puts, i)) {
-            const OpenStep::Put &failed = step.puts[i];
-            StepWork::Renames renames = undo(failureOf(result, failed));
-            // Only the answer may have been lost. A copy would then be taken for a new job.
-            if (result == MoveResult::FailedHalfway && isStagedCopy(failed) && failed.duplicates.isEmpty())
-                renames.stranded.drops << failed.to;
-            return renames;
+            const std::optional<JobStep::Failure> failure = undo(failureOf(result, step.puts[i]));
+            // Only the answer may have been lost.
+            const bool isUnknown =
+                result == MoveResult::FailedHalfway && FileHandler::presenceOf(step.puts[i].from) != Presence::There;
+            return isUnknown ? std::nullopt : failure;
         }
         // Only what may still be undone has to be known again.
-        const bool isLast = i == step.puts.size() - 1;
-        if (isLast && flush == StepWork::Flush::Nothing)
+        if (i == step.puts.size() - 1)
             break;
         // A share may fail to tell. Then the job has what its source had, or it could not be taken back, and would come twice.
         const QString identity = platform::identityOf(step.puts[i].to);
         renamed << (identity.isEmpty() ? step.puts[i].identity : identity);
     }
-    if (isFlushed())
-        return {};
-    // A result that has replaced its job is all that is left of it, so it stays even if it can't be flushed.
-    const StepWork::Renames renames =
-        std::ranges::any_of(step.puts, replacesItsJob) ? StepWork::Renames() : undo(JobStep::Failure::FolderUnreachable);
-    if (renames.failure == JobStep::Failure::None)
-        log.log(LogType::Warning, u"Folder '%1' can't be flushed to disk"_s, folderOf(step.puts.last().to));
-    return renames;
+    return isFlushed() ? std::optional(JobStep::Failure::None) : std::nullopt;
 }
 
 // A job replaces what lies under its name only when it came later. Without the lock, a still later one could get the name between
@@ -459,8 +432,8 @@ bool isRenameBetweenRemovedFolders(const OpenStep &step)
     const auto folderIsRemoved = [](const QString &path) { return FileHandler::exists(folderOf(path)) == false; };
     const OpenStep::Put &put = step.puts.first();
     const qsizetype entriesOfOneJob = isCompanionPut(step.puts, 1) ? 2 : 1;
-    return step.puts.size() == entriesOfOneJob && step.drops.isEmpty() && !isStagedCopy(put) && folderIsRemoved(put.from) &&
-           folderIsRemoved(put.to);
+    return step.puts.size() == entriesOfOneJob && step.drops.isEmpty() && StepWork::jobOfStaged(fileNameOf(put.from)).isEmpty() &&
+           folderIsRemoved(put.from) && folderIsRemoved(put.to);
 }
 
 void reenterOriginals(const OpenStep &step)
@@ -519,15 +492,15 @@ void StepWork::removeStaged(const QString &path)
     (void)FileHandler::remove(path);
 }
 
-StepWork::Renames StepWork::rename(OpenStep &step, Flush flush, ILogInterface &log, const QString &job)
+std::optional<JobStep::Failure> StepWork::rename(OpenStep &step, Flush flush, ILogInterface &log)
 {
     const Lease names = lockNames(step);
-    Renames renames = renameOrUndo(step, flush, log, job);
-    if (renames.failure == JobStep::Failure::None) {
+    const std::optional<JobStep::Failure> failure = renameOrUndo(step, flush, log);
+    if (failure == JobStep::Failure::None) {
         std::ranges::for_each(step.puts, settleReplaced);
         dropReplacedJob(step);
     }
-    return renames;
+    return failure;
 }
 
 OpenStep StepWork::remove(const OpenStep &step, ILogInterface &log)

@@ -28,18 +28,10 @@ struct StepWork
     // Removes a staged copy and its companion.
     static void removeStaged(const QString &path);
 
-    // What became of the renames of a step.
-    struct Renames
-    {
-        JobStep::Failure failure = JobStep::Failure::None;
-
-        // The drops are what a failed step has put in place and can't take back, because the folder can't be reached any more.
-        OpenStep stranded;
-    };
-
-    // Does the renames in order; when one fails, those before it are undone. Where a name was taken and another was chosen, the
-    // entry's `to` holds the new one afterwards. When `job` itself has been moved last and can't be moved back, the step stands.
-    static Renames rename(OpenStep &, Flush, ILogInterface &, const QString &job = {});
+    // Does the renames in order; when one fails, those before it are undone. Empty when a step can be neither carried out nor
+    // undone, because a share has broken off: it is completed when that is back. Where a name was taken and another was chosen,
+    // the entry's `to` holds the new one afterwards.
+    static std::optional<JobStep::Failure> rename(OpenStep &, Flush, ILogInterface &);
 
     // Removes the drops and flushes their folders. It returns those that are left; they are logged, passed over by their folders,
     // and tried again every minute.

@@ -71,7 +71,7 @@ struct Faults
 {
     std::string_view unmeasured;  // its size and time are not told
     std::string_view unknownOnce; // nor is its identity, when it is first asked for
-    bool keepsNoFolder = false;   // folders can't be flushed; so from the moment when that identity was asked for
+    bool keepsNoFolder = false;   // folders can't be flushed
     bool keepsNoFile = false;     // nor files
 };
 thread_local Faults faults;
@@ -177,7 +177,7 @@ int statx(int folder, const char *path, int flags, unsigned mask, struct statx *
 {
     if (faults.unknownOnce.empty() || !std::string_view(path).ends_with(faults.unknownOnce) || !(mask & STATX_BTIME))
         return int(::syscall(SYS_statx, folder, path, flags, mask, status));
-    faults = {.keepsNoFolder = true};
+    faults = {};
     errno = EIO;
     return -1;
 }
@@ -888,9 +888,7 @@ TEST_F(JobSteps, AFailedStepLeavesWhatAnotherJobHasPutInItsPlace)
                                {path("second.pdf"), path("end/b.pdf"), StepWork::overwrite},
                                {path("missing.pdf"), path("end/c.pdf"), StepWork::overwrite}}};
         LogThatActs log([&] { EXPECT_EQ(::rename(qPrintable(path("theirs.pdf")), qPrintable(path("end/a.pdf"))), 0); });
-        const StepWork::Renames renames = StepWork::rename(step, StepWork::Flush::Nothing, log);
-        EXPECT_NE(renames.failure, JobStep::Failure::None);
-        (void)StepWork::remove(renames.stranded, log);
+        EXPECT_NE(StepWork::rename(step, StepWork::Flush::Nothing, log), JobStep::Failure::None);
         EXPECT_EQ(contentOf(path("end/a.pdf")), path("theirs.pdf"));
         EXPECT_EQ(contentOf(path("end/b.pdf")), path("end/b.pdf"));
         ASSERT_TRUE(QDir(path("end")).removeRecursively());
@@ -904,7 +902,7 @@ TEST_F(JobSteps, AReplacedDeliveryDoesNotComeBackWhenTheNewOneIsFetchedAtOnce)
         writeFile(path(name));
     OpenStep step{.puts = {{path("a.pdf"), path("end/a.pdf"), StepWork::overwrite}}};
     LogThatActs press([&] { EXPECT_TRUE(QFile::remove(path("end/a.pdf"))); });
-    EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, press).failure, JobStep::Failure::None);
+    EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, press), JobStep::Failure::None);
     EXPECT_TRUE(list("end").isEmpty());
 }
 
@@ -924,21 +922,8 @@ TEST_F(JobSteps, ANameIsTakenThatBecomesFreeWhileItsDeliveryIsAboutToBeReplaced)
     writeFile(path("a.pdf"), "new");
     writeFile(path("end/a.pdf"), "old");
     OpenStep step{.puts = {{path("a.pdf"), path("end/a.pdf"), StepWork::overwrite}}};
-    EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, Logging::instance()).failure, JobStep::Failure::None);
+    EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, Logging::instance()), JobStep::Failure::None);
     EXPECT_EQ(contentOf(path("end/a.pdf")), "new");
-}
-
-// Otherwise the retry would deliver the job a second time, under the next number.
-TEST_F(JobSteps, ACopyWithAVersionNumberGoesWithItsFailedStep)
-{
-    const QString staged = StepWork::stagedPath(path("end"), JobName::prefixFor(1));
-    for (const QString &file : {staged + "/a", path("end/Brown/a"), path("b.pdf"), path("end/b.pdf")})
-        writeFile(file);
-    OpenStep step{.puts = {{staged, path("end/Brown"), StepWork::overwrite},
-                           {path("b.pdf"), path("end/b.pdf"), StepWork::overwrite},
-                           {path("missing.pdf"), path("end/c.pdf"), StepWork::overwrite}}};
-    LogThatActs log([&] { writeFile(staged); }); // So it can't be taken back.
-    EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, log).stranded.drops, QStringList{path("end/Brown2")});
 }
 
 // Its user retries all jobs that have failed yesterday.
@@ -1116,35 +1101,38 @@ TEST_F(JobSteps, NothingIsRemovedBeforeTheJobThatHoldsItIsSafe)
     }
 }
 
-// Two of three folders are on a share that vanishes when the copies have their names, but are not flushed yet.
-TEST_F(JobSteps, ACopyThatCannotBeTakenBackBecomesNoJob)
+// One of two folders is on a share that vanishes when the copies have their names, but are not flushed yet.
+TEST_F(JobSteps, AStepThatCannotBeUndoneIsCompletedWhenItsFolderIsBack)
 {
     const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
     const FlowObject end = lastFolder(*flow);
-    const IJT job = enter("in/a.pdf", "a");
     LogThatActs log([&] { EXPECT_TRUE(QDir().rename(path("out"), path("away"))); });
-    for (const bool isNewcomer : {false, true}) {
+    std::atomic<int> told = 0;
+    FileManager::instance().setArrivalListener([&](const QString &) { ++told; });
+    const Lease forgetsListener([] { FileManager::instance().setArrivalListener({}); });
+    for (const bool isRestarted : {false, true}) {
         writeFile(path("end/a.pdf"), "earlier");
+        const IJT job = enter("in/a.pdf", "a");
         {
             JobClaim claim = FileManager::instance().claim(job.getJobId());
-            JobStep step(u"1"_s, u"Jobs"_s);
-            if (!isNewcomer) {
-                step.addJob(claim, job);
-                step.keepJob();
-            }
+            JobStep step(claim);
             step.putNewJob(job.getActiveFileName(), path("out"), {}, {}, JobStep::Take::Copy);
-            step.putNewJob(job.getActiveFileName(), path("end"), {}, end, JobStep::Take::Copy);
-            EXPECT_FALSE(step.commit(log));
+            step.putJob(job.getActiveFileName(), path("end"), {}, end);
+            EXPECT_TRUE(step.commit(log));
         }
-        EXPECT_EQ(list("end"), QStringList{"a.pdf"});
-        EXPECT_EQ(contentOf(path("end/a.pdf")), "earlier");
+        EXPECT_TRUE(FileManager::instance().isClaimed(job.getJobId())) << "nobody may change it now";
+        EXPECT_EQ(told, 0);
         ASSERT_TRUE(QDir().rename(path("away"), path("out")));
+        if (isRestarted)
+            restart();
+        EXPECT_TRUE(waitFor([&] { return told == 2; })) << "nobody would take the jobs from their folders";
+        EXPECT_FALSE(FileManager::instance().isClaimed(job.getJobId()));
+        EXPECT_EQ(list("in"), QStringList());
         ASSERT_EQ(list("out").size(), 1);
-        EXPECT_EQ(identify(path("out/") + list("out").first()), Newcomer::Ignore);
-        restart();
-        EXPECT_EQ(list("out"), QStringList()) << isNewcomer;
-        EXPECT_EQ(FileManager::instance().getJobIds(), QStringList{job.getJobId()}) << isNewcomer;
-        EXPECT_EQ(contentOf(job.getActiveFileName()), "a");
+        EXPECT_EQ(identify(path("out/") + list("out").first()), Newcomer::KnownJob);
+        EXPECT_EQ(contentOf(path("end/a.pdf")), "a");
+        ASSERT_TRUE(QFile::remove(path("out/") + list("out").first()));
+        told = 0;
     }
 }
 
@@ -1236,7 +1224,7 @@ TEST_F(JobSteps, AVersionNumberIsFoundAmongFewAndAmongThousands)
         writeFile(path("in/" + name), "new");
         OpenStep step;
         step.puts << OpenStep::Put{path("in/" + name), path("out/" + name), u"Add version number"_s};
-        EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, Logging::instance()).failure, JobStep::Failure::None);
+        EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Nothing, Logging::instance()), JobStep::Failure::None);
         return QFileInfo(step.puts.first().to).fileName();
     };
     for (const char *name : {"few", "few2", "few4", "many"})
@@ -1254,7 +1242,7 @@ TEST_F(JobSteps, AJobWithTheNameOfACompanionIsNotTakenForOne)
     writeFile(path("out/._a.pdf"), "earlier");
     writeFile(path("out/.staged.part"), "later");
     OpenStep step{.puts = {{path("out/.staged.part"), path("out/._a.pdf"), u"Fail"_s}}};
-    EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Targets, Logging::instance()).failure, JobStep::Failure::NameTaken);
+    EXPECT_EQ(StepWork::rename(step, StepWork::Flush::Targets, Logging::instance()), JobStep::Failure::NameTaken);
 }
 
 TEST_F(JobSteps, AJobGoesOnWhenItsFolderWasMovedWhileTheServerStood)
@@ -1662,13 +1650,18 @@ TEST_F(JobSteps, AJobThatIsRenamedWhileAnotherIsCopiedDoesNotGoOnTwice)
 
 TEST_F(JobSteps, ACopyIsTakenBackAlsoWhenItsShareHasNotToldWhatItIs)
 {
-    writeFile(path("new/a.pdf"));
+    for (const char *name : {"new/a.pdf", "new/b.pdf", "end/b.pdf"})
+        writeFile(path(name));
+    const auto flow = Flow::createEmptyFlow(u"Jobs"_s);
+    const FlowObject end = lastFolder(*flow);
+    end.getField(u"DuplicateLogic"_s).setValue(u"Fail"_s);
     JobStep step(u"1"_s, u"Jobs"_s);
     const IJT &job = step.putNewJob(path("new/a.pdf"), path("out"), {}, {}, JobStep::Take::Copy);
     const QString copy = job.getActiveFileName();
+    step.putNewJob(path("new/b.pdf"), path("end"), {}, end, JobStep::Take::Copy);
     faults.unknownOnce = "_a.pdf";
     EXPECT_FALSE(step.commit(Logging::instance()));
-    faults = {};
+    EXPECT_TRUE(faults.unknownOnce.empty());
     EXPECT_FALSE(QFile::exists(copy)) << "the next try would deliver the job again";
 }
 
