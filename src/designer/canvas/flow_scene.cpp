@@ -113,10 +113,11 @@ FlowScene::FlowScene(FlowView &view, OstrelConnection &connection)
     connect(m_commands, &CanvasCommands::folderChosen, this, &FlowScene::folderChosen);
     showFlow();
     connect(&view, &FlowView::stateChanged, this, [this] {
-        // The server may be lost while a name is being typed.
-        if (m_nameEditor && m_view.isEditable())
-            m_nameEditor->finish(true);
-        showFlow();
+        // A server that is lost or answers again ends neither the typing of a name nor a drag.
+        if (m_view.isInHand() && m_view.isEditable())
+            showState();
+        else
+            showFlow();
     });
 }
 
@@ -141,10 +142,15 @@ void FlowScene::showFlow()
         showElements();
         showConnections();
     }
+    showState();
+    fitSceneRect();
+}
+
+void FlowScene::showState()
+{
     showBackground();
     forgetJobs();
     showSelection();
-    fitSceneRect();
 }
 
 void FlowScene::showElements()

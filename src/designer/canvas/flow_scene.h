@@ -134,6 +134,7 @@ private:
 
     QRectF partToSee(const QString &id) const;
     bool isAnySeen(const QStringList &ids, const QRectF &inSight) const;
+    void showState();
     void showElements();
     void showConnections();
     void showBackground();

@@ -264,13 +264,15 @@ TEST(Canvas, ANameIsGivenUpWhenTheFlowChangesUnderIt)
     EXPECT_EQ(canvas.view.undoStack().count(), 1);
 }
 
-TEST(Canvas, ANameIsKeptWhenTheServerIsLostMeanwhile)
+TEST(Canvas, ANameIsTypedToItsEndWhenTheServerIsLostMeanwhile)
 {
     Canvas canvas(threeFolders());
     canvas.view.scene().editName(canvas.id(u"Other"_s));
     QTest::keyClicks(&canvas.area, u"Late"_s);
     canvas.view.setInDoubt(true);
-    EXPECT_FALSE(canvas.find(u"Late"_s).isNull());
+    QTest::keyClicks(&canvas.area, u" jobs"_s);
+    canvas.key(Qt::Key_Return);
+    EXPECT_FALSE(canvas.find(u"Late jobs"_s).isNull());
 }
 
 TEST(Canvas, ARefusedValueInterruptsNoTyping)
