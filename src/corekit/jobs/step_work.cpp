@@ -281,13 +281,12 @@ std::optional<JobStep::Failure> renameOrUndo(OpenStep &step, StepWork::Flush flu
         if (i > 0 && i == firstReplacement && !isFlushed())
             return undo(JobStep::Failure::FolderUnreachable);
         const MoveResult result = renameEntry(step, i, log);
-        if (result != MoveResult::Moved && !isCompanionPut(step.puts, i)) {
-            const std::optional<JobStep::Failure> failure = undo(failureOf(result, step.puts[i]));
-            // Only the answer may have been lost.
-            const bool isUnknown =
-                result == MoveResult::FailedHalfway && FileHandler::presenceOf(step.puts[i].from) != Presence::There;
-            return isUnknown ? std::nullopt : failure;
-        }
+        const bool isCompanion = isCompanionPut(step.puts, i);
+        // Only the answer may have been lost. And without its companion, the file would lose what a Mac keeps there.
+        if (result == MoveResult::FailedHalfway && (isCompanion || FileHandler::presenceOf(step.puts[i].from) != Presence::There))
+            return std::nullopt;
+        if (result != MoveResult::Moved && !isCompanion)
+            return undo(failureOf(result, step.puts[i]));
         // Only what may still be undone has to be known again.
         if (i == step.puts.size() - 1)
             break;
