@@ -1399,9 +1399,10 @@ TEST_F(JobOutcomes, AFailurePutsBackWhatTheScriptHasMoved)
 }
 
 // The alert about it names this flow.
-TEST_F(JobOutcomes, AFailedProcessIsReportedWithItsFlow)
+TEST_F(JobOutcomes, AFailedProcessIsReportedWithItsFlowAndKeepsItsJob)
 {
-    run(javaScript("s.failProcess('The engine is off')"), enter("a.txt", "A"));
+    run(javaScript("job.sendToSingle(job.getPath()); s.failProcess('The engine is off')"), enter("a.txt", "A"));
+    EXPECT_EQ(files("in"), QStringList{"a.txt: A"});
     const QList<ElementProblem> problems = ElementProblems::instance().all();
     ASSERT_EQ(problems.size(), 1);
     EXPECT_EQ(problems.first().logMessage.flow, flow->getFlowName());

@@ -122,7 +122,7 @@ bool CallJobs::failProcess(const LogMessage &reason)
 {
     const auto mayWait = [&](const auto &entry) {
         const CallJob &job = entry.second;
-        return (arrivedJob() ? job.hasArrived() : !job.isNew()) && job.outputs.isEmpty();
+        return arrivedJob() ? job.hasArrived() : !job.isNew() && job.outputs.isEmpty();
     };
     const auto found = std::ranges::find_if(m_jobs, mayWait);
     if (found != m_jobs.end())
