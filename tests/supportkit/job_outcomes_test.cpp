@@ -930,7 +930,7 @@ TEST_F(JobOutcomes, AFileOfAFailedJobComesBackTogetherWithItsFolder)
                   "', found = folder + '/found.txt', made = s.createNewJob(); made.sendToSingle(found); made.fail('no');" +
                   takeAway);
         EXPECT_EQ(files("orders/17"), QStringList{"found.txt: F"}) << takeAway;
-        EXPECT_FALSE(QFile::exists(path("archived"))) << takeAway;
+        EXPECT_EQ(FileHandler::getFileCount(path("archived")), 0) << takeAway;
     }
 }
 

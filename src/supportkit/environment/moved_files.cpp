@@ -17,7 +17,6 @@
 #include <QUuid>
 
 #include <ranges>
-#include <sys/stat.h>
 
 using namespace Qt::StringLiterals;
 using ZECore::AppleDouble;
@@ -44,14 +43,6 @@ bool concerns(const FileChange &change, const QString &path)
     return overlap(change.from, path) || overlap(change.to, path);
 }
 
-// The server removes the place of a job that it had taken in when the run ends, and goes on looking there for a job that is away.
-void makePlaceOfJobAgain(const QString &path)
-{
-    const auto job = ZECore::FileManager::instance().getFileIJT(path);
-    if (job && job->isTakenIn())
-        ::mkdir(QFile::encodeName(ZECore::folderOf(path)), S_IRWXU);
-}
-
 // The next file of a customer may have taken its place. What is added to a folder or taken out of it changes its time.
 bool isStillThere(const FileChange &change)
 {
@@ -66,7 +57,10 @@ QString undo(const FileChange &change)
     const Presence moved = FileHandler::presenceOf(change.to);
     if (moved == Presence::Gone)
         return change.from;
-    makePlaceOfJobAgain(change.from);
+    // The script has removed its folder, or the server the place of a job that it had taken in.
+    const QString folder = ZECore::folderOf(change.from);
+    if (moved == Presence::There && FileHandler::exists(folder) == false)
+        QDir().mkpath(folder);
     // A line that broke while the file was moved from its share may have left it there, too. That one goes first.
     ZECore::Leftovers &leftovers = ZECore::Leftovers::instance();
     leftovers.settle(change.from);
@@ -215,18 +209,8 @@ QStringList MovedFiles::leavings() const
 
 void MovedFiles::putBack(QString file)
 {
-    // A folder from which it was taken comes back first, or it would have no place.
-    QStringList places{file};
-    for (const FileChange &change : m_changes | std::views::reverse) {
-        QString earlier = places.last();
-        if (follow(earlier, change.to, change.from))
-            places << earlier;
-    }
-    const auto hasHeldIt = [&](const FileChange &change) {
-        return std::ranges::any_of(places, [&](const QString &place) { return holds(change.from, ZECore::folderOf(place)); });
-    };
     for (qsizetype i = m_changes.size() - 1; i >= 0; --i) {
-        if (!file.isEmpty() && !concerns(m_changes[i], file) && !hasHeldIt(m_changes[i]))
+        if (!file.isEmpty() && !concerns(m_changes[i], file))
             continue;
         const FileChange change = m_changes.takeAt(i);
         if (change.note.isEmpty())
