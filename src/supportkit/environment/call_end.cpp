@@ -51,6 +51,9 @@ struct CallEnd
     // What lies in the temporary folders may exist nowhere else.
     bool m_hasTakenOriginals = false;
 
+    // Nothing has gone on, and the script makes the new jobs again from those that have stayed.
+    bool m_isMadeAgain = false;
+
     // Of the latest step.
     JobStep::Failure m_failure = JobStep::Failure::None;
 
@@ -274,6 +277,7 @@ struct CallEnd
         }
         putBack();
         m_hasTakenOriginals = hasTakenOriginals();
+        m_isMadeAgain = !std::ranges::all_of(jobs, &CallJob::isNew);
         std::ranges::for_each(jobs, [this](CallJob *job) { close(*job); });
     }
 
@@ -441,27 +445,15 @@ struct CallEnd
         const auto hasStayed = [](const CallJob &job) { return job.hasFailed() || job.result == JobResult::Suspend; };
         if (m_arrived && hasStayed(*m_arrived))
             return;
-        const auto comesAgain = [](const CallJob &job) {
-            const bool isTriedAgain = job.result == JobResult::Suspend || job.outcome == Outcome::ProblemProcess;
-            return isTriedAgain && !job.isNew() && !isLeftAlone(job);
-        };
-        const bool isMadeAgain = std::ranges::any_of(allJobs(), comesAgain);
         for (const CallJob &job : allJobs() | std::views::filter(hasStayed)) {
-            const bool isLost = job.isNew() && (job.outcome == Outcome::Fail || !isMadeAgain);
-            if (isLost || m_hasTakenOriginals)
+            if (m_hasTakenOriginals || (job.isNew() && !m_isMadeAgain))
                 m_environment.keepTemporaryFiles(job.reason);
         }
     }
 
-    // True when the script has taken away something that it had copied, or a part of that. While a share is away, nobody knows.
     bool hasTakenOriginals() const
     {
-        const QMap<QString, QString> &copied = m_environment.jobs().copied();
-        return std::ranges::any_of(copied.keys(), [&](const QString &original) {
-            const auto endsWithJob = [&](const CallJob &job) { return hasEnded(job) && overlap(job.file(), original); };
-            return FileHandler::presenceOf(original) != Presence::There || !platform::isSameItem(original, copied[original]) ||
-                   m_files.concern(original) || std::ranges::any_of(allJobs(), endsWithJob);
-        });
+        return m_environment.jobs().hasFetched() || m_files.areChanged() || std::ranges::any_of(allJobs(), hasEnded);
     }
 };
 

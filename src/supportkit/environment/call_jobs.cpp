@@ -191,14 +191,13 @@ bool CallJobs::move(const QString &from, const QString &to)
     // An original has reached the disk. What the script has made of it may be all that is left when that goes.
     if (isMade && !FileHandler::flush(from))
         return false;
-    if (isFetched)
-        m_copied.insert(from, platform::identityOf(from));
     // What the script has made can be made again. But a timer has no next try, unless it meets a waiting job again that it has
     // changed. So what it has fetched becomes a problem job when it fails.
     const bool comesBack = arrivedJob() ? !isMade : !m_environment.isTemporary(to) || m_files.areChanged() || isPartOfJob(from);
     if (!comesBack) {
         if (!moveWithCompanion(from, to))
             return false;
+        m_hasFetched = m_hasFetched || isFetched;
         followFile(from, to);
         return true;
     }
@@ -236,7 +235,7 @@ bool CallJobs::copyFile(const QString &from, const QString &to)
         return false;
     // What the script has made it can make again.
     if (!m_environment.isTemporary(source))
-        m_copied.insert(source, platform::identityOf(source));
+        m_copied << source;
     return m_environment.isTemporary(target) || platform::flushFolder(ZECore::folderOf(target));
 }
 
@@ -244,7 +243,7 @@ std::optional<bool> CallJobs::removeFile(const QString &path)
 {
     const QString file = wholePath(path);
     const auto concernsFile = [&](const QString &needed) { return overlap(needed, file); };
-    if (std::ranges::none_of(m_protected + m_copied.keys(), concernsFile))
+    if (std::ranges::none_of(m_protected + m_copied, concernsFile))
         return std::nullopt;
     const ZECore::Lease open = m_environment.keepRunOpen();
     return open && FileHandler::isRemovable(file) && hide(file);

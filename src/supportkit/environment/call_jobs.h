@@ -119,9 +119,11 @@ public:
 
     bool copyFile(const QString &from, const QString &to);
 
-    // What the script has copied, or moved to a temporary folder, and what platform::identityOf() said of it. It lay in none
-    // before.
-    const QMap<QString, QString> &copied() const { return m_copied; }
+    // What the script has copied.
+    const QStringList &copied() const { return m_copied; }
+
+    // True when a timer has moved something to a temporary folder, where it stays.
+    bool hasFetched() const { return m_hasFetched; }
 
     // Removes a file or folder. Returns nothing, and does nothing, for files that no job needs.
     std::optional<bool> removeFile(const QString &path);
@@ -151,8 +153,10 @@ private:
     // The files of jobs, and what the script has sent or moved, wherever it has been. They come back when the call fails.
     QStringList m_protected;
 
-    // It comes back, too, when the script then removes it.
-    QMap<QString, QString> m_copied;
+    // They come back, too, when the script then removes them.
+    QStringList m_copied;
+
+    bool m_hasFetched = false;
 
     // On the names that the script has given to files. Until the call has ended, no newcomer is made of them.
     std::vector<ZECore::Lease> m_newNames;

@@ -108,8 +108,7 @@ ZECore::JobResult BaseFrameworkEnvironment::copyGeneratedJobs()
     const ZECore::JobResult result = m_jobs.carryOut();
     const QStringList folders = std::exchange(m_temporaryFolders, {});
     if (const auto &reason = m_reasonToKeepFiles)
-        for (const QString &folder :
-             keepLeftFiles(folders, m_jobs.copied().keys(), m_element, *reason, m_call.elementName, log()))
+        for (const QString &folder : keepLeftFiles(folders, m_jobs.copied(), m_element, *reason, m_call.elementName, log()))
             m_removed.removeAll(folder);
     return result;
 }

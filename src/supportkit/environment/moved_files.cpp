@@ -16,7 +16,7 @@
 #include <QFile>
 #include <QUuid>
 
-#include <ranges>
+#include <algorithm>
 
 using namespace Qt::StringLiterals;
 using ZECore::AppleDouble;
