@@ -7,6 +7,8 @@
 #include <QFileInfo>
 #include <QThread>
 
+#include <atomic>
+#include <fcntl.h>
 #include <mutex>
 
 using namespace Qt::StringLiterals;
@@ -83,8 +85,15 @@ bool isStored(const QString &settingsFile, const QString &key, const QString &va
     QFile file(settingsFile);
     if (!file.open(QIODevice::ReadOnly))
         return false;
-    // Qt keeps one memory for each name of a settings file, so this one needs another name.
-    return QSettings(u"/proc/self/fd/%1"_s.arg(file.handle()), QSettings::IniFormat).value(key).toString() == value;
+    // Qt keeps one memory for each name of a settings file, and trusts it while the file's length and time are the same. So each
+    // call reads the file under another name.
+    constexpr int firstNumber = 100;
+    constexpr int numbers = 400;
+    static std::atomic<int> calls = 0;
+    QFile renamed;
+    const int number = ::fcntl(file.handle(), F_DUPFD_CLOEXEC, firstNumber + calls++ % numbers);
+    return renamed.open(number, QIODevice::ReadOnly, QFile::AutoCloseHandle) &&
+           QSettings(u"/proc/self/fd/%1"_s.arg(number), QSettings::IniFormat).value(key).toString() == value;
 }
 
 } // namespace platform

@@ -16,7 +16,6 @@ enum class SettingsScope { User, Machine };
 [[nodiscard]] std::unique_ptr<QSettings> openSettings(SettingsScope scope, const ProgramId &program);
 
 // Whether the file has this value. QSettings also answers with what it could not write, for example because the disk is full.
-// It may say no when the file was written twice within milliseconds and has kept its length.
 [[nodiscard]] bool isStored(const QString &settingsFile, const QString &key, const QString &value);
 
 } // namespace platform

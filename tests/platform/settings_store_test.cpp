@@ -37,7 +37,13 @@ TEST(SettingsStore, AFullDiskCostsOnlyTheChange)
     // Newer versions of Qt keep the change in memory, and write it later.
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     EXPECT_EQ(file.readAll(), "[General]\nkey=value\n");
-    EXPECT_TRUE(isStored(file.fileName(), "key", "value"));
+    for (const char *value : {"other", "value"}) { // of one length, in one moment
+        QSettings(file.fileName(), QSettings::IniFormat).setValue("key", value);
+        QFile written(file.fileName());
+        ASSERT_TRUE(written.open(QIODevice::ReadWrite));
+        EXPECT_TRUE(written.setFileTime(QDateTime::fromSecsSinceEpoch(1), QFile::FileModificationTime));
+        EXPECT_TRUE(isStored(file.fileName(), "key", value));
+    }
     EXPECT_FALSE(isStored(file.fileName(), "longer", QString(2000, 'x')));
     EXPECT_TRUE(file.remove());
 }

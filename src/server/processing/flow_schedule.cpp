@@ -327,8 +327,6 @@ QStringList FlowSchedule::flowsToReactivate() const
             ids << id;
     }
     ids.removeDuplicates();
-    // In the order in which they start, one text would often follow another one of the same length; see isStored().
-    ids.sort();
     return ids;
 }
 
