@@ -406,7 +406,7 @@ void FlowSchedule::reactivateFlows(const Check &check)
 
 void FlowSchedule::reactivateWhenReady(const QString &id, const Check &check)
 {
-    // The disk may have become full since it was last checked. A refused start would not be tried again.
+    // The disk may have become full since it was last checked. Each refused start would be logged as an error.
     if (!hasDiskSpace())
         return;
     const FlowPtr flow = m_flows.getFlow(id);
@@ -421,8 +421,8 @@ void FlowSchedule::reactivateWhenReady(const QString &id, const Check &check)
         return tellToWait(*flow);
     if (readiness == Readiness::Ready && reactivate(*flow))
         return;
-    // Somebody may have started it meanwhile, or stopped the server.
-    if (m_refuses || !forgetRecalled(id))
+    // Meanwhile, the disk may have become full, and somebody may have stopped the server or started the flow.
+    if (m_refuses || !hasDiskSpace() || !forgetRecalled(id))
         return;
     if (flow)
         leaveOff(id, readiness == Readiness::Invalid ? u"Flow %1 is not automatically reactivated since it is invalid"_s

@@ -205,11 +205,17 @@ TEST_F(Schedule, AFlowThatCannotStartOnAFullDiskIsTriedAgain)
     submit("1");
     memory()->setValue(memoryKey, "1");
     schedule.recallFlows(false);
-    for (const auto &[megabytes, state] : {std::pair("100000000", FlowState::Ready), std::pair("0", FlowState::Starting)}) {
-        stopBelow(megabytes);
-        schedule.reactivateFlows([](const Flow &) { return FlowSchedule::Readiness::Ready; });
-        EXPECT_EQ(flows.getFlowState("1"), state) << megabytes;
-    }
+    const auto reactivateWhile = [this](const char *stopBelowMegabytes) {
+        schedule.reactivateFlows([&](const Flow &) {
+            stopBelow(stopBelowMegabytes);
+            return FlowSchedule::Readiness::Ready;
+        });
+        return flows.getFlowState("1");
+    };
+    EXPECT_EQ(reactivateWhile("100000000"), FlowState::Ready) << "the disk fills up while the flow is checked";
+    EXPECT_EQ(reactivateWhile("0"), FlowState::Ready) << "it is still full";
+    stopBelow("0");
+    EXPECT_EQ(reactivateWhile("0"), FlowState::Starting);
 }
 
 TEST_F(Schedule, AFlowHasStoppedOnlyWhenItsJobsHaveEnded)
