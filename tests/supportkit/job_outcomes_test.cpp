@@ -1870,6 +1870,27 @@ TEST_F(JobOutcomes, AFileThatHasLeftWithoutAnAnswerComesBack)
     EXPECT_TRUE(QDir(lists).isEmpty());
 }
 
+// The share breaks as a script moves the file, and is back at its next try.
+TEST_F(JobOutcomes, AFileThatIsMovedAgainAfterALineBrokeStaysWhereItWent)
+{
+    const QString lists = manager->getMovedFilesFolder();
+    const QString file = write("outside/a.txt", "O");
+    const QString there = path("archive.txt");
+    line = Line::BreaksAtRename;
+    EXPECT_FALSE(MovedFiles(lists).rename(file, there));
+    line = Line::Whole;
+    // The share had not carried it out.
+    ASSERT_EQ(::rename(qPrintable(there), qPrintable(file)), 0);
+    MovedFiles again(lists);
+    ASSERT_TRUE(again.rename(file, there));
+    for (const QString &note : again.leavings())
+        EXPECT_TRUE(QFile::remove(note));
+    again.accept();
+    MovedFiles::putBackNoted(lists, MovedFiles::unfinished);
+    EXPECT_TRUE(QFile::exists(there));
+    EXPECT_FALSE(QFile::exists(file)) << "it would be processed again";
+}
+
 TEST_F(JobOutcomes, AnotherFileOnTheWayBackStaysWhereItIs)
 {
     const IJT job = enter("a.txt", "A");

@@ -88,6 +88,21 @@ QString undo(const FileChange &change)
     return isBack ? target : change.to;
 }
 
+// Empty when it can't be read now.
+std::optional<FileChange> readNote(const QString &note)
+{
+    const QStringList texts = QString::fromUtf8(FileHandler::readFile(note).value_or(QByteArray())).split(QChar(0));
+    return texts.size() == 4 ? std::optional(FileChange{texts[0], texts[1], texts[2], texts[3], note}) : std::nullopt;
+}
+
+QStringList notesIn(const QString &folder, const QString &names)
+{
+    QStringList notes = QDir(folder).entryList({names}, QDir::Files, QDir::Name);
+    for (QString &note : notes)
+        note.prepend(folder + u'/');
+    return notes;
+}
+
 // The file can't come back now.
 void keepNote(const FileChange &change)
 {
@@ -165,6 +180,11 @@ bool MovedFiles::rename(const QString &from, const QString &to, const QString &c
         // A power cut must not bring it back once it has gone on.
         (void)platform::flushFolder(ZECore::folderOf(from));
         m_changes.append(change);
+        // It had not left when an earlier note was kept for it, or has come back since.
+        for (const QString &note : notesIn(m_folder, unfinished))
+            if (const auto earlier = readNote(note);
+                earlier && !change.identity.isEmpty() && earlier->identity == change.identity)
+                (void)FileHandler::remove(note);
         return true;
     }
     // When the line to a share breaks, the file may have left without an answer. Otherwise whatever lies at its target later
@@ -245,22 +265,20 @@ bool FileChange::updatePath(const QString &before, const QString &now)
 
 void MovedFiles::putBackNoted(const QString &folder, const QString &names, const std::pair<QString, QString> &movedData)
 {
-    const QStringList notes = QDir(folder).entryList({names}, QDir::Files, QDir::Name);
+    const QStringList notes = notesIn(folder, names);
     if (notes.isEmpty())
         return;
     const QList<ZECore::IJT> tickets = ZECore::TicketStore::instance().all();
     MovedFiles files(folder);
-    for (const QString &name : notes) {
-        const QString note = folder + u'/' + name;
-        const QStringList texts = QString::fromUtf8(FileHandler::readFile(note).value_or(QByteArray())).split(QChar(0));
+    for (const QString &note : notes) {
         // A step that a start could not complete will still remove its notes.
         const auto removesNote = [&](const ZECore::IJT &ticket) { return ticket.openStep().drops.contains(note); };
-        // The next start may be able to read it.
-        if (texts.size() != 4 || std::ranges::any_of(tickets, removesNote))
+        std::optional<FileChange> change = readNote(note);
+        if (!change || std::ranges::any_of(tickets, removesNote))
             continue;
-        files.m_changes.append({texts[0], texts[1], texts[2], texts[3], note});
         if (!movedData.first.isEmpty())
-            ZECore::MovedData(movedData.first, movedData.second).follow(files.m_changes.last());
+            ZECore::MovedData(movedData.first, movedData.second).follow(*change);
+        files.m_changes << *change;
     }
     files.putBack();
 }
