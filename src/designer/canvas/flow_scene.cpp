@@ -113,7 +113,7 @@ FlowScene::FlowScene(FlowView &view, OstrelConnection &connection)
     connect(m_commands, &CanvasCommands::folderChosen, this, &FlowScene::folderChosen);
     showFlow();
     connect(&view, &FlowView::stateChanged, this, [this] {
-        // A server that is lost or answers again ends neither the typing of a name nor a drag.
+        // A server that answers again ends neither the typing of a name nor a drag.
         if (m_view.isInHand() && m_view.isEditable())
             showState();
         else

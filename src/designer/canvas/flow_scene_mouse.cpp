@@ -59,6 +59,10 @@ void FlowScene::mousePressEvent(QGraphicsSceneMouseEvent *event)
 void FlowScene::mouseMoveEvent(QGraphicsSceneMouseEvent *event)
 {
     const QPointF point = event->scenePos();
+    // A dialog that has opened during a drag gets the release.
+    const bool isDrag = m_mode != Mode::Resting && m_mode != Mode::Connecting && m_mode != Mode::Naming;
+    if (isDrag && !event->buttons().testFlag(Qt::LeftButton))
+        leaveMode();
     switch (m_mode) {
     case Mode::Resting:
         return hover(point);

@@ -264,15 +264,29 @@ TEST(Canvas, ANameIsGivenUpWhenTheFlowChangesUnderIt)
     EXPECT_EQ(canvas.view.undoStack().count(), 1);
 }
 
-TEST(Canvas, ANameIsTypedToItsEndWhenTheServerIsLostMeanwhile)
+TEST(Canvas, ANameIsTypedToItsEndWhenTheServerAnswersAgainMeanwhile)
 {
     Canvas canvas(threeFolders());
+    canvas.view.setInDoubt(true);
     canvas.view.scene().editName(canvas.id(u"Other"_s));
     QTest::keyClicks(&canvas.area, u"Late"_s);
-    canvas.view.setInDoubt(true);
+    canvas.view.setInDoubt(false);
     QTest::keyClicks(&canvas.area, u" jobs"_s);
     canvas.key(Qt::Key_Return);
     EXPECT_FALSE(canvas.find(u"Late jobs"_s).isNull());
+}
+
+// The notice that the server is lost opens at any time.
+TEST(Canvas, ADragIsGivenUpWhenADialogHasGotItsRelease)
+{
+    Canvas canvas(threeFolders());
+    const QPoint other = canvas.place(u"Other"_s);
+    QTest::mousePress(canvas.area.viewport(), Qt::LeftButton, {}, other);
+    canvas.move(other + QPoint(50, 50), Qt::LeftButton);
+    EXPECT_TRUE(canvas.view.isInHand());
+    canvas.move(other + QPoint(90, 90));
+    EXPECT_FALSE(canvas.view.isInHand());
+    EXPECT_EQ(canvas.view.undoStack().count(), 0);
 }
 
 TEST(Canvas, ARefusedValueInterruptsNoTyping)
