@@ -8,7 +8,6 @@
 #include <QThread>
 
 #include <atomic>
-#include <fcntl.h>
 #include <mutex>
 
 using namespace Qt::StringLiterals;
@@ -82,18 +81,12 @@ std::unique_ptr<QSettings> openSettings(SettingsScope scope, const ProgramId &pr
 
 bool isStored(const QString &settingsFile, const QString &key, const QString &value)
 {
-    QFile file(settingsFile);
-    if (!file.open(QIODevice::ReadOnly))
-        return false;
-    // Qt keeps one memory for each name of a settings file, and trusts it while the file's length and time are the same. So each
-    // call reads the file under another name.
-    constexpr int firstNumber = 100;
-    constexpr int numbers = 400;
-    static std::atomic<int> calls = 0;
-    QFile renamed;
-    const int number = ::fcntl(file.handle(), F_DUPFD_CLOEXEC, firstNumber + calls++ % numbers);
-    return renamed.open(number, QIODevice::ReadOnly, QFile::AutoCloseHandle) &&
-           QSettings(u"/proc/self/fd/%1"_s.arg(number), QSettings::IniFormat).value(key).toString() == value;
+    // Qt keeps one memory for each name of a settings file, and trusts it while the file's length and time are the same. So the
+    // next calls read the file under other names.
+    constexpr int names = 8;
+    static std::atomic<unsigned> calls = 0;
+    const QString name = u"/proc/self/root"_s.repeated(1 + calls++ % names) + settingsFile;
+    return QFile(name).open(QIODevice::ReadOnly) && QSettings(name, QSettings::IniFormat).value(key).toString() == value;
 }
 
 } // namespace platform

@@ -6,6 +6,9 @@
 #include <QElapsedTimer>
 #include <QFile>
 
+#include <algorithm>
+#include <unistd.h>
+
 using namespace platform;
 
 TEST(SettingsStore, ALockLeftByAKilledProgramHoldsNobodyUp)
@@ -37,6 +40,9 @@ TEST(SettingsStore, AFullDiskCostsOnlyTheChange)
     // Newer versions of Qt keep the change in memory, and write it later.
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     EXPECT_EQ(file.readAll(), "[General]\nkey=value\n");
+    int handles[200]; // of a busy server
+    for (int &handle : handles)
+        handle = ::dup(STDERR_FILENO);
     for (const char *value : {"other", "value"}) { // of one length, in one moment
         QSettings(file.fileName(), QSettings::IniFormat).setValue("key", value);
         QFile written(file.fileName());
@@ -44,6 +50,7 @@ TEST(SettingsStore, AFullDiskCostsOnlyTheChange)
         EXPECT_TRUE(written.setFileTime(QDateTime::fromSecsSinceEpoch(1), QFile::FileModificationTime));
         EXPECT_TRUE(isStored(file.fileName(), "key", value));
     }
+    std::ranges::for_each(handles, ::close);
     EXPECT_FALSE(isStored(file.fileName(), "longer", QString(2000, 'x')));
     EXPECT_TRUE(file.remove());
 }
