@@ -373,6 +373,14 @@ bool FileManager::hasLeftovers(const IJT &ticket) const
     return !StepWork::leftoversOf(ticket.openStep()).isEmpty();
 }
 
+bool FileManager::isInOpenStep(const QString &path) const
+{
+    return std::ranges::any_of(TicketStore::instance().all(), [&](const IJT &ticket) {
+        const OpenStep &step = ticket.openStep();
+        return step.drops.contains(path) || std::ranges::count(step.puts, path, &OpenStep::Put::from) > 0;
+    });
+}
+
 bool FileManager::renameFolder(const QString &from, const QString &to)
 {
     const auto until = std::chrono::steady_clock::now() + longestWaitForJobs;

@@ -165,6 +165,9 @@ void JobFiles::clearPlaceOf(const IJT &job, ILogInterface &log)
         if (entry.name == fileNameOf(job.getActiveFileName()) || entry.name.startsWith(u'.'))
             continue;
         const QString path = place + u'/' + entry.name;
+        // At home, a result that has been sent would become a new job.
+        if (FileManager::instance().isInOpenStep(path))
+            continue;
         // The folder may have been removed since, or its share unmounted.
         const bool isMoved =
             FileHandler::isReachable(home) && (FileHandler::rename(path, home + u'/' + entry.name) ||

@@ -7,7 +7,6 @@
 #include "corekit/files/moved_data.h"
 #include "corekit/files/path_text.h"
 #include "corekit/jobs/file_manager.h"
-#include "corekit/jobs/ticket_store.h"
 #include "corekit/log/log_interface.h"
 #include "platform/file_replacement.h"
 #include "platform/files.h"
@@ -268,13 +267,11 @@ void MovedFiles::putBackNoted(const QString &folder, const QString &names, const
     const QStringList notes = notesIn(folder, names);
     if (notes.isEmpty())
         return;
-    const QList<ZECore::IJT> tickets = ZECore::TicketStore::instance().all();
     MovedFiles files(folder);
     for (const QString &note : notes) {
-        // A step that a start could not complete will still remove its notes.
-        const auto removesNote = [&](const ZECore::IJT &ticket) { return ticket.openStep().drops.contains(note); };
         std::optional<FileChange> change = readNote(note);
-        if (!change || std::ranges::any_of(tickets, removesNote))
+        // The step goes on with what the script has moved, and then removes the note.
+        if (!change || ZECore::FileManager::instance().isInOpenStep(note))
             continue;
         if (!movedData.first.isEmpty())
             ZECore::MovedData(movedData.first, movedData.second).follow(*change);

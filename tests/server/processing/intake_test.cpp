@@ -5,6 +5,7 @@
 #include "corekit/element/held_job.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/path_text.h"
+#include "corekit/jobs/ticket_store.h"
 #include "corekit/log/log_manager.h"
 #include "corekit/problems/element_problems.h"
 #include "corekit/problems/problem_jobs.h"
@@ -696,6 +697,25 @@ TEST_F(Intake, AJobThatIsReadStaysWhenItsFolderIsRenamed)
     EXPECT_EQ(run->presence(), Presence::There);
     files.putBack(JobResult::Suspend);
     EXPECT_EQ(filesIn("in").size(), 1);
+}
+
+// The share to which it was sent has broken off, and the step is completed when that is back.
+TEST_F(Intake, AResultThatWaitsForItsShareDoesNotBecomeANewJob)
+{
+    m_maker.connect(m_in, m_maker.element("Compress", "Zip"));
+    start();
+    ASSERT_EQ(::chmod(QFile::encodeName(path("in")), 0777), 0);
+    const auto run = enterAndTakeRun("Compress");
+    ASSERT_TRUE(run);
+    ASSERT_FALSE(JobFiles(*run, path("taken")).takeIn([] {}));
+    const QString job = run->jobPath();
+    for (const char *suffix : {".copied", ".renamed", ".unsent"})
+        writeFile(job + suffix);
+    IJT sent = run->ticket();
+    sent.setOpenStep({.puts = {{.from = job + ".renamed"}}, .drops = {job, job + ".copied"}});
+    ASSERT_TRUE(TicketStore::instance().write(sent, TicketStore::Flush::No));
+    JobFiles::clearPlaceOf(run->ticket(), run->log());
+    EXPECT_EQ(filesIn("in"), QStringList(fileNameOf(job) + ".unsent"));
 }
 
 // Somebody could put a link in its place there.
