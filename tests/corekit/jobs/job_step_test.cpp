@@ -1,5 +1,4 @@
 #include "corekit/base/lease.h"
-#include "corekit/base/timer_thread.h"
 #include "corekit/files/file_handler.h"
 #include "corekit/files/job_name.h"
 #include "corekit/files/leftovers.h"
@@ -865,12 +864,6 @@ TEST_F(JobSteps, AResultThatHasReplacedItsJobStaysWhenTheFolderCannotBeFlushed)
     writeFile(path("result.pdf"), "result");
     OpenStep step{.puts = {{path("result.pdf"), job, StepWork::overwrite}}};
     {
-        // The sanitizers need a file descriptor when they first check the type of the log, or of a timer's thread.
-        Logging::instance().log(LogType::Warning, u"The next flush fails"_s);
-        std::atomic<bool> hasRun = false;
-        TimerThread timer(std::chrono::minutes(1), [&](std::stop_token) { hasRun = true; });
-        timer.start();
-        ASSERT_TRUE(waitFor([&] { return hasRun.load(); }));
         // A rename needs no file descriptor, but a flush does.
         const HandleShortage shortage;
         StepWork::rename(step, StepWork::Flush::Targets, Logging::instance());
